@@ -1,0 +1,40 @@
+/**
+ * The seam between the two halves of the Chromium desktop: the browser with its windows, and the loopback server
+ * that stands behind every page of ours.
+ *
+ * The browser gets the server as its only proxy, loopback names included (`--proxy-bypass-list=<-loopback>`). So
+ * `http://app.localhost/` is the same address at every start whatever port the server has, and the browser of our
+ * windows reaches nothing else in the world.
+ */
+import type { Sender } from "@riziro/shared/messages";
+import type { DesktopWindow, PageMessages, PageSchemes } from "../runtime";
+
+export interface PageServer {
+  /** Host and port for `--proxy-server`. */
+  readonly proxyAddress: string;
+  /** Proof that a request comes from our own browser; set there before the first page loads. */
+  readonly cookies: readonly { url: string; name: string; value: string }[];
+  readonly schemes: PageSchemes;
+  readonly messages: PageMessages;
+  /** Lets the pages of a new window speak with the host. */
+  admit(window: DesktopWindow, sender: Sender): PageLine;
+  close(): Promise<void>;
+}
+
+export interface PageLine {
+  /**
+   * Runs in the window before every document of ours (`Page.addScriptToEvaluateOnNewDocument`). It hands the
+   * window's ticket to the bridge, in the main frame of our own pages only.
+   */
+  readonly admissionScript: string;
+  /** Pushes to the page; what is sent while a page loads or reconnects arrives afterwards, in order. */
+  send(name: string, payload: readonly unknown[]): void;
+  /** Lets the page save what it still holds. Resolves when it has, or when the time is up. */
+  prepareClose(limitMs: number): Promise<void>;
+  end(): void;
+}
+
+export interface PageServerPorts {
+  /** Path of the file that the expression yields in the window's main frame, as `DOM.getFileInfo` tells it. */
+  filePath(window: DesktopWindow, expression: string): Promise<string>;
+}

@@ -1,0 +1,254 @@
+/**
+ * What the application asks of a desktop. Features know only these types: `chromium/` answers them with the
+ * browser that the machine has, `memory/` with plain objects for unit tests.
+ */
+import type { AnswerOf, ArgumentsOf, NoticeName, PushName, RequestName, SynchronousName } from "@riziro/shared/messages";
+
+/** Ends what the call that returned it began. Calling it again does nothing. */
+export type Release = () => void;
+
+export interface DesktopRuntime {
+  readonly application: Application;
+  readonly windows: Windows;
+  readonly messages: PageMessages;
+  readonly schemes: PageSchemes;
+  readonly dialogs: Dialogs;
+  readonly clipboard: Clipboard;
+  readonly secureStorage: SecureStorage;
+  readonly system: SystemServices;
+  readonly appearance: Appearance;
+  /** Undefined when this desktop has the ability, otherwise a sentence that says why it is missing. */
+  whyUnavailable(ability: Ability): string | undefined;
+}
+
+/** Abilities that some systems lack. Using a missing one throws an `UnavailableError` with the same sentence. */
+export type Ability =
+  | "visible-windows"
+  | "hidden-windows"
+  | "minimum-window-size"
+  | "window-icon"
+  | "file-dialogs"
+  | "clipboard-images"
+  | "secure-storage"
+  | "open-at-login"
+  | "link-scheme"
+  | "tray"
+  | "application-menu"
+  | "global-shortcuts"
+  | "power-events";
+
+export class UnavailableError extends Error {
+  constructor(
+    readonly ability: Ability,
+    message: string,
+  ) {
+    super(message);
+    this.name = "UnavailableError";
+  }
+}
+
+export interface Application {
+  /** Asks for the end of the application: `onQuitRequested` first, then every window closes, then `onEnded`. */
+  quit(): void;
+  /** A listener may cancel this quit and ask for it again later. */
+  onQuitRequested(listener: (quit: { cancel(): void }) => void): Release;
+  /** The browser is gone and nothing of the runtime is left; the host ends its process now. */
+  onEnded(listener: () => void): Release;
+  onAllWindowsClosed(listener: () => void): Release;
+}
+
+export interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface WindowOptions {
+  /** Address of one of our own pages, as `schemes.addressOf` forms it. */
+  address: string;
+  bounds?: Rectangle | { width: number; height: number };
+  /** What this window may send: see `Sender` in the message catalog. */
+  sender?: "app" | "agent-preview";
+}
+
+export interface Windows {
+  /** Resolves when the window exists; its page may still be loading. */
+  open(options: WindowOptions): Promise<DesktopWindow>;
+  all(): readonly DesktopWindow[];
+  /** Work areas of the displays, the primary one first. */
+  workAreas(): Promise<readonly Rectangle[]>;
+}
+
+export interface WindowState {
+  /** Place and size while neither maximised, minimised nor in full screen. */
+  normalBounds: Rectangle;
+  isMaximized: boolean;
+  isMinimized: boolean;
+  isFullScreen: boolean;
+}
+
+export interface WindowEvents {
+  /** The user or `close()` asks the window to close. The page lives until every listener has finished. */
+  "close-requested": (request: { prevent(): void }) => void | Promise<void>;
+  closed: () => void;
+  /** Bounds or state changed. */
+  changed: (state: WindowState) => void;
+  focused: () => void;
+  "title-changed": (title: string) => void;
+  /** The page's document has loaded, at first and after every reload. */
+  loaded: () => void;
+  /** The page tried to leave its address or to open another window. Neither ever happens. */
+  "navigation-refused": (address: string) => void;
+  /** A line that the page wrote to its console. */
+  console: (line: ConsoleLine) => void;
+  /** The page's process is gone. */
+  crashed: (reason: string) => void;
+}
+
+export interface ConsoleLine {
+  level: "verbose" | "info" | "warning" | "error";
+  text: string;
+  source: string;
+  line: number;
+}
+
+export interface DesktopWindow {
+  /** Stays the same for the life of the window, also over reloads. */
+  readonly id: string;
+  readonly isClosed: boolean;
+  readonly title: string;
+  /** The last known state; `changed` tells of every new one. */
+  readonly state: WindowState;
+  readonly isFocused: boolean;
+  on<Event extends keyof WindowEvents>(event: Event, listener: WindowEvents[Event]): Release;
+
+  setBounds(bounds: Rectangle): Promise<void>;
+  minimize(): Promise<void>;
+  maximize(): Promise<void>;
+  setFullScreen(fullScreen: boolean): Promise<void>;
+  /** Back from minimised, maximised or full screen to the normal bounds. */
+  restore(): Promise<void>;
+  /** Brings the window to the front, restored when it was minimised. */
+  focus(): Promise<void>;
+  reload(): Promise<void>;
+  /** Asks the window to close: `close-requested` decides. */
+  close(): void;
+  /** Closes without asking. */
+  destroy(): Promise<void>;
+
+  /** Sends to this window's page; a page that is still loading gets it afterwards, a closed window never. */
+  send<Name extends PushName>(name: Name, ...payload: ArgumentsOf<Name>): void;
+}
+
+/** Who sent a message: always the main frame of one of our own pages. */
+export interface PageRequest {
+  readonly window: DesktopWindow;
+}
+
+export interface PageMessages {
+  /** Each name has exactly one handler; a second one is a programming error and throws. */
+  handle<Name extends RequestName>(
+    name: Name,
+    handler: (request: PageRequest, ...args: ArgumentsOf<Name>) => AnswerOf<Name> | Promise<AnswerOf<Name>>,
+  ): Release;
+  handleSync<Name extends SynchronousName>(
+    name: Name,
+    handler: (request: PageRequest, ...args: ArgumentsOf<Name>) => AnswerOf<Name>,
+  ): Release;
+  onNotice<Name extends NoticeName>(
+    name: Name,
+    listener: (request: PageRequest, ...args: ArgumentsOf<Name>) => void,
+  ): Release;
+  /** Sends to the page of every open window, or to all but one. */
+  sendToAll<Name extends PushName>(name: Name, ...payload: ArgumentsOf<Name>): void;
+  sendToOthers<Name extends PushName>(except: DesktopWindow, name: Name, ...payload: ArgumentsOf<Name>): void;
+  /** Names that have a handler or listener. */
+  handledNames(): readonly string[];
+}
+
+/** A scheme is one origin of its own. The rest of the code says "riziro-file"; only `addressOf` knows how it is served. */
+export type PageScheme = "app" | "riziro-file" | "riziro-skin" | "riziro-plugin" | "riziro-browser-dialog";
+
+export interface SchemeRequest {
+  readonly method: "GET" | "HEAD";
+  /** Host part of the scheme's own address, for example the skin id in "riziro-skin://<skin id>/<path>". */
+  readonly host: string;
+  /** Decoded path without the leading slash. */
+  readonly path: string;
+  readonly query: URLSearchParams;
+  readonly range: string | undefined;
+}
+
+export interface SchemeResponse {
+  status: number;
+  headers?: Record<string, string>;
+  body?: string | Uint8Array | NodeJS.ReadableStream;
+}
+
+export interface PageSchemes {
+  serve(scheme: PageScheme, answer: (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>): Release;
+  /** The address under which a page loads it. The same at every start. */
+  addressOf(scheme: PageScheme, path: string, host?: string): string;
+}
+
+export interface FileFilter {
+  name: string;
+  extensions: string[];
+}
+
+export interface Dialogs {
+  /** Absolute paths; empty when the user cancelled. */
+  openFiles(options: {
+    window?: DesktopWindow;
+    title?: string;
+    startIn?: string;
+    filters?: FileFilter[];
+    multiple?: boolean;
+    directories?: boolean;
+  }): Promise<string[]>;
+  saveFile(options: {
+    window?: DesktopWindow;
+    title?: string;
+    suggestedPath?: string;
+    filters?: FileFilter[];
+  }): Promise<string | undefined>;
+  /** Shows a message and resolves with the index of the chosen button. Works without any window of ours. */
+  showMessage(options: {
+    window?: DesktopWindow;
+    kind: "info" | "warning" | "error";
+    title: string;
+    text: string;
+    buttons?: string[];
+  }): Promise<number>;
+}
+
+export interface Clipboard {
+  readText(): Promise<string>;
+  writeText(text: string): Promise<void>;
+  /** PNG bytes. */
+  writeImage(png: Uint8Array): Promise<void>;
+}
+
+/** The operating system's keychain. Synchronous, because secrets are read while records are formed. */
+export interface SecureStorage {
+  isAvailable(): boolean;
+  encrypt(text: string): Uint8Array;
+  decrypt(bytes: Uint8Array): string;
+}
+
+export interface SystemServices {
+  /** Opens http, https and mailto addresses in the system's browser or mail program; refuses all others. */
+  openExternal(address: string): Promise<void>;
+  /** Opens a file with its default program. The caller has checked the path. */
+  openPath(path: string): Promise<void>;
+  showInFolder(path: string): Promise<void>;
+  opensAtLogin(): Promise<boolean>;
+  setOpensAtLogin(enabled: boolean): Promise<void>;
+}
+
+export interface Appearance {
+  /** The system prefers dark colours. */
+  readonly isDark: boolean;
+  onChanged(listener: (isDark: boolean) => void): Release;
+}

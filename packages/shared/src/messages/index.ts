@@ -1,0 +1,3 @@
+export * from "./row";
+export * from "./catalog";
+export * from "./desktop-api";
