@@ -1,0 +1,31 @@
+import { expect, test, vi } from "vitest";
+import type { DesktopWindow } from "../runtime";
+import { createMessageRegistry } from "./registry";
+
+const request = { window: {} as DesktopWindow };
+
+test("a name has one handler until it is released", () => {
+  const registry = createMessageRegistry();
+  const release = registry.handle("window:is-maximized", () => true);
+  expect(() => registry.handle("window:is-maximized", () => false)).toThrow("already has a handler");
+  release();
+  registry.handle("window:is-maximized", () => false);
+  release();
+  expect(registry.handledNames()).toEqual(["window:is-maximized"]);
+  expect(registry.dispatch("request", "app", request, "window:is-maximized", [])).toBe(false);
+});
+
+test("a message reaches its handler only under its own kind", () => {
+  const registry = createMessageRegistry();
+  const listener = vi.fn();
+  registry.onNotice("window:move-reply", listener);
+  for (const [kind, name] of [
+    ["request", "window:move-reply"],
+    ["notice", "window:minimize"],
+    ["notice", "toString"],
+  ] as const) {
+    expect(() => registry.dispatch(kind, "app", request, name, [])).toThrow(`没有可处理“${name}”的操作`);
+  }
+  registry.dispatch("notice", "app", request, "window:move-reply", ["handoff", null]);
+  expect(listener.mock.calls).toEqual([[request, "handoff", null]]);
+});

@@ -1,0 +1,48 @@
+import { messageRow, type MessageKind, type Sender } from "@riziro/shared/messages";
+import type { PageMessages, PageRequest, Release } from "../runtime";
+
+/** What a page may send. */
+export type SentKind = Extract<MessageKind, "request" | "notice" | "sync">;
+
+/**
+ * Who handles which message, and who may send it. Transports only carry what goes in and out: the browser's pages
+ * and the in-memory desktop share this one set of rules.
+ */
+export interface MessageRegistry extends Pick<PageMessages, "handle" | "handleSync" | "onNotice" | "handledNames"> {
+  /**
+   * Runs the handler of a message that a page sent. `sender` is what the page's window was admitted as. The result
+   * is the handler's own, for a request perhaps a promise; a refusal is thrown with a text for the page.
+   */
+  dispatch(kind: SentKind, sender: Sender, request: PageRequest, name: string, args: readonly unknown[]): unknown;
+}
+
+type Handler = (request: PageRequest, ...args: never) => unknown;
+
+export function createMessageRegistry(): MessageRegistry {
+  const handlers = new Map<string, { handler: Handler }>();
+
+  function register(kind: SentKind, name: string, handler: Handler): Release {
+    if (messageRow(name)?.kind !== kind) throw new Error(`"${name}" is no message of the kind ${kind}`);
+    if (handlers.has(name)) throw new Error(`"${name}" already has a handler`);
+    const registration = { handler };
+    handlers.set(name, registration);
+    return () => {
+      if (handlers.get(name) === registration) handlers.delete(name);
+    };
+  }
+
+  return {
+    handle: (name, handler) => register("request", name, handler),
+    handleSync: (name, handler) => register("sync", name, handler),
+    onNotice: (name, listener) => register("notice", name, listener),
+    handledNames: () => [...handlers.keys()],
+
+    dispatch(kind, sender, request, name, args) {
+      const row = messageRow(name);
+      const registration = handlers.get(name);
+      if (row?.kind !== kind || !registration) throw new Error(`没有可处理“${name}”的操作`);
+      if (row.sender !== "app" && row.sender !== sender) throw new Error(`此窗口无权使用“${name}”`);
+      return registration.handler(request, ...(args as never));
+    },
+  };
+}
