@@ -1,0 +1,120 @@
+import type { AgentRuntime } from "../sessions";
+
+/**
+ * The one document of user preferences, as everybody reads it. It never holds a secret, only whether one is set.
+ * Keys that are not named here are kept as they are.
+ */
+export interface AppSettings {
+  themeMode: ThemeMode;
+  /** With the theme mode "special" the id of the skin in use; "default" means none. */
+  themeStyle?: string;
+  interfaceVariant: "classic" | "modern";
+
+  onboardingCompleted: boolean;
+  environmentCheckSkipped: boolean;
+  tutorialBannerDismissed?: boolean;
+  developerModeEnabled: boolean;
+
+  notificationsEnabled: boolean;
+  /** A sound id, or "none" for silence. */
+  notificationSounds?: Partial<Record<NotificationSoundEvent, string>>;
+  customNotificationSounds?: CustomNotificationSound[];
+
+  goalIdleCheckinMinutes?: number;
+  goalIdleCheckinMaxCount?: number;
+  goalProposalPolicy: GoalProposalPolicy;
+
+  agentRuntime: AgentRuntime;
+  agentChannelId?: string;
+  agentModelId?: string;
+  agentChannelIds?: string[];
+  agentWorkspaceId?: string;
+  agentEffort?: string;
+  agentShellPreference?: "auto" | "git-bash" | "wsl";
+  /** Turns after which a handoff to a new session is suggested; 0 is never. */
+  handoffSuggestTurnCount: number;
+  turnSuggestionsEnabled: boolean;
+
+  showCreditsInSidebar: boolean;
+  userMessagePosition: "left" | "right";
+  /** Pixels. */
+  chatContentWidth: number;
+  previewModePreference: "tab" | "split";
+  manualReadConfirmEnabled: boolean;
+  sendWithCmdEnter?: boolean;
+  sessionHoverPreviewEnabled?: boolean;
+  scratchPadActive?: boolean;
+  composerToolbarPreferences?: Partial<Record<"chat" | "agent", Record<string, ComposerToolPreference>>>;
+  browserHomeUrl?: string;
+
+  feishuSessionMirror: FeishuSessionMirrorSettings;
+  kelvoModeEnabled?: boolean;
+  /** 0 lets the service choose. */
+  kelvoModePort?: number;
+
+  autoLaunch?: boolean;
+  quickTaskEnabled?: boolean;
+  voiceDictation?: VoiceDictationSettings;
+  appIconVariant?: string;
+  mainWindowState?: SavedWindowState;
+  planningWindowState?: SavedWindowState;
+
+  archiveAfterDays?: number;
+  archiveKeepRecentPerWorkspace?: number;
+  autoCleanupArchivedDays?: number;
+  autoCleanupTempOnStart?: boolean;
+}
+
+/**
+ * Any subset of the settings. A nested record replaces the stored one whole, but its secret stays unless the update
+ * brings a new one; a key given as undefined is removed.
+ */
+export type AppSettingsUpdate = Partial<Omit<AppSettings, "voiceDictation">> & {
+  voiceDictation?: VoiceDictationUpdate;
+};
+
+export type ThemeMode = "light" | "dark" | "system" | "special";
+export type GoalProposalPolicy = "alwaysAsk" | "auto" | "disabled";
+export type NotificationSoundEvent = "taskComplete" | "permissionRequest" | "exitPlanMode";
+
+export interface CustomNotificationSound {
+  id: string;
+  label: string;
+  fileName: string;
+  addedAt: number;
+}
+
+export interface ComposerToolPreference {
+  visible?: boolean;
+  order?: number;
+}
+
+export interface FeishuSessionMirrorSettings {
+  mode: "off" | "stream";
+}
+
+export interface SavedWindowState {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  isMaximized: boolean;
+  isFullScreen?: boolean;
+}
+
+export interface VoiceDictationSettings {
+  enabled?: boolean;
+  appId?: string;
+  hasAccessToken: boolean;
+  resourceId?: string;
+  language?: string;
+  /** "auto" types where the user works; "clipboard" only copies. */
+  outputMode?: "auto" | "riziro-input" | "clipboard";
+  windowPosition?: { x: number; y: number; relativeX: number; relativeY: number };
+}
+
+export interface VoiceDictationUpdate extends Omit<VoiceDictationSettings, "hasAccessToken"> {
+  hasAccessToken?: boolean;
+  /** A new token; absent or blank keeps the stored one, null clears it. */
+  accessToken?: string | null;
+}
