@@ -1,0 +1,17 @@
+import { expect, test } from "vitest";
+import { redact } from "./redact";
+
+test.each([
+  ["Authorization: Bearer abcdefgh12345678", "abcdefgh"],
+  ['{"apiKey":"not-a-known-form-1234"}', "not-a-known"],
+  ["key sk-proj-0123456789abcdefghij refused", "0123456789"],
+  ["proxy http://user:hunter22@127.0.0.1:8080", "hunter22"],
+  ["accessToken=tok_12345; next", "tok_12345"],
+])("%s", (line, secret) => {
+  expect(redact(line)).not.toContain(secret);
+});
+
+test("ordinary lines stay as they are", () => {
+  const line = "[设置] 已更新 keys: themeMode, chatContentWidth";
+  expect(redact(line)).toBe(line);
+});

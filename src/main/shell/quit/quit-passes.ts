@@ -1,0 +1,119 @@
+/**
+ * Quitting happens in three passes of the same quit request. The first two cancel the request, do their bounded
+ * work and ask again; the third stops every service without waiting for it.
+ */
+import { raceWithTimeout, type TimedOutcome } from "./timed-outcome";
+
+export interface QuitTask {
+  label: string;
+  run(): unknown;
+}
+
+export interface QuitTable {
+  /** Pass 1: leave the network in order. */
+  remoteCleanup: QuitTask[];
+  /** Pass 2: what must reach the disk. */
+  flush: QuitTask[];
+  /** Pass 3: stopped in this order, none awaited. */
+  services: QuitTask[];
+}
+
+/** Budget of the whole second pass. */
+export const QUIT_FLUSH_BUDGET_MS = 1500;
+
+export interface QuitPassesPorts {
+  table: QuitTable;
+  askToQuitAgain(): void;
+  recordEvent(name: string, fields?: Record<string, unknown>): void;
+}
+
+export interface QuitPasses {
+  /** Set from the third pass on, or by an order from outside: windows close without asking the close policy. */
+  readonly isQuitting: boolean;
+  markQuitting(): void;
+  onQuitRequested(quit: { cancel(): void }): void;
+}
+
+export function createQuitPasses({ table, askToQuitAgain, recordEvent }: QuitPassesPorts): QuitPasses {
+  let isQuitting = false;
+
+  const remoteCleanup = createPass(
+    async () => {
+      const result = await raceWithTimeout(runAll(table.remoteCleanup));
+      logOutcome("[quit] Remote service cleanup:", result);
+      recordEvent("quit.remote-cleanup", { ...result });
+    },
+    () => askToQuitAgain(),
+  );
+  const flush = createPass(
+    async () => {
+      const result = await raceWithTimeout(runAll(table.flush), QUIT_FLUSH_BUDGET_MS);
+      if (result.outcome !== "completed") {
+        logOutcome(`[退出] 会话持久化 flush 未完成 (${result.outcome})，继续退出`, result);
+      }
+    },
+    () => askToQuitAgain(),
+  );
+
+  return {
+    get isQuitting() {
+      return isQuitting;
+    },
+    markQuitting() {
+      isQuitting = true;
+    },
+    onQuitRequested(quit) {
+      for (const pass of [remoteCleanup, flush]) {
+        if (pass.isDone) continue;
+        quit.cancel();
+        pass.start();
+        return;
+      }
+      isQuitting = true;
+      recordEvent("quit.cleanup-start");
+      for (const service of table.services.splice(0)) void runLogged(service);
+    },
+  };
+}
+
+function createPass(work: () => Promise<void>, whenDone: () => void) {
+  let state: "waiting" | "running" | "done" = "waiting";
+  return {
+    get isDone() {
+      return state === "done";
+    },
+    /** A second request during the pass changes nothing. */
+    start() {
+      if (state !== "waiting") return;
+      state = "running";
+      void work().finally(() => {
+        state = "done";
+        whenDone();
+      });
+    },
+  };
+}
+
+/** Side by side, so that one that hangs costs the others nothing; the first failure is the outcome. */
+async function runAll(tasks: readonly QuitTask[]): Promise<void> {
+  const results = await Promise.allSettled(tasks.map(async (task) => task.run()));
+  const failures = results.flatMap((result, index) => {
+    if (result.status === "fulfilled") return [];
+    console.error(`[退出] ${tasks[index]?.label} 失败:`, result.reason);
+    return [result.reason as unknown];
+  });
+  if (failures.length > 0) throw failures[0];
+}
+
+async function runLogged(task: QuitTask): Promise<void> {
+  try {
+    await task.run();
+  } catch (error) {
+    console.error(`[退出] ${task.label} 失败:`, error);
+  }
+}
+
+function logOutcome(text: string, result: TimedOutcome): void {
+  if (result.outcome === "completed") console.info(text, result);
+  else console.error(text, result);
+}

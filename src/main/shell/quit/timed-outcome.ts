@@ -1,0 +1,27 @@
+export type TimedOutcome =
+  | { outcome: "completed" | "timeout"; elapsedMs: number }
+  | { outcome: "failed"; elapsedMs: number; error: string };
+
+/** How long the clean-up of a quit may take when nobody names a budget. */
+const QUIT_CLEANUP_BUDGET_MS = 3000;
+
+/** Never fails and never keeps the process alive; what the task does after the budget is ignored. */
+export function raceWithTimeout(task: Promise<unknown>, budgetMs = QUIT_CLEANUP_BUDGET_MS): Promise<TimedOutcome> {
+  const startedAt = performance.now();
+  const elapsedMs = () => Math.round(performance.now() - startedAt);
+  return new Promise((resolve) => {
+    const timer = setTimeout(() => resolve({ outcome: "timeout", elapsedMs: elapsedMs() }), budgetMs);
+    timer.unref();
+    task.then(
+      () => {
+        clearTimeout(timer);
+        resolve({ outcome: "completed", elapsedMs: elapsedMs() });
+      },
+      (error: unknown) => {
+        clearTimeout(timer);
+        const message = error instanceof Error ? error.message : String(error);
+        resolve({ outcome: "failed", elapsedMs: elapsedMs(), error: message });
+      },
+    );
+  });
+}

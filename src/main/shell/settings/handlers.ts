@@ -1,0 +1,59 @@
+/** What pages ask about the app settings, and what every window hears when they or the system's theme change. */
+import type { DesktopRuntime } from "@riziro/desktop";
+import type { SettingsStore } from "@riziro/session-store/settings";
+
+export interface SettingsHandlerPorts {
+  desktop: DesktopRuntime;
+  settings: SettingsStore;
+}
+
+const THEME_KEYS = ["themeMode", "themeStyle", "interfaceVariant"];
+const DEVELOPER_KEYS = ["developerModeEnabled", "pluginSystemEnabled"];
+
+export function registerSettingsHandlers({ desktop, settings }: SettingsHandlerPorts): void {
+  const { messages, appearance, system } = desktop;
+
+  messages.handle("settings:get", () => settings.forPages());
+  messages.handle("settings:update", ({ window }, updates) => {
+    settings.updateFromPage(updates);
+    tellDeveloperMode(updates);
+    if (hasAny(updates, THEME_KEYS)) {
+      const { themeMode, themeStyle, interfaceVariant } = settings.get();
+      messages.sendToOthers(window, "settings:theme-settings-changed", { themeMode, themeStyle, interfaceVariant });
+    }
+    return settings.forPages();
+  });
+  // Sent while a page closes: a refusal must not throw there.
+  messages.handleSync("settings:update-sync", (_, updates) => {
+    try {
+      settings.updateFromPage(updates);
+      tellDeveloperMode(updates);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+
+  messages.handle("settings:get-system-theme", () => appearance.isDark);
+  appearance.onChanged((isDark) => {
+    console.info(`[设置] 系统主题变化: ${isDark ? "深色" : "浅色"}`);
+    messages.sendToAll("settings:system-theme-changed", isDark);
+  });
+
+  messages.handle("settings:get-auto-launch", () => system.opensAtLogin());
+  messages.handle("settings:set-auto-launch", async (_, enabled) => {
+    await system.setOpensAtLogin(enabled === true);
+    settings.update({ autoLaunch: enabled === true });
+    console.info(`[设置] 开机自启动: ${enabled === true ? "已开启" : "已关闭"}`);
+  });
+
+  function tellDeveloperMode(updates: object): void {
+    if (!hasAny(updates, DEVELOPER_KEYS)) return;
+    const developerModeEnabled = settings.get().developerModeEnabled === true;
+    messages.sendToAll("settings:developer-settings-changed", { developerModeEnabled });
+  }
+}
+
+function hasAny(updates: object, keys: readonly string[]): boolean {
+  return keys.some((key) => Object.hasOwn(updates, key));
+}

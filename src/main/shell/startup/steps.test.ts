@@ -1,0 +1,36 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { runStartupSteps, type StartupStep } from "./steps";
+
+afterEach(() => vi.restoreAllMocks());
+
+test("a failing step is logged and the others run; only an essential one stops the start", async () => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  const ran: string[] = [];
+  const step = (label: string, kind: StartupStep["kind"], failure?: Error): StartupStep => ({
+    label,
+    kind,
+    run: async () => {
+      ran.push(label);
+      if (failure) throw failure;
+    },
+  });
+
+  await runStartupSteps([
+    step("later", "after-start"),
+    step("awaited", "awaited", new Error("broken")),
+    step("background", "background", new Error("broken too")),
+    step("last", "essential"),
+  ]);
+  await vi.waitFor(() => expect(ran).toContain("later"));
+  expect(ran).toEqual(["awaited", "background", "last", "later"]);
+  expect(log.mock.calls.map(([text]) => text)).toEqual(["[启动] 步骤 awaited 失败:", "[启动] 步骤 background 失败:"]);
+
+  await expect(
+    runStartupSteps([step("fatal", "essential", new Error("no window")), step("never", "essential")]),
+  ).rejects.toThrow("no window");
+  expect(ran).not.toContain("never");
+});
+
+test("nothing waits for a background step that hangs", async () => {
+  await runStartupSteps([{ label: "hangs", kind: "background", run: () => new Promise(() => {}) }]);
+});

@@ -1,0 +1,42 @@
+/**
+ * Start-up is a table of named steps, run in order. A feature that needs something at start adds its row in the
+ * composition root; nothing else knows the order.
+ */
+export interface StartupStep {
+  label: string;
+  run(): unknown;
+  /**
+   * "essential": the start fails with this step (the degraded start follows) and waits for it.
+   * "awaited": the next step waits, a failure is logged and the start goes on.
+   * "background": nothing waits, a failure is logged.
+   * "after-start": the same, on a later turn of the event loop, when the first window already exists.
+   */
+  kind: "essential" | "awaited" | "background" | "after-start";
+}
+
+export async function runStartupSteps(steps: readonly StartupStep[]): Promise<void> {
+  for (const step of steps) {
+    switch (step.kind) {
+      case "essential":
+        await step.run();
+        break;
+      case "awaited":
+        await runLogged(step);
+        break;
+      case "background":
+        void runLogged(step);
+        break;
+      case "after-start":
+        setTimeout(() => void runLogged(step), 0).unref();
+        break;
+    }
+  }
+}
+
+async function runLogged(step: StartupStep): Promise<void> {
+  try {
+    await step.run();
+  } catch (error) {
+    console.error(`[启动] 步骤 ${step.label} 失败:`, error);
+  }
+}

@@ -1,0 +1,46 @@
+import type { DesktopRuntime } from "@riziro/desktop";
+import type { AppWindows } from "./app-windows";
+import { withoutDrafts, type SessionWindows } from "./session-windows";
+
+export interface WindowHandlerPorts {
+  desktop: DesktopRuntime;
+  appWindows: AppWindows;
+  sessionWindows: SessionWindows;
+}
+
+/** What a page asks of its own window and of the windows beside it. */
+export function registerWindowHandlers({ desktop, appWindows, sessionWindows }: WindowHandlerPorts): void {
+  const { messages } = desktop;
+
+  messages.handle("window:minimize", ({ window }) => window.minimize());
+  messages.handle("window:maximize", ({ window }) => {
+    if (process.platform === "darwin") return window.setFullScreen(!window.state.isFullScreen);
+    return window.state.isMaximized ? window.restore() : window.maximize();
+  });
+  messages.handle("window:close", ({ window }) => window.close());
+  messages.handle("window:is-maximized", ({ window }) => window.state.isMaximized);
+  messages.handle("window:is-full-screen", ({ window }) => window.state.isFullScreen);
+
+  messages.handle("window:get-bootstrap", ({ window }) => {
+    const record = appWindows.recordOf(window);
+    if (!record) throw new Error("仅 Riziro 主应用窗口可以读取窗口引导信息");
+    const { initialTab } = record;
+    // The drafts go to the page once; a reload must not bring them back beside what was written since.
+    if (initialTab && !record.handoffId) record.initialTab = withoutDrafts(initialTab);
+    return {
+      windowId: record.id,
+      openWindows: appWindows.summaries(),
+      kind: "main",
+      isPrimary: record.isPrimary,
+      initialTab,
+      ...(record.handoffId !== undefined && { handoffId: record.handoffId }),
+      recoverableHandoffs: record.isPrimary ? sessionWindows.recoverable() : [],
+    };
+  });
+  messages.handle("window:report-sessions", ({ window }, sessions) => appWindows.reportSessions(window, sessions));
+  messages.handle("window:open-tab-in-new-window", ({ window }, tab) => sessionWindows.open(window, tab));
+  messages.handle("window:confirm-bootstrap", ({ window }, handoffId) => sessionWindows.confirm(window, handoffId));
+  messages.handle("window:ack-tab-handoff", ({ window }, handoffId) => sessionWindows.acknowledge(window, handoffId));
+
+  messages.handle("shell:open-external", (_, address) => desktop.system.openExternal(address));
+}

@@ -1,0 +1,176 @@
+/**
+ * A tab leaves its window for a window of its own. The new page must confirm that it took the tab over, draft
+ * included; until then the old window keeps it, and a hand-off that fails stays recoverable until somebody has it.
+ */
+import { randomUUID } from "node:crypto";
+import type { DesktopRuntime, DesktopWindow, Rectangle } from "@riziro/desktop";
+import type { WindowTab, WindowTabHandoff } from "@riziro/shared/messages";
+import type { AppWindowRecord, AppWindows } from "./app-windows";
+import { refuseNavigation } from "./navigation-guard";
+import { MINIMUM_WINDOW_SIZE } from "./window-place";
+import { normalizeWindowTab, sameSession } from "./window-tab";
+
+const BOOTSTRAP_LIMIT_MS = 30_000;
+/** Far enough from the old window that both can be seen. */
+const WINDOW_OFFSET = 40;
+
+/** The Core that a window works with, as far as a hand-off must know it. */
+export interface WindowCore {
+  targetId: string;
+  coreId?: string;
+  isSettled: boolean;
+}
+
+export interface SessionWindowsPorts {
+  desktop: DesktopRuntime;
+  appWindows: AppWindows;
+  currentCore(): WindowCore;
+  recordEvent(name: string, fields: Record<string, unknown>): void;
+}
+
+type OpenAnswer = { ok: true; accepted: true; handoffId: string } | { ok: false; error: string };
+
+interface PendingHandoff {
+  handoffId: string;
+  source: DesktopWindow;
+  target: AppWindowRecord;
+  tab: WindowTab;
+  core: WindowCore;
+  complete(failure?: string): void;
+}
+
+export interface SessionWindows {
+  open(source: DesktopWindow, tab: unknown): Promise<OpenAnswer>;
+  confirm(window: DesktopWindow, handoffId: unknown): void;
+  acknowledge(window: DesktopWindow, handoffId: unknown): void;
+  /** Failed hand-offs whose tab nobody has taken back yet. */
+  recoverable(): WindowTabHandoff[];
+}
+
+export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows {
+  const { desktop, appWindows, currentCore, recordEvent } = ports;
+  const pending = new Map<string, PendingHandoff>();
+  const recoverable = new Map<string, WindowTabHandoff>();
+  const opening = new Set<string>();
+
+  async function open(source: DesktopWindow, given: unknown): Promise<OpenAnswer> {
+    if (!appWindows.recordOf(source)) throw new Error("仅 Riziro 主应用窗口可以创建新窗口");
+    const tab = normalizeWindowTab(given);
+    if (!tab) return { ok: false, error: "不支持的标签类型" };
+    const core = currentCore();
+    const key = `${core.coreId ?? core.targetId}:${tab.type}:${tab.sessionId}`;
+
+    const running = pending.get(key);
+    if (running) {
+      await running.target.window.focus();
+      return running.source === source && JSON.stringify(running.tab) === JSON.stringify(tab)
+        ? { ok: true, accepted: true, handoffId: running.handoffId }
+        : { ok: false, error: "此会话已有待完成交接，请保留当前草稿" };
+    }
+    if (opening.has(key)) return { ok: false, error: "会话正在移窗" };
+    const [owner] = appWindows.showing(tab, source);
+    if (owner && (await appWindows.focus(owner.id))) {
+      return { ok: false, error: "会话已在其他窗口打开，当前草稿已保留" };
+    }
+
+    opening.add(key);
+    try {
+      return { ok: true, accepted: true, handoffId: await begin(source, tab, core, key) };
+    } finally {
+      opening.delete(key);
+    }
+  }
+
+  async function begin(source: DesktopWindow, tab: WindowTab, core: WindowCore, key: string): Promise<string> {
+    const startedAt = performance.now();
+    const window = await desktop.windows.open({
+      address: desktop.schemes.addressOf("app", "?window=session"),
+      bounds: beside(source.state.normalBounds),
+    });
+    refuseNavigation(window, desktop.system);
+    const handoffId = randomUUID();
+    const target = appWindows.register(window, { isPrimary: false, initialTab: tab });
+    target.handoffId = handoffId;
+    target.sessions = [{ type: tab.type, sessionId: tab.sessionId }];
+    const mark = (phase: string) =>
+      recordEvent("window.handoff-phase", { handoffId, phase, elapsedMs: Math.round(performance.now() - startedAt) });
+
+    const complete = (failure?: string) => {
+      if (pending.get(key)?.handoffId !== handoffId) return;
+      pending.delete(key);
+      clearTimeout(timer);
+      delete target.handoffId;
+      const handoff: WindowTabHandoff = {
+        handoffId,
+        status: failure === undefined ? "committed" : "failed",
+        tab,
+        sourceCore: { targetId: core.targetId, ...(core.coreId !== undefined && { coreId: core.coreId }) },
+        ...(failure !== undefined && { error: failure }),
+      };
+      if (failure === undefined) {
+        target.initialTab = withoutDrafts(tab);
+        mark("confirmed");
+      } else {
+        recoverable.set(handoffId, handoff);
+        void window.destroy();
+      }
+      source.send("window:tab-handoff", handoff);
+      appWindows.notifyChanged();
+    };
+    const timer = setTimeout(() => complete("目标窗口初始化超时"), BOOTSTRAP_LIMIT_MS);
+    timer.unref();
+    pending.set(key, { handoffId, source, target, tab, core, complete });
+    window.on("closed", () => complete("目标窗口已关闭"));
+    window.on("crashed", () => complete("目标窗口渲染进程退出"));
+    appWindows.notifyChanged();
+    mark("created");
+    console.info(`[窗口] 已创建会话窗口: type=${tab.type} session=${tab.sessionId}`);
+    return handoffId;
+  }
+
+  return {
+    open,
+    confirm(window, handoffId) {
+      const record = appWindows.recordOf(window);
+      if (!record) throw new Error("仅 Riziro 主应用窗口可以确认引导");
+      if (!record.handoffId) {
+        if (handoffId !== undefined && handoffId !== null) throw new Error("窗口交接已结束");
+        record.bootstrapReady = true;
+        return;
+      }
+      if (handoffId !== record.handoffId) throw new Error("窗口交接标识不匹配");
+      if (!currentCore().isSettled) throw new Error("目标 Core 尚未就绪");
+      const { initialTab } = record;
+      if (!initialTab || !record.sessions.some((session) => sameSession(session, initialTab))) {
+        throw new Error("目标会话尚未注册");
+      }
+      record.bootstrapReady = true;
+      for (const handoff of pending.values()) if (handoff.handoffId === handoffId) handoff.complete();
+    },
+    acknowledge(window, handoffId) {
+      if (!appWindows.recordOf(window)) throw new Error("仅完整应用窗口可以确认恢复");
+      const handoff = typeof handoffId === "string" ? recoverable.get(handoffId) : undefined;
+      if (!handoff) throw new Error("不存在可恢复的失败交接");
+      const core = currentCore();
+      if (!core.isSettled || core.targetId !== handoff.sourceCore.targetId || core.coreId !== handoff.sourceCore.coreId) {
+        throw new Error("恢复窗口 Core 不匹配或尚未就绪");
+      }
+      recoverable.delete(handoff.handoffId);
+    },
+    recoverable: () => [...recoverable.values()],
+  };
+}
+
+export function withoutDrafts(tab: WindowTab): WindowTab {
+  const { draft: _draft, draftHtml: _draftHtml, ...rest } = tab;
+  return rest;
+}
+
+function beside(source: Rectangle): Rectangle {
+  return {
+    x: source.x + WINDOW_OFFSET,
+    y: source.y + WINDOW_OFFSET,
+    width: Math.max(source.width, MINIMUM_WINDOW_SIZE.width),
+    height: Math.max(source.height, MINIMUM_WINDOW_SIZE.height),
+  };
+}

@@ -1,0 +1,24 @@
+import { expect, test } from "vitest";
+import { mainWindowBounds } from "./window-place";
+
+const laptop = { x: 0, y: 0, width: 1440, height: 800 };
+const second = { x: 1440, y: -200, width: 1920, height: 1080 };
+const saved = (x: number, y: number, width = 1000, height = 700) => ({
+  x,
+  y,
+  width,
+  height,
+  isMaximized: true,
+  isFullScreen: false,
+});
+
+test.each([
+  ["no saved place", undefined, [laptop, second], { x: 20, y: 0, width: 1400, height: 800 }],
+  ["a damaged one", { x: "12", y: 3 }, [laptop], { x: 20, y: 0, width: 1400, height: 800 }],
+  ["on the second display", saved(1500, -100), [laptop, second], { x: 1500, y: -100, width: 1000, height: 700 }],
+  ["the second display is gone", saved(1500, -100), [laptop], { x: 220, y: 50, width: 1000, height: 700 }],
+  ["partly outside stays", saved(-300, 20), [laptop], { x: -300, y: 20, width: 1000, height: 700 }],
+  ["smaller than allowed", saved(10, 10, 200, 100), [laptop], { x: 10, y: 10, width: 800, height: 600 }],
+])("%s", (_, place, workAreas, expected) => {
+  expect(mainWindowBounds(place, workAreas)).toEqual(expected);
+});

@@ -1,0 +1,60 @@
+import type { Rectangle, WindowState } from "@riziro/desktop";
+
+/** Where the main window stood, as the settings keep it. The bounds are the normal ones, also while maximised. */
+export interface SavedWindowPlace extends Rectangle {
+  isMaximized: boolean;
+  isFullScreen: boolean;
+}
+
+export const MINIMUM_WINDOW_SIZE = { width: 800, height: 600 };
+const FIRST_WINDOW_SIZE = { width: 1400, height: 900 };
+
+/** Bounds for a new main window: the saved ones, brought back when their display is gone. */
+export function mainWindowBounds(saved: unknown, workAreas: readonly Rectangle[]): Rectangle {
+  const primary = workAreas[0] ?? { x: 0, y: 0, width: 1920, height: 1080 };
+  if (!isSavedPlace(saved)) {
+    return centredIn(primary, {
+      width: Math.min(FIRST_WINDOW_SIZE.width, primary.width),
+      height: Math.min(FIRST_WINDOW_SIZE.height, primary.height),
+    });
+  }
+  const size = {
+    width: Math.max(saved.width, MINIMUM_WINDOW_SIZE.width),
+    height: Math.max(saved.height, MINIMUM_WINDOW_SIZE.height),
+  };
+  const centre = { x: saved.x + size.width / 2, y: saved.y + size.height / 2 };
+  const isOnDisplay = workAreas.length === 0 || workAreas.some((area) => contains(area, centre));
+  return isOnDisplay ? { x: saved.x, y: saved.y, ...size } : centredIn(primary, size);
+}
+
+export function placeToSave(state: WindowState): SavedWindowPlace {
+  const { x, y, width, height } = state.normalBounds;
+  return {
+    x: Math.round(x),
+    y: Math.round(y),
+    width: Math.round(width),
+    height: Math.round(height),
+    isMaximized: state.isMaximized,
+    isFullScreen: state.isFullScreen,
+  };
+}
+
+export function isSavedPlace(value: unknown): value is SavedWindowPlace {
+  if (typeof value !== "object" || value === null) return false;
+  const place = value as Record<string, unknown>;
+  return ["x", "y", "width", "height"].every((key) => Number.isFinite(place[key]));
+}
+
+function contains(area: Rectangle, point: { x: number; y: number }): boolean {
+  return (
+    point.x >= area.x && point.x < area.x + area.width && point.y >= area.y && point.y < area.y + area.height
+  );
+}
+
+function centredIn(area: Rectangle, size: { width: number; height: number }): Rectangle {
+  return {
+    x: Math.round(area.x + (area.width - size.width) / 2),
+    y: Math.round(area.y + (area.height - size.height) / 2),
+    ...size,
+  };
+}
