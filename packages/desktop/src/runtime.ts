@@ -17,6 +17,8 @@ export interface DesktopRuntime {
   readonly secureStorage: SecureStorage;
   readonly system: SystemServices;
   readonly appearance: Appearance;
+  /** The browser's own table of what it draws with the hardware: feature name to "enabled", "disabled_software" … */
+  graphicsFeatures(): Promise<Readonly<Record<string, string>>>;
   /** Undefined when this desktop has the ability, otherwise a sentence that says why it is missing. */
   whyUnavailable(ability: Ability): string | undefined;
 }

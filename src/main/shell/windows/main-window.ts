@@ -1,7 +1,8 @@
 /** The main window: where it stands, how it comes back, and what is saved of it. */
 import type { DesktopRuntime, DesktopWindow, Release } from "@riziro/desktop";
+import type { SavedWindowState } from "@riziro/shared/settings";
 import type { AppWindows } from "./app-windows";
-import { isSavedPlace, mainWindowBounds, placeToSave, type SavedWindowPlace } from "./window-place";
+import { isSavedPlace, mainWindowBounds, placeToSave } from "./window-place";
 import { refuseNavigation } from "./navigation-guard";
 
 const SAVE_DELAY_MS = 500;
@@ -10,7 +11,7 @@ export interface MainWindowPorts {
   desktop: DesktopRuntime;
   appWindows: AppWindows;
   savedPlace(): unknown;
-  savePlace(place: SavedWindowPlace): void;
+  savePlace(place: SavedWindowState): void;
 }
 
 export interface MainWindow {
@@ -52,7 +53,7 @@ export function createMainWindow({ desktop, appWindows, savedPlace, savePlace }:
 }
 
 /** Saves a window's place once it has been quiet for a moment, and at once when the window closes. */
-function createPlaceKeeper(save: (place: SavedWindowPlace) => void) {
+function createPlaceKeeper(save: (place: SavedWindowState) => void) {
   let waiting: { timer: NodeJS.Timeout; window: DesktopWindow } | undefined;
   let releases: Release[] = [];
 

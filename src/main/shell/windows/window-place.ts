@@ -1,10 +1,5 @@
 import type { Rectangle, WindowState } from "@riziro/desktop";
-
-/** Where the main window stood, as the settings keep it. The bounds are the normal ones, also while maximised. */
-export interface SavedWindowPlace extends Rectangle {
-  isMaximized: boolean;
-  isFullScreen: boolean;
-}
+import type { SavedWindowState } from "@riziro/shared/settings";
 
 export const MINIMUM_WINDOW_SIZE = { width: 800, height: 600 };
 const FIRST_WINDOW_SIZE = { width: 1400, height: 900 };
@@ -27,7 +22,8 @@ export function mainWindowBounds(saved: unknown, workAreas: readonly Rectangle[]
   return isOnDisplay ? { x: saved.x, y: saved.y, ...size } : centredIn(primary, size);
 }
 
-export function placeToSave(state: WindowState): SavedWindowPlace {
+/** The bounds are the normal ones, also while the window is maximised. */
+export function placeToSave(state: WindowState): SavedWindowState {
   const { x, y, width, height } = state.normalBounds;
   return {
     x: Math.round(x),
@@ -39,7 +35,7 @@ export function placeToSave(state: WindowState): SavedWindowPlace {
   };
 }
 
-export function isSavedPlace(value: unknown): value is SavedWindowPlace {
+export function isSavedPlace(value: unknown): value is SavedWindowState {
   if (typeof value !== "object" || value === null) return false;
   const place = value as Record<string, unknown>;
   return ["x", "y", "width", "height"].every((key) => Number.isFinite(place[key]));
