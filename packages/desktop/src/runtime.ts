@@ -2,7 +2,14 @@
  * What the application asks of a desktop. Features know only these types: `chromium/` answers them with the
  * browser that the machine has, `memory/` with plain objects for unit tests.
  */
-import type { AnswerOf, ArgumentsOf, NoticeName, PushName, RequestName, SynchronousName } from "@riziro/shared/messages";
+import type {
+  AnswerOf,
+  ArgumentsOf,
+  NoticeName,
+  PushName,
+  RequestName,
+  SynchronousName,
+} from "@riziro/shared/messages";
 
 /** Ends what the call that returned it began. Calling it again does nothing. */
 export type Release = () => void;
@@ -30,6 +37,7 @@ export type Ability =
   | "minimum-window-size"
   | "window-icon"
   | "file-dialogs"
+  | "clipboard"
   | "clipboard-images"
   | "secure-storage"
   | "open-at-login"
@@ -221,7 +229,12 @@ export interface Dialogs {
     kind: "info" | "warning" | "error";
     title: string;
     text: string;
+    /** One button "确定" when absent. */
     buttons?: string[];
+    /** Index of the button that Enter chooses; the first one when absent. */
+    defaultButton?: number;
+    /** Index that stands for closing the box without a choice; the last one when absent. */
+    cancelButton?: number;
   }): Promise<number>;
 }
 
