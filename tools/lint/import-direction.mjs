@@ -1,0 +1,78 @@
+/**
+ * The houses of the project and who may import whom. Imports point one way, so that each house can be read, tested
+ * and replaced without the ones above it:
+ *
+ *   packages/shared <- packages/* <- src/main/<feature> <- src/main/app.ts
+ *   packages/shared <- src/bridge, src/renderer
+ */
+import path from "node:path";
+
+/** The house of a file or folder, from its path within the project. */
+export function houseOf(projectPath) {
+  const [first, second, third, ...rest] = projectPath.split("/");
+  if (first === "packages" && second) return { kind: second === "shared" ? "shared" : "package", name: second };
+  if (first !== "src") return { kind: first, name: first };
+  if (second !== "main") return { kind: second, name: second };
+  const isTopFile = third === "app" || (rest.length === 0 && path.extname(third ?? "") !== "");
+  return third && !isTopFile ? { kind: "feature", name: third } : { kind: "composition", name: "main" };
+}
+
+const mayImport = {
+  shared: [],
+  package: ["shared", "package"],
+  feature: ["shared", "package"],
+  composition: ["shared", "package", "feature"],
+  utility: ["shared", "package"],
+  bridge: ["shared"],
+  renderer: ["shared"],
+};
+
+/** Undefined when the import is fine, otherwise what is wrong and what to do instead. */
+export function importFault(from, to) {
+  if (from.kind === to.kind && from.name === to.name) return undefined;
+  const allowed = mayImport[from.kind];
+  if (!allowed || allowed.includes(to.kind)) return undefined;
+  if (from.kind === "feature" && to.kind === "feature") {
+    return `Features do not import each other. Give "${from.name}" a port (a function in its create call) and connect it with "${to.name}" in src/main/app.ts.`;
+  }
+  if (from.kind === "renderer" || from.kind === "bridge") {
+    return `Code of a page imports only its own folder and @riziro/shared. Move what both need to packages/shared, or ask the host through desktopAPI.`;
+  }
+  if (from.kind === "shared") {
+    return `packages/shared imports nothing of the project. Move the rule here, or let the caller pass the value in.`;
+  }
+  return `"${from.name}" lies below "${to.name}" and must not import it. Let the caller pass in what is needed, or move it to the lower one.`;
+}
+
+export const importDirection = {
+  meta: { type: "problem", schema: [], messages: { fault: "{{ fault }}" } },
+  create(context) {
+    const file = path.relative(context.cwd, context.filename).replaceAll(path.sep, "/");
+    const from = houseOf(file);
+
+    function check(source) {
+      if (typeof source?.value !== "string") return;
+      const to = houseOfImport(file, source.value);
+      if (!to) return;
+      const isOtherPackage = (to.kind === "shared" || to.kind === "package") && to.name !== from.name;
+      const fault =
+        importFault(from, to) ??
+        (isOtherPackage && source.value.startsWith(".") ? `Import packages by name: "@riziro/${to.name}".` : undefined);
+      if (fault) context.report({ node: source, messageId: "fault", data: { fault } });
+    }
+
+    return {
+      ImportDeclaration: (node) => check(node.source),
+      ExportNamedDeclaration: (node) => check(node.source),
+      ExportAllDeclaration: (node) => check(node.source),
+      ImportExpression: (node) => check(node.source),
+      TSImportType: (node) => check(node.source ?? node.argument?.literal),
+    };
+  },
+};
+
+function houseOfImport(file, specifier) {
+  const [, packageName] = specifier.match(/^@riziro\/([^/]+)/) ?? [];
+  if (packageName) return houseOf(`packages/${packageName}`);
+  return specifier.startsWith(".") ? houseOf(path.posix.join(path.posix.dirname(file), specifier)) : undefined;
+}

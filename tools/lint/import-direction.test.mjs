@@ -1,0 +1,31 @@
+import { RuleTester } from "eslint";
+import { afterAll, describe, it } from "vitest";
+import { importDirection } from "./import-direction.mjs";
+
+Object.assign(RuleTester, { afterAll, describe, it });
+
+const file = (filename, code) => ({ filename, code });
+const fault = (filename, code, message) => ({ filename, code, errors: [{ message }] });
+
+new RuleTester().run("import-direction", importDirection, {
+  valid: [
+    file("packages/desktop/src/runtime.ts", `import "@riziro/shared/messages"; import "ws"; import "./other";`),
+    file("src/main/shell/index.ts", `import "./quit/quit-passes"; import "@riziro/desktop"; import "node:fs";`),
+    file("src/main/app.ts", `import "./shell"; export * from "./sessions/index"; import "@riziro/session-store";`),
+    file("src/renderer/shell/app.tsx", `import "../ui/button"; import "@riziro/shared";`),
+    file("e2e/start.test.ts", `import "../src/main/app"; import "../tools/build/build.mjs";`),
+  ],
+  invalid: [
+    fault(
+      "src/main/shell/quit/quit.ts",
+      `import "../../sessions";`,
+      /Features do not import each other.*"shell" a port/,
+    ),
+    fault("src/main/shell/index.ts", `import("../app");`, /"shell" lies below "main"/),
+    fault("packages/shared/src/index.ts", `export * from "@riziro/desktop";`, /imports nothing of the project/),
+    fault("packages/session-store/src/index.ts", `import "../../../src/main/shell";`, /lies below "shell"/),
+    fault("src/renderer/lib/host.ts", `import "@riziro/desktop";`, /ask the host through desktopAPI/),
+    fault("src/main/shell/index.ts", `import "../../../packages/desktop/src/runtime";`, /by name: "@riziro\/desktop"/),
+    fault("src/main/shell/index.ts", `import "../../../e2e/frame/riziro";`, /lies below "e2e"/),
+  ],
+});

@@ -1,0 +1,28 @@
+import { defineConfig } from "vitest/config";
+
+const pageTests = ["src/renderer/**/*.test.{ts,tsx}", "src/bridge/**/*.test.ts"];
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: "unit",
+          environment: "node",
+          include: ["packages/*/src/**/*.test.ts", "src/**/*.test.ts", "tools/**/*.test.{ts,mjs}"],
+          exclude: pageTests,
+        },
+      },
+      { test: { name: "page", environment: "jsdom", include: pageTests } },
+      {
+        test: {
+          name: "e2e",
+          include: ["e2e/**/*.test.ts"],
+          globalSetup: "e2e/frame/setup.ts",
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
+    ],
+  },
+});
