@@ -1,9 +1,65 @@
+import { accountMessages } from "./account";
+import { agentRunMessages } from "./agent-runs";
+import { agentSessionMessages } from "./agent-sessions";
+import { automationMessages } from "./automations";
+import { browserMessages } from "./browser";
+import { channelMessages } from "./channels";
+import { chatMessages } from "./chat";
+import { chatToolMessages } from "./chat-tools";
+import { coreTargetMessages } from "./core-targets";
+import { desktopServiceMessages } from "./desktop-services";
+import { environmentMessages } from "./environment";
+import { fileMessages } from "./files";
+import { goalMessages } from "./goals";
+import { mcpServerMessages } from "./mcp-servers";
+import { memoryMessages } from "./memory";
+import { messagingBridgeMessages } from "./messaging-bridges";
+import { planningMessages } from "./planning";
+import { pluginMessages } from "./plugins";
+import { presetMessages } from "./presets";
+import { previewMessages } from "./previews";
+import { quickInputMessages } from "./quick-input";
 import type { MessageKind, MessageRow } from "./row";
+import { sessionFileMessages } from "./session-files";
+import { settingsMessages } from "./settings";
+import { skillMessages } from "./skills";
+import { storageMessages } from "./storage";
+import { terminalMessages } from "./terminals";
+import { updateMessages } from "./updates";
 import { windowMessages } from "./window";
+import { workspaceMessages } from "./workspaces";
 
 /** Every message between page and host, by name. */
 export const messageCatalog = {
+  ...accountMessages,
+  ...agentRunMessages,
+  ...agentSessionMessages,
+  ...automationMessages,
+  ...browserMessages,
+  ...channelMessages,
+  ...chatMessages,
+  ...chatToolMessages,
+  ...coreTargetMessages,
+  ...desktopServiceMessages,
+  ...environmentMessages,
+  ...fileMessages,
+  ...goalMessages,
+  ...mcpServerMessages,
+  ...memoryMessages,
+  ...messagingBridgeMessages,
+  ...planningMessages,
+  ...pluginMessages,
+  ...presetMessages,
+  ...previewMessages,
+  ...quickInputMessages,
+  ...sessionFileMessages,
+  ...settingsMessages,
+  ...skillMessages,
+  ...storageMessages,
+  ...terminalMessages,
+  ...updateMessages,
   ...windowMessages,
+  ...workspaceMessages,
 };
 
 export type MessageCatalog = typeof messageCatalog;
@@ -21,6 +77,8 @@ export type PushName = NameOfKind<"push" | "window-request">;
 export type ArgumentsOf<Name extends MessageName> = MessageCatalog[Name]["types"]["arguments"];
 export type AnswerOf<Name extends MessageName> = MessageCatalog[Name]["types"]["answer"];
 
+const rows: Readonly<Record<string, MessageRow>> = messageCatalog;
+
 export function messageRow(name: string): MessageRow | undefined {
-  return Object.hasOwn(messageCatalog, name) ? messageCatalog[name as MessageName] : undefined;
+  return Object.hasOwn(rows, name) ? rows[name] : undefined;
 }

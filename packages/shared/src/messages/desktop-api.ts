@@ -1,27 +1,31 @@
-import type { MessageCatalog, MessageName } from "./catalog";
 import type { CoreResourceScope } from "../core/scope";
+import type { MessageCatalog, MessageName } from "./catalog";
+import type { MessageRow, Sender } from "./row";
 
-type Row = MessageCatalog[MessageName];
 type Release = () => void;
 
-type FunctionOf<R extends Row> = R["kind"] extends "request"
-  ? (...args: R["types"]["arguments"]) => Promise<R["types"]["answer"]>
+type FunctionOf<R extends MessageRow> = R["kind"] extends "request"
+  ? (...args: R["types"]["parameters"]) => Promise<R["types"]["answer"]>
   : R["kind"] extends "notice"
-    ? (...args: R["types"]["arguments"]) => void
+    ? (...args: R["types"]["parameters"]) => void
     : R["kind"] extends "sync"
-      ? (...args: R["types"]["arguments"]) => R["types"]["answer"]
+      ? (...args: R["types"]["parameters"]) => R["types"]["answer"]
       : (
           callback: (
             ...payload: R["types"]["arguments"]
           ) => R["kind"] extends "window-request" ? R["types"]["answer"] | Promise<R["types"]["answer"]> : void,
         ) => Release;
 
+type NameFrom<From extends Sender> = {
+  [Name in MessageName]: MessageCatalog[Name]["sender"] extends From ? Name : never;
+}[MessageName];
+
 /** Every operation that is nothing but its message, under its dotted name. */
-export type MessageOperations = {
-  [Name in MessageName as MessageCatalog[Name]["types"]["names"]]: FunctionOf<MessageCatalog[Name]>;
+export type MessageOperations<From extends Sender = "app"> = {
+  [Name in NameFrom<From> as MessageCatalog[Name]["types"]["names"]]: FunctionOf<MessageCatalog[Name]>;
 } & {
-  [Name in MessageName as MessageCatalog[Name]["types"]["scopedAtNames"]]: (
-    ...args: [...MessageCatalog[Name]["types"]["arguments"], expected?: CoreResourceScope | null]
+  [Name in NameFrom<From> as MessageCatalog[Name]["types"]["scopedAtNames"]]: (
+    ...args: [...MessageCatalog[Name]["types"]["parameters"], expected?: CoreResourceScope | null]
   ) => Promise<MessageCatalog[Name]["types"]["answer"]>;
 };
 
@@ -29,7 +33,9 @@ export type MessageOperations = {
 type Nested<Flat> = {
   [Name in keyof Flat as Name extends `${string}.${string}` ? never : Name]: Flat[Name];
 } & {
-  [Group in keyof Flat as Group extends `${infer Head}.${string}` ? Head : never]: Group extends `${infer Head}.${string}`
+  [
+    Group in keyof Flat as Group extends `${infer Head}.${string}` ? Head : never
+  ]: Group extends `${infer Head}.${string}`
     ? Nested<{ [Name in keyof Flat as Name extends `${Head}.${infer Rest}` ? Rest : never]: Flat[Name] }>
     : never;
 };
@@ -44,3 +50,6 @@ export interface LocalOperations {
 
 /** The one object through which an app page reaches the host. */
 export type DesktopApi = Nested<MessageOperations> & LocalOperations;
+
+/** The operations of the page that renders previews for agents. */
+export type AgentPreviewApi = MessageOperations<"agent-preview">;

@@ -34,50 +34,80 @@ export type OperationKind =
 /** Which pages may send a message: any app page, or only the page of one special window. */
 export type Sender = "app" | "agent-preview";
 
+type List = readonly unknown[];
+
 export interface Operation<Name extends string = string> {
   /** Member name in `desktopAPI`; members of nested groups are written with dots: "composer.chat.updateModel". */
   readonly name: Name;
   readonly kind: OperationKind;
+  /** Only for "scoped-at": the place of the expected Core target, counted from 0, after the other parameters. */
+  readonly scopePosition?: number;
 }
 
 export class MessageRow<
   Kind extends MessageKind = MessageKind,
-  Arguments extends readonly unknown[] = readonly unknown[],
+  Arguments extends List = List,
   Answer = unknown,
   Names extends string = string,
   ScopedAtNames extends string = string,
+  Parameters extends List = List,
+  From extends Sender = Sender,
 > {
-  /** Only for the compiler. */
-  declare readonly types: { arguments: Arguments; answer: Answer; names: Names; scopedAtNames: ScopedAtNames };
+  /** Only for the compiler. `parameters` are those of the operations, `arguments` those of the message. */
+  declare readonly types: {
+    arguments: Arguments;
+    answer: Answer;
+    names: Names;
+    scopedAtNames: ScopedAtNames;
+    parameters: Parameters;
+  };
 
   constructor(
     readonly kind: Kind,
+    readonly sender: From,
     readonly operations: readonly Operation[] = [],
-    readonly sender: Sender = "app",
+    /** Makes the message's arguments from an operation's parameters; absent where they are the same. */
+    readonly toArguments?: (...parameters: never) => List,
   ) {}
 
   /** The plain bridge operation of this message; its kind follows from the message's kind. */
-  as<Name extends string>(name: Name): MessageRow<Kind, Arguments, Answer, Names | Name, ScopedAtNames> {
-    return this.with(name, plainOperation[this.kind]);
+  as<Name extends string>(
+    name: Name,
+  ): MessageRow<Kind, Arguments, Answer, Names | Name, ScopedAtNames, Parameters, From> {
+    return this.with({ name, kind: plainOperation[this.kind] });
   }
 
   /** A request that goes to the Core target that is current when the page calls. */
-  scoped<Name extends string>(name: Name): MessageRow<Kind, Arguments, Answer, Names | Name, ScopedAtNames> {
-    return this.with(name, "scoped");
+  scoped<Name extends string>(
+    name: Name,
+  ): MessageRow<Kind, Arguments, Answer, Names | Name, ScopedAtNames, Parameters, From> {
+    return this.with({ name, kind: "scoped" });
   }
 
-  /** A scoped request whose last parameter names the expected Core target. */
-  scopedAt<Name extends string>(name: Name): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames | Name> {
-    return this.with(name, "scoped-at");
+  /** A scoped request whose last parameter, at `scopePosition`, names the expected Core target. */
+  scopedAt<Name extends string>(
+    name: Name,
+    scopePosition: Parameters["length"],
+  ): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames | Name, Parameters, From> {
+    return this.with({ name, kind: "scoped-at", scopePosition });
+  }
+
+  /** For operations whose parameters are not simply the message's arguments: defaults, packed records. */
+  sending<Own extends List>(
+    toArguments: (...parameters: Own) => Arguments,
+  ): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames, Own, From> {
+    return new MessageRow(this.kind, this.sender, this.operations, toArguments);
   }
 
   /** Only this special window may send the message. */
-  from(sender: Sender): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames> {
-    return new MessageRow(this.kind, this.operations, sender);
+  from<Special extends Sender>(
+    sender: Special,
+  ): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames, Parameters, Special> {
+    return new MessageRow(this.kind, sender, this.operations, this.toArguments);
   }
 
-  private with<Row>(name: string, kind: OperationKind): Row {
-    return new MessageRow(this.kind, [...this.operations, { name, kind }], this.sender) as Row;
+  private with<Row>(operation: Operation): Row {
+    return new MessageRow(this.kind, this.sender, [...this.operations, operation], this.toArguments) as Row;
   }
 }
 
@@ -89,14 +119,27 @@ const plainOperation = {
   "window-request": "move",
 } as const satisfies Record<MessageKind, OperationKind>;
 
+type NewRow<Kind extends MessageKind, Arguments extends List, Answer> = MessageRow<
+  Kind,
+  Arguments,
+  Answer,
+  never,
+  never,
+  Arguments,
+  "app"
+>;
+
 // A row's types are written as `request<[id: string], Session>()`: the arguments with their names, then the answer.
-export const request = <Arguments extends readonly unknown[] = [], Answer = void>() =>
-  new MessageRow<"request", Arguments, Answer, never, never>("request");
-export const notice = <Arguments extends readonly unknown[] = []>() =>
-  new MessageRow<"notice", Arguments, void, never, never>("notice");
-export const synchronous = <Arguments extends readonly unknown[], Answer>() =>
-  new MessageRow<"sync", Arguments, Answer, never, never>("sync");
-export const push = <Payload extends readonly unknown[] = []>() =>
-  new MessageRow<"push", Payload, void, never, never>("push");
-export const windowRequest = <Payload extends { handoffId: string }, Answer>() =>
-  new MessageRow<"window-request", [request: Payload], Answer, never, never>("window-request");
+// An `unknown` is a record that belongs to the feature behind the message and that nobody has described here yet.
+export const request = <Arguments extends List = [], Answer = unknown>(): NewRow<"request", Arguments, Answer> =>
+  new MessageRow("request", "app");
+export const notice = <Arguments extends List = []>(): NewRow<"notice", Arguments, void> =>
+  new MessageRow("notice", "app");
+export const synchronous = <Arguments extends List, Answer>(): NewRow<"sync", Arguments, Answer> =>
+  new MessageRow("sync", "app");
+export const push = <Payload extends List = []>(): NewRow<"push", Payload, void> => new MessageRow("push", "app");
+export const windowRequest = <Payload extends { handoffId: string }, Answer>(): NewRow<
+  "window-request",
+  [request: Payload],
+  Answer
+> => new MessageRow("window-request", "app");

@@ -1,0 +1,34 @@
+import { request } from "./row";
+
+export const memoryMessages = {
+  "agent:get-workspace-memory-summary": request<[workspaceSlug: string]>().scoped("getWorkspaceMemorySummary"),
+  "agent:read-workspace-profile": request<[workspaceSlug: string]>().scoped("readWorkspaceProfile"),
+  "agent:write-workspace-profile": request<[workspaceSlug: string, content: string]>().scoped("writeWorkspaceProfile"),
+  "agent:read-workspace-claude-md": request<unknown[]>(),
+  "agent:write-workspace-claude-md": request<unknown[]>(),
+  "agent:list-workspace-auto-memory-files": request<[workspaceSlug: string]>().scoped("listWorkspaceAutoMemoryFiles"),
+  "agent:read-workspace-auto-memory-file":
+    request<[workspaceSlug: string, relativePath: string]>().scoped("readWorkspaceAutoMemoryFile"),
+  "agent:write-workspace-auto-memory-file":
+    request<[workspaceSlug: string, relativePath: string, content: string]>().scoped("writeWorkspaceAutoMemoryFile"),
+  "agent:list-workspace-memory-archive-files": request<[workspaceSlug: string]>().scoped(
+    "listWorkspaceMemoryArchiveFiles",
+  ),
+  "agent:read-workspace-memory-archive-file": request<[workspaceSlug: string, relativePath: string]>().scoped(
+    "readWorkspaceMemoryArchiveFile",
+  ),
+  "agent:write-workspace-memory-archive-file": request<
+    [workspaceSlug: string, relativePath: string, content: string]
+  >().scoped("writeWorkspaceMemoryArchiveFile"),
+  "agent:search-memory-archive":
+    request<[workspaceSlug: string, query: string, topK?: number]>().scoped("searchMemoryArchive"),
+  "agent:resolve-memory-wikilink": request<[workspaceSlug: string, name: string]>().as("resolveMemoryWikilink"),
+  "agent:get-memory-backlinks":
+    request<[workspaceSlug: string, currentAbsolutePath: string, currentLinkName: string]>().as("getMemoryBacklinks"),
+  "agent:get-global-memory-summary": request().scoped("getGlobalMemorySummary"),
+  "agent:list-global-memory-files": request().scoped("listGlobalMemoryFiles"),
+  "agent:read-global-memory-file": request<[relativePath: string]>().scoped("readGlobalMemoryFile"),
+  "agent:write-global-memory-file": request<[relativePath: string, content: string]>().scoped("writeGlobalMemoryFile"),
+  "agent:delete-global-memory-file": request<[relativePath: string]>().scoped("deleteGlobalMemoryFile"),
+  "agent:search-global-memory": request<[query: string, topK?: number]>().scoped("searchGlobalMemory"),
+};

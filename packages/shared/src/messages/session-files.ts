@@ -1,0 +1,52 @@
+import { push, request } from "./row";
+
+export const sessionFileMessages = {
+  "agent:get-session-path": request<[workspaceId: string, sessionId: string]>().as("getAgentSessionPath"),
+  "agent:get-session-storage-path":
+    request<[workspaceId: string, sessionId: string]>().as("getAgentSessionStoragePath"),
+  "agent:list-directory": request<[dirPath: string, access?: unknown]>().as("listDirectory"),
+  "agent:read-directory-recursive": request<[dirPath: string]>().as("readDirectoryRecursive"),
+  "agent:delete-file": request<[filePath: string]>().as("deleteFile"),
+  "agent:move-to-trash": request<[filePath: string]>().as("moveToTrash"),
+  "agent:open-file": request<[filePath: string]>().as("openFile"),
+  "agent:show-in-folder": request<[filePath: string]>().as("showInFolder"),
+  "agent:rename-file": request<[filePath: string, newName: string]>().as("renameFile"),
+  "agent:move-file": request<[filePath: string, targetDir: string]>().as("moveFile"),
+  "agent:list-attached-directory": request<[dirPath: string, access?: unknown]>().as("listAttachedDirectory"),
+  "agent:show-attached-in-folder": request<[filePath: string, access?: unknown]>().as("showAttachedInFolder"),
+  "agent:rename-attached-file":
+    request<[filePath: string, newName: string, access?: unknown]>().as("renameAttachedFile"),
+  "agent:move-attached-file": request<[filePath: string, targetDir: string, access?: unknown]>().as("moveAttachedFile"),
+  "agent:delete-attached-file": request<[filePath: string, access?: unknown]>().as("deleteAttachedFile"),
+  "agent:move-attached-to-trash": request<[filePath: string, access?: unknown]>().as("moveAttachedToTrash"),
+  "agent:check-paths-type": request<[paths: string[]]>().as("checkPathsType"),
+  "agent:read-attached-file":
+    request<[filePath: string, sessionId?: string, workspaceSlug?: string]>().as("readAttachedFile"),
+  "agent:search-workspace-files": request<
+    [rootPath: string, query: string, limit: number | null, additionalPaths?: string[], sessionPaths?: string[]]
+  >()
+    .sending(
+      (
+        rootPath: string,
+        query: string,
+        limit: number | null = 20,
+        additionalPaths?: string[],
+        sessionPaths?: string[],
+      ) => [rootPath, query, limit, additionalPaths, sessionPaths],
+    )
+    .as("searchWorkspaceFiles"),
+  "agent:write-clipboard-preview": request<[filename?: string, content?: string]>().as("writeClipboardPreview"),
+  "agent:workspace-files-changed": push().as("onWorkspaceFilesChanged"),
+
+  "agent:core-fs-overview": request().as("getCoreFileSystemOverview"),
+  "agent:core-fs-list": request<[dirPath: string, includeFiles: boolean]>()
+    .sending((dirPath: string, includeFiles?: boolean) => [dirPath, includeFiles === true])
+    .as("listCoreDirectories"),
+  "agent:core-fs-probe": request<[dirPath: string]>().as("probeCoreDirectory"),
+  "agent:core-fs-plan": request<[input: unknown]>().as("planCoreProject"),
+  "agent:core-fs-create-dir": request<[input: unknown]>().as("createCoreDirectory"),
+  "agent:core-session-file-roots": request<[sessionId: string]>().as("getCoreSessionFileRoots"),
+  "agent:core-session-list-directory": request<[input: unknown]>().as("listCoreSessionDirectory"),
+  "agent:core-fs-op": request<[input: unknown]>().as("coreFsOp"),
+  "agent:core-session-fs-op": request<[input: unknown]>().as("coreSessionFsOp"),
+};
