@@ -1,0 +1,166 @@
+import { createMessageRegistry } from "../messages";
+import type {
+  Ability,
+  Appearance,
+  Application,
+  DesktopRuntime,
+  PageMessages,
+  Rectangle,
+  WindowOptions,
+  Windows,
+} from "../runtime";
+import { createMemorySchemes, type MemorySchemes } from "./schemes";
+import {
+  createMemoryClipboard,
+  createMemoryDialogs,
+  createMemorySecureStorage,
+  createMemorySystem,
+  need,
+  type MemoryClipboard,
+  type MemoryDialogs,
+  type MemorySystem,
+  type MissingAbilities,
+} from "./services";
+import { createMemoryWindow, type MemoryWindow } from "./window";
+
+export interface MemoryWindows extends Windows {
+  open(options: WindowOptions): Promise<MemoryWindow>;
+  all(): readonly MemoryWindow[];
+}
+
+/** A desktop made of plain objects. What only a test may do stands beside what the application may do. */
+export interface MemoryDesktop extends DesktopRuntime {
+  readonly windows: MemoryWindows;
+  readonly schemes: MemorySchemes;
+  readonly dialogs: MemoryDialogs;
+  readonly clipboard: MemoryClipboard;
+  readonly system: MemorySystem;
+  readonly appearance: Appearance & { prefer(isDark: boolean): void };
+  /** Abilities that this desktop lacks, each with its sentence. May change at any time. */
+  readonly missing: MissingAbilities;
+}
+
+export interface MemoryDesktopOptions {
+  workAreas?: readonly Rectangle[];
+  isDark?: boolean;
+  missing?: Iterable<readonly [Ability, string]>;
+}
+
+export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryDesktop {
+  const workAreas = options.workAreas ?? [{ x: 0, y: 0, width: 1920, height: 1040 }];
+  const missing: MissingAbilities = new Map(options.missing);
+  const registry = createMessageRegistry();
+
+  const open: MemoryWindow[] = [];
+  let opened = 0;
+  let focused: MemoryWindow | undefined;
+
+  const quitRequested = listenerSet<[{ cancel(): void }]>();
+  const ended = listenerSet<[]>();
+  const allWindowsClosed = listenerSet<[]>();
+  let isEnding = false;
+
+  function quit(): void {
+    if (isEnding) return;
+    let isCancelled = false;
+    quitRequested.call({ cancel: () => (isCancelled = true) });
+    if (!isCancelled) void closeAll();
+  }
+
+  async function closeAll(): Promise<void> {
+    isEnding = true;
+    for (const window of [...open]) {
+      await window.userCloses();
+      if (!window.isClosed) {
+        isEnding = false;
+        return;
+      }
+    }
+    ended.call();
+  }
+
+  const application: Application = {
+    quit,
+    onQuitRequested: quitRequested.add,
+    onEnded: ended.add,
+    onAllWindowsClosed: allWindowsClosed.add,
+  };
+
+  const windows: MemoryWindows = {
+    async open({ address, bounds, sender = "app" }) {
+      need(missing, "visible-windows");
+      const window = createMemoryWindow(
+        { id: `window-${++opened}`, address, sender, bounds: { x: 0, y: 0, ...(bounds ?? workAreas[0]!) } },
+        {
+          toHost: (kind, from, name, args) => registry.dispatch(kind, from.sender, { window: from }, name, args),
+          isFocused: (asked) => asked === focused,
+          focusGoesTo(next) {
+            if (focused === next) return;
+            focused = next;
+            next.emit("focused");
+          },
+          closed(gone) {
+            open.splice(open.indexOf(gone), 1);
+            if (focused === gone) focused = undefined;
+            gone.emit("closed");
+            if (open.length === 0) allWindowsClosed.call();
+          },
+        },
+      );
+      open.push(window);
+      focused = window;
+      return window;
+    },
+    all: () => [...open],
+    workAreas: async () => workAreas,
+  };
+
+  const messages: PageMessages = {
+    ...registry,
+    sendToAll: (name, ...payload) => open.forEach((window) => window.send(name, ...payload)),
+    sendToOthers: (except, name, ...payload) =>
+      open.filter((window) => window !== except).forEach((window) => window.send(name, ...payload)),
+  };
+
+  const appearanceChanged = listenerSet<[boolean]>();
+  let isDark = options.isDark ?? false;
+
+  return {
+    application,
+    windows,
+    messages,
+    schemes: createMemorySchemes(),
+    dialogs: createMemoryDialogs(missing),
+    clipboard: createMemoryClipboard(missing),
+    secureStorage: createMemorySecureStorage(missing),
+    system: createMemorySystem(missing),
+    appearance: {
+      get isDark() {
+        return isDark;
+      },
+      onChanged: appearanceChanged.add,
+      prefer(dark) {
+        if (dark === isDark) return;
+        isDark = dark;
+        appearanceChanged.call(dark);
+      },
+    },
+    missing,
+    graphicsFeatures: async () => ({}),
+    whyUnavailable: (ability) => missing.get(ability),
+  };
+}
+
+function listenerSet<Arguments extends unknown[]>() {
+  const listeners = new Set<{ listener: (...args: Arguments) => void }>();
+  return {
+    add(listener: (...args: Arguments) => void) {
+      const entry = { listener };
+      listeners.add(entry);
+      return () => void listeners.delete(entry);
+    },
+    call(...args: Arguments) {
+      for (const { listener } of [...listeners]) listener(...args);
+    },
+  };
+}

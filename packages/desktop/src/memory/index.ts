@@ -1,0 +1,3 @@
+export { createMemoryDesktop, type MemoryDesktop, type MemoryDesktopOptions } from "./desktop";
+export type { MemoryPage } from "./page";
+export type { MemoryWindow } from "./window";

@@ -1,0 +1,75 @@
+import type {
+  AnswerOf,
+  ArgumentsOf,
+  NoticeName,
+  PushName,
+  RequestName,
+  SynchronousName,
+} from "@riziro/shared/messages";
+import type { SentKind } from "../messages";
+import type { Release } from "../runtime";
+import type { MemoryWindow } from "./window";
+
+/** The page's side of the messages, with the rules that a real page meets. */
+export interface MemoryPage {
+  call<Name extends RequestName>(name: Name, ...args: ArgumentsOf<Name>): Promise<AnswerOf<Name>>;
+  callSync<Name extends SynchronousName>(name: Name, ...args: ArgumentsOf<Name>): AnswerOf<Name>;
+  /** Unlike a real page, which never learns of it, this throws when the host refuses the notice. */
+  notify<Name extends NoticeName>(name: Name, ...args: ArgumentsOf<Name>): void;
+  /** Payloads of every push of this name so far, oldest first. */
+  received<Name extends PushName>(name: Name): ArgumentsOf<Name>[];
+  on<Name extends PushName>(name: Name, listener: (...payload: ArgumentsOf<Name>) => void): Release;
+  /** For the window only: a push arrives. */
+  deliver(name: string, payload: readonly unknown[]): void;
+}
+
+export type ToHost = (kind: SentKind, window: MemoryWindow, name: string, args: readonly unknown[]) => unknown;
+
+export function createMemoryPage(window: () => MemoryWindow, toHost: ToHost): MemoryPage {
+  const pushes: { name: string; payload: readonly unknown[] }[] = [];
+  const listeners = new Set<{ name: string; listener: (...payload: never) => void }>();
+
+  function send(kind: SentKind, name: string, args: readonly unknown[]): unknown {
+    if (window().isClosed) throw new Error("A closed window has no page");
+    return toHost(kind, window(), name, structuredClone(args));
+  }
+
+  return {
+    async call(name, ...args) {
+      try {
+        return structuredClone(await send("request", name, args)) as never;
+      } catch (error) {
+        throw errorAsPageSeesIt(error);
+      }
+    },
+    callSync(name, ...args) {
+      try {
+        return structuredClone(send("sync", name, args)) as never;
+      } catch (error) {
+        throw errorAsPageSeesIt(error);
+      }
+    },
+    notify(name, ...args) {
+      send("notice", name, args);
+    },
+    received: (name) => pushes.filter((push) => push.name === name).map((push) => push.payload) as never,
+    on(name, listener) {
+      const entry = { name, listener };
+      listeners.add(entry);
+      return () => void listeners.delete(entry);
+    },
+    deliver(name, payload) {
+      const push = { name, payload: structuredClone(payload) };
+      pushes.push(push);
+      queueMicrotask(() => {
+        for (const entry of [...listeners]) if (entry.name === name) entry.listener(...(push.payload as never));
+      });
+    },
+  };
+}
+
+function errorAsPageSeesIt(error: unknown): Error {
+  const copy = new Error(error instanceof Error ? error.message : String(error));
+  const code = (error as { code?: unknown } | null)?.code;
+  return code === undefined ? copy : Object.assign(copy, { code });
+}

@@ -1,0 +1,121 @@
+import type { ArgumentsOf, PushName, Sender } from "@riziro/shared/messages";
+import type { DesktopWindow, Rectangle, WindowEvents, WindowState } from "../runtime";
+import { createMemoryPage, type MemoryPage, type ToHost } from "./page";
+
+export interface MemoryWindow extends DesktopWindow {
+  readonly address: string;
+  readonly sender: Sender;
+  /** What the page of this window does and what reached it. */
+  readonly page: MemoryPage;
+  /** The user closes the window. Resolves when the close went through or was prevented. */
+  userCloses(): Promise<void>;
+  /** Lets one of the events happen that no call of the host causes: a title, a crash, a console line and the like. */
+  emit<Event extends keyof WindowEvents>(event: Event, ...args: Parameters<WindowEvents[Event]>): void;
+}
+
+export interface WindowPorts {
+  toHost: ToHost;
+  isFocused(window: MemoryWindow): boolean;
+  focusGoesTo(window: MemoryWindow): void;
+  closed(window: MemoryWindow): void;
+}
+
+// Taken before a test replaces the timers: loading a page is no timer of the application.
+const laterInThisProcess = setImmediate;
+
+export function createMemoryWindow(
+  options: { id: string; address: string; sender: Sender; bounds: Rectangle },
+  ports: WindowPorts,
+): MemoryWindow {
+  type Listeners = { [Event in keyof WindowEvents]?: Set<WindowEvents[Event]> };
+  const listeners: Listeners = {};
+  let state: WindowState = {
+    normalBounds: options.bounds,
+    isMaximized: false,
+    isMinimized: false,
+    isFullScreen: false,
+  };
+  let title = "";
+  let isClosed = false;
+  let closing: Promise<void> | undefined;
+
+  function listenersOf<Event extends keyof WindowEvents>(event: Event): WindowEvents[Event][] {
+    return [...(listeners[event] ?? [])] as WindowEvents[Event][];
+  }
+
+  async function change(next: Partial<WindowState>): Promise<void> {
+    if (isClosed) throw new Error("The window is closed");
+    state = { ...state, ...next };
+    window.emit("changed", state);
+  }
+
+  async function askToClose(): Promise<void> {
+    let isPrevented = false;
+    for (const listener of listenersOf("close-requested")) await listener({ prevent: () => (isPrevented = true) });
+    if (!isPrevented) end();
+  }
+
+  function end(): void {
+    if (isClosed) return;
+    isClosed = true;
+    ports.closed(window);
+  }
+
+  function startLoading(): void {
+    laterInThisProcess(() => {
+      if (!isClosed) window.emit("loaded");
+    });
+  }
+
+  const page = createMemoryPage(() => window, ports.toHost);
+  const plain = { isMaximized: false, isMinimized: false, isFullScreen: false };
+  const window: MemoryWindow = {
+    id: options.id,
+    address: options.address,
+    sender: options.sender,
+    page,
+    get isClosed() {
+      return isClosed;
+    },
+    get title() {
+      return title;
+    },
+    get state() {
+      return state;
+    },
+    get isFocused() {
+      return ports.isFocused(window);
+    },
+    on(event, listener) {
+      const set = ((listeners[event] as Set<typeof listener> | undefined) ??= new Set());
+      set.add(listener);
+      return () => void set.delete(listener);
+    },
+    emit(event, ...args) {
+      if (event === "title-changed") title = args[0] as string;
+      for (const listener of listenersOf(event)) (listener as (...args: unknown[]) => unknown)(...args);
+    },
+    setBounds: (normalBounds) => change({ ...plain, normalBounds }),
+    minimize: () => change({ isMinimized: true }),
+    maximize: () => change({ ...plain, isMaximized: true }),
+    setFullScreen: (isFullScreen) => change({ ...plain, isFullScreen }),
+    restore: () => change(plain),
+    async focus() {
+      if (state.isMinimized) await change({ isMinimized: false });
+      ports.focusGoesTo(window);
+    },
+    async reload() {
+      startLoading();
+    },
+    userCloses: () => (isClosed ? Promise.resolve() : (closing ??= askToClose().finally(() => (closing = undefined)))),
+    close: () => void window.userCloses(),
+    async destroy() {
+      end();
+    },
+    send: (name: PushName, ...payload: ArgumentsOf<PushName>) => {
+      if (!isClosed) page.deliver(name, payload);
+    },
+  };
+  startLoading();
+  return window;
+}
