@@ -1,2 +1,2 @@
-export * from "./core";
+export * from "./core-target";
 export * from "./messages";

@@ -1,4 +1,4 @@
-import type { CoreResourceScope } from "../core/scope";
+import type { CoreResourceScope } from "../core-target/scope";
 import { push, request } from "./row";
 
 export const chatToolMessages = {

@@ -1,7 +1,8 @@
+import type { CoreTargetSnapshot } from "../core-target/target";
 import { push, request } from "./row";
 
 export const coreTargetMessages = {
-  "core-target:list": request().as("listCoreTargets"),
+  "core-target:list": request<[], CoreTargetSnapshot>().as("listCoreTargets"),
   "core-target:channels": request().as("listCoreChannels"),
   "core-target:create-channel": request<[input: unknown]>().as("createCoreChannel"),
   "core-target:update-channel": request<[id: string, input: unknown]>().as("updateCoreChannel"),
@@ -16,7 +17,7 @@ export const coreTargetMessages = {
   "core-target:test-endpoint": request<[id: string, endpointId: string]>().as("testCoreEndpoint"),
   "core-target:catalog-cache": request().as("getCoreCatalogCache"),
   "core-target:remove-endpoint": request<[id: string, endpointId: string]>().as("removeCoreEndpoint"),
-  "core-target:select": request<[id: string]>().as("selectCoreTarget"),
+  "core-target:select": request<[id: string], CoreTargetSnapshot>().as("selectCoreTarget"),
   "core-target:remove": request<[id: string]>().as("removeCoreTarget"),
 
   "core-connection:state": request().as("getCoreConnectionState"),
@@ -34,5 +35,5 @@ export const coreTargetMessages = {
   "execution-environment:delete": request<[id: string]>().as("deleteEnvironment"),
   "execution-environment:open": request<[id: string]>().as("openEnvironment"),
 
-  "core-target:changed": push<[payload: unknown]>().as("onCoreTargetChanged"),
+  "core-target:changed": push<[snapshot: CoreTargetSnapshot]>().as("onCoreTargetChanged"),
 };

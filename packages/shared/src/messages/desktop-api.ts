@@ -1,4 +1,4 @@
-import type { CoreResourceScope } from "../core/scope";
+import type { CoreResourceScope } from "../core-target/scope";
 import type { MessageCatalog, MessageName } from "./catalog";
 import type { MessageRow, Sender } from "./row";
 

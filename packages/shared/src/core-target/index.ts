@@ -1,0 +1,3 @@
+export * from "./scope";
+export * from "./session-id";
+export * from "./target";

@@ -1,0 +1,15 @@
+// In pages a session of a remote Core has the id "core:", the encoded Core id, ":" and the Core's own session id.
+
+export function isCoreSessionId(id: string): boolean {
+  return id.startsWith("core:");
+}
+
+export function parseCoreSessionId(id: string): { coreId: string; sessionId: string } | null {
+  const [, coreId, sessionId] = /^core:([^:]+):(.+)$/s.exec(id) ?? [];
+  if (!coreId || !sessionId) return null;
+  try {
+    return { coreId: decodeURIComponent(coreId), sessionId };
+  } catch {
+    return null;
+  }
+}
