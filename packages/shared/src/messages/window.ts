@@ -1,33 +1,50 @@
 import { notice, push, request, windowRequest } from "./row";
-import type { WindowMoveRequest } from "./types/window";
+import type {
+  AppWindowSummary,
+  WindowAcceptRequest,
+  WindowBootstrap,
+  WindowMoveResult,
+  WindowNavigationRequest,
+  WindowOpenResult,
+  WindowPrepareRequest,
+  WindowSessionRef,
+  WindowTab,
+  WindowTabHandoff,
+} from "./types/window";
 
+/** The application's own windows: their controls, the sessions they show, and what menus and tray ask of them. */
 export const windowMessages = {
-  "window:minimize": request().as("windowMinimize"),
-  "window:maximize": request().as("windowMaximize"),
-  "window:close": request().as("windowClose"),
-  "window:is-maximized": request().as("windowIsMaximized"),
-  "window:is-full-screen": request().as("windowIsFullScreen"),
-  "window:get-bootstrap": request().as("getWindowBootstrap"),
-  "window:report-sessions": request<[sessions: unknown]>().as("reportWindowSessions"),
-  "window:focus-session": request<[session: unknown, intentId: string, focusOther: boolean]>().as("focusSessionWindow"),
-  "window:move-session-here": request<[session: unknown]>().as("moveSessionToThisWindow"),
-  "window:report-phase": request<[phase: unknown]>().as("reportWindowPhase"),
-  "window:ack-tab-handoff": request<[handoffId: string]>().as("ackWindowTabHandoff"),
-  "window:confirm-bootstrap": request<[handoffId: string]>().as("confirmWindowBootstrap"),
-  "window:open-tab-in-new-window": request<[tab: unknown]>().as("openTabInNewWindow"),
-  "window:return-to-main": request<[tab: unknown]>().as("returnTabToMain"),
+  "window:minimize": request<[], void>().as("windowMinimize"),
+  "window:maximize": request<[], void>().as("windowMaximize"),
+  "window:close": request<[], void>().as("windowClose"),
+  "window:is-maximized": request<[], boolean>().as("windowIsMaximized"),
+  "window:is-full-screen": request<[], boolean>().as("windowIsFullScreen"),
+  "window:full-screen-changed": push<[isFullScreen: boolean]>().as("onWindowFullScreenChanged"),
+  "window:maximize-changed": push<[isMaximized: boolean]>().as("onWindowMaximizeChanged"),
+
+  "window:get-bootstrap": request<[], WindowBootstrap>().as("getWindowBootstrap"),
+  "window:report-phase": request<[phase: string], void>().as("reportWindowPhase"),
+  "window:confirm-bootstrap": request<[handoffId?: string], void>().as("confirmWindowBootstrap"),
+  "window:report-sessions": request<[sessions: WindowSessionRef[]], void>().as("reportWindowSessions"),
+  "window:app-windows-changed": push<[windows: AppWindowSummary[]]>().as("onAppWindowsChanged"),
+
+  "window:focus-session": request<
+    [session: WindowSessionRef, intentId: string, focusOther: boolean],
+    "local" | "other" | "blocked"
+  >().as("focusSessionWindow"),
+  "window:move-session-here": request<[session: WindowSessionRef], WindowMoveResult>().as("moveSessionToThisWindow"),
+  "window:open-tab-in-new-window": request<[tab: WindowTab], WindowOpenResult>().as("openTabInNewWindow"),
+  "window:return-to-main": request<[tab?: WindowTab], WindowMoveResult>().as("returnTabToMain"),
+  "window:reattach-tab": push<[tab: WindowTab]>().as("onReattachTab"),
+  "window:tab-handoff": push<[handoff: WindowTabHandoff]>().as("onWindowTabHandoff"),
+  "window:ack-tab-handoff": request<[handoffId: string], void>().as("ackWindowTabHandoff"),
+
+  "window:session-navigation": windowRequest<WindowNavigationRequest, boolean>().as("onWindowSessionNavigation"),
+  "window:move-prepare": windowRequest<WindowPrepareRequest, { tab: WindowTab }>().as("onPrepareWindowSessionMove"),
+  "window:move-accept": windowRequest<WindowAcceptRequest, WindowMoveResult>().as("onAcceptWindowSessionMove"),
   "window:move-reply": notice<[handoffId: string, result: unknown]>(),
-  "window:full-screen-changed": push<[payload: unknown]>().as("onWindowFullScreenChanged"),
-  "window:maximize-changed": push<[payload: unknown]>().as("onWindowMaximizeChanged"),
-  "window:app-windows-changed": push<[payload: unknown]>().as("onAppWindowsChanged"),
-  "window:tab-handoff": push<[payload: unknown]>().as("onWindowTabHandoff"),
-  "window:reattach-tab": push<[payload: unknown]>().as("onReattachTab"),
-  "window:session-navigation": windowRequest<WindowMoveRequest, unknown>().as("onWindowSessionNavigation"),
-  "window:move-prepare": windowRequest<WindowMoveRequest, unknown>().as("onPrepareWindowSessionMove"),
-  "window:move-accept": windowRequest<WindowMoveRequest, unknown>().as("onAcceptWindowSessionMove"),
 
-  "tray:open-agent-session": push<[payload: unknown]>().as("onTrayOpenAgentSession"),
-  "tray:create-session": push<[payload: unknown]>().as("onTrayCreateSession"),
-
+  "tray:open-agent-session": push<[session: { sessionId: string; title: string }]>().as("onTrayOpenAgentSession"),
+  "tray:create-session": push<[session: { mode: "chat" | "agent" }]>().as("onTrayCreateSession"),
   "menu:close-tab": push().as("onMenuCloseTab"),
 };
