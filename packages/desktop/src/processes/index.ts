@@ -1,0 +1,4 @@
+export { findProgram, type Environment } from "./find-program";
+export { runProcess, type Interruption, type ProcessResult, type RunOptions } from "./run-process";
+export { startDetached, type DetachedOptions } from "./start-detached";
+export { startProcess, type OwnedProcess, type ProcessExit, type ProcessPlace } from "./start-process";

@@ -1,0 +1,105 @@
+import { spawnSync } from "node:child_process";
+import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { findProgram, runProcess, startDetached, startProcess } from ".";
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(path.join(tmpdir(), "processes-"));
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+const node = (script: string, ...args: string[]) => [process.execPath, ["-e", script, ...args]] as const;
+
+/** A dead process that nobody has collected yet counts as gone. */
+function isAlive(pid: number): boolean {
+  const { stdout } = spawnSync("ps", ["-o", "stat=", "-p", String(pid)], { encoding: "utf8" });
+  return /^[^Z]/.test(stdout.trim());
+}
+
+test("arguments, input and output arrive as they are", async () => {
+  const argument = `引号 " ' $(id) \n新行`;
+  const script = `process.stdin.pipe(process.stdout); process.stderr.write(process.argv[1]); process.exitCode = 3`;
+  const result = await runProcess(...node(script, argument), { input: "输入" });
+  expect(result).toMatchObject({ exitCode: 3, signal: null, stdout: "输入", stderr: argument });
+  expect(result).not.toHaveProperty("interruption");
+});
+
+test("a missing program and a missing folder are told apart", async () => {
+  await expect(runProcess("no-such-program", [])).rejects.toMatchObject({ code: "ENOENT" });
+  await expect(runProcess(process.execPath, [], { cwd: path.join(folder, "gone") })).rejects.toMatchObject({
+    code: "ENOTDIR",
+  });
+});
+
+describe.skipIf(process.platform === "win32")("ending", () => {
+  // Both ignore the polite signal, and only the parent is known to us.
+  const family = `trap '' TERM; sleep 60 & echo $! > child; echo begun; wait`;
+
+  test.each(["timeout", "abort"] as const)("a %s ends the whole tree", async (interruption) => {
+    const controller = new AbortController();
+    const limit = interruption === "timeout" ? { timeoutMs: 300 } : { signal: controller.signal };
+    const running = runProcess("sh", ["-c", family], { cwd: folder, ...limit });
+    if (interruption === "abort") setTimeout(() => controller.abort(), 300);
+    expect(await running).toMatchObject({ interruption, exitCode: null, stdout: "begun\n" });
+    const child = Number(await readFile(path.join(folder, "child"), "utf8"));
+    await vi.waitFor(() => expect(isAlive(child)).toBe(false));
+  });
+
+  test("too much output ends the program", async () => {
+    const result = await runProcess("sh", ["-c", "while :; do echo 0123456789; done"], { maxOutputBytes: 100_000 });
+    expect(result).toMatchObject({ interruption: "output-limit" });
+    expect(result.stdoutBytes).toHaveLength(100_000);
+  });
+
+  test("a program left behind that holds the output does not hold the result", async () => {
+    const { stdout, exitCode } = await runProcess("sh", ["-c", "sleep 60 & echo $!"]);
+    const left = Number(stdout);
+    expect({ exitCode, isAlive: isAlive(left) }).toEqual({ exitCode: 0, isAlive: true });
+    process.kill(left);
+  });
+
+  test("an owned program ends with the host, a detached one does not", async () => {
+    const host = path.join(folder, "host.mts");
+    await writeFile(
+      host,
+      `import { startProcess, startDetached } from ${JSON.stringify(path.join(import.meta.dirname, "index.ts"))};
+       const owned = await startProcess("sleep", ["60"]);
+       await startDetached("sh", ["-c", "echo $$ > detached; exec sleep 60"], { watchMs: 300 });
+       console.log(owned.pid);
+       process.exit(0);`,
+    );
+    const bundle = path.join(folder, "host.mjs");
+    const esbuild = await import("esbuild");
+    await esbuild.build({ entryPoints: [host], bundle: true, platform: "node", format: "esm", outfile: bundle });
+    const { stdout } = await runProcess(process.execPath, [bundle], { cwd: folder });
+    const detached = Number(await readFile(path.join(folder, "detached"), "utf8"));
+    await vi.waitFor(() => expect(isAlive(Number(stdout))).toBe(false));
+    expect(isAlive(detached)).toBe(true);
+    process.kill(detached);
+  });
+
+  test("stopping ends what a finished program left, and a later stop does nothing", async () => {
+    const program = await startProcess("sh", ["-c", "sleep 60 & echo $!"]);
+    const [line] = await program.stdout.take(1).toArray();
+    await program.exited;
+    await program.stop();
+    await vi.waitFor(() => expect(isAlive(Number(line))).toBe(false));
+    await program.stop();
+  });
+
+  test("a detached program that fails at once is noticed", async () => {
+    expect(await startDetached("sh", ["-c", "exit 4"], { watchMs: 2_000 })).toBe(4);
+  });
+
+  test("a program is found only in absolute folders of the PATH", async () => {
+    await writeFile(path.join(folder, "tool"), "", { mode: 0o755 });
+    await writeFile(path.join(folder, "text"), "", { mode: 0o644 });
+    const relative = path.relative(process.cwd(), folder);
+    expect(findProgram("tool", { PATH: `${relative}::/nowhere` })).toBeUndefined();
+    expect(findProgram("tool", { PATH: `${relative}::${folder}` })).toBe(path.join(folder, "tool"));
+    expect(findProgram("text", { PATH: folder })).toBeUndefined();
+  });
+});

@@ -1,0 +1,97 @@
+import { spawn, type ChildProcess } from "node:child_process";
+import { existsSync } from "node:fs";
+import path from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { endTree, endTreesNow, hasTree } from "./end-tree";
+import { findProgram, type Environment } from "./find-program";
+
+export interface ProcessPlace {
+  cwd?: string;
+  /** The whole environment of the program; the host's own when absent. */
+  env?: Environment;
+}
+
+export interface ProcessExit {
+  /** Null when a signal ended the program. */
+  exitCode: number | null;
+  signal: NodeJS.Signals | null;
+}
+
+/** A running program that belongs to us. It ends with the host at the latest. */
+export interface OwnedProcess {
+  readonly pid: number;
+  readonly stdin: Writable;
+  readonly stdout: Readable;
+  readonly stderr: Readable;
+  /** The program itself has ended. Programs that it left behind may still run and hold its output open. */
+  readonly exited: Promise<ProcessExit>;
+  /** Ends the program and everything that it started. Resolves when the program is gone. */
+  stop(): Promise<void>;
+}
+
+/** How long a program may take to tidy up before it is ended by force. */
+const tidyUpMs = 1_000;
+
+const running = new Set<number>();
+process.on("exit", () => endTreesNow([...running]));
+
+/** Starts a program with its arguments as they are: no shell ever reads them. Rejects when it cannot start. */
+export async function startProcess(
+  command: string,
+  args: readonly string[],
+  { cwd, env }: ProcessPlace = {},
+): Promise<OwnedProcess> {
+  const child = spawn(resolveProgram(command, env), args, {
+    cwd,
+    env: env as NodeJS.ProcessEnv | undefined,
+    stdio: "pipe",
+    windowsHide: true,
+    // A process group of its own, so that all of it can be ended at once.
+    detached: process.platform !== "win32",
+  });
+  const exited = new Promise<ProcessExit>((resolve) => {
+    child.once("exit", (exitCode, signal) => resolve({ exitCode, signal }));
+  });
+  await hasStarted(child, command, cwd);
+  const pid = child.pid!;
+  running.add(pid);
+  let isTreeGone = false;
+  void exited.then(() => {
+    running.delete(pid);
+    isTreeGone = !hasTree(pid);
+  });
+  // A program that does not read its input to the end is no fault of ours; its exit code tells how it went.
+  child.stdin.on("error", () => {});
+
+  let stopping: Promise<void> | undefined;
+  return {
+    pid,
+    stdin: child.stdin,
+    stdout: child.stdout,
+    stderr: child.stderr,
+    exited,
+    // The id of a tree that is gone may belong to somebody else by now.
+    stop: () => (isTreeGone ? exited.then(() => {}) : (stopping ??= endTree(pid, exited, tidyUpMs))),
+  };
+}
+
+/** Throws an error with the code "ENOENT" when there is no such program. */
+export function resolveProgram(command: string, env?: Environment): string {
+  if (path.isAbsolute(command)) return command;
+  const program = path.basename(command) === command ? findProgram(command, env) : undefined;
+  if (!program) throw Object.assign(new Error(`找不到程序“${command}”`), { code: "ENOENT" });
+  return program;
+}
+
+export function hasStarted(child: ChildProcess, command: string, cwd: string | undefined): Promise<void> {
+  return new Promise((resolve, reject) => {
+    child.once("spawn", resolve);
+    child.once("error", (cause: NodeJS.ErrnoException) => {
+      // The system reports a missing working folder as if the program were missing.
+      const isFolderMissing = cause.code === "ENOENT" && cwd !== undefined && !existsSync(cwd);
+      const code = isFolderMissing ? "ENOTDIR" : cause.code;
+      const message = isFolderMissing ? `工作目录不存在：${cwd}` : `无法启动程序“${command}”（${code}）`;
+      reject(Object.assign(new Error(message, { cause }), { code }));
+    });
+  });
+}
