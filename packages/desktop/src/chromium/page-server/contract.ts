@@ -7,7 +7,7 @@
  * windows reaches nothing else in the world.
  */
 import type { Sender } from "@riziro/shared/messages";
-import type { DesktopWindow, PageMessages, PageSchemes } from "../runtime";
+import type { DesktopWindow, PageMessages, PageSchemes } from "../../runtime";
 
 export interface PageServer {
   /** Host and port for `--proxy-server`. */
@@ -29,12 +29,19 @@ export interface PageLine {
   readonly admissionScript: string;
   /** Pushes to the page; what is sent while a page loads or reconnects arrives afterwards, in order. */
   send(name: string, payload: readonly unknown[]): void;
-  /** Lets the page save what it still holds. Resolves when it has, or when the time is up. */
+  /**
+   * Lets the page save what it still holds, while it can still speak. Resolves when it has, or when the time is up.
+   * For the next seconds the page does not hold `beforeunload`, so the window closes without a dialog.
+   */
   prepareClose(limitMs: number): Promise<void>;
   end(): void;
 }
 
 export interface PageServerPorts {
+  /** A folder that stays over restarts and that only this user can read; the server keeps a small key there. */
+  readonly folder: string;
   /** Path of the file that the expression yields in the window's main frame, as `DOM.getFileInfo` tells it. */
   filePath(window: DesktopWindow, expression: string): Promise<string>;
+  /** The window's page tried to leave its address or to open another window; the bridge has prevented it. */
+  navigationRefused(window: DesktopWindow, address: string): void;
 }

@@ -1,0 +1,14 @@
+import { randomBytes } from "node:crypto";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+
+/** The key that keeps page addresses, and with them the storage of plugin pages, the same at every start. */
+export async function readAddressKey(folder: string): Promise<string> {
+  const path = join(folder, "page-addresses.key");
+  const kept = await readFile(path, "utf8").catch(() => "");
+  if (/^[0-9a-f]{64}$/.test(kept)) return kept;
+  const key = randomBytes(32).toString("hex");
+  await mkdir(folder, { recursive: true });
+  await writeFile(path, key, { mode: 0o600 });
+  return key;
+}

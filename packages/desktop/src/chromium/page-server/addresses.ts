@@ -1,0 +1,64 @@
+import { createHmac, timingSafeEqual } from "node:crypto";
+import type { PageScheme, PageSchemes } from "../../runtime";
+
+/** Where pages find us: names that browsers resolve to this machine, never to a real host. */
+export const appHost = "app.localhost";
+export const appOrigin = `http://${appHost}`;
+
+export interface SchemePlace {
+  readonly scheme: PageScheme;
+  readonly host: string;
+}
+
+export interface Addresses extends Pick<PageSchemes, "addressOf"> {
+  /** What a host name of ours stands for; undefined for every other name and for guessed ones. */
+  placeOf(hostName: string): SchemePlace | undefined;
+}
+
+const schemes: readonly PageScheme[] = ["riziro-file", "riziro-skin", "riziro-plugin", "riziro-browser-dialog"];
+
+/**
+ * The app's pages live on one origin and show a cookie. Everything else is foreign content: each host of its scheme
+ * gets an origin, and so a process, apart from the app's. Browsers send no cookie there (other site, sandboxed frames,
+ * fonts, `fetch`), so these addresses carry their proof in the host name itself.
+ */
+export function createAddresses(key: string): Addresses {
+  const proofOf = ({ scheme, host }: SchemePlace) =>
+    createHmac("sha256", key).update(`${scheme}\n${host}`).digest("hex").slice(0, 32);
+
+  return {
+    addressOf(scheme, path, host = "") {
+      const pathText = path.split("/").map(encodeURIComponent).join("/");
+      if (scheme === "app") return `${appOrigin}/${pathText}`;
+      return `http://${toLabels(host)}.${proofOf({ scheme, host })}.${scheme}.localhost/${pathText}`;
+    },
+
+    placeOf(hostName) {
+      if (hostName === appHost) return { scheme: "app", host: "" };
+      const [localhost, schemeName, proof = "", ...labels] = hostName.split(".").reverse();
+      const scheme = schemes.find((known) => known === schemeName);
+      if (localhost !== "localhost" || !scheme) return undefined;
+      const place = { scheme, host: fromLabels(labels.reverse()) };
+      return isSameSecret(proof, proofOf(place)) ? place : undefined;
+    },
+  };
+}
+
+export function isSameSecret(given: string, secret: string): boolean {
+  const [a, b] = [Buffer.from(given), Buffer.from(secret)];
+  return a.length === b.length && timingSafeEqual(a, b);
+}
+
+// Host names know lower-case letters, digits and hyphens, 63 to a label. Any other text is written in hexadecimal.
+const written = "x-";
+
+function toLabels(host: string): string {
+  if (/^[a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?$/.test(host) && !/^(x-|xn--)/.test(host)) return host;
+  const digits = Buffer.from(host).toString("hex");
+  return [written + "0", ...(digits.match(/.{1,60}/g) ?? [])].join(".");
+}
+
+function fromLabels(labels: readonly string[]): string {
+  const [first = "", ...digits] = labels;
+  return first.startsWith(written) ? Buffer.from(digits.join(""), "hex").toString() : labels.join(".");
+}

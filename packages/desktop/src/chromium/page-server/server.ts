@@ -1,0 +1,144 @@
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { Duplex } from "node:stream";
+import { text } from "node:stream/consumers";
+import { linePath, lineProtocol, synchronousPath, ticketHeader } from "@riziro/shared/wire";
+import { WebSocketServer } from "ws";
+import { createMessageRegistry } from "../../messages";
+import type { PageMessages, PageScheme } from "../../runtime";
+import { createAppAccess } from "./access";
+import { readAddressKey } from "./address-key";
+import { appHost, createAddresses, isSameSecret } from "./addresses";
+import type { PageServer, PageServerPorts } from "./contract";
+import { refuse, respond, type SchemeServer } from "./scheme-response";
+import { createWindowLine, toHostMessages, type WindowLine } from "./window-line";
+
+const largestMessage = 1024 ** 3;
+
+export async function createPageServer(ports: PageServerPorts): Promise<PageServer> {
+  const addresses = createAddresses(await readAddressKey(ports.folder));
+  const access = createAppAccess();
+  const registry = createMessageRegistry();
+  const schemeServers = new Map<PageScheme, SchemeServer>();
+  const lines = new Map<string, WindowLine>();
+
+  const lineOf = (ticket: unknown) =>
+    typeof ticket === "string" ? [...lines.values()].find((line) => isSameSecret(ticket, line.ticket)) : undefined;
+
+  /** A proxy is asked for whole addresses. Whoever comes directly, like a page of another browser, is not ours. */
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const url = proxiedAddress(request);
+    const place = url && addresses.placeOf(url.hostname);
+    if (!place || (place.scheme === "app" && !access.mayLoad(request.headers))) return refuse(response, 403);
+
+    if (place.scheme === "app" && url.pathname === synchronousPath) {
+      const line = access.maySpeak(request.headers) ? lineOf(request.headers[ticketHeader]) : undefined;
+      if (!line || request.method !== "POST") return refuse(response, 403);
+      response.setHeader("content-type", "text/plain; charset=utf-8");
+      response.setHeader("cache-control", "no-store");
+      return void response.end(await line.answerSynchronously(await text(request)));
+    }
+    return respond(place, url, request, response, schemeServers.get(place.scheme));
+  }
+
+  const proxy = createServer((request, response) => {
+    answer(request, response).catch((error: NodeJS.ErrnoException) => {
+      // The page may drop what it has asked for at any time.
+      if (error.code !== "ERR_STREAM_PREMATURE_CLOSE") console.error(`[页面服务] ${request.url}`, error);
+      if (response.headersSent) response.destroy();
+      else refuse(response, 500);
+    });
+  });
+  // Browsers close idle connections themselves; if we did, it could meet a message on its way.
+  proxy.keepAliveTimeout = 0;
+  proxy.requestTimeout = 0;
+
+  // Browsers ask a proxy for a tunnel before they open a WebSocket in it.
+  const tunnels = new Set<Duplex>();
+  const tunnelled = createServer((_, response) => refuse(response, 403));
+  proxy.on("connect", (request: IncomingMessage, socket: Duplex) => {
+    socket.on("error", () => socket.destroy());
+    if (request.url !== `${appHost}:80`) return void socket.end("HTTP/1.1 403 Forbidden\r\ncontent-length: 0\r\n\r\n");
+    tunnels.add(socket);
+    socket.on("close", () => tunnels.delete(socket));
+    socket.write("HTTP/1.1 200 OK\r\n\r\n");
+    tunnelled.emit("connection", socket);
+  });
+
+  const webSockets = new WebSocketServer({
+    noServer: true,
+    maxPayload: largestMessage,
+    perMessageDeflate: false,
+    skipUTF8Validation: true,
+    handleProtocols: () => lineProtocol,
+  });
+  tunnelled.on("upgrade", (request: IncomingMessage, socket: Duplex, head: Buffer) => {
+    const url = new URL(request.url ?? "", `http://${appHost}`);
+    const [protocol, ticket] = (request.headers["sec-websocket-protocol"] ?? "").split(", ");
+    const line = access.maySpeak(request.headers) ? lineOf(ticket) : undefined;
+    if (!line || protocol !== lineProtocol || url.pathname !== linePath)
+      return void socket.end("HTTP/1.1 403 Forbidden\r\ncontent-length: 0\r\n\r\n");
+    webSockets.handleUpgrade(request, socket, head, (webSocket) =>
+      line.connect(webSocket, url.searchParams.get("page") ?? "", Number(url.searchParams.get("received"))),
+    );
+  });
+
+  await new Promise<void>((resolve, reject) => {
+    proxy.once("error", reject).listen(0, "127.0.0.1", resolve);
+  });
+
+  const sendTo = (except: string | undefined, name: string, payload: readonly unknown[]) => {
+    const messages = toHostMessages(["push", name, payload]);
+    for (const [window, line] of lines) if (window !== except) line.push(messages);
+  };
+  const messages: PageMessages = {
+    ...registry,
+    sendToAll: (name, ...payload) => sendTo(undefined, name, payload),
+    sendToOthers: (except, name, ...payload) => sendTo(except.id, name, payload),
+  };
+
+  return {
+    proxyAddress: `127.0.0.1:${(proxy.address() as AddressInfo).port}`,
+    cookies: access.cookies,
+    schemes: {
+      addressOf: addresses.addressOf,
+      serve(scheme, server) {
+        if (schemeServers.has(scheme)) throw new Error(`"${scheme}" is already served`);
+        schemeServers.set(scheme, server);
+        return () => {
+          if (schemeServers.get(scheme) === server) schemeServers.delete(scheme);
+        };
+      },
+    },
+    messages,
+
+    admit(window, sender) {
+      const line = createWindowLine(window, sender, registry, ports);
+      lines.set(window.id, line);
+      return {
+        ...line,
+        end() {
+          if (lines.get(window.id) === line) lines.delete(window.id);
+          line.disconnect();
+        },
+      };
+    },
+
+    close() {
+      for (const line of lines.values()) line.disconnect();
+      lines.clear();
+      for (const socket of tunnels) socket.destroy();
+      return new Promise((resolve) => {
+        proxy.close(() => resolve());
+        proxy.closeAllConnections();
+      });
+    },
+  };
+}
+
+function proxiedAddress(request: IncomingMessage): URL | undefined {
+  const url = request.url ?? "";
+  if (!url.startsWith("http://") || !URL.canParse(url)) return undefined;
+  const address = new URL(url);
+  return address.host === request.headers.host ? address : undefined;
+}

@@ -1,0 +1,186 @@
+import { randomBytes } from "node:crypto";
+import { setTimeout as pause } from "node:timers/promises";
+import type { Sender } from "@riziro/shared/messages";
+import {
+  admissionKey,
+  createFrameReader,
+  errorRecord,
+  fromCopy,
+  toCopy,
+  toMessages,
+  type Admission,
+  type ErrorRecord,
+  type FrameFromHost,
+  type FrameFromPage,
+  type SynchronousAnswer,
+  type SynchronousMessage,
+} from "@riziro/shared/wire";
+import type { WebSocket } from "ws";
+import type { MessageRegistry, SentKind } from "../../messages";
+import type { DesktopWindow } from "../../runtime";
+import { appOrigin } from "./addresses";
+import type { PageLine, PageServerPorts } from "./contract";
+import { createPushQueue, type Messages } from "./push-queue";
+
+/** The host's end of the line to one window, over all reloads and connections of its page. */
+export interface WindowLine extends Omit<PageLine, "end"> {
+  readonly ticket: string;
+  /** A page of this window has connected; it names itself and says how many pushes it has received. */
+  connect(socket: WebSocket, page: string, received: number): void;
+  answerSynchronously(text: string): Promise<string>;
+  push(messages: Messages): void;
+  disconnect(): void;
+}
+
+/** How long a synchronous message waits for what the page sent before it on another connection. */
+const longestWaitForOrder = 500;
+
+export function createWindowLine(
+  window: DesktopWindow,
+  sender: Sender,
+  registry: Pick<MessageRegistry, "dispatch">,
+  ports: Pick<PageServerPorts, "filePath" | "navigationRefused">,
+): WindowLine {
+  const ticket = randomBytes(32).toString("hex");
+  const queue = createPushQueue();
+  let connected: WebSocket | undefined;
+  let framesReceived = 0;
+  let saved: (() => void) | undefined;
+
+  const dispatch = (kind: SentKind, name: string, args: readonly unknown[]) =>
+    registry.dispatch(kind, sender, { window }, name, args);
+
+  async function answer(socket: WebSocket, id: number, work: () => unknown): Promise<void> {
+    let messages: Messages;
+    try {
+      messages = toHostMessages(["answer", id, await work()]);
+    } catch (error) {
+      messages = toHostMessages(["failure", id, failureOf(error)]);
+    }
+    // A call ends with the connection that it came on: the page has already been told that it failed.
+    transmit(socket, messages);
+  }
+
+  function take(socket: WebSocket, frame: FrameFromPage): void {
+    switch (frame[0]) {
+      case "call": {
+        const [, id, name, args] = frame;
+        return void answer(socket, id, () => dispatch("request", name, args));
+      }
+      case "notice": {
+        const [, name, args] = frame;
+        return void (async () => dispatch("notice", name, args))().catch((error: unknown) =>
+          console.error(`[窗口消息] ${name}`, error),
+        );
+      }
+      case "file-path": {
+        const [, id, key] = frame;
+        return void answer(socket, id, () => {
+          if (!/^riziroFile\d+$/.test(key)) throw new Error("无效的文件");
+          return ports.filePath(window, `globalThis.${key}`);
+        });
+      }
+      case "received":
+        return queue.received(frame[1]);
+      case "navigation-refused":
+        return ports.navigationRefused(window, String(frame[1]));
+      case "saved":
+        return saved?.();
+    }
+  }
+
+  function push(messages: Messages): void {
+    const isComplete = queue.add(messages, connected !== undefined);
+    if (!connected) return;
+    if (isComplete) transmit(connected, messages);
+    // The page comes back by itself and learns that it missed something.
+    else connected.terminate();
+  }
+
+  return {
+    ticket,
+    admissionScript: admissionScript({ ticket, platform: process.platform, arch: process.arch }),
+
+    connect(socket, page, received) {
+      connected?.terminate();
+      connected = socket;
+      framesReceived = 0;
+      const read = createFrameReader<FrameFromPage>((frame) => {
+        framesReceived += 1;
+        take(socket, frame);
+      });
+      socket.binaryType = "arraybuffer";
+      socket.on("message", (data, isBinary) => {
+        if (connected === socket) read(isBinary ? new Uint8Array(data as ArrayBuffer) : (data as Buffer).toString());
+      });
+      socket.on("close", () => {
+        if (connected === socket) connected = undefined;
+      });
+      socket.on("error", () => socket.terminate());
+
+      const { isComplete, pushes } = queue.resume(page, received);
+      transmit(socket, toHostMessages(["connected", isComplete]));
+      for (const waiting of pushes) transmit(socket, waiting);
+      if (saved) transmit(socket, toHostMessages(["save"]));
+    },
+
+    async answerSynchronously(text) {
+      let result: SynchronousAnswer;
+      try {
+        const [name, args, framesBefore] = fromCopy({ json: text, bytes: [] }) as SynchronousMessage;
+        const deadline = Date.now() + longestWaitForOrder;
+        while (connected && framesReceived < framesBefore && Date.now() < deadline) await pause(1);
+        result = ["answer", dispatch("sync", name, args)];
+        return toCopy(result).json;
+      } catch (error) {
+        result = ["failure", failureOf(error)];
+        return toCopy(result).json;
+      }
+    },
+
+    push,
+    send: (name, payload) => push(toHostMessages(["push", name, payload])),
+
+    prepareClose(limitMs) {
+      if (!connected) return Promise.resolve();
+      const page = connected;
+      return new Promise((resolve) => {
+        const timer = setTimeout(done, limitMs);
+        function done() {
+          clearTimeout(timer);
+          saved = undefined;
+          resolve();
+        }
+        saved = done;
+        transmit(page, toHostMessages(["save"]));
+      });
+    },
+
+    disconnect() {
+      saved?.();
+      connected?.close();
+      connected = undefined;
+    },
+  };
+}
+
+export function toHostMessages(frame: FrameFromHost): Messages {
+  const [text, ...bytes] = toMessages(frame);
+  // The socket may still hold the bytes when the feature fills them anew.
+  return [Buffer.from(text), ...bytes.map((part) => part.slice())];
+}
+
+function transmit(socket: WebSocket, messages: Messages): void {
+  if (socket.readyState !== socket.OPEN) return;
+  messages.forEach((message, index) => socket.send(message, { binary: index > 0 }));
+}
+
+function failureOf(error: unknown): ErrorRecord {
+  const record = errorRecord(error);
+  return { ...record, message: record.message.trim() ? record.message : "操作失败" };
+}
+
+function admissionScript(admission: Admission): string {
+  const property = JSON.stringify({ configurable: true, value: admission });
+  return `if (window === top && location.origin === "${appOrigin}") Object.defineProperty(window, "${admissionKey}", ${property});`;
+}
