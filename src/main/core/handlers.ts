@@ -1,0 +1,46 @@
+/**
+ * What pages ask about Core targets, as far as a desktop without any other Core can answer: it is the only target,
+ * and what only a Core can do is refused.
+ */
+import type { PageMessages } from "@riziro/desktop";
+import type { RequestName } from "@riziro/shared/messages";
+import type { Core } from "./index";
+
+const refusals: Record<string, readonly RequestName[]> = {
+  "本机直跑的渠道由桌面管理，不能直接写入 Core": [
+    "core-target:create-channel",
+    "core-target:update-channel",
+    "core-target:delete-channel",
+    "core-target:fetch-models",
+    "core-target:test-channel",
+  ],
+  "当前数据由桌面旧版存储管理，不能执行 Core 维护操作": [
+    "core-domain:storage-gc-prepare",
+    "core-domain:storage-gc-preview",
+    "core-domain:storage-gc-purge",
+  ],
+  "当前桌面入口不支持持久Chat请求；不会回退旧入口": ["chat:request-status"],
+  // The prefix tells the page that nothing was sent, so it may safely send another way.
+  "CHAT_SUBMIT_REJECTED: 当前桌面入口不支持持久Chat请求；不会回退旧入口": ["chat:submit-request"],
+};
+
+/** Takes the desktop's own messages: what is refused here is refused for every target. */
+export function registerCoreHandlers(messages: PageMessages, core: Core): void {
+  messages.handle("core-target:list", () => core.listTargets());
+  messages.handle("core-target:select", (_, targetId) => {
+    const snapshot = core.listTargets();
+    if (targetId !== snapshot.currentId) throw new Error("找不到这个内核连接，请刷新后再试");
+    return snapshot;
+  });
+  // The desktop's own channels are served by the channel requests, and no catalog of another Core was ever kept.
+  messages.handle("core-target:channels", () => []);
+  messages.handle("core-target:catalog-cache", () => null);
+
+  for (const [refusal, names] of Object.entries(refusals)) {
+    for (const name of names) {
+      messages.handle(name, () => {
+        throw new Error(refusal);
+      });
+    }
+  }
+}
