@@ -1,0 +1,74 @@
+/** Writes that are on the disk when they return: after a crash or a power cut a file is the old one or the new one. */
+import { randomUUID } from "node:crypto";
+import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync } from "node:fs";
+import { mkdir, open, rename, rm } from "node:fs/promises";
+import { dirname } from "node:path";
+import { errorCode } from "./error-code";
+
+/** Replaces the file whole. A failure leaves the old one as it was and nothing beside it. */
+export async function atomicWriteFile(path: string, data: string | Uint8Array, mode = 0o600): Promise<void> {
+  await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+  const temporary = `${path}.${randomUUID()}.tmp`;
+  const file = await open(temporary, "wx", mode);
+  try {
+    try {
+      await file.writeFile(data);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await rename(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+  await flushFolder(dirname(path));
+}
+
+/** Creates the file with all of the data, or fails and leaves none. An existing file, or link, is never followed. */
+export function createFlushedFile(path: string, data: string | Uint8Array, mode = 0o600): void {
+  const file = openSync(path, "wx", mode);
+  try {
+    try {
+      writeFileSync(file, data);
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+  } catch (error) {
+    rmSync(path, { force: true });
+    throw error;
+  }
+}
+
+/** Makes the renames in a folder durable, where the system can do that. */
+export async function flushFolder(path: string): Promise<void> {
+  try {
+    const folder = await open(path, "r");
+    await folder.sync().finally(() => folder.close());
+  } catch (error) {
+    if (!cannotFlushFolders.has(errorCode(error))) throw error;
+  }
+}
+
+export function flushFolderSync(path: string): void {
+  try {
+    const folder = openSync(path, "r");
+    try {
+      fsyncSync(folder);
+    } finally {
+      closeSync(folder);
+    }
+  } catch (error) {
+    if (!cannotFlushFolders.has(errorCode(error))) throw error;
+  }
+}
+
+const cannotFlushFolders = new Set<string | undefined>(
+  "EINVAL ENOTSUP EOPNOTSUPP ENOSYS EPERM EACCES EISDIR EBADF".split(" "),
+);
+
+/** For folders of user data: readable by their owner only. */
+export function ensureFolder(path: string): void {
+  mkdirSync(path, { recursive: true, mode: 0o700 });
+}

@@ -1,0 +1,4 @@
+/** The code of a file system error: "ENOENT", "ENOSPC" … */
+export function errorCode(error: unknown): string | undefined {
+  return error instanceof Error && "code" in error && typeof error.code === "string" ? error.code : undefined;
+}

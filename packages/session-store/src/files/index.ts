@@ -1,0 +1,5 @@
+export { atomicWriteFile, createFlushedFile, ensureFolder } from "./durable-write";
+export { errorCode } from "./error-code";
+export { createJsonDocument, type JsonDocument, type JsonDocumentOptions, type StoredDocument } from "./json-document";
+export { PathOutsideError, resolveInside } from "./resolve-inside";
+export { setAside } from "./set-aside";

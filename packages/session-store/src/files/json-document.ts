@@ -1,0 +1,153 @@
+/**
+ * One JSON file that is replaced whole. Beside the file `F` lie `F.tmp`, the next version until it is complete, and
+ * `F.bak`, the previous one. So whenever a write is cut off, one of two versions can be read.
+ *
+ * Reading and writing are synchronous: nothing comes between reading a document, changing it and writing it back.
+ */
+import { copyFileSync, linkSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { dirname } from "node:path";
+import { createFlushedFile, ensureFolder, flushFolderSync } from "./durable-write";
+import { errorCode } from "./error-code";
+import { setAside } from "./set-aside";
+
+export interface JsonDocumentOptions<Value> {
+  path: string;
+  /** Forms the value from what was stored. Throws when this is no such document; then it counts as damaged. */
+  parse(stored: unknown): Value;
+  /** The value as long as nothing is stored. */
+  initial(): Value;
+  /** Reads what is there and never changes, moves or repairs a file. */
+  readOnly?: boolean;
+}
+
+export interface JsonDocument<Value> {
+  read(): StoredDocument<Value>;
+  /** Throws when the new version is not on the disk; then the old one still is. */
+  write(value: Value): void;
+}
+
+export interface StoredDocument<Value> {
+  /**
+   * "recovered": from a companion, the file itself was missing or damaged.
+   * "missing": nothing was ever stored; the value is the initial one.
+   * "damaged": something is stored and nothing of it can be read. The value is the initial one, and the files stay
+   * until the next write sets them aside. A store whose data cannot be made again refuses to write then.
+   */
+  state: "stored" | "recovered" | "missing" | "damaged";
+  value: Value;
+}
+
+export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): JsonDocument<Value> {
+  const { path, readOnly = false } = options;
+  const candidate = `${path}.tmp`;
+  const backup = `${path}.bak`;
+  /** The file is known to be good, or known to be absent: it may become the backup of the next version. */
+  let isSettled = false;
+
+  function read(): StoredDocument<Value> {
+    const found = find();
+    if (found.state === "stored" || found.state === "missing") isSettled = true;
+    if (found.state === "recovered" && !readOnly) {
+      try {
+        settle(found);
+      } catch (error) {
+        console.error(`[数据恢复] 恢复的内容暂时无法写回: ${path}`, error);
+      }
+    }
+    return { state: found.state, value: found.value };
+  }
+
+  function write(value: Value): void {
+    if (readOnly) throw new Error(`只读文档不能写入: ${path}`);
+    const text = JSON.stringify(value, null, 2);
+    ensureFolder(dirname(path));
+    if (!isSettled) settle(find());
+    rmSync(candidate, { force: true });
+    createFlushedFile(candidate, text);
+    try {
+      keepPrevious();
+      renameSync(candidate, path);
+    } catch (error) {
+      // Left behind, the refused version could come back as the recovered one.
+      rmSync(candidate, { force: true });
+      throw error;
+    }
+    flushFolderSync(dirname(path));
+  }
+
+  interface Found extends StoredDocument<Value> {
+    /** The companion that holds the value. */
+    source?: string;
+    unreadable: string[];
+  }
+
+  function find(): Found {
+    const main = readVersion(path, options.parse);
+    if (main.kind === "good") return { state: "stored", value: main.value, unreadable: [] };
+    if (main.kind === "damaged") console.warn(`[数据恢复] 主索引文件损坏: ${path}`);
+    const unreadable = main.kind === "missing" ? [] : [path];
+
+    for (const source of [candidate, backup]) {
+      const version = readVersion(source, options.parse);
+      if (version.kind === "good") {
+        console.info(`[数据恢复] 从 ${source.slice(path.length)} 文件恢复: ${path}`);
+        return { state: "recovered", value: version.value, source, unreadable };
+      }
+      if (version.kind === "damaged" && source === backup) console.error(`[数据恢复] .bak 文件也损坏: ${backup}`);
+      // A torn candidate of a file that never was is a first write, cut off: it says nothing about damage.
+      const isCutOffStart = source === candidate && main.kind === "missing";
+      if (version.kind !== "missing" && !isCutOffStart) unreadable.push(source);
+    }
+    return { state: unreadable.length > 0 ? "damaged" : "missing", value: options.initial(), unreadable };
+  }
+
+  /** Gives every file its place again: what is unreadable is set aside, what was recovered becomes the file. */
+  function settle({ source, unreadable }: Found): void {
+    unreadable.forEach(setAside);
+    if (source === backup) {
+      rmSync(candidate, { force: true });
+      createFlushedFile(candidate, readFileSync(backup));
+    }
+    if (source) {
+      renameSync(candidate, path);
+      flushFolderSync(dirname(path));
+    }
+    isSettled = true;
+  }
+
+  /** By a second name for the same file, so that the file is never missing. */
+  function keepPrevious(): void {
+    rmSync(backup, { force: true });
+    try {
+      linkSync(path, backup);
+    } catch (error) {
+      if (errorCode(error) === "ENOENT") return;
+      copyFileSync(path, backup); // a file system without hard links
+    }
+  }
+
+  return { read, write };
+}
+
+type Version<Value> = { kind: "good"; value: Value } | { kind: "missing" | "blank" | "damaged" };
+
+function readVersion<Value>(path: string, parse: (stored: unknown) => Value): Version<Value> {
+  let text: string;
+  try {
+    text = readFileSync(path, "utf8").trim();
+  } catch (error) {
+    const code = errorCode(error);
+    if (code === "ENOENT") return { kind: "missing" };
+    if (passingFailures.has(code)) throw error;
+    return { kind: "damaged" };
+  }
+  if (text === "") return { kind: "blank" };
+  try {
+    return { kind: "good", value: parse(JSON.parse(text)) };
+  } catch {
+    return { kind: "damaged" };
+  }
+}
+
+/** They say that the system is short of something or that the file is in use, and nothing about its content. */
+const passingFailures = new Set<string | undefined>(["EMFILE", "ENFILE", "ENOMEM", "EAGAIN", "EBUSY"]);

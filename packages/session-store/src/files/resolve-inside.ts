@@ -1,0 +1,67 @@
+import { lstatSync, realpathSync } from "node:fs";
+import { isAbsolute, join, relative, resolve, sep } from "node:path";
+import { errorCode } from "./error-code";
+
+/** A path that leaves the folder it must stay in. */
+export class PathOutsideError extends Error {
+  constructor(
+    readonly code: "path-outside" | "symlink-escape",
+    message: string,
+    /** The link that leads out, and where it leads unless that cannot be told. */
+    readonly link?: { path: string; target?: string },
+  ) {
+    super(message);
+    this.name = "PathOutsideError";
+  }
+}
+
+/**
+ * The real path of something inside `root`, whether it exists or not. Links on the way are followed one by one and
+ * may only lead to places inside. Use the returned path and not the given one: it no longer contains links.
+ */
+export function resolveInside(root: string, path: string): string {
+  const realRoot = realpathSync(root);
+  const wanted = resolve(root, path);
+  const steps = stepsBetween(resolve(root), wanted) ?? stepsBetween(realRoot, wanted);
+  if (!steps) throw new PathOutsideError("path-outside", `路径不在允许的文件夹内: ${path}`);
+
+  let current = realRoot;
+  for (const [index, step] of steps.entries()) {
+    const next = join(current, step);
+    const kind = kindOf(next);
+    if (kind === "missing") return join(current, ...steps.slice(index));
+    current = kind === "link" ? followInside(realRoot, next) : next;
+  }
+  return current;
+}
+
+function followInside(realRoot: string, link: string): string {
+  let target: string;
+  try {
+    target = realpathSync(link);
+  } catch {
+    throw new PathOutsideError("symlink-escape", `符号链接无法解析: ${link}`, { path: link });
+  }
+  if (stepsBetween(realRoot, target)) return target;
+  throw new PathOutsideError("symlink-escape", `符号链接指向允许的文件夹外: ${link} -> ${target}`, {
+    path: link,
+    target,
+  });
+}
+
+function kindOf(path: string): "link" | "missing" | "other" {
+  try {
+    return lstatSync(path).isSymbolicLink() ? "link" : "other";
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return "missing";
+    throw error;
+  }
+}
+
+/** The names that lead from a folder down to a path; undefined when the path is not inside. */
+function stepsBetween(folder: string, path: string): string[] | undefined {
+  const way = relative(folder, path);
+  if (way === "") return [];
+  const steps = way.split(sep);
+  return steps[0] === ".." || isAbsolute(way) ? undefined : steps;
+}

@@ -1,0 +1,32 @@
+import { join, resolve } from "node:path";
+
+/** The folder that holds all user data of one installation. */
+export interface ConfigRoot {
+  readonly path: string;
+  /** Name of the default folder in the home directory, whatever the path is. */
+  readonly directoryName: string;
+}
+
+export interface ConfigRootInput {
+  /** Undefined when nobody can tell; then the user's real data is meant. */
+  isPackaged: boolean | undefined;
+  environment: Readonly<Record<string, string | undefined>>;
+  homeDirectory: string;
+}
+
+const RELEASE_NAME = ".riziro";
+const DEVELOPMENT_NAME = ".dazedo-dez";
+
+export function chooseConfigRoot({ isPackaged, environment, homeDirectory }: ConfigRootInput): ConfigRoot {
+  const isDevelopment = environment.RIZIRO_DEV === "1" || isPackaged === false;
+  const directoryName = isDevelopment ? DEVELOPMENT_NAME : RELEASE_NAME;
+  const mode = isDevelopment ? "开发模式" : "正式版本";
+  console.info(`[配置] 默认配置目录名: ~/${directoryName}/（${mode}）；实际路径可由 RIZIRO_CONFIG_DIR 覆盖`);
+  const chosen = environment.RIZIRO_CONFIG_DIR;
+  return { directoryName, path: chosen ? resolve(chosen) : join(homeDirectory, directoryName) };
+}
+
+/** The folder's name from before the product was renamed. */
+export function formerDirectoryName(directoryName: string): string {
+  return directoryName === DEVELOPMENT_NAME ? ".welto-dev" : ".welto";
+}

@@ -1,0 +1,146 @@
+/**
+ * One process at a time executes agent sessions of a root. The lock is the folder `.core-execution-lock` with a file
+ * `owner` that holds the number of its process. What a dead process left behind is taken over.
+ */
+import { randomUUID } from "node:crypto";
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { ensureFolder, errorCode } from "../files";
+import { isProcessAlive, lastBootTime, ownStartTime } from "./process-life";
+
+const ATTEMPTS = 3;
+
+/** Takes the lock or throws. The returned operation gives it back; calling it again does nothing. */
+export function acquireCoreExecutionLock(root: string): () => void {
+  ensureFolder(root);
+  const lock = join(realpathSync(root), ".core-execution-lock");
+  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    if (createFolder(lock) || isLeftWithoutOwner(lock)) {
+      if (claim(lock)) return releaseOnce(lock);
+      continue;
+    }
+    const owner = readHolder(lock, "owner");
+    if (owner && !isAbandoned(owner)) throw new Error("同一配置根已有 Core 执行进程");
+    if (owner) removeAbandonedLock(lock);
+    else if (existsSync(lock)) {
+      throw new Error("Core 存储锁正在初始化或损坏，请确认没有 Core 进程后清理 .core-execution-lock");
+    }
+  }
+  throw new Error("Core 存储锁竞争，请重试");
+}
+
+function createFolder(lock: string): boolean {
+  try {
+    mkdirSync(lock, { mode: 0o700 });
+    return true;
+  } catch (error) {
+    if (errorCode(error) === "EEXIST") return false;
+    throw error;
+  }
+}
+
+/** Whoever creates the owner file has the lock. False when somebody else was quicker. */
+function claim(lock: string): boolean {
+  try {
+    writeNumber(join(lock, "owner"));
+    return true;
+  } catch (error) {
+    if (errorCode(error) === "EEXIST") return false;
+    rmSync(join(lock, "owner"), { force: true });
+    rmdirSync(lock);
+    throw error;
+  }
+}
+
+function releaseOnce(lock: string): () => void {
+  let isReleased = false;
+  return () => {
+    if (isReleased) return;
+    isReleased = true;
+    if (readFileSync(join(lock, "owner"), "utf8") === String(process.pid)) removeWhole(lock);
+  };
+}
+
+/**
+ * Only one process may remove an abandoned lock, and it may die doing so. The right belongs to who creates the marker
+ * `recovering`; when that process is dead, to who creates `recovering-2`, and so on. Markers of the dead go with the
+ * whole folder only, so two processes never hold the right for the same folder.
+ */
+function removeAbandonedLock(lock: string): void {
+  const marker = createMarker(lock);
+  if (!marker) return;
+  // Between the first look and the marker another process may have put a new lock in this place.
+  const owner = readHolder(lock, "owner");
+  const isStillAbandoned = owner !== undefined && isAbandoned(owner);
+  if (isStillAbandoned && removeWhole(lock)) return;
+  rmSync(marker, { force: true });
+  if (owner && !isStillAbandoned) throw new Error("Core 存储所有权已改变");
+}
+
+function createMarker(lock: string): string | undefined {
+  for (let generation = 1; ; generation++) {
+    const name = generation === 1 ? "recovering" : `recovering-${generation}`;
+    try {
+      writeNumber(join(lock, name));
+      return join(lock, name);
+    } catch (error) {
+      if (errorCode(error) !== "EEXIST") return undefined;
+    }
+    const holder = readHolder(lock, name);
+    if (!holder || !isAbandoned(holder)) return undefined;
+  }
+}
+
+/** In one step and with everything in it, so that nobody ever meets half a lock. False when that was not possible. */
+function removeWhole(lock: string): boolean {
+  const removed = `${lock}.${randomUUID()}`;
+  try {
+    renameSync(lock, removed);
+  } catch {
+    return false;
+  }
+  rmSync(removed, { recursive: true, force: true });
+  return true;
+}
+
+function writeNumber(file: string): void {
+  writeFileSync(file, String(process.pid), { flag: "wx", mode: 0o600 });
+}
+
+interface Holder {
+  /** Undefined when the file holds no process number. */
+  pid: number | undefined;
+  writtenAt: number;
+}
+
+function readHolder(lock: string, name: string): Holder | undefined {
+  try {
+    const file = join(lock, name);
+    const pid = Number(readFileSync(file, "utf8"));
+    return { pid: Number.isSafeInteger(pid) && pid >= 1 ? pid : undefined, writtenAt: statSync(file).mtimeMs };
+  } catch {
+    return undefined;
+  }
+}
+
+/** Process numbers are given again: after a restart of the system, and sooner in a container. */
+function isAbandoned({ pid, writtenAt }: Holder): boolean {
+  if (writtenAt < lastBootTime()) return true;
+  if (pid === undefined) return false;
+  return pid === process.pid ? writtenAt < ownStartTime() : !isProcessAlive(pid);
+}
+
+function isLeftWithoutOwner(lock: string): boolean {
+  const folder = statSync(lock, { throwIfNoEntry: false });
+  return folder !== undefined && folder.mtimeMs < lastBootTime() && !existsSync(join(lock, "owner"));
+}

@@ -1,0 +1,5 @@
+export { chooseConfigRoot, type ConfigRoot } from "./config-root";
+export { acquireCoreExecutionLock } from "./execution-lock";
+export { moveFormerRoot } from "./former-root";
+export { layoutOf, resolveSessionStorePaths, type ConfigLayout, type SessionStorePaths } from "./layout";
+export { assertProjectSessionPathInside } from "./project-session-path";

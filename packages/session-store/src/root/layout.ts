@@ -1,0 +1,91 @@
+import { join } from "node:path";
+
+export type ConfigLayout = ReturnType<typeof layoutOf>;
+
+/** Where everything lies under a configuration root. Nothing is created here. */
+export function layoutOf(root: string) {
+  const at = (...names: string[]) => join(root, ...names);
+  return {
+    configDir: root,
+
+    settingsPath: at("settings.json"),
+    userProfilePath: at("user-profile.json"),
+    systemPromptsPath: at("system-prompts.json"),
+    scratchPadPath: at("scratch-pad.md"),
+    skinsDir: at("skins"),
+
+    agentSessionsIndexPath: at("agent-sessions.json"),
+    agentSessionsDir: at("agent-sessions"),
+    agentRunsPath: at("agent-runs.json"),
+    blobsDir: at("blobs"),
+    agentWorkspacesDir: at("agent-workspaces"),
+    agentPresetsPath: at("agent-presets.json"),
+    globalSkillsDir: at("global-skills"),
+    sdkConfigDir: at("sdk-config"),
+    attachmentsDir: at("attachments"),
+    migrationBackupDir: at(".migration-backup"),
+
+    automationsPath: at("automations.json"),
+    planningDatabasePath: at("planning.db"),
+    recommendationsPath: at("recommendations.json"),
+
+    channelsPath: at("channels.json"),
+    accountTokensPath: at("auth-tokens.enc"),
+    hostedAccountPath: at("cloud-auth.json"),
+    deviceIdentityPath: at("device-identity.json"),
+    /** The key of the secrets that the operating system does not keep. Without it they cannot be read. */
+    installationSecretPath: at("installation-secret.key"),
+
+    remoteTokenPath: at("remote-token.json"),
+    sessionWorkspacesDir: at("session-workspaces"),
+    weChatConfigPath: at("wechat.json"),
+    dingTalkConfigPath: at("dingtalk.json"),
+    feishuConfigPath: at("feishu.json"),
+
+    browserStartPagePath: at("browser-start-page.json"),
+    pluginsIndexPath: at("plugins.json"),
+    pluginPermissionsPath: at("plugin-permissions.json"),
+    pluginsDir: at("plugins"),
+    pluginDataDir: at("plugin-data"),
+
+    /** What belongs to the program and not to the user's work. It can be deleted without loss. */
+    applicationDir: at("application"),
+    browserProfileDir: at("application", "browser"),
+    logsDir: at("application", "logs"),
+    diagnosticsDir: at("application", "diagnostics"),
+  };
+}
+
+/** The layout of the agent session store of one root; a caller may place parts of it elsewhere. */
+export interface SessionStorePaths {
+  configDir: string;
+  sessionsIndex: string;
+  sessionsDir: string;
+  blobsDir: string;
+  graphDir: string;
+  harnessDir: string;
+  checkpointsDir: string;
+  rewindDir: string;
+  sdkConfigDir?: string;
+  workspaceRoot?: string;
+}
+
+export function resolveSessionStorePaths(
+  configDir: string,
+  overrides: Partial<Omit<SessionStorePaths, "configDir">> = {},
+): SessionStorePaths {
+  const { sdkConfigDir, workspaceRoot, ...others } = overrides;
+  const sessionsDir = others.sessionsDir ?? join(configDir, "agent-sessions");
+  return {
+    configDir,
+    sessionsIndex: others.sessionsIndex ?? join(configDir, "agent-sessions.json"),
+    sessionsDir,
+    blobsDir: others.blobsDir ?? join(configDir, "blobs"),
+    graphDir: others.graphDir ?? sessionsDir,
+    harnessDir: others.harnessDir ?? sessionsDir,
+    checkpointsDir: others.checkpointsDir ?? join(configDir, "agent-checkpoints"),
+    rewindDir: others.rewindDir ?? join(configDir, "agent-rewind"),
+    ...(sdkConfigDir ? { sdkConfigDir } : {}),
+    ...(workspaceRoot ? { workspaceRoot } : {}),
+  };
+}

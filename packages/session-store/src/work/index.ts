@@ -1,0 +1,2 @@
+export { createKeyedQueue, type KeyedQueue } from "./keyed-queue";
+export { createSingleFlight, type SingleFlight } from "./single-flight";
