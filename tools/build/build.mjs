@@ -1,0 +1,11 @@
+import path from "node:path";
+import { build as bundle } from "esbuild";
+import { build as buildPages } from "vite";
+import { projectFolder } from "../setup/project.mjs";
+import { bridgeBundle, hostBundle } from "./bundles.mjs";
+
+await Promise.all([
+  bundle(hostBundle()),
+  bundle(bridgeBundle()),
+  buildPages({ configFile: path.join(projectFolder, "vite.config.ts"), logLevel: "warn" }),
+]);

@@ -1,0 +1,32 @@
+/** How the host and the bridge are bundled, for the build, for development and for tests with a host of their own. */
+import path from "node:path";
+import { projectFolder } from "../setup/project.mjs";
+
+const inProject = (place) => path.join(projectFolder, place);
+
+/** Code for Node.js in one file. Libraries that bring files of their own (binaries, workers) must stay outside. */
+export const hostBundle = ({ entry = "src/main/index.ts", outputFile = "dist/main/index.js" } = {}) => ({
+  entryPoints: [inProject(entry)],
+  outfile: inProject(outputFile),
+  bundle: true,
+  platform: "node",
+  target: "node20",
+  format: "esm",
+  sourcemap: true,
+  legalComments: "none",
+  logLevel: "warning",
+  // Libraries in the older module form ask for `require`, which a module does not have by itself.
+  banner: { js: `import { createRequire } from "node:module"; const require = createRequire(import.meta.url);` },
+});
+
+/** A classic script, since it must have run before the first module of a page does. */
+export const bridgeBundle = ({ outputFile = "dist/bridge.js" } = {}) => ({
+  entryPoints: [inProject("src/bridge/index.ts")],
+  outfile: inProject(outputFile),
+  bundle: true,
+  platform: "browser",
+  target: "chrome120",
+  format: "iife",
+  minify: true,
+  logLevel: "warning",
+});

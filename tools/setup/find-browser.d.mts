@@ -1,0 +1,9 @@
+export interface Machine {
+  platform?: string;
+  environment?: Readonly<Record<string, string | undefined>>;
+}
+
+/** The browser's program, or a sentence for the user that says why there is none. */
+export type FoundBrowser = { path: string; problem?: undefined } | { path?: undefined; problem: string };
+
+export function findBrowser(machine?: Machine): FoundBrowser;

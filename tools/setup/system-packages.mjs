@@ -1,0 +1,56 @@
+import { spawnSync } from "node:child_process";
+import { existsSync } from "node:fs";
+import { findBrowser } from "./find-browser.mjs";
+import { run, SetupError } from "./run.mjs";
+
+const isLinux = process.platform === "linux";
+/** As root on Debian and its relatives we install what is missing; elsewhere a sentence says what to install. */
+const canInstall = isLinux && process.getuid() === 0 && existsSync("/usr/bin/apt-get");
+
+const succeeds = (command, ...args) => spawnSync(command, args, { stdio: "ignore" }).status === 0;
+
+const browser = {
+  isMissing: () => !findBrowser(),
+  packageName: "chromium",
+  advice: "没有找到浏览器。请先安装 Chromium、Chrome 或 Edge，再重新运行。",
+  isNeeded: true,
+};
+
+const chineseFont = {
+  isMissing: () => isLinux && !spawnSync("fc-list", [":lang=zh", "family"]).stdout?.length,
+  packageName: "fonts-noto-cjk",
+  advice: "没有找到中文字体，界面文字可能显示为方块。请安装 Noto Sans CJK 或其他中文字体。",
+};
+
+const virtualDisplay = {
+  isMissing: () => isLinux && !process.env.DISPLAY && !succeeds("sh", "-c", "command -v Xvfb"),
+  packageName: "xvfb",
+  advice: "没有显示器，也没有 Xvfb：测试将在无窗口模式下运行。",
+};
+
+function step(packages) {
+  const missing = () => packages.filter(({ isMissing }) => isMissing());
+  return {
+    isDone: () => missing().length === 0,
+    run: async () => {
+      const wanted = missing();
+      if (canInstall) return install(wanted.map(({ packageName }) => packageName));
+      for (const { advice, isNeeded } of wanted) {
+        if (isNeeded) throw new SetupError(advice);
+        console.warn(advice);
+      }
+    },
+  };
+}
+
+async function install(names) {
+  console.log(`正在安装 ${names.join("、")}……`);
+  const environment = { DEBIAN_FRONTEND: "noninteractive" };
+  const failure = `安装 ${names.join("、")} 失败。请检查网络，或手动运行：apt-get install ${names.join(" ")}`;
+  const patience = ["-o", "DPkg::Lock::Timeout=300"];
+  await run("apt-get", [...patience, "update"], { environment, failure });
+  await run("apt-get", [...patience, "install", "-y", "--no-install-recommends", ...names], { environment, failure });
+}
+
+export const systemPackages = step([browser, chineseFont]);
+export const systemPackagesForTests = step([browser, chineseFont, virtualDisplay]);

@@ -1,0 +1,75 @@
+/** `npm test`: everything that can run side by side first, then the real application. */
+import { spawn } from "node:child_process";
+import { mkdirSync, readFileSync, rmSync } from "node:fs";
+import path from "node:path";
+import { prepareToTest } from "./setup/prepare.mjs";
+import { projectFolder } from "./setup/project.mjs";
+
+const resultsFolder = path.join(projectFolder, "dist/test-results");
+
+const vitest = (name, ...projects) => ({
+  results: path.join(resultsFolder, `${name}.json`),
+  command: [
+    "vitest/vitest.mjs",
+    "run",
+    ...projects.map((project) => `--project=${project}`),
+    "--reporter=default",
+    "--reporter=json",
+    `--outputFile.json=${path.join(resultsFolder, `${name}.json`)}`,
+  ],
+});
+const types = (part) => ({ command: ["typescript/bin/tsc", "-p", `tsconfig.${part}.json`] });
+
+const sideBySide = [
+  { title: "类型（共享部分）", ...types("shared") },
+  { title: "类型（主进程）", ...types("host") },
+  { title: "类型（页面）", ...types("page") },
+  { title: "代码规则", command: ["eslint/bin/eslint.js", ".", "--max-warnings=0"] },
+  { title: "代码格式", command: ["prettier/bin/prettier.cjs", "--check", "--log-level=warn", "."] },
+  { title: "单元测试", ...vitest("unit", "unit", "page") },
+];
+const application = { title: "真实应用", ...vitest("e2e", "e2e") };
+
+await prepareToTest();
+rmSync(resultsFolder, { recursive: true, force: true });
+mkdirSync(resultsFolder, { recursive: true });
+
+const counts = await Promise.all(sideBySide.map((check) => run(check)));
+counts.push(await run(application, { shown: true }));
+
+const sum = (key) => counts.reduce((total, count) => total + count[key], 0);
+console.log(`\n${sum("passed")} passed, ${sum("failed")} failed`);
+process.exitCode = sum("failed") > 0 ? 1 : 0;
+
+/** Shows a check's output as it comes, or only when it failed. */
+async function run({ title, command: [program, ...args], results }, { shown = false } = {}) {
+  if (shown) console.log(`\n── ${title} ──`);
+  const startedAt = performance.now();
+  const child = spawn(process.execPath, [path.join("node_modules", program), ...args], {
+    cwd: projectFolder,
+    stdio: ["ignore", shown ? "inherit" : "pipe", shown ? "inherit" : "pipe"],
+    env: { ...process.env, ...(process.stdout.isTTY && { FORCE_COLOR: "1" }) },
+  });
+  const output = [];
+  child.stdout?.on("data", (data) => output.push(data));
+  child.stderr?.on("data", (data) => output.push(data));
+  const code = await new Promise((resolve) => child.once("close", resolve));
+  const seconds = ((performance.now() - startedAt) / 1000).toFixed(1);
+
+  const count = countOf(results, code === 0);
+  const isFine = code === 0 && count.failed === 0;
+  if (!shown && !isFine) console.log(`\n── ${title} ──\n${Buffer.concat(output).toString().trim()}\n`);
+  console.log(`${isFine ? "✓" : "✗"} ${title}（${seconds} 秒）`);
+  return count;
+}
+
+/** A check without single tests counts as one; a test run that fails outside its tests counts as a failure too. */
+function countOf(results, isFine) {
+  if (!results) return isFine ? { passed: 1, failed: 0 } : { passed: 0, failed: 1 };
+  try {
+    const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(results, "utf8"));
+    return { passed: numPassedTests, failed: isFine ? 0 : Math.max(1, numFailedTests) };
+  } catch {
+    return { passed: 0, failed: 1 };
+  }
+}
