@@ -1,0 +1,133 @@
+import { spawn, spawnSync } from "node:child_process";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { buildScript, outputOf, runScript } from "../testing/child-script";
+import { acquireCoreExecutionLock } from "./execution-lock";
+
+let root: string;
+let lock: string;
+let owner: string;
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "riziro-lock-"));
+  lock = join(root, ".core-execution-lock");
+  owner = join(lock, "owner");
+});
+afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+const own = String(process.pid);
+const beforeBoot = new Date(1_000_000_000_000);
+const deadPid = () => String(spawnSync(process.execPath, ["--version"]).pid);
+
+function leaveLock(files: Record<string, string>, time?: Date): void {
+  mkdirSync(lock);
+  for (const [name, text] of Object.entries(files)) {
+    writeFileSync(join(lock, name), text);
+    if (time) utimesSync(join(lock, name), time, time);
+  }
+  if (time) utimesSync(lock, time, time);
+}
+
+test("one owner at a time; giving back works once and only for the owner", () => {
+  const release = acquireCoreExecutionLock(root);
+  expect(readFileSync(owner, "utf8")).toBe(own);
+  expect(() => acquireCoreExecutionLock(root)).toThrow("同一配置根已有 Core 执行进程");
+  release();
+  expect(readdirSync(root)).toEqual([]);
+  release();
+
+  const second = acquireCoreExecutionLock(root);
+  writeFileSync(owner, "1");
+  second();
+  expect(readFileSync(owner, "utf8")).toBe("1");
+});
+
+test.each<[name: string, files: () => Record<string, string>, time?: Date]>([
+  ["a dead process", () => ({ owner: deadPid() })],
+  [
+    "a dead process, whose heir died too",
+    () => ({ owner: deadPid(), recovering: deadPid(), "recovering-2": deadPid() }),
+  ],
+  ["a living process number from before the last boot", () => ({ owner: "1" }), beforeBoot],
+  [
+    "this very number in an earlier life",
+    () => ({ owner: own }),
+    new Date(Date.now() - process.uptime() * 1000 - 2000),
+  ],
+  ["an empty owner file from before the last boot", () => ({ owner: "" }), beforeBoot],
+  ["no owner file since before the last boot", () => ({}), beforeBoot],
+])("the lock of %s is taken over", (_, files, time) => {
+  leaveLock(files(), time);
+  const release = acquireCoreExecutionLock(root);
+  expect(readFileSync(owner, "utf8")).toBe(own);
+  expect(readdirSync(lock)).toEqual(["owner"]);
+  release();
+  expect(readdirSync(root)).toEqual([]);
+});
+
+test.each([
+  ["a living process", { owner: String(process.ppid) }, "同一配置根已有 Core 执行进程"],
+  ["an empty owner file", { owner: "" }, "同一配置根已有 Core 执行进程"],
+  ["no owner file", {}, "Core 存储锁正在初始化或损坏，请确认没有 Core 进程后清理 .core-execution-lock"],
+  ["a dead owner and a living heir", { owner: deadPid(), recovering: String(process.ppid) }, "Core 存储锁竞争，请重试"],
+])("the lock with %s stays", (_, files, message) => {
+  leaveLock(files);
+  expect(() => acquireCoreExecutionLock(root)).toThrow(message);
+  expect(readdirSync(lock)).toEqual(Object.keys(files).sort());
+});
+
+test.runIf(process.platform === "linux")("a process that ended and was never collected is dead", async () => {
+  // The shell becomes a program that does not know of the child it inherits.
+  const parent = spawn("/bin/sh", ["-c", "true & echo $!; exec sleep 60"], { stdio: ["ignore", "pipe", "ignore"] });
+  try {
+    const pid = await new Promise<string>((resolve) =>
+      parent.stdout.once("data", (data: Buffer) => resolve(data.toString().trim())),
+    );
+    await vi.waitFor(() => expect(readFileSync(`/proc/${pid}/stat`, "utf8")).toContain(") Z"));
+    leaveLock({ owner: pid });
+    acquireCoreExecutionLock(root)();
+    expect(existsSync(lock)).toBe(false);
+  } finally {
+    parent.kill("SIGKILL");
+  }
+});
+
+test("of processes that race for a stale lock exactly one gets it", async () => {
+  const script = buildScript(
+    root,
+    `import { acquireCoreExecutionLock } from "./root";
+     const [root, start] = process.argv.slice(2);
+     while (Date.now() < Number(start));
+     try {
+       acquireCoreExecutionLock(root);
+       process.stdout.write("owner");
+       setTimeout(() => {}, 400);
+     } catch (error) {
+       process.stdout.write(error.message);
+     }`,
+  );
+  for (let round = 0; round < 4; round++) {
+    leaveLock({ owner: deadPid(), recovering: deadPid() });
+    const start = String(Date.now() + 300);
+    const racers = Array.from({ length: 6 }, () => runScript(script, [root, start]));
+    const results = await Promise.all(
+      racers.map(async (racer) => ({ pid: String(racer.pid), output: await outputOf(racer) })),
+    );
+    const winners = results.filter(({ output }) => output === "owner");
+    expect(winners).toHaveLength(1);
+    expect(readFileSync(owner, "utf8")).toBe(winners[0]?.pid);
+    for (const { output } of results) expect(output).toMatch(/^owner$|^Core 存储|^同一配置根/);
+    rmSync(lock, { recursive: true });
+  }
+}, 30_000);
