@@ -1,0 +1,65 @@
+export interface DeviceIdentity {
+  deviceId: string;
+  deviceName: string;
+  registeredAt: number;
+}
+
+export interface AccountCredentials {
+  email: string;
+  password: string;
+  /** A device to sign out so that this one has room. */
+  revokeSlotId?: string;
+}
+
+export interface RegistrationCredentials {
+  email: string;
+  password: string;
+  displayName: string;
+  inviteCode?: string;
+  otpToken?: string;
+  emailOtp?: string;
+}
+
+interface SignedInAccount {
+  success: true;
+  teamAccountId: string;
+  teamEmail: string;
+  displayName: string;
+  membershipTier: string;
+  commercialMode: boolean;
+  isAdmin: boolean;
+}
+
+export type LoginResult =
+  | (SignedInAccount & { channelRestore: { restored: unknown; warning?: string } })
+  | { success: false; error: string; deviceLimit?: { maxDevices: number; devices: TeamDevice[] } };
+export type RegistrationResult = (SignedInAccount & { joinedWorkspace?: unknown }) | { success: false; error: string };
+
+export interface TeamDevice {
+  /** The slot that the device takes. */
+  id: string;
+  deviceId: string;
+  deviceName: string;
+  platform: string;
+  appVersion: string;
+  lastUsedAt: unknown;
+}
+
+export interface AccountStatus {
+  isLoggedIn: boolean;
+  teamAccountId?: string;
+  teamEmail?: string;
+}
+
+export interface UserProfile {
+  userName: string;
+  /** An emoji or the address of an image. */
+  avatar: string;
+}
+
+export interface ProfileAccessState {
+  supported: boolean;
+  configured: boolean;
+  updatedAt?: number;
+  reason?: "legacy" | "unsupported" | "restricted";
+}

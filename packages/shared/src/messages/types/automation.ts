@@ -1,0 +1,121 @@
+import type { AgentRuntime } from "../../sessions";
+import type { PresetReference } from "./preset";
+
+/** A task that an agent does on its own at set times. */
+export interface Automation {
+  id: string;
+  name: string;
+  prompt: string;
+  active: boolean;
+  scheduleType: "interval" | "once" | "daily" | "weekly" | "monthly";
+  intervalMinutes?: number;
+  /** "HH:MM". */
+  timeOfDay?: string[];
+  timeZone?: string;
+  /** 0 is Sunday. */
+  dayOfWeek?: number[];
+  dayOfMonth?: number[];
+  scheduledAt?: number;
+  maxRuns?: number;
+  runCount: number;
+  agentRuntime?: AgentRuntime;
+  channelId?: string;
+  modelId?: string;
+  workspaceId?: string;
+  permissionMode: "bypassPermissions" | "auto";
+  presetId?: string;
+  presetReference?: PresetReference;
+  sessionMode?: "daily" | "reuse";
+  notificationTargets?: AutomationNotificationTarget[];
+  sourceSessionId?: string;
+  boundSessionId?: string;
+  promptAuthor?: { type: string; id?: string };
+  createdAt: number;
+  updatedAt: number;
+  nextRunAt?: number;
+  lastRunAt?: number;
+  lastSessionId?: string;
+  consecutiveFailures?: number;
+  completedAt?: number;
+  dispatchBlockReason?: string;
+  runHistory: AutomationRun[];
+  pendingTriggers?: AutomationTrigger[];
+}
+
+export interface AutomationNotificationTarget {
+  type: "feishu";
+  botId: string;
+  chatId: string;
+  enabled: boolean;
+  trigger: "always" | "success" | "error";
+}
+
+export interface AutomationRun {
+  runAt: number;
+  /** Empty when the run had no session. */
+  sessionId: string;
+  status: "success" | "error" | "skipped";
+  durationMs: number;
+  error?: string;
+  triggerId?: string;
+  runId?: string;
+}
+
+/** One due time of an automation, until it is settled. */
+export interface AutomationTrigger {
+  triggerId: string;
+  occurrenceId: string;
+  automationId: string;
+  kind?: "scheduled" | "manual";
+  scheduledAt: number;
+  status: "queued" | "blocked" | "running" | "completed" | "failed" | "cancelled" | "interrupted";
+  boundSessionId?: string;
+  targetSessionId?: string;
+  runId?: string;
+  error?: string;
+  createdAt: number;
+  updatedAt: number;
+}
+
+type AutomationFields = Omit<
+  Automation,
+  "id" | "timeOfDay" | "dayOfWeek" | "dayOfMonth" | "createdAt" | "updatedAt" | "runHistory" | "pendingTriggers"
+> & {
+  timeOfDay: string | string[];
+  dayOfWeek: number | number[];
+  dayOfMonth: number | number[];
+};
+export type AutomationCreateInput = Partial<AutomationFields> & { name: string; prompt: string };
+export type AutomationUpdate = Partial<AutomationFields> & { id: string };
+
+export interface AutomationMaintenanceRequest {
+  operation:
+    | "feishu_destinations"
+    | "mirrors"
+    | "mirror_inspect"
+    | "mirror_restore"
+    | "mirror_resolve"
+    | "mirrors_retry"
+    | "outbox"
+    | "notification_retry";
+  coreGeneration?: number;
+  workspaceId?: string;
+  expectedHash?: string;
+  id?: string;
+}
+
+export interface AutomationRecommendation {
+  id: string;
+  kind: "schedule" | "maintenance";
+  title: string;
+  reason: string;
+  /** 0 to 1. */
+  confidence: number;
+  safetyLevel: "runs_agent" | "read_only";
+  duplicateKey: string;
+  evidence: { label: string; detail: string; sourceId: string; sourceKind: string }[];
+  action: { type: "edit_automation"; automationId: string };
+  status: "suggested" | "snoozed" | "accepted" | "dismissed";
+  createdAt: number;
+  updatedAt: number;
+}

@@ -1,0 +1,132 @@
+import type { AgentWorkspace } from "./workspace";
+
+export type BackupMode = "personal" | "share";
+export type BackupComponent = "sessions" | "skills" | "mcp" | "channels" | "chattools";
+
+export interface BackupExportOptions {
+  mode: BackupMode;
+  components: BackupComponent[];
+  sessionIds?: string[];
+  outputPath: string;
+  passphrase?: string;
+  /** Names the export for its progress, and to cancel it. */
+  taskId?: string;
+  workspaceId?: string;
+  workspaceSelections?: { workspaceId: string; skillSlugs?: string[]; mcpServerNames?: string[] }[];
+}
+
+export type BackupExportResult =
+  | {
+      success: true;
+      filePath: string;
+      bytes: number;
+      entries: number;
+      encrypted: boolean;
+      warnings?: string[];
+      excluded?: { workspaceId: string; workspaceName: string; workspaceSlug: string; reason: string }[];
+    }
+  | { success: false; filePath: ""; cancelled: true };
+
+export interface BackupProgress {
+  taskId?: string;
+  phase: "preparing" | "packing" | "finalizing" | "encrypting";
+  percent: number;
+  bytesWritten: number;
+  totalBytes: number;
+}
+
+export interface BackupExportPreview {
+  workspace: AgentWorkspace | null;
+  agentSessionCount: number;
+  chatConversationCount: number;
+  skillCount: number;
+  hasMcp: boolean;
+  estimatedComponents: BackupComponent[];
+}
+
+export interface ShareExportPreview {
+  workspaces: {
+    workspace: AgentWorkspace;
+    skills: { slug: string; name: string; enabled: boolean }[];
+    mcpServers: { name: string; enabled: boolean; type: string }[];
+  }[];
+  agentSessionCount: number;
+  chatConversationCount: number;
+}
+
+/** The description that lies in every package. */
+export interface BackupManifest {
+  mode: BackupMode;
+  version: string;
+  components: BackupComponent[];
+  exportedAt: number;
+  sourcePlatform: string;
+  sourceArch: string;
+  sourceHomeDir: string;
+  workspaceId?: string;
+  workspaceName?: string;
+  workspaceSlug?: string;
+  workspaces?: {
+    workspaceId: string;
+    workspaceName: string;
+    workspaceSlug: string;
+    skillSlugs: "all" | string[];
+    mcpServerNames: "all" | string[];
+  }[];
+  runtimeArtifacts?: unknown;
+  personal?: { sections: string[]; blobCount: number; blobBytes: number; missingBlobs: unknown };
+}
+
+export interface BackupImportPreview {
+  manifest: BackupManifest;
+  agentSessionCount: number;
+  chatConversationCount: number;
+  crossPlatform: boolean;
+  pathCheckResults: { path: string; exists: boolean; suggested?: string }[];
+  /** Where the package lies unpacked until the import ends or is cancelled. */
+  tempDir: string;
+  personal?: {
+    available: boolean;
+    sections: string[];
+    blobCount: number;
+    blobBytes: number;
+    missingBlobs: unknown;
+    warnings: string[];
+  };
+  skillNames?: string[];
+  hasMcp?: boolean;
+  workspaces?: {
+    workspaceSlug: string;
+    workspaceName: string;
+    skillNames: string[];
+    mcpServerNames: string[];
+    existsLocally: boolean;
+    localWorkspaceId?: string;
+    conflictingSkills: string[];
+    conflictingMcpServers: string[];
+  }[];
+}
+
+export interface BackupImportOptions {
+  tempDir: string;
+  manifest: BackupManifest;
+  /** The new place of an attached path; null drops it. */
+  pathMappings: Record<string, string | null>;
+  /** Anything else keeps what is here already. */
+  conflictResolution?: string;
+  workspaceMappings?: {
+    sourceSlug: string;
+    action: "skip" | "merge" | "create";
+    targetWorkspaceId?: string;
+    newWorkspaceName?: string;
+  }[];
+  targetWorkspaceId?: string;
+  createNewWorkspace?: boolean;
+  newWorkspaceName?: string;
+}
+
+export interface BackupImportResult {
+  success: true;
+  warnings?: string[];
+  restored?: string[];
+}

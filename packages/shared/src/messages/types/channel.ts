@@ -1,0 +1,92 @@
+import type { AgentRuntime } from "../../sessions";
+
+/** A way to a model provider, as pages see it: whether a key is stored, never the key. */
+export interface Channel {
+  id: string;
+  name: string;
+  provider: string;
+  baseUrl: string;
+  models: ChannelModel[];
+  enabled: boolean;
+  createdAt: number;
+  updatedAt: number;
+  /** Given by the hosted account; the user cannot change it. */
+  serverManaged?: boolean;
+  managedType?: string;
+  familyId?: unknown;
+  directDataPlane?: boolean;
+  agentBaseUrl?: string;
+  agentRuntimes?: AgentRuntime[];
+  credentialMode?: "oauth" | "api-key";
+  apiProtocol?: "responses" | "chat-completions";
+  agentExperimentalEnabled?: boolean;
+}
+
+export interface ChannelModel {
+  id: string;
+  name: string;
+  enabled: boolean;
+  context1m?: boolean;
+  source?: "manual" | "fetched" | "builtin-catalog";
+}
+
+export interface ChannelCreateInput extends Pick<
+  Channel,
+  | "name"
+  | "provider"
+  | "baseUrl"
+  | "models"
+  | "enabled"
+  | "agentBaseUrl"
+  | "agentRuntimes"
+  | "credentialMode"
+  | "apiProtocol"
+  | "agentExperimentalEnabled"
+> {
+  apiKey: string;
+}
+
+/** A test or a read of models fails in its answer and not by throwing. */
+export interface ChannelTestResult {
+  success: boolean;
+  message: string;
+  cancelled?: boolean;
+}
+
+export interface ChannelModelsResult extends ChannelTestResult {
+  models: { id: string; name: string }[];
+}
+
+export interface PlanQuotaResult {
+  supported: boolean;
+  provider: string;
+  planName?: string;
+  windows: PlanQuotaWindow[];
+  updatedAt: number;
+  message?: string;
+  channelUpdatedAt?: number;
+}
+
+export interface PlanQuotaWindow {
+  type: "5h" | "weekly" | "custom";
+  label: string;
+  remainingPercent: number;
+  usedPercent: number;
+  resetAt?: number;
+  /** Shown instead of the percentage. */
+  remainingLabel?: string;
+  showProgress?: boolean;
+}
+
+export interface AccountCapabilities {
+  commercialMode: boolean;
+  canSelfConfig: boolean;
+  membershipTier: string;
+}
+
+export interface ProxySettings {
+  enabled: boolean;
+  /** Anything but "system" uses `manualUrl`. */
+  mode: string;
+  manualUrl: string;
+}

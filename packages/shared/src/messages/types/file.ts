@@ -1,0 +1,69 @@
+/** On whose behalf a page asks for a file: it decides which folders are in reach. */
+export interface FileAccess {
+  sessionId?: string;
+  workspaceSlug?: string;
+  /** Where a relative path may begin. */
+  candidateBasePaths?: string[];
+  /** Do not search widely for a file that is not where it should be. */
+  preflight?: boolean;
+}
+
+export interface DirectoryEntry {
+  name: string;
+  path: string;
+  isDirectory: boolean;
+  size?: number;
+}
+
+export interface FileCandidateRequest {
+  sessionId: string;
+  requestId: string;
+  targetName: string;
+  targetPath?: string;
+  /** Anything but "deep" looks for one near hit. */
+  mode: string;
+  alreadyFound?: string[];
+}
+
+export interface FileCandidateResult {
+  requestId: string;
+  done: true;
+  cancelled: boolean;
+  candidate?: { path: string };
+  candidates?: { path: string }[];
+  error?: string;
+}
+
+export interface WorkspaceFileEntry {
+  name: string;
+  path: string;
+  type: "file" | "dir";
+  source: "session" | "workspace";
+}
+
+export interface WorkspaceFileSearchResult {
+  entries: WorkspaceFileEntry[];
+  total: number;
+  sessionEntries: WorkspaceFileEntry[];
+  workspaceEntries: WorkspaceFileEntry[];
+}
+
+export interface UploadedFolderFile {
+  relativePath: string;
+  data: Uint8Array;
+  sourcePath: string;
+}
+
+export interface SystemApplication {
+  name: string;
+  appPath?: string;
+  iconDataUrl?: string;
+}
+
+/** What would become of a new project folder on a Core. */
+export interface CoreProjectPlan {
+  targetPath: string;
+  baseExists: boolean;
+  baseIsDirectory: boolean;
+  target: { exists: boolean; isDirectory: boolean; empty?: boolean };
+}

@@ -1,0 +1,116 @@
+import type { AgentRuntime } from "../../sessions";
+
+/** Which session answers in a chat of a messaging platform. */
+export interface ImChatBinding {
+  chatId: string;
+  sessionId: string;
+  /** Set when the session belongs to a Core; `sessionId` is then the Core's own. */
+  coreId?: string;
+  workspaceId: string;
+  channelId: string;
+  modelId?: string;
+  agentRuntime: AgentRuntime;
+  userId: string;
+  botId?: string;
+  botName?: string;
+  source?: string;
+  chatType?: string;
+  groupName?: string;
+  createdAt?: number;
+}
+
+export interface ImBindingUpdate {
+  chatId: string;
+  workspaceId?: string;
+  sessionId?: string;
+}
+
+export interface ConnectionTestResult {
+  success: boolean;
+  message: string;
+}
+
+export interface BotStatus {
+  status: "disconnected" | "connecting" | "connected" | "error";
+  connectedAt?: number;
+  errorMessage?: string;
+  botId?: string;
+  botName?: string;
+}
+
+export interface FeishuBotStatus extends BotStatus {
+  activeBindings: number;
+  warningMessage?: string;
+}
+
+interface BotSettings {
+  name: string;
+  enabled: boolean;
+  defaultWorkspaceId?: string;
+  allowedUserIds?: string[];
+}
+
+/** What the user saves: an empty secret keeps the stored one, and without an id there is a new bot. */
+export interface FeishuBotInput extends BotSettings {
+  id?: string;
+  appId: string;
+  appSecret: string;
+  defaultChannelId?: string;
+  defaultModelId?: string;
+}
+export interface DingTalkBotInput extends BotSettings {
+  id?: string;
+  clientId: string;
+  clientSecret: string;
+}
+
+// Pages never get a secret; "get-bot-decrypted-secret" tells whether one is stored.
+export type FeishuBot = Omit<FeishuBotInput, "appSecret"> & { id: string };
+export type DingTalkBot = Omit<DingTalkBotInput, "clientSecret"> & { id: string };
+
+export interface FeishuConfigInput {
+  enabled: boolean;
+  appId: string;
+  appSecret: string;
+  defaultWorkspaceId?: string;
+}
+export interface DingTalkConfigInput {
+  enabled: boolean;
+  clientId: string;
+  clientSecret: string;
+  defaultWorkspaceId?: string;
+}
+
+export interface FeishuAppRegistration {
+  appId: string;
+  appSecret?: string;
+  tenantBrand: string;
+  operatorOpenId: string;
+}
+
+export interface WeChatConfig {
+  enabled: boolean;
+  credentials: { ilinkBotId: string; baseUrl: string; ilinkUserId: string } | null;
+  defaultWorkspaceId?: string;
+  allowedUserIds?: string[];
+}
+
+export interface WeChatBridgeState {
+  status: "disconnected" | "waiting_scan" | "scanned" | "connecting" | "connected" | "error";
+  /** The code to scan, as an image address. */
+  qrCodeData?: string;
+  connectedAt?: number;
+  errorMessage?: string;
+}
+
+export interface LarkLoginStart {
+  started: boolean;
+  authorizationUrl?: string;
+  message: string;
+}
+
+export interface LarkLoginEvent {
+  type: "url" | "completed" | "failed";
+  authorizationUrl?: string;
+  message: string;
+}

@@ -1,0 +1,124 @@
+/** One Skill as a workspace lists it: its own, or a global one. */
+export interface WorkspaceSkill {
+  slug: string;
+  name: string;
+  description?: string;
+  group?: string;
+  icon?: string;
+  version?: string;
+  enabled: boolean;
+  workspaceSkillId?: string;
+  actualSource?: SkillSource;
+  sourceSkillId?: string;
+  sourceSkillType?: GlobalSkillType;
+  sourceVersion?: string;
+  copiedAt?: string;
+  replacementForSkillId?: string;
+  sourceStatus?: string;
+  importSource?: {
+    workspaceSkillId?: string;
+    sourceWorkspaceSlug: string;
+    sourceWorkspaceName: string;
+    importedAt: string;
+    sourceVersion?: string;
+  };
+  hasUpdate?: boolean;
+  needsCardReminder?: boolean;
+}
+
+export type SkillSource = "workspace" | "global" | "none";
+export type GlobalSkillType = "user-global" | "builtin-meta";
+
+export interface GlobalSkillRecord {
+  skillId: string;
+  slug: string;
+  name: string;
+  description?: string;
+  version: string;
+  type: GlobalSkillType;
+  createdAt: string;
+  updatedAt: string;
+  sourceSkillId?: string;
+  sourceSkillType?: GlobalSkillType;
+  sourceVersion?: string;
+  copiedAt?: string;
+  needsCardReminder?: boolean;
+  enabledInWorkspace?: boolean;
+  replacedInWorkspace?: boolean;
+  actualSource?: SkillSource;
+  sourceStatus?: string;
+  workspaceSkillId?: string;
+}
+
+export interface GlobalSkillDeleteBlockers {
+  skillId: string;
+  skillType: GlobalSkillType;
+  references: {
+    workspaceSlug: string;
+    workspaceName: string;
+    status: "replaced-by-workspace-copy" | "disabled" | "workspace-only" | "enabled";
+    actualSource: SkillSource;
+    reason: string;
+    blocksDeletion: boolean;
+    workspaceSkillId?: string;
+  }[];
+}
+
+export interface MasterSkillSummary {
+  slug: string;
+  name: string;
+  description?: string;
+  group?: string;
+  icon?: string;
+  version?: string;
+  userModified: boolean;
+  syncedWorkspaceCount: number;
+  versionCount: number;
+}
+
+export interface OtherWorkspaceSkills {
+  workspaceSlug: string;
+  workspaceName: string;
+  skills: { slug: string; name: string; description?: string; version?: string }[];
+}
+
+/** A Skill's routing card: when it fits, and what it needs. */
+export interface SkillManifest {
+  schemaVersion: number;
+  slug?: string;
+  name?: string;
+  description?: string;
+  version?: string;
+  interface?: {
+    displayName?: string;
+    shortDescription?: string;
+    defaultPrompt?: string;
+    icon?: string;
+    brandColor?: string;
+  };
+  policy?: { implicit?: boolean; surfaces?: readonly ("desktop" | "cli" | "kelvo")[] };
+  triggers?: { keywords?: readonly string[]; excludeKeywords?: readonly string[] };
+  dependencies?: {
+    toolGroups?: readonly string[];
+    tools?: readonly string[];
+    mcpServers?: readonly string[];
+    commands?: readonly string[];
+  };
+  requires?: { hostClasses?: readonly string[] };
+  provenance?: { kind: string; id?: string; contentHash?: string };
+}
+
+export interface SkillCard {
+  present: boolean;
+  manifest?: SkillManifest;
+  doctor: { code: string; severity: "error" | "warning" | "info"; field?: string; message: string }[];
+}
+
+/** Absent fields stay; null or an empty text removes one; groups are merged key by key. */
+export type SkillCardPatch = {
+  [Field in keyof SkillManifest]?: SkillManifest[Field] | Record<string, unknown> | null;
+};
+
+export type SkillCardTarget =
+  | { scope: "workspace"; workspaceSlug: string; skillSlug: string; workspaceSkillId?: string }
+  | { scope: "global"; skillId: string };

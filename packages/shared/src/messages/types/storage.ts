@@ -1,0 +1,49 @@
+export interface StorageCategoryStats {
+  label: string;
+  key: string;
+  bytes: number;
+  count: number;
+  /** Data that belongs to no session or workspace any more. */
+  hasOrphans: boolean;
+  orphanBytes: number;
+  orphanCount: number;
+  archivedBytes?: number;
+  archivedCount?: number;
+  archivedSessions?: number;
+}
+
+export interface StorageCleanupOptions {
+  categories: string[];
+  orphansOnly: boolean;
+  includeArchivedSessions?: boolean;
+  /** 0 is never. */
+  archivedBeforeDays: number;
+}
+
+export interface StorageCleanupResult {
+  freedBytes: number;
+  deletedCount: number;
+  errors: string[];
+}
+
+export interface SessionCompactionStats {
+  scannedFiles: number;
+  rewrittenFiles: number;
+  rewrittenLines: number;
+  charsBefore: number;
+  charsAfter: number;
+  blobRefs?: number;
+  blobCount?: number;
+  blobBytes?: number;
+  skippedFiles: number;
+  errors?: unknown[];
+}
+
+/** What a Core could delete for good. */
+export interface CoreStoragePreview {
+  complete: boolean;
+  eligibleCount: number;
+  eligibleBytes: number;
+  revision: string;
+  blockers: unknown;
+}
