@@ -1,0 +1,2 @@
+export { claimInstance, type InstanceClaim } from "./claim-instance";
+export type { StartMessage } from "./start-message";
