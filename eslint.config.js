@@ -25,7 +25,7 @@ export default typescript.config(
     files: ["packages/*/src/**/*.ts", "src/**/*.{ts,tsx}", "e2e/**/*.ts", "bench/**/*.ts"],
     languageOptions: {
       parserOptions: {
-        project: ["tsconfig.host.json", "tsconfig.page.json"],
+        project: ["tsconfig.host.json", "tsconfig.page.json", "tsconfig.tools.json"],
         tsconfigRootDir: import.meta.dirname,
       },
     },

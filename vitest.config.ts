@@ -18,7 +18,7 @@ export default defineConfig({
         test: {
           name: "e2e",
           include: ["e2e/**/*.test.ts"],
-          globalSetup: "e2e/frame/setup.ts",
+          globalSetup: "e2e/frame/global-setup.ts",
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

@@ -24,6 +24,7 @@ const sideBySide = [
   { title: "类型（共享部分）", ...types("shared") },
   { title: "类型（主进程）", ...types("host") },
   { title: "类型（页面）", ...types("page") },
+  { title: "类型（测试和工具）", ...types("tools") },
   { title: "代码规则", command: ["eslint/bin/eslint.js", ".", "--max-warnings=0"] },
   { title: "代码格式", command: ["prettier/bin/prettier.cjs", "--check", "--log-level=warn", "."] },
   { title: "单元测试", ...vitest("unit", "unit", "page") },

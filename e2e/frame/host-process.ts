@@ -1,0 +1,105 @@
+import { spawn } from "node:child_process";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { projectFolder } from "../../tools/setup/project.mjs";
+import { processesOf } from "./processes";
+import { until } from "./until";
+
+export interface HostOptions {
+  /** Home folder of an earlier start; by default a new, empty one. */
+  home?: string;
+  environment?: Record<string, string>;
+  /** Files that lie in the home folder before the start, by their path in it. */
+  files?: Record<string, string>;
+  /** Built host to run instead of the one that `npm start` runs. */
+  program?: string;
+  args?: string[];
+}
+
+/** The host as `npm start` runs it, in a home of its own. */
+export interface HostProcess {
+  readonly home: string;
+  /** Folder with the user's data. */
+  readonly root: string;
+  readonly id: number;
+  /** Everything that it wrote so far. */
+  log(): string;
+  readonly exit: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
+  logged(text: string): Promise<void>;
+  /** Asks as Ctrl+C does, and resolves with the exit code. */
+  stop(): Promise<number | null>;
+  /** Ends it at once, without any chance to save. */
+  kill(): Promise<void>;
+  /** Ends everything that still runs with this home. */
+  end(): Promise<void>;
+}
+
+export function startHostProcess(options: HostOptions = {}): HostProcess {
+  const home = options.home ?? mkdtempSync(path.join(tmpdir(), "riziro-home-"));
+  const environment = { ...surroundings(), HOME: home, RIZIRO_DEVTOOLS_PORT: "0", ...options.environment };
+  const root = rootOf(environment);
+  for (const [name, content] of Object.entries(options.files ?? {})) {
+    const file = path.join(home, name);
+    mkdirSync(path.dirname(file), { recursive: true });
+    writeFileSync(file, content);
+  }
+
+  const program = options.program ?? path.join(projectFolder, "dist/main/index.js");
+  const host = spawn(process.execPath, ["--enable-source-maps", program, ...(options.args ?? [])], {
+    cwd: home,
+    env: environment,
+    stdio: ["ignore", "pipe", "pipe"],
+  });
+  let log = "";
+  for (const output of [host.stdout, host.stderr]) output.setEncoding("utf8").on("data", (text) => (log += text));
+  const exit: HostProcess["exit"] = new Promise((resolve) => {
+    host.once("close", (code, signal) => resolve({ code, signal }));
+  });
+
+  return {
+    home,
+    root,
+    id: host.pid!,
+    exit,
+    log: () => log,
+    async logged(text) {
+      await until(`the log says "${text}"`, () => log.includes(text));
+    },
+    async stop() {
+      host.kill("SIGINT");
+      return (await exit).code;
+    },
+    async kill() {
+      host.kill("SIGKILL");
+      await exit;
+    },
+    async end() {
+      host.kill("SIGKILL");
+      for (const { id } of processesOf(home)) {
+        try {
+          process.kill(id, "SIGKILL");
+        } catch {
+          // It has ended meanwhile.
+        }
+      }
+      await until("its processes are gone", () => processesOf(home).length === 0);
+    },
+  };
+}
+
+/** Of our own environment the host gets only what every program needs. */
+function surroundings(): Record<string, string> {
+  const needed = ["PATH", "LANG", "TMPDIR", "DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY", "SystemRoot", "TEMP"];
+  return Object.fromEntries(needed.flatMap((name) => (process.env[name] ? [[name, process.env[name]]] : [])));
+}
+
+function rootOf(environment: Record<string, string>): string {
+  const name = environment.RIZIRO_DEV === "1" ? ".dazedo-dez" : ".riziro";
+  return environment.RIZIRO_CONFIG_DIR ?? path.join(environment.HOME!, name);
+}
+
+/** Removes a home that nobody needs any more. Browsers write their last files when they have already closed. */
+export function removeHome(home: string): void {
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+}

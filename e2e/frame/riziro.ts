@@ -1,0 +1,64 @@
+import { readFileSync, rmSync } from "node:fs";
+import path from "node:path";
+import { chromium, type Browser, type Page } from "playwright-core";
+import { startHostProcess, type HostOptions, type HostProcess } from "./host-process";
+import { until } from "./until";
+
+/** The running application: its host and the real pages in its windows. */
+export interface Riziro extends HostProcess {
+  /** The pages of all windows that are open now. */
+  windows(): Page[];
+  /** The first window, once it can be used. */
+  mainWindow(): Promise<Page>;
+}
+
+export async function startRiziro(options: HostOptions = {}): Promise<Riziro> {
+  const host = startHostProcess(options);
+  try {
+    const browser = await attach(host);
+    const windows = () => browser.contexts().flatMap((context) => context.pages());
+    return {
+      ...host,
+      windows,
+      mainWindow: () =>
+        until("the main window can be used", async () => {
+          const [first] = windows();
+          return first && (await isUsable(first)) && first;
+        }),
+    };
+  } catch (error) {
+    await host.end();
+    throw new Error(`Riziro did not start.\n${host.log()}`, { cause: error });
+  }
+}
+
+/** The page has said that it is ready, and nothing covers it any more. */
+export const isUsable = (page: Page): Promise<boolean> =>
+  page
+    .evaluate(() => !document.querySelector("#boot-sheet") && document.querySelector("#root")?.hasChildNodes() === true)
+    .catch(() => false); // Its document is just being replaced.
+
+async function attach(host: HostProcess): Promise<Browser> {
+  const portFile = path.join(host.root, "application/browser/DevToolsActivePort");
+  rmSync(portFile, { force: true });
+  let hasEnded = false;
+  void host.exit.then(() => (hasEnded = true));
+  const port = await until("the browser tells its port", () => {
+    if (hasEnded) throw new Error("The host has ended.");
+    return readPort(portFile);
+  });
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  for (const context of browser.contexts()) {
+    // Without a listener Playwright would answer for the host when a page asks whether it may be left.
+    context.on("dialog", () => {});
+  }
+  return browser;
+}
+
+function readPort(file: string): string | undefined {
+  try {
+    return readFileSync(file, "utf8").match(/^(\d+)\n/)?.[1];
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,57 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { test as plainTest } from "vitest";
+import { projectFolder } from "../../tools/setup/project.mjs";
+import { removeHome, startHostProcess, type HostOptions, type HostProcess } from "./host-process";
+import { startRiziro, type Riziro } from "./riziro";
+
+const failuresFolder = path.join(projectFolder, "dist/test-results/failures");
+
+/**
+ * Starts for one test, as many as it wants. Whatever it started ends with it, and what a failed test saw last is kept
+ * in dist/test-results/failures.
+ */
+export const test = plainTest.extend<{
+  startRiziro: typeof startRiziro;
+  startHostProcess: typeof startHostProcess;
+}>({
+  startRiziro: async ({ task }, use) => {
+    const started: Riziro[] = [];
+    await use(async (options?: HostOptions) => {
+      const riziro = await startRiziro(options);
+      started.push(riziro);
+      return riziro;
+    });
+    if (task.result?.state === "fail") await keepWhatWasSeen(task.name, started);
+    await endAll(started);
+  },
+  // eslint-disable-next-line no-empty-pattern -- vitest reads the names of the fixtures that are needed
+  startHostProcess: async ({}, use) => {
+    const started: HostProcess[] = [];
+    await use((options) => {
+      const host = startHostProcess(options);
+      started.push(host);
+      return host;
+    });
+    await endAll(started);
+  },
+});
+
+async function endAll(hosts: HostProcess[]): Promise<void> {
+  await Promise.all(hosts.map((host) => host.end()));
+  for (const home of new Set(hosts.map((host) => host.home))) removeHome(home);
+}
+
+async function keepWhatWasSeen(testName: string, started: Riziro[]): Promise<void> {
+  const folder = path.join(failuresFolder, testName.replaceAll(/[^\p{L}\p{N}]+/gu, "-"));
+  mkdirSync(folder, { recursive: true });
+  for (const [index, riziro] of started.entries()) {
+    writeFileSync(path.join(folder, `${index}.log`), riziro.log());
+    const pictures = riziro.windows().map((page, number) =>
+      page.screenshot({ path: path.join(folder, `${index}-${number}.png`), timeout: 5_000 }).catch(() => {
+        // The window is gone or does not paint; the log is there all the same.
+      }),
+    );
+    await Promise.all(pictures);
+  }
+}
