@@ -77,7 +77,8 @@ export interface Rectangle {
 export interface WindowOptions {
   /** Address of one of our own pages, as `schemes.addressOf` forms it. */
   address: string;
-  bounds?: Rectangle | { width: number; height: number };
+  /** May be worked out from the displays' work areas, which nobody knows before the first window exists. */
+  bounds?: Rectangle | { width: number; height: number } | ((workAreas: readonly Rectangle[]) => Rectangle);
   /** What this window may send: see `Sender` in the message catalog. */
   sender?: "app" | "agent-preview";
 }
@@ -86,7 +87,7 @@ export interface Windows {
   /** Resolves when the window exists; its page may still be loading. */
   open(options: WindowOptions): Promise<DesktopWindow>;
   all(): readonly DesktopWindow[];
-  /** Work areas of the displays, the primary one first. */
+  /** Work areas of the displays, the primary one first. Empty while no window is open. */
   workAreas(): Promise<readonly Rectangle[]>;
 }
 

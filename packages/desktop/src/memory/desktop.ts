@@ -90,7 +90,12 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
     async open({ address, bounds, sender = "app" }) {
       need(missing, "visible-windows");
       const window = createMemoryWindow(
-        { id: `window-${++opened}`, address, sender, bounds: { x: 0, y: 0, ...(bounds ?? workAreas[0]!) } },
+        {
+          id: `window-${++opened}`,
+          address,
+          sender,
+          bounds: { x: 0, y: 0, ...((typeof bounds === "function" ? bounds(workAreas) : bounds) ?? workAreas[0]!) },
+        },
         {
           toHost: (kind, from, name, args) => registry.dispatch(kind, from.sender, { window: from }, name, args),
           isFocused: (asked) => asked === focused,

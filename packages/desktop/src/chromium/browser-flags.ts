@@ -1,0 +1,51 @@
+export interface BrowserSettings {
+  profileDirectory: string;
+  /** Host and port of our page server, the only place that the browser reaches. */
+  proxyAddress: string;
+  isHeadless: boolean;
+  /** Opens a DevTools port on loopback for tests and people; none without it. */
+  devtoolsPort?: number;
+}
+
+/** What every start with our profile needs, so that a second start finds the running browser. */
+export function browserFlags(settings: BrowserSettings): string[] {
+  return [
+    `--user-data-dir=${settings.profileDirectory}`,
+    `--proxy-server=http://${settings.proxyAddress}`,
+    "--proxy-bypass-list=<-loopback>",
+    ...quietFlags,
+    ...pageFlags,
+    ...(settings.isHeadless ? ["--headless=new"] : []),
+    // Chromium refuses to run as root with its sandbox; "--test-type" hides the warning about the missing one.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+  ];
+}
+
+/** The browser neither asks the user anything of its own nor calls its maker. */
+const quietFlags = [
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--no-pings",
+  "--disable-background-networking",
+  "--disable-breakpad",
+  "--disable-component-update",
+  "--disable-default-apps",
+  "--disable-domain-reliability",
+  "--disable-extensions",
+  "--disable-quic",
+  "--disable-search-engine-choice-screen",
+  "--disable-sync",
+  "--hide-crash-restore-bubble",
+  // No page of ours stores passwords in the browser, so it need not ask for the system's keychain.
+  "--password-store=basic",
+  "--use-mock-keychain",
+];
+
+/** Our pages belong to a desktop program: they speak Chinese and go on working behind other windows. */
+const pageFlags = [
+  "--lang=zh-CN",
+  "--autoplay-policy=no-user-gesture-required",
+  "--disable-background-timer-throttling",
+  "--disable-backgrounding-occluded-windows",
+  "--disable-renderer-backgrounding",
+];

@@ -1,0 +1,89 @@
+import { spawn } from "node:child_process";
+import type { Readable, Writable } from "node:stream";
+import { runProcess } from "../processes";
+import { endTree } from "../processes/end-tree";
+import { browserFlags, type BrowserSettings } from "./browser-flags";
+import { freeProfile, hostFlag } from "./left-over-browser";
+import { preparePreferences } from "./profile-preferences";
+import { createDevToolsPipe, type DevToolsPipe } from "./devtools-pipe";
+
+export interface Browser {
+  readonly pipe: DevToolsPipe;
+  /** Resolves when the process is gone, whoever ended it, with whether it ended in order. */
+  readonly ended: Promise<boolean>;
+  /** Asks the browser for an application window; the new page announces itself on the pipe. */
+  openApplicationWindow(address: string): Promise<void>;
+  end(): Promise<void>;
+}
+
+const openLimitMs = 15_000;
+const endLimitMs = 3_000;
+
+/**
+ * Starts the browser without any window. It lives as long as its pipe: when this process ends in whatever way, the
+ * browser ends too.
+ */
+export async function startBrowser(browserPath: string, settings: BrowserSettings): Promise<Browser> {
+  if (!(await freeProfile(settings.profileDirectory))) {
+    throw new Error(`浏览器配置目录正在被另一个程序使用：${settings.profileDirectory}`);
+  }
+  await preparePreferences(settings.profileDirectory);
+  const flags = browserFlags(settings);
+  const port = settings.devtoolsPort;
+  const browser = spawn(
+    browserPath,
+    [
+      ...flags,
+      `${hostFlag}${process.pid}`,
+      "--no-startup-window",
+      "--remote-debugging-pipe",
+      ...(port === undefined ? [] : [`--remote-debugging-port=${port}`]),
+    ],
+    {
+      stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+      // A group of its own: Ctrl+C in a terminal is for the host, which closes the windows in order.
+      detached: process.platform !== "win32",
+    },
+  );
+  const lastWords = keepLastWords(browser.stderr as Readable);
+  const ended = new Promise<boolean>((resolve) => browser.once("exit", (code) => resolve(code === 0)));
+  const gone = new AbortController();
+  void ended.then(() => gone.abort());
+  const failed = new Promise<never>((_, reject) => {
+    browser.once("error", (error) => reject(new Error(`无法启动浏览器（${browserPath}）：${error.message}`)));
+    browser.once("exit", () => reject(new Error(`浏览器启动后立即退出（${browserPath}）：${lastWords()}`)));
+  });
+  const pipe = createDevToolsPipe(browser.stdio[3] as Writable, browser.stdio[4] as Readable);
+  await Promise.race([pipe.send("Browser.getVersion"), failed]);
+
+  return {
+    pipe,
+    ended,
+    async openApplicationWindow(address) {
+      if (settings.isHeadless) {
+        // A headless browser does not listen to a second start; nobody sees that this window has browser controls.
+        await pipe.send("Target.createTarget", { url: address, newWindow: true });
+        return;
+      }
+      const start = await runProcess(browserPath, [...flags, `--app=${address}`], {
+        timeoutMs: openLimitMs,
+        // Without the browser this start would become one itself, out of our hands.
+        signal: gone.signal,
+      });
+      if (start.exitCode !== 0) throw new Error(`浏览器没有打开窗口：${start.stderr.trim().slice(-1_000)}`);
+    },
+    async end() {
+      pipe.tell("Browser.close");
+      const timer = setTimeout(() => void endTree(browser.pid!, ended, 0), endLimitMs);
+      await ended;
+      clearTimeout(timer);
+    },
+  };
+}
+
+/** The end of what the browser wrote, for the message when it fails. */
+function keepLastWords(output: Readable): () => string {
+  let words = "";
+  output.setEncoding("utf8").on("data", (text: string) => (words = (words + text).slice(-1_000)));
+  return () => words.trim();
+}

@@ -1,0 +1,42 @@
+import type { Protocol } from "devtools-protocol";
+import type { ConsoleLine } from "../runtime";
+import type { DevToolsEvent } from "./devtools-pipe";
+
+const levels: Readonly<Record<string, ConsoleLine["level"]>> = {
+  debug: "verbose",
+  verbose: "verbose",
+  warning: "warning",
+  error: "error",
+  assert: "error",
+};
+
+/** What the page's console shows for this event, whoever wrote it there. */
+export function consoleLineOf({ name, payload }: DevToolsEvent): ConsoleLine | undefined {
+  switch (name) {
+    case "Runtime.consoleAPICalled": {
+      const caller = payload.stackTrace?.callFrames[0];
+      return {
+        level: levels[payload.type] ?? "info",
+        text: payload.args.map(textOf).join(" "),
+        source: caller?.url ?? "",
+        line: (caller?.lineNumber ?? -1) + 1,
+      };
+    }
+    case "Runtime.exceptionThrown": {
+      const { exception, text, url, lineNumber } = payload.exceptionDetails;
+      const thrown = exception ? textOf(exception) : "";
+      return { level: "error", text: `${text} ${thrown}`.trim(), source: url ?? "", line: lineNumber + 1 };
+    }
+    case "Log.entryAdded": {
+      const { level, text, url, lineNumber } = payload.entry;
+      return { level: levels[level] ?? "info", text, source: url ?? "", line: (lineNumber ?? -1) + 1 };
+    }
+    default:
+      return undefined;
+  }
+}
+
+function textOf(value: Protocol.Runtime.RemoteObject): string {
+  if (value.type === "string") return value.value as string;
+  return value.unserializableValue ?? value.description ?? String(value.value);
+}

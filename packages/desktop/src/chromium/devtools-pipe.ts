@@ -1,0 +1,114 @@
+import type { Readable, Writable } from "node:stream";
+import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping";
+import type { Release } from "../runtime";
+
+type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
+
+/** Commands to the whole browser, or to one page when it is the session of that page. */
+export interface DevToolsSession {
+  send<Name extends keyof Commands>(
+    name: Name,
+    ...parameters: Commands[Name]["paramsType"]
+  ): Promise<Commands[Name]["returnType"]>;
+  /** For commands whose answer nobody needs, also when the page is gone by then. */
+  tell<Name extends keyof Commands>(name: Name, ...parameters: Commands[Name]["paramsType"]): void;
+}
+
+export type DevToolsEvent = {
+  [Name in keyof Events]: { name: Name; payload: Events[Name][0]; sessionId: string | undefined };
+}[keyof Events];
+
+export interface DevToolsPipe extends DevToolsSession {
+  session(sessionId: string): DevToolsSession;
+  onEvent(listener: (event: DevToolsEvent) => void): Release;
+}
+
+interface Waiting {
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+}
+
+interface Message {
+  id?: number;
+  result?: unknown;
+  error?: { message: string };
+  method?: string;
+  params?: unknown;
+  sessionId?: string;
+}
+
+/** Speaks with a browser that was started with `--remote-debugging-pipe`. */
+export function createDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): DevToolsPipe {
+  const waiting = new Map<number, Waiting>();
+  const listeners = new Set<(event: DevToolsEvent) => void>();
+  let lastId = 0;
+  let isEnded = false;
+
+  function send(name: string, parameters: unknown, sessionId?: string): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      if (isEnded) return reject(new Error(`${name}: the browser is gone`));
+      const id = ++lastId;
+      waiting.set(id, { resolve, reject: (error) => reject(new Error(`${name}: ${error.message}`)) });
+      toBrowser.write(JSON.stringify({ id, method: name, params: parameters, sessionId }) + "\0");
+    });
+  }
+
+  function receive(message: Message): void {
+    if (message.id !== undefined) {
+      const answer = waiting.get(message.id);
+      waiting.delete(message.id);
+      if (message.error) answer?.reject(new Error(message.error.message));
+      else answer?.resolve(message.result);
+      return;
+    }
+    const event = { name: message.method, payload: message.params, sessionId: message.sessionId } as DevToolsEvent;
+    for (const listener of [...listeners]) listener(event);
+  }
+
+  function end(): void {
+    isEnded = true;
+    for (const { reject } of waiting.values()) reject(new Error("the browser is gone"));
+    waiting.clear();
+  }
+
+  const split = createMessageSplitter();
+  fromBrowser.on("data", (chunk: Buffer) => {
+    for (const text of split(chunk)) {
+      // A listener that throws is a fault of ours and ends the host, but never swallows the messages after it.
+      queueMicrotask(() => receive(JSON.parse(text) as Message));
+    }
+  });
+  fromBrowser.on("close", end);
+  // A browser that died shows as a closed pipe; the write that failed with it says nothing more.
+  for (const stream of [toBrowser, fromBrowser]) stream.on("error", end);
+
+  const sessionOf = (sessionId?: string): DevToolsSession => ({
+    send: (name, ...parameters) => send(name, parameters[0], sessionId) as never,
+    tell: (name, ...parameters) => void send(name, parameters[0], sessionId).catch(() => {}),
+  });
+  return {
+    ...sessionOf(),
+    session: sessionOf,
+    onEvent(listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  };
+}
+
+/** Messages end with a zero byte; a chunk may hold many of them or a part of one. */
+export function createMessageSplitter(): (chunk: Buffer) => string[] {
+  let begun: Buffer[] = [];
+  return (chunk) => {
+    const messages: string[] = [];
+    let start = 0;
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+      messages.push(Buffer.concat([...begun, chunk.subarray(start, end)]).toString("utf8"));
+      begun = [];
+      start = end + 1;
+    }
+    if (start < chunk.length) begun.push(chunk.subarray(start));
+    return messages;
+  };
+}

@@ -1,0 +1,40 @@
+/** What a window tells of itself, because the browser announces neither a moved window nor a focused one. */
+export type WatchMessage =
+  /** The window may have another place, size or state. */
+  { kind: "place" } | { kind: "focus"; isFocused: boolean } | { kind: "dark"; isDark: boolean };
+
+/** The script lives in a world of its own, out of the page's sight. */
+export const watchWorld = "riziro-window";
+export const watchBinding = "tellDesktop";
+
+/**
+ * Runs in every document. A window moves while the pointer is on its frame, so its place is looked at whenever the
+ * pointer comes back into the page, and not by a clock.
+ */
+export const watchScript = `
+if (window === top) {
+  const tell = (message) => ${watchBinding}(JSON.stringify(message));
+
+  let place = "";
+  const lookAtPlace = () => {
+    const now = [screenX, screenY, outerWidth, outerHeight, document.visibilityState].join();
+    if (now === place) return;
+    place = now;
+    tell({ kind: "place" });
+  };
+  const tellFocus = () => {
+    lookAtPlace();
+    tell({ kind: "focus", isFocused: document.hasFocus() });
+  };
+  addEventListener("resize", lookAtPlace);
+  addEventListener("pointerover", (event) => event.relatedTarget === null && lookAtPlace(), { passive: true });
+  addEventListener("focus", tellFocus);
+  addEventListener("blur", tellFocus);
+  document.addEventListener("visibilitychange", lookAtPlace);
+  tellFocus();
+
+  const dark = matchMedia("(prefers-color-scheme: dark)");
+  const tellDark = () => tell({ kind: "dark", isDark: dark.matches });
+  dark.addEventListener("change", tellDark);
+  tellDark();
+}`;

@@ -1,0 +1,54 @@
+import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
+import path from "node:path";
+
+type Preferences = { [key: string]: unknown };
+
+/** What no flag says: our windows show nothing that belongs to a browser. */
+const ourPreferences: Preferences = {
+  autofill: { credit_card_enabled: false, profile_enabled: false },
+  // The system's own window frame, as every other program has it.
+  browser: { custom_chrome_frame: false, has_seen_welcome_page: true },
+  credentials_enable_service: false,
+  // A page cannot put a file into the user's folders without the user choosing its place.
+  download: { prompt_for_download: true },
+  intl: { accept_languages: "zh-CN,zh,en", selected_languages: "zh-CN,zh,en" },
+  profile: { exit_type: "Normal", password_manager_enabled: false },
+  search: { suggest_enabled: false },
+  signin: { allowed: false },
+  translate: { enabled: false },
+};
+
+/** Writes our preferences into the profile before the browser starts. What else it remembers stays. */
+export async function preparePreferences(profileDirectory: string): Promise<void> {
+  const file = path.join(profileDirectory, "Default", "Preferences");
+  const before = await readPreferences(file);
+  const after = merge(before, ourPreferences);
+  if (JSON.stringify(after) === JSON.stringify(before)) return;
+  await mkdir(path.dirname(file), { recursive: true });
+  const temporary = `${file}.riziro`;
+  await writeFile(temporary, JSON.stringify(after), { mode: 0o600 });
+  await rename(temporary, file);
+}
+
+/** A broken file is the browser's own to report; it starts with ours alone then. */
+async function readPreferences(file: string): Promise<Preferences> {
+  try {
+    const value: unknown = JSON.parse(await readFile(file, "utf8"));
+    return isRecord(value) ? value : {};
+  } catch {
+    return {};
+  }
+}
+
+export function merge(base: Preferences, over: Preferences): Preferences {
+  const merged = { ...base };
+  for (const [key, value] of Object.entries(over)) {
+    const below = base[key];
+    merged[key] = isRecord(value) ? merge(isRecord(below) ? below : {}, value) : value;
+  }
+  return merged;
+}
+
+function isRecord(value: unknown): value is Preferences {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}

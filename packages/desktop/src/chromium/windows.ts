@@ -1,0 +1,115 @@
+import type { DesktopWindow, Windows } from "../runtime";
+import { createApplicationWindow, type ApplicationWindow, type WindowPorts } from "./application-window";
+import type { Browser } from "./browser-process";
+import type { DevToolsEvent } from "./devtools-pipe";
+import { createPageArrivals } from "./page-arrivals";
+import type { PageServer } from "./page-server";
+import { readWorkAreas } from "./work-areas";
+
+export interface WindowSet extends Windows {
+  /** Follows the pages of a browser that has just started. */
+  connect(browser: Browser): Promise<void>;
+  find(window: DesktopWindow): ApplicationWindow | undefined;
+  /** Shows every window again after the browser crashed. */
+  reopenAll(): Promise<void>;
+  /** Asks every window to close, one after the other; false as soon as one stays. */
+  closeAll(): Promise<boolean>;
+  /** The browser is gone and has taken the windows along. */
+  endAll(): void;
+}
+
+export interface WindowSetPorts {
+  currentBrowser(): Promise<Browser>;
+  admit: PageServer["admit"];
+  onDark: WindowPorts["onDark"];
+  onAllClosed(): void;
+}
+
+export function createWindows({ currentBrowser, admit, onDark, onAllClosed }: WindowSetPorts): WindowSet {
+  const windows = new Map<string, ApplicationWindow>();
+  const arrivals = createPageArrivals(currentBrowser);
+  let lastNumber = 0;
+
+  const all = () => [...windows.values()];
+
+  function receive(browser: Browser, event: DevToolsEvent): void {
+    const { name, payload, sessionId } = event;
+    const withTarget = (targetId: string) => all().find(({ page }) => page?.targetId === targetId);
+    switch (name) {
+      case "Target.attachedToTarget": {
+        const { targetId, url } = payload.targetInfo;
+        if (arrivals.arrive({ browser, sessionId: payload.sessionId, targetId }, url)) return;
+        // Developer tools are welcome. Whatever else a key or a menu of the browser opens is no window of ours.
+        if (url.startsWith("devtools:"))
+          browser.pipe.session(payload.sessionId).tell("Runtime.runIfWaitingForDebugger");
+        else browser.pipe.tell("Target.closeTarget", { targetId });
+        return;
+      }
+      case "Target.targetDestroyed":
+        return withTarget(payload.targetId)?.end();
+      case "Target.targetInfoChanged":
+        return withTarget(payload.targetInfo.targetId)?.receive(event);
+      case "Target.targetCrashed":
+        return withTarget(payload.targetId)?.receive(event);
+      default:
+        if (sessionId)
+          all()
+            .find(({ page }) => page?.sessionId === sessionId)
+            ?.receive(event);
+    }
+  }
+
+  return {
+    async connect(browser) {
+      browser.pipe.onEvent((event) => receive(browser, event));
+      const filter = [{ type: "page" }, { exclude: true }];
+      await Promise.all([
+        browser.pipe.send("Target.setDiscoverTargets", { discover: true, filter }),
+        browser.pipe.send("Target.setAutoAttach", {
+          ...{ autoAttach: true, waitForDebuggerOnStart: true, flatten: true },
+          filter,
+        }),
+      ]);
+    },
+
+    async open({ address, bounds, sender = "app" }) {
+      const id = `window-${++lastNumber}`;
+      const opened = createApplicationWindow(id, {
+        admit: (window) => admit(window, sender),
+        openPage: () => arrivals.open(address),
+        onDark,
+        onClosed() {
+          windows.delete(id);
+          if (windows.size === 0) onAllClosed();
+        },
+      });
+      windows.set(id, opened);
+      try {
+        await opened.show(bounds);
+        return opened.window;
+      } catch (error) {
+        opened.end();
+        throw error;
+      }
+    },
+
+    all: () => all().map(({ window }) => window),
+    find: (window) => windows.get(window.id),
+
+    async workAreas() {
+      const page = all().find((window) => window.page)?.page;
+      return page ? readWorkAreas(page.browser.pipe.session(page.sessionId)) : [];
+    },
+
+    async reopenAll() {
+      await Promise.all(all().map((window) => window.reopen()));
+    },
+
+    async closeAll() {
+      for (const window of all()) if (!(await window.askToClose())) return false;
+      return true;
+    },
+
+    endAll: () => all().forEach((window) => window.end()),
+  };
+}
