@@ -1,27 +1,51 @@
 import { push, request } from "./row";
+import type {
+  AccountCredentials,
+  AccountStatus,
+  DeviceIdentity,
+  LoginResult,
+  ProfileAccessState,
+  RegistrationCredentials,
+  RegistrationResult,
+  TeamDevice,
+  UserProfile,
+} from "./types/account";
 
+/** The hosted account, its devices, and the user's own profile. */
 export const accountMessages = {
-  "auth:get-device-identity": request().as("auth.getDeviceIdentity"),
+  "auth:get-device-identity": request<[], DeviceIdentity>().as("auth.getDeviceIdentity"),
   "auth:get-user-identity": request().as("auth.getUserIdentity"),
   "auth:update-profile": request<[updates: unknown]>().as("auth.updateProfile"),
-  "auth:login": request<[credentials: unknown]>().as("auth.login"),
-  "auth:logout": request().as("auth.logout"),
-  "auth:get-auth-status": request().as("auth.getAuthStatus"),
-  "auth:register": request<[credentials: unknown]>().as("auth.register"),
+  "auth:login": request<[credentials: AccountCredentials], LoginResult>().as("auth.login"),
+  "auth:logout": request<[], { channelsCleared: unknown; channelsBackedUp: false; warning?: string }>().as(
+    "auth.logout",
+  ),
+  "auth:get-auth-status": request<[], AccountStatus>().as("auth.getAuthStatus"),
+  "auth:register": request<[credentials: RegistrationCredentials], RegistrationResult>().as("auth.register"),
   "auth:get-server-info": request().as("auth.getServerInfo"),
-  "auth:get-team-auth": request().as("auth.getTeamAuth"),
-  "auth:list-devices": request().as("auth.listDevices"),
-  "auth:revoke-device": request<[slotId: string]>().as("auth.revokeDevice"),
+  "auth:get-team-auth": request<[], { baseUrl: string; token?: string } | null>().as("auth.getTeamAuth"),
+  "auth:list-devices": request<
+    [],
+    { ok: true; devices: TeamDevice[]; currentDeviceId: string } | { ok: false; error: string; currentDeviceId: string }
+  >().as("auth.listDevices"),
+  "auth:revoke-device": request<[slotId: string], { ok: true } | { ok: false; error: string }>().as(
+    "auth.revokeDevice",
+  ),
   "auth:get-registration-options": request().as("auth.getRegistrationOptions"),
-  "auth:send-registration-otp": request<[email: string]>().as("auth.sendRegistrationOtp"),
-  "auth:verify-registration-otp":
-    request<[email: string, otpToken: string, code: string]>().as("auth.verifyRegistrationOtp"),
+  "auth:send-registration-otp": request<
+    [email: string],
+    { success: boolean; otpToken?: string; resendAfterSec?: number; error?: string }
+  >().as("auth.sendRegistrationOtp"),
+  "auth:verify-registration-otp": request<
+    [email: string, otpToken: string, code: string],
+    { success: boolean; error?: string }
+  >().as("auth.verifyRegistrationOtp"),
 
-  "user-profile:get": request().scoped("getUserProfile"),
-  "user-profile:update": request<[updates: unknown]>().scoped("updateUserProfile"),
-  "user-profile:get-access-state": request().scoped("getProfileAccessState"),
+  "user-profile:get": request<[], UserProfile>().scoped("getUserProfile"),
+  "user-profile:update": request<[updates: Partial<UserProfile>], UserProfile>().scoped("updateUserProfile"),
+  "user-profile:get-access-state": request<[], ProfileAccessState>().scoped("getProfileAccessState"),
   "user-profile:set-access-password": request<[password: string | null]>().scoped("setProfileAccessPassword"),
-  "user-profile:unlock": request<[password: string]>().scoped("unlockUserProfile"),
+  "user-profile:unlock": request<[password: string], UserProfile>().scoped("unlockUserProfile"),
 
-  "team:auth-restored": push(),
+  "team:auth-restored": push<[status: { isLoggedIn: true; teamEmail: string }]>(),
 };

@@ -1,53 +1,81 @@
-import type { CoreResourceScope } from "../core-target/scope";
+import type { CoreResourceScope } from "../core-target";
+import type { AgentRuntime } from "../sessions";
 import { push, request } from "./row";
+import type {
+  AgentQueueRequest,
+  AgentSendRequest,
+  AgentStreamEnvelope,
+  AskUserResponse,
+  ExitPlanModeResponse,
+  KillProcessRequest,
+  PermissionResponse,
+  ReasoningCapability,
+  RestoredStream,
+  RunCompletion,
+  RuntimeCapabilities,
+  TaskOutput,
+} from "./types/agent-run";
+import type { AgentSessionRecord, PermissionMode } from "./types/agent-session";
 
+/** Turns of agents: sending, stopping, what streams back, the questions a run asks, and its processes. */
 export const agentRunMessages = {
-  "agent:send-message": request<[input: unknown]>().as("sendAgentMessage"),
-  "agent:stop": request<[sessionId: string, runId?: string, scope?: CoreResourceScope | null]>().as("stopAgent"),
-  "agent:restore-active-streams": request<[sessionIds?: readonly string[]]>()
+  "agent:send-message": request<[input: AgentSendRequest]>().as("sendAgentMessage"),
+  "agent:stop": request<[sessionId: string, runId?: string, scope?: CoreResourceScope | null], string>().as(
+    "stopAgent",
+  ),
+  "agent:restore-active-streams": request<[sessionIds?: readonly string[]], RestoredStream[]>()
     .sending((sessionIds?: readonly string[]) => (sessionIds ? [[...sessionIds]] : []))
     .scoped("restoreActiveAgentStreams"),
-  "agent:get-session-activity": request<[sessionId: string]>().as("getAgentSessionActivity"),
+  "agent:get-session-activity": request<[sessionId: string], boolean>().as("getAgentSessionActivity"),
   "agent:get-pending-requests": request().as("getPendingRequests"),
-  "agent:stream:event": push<[payload: unknown]>().as("onAgentStreamEvent"),
-  "agent:stream:complete": push<[payload: unknown]>().as("onAgentStreamComplete"),
-  "agent:stream:error": push<[payload: unknown]>().as("onAgentStreamError"),
-  "agent:session-activity-invalidated": push<[payload: unknown]>().as("onAgentSessionActivityInvalidated"),
-  "agent:session-released": push<[payload: unknown]>().as("onAgentSessionReleased"),
+  "agent:stream:event": push<[envelope: AgentStreamEnvelope]>().as("onAgentStreamEvent"),
+  "agent:stream:complete": push<[completion: RunCompletion]>().as("onAgentStreamComplete"),
+  "agent:stream:error": push<[failure: { sessionId: string; error: string }]>().as("onAgentStreamError"),
+  "agent:session-activity-invalidated": push<[hint: { sessionId: string }]>().as("onAgentSessionActivityInvalidated"),
+  "agent:session-released": push<[sessionId: string]>().as("onAgentSessionReleased"),
 
-  "agent:queue-message": request<[input: unknown]>().as("queueAgentMessage"),
+  "agent:queue-message": request<[input: AgentQueueRequest], string>().as("queueAgentMessage"),
   "agent:cancel-queued-message": request<unknown[]>(),
   "agent:promote-queued-message": request<unknown[]>(),
   "agent:queued-message-status": push<[payload: unknown]>(),
 
-  "agent:permission:respond": request<[response: unknown]>().as("respondPermission"),
-  "agent:ask-user:respond": request<[response: unknown]>().as("respondAskUser"),
-  "agent:exit-plan-mode:respond": request<[response: unknown]>().as("respondExitPlanMode"),
-  "agent:update-session-permission-mode": request<[sessionId: string, mode: unknown, expectedRevision?: number]>()
+  "agent:permission:respond": request<[response: PermissionResponse]>().as("respondPermission"),
+  "agent:ask-user:respond": request<[response: AskUserResponse]>().as("respondAskUser"),
+  "agent:exit-plan-mode:respond": request<[response: ExitPlanModeResponse], void>().as("respondExitPlanMode"),
+  "agent:update-session-permission-mode": request<
+    [sessionId: string, mode: PermissionMode, expectedRevision?: number],
+    AgentSessionRecord
+  >()
     .as("composer.agent.updatePermissionMode")
     .as("updateSessionPermissionMode"),
-  "agent:update-session-codex-fast-mode":
-    request<[sessionId: string, enabled: boolean]>().as("updateSessionCodexFastMode"),
-  "agent:update-session-openai-thinking": request<[sessionId: string, level: unknown]>()
+  "agent:update-session-codex-fast-mode": request<[sessionId: string, enabled: boolean], AgentSessionRecord>().as(
+    "updateSessionCodexFastMode",
+  ),
+  "agent:update-session-openai-thinking": request<[sessionId: string, level: string], AgentSessionRecord>()
     .as("composer.agent.updateOpenAIThinkingLevel")
     .as("updateSessionOpenAIThinkingLevel"),
-  "agent:update-session-agent-effort": request<[sessionId: string, effort: unknown]>()
+  "agent:update-session-agent-effort": request<[sessionId: string, effort?: string | null], AgentSessionRecord>()
     .as("composer.agent.updateEffort")
     .as("updateSessionAgentEffort"),
-  "agent:update-session-agent-runtime": request<[sessionId: string, runtime: unknown]>()
+  "agent:update-session-agent-runtime": request<[sessionId: string, runtime: AgentRuntime], AgentSessionRecord>()
     .as("composer.agent.updateRuntime")
     .as("updateSessionAgentRuntime"),
-  "agent:get-pi-reasoning-capability": request<[provider: string, modelId: string, baseUrl?: string]>()
+  "agent:get-pi-reasoning-capability": request<
+    [provider: string, modelId: string, baseUrl?: string],
+    ReasoningCapability | null
+  >()
     .as("composer.agent.getReasoningCapability")
     .as("getPiReasoningCapability"),
 
-  "agent:get-runtime-capabilities": request<[runtime: unknown]>().as("getAgentRuntimeCapabilities"),
-  "agent:get-task-output": request<[input: unknown]>().as("getTaskOutput"),
-  "agent:stop-task": request<[input: unknown]>().as("stopTask"),
+  "agent:get-runtime-capabilities": request<[runtime: AgentRuntime], RuntimeCapabilities>().as(
+    "getAgentRuntimeCapabilities",
+  ),
+  "agent:get-task-output": request<[input: { sessionId: string; taskId: string }], TaskOutput>().as("getTaskOutput"),
+  "agent:stop-task": request<[input: { sessionId: string; taskId: string; type: string }], void>().as("stopTask"),
   "agent:list-session-processes": request<[input: unknown]>().as("listSessionProcesses"),
-  "agent:get-session-process-count": request<[sessionId: string]>().as("getSessionProcessCount"),
-  "agent:kill-process": request<[input: unknown]>().as("killProcess"),
+  "agent:get-session-process-count": request<[sessionId: string], number>().as("getSessionProcessCount"),
+  "agent:kill-process": request<[input: KillProcessRequest], { ok: boolean; message: string }>().as("killProcess"),
   "agent:get-pi-harness-snapshot": request<unknown[]>(),
   "agent:continue-pi-harness-candidate": request<unknown[]>(),
-  "agent:runtime-processes-changed": push<[payload: unknown]>().as("onRuntimeProcessesChanged"),
+  "agent:runtime-processes-changed": push<[change: { sessionId: string }]>().as("onRuntimeProcessesChanged"),
 };

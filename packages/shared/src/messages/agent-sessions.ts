@@ -1,67 +1,121 @@
-import type { CoreResourceScope } from "../core-target/scope";
+import type { CoreResourceScope } from "../core-target";
 import { push, request } from "./row";
+import type { SDKMessage, SDKMessagePage, SDKMessagePageRequest, SDKMessagePayload } from "./types/agent-message";
+import type { ContextUsageReading } from "./types/agent-run";
+import type {
+  AgentForkRequest,
+  AgentHandoff,
+  AgentSessionRecord,
+  AgentSessionReferenceHit,
+  AgentSessionReferenceQuery,
+  AgentSessionSearchHit,
+} from "./types/agent-session";
+import type {
+  RewindExecuteRequest,
+  RewindPlan,
+  RewindRecoverySummary,
+  RewindRefineRequest,
+  RewindRequest,
+  RewindResult,
+  RewindUndoRequest,
+  RewindUndoResult,
+  SubmitAfterRewindRequest,
+  SubmitAfterRewindResult,
+} from "./types/rewind";
 
+/** Agent sessions: their records, stored messages and search, and the way back to an earlier state. */
 export const agentSessionMessages = {
-  "agent:list-sessions": request<[includeArchived?: boolean]>().as("listAgentSessions"),
-  "agent:get-session-meta": request<[id: string]>().as("getAgentSessionMeta"),
-  "agent:create-session":
-    request<
-      [
-        title?: string,
-        channelId?: string,
-        workspaceId?: string,
-        modelId?: string,
-        presetId?: string,
-        reuseWorkspaceSession?: boolean,
-      ]
-    >().as("createAgentSession"),
-  "agent:create-handoff-session": request<[input: { sessionId: string }]>()
+  "agent:list-sessions": request<[includeArchived?: boolean], AgentSessionRecord[]>().as("listAgentSessions"),
+  "agent:get-session-meta": request<[id: string], AgentSessionRecord | null>().as("getAgentSessionMeta"),
+  "agent:create-session": request<
+    [
+      title?: string,
+      channelId?: string,
+      workspaceId?: string,
+      modelId?: string,
+      presetId?: string,
+      reuseWorkspaceSession?: boolean,
+    ],
+    AgentSessionRecord
+  >().as("createAgentSession"),
+  "agent:create-handoff-session": request<[input: { sessionId: string }], AgentHandoff>()
     .sending((sessionId: string) => [{ sessionId }])
     .scoped("createAgentHandoffSession"),
-  "agent:ensure-project-draft-session": request<[workspaceId: string, channelId?: string, modelId?: string]>().as(
-    "ensureProjectDraftAgentSession",
-  ),
+  "agent:ensure-project-draft-session": request<
+    [workspaceId: string, channelId?: string, modelId?: string],
+    AgentSessionRecord
+  >().as("ensureProjectDraftAgentSession"),
   "agent:generate-title": request<[input: unknown]>().as("generateAgentTitle"),
-  "agent:update-title": request<[id: string, title: string]>().as("updateAgentSessionTitle"),
-  "agent:regenerate-title":
-    request<[id: string, channelId?: string, modelId?: string]>().as("regenerateAgentSessionTitle"),
-  "agent:update-session-model": request<[id: string, channelId: string, modelId: string]>()
+  "agent:update-title": request<[id: string, title: string], AgentSessionRecord>().as("updateAgentSessionTitle"),
+  "agent:regenerate-title": request<[id: string, channelId?: string, modelId?: string], AgentSessionRecord>().as(
+    "regenerateAgentSessionTitle",
+  ),
+  "agent:update-session-model": request<[id: string, channelId: string, modelId: string], AgentSessionRecord>()
     .as("updateAgentSessionModel")
     .as("composer.agent.updateModel"),
-  "agent:delete-session": request<[id: string, scope?: CoreResourceScope | null]>().as("deleteAgentSession"),
-  "agent:toggle-pin": request<[id: string]>().as("togglePinAgentSession"),
-  "agent:toggle-archive": request<[id: string]>().as("toggleArchiveAgentSession"),
+  "agent:delete-session": request<[id: string, scope?: CoreResourceScope | null], { requestId: string } | null>().as(
+    "deleteAgentSession",
+  ),
+  "agent:toggle-pin": request<[id: string], AgentSessionRecord>().as("togglePinAgentSession"),
+  "agent:toggle-archive": request<[id: string], AgentSessionRecord>().as("toggleArchiveAgentSession"),
   "agent:get-archived-counts": request().scoped("getArchivedCounts"),
-  "agent:confirm-working-done": request<[id: string]>().as("clearAgentCompletionState"),
-  "agent:set-completion-state": request<[id: string]>().as("setAgentCompletionState"),
+  "agent:confirm-working-done": request<[id: string], AgentSessionRecord>().as("clearAgentCompletionState"),
+  "agent:set-completion-state": request<[id: string], AgentSessionRecord>().as("setAgentCompletionState"),
   "agent:update-interruption-state": request<[input: unknown]>().as("updateAgentInterruptionState"),
-  "agent:move-session-to-workspace": request<[input: unknown]>().scoped("moveAgentSessionToWorkspace"),
-  "agent:migrate-chat-to-agent":
-    request<[conversationId: string, agentSessionId: string]>().scoped("migrateChatToAgent"),
-  "agent:fork-session": request<[input: unknown]>().as("forkAgentSession"),
-  "agent:has-pi-fork-entry": request<[id: string, messageId: string]>().as("hasAgentSessionPiForkEntry"),
+  "agent:move-session-to-workspace": request<
+    [input: { sessionId: string; targetWorkspaceId: string }],
+    AgentSessionRecord
+  >().scoped("moveAgentSessionToWorkspace"),
+  "agent:migrate-chat-to-agent": request<[conversationId: string, agentSessionId: string], void>().scoped(
+    "migrateChatToAgent",
+  ),
+  "agent:fork-session": request<[input: AgentForkRequest], AgentSessionRecord>().as("forkAgentSession"),
+  "agent:has-pi-fork-entry": request<[id: string, messageId: string], boolean>().as("hasAgentSessionPiForkEntry"),
   "agent:find-orphan-sessions": request().as("findOrphanSessions"),
-  "agent:title-updated": push<[payload: unknown]>().as("onAgentTitleUpdated"),
+  "agent:title-updated": push<[title: { sessionId: string; title: string }]>().as("onAgentTitleUpdated"),
   "agent:session-updated": push<[payload: unknown]>().as("onAgentSessionUpdated"),
 
-  "agent:get-sdk-messages": request<[id: string, opts?: unknown]>().scoped("getAgentSessionSDKMessages"),
-  "agent:resolve-message-payload": request<[id: string, input: unknown]>().scoped("resolveAgentSessionMessagePayload"),
-  "agent:get-context-usage-snapshot": request<[id: string]>().as("getAgentContextUsageSnapshot"),
+  "agent:get-sdk-messages": request<[id: string, opts?: SDKMessagePageRequest], SDKMessagePage | SDKMessage[]>().scoped(
+    "getAgentSessionSDKMessages",
+  ),
+  "agent:resolve-message-payload": request<
+    [id: string, input: { messageUuid: string; expectedRevision: string }],
+    SDKMessagePayload
+  >().scoped("resolveAgentSessionMessagePayload"),
+  "agent:get-context-usage-snapshot": request<[id: string], ContextUsageReading | null>().as(
+    "getAgentContextUsageSnapshot",
+  ),
   "agent:get-navigation-index": request<[id: string]>().scoped("getAgentNavigationIndex"),
-  "agent:search-messages": request<[query: string]>().scoped("searchAgentSessionMessages"),
-  "agent:search-session-references": request<[input: unknown]>().scoped("searchAgentSessionReferences"),
+  "agent:search-messages": request<[query: string], AgentSessionSearchHit[]>().scoped("searchAgentSessionMessages"),
+  "agent:search-session-references": request<[input: AgentSessionReferenceQuery], AgentSessionReferenceHit[]>().scoped(
+    "searchAgentSessionReferences",
+  ),
   "agent:get-turn-suggestion": request<[sessionId: string]>().as("getTurnSuggestion"),
-  "agent:clear-turn-suggestion": request<[sessionId: string]>().as("clearTurnSuggestion"),
+  "agent:clear-turn-suggestion": request<[sessionId: string], void>().as("clearTurnSuggestion"),
 
   "agent:rewind-session": request<[input: unknown]>().as("rewindSession"),
-  "agent:rewind-prepare": request<[input: unknown, scope?: CoreResourceScope | null]>().as("prepareRewind"),
-  "agent:rewind-refine": request<[input: unknown, scope?: CoreResourceScope | null]>().as("refineRewind"),
-  "agent:rewind-execute": request<[input: unknown, scope?: CoreResourceScope | null]>().as("executeRewind"),
-  "agent:rewind-undo": request<[input: unknown, scope?: CoreResourceScope | null]>().as("undoRewind"),
-  "agent:rewind-recoveries":
-    request<[sessionId: string, scope?: CoreResourceScope | null]>().as("listRewindRecoveries"),
-  "agent:rewind-submit": request<[input: unknown, scope?: CoreResourceScope | null]>().as("submitAfterRewind"),
+  "agent:rewind-prepare": request<[input: RewindRequest, scope?: CoreResourceScope | null], { plan: RewindPlan }>().as(
+    "prepareRewind",
+  ),
+  "agent:rewind-refine": request<
+    [input: RewindRefineRequest, scope?: CoreResourceScope | null],
+    { plan: RewindPlan }
+  >().as("refineRewind"),
+  "agent:rewind-execute": request<[input: RewindExecuteRequest, scope?: CoreResourceScope | null], RewindResult>().as(
+    "executeRewind",
+  ),
+  "agent:rewind-undo": request<[input: RewindUndoRequest, scope?: CoreResourceScope | null], RewindUndoResult>().as(
+    "undoRewind",
+  ),
+  "agent:rewind-recoveries": request<
+    [sessionId: string, scope?: CoreResourceScope | null],
+    RewindRecoverySummary[]
+  >().as("listRewindRecoveries"),
+  "agent:rewind-submit": request<
+    [input: SubmitAfterRewindRequest, scope?: CoreResourceScope | null],
+    SubmitAfterRewindResult
+  >().as("submitAfterRewind"),
 
-  "agent:set-quoteable-selection": request<[enabled: boolean]>().as("setQuoteableSelection"),
+  "agent:set-quoteable-selection": request<[enabled: boolean], void>().as("setQuoteableSelection"),
   "agent:quote-selection-request": push().as("onAgentQuoteSelection"),
 };

@@ -1,30 +1,50 @@
-import type { CoreResourceScope } from "../core-target/scope";
+import type { CoreResourceScope } from "../core-target";
 import { request } from "./row";
+import type {
+  AccountCapabilities,
+  Channel,
+  ChannelCreateInput,
+  ChannelModel,
+  ChannelModelsResult,
+  ChannelProbeInput,
+  ChannelTestResult,
+  PlanQuotaResult,
+  ProxySettings,
+} from "./types/channel";
 
+/** Ways to model providers, and the network proxy. */
 export const channelMessages = {
-  "channel:list": request<[options?: unknown]>().as("listChannels"),
-  "channel:get-official-health": request().as("getOfficialModelHealth"),
-  "channel:create": request<[input: unknown]>().as("createChannel"),
-  "channel:update": request<[id: string, input: unknown]>().as("updateChannel"),
-  "channel:delete": request<[id: string]>().as("deleteChannel"),
-  "channel:decrypt-key": request<[channelId: string]>().as("decryptApiKey"),
-  "channel:test": request<[channelId: string]>().as("testChannel"),
-  "channel:fetch-models": request<[input: unknown]>().as("fetchModels"),
-  "channel:test-direct": request<[input: unknown]>().as("testChannelDirect"),
-  "channel:sync-from-server": request<[serverBaseUrl: string, accessToken: string]>().as("syncChannelsFromServer"),
-  "channel:codex-login": request<[input: unknown, scope?: CoreResourceScope | null]>().as("loginCodexOAuth"),
-  "channel:cancel-request": request<[requestId: string]>().as("cancelChannelRequest"),
-  "channel:codex-login-cancel": request().as("cancelCodexOAuthLogin"),
-  "channel:codex-models": request().as("listCodexModels"),
-  "channel:get-commercial-mode": request().as("getCommercialMode"),
-  "channel:get-build-target": request().as("getBuildTarget"),
-  "channel:xai-login": request<[input: unknown, scope?: CoreResourceScope | null]>().as("loginXaiOAuth"),
-  "channel:xai-login-cancel": request().as("cancelXaiOAuthLogin"),
-  "channel:xai-models": request().as("listXaiModels"),
-  "channel:get-account-capabilities": request<[force?: boolean]>().as("getAccountCapabilities"),
-  "channel:get-plan-quota": request<[channelId: string]>().as("getChannelPlanQuota"),
+  "channel:list": request<[options?: { localOnly?: boolean }], Channel[]>().as("listChannels"),
+  "channel:get-official-health": request<[], unknown[]>().as("getOfficialModelHealth"),
+  "channel:create": request<[input: ChannelCreateInput], Channel>().as("createChannel"),
+  "channel:update": request<[id: string, input: Partial<ChannelCreateInput>], Channel>().as("updateChannel"),
+  "channel:delete": request<[id: string], void>().as("deleteChannel"),
+  "channel:decrypt-key": request<[channelId: string], boolean>().as("decryptApiKey"),
+  "channel:test": request<[channelId: string], ChannelTestResult>().as("testChannel"),
+  "channel:fetch-models": request<[input: ChannelProbeInput], ChannelModelsResult>().as("fetchModels"),
+  "channel:test-direct": request<[input: ChannelProbeInput], ChannelTestResult>().as("testChannelDirect"),
+  "channel:sync-from-server": request<[serverBaseUrl: string, accessToken: string], void>().as(
+    "syncChannelsFromServer",
+  ),
+  "channel:codex-login": request<[target: string | ChannelCreateInput, scope?: CoreResourceScope | null], Channel>().as(
+    "loginCodexOAuth",
+  ),
+  "channel:cancel-request": request<[requestId: string], void>().as("cancelChannelRequest"),
+  "channel:codex-login-cancel": request<[], void>().as("cancelCodexOAuthLogin"),
+  "channel:codex-models": request<[], ChannelModel[]>().as("listCodexModels"),
+  "channel:get-commercial-mode": request<[], boolean>().as("getCommercialMode"),
+  "channel:get-build-target": request<[], "oss" | "commercial">().as("getBuildTarget"),
+  "channel:xai-login": request<[target: string | ChannelCreateInput, scope?: CoreResourceScope | null], Channel>().as(
+    "loginXaiOAuth",
+  ),
+  "channel:xai-login-cancel": request<[], void>().as("cancelXaiOAuthLogin"),
+  "channel:xai-models": request<[], ChannelModel[]>().as("listXaiModels"),
+  "channel:get-account-capabilities": request<[force?: boolean], AccountCapabilities>().as("getAccountCapabilities"),
+  "channel:get-plan-quota": request<[channelId: string], PlanQuotaResult>().as("getChannelPlanQuota"),
 
-  "proxy:get-settings": request().as("getProxySettings"),
-  "proxy:update-settings": request<[config: unknown]>().as("updateProxySettings"),
-  "proxy:detect-system": request().as("detectSystemProxy"),
+  "proxy:get-settings": request<[], ProxySettings>().as("getProxySettings"),
+  "proxy:update-settings": request<[config: ProxySettings]>().as("updateProxySettings"),
+  "proxy:detect-system": request<[], { success: boolean; proxyUrl?: string; message: string }>().as(
+    "detectSystemProxy",
+  ),
 };

@@ -1,26 +1,56 @@
 import { push, request } from "./row";
+import type {
+  AutoTitleRequest,
+  BranchTreeSnapshot,
+  ChatAttachment,
+  ChatRequestReceipt,
+  ChatSendRequest,
+  ChatStreamComplete,
+  ChatStreamDelta,
+  ChatStreamError,
+  ChatStreamToolActivity,
+  ConversationMessage,
+  ConversationMeta,
+  ConversationSearchHit,
+  CoreChatRequestStatus,
+  CoreChatSnapshot,
+  FileDialogSelection,
+} from "./types/chat";
 
+/** Chat mode: conversations, their branches and attachments, and replies as they stream in. */
 export const chatMessages = {
-  "chat:list-conversations": request<[includeArchived?: boolean]>().scoped("listConversations"),
-  "chat:create-conversation":
-    request<[title?: string, modelId?: string, channelId?: string]>().scoped("createConversation"),
-  "chat:get-messages": request<[id: string]>().scoped("getConversationMessages"),
-  "chat:get-recent-messages": request<[id: string, limit: number]>().scoped("getRecentMessages"),
-  "chat:update-title": request<[id: string, title: string]>().scoped("updateConversationTitle"),
-  "chat:auto-title": request<[input: unknown]>().scoped("autoTitleConversation"),
-  "chat:regenerate-title":
-    request<[id: string, channelId?: string, modelId?: string]>().scoped("regenerateConversationTitle"),
-  "chat:delete-conversation": request<[id: string]>().scoped("deleteConversation"),
-  "chat:update-conversation-model": request<[id: string, modelId: string, channelId: string]>()
+  "chat:list-conversations": request<[includeArchived?: boolean], ConversationMeta[]>().scoped("listConversations"),
+  "chat:create-conversation": request<
+    [title?: string, modelId?: string, channelId?: string],
+    ConversationMeta
+  >().scoped("createConversation"),
+  "chat:get-messages": request<[id: string], ConversationMessage[]>().scoped("getConversationMessages"),
+  "chat:get-recent-messages": request<
+    [id: string, limit: number],
+    { messages: ConversationMessage[]; total: number; hasMore: boolean }
+  >().scoped("getRecentMessages"),
+  "chat:update-title": request<[id: string, title: string], ConversationMeta>().scoped("updateConversationTitle"),
+  "chat:auto-title": request<[input: AutoTitleRequest], ConversationMeta | null>().scoped("autoTitleConversation"),
+  "chat:regenerate-title": request<[id: string, channelId?: string, modelId?: string], ConversationMeta>().scoped(
+    "regenerateConversationTitle",
+  ),
+  "chat:delete-conversation": request<[id: string], void>().scoped("deleteConversation"),
+  "chat:update-conversation-model": request<[id: string, modelId: string, channelId: string], ConversationMeta>()
     .scoped("updateConversationModel")
     .scoped("composer.chat.updateModel"),
-  "chat:send-message": request<[input: unknown]>().scopedAt("sendMessage", 1),
-  "chat:submit-request": request<[input: unknown]>().scopedAt("submitChatRequest", 1),
-  "chat:request-status": request<[input: unknown]>().scopedAt("getChatRequestStatus", 1),
+  "chat:send-message": request<[input: ChatSendRequest]>().scopedAt("sendMessage", 1),
+  "chat:submit-request": request<[input: ChatSendRequest], ChatRequestReceipt>().scopedAt("submitChatRequest", 1),
+  "chat:request-status": request<[input: { conversationId: string; runId: string }], CoreChatRequestStatus>().scopedAt(
+    "getChatRequestStatus",
+    1,
+  ),
   "chat:stop-generation": request<[conversationId: string, runId?: string]>().scopedAt("stopGeneration", 2),
-  "chat:delete-message": request<[conversationId: string, messageId: string]>().scoped("deleteMessage"),
+  "chat:delete-message": request<[conversationId: string, messageId: string], ConversationMessage[]>().scoped(
+    "deleteMessage",
+  ),
   "chat:truncate-messages-from": request<
-    [conversationId: string, messageId: string, preserveFirstMessageAttachments: boolean]
+    [conversationId: string, messageId: string, preserveFirstMessageAttachments: boolean],
+    ConversationMessage[]
   >()
     .sending((conversationId: string, messageId: string, preserveFirstMessageAttachments: boolean = false) => [
       conversationId,
@@ -28,22 +58,32 @@ export const chatMessages = {
       preserveFirstMessageAttachments,
     ])
     .scoped("truncateMessagesFrom"),
-  "chat:get-branch": request<[conversationId: string]>().scoped("getBranch"),
-  "chat:set-active-path": request<[conversationId: string, path: unknown]>().scoped("setActivePath"),
-  "chat:get-branch-tree": request<[conversationId: string]>().scoped("getBranchTree"),
-  "chat:fork-branch-at": request<[conversationId: string, anchorId: string, payload: unknown]>().scoped("forkBranchAt"),
-  "chat:get-message-content": request<[conversationId: string, messageId: string]>().scoped("getMessageContent"),
-  "chat:update-context-dividers":
-    request<[conversationId: string, dividers: unknown]>().scoped("updateContextDividers"),
+  "chat:get-branch": request<[conversationId: string], ConversationMessage[]>().scoped("getBranch"),
+  "chat:set-active-path": request<[conversationId: string, path: string[]], ConversationMeta>().scoped("setActivePath"),
+  "chat:get-branch-tree": request<[conversationId: string], BranchTreeSnapshot>().scoped("getBranchTree"),
+  "chat:fork-branch-at": request<
+    [conversationId: string, anchorId: string, payload: Pick<ConversationMessage, "role" | "content" | "attachments">],
+    ConversationMessage
+  >().scoped("forkBranchAt"),
+  "chat:get-message-content": request<[conversationId: string, messageId: string], string>().scoped(
+    "getMessageContent",
+  ),
+  "chat:update-context-dividers": request<[conversationId: string, dividers: string[]], void>().scoped(
+    "updateContextDividers",
+  ),
   "chat:generate-title": request<[input: unknown]>().scoped("generateTitle"),
-  "chat:save-attachment": request<[input: unknown]>().scopedAt("saveAttachment", 1),
-  "chat:read-attachment": request<[localPath: string]>().scoped("readAttachment"),
-  "chat:copy-image": request<[localPath: string]>().scoped("copyImage"),
-  "chat:save-image-as": request<[localPath: string, defaultFilename?: string]>().scoped("saveImageAs"),
-  "chat:save-resource-file-as":
-    request<[resourceRelativePath: string, defaultFilename?: string]>().scoped("saveResourceFileAs"),
+  "chat:save-attachment": request<
+    [input: { conversationId: string; filename: string; mediaType: string; data: string }],
+    { attachment: ChatAttachment }
+  >().scopedAt("saveAttachment", 1),
+  "chat:read-attachment": request<[localPath: string], string>().scoped("readAttachment"),
+  "chat:copy-image": request<[localPath: string], boolean>().scoped("copyImage"),
+  "chat:save-image-as": request<[localPath: string, defaultFilename?: string], boolean>().scoped("saveImageAs"),
+  "chat:save-resource-file-as": request<[resourceRelativePath: string, defaultFilename?: string], boolean>().scoped(
+    "saveResourceFileAs",
+  ),
   "chat:delete-attachment": request<[localPath: string]>().scoped("deleteAttachment"),
-  "chat:open-file-dialog": request()
+  "chat:open-file-dialog": request<[], FileDialogSelection>()
     .scoped("openFileDialog")
     .scoped("composer.chat.openFileDialog")
     .scoped("composer.agent.openFileDialog"),
@@ -51,18 +91,18 @@ export const chatMessages = {
   "chat:parse-paper": request<unknown[]>(),
   "chat:parse-paper-by-path": request<unknown[]>(),
   "chat:estimate-paper-pages": request<unknown[]>(),
-  "chat:toggle-pin": request<[id: string]>().scoped("togglePinConversation"),
-  "chat:toggle-archive": request<[id: string]>().scoped("toggleArchiveConversation"),
-  "chat:search-messages": request<[query: string]>().scoped("searchConversationMessages"),
+  "chat:toggle-pin": request<[id: string], ConversationMeta>().scoped("togglePinConversation"),
+  "chat:toggle-archive": request<[id: string], ConversationMeta>().scoped("toggleArchiveConversation"),
+  "chat:search-messages": request<[query: string], ConversationSearchHit[]>().scoped("searchConversationMessages"),
   "chat:get-tutorial-content": request().scoped("getTutorialContent"),
-  "chat:create-welcome-conversation": request().scoped("createWelcomeConversation"),
+  "chat:create-welcome-conversation": request<[], ConversationMeta | null>().scoped("createWelcomeConversation"),
   "chat:get-frp-guide-content": request().scoped("getFrpGuideContent"),
-  "chat:stream:chunk": push<[payload: unknown]>().as("onStreamChunk"),
-  "chat:stream:reasoning": push<[payload: unknown]>().as("onStreamReasoning"),
-  "chat:stream:complete": push<[payload: unknown]>().as("onStreamComplete"),
-  "chat:stream:error": push<[payload: unknown]>().as("onStreamError"),
-  "chat:stream:tool-activity": push<[payload: unknown]>().as("onStreamToolActivity"),
-  "chat:stream:user": push<[payload: unknown]>().as("onStreamUser"),
+  "chat:stream:chunk": push<[event: ChatStreamDelta]>().as("onStreamChunk"),
+  "chat:stream:reasoning": push<[event: ChatStreamDelta]>().as("onStreamReasoning"),
+  "chat:stream:complete": push<[event: ChatStreamComplete]>().as("onStreamComplete"),
+  "chat:stream:error": push<[event: ChatStreamError]>().as("onStreamError"),
+  "chat:stream:tool-activity": push<[event: ChatStreamToolActivity]>().as("onStreamToolActivity"),
+  "chat:stream:user": push<[event: { conversationId: string; message: ConversationMessage }]>().as("onStreamUser"),
 
-  "core-chat:snapshot": push<[payload: unknown]>().as("onCoreChatSnapshot"),
+  "core-chat:snapshot": push<[snapshot: CoreChatSnapshot]>().as("onCoreChatSnapshot"),
 };

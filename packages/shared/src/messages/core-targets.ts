@@ -1,39 +1,69 @@
-import type { CoreTargetSnapshot } from "../core-target/target";
+import type { CoreTarget, CoreTargetSnapshot } from "../core-target";
 import { push, request } from "./row";
+import type {
+  Channel,
+  ChannelCreateInput,
+  ChannelModelsResult,
+  ChannelProbeInput,
+  ChannelTestResult,
+} from "./types/channel";
+import type {
+  CoreAddressInput,
+  CoreCatalogCache,
+  CoreEndpointInput,
+  CoreEndpointTest,
+  ExecutionEnvironment,
+  ExecutionEnvironmentInput,
+  ExecutionEnvironmentList,
+  ExecutionEnvironmentUpdate,
+} from "./types/core-connection";
 
+/** Cores that can serve the user's data, how they are paired, and where agents run. */
 export const coreTargetMessages = {
   "core-target:list": request<[], CoreTargetSnapshot>().as("listCoreTargets"),
-  "core-target:channels": request().as("listCoreChannels"),
-  "core-target:create-channel": request<[input: unknown]>().as("createCoreChannel"),
-  "core-target:update-channel": request<[id: string, input: unknown]>().as("updateCoreChannel"),
-  "core-target:delete-channel": request<[id: string]>().as("deleteCoreChannel"),
-  "core-target:fetch-models": request<[input: unknown]>().as("fetchCoreChannelModels"),
-  "core-target:test-channel": request<[input: unknown]>().as("testCoreChannel"),
-  "core-target:test": request<[input: unknown]>().as("testCoreTarget"),
-  "core-target:add": request<[input: unknown]>().as("addCoreTarget"),
-  "core-target:update": request<[id: string, input: unknown]>().as("updateCoreTarget"),
-  "core-target:save-endpoint": request<[id: string, input: unknown]>().as("saveCoreEndpoint"),
-  "core-target:select-endpoint": request<[id: string, endpointId: string]>().as("selectCoreEndpoint"),
-  "core-target:test-endpoint": request<[id: string, endpointId: string]>().as("testCoreEndpoint"),
-  "core-target:catalog-cache": request().as("getCoreCatalogCache"),
+  "core-target:changed": push<[snapshot: CoreTargetSnapshot]>().as("onCoreTargetChanged"),
+  "core-target:channels": request<[], Channel[]>().as("listCoreChannels"),
+  "core-target:create-channel": request<[input: ChannelCreateInput], Channel>().as("createCoreChannel"),
+  "core-target:update-channel": request<[id: string, input: Partial<ChannelCreateInput>], Channel>().as(
+    "updateCoreChannel",
+  ),
+  "core-target:delete-channel": request<[id: string], void>().as("deleteCoreChannel"),
+  "core-target:fetch-models": request<[input: ChannelProbeInput], ChannelModelsResult>().as("fetchCoreChannelModels"),
+  "core-target:test-channel": request<[input: ChannelProbeInput], ChannelTestResult>().as("testCoreChannel"),
+  "core-target:test": request<[input: CoreAddressInput], { coreId: string }>().as("testCoreTarget"),
+  "core-target:add": request<[input: CoreAddressInput & { label?: string; expectedCoreId?: string }], CoreTarget>().as(
+    "addCoreTarget",
+  ),
+  "core-target:update": request<[id: string, input: { name: string }]>().as("updateCoreTarget"),
+  "core-target:save-endpoint": request<[id: string, input: CoreEndpointInput], CoreTargetSnapshot>().as(
+    "saveCoreEndpoint",
+  ),
+  "core-target:select-endpoint": request<[id: string, endpointId: string], CoreTargetSnapshot>().as(
+    "selectCoreEndpoint",
+  ),
+  "core-target:test-endpoint": request<[id: string, endpointId: string], CoreEndpointTest>().as("testCoreEndpoint"),
+  "core-target:catalog-cache": request<[], CoreCatalogCache | null>().as("getCoreCatalogCache"),
   "core-target:remove-endpoint": request<[id: string, endpointId: string]>().as("removeCoreEndpoint"),
   "core-target:select": request<[id: string], CoreTargetSnapshot>().as("selectCoreTarget"),
-  "core-target:remove": request<[id: string]>().as("removeCoreTarget"),
+  "core-target:remove": request<[id: string], CoreTargetSnapshot>().as("removeCoreTarget"),
 
   "core-connection:state": request().as("getCoreConnectionState"),
   "core-connection:retry-local": request<unknown[]>(),
   "core-connection:set-sharing": request<[enabled: boolean]>().as("setCoreSharing"),
-  "core-connection:invite": request<[ttlSeconds?: number, bindingTtlSeconds?: number]>().as("createCoreInvitation"),
+  "core-connection:invite": request<
+    [ttlSeconds?: number, bindingTtlSeconds?: number],
+    { url: string; expiresAt: number }
+  >().as("createCoreInvitation"),
   "core-connection:pair": request<[invitation: string, tunnelUrl?: string]>().as("pairCoreInvitation"),
   "core-connection:pair-and-select":
     request<[invitation: string, tunnelUrl?: string]>().as("pairAndSelectCoreInvitation"),
   "core-connection:revoke": request<[id: string]>().as("revokeCoreBinding"),
 
-  "execution-environment:list": request().as("listEnvironments"),
-  "execution-environment:create": request<[input: unknown]>().as("createEnvironment"),
-  "execution-environment:update": request<[input: unknown]>().as("updateEnvironment"),
-  "execution-environment:delete": request<[id: string]>().as("deleteEnvironment"),
-  "execution-environment:open": request<[id: string]>().as("openEnvironment"),
-
-  "core-target:changed": push<[snapshot: CoreTargetSnapshot]>().as("onCoreTargetChanged"),
+  "execution-environment:list": request<[], ExecutionEnvironmentList>().as("listEnvironments"),
+  "execution-environment:create": request<[input: ExecutionEnvironmentInput]>().as("createEnvironment"),
+  "execution-environment:update": request<[input: ExecutionEnvironmentUpdate]>().as("updateEnvironment"),
+  "execution-environment:delete": request<[id: string], ExecutionEnvironmentList>().as("deleteEnvironment"),
+  "execution-environment:open": request<[id: string], { environment: ExecutionEnvironment; targetId: string }>().as(
+    "openEnvironment",
+  ),
 };

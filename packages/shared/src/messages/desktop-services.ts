@@ -1,24 +1,33 @@
+import type { CustomNotificationSound } from "../settings";
 import { push, request, synchronous } from "./row";
 
+/** Small services of the desktop. */
 export const desktopServiceMessages = {
-  "notification-sound:add": request<[sourcePath: string, label?: string]>().as("addCustomNotificationSound"),
-  "notification-sound:remove": request<[id: string]>().as("removeCustomNotificationSound"),
-  "notification-sound:get-url": request<[fileName: string]>().as("getCustomSoundUrl"),
+  "notification-sound:add": request<[sourcePath: string, label: string], CustomNotificationSound>().as(
+    "addCustomNotificationSound",
+  ),
+  "notification-sound:remove": request<[id: string], CustomNotificationSound[]>().as("removeCustomNotificationSound"),
+  "notification-sound:get-url": request<[fileName: string], string>().as("getCustomSoundUrl"),
 
-  "desktop-notification:show": request<[notice: { title: string; body: string }]>()
+  "desktop-notification:show": request<[notice: { title: string; body: string }], void>()
     .sending((title: string, body: string) => [{ title, body }])
     .as("showDesktopNotification"),
   "desktop-notification:clicked": push().as("onDesktopNotificationClicked"),
 
-  "scratch-pad:load": request().as("loadScratchPad"),
-  "scratch-pad:save": request<[content: string]>().as("saveScratchPad"),
-  "scratch-pad:export": request<[markdown: string, dirPath: string, filename?: string]>().as("exportScratchPad"),
-  "scratch-pad:choose-export-path": request<[defaultName?: string]>().as("chooseExportPath"),
+  "scratch-pad:load": request<[], string>().as("loadScratchPad"),
+  "scratch-pad:save": request<[content: string], boolean>().as("saveScratchPad"),
+  "scratch-pad:export": request<[markdown: string, dirPath: string, filename?: string], string>().as(
+    "exportScratchPad",
+  ),
+  "scratch-pad:choose-export-path": request<[defaultName?: string], string | null>().as("chooseExportPath"),
   "scratch-pad:save-sync": synchronous<[content: string], boolean>().as("saveScratchPadSync"),
 
-  "app-icon:set": request<[variantId: string]>().as("setAppIcon"),
+  "app-icon:set": request<[variantId: string], boolean>().as("setAppIcon"),
 
-  "dock-badge:set-count": request<[count: number]>().as("setDockBadgeCount"),
+  "dock-badge:set-count": request<[count: number], boolean>().as("setDockBadgeCount"),
 
-  "pen:recognize": request<[pngBase64: string]>().as("recognizeHandwriting"),
+  "pen:recognize": request<
+    [pngBase64: string],
+    { text: string; error?: "unsupported-platform" | "recognize-failed" | "helper-missing" }
+  >().as("recognizeHandwriting"),
 };

@@ -1,28 +1,43 @@
 import { push, request } from "./row";
+import type {
+  EnvironmentCheckResult,
+  InstallerDownloadRequest,
+  InstallerManifest,
+  InstallerProgress,
+  RuntimeStatus,
+} from "./types/environment";
+import type { GitChanges, GitFileRequest, GitRepoStatus, GitWorktree } from "./types/git";
 
+/** What this machine has for agents: programs, installers, and the state of git folders. */
 export const environmentMessages = {
-  "runtime:get-status": request().as("getRuntimeStatus"),
-  "runtime:reinit": request().as("reinitRuntime"),
+  "runtime:get-status": request<[], RuntimeStatus | null>().as("getRuntimeStatus"),
+  "runtime:reinit": request<[], RuntimeStatus>().as("reinitRuntime"),
 
-  "git:get-repo-status": request<[dirPath: string]>().as("getGitRepoStatus"),
-  "git:get-unstaged-changes":
-    request<
-      [dirPath: string, sessionPath?: string, workspaceFilesPath?: string, extraPaths?: string[], sessionId?: string]
-    >().as("getUnstagedChanges"),
-  "git:get-file-diff": request<[input: unknown]>().as("getFileDiff"),
-  "git:get-untracked-content": request<[input: unknown]>().as("getUntrackedContent"),
-  "git:revert-file": request<[input: unknown]>().as("revertFile"),
-  "git:get-diff-contents": request<[input: unknown]>().as("getDiffContents"),
-  "git:list-worktrees": request<[repoPath: string, sessionId?: string]>().as("listWorktrees"),
-  "git:get-worktree-changes":
-    request<[worktreePath: string, baseBranch?: string, sessionId?: string]>().as("getWorktreeChanges"),
-  "git:invalidate-diff-cache": request<[changedPath?: string]>().as("invalidateGitDiffCache"),
+  "git:get-repo-status": request<[dirPath: string], GitRepoStatus | null>().as("getGitRepoStatus"),
+  "git:get-unstaged-changes": request<
+    [dirPath: string, sessionPath?: string, workspaceFilesPath?: string, extraPaths?: string[], sessionId?: string],
+    GitChanges
+  >().as("getUnstagedChanges"),
+  "git:get-file-diff": request<[input: GitFileRequest], string>().as("getFileDiff"),
+  "git:get-untracked-content": request<[input: GitFileRequest], string>().as("getUntrackedContent"),
+  "git:revert-file": request<[input: GitFileRequest], void>().as("revertFile"),
+  "git:get-diff-contents": request<
+    [input: GitFileRequest & { baseRef?: string }],
+    { oldContent: string; newContent: string } | null
+  >().as("getDiffContents"),
+  "git:list-worktrees": request<[repoPath: string, sessionId?: string], GitWorktree[]>().as("listWorktrees"),
+  "git:get-worktree-changes": request<[worktreePath: string, baseBranch?: string, sessionId?: string], GitChanges>().as(
+    "getWorktreeChanges",
+  ),
+  "git:invalidate-diff-cache": request<[changedPath?: string], void>().as("invalidateGitDiffCache"),
 
-  "environment:check": request().as("checkEnvironment"),
+  "environment:check": request<[], EnvironmentCheckResult>().as("checkEnvironment"),
 
-  "installer:manifest": request().as("fetchInstallerManifest"),
-  "installer:download": request<[req: unknown]>().as("downloadInstaller"),
+  "installer:manifest": request<[], InstallerManifest>().as("fetchInstallerManifest"),
+  "installer:download": request<[req: InstallerDownloadRequest], { filePath: string; sha256: string }>().as(
+    "downloadInstaller",
+  ),
   "installer:cancel": request<[key: string]>().as("cancelInstallerDownload"),
   "installer:launch": request<[filePath: string]>().as("launchInstaller"),
-  "installer:progress": push<[payload: unknown]>().as("onInstallerProgress"),
+  "installer:progress": push<[progress: InstallerProgress]>().as("onInstallerProgress"),
 };

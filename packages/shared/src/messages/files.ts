@@ -1,22 +1,42 @@
 import { request } from "./row";
+import type { FileAccess, FileCandidateRequest, FileCandidateResult, SystemApplication } from "./types/file";
 
+/** Files that a page opens or previews, found by whatever path a text gives. */
 export const fileMessages = {
-  "shell:open-external": request<[url: string]>().as("openExternal"),
-  "shell:system-open-file": request<[filePath: string, appName?: string, access?: unknown]>().as("systemOpenFile"),
+  "shell:open-external": request<[url: string], void>().as("openExternal"),
+  "shell:system-open-file": request<[filePath: string, appName?: string, access?: FileAccess]>().as("systemOpenFile"),
   "shell:show-item-in-folder": request<[filePath: string, candidateBasePaths?: string[]]>().as("showItemInFolder"),
   "shell:scan-editors": request().as("scanEditors"),
-  "shell:get-default-app-for-file": request<[filePath: string, access?: unknown]>().as("getDefaultAppForFile"),
+  "shell:get-default-app-for-file": request<[filePath: string, access?: FileAccess], SystemApplication | null>().as(
+    "getDefaultAppForFile",
+  ),
 
-  "file:resolve-path": request<[filePath: string, access?: unknown]>().as("resolveFilePath"),
-  "file:describe-path": request<[filePath: string, access?: unknown]>().as("describePath"),
-  "file:resolve-and-read": request<[filePath: string, access?: unknown]>().as("resolveAndReadFile"),
-  "file:read-binary-base64": request<[filePath: string, access?: unknown, maxSize?: number]>().as("readBinaryBase64"),
-  "file:write-text": request<[filePath: string, content: string, access?: unknown]>().as("writeTextFile"),
-  "file:search-candidate": request<[request: unknown]>().as("searchFileCandidate"),
-  "file:cancel-search": request<[requestId: string]>().as("cancelFileSearch"),
-  "file:resolve-html-preview-path": request<[filePath: string, access?: unknown]>().as("resolveHtmlPreviewPath"),
-  "file:prepare-pdf-preview": request<[filePath: string, access?: unknown]>().as("preparePdfPreview"),
-  "file:register-preview-path": request<[filePath: string]>().as("registerPreviewPath"),
-  "file:docx-to-html": request<[filePath: string, access?: unknown]>().as("docxToHtml"),
-  "file:office-to-html": request<[filePath: string, access?: unknown]>().as("officeToHtml"),
+  "file:resolve-path": request<
+    [filePath: string, access?: FileAccess],
+    { url: string; resolvedPath: string } | null
+  >().as("resolveFilePath"),
+  "file:describe-path": request<
+    [filePath: string, access?: FileAccess],
+    { kind: "missing" | "denied" | "directory" | "file" }
+  >().as("describePath"),
+  "file:resolve-and-read": request<[filePath: string, access?: FileAccess], { content: string } | null>().as(
+    "resolveAndReadFile",
+  ),
+  "file:read-binary-base64":
+    request<[filePath: string, access?: FileAccess, maxSize?: number]>().as("readBinaryBase64"),
+  "file:write-text": request<[filePath: string, content: string, access?: FileAccess], boolean>().as("writeTextFile"),
+  "file:search-candidate": request<[request: FileCandidateRequest], FileCandidateResult>().as("searchFileCandidate"),
+  "file:cancel-search": request<[requestId: string], void>().as("cancelFileSearch"),
+  "file:resolve-html-preview-path": request<[filePath: string, access?: FileAccess], { url: string } | null>().as(
+    "resolveHtmlPreviewPath",
+  ),
+  "file:prepare-pdf-preview": request<[filePath: string, access?: FileAccess], { tmpHtmlUrl: string } | null>().as(
+    "preparePdfPreview",
+  ),
+  "file:register-preview-path": request<[filePath: string], string | null>().as("registerPreviewPath"),
+  "file:docx-to-html": request<[filePath: string, access?: FileAccess], { html: string } | null>().as("docxToHtml"),
+  "file:office-to-html": request<
+    [filePath: string, access?: FileAccess],
+    { resolvedPath: string; kind: "spreadsheet" | "presentation"; html: string; text: string } | null
+  >().as("officeToHtml"),
 };

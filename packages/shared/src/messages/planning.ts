@@ -1,29 +1,65 @@
 import { push, request } from "./row";
+import type {
+  CalendarEventInput,
+  CalendarEventQuery,
+  DuePlanningReminder,
+  PlanningCalendarEvent,
+  PlanningChange,
+  PlanningGroup,
+  PlanningGroupInput,
+  PlanningScope,
+  PlanningTag,
+  PlanningTodo,
+  PlanningUpdate,
+  TodoActivation,
+  TodoInput,
+  TodoQuery,
+  TodoUpdate,
+} from "./types/planning";
 
+/** Todos, calendar events and their reminders. */
 export const planningMessages = {
-  "planning:list-todos": request<[input?: unknown]>().as("listTodos"),
-  "planning:create-todo": request<[input: unknown]>().as("createTodo"),
-  "planning:start-todo-agent": request<[input: unknown]>().as("startTodoAgent"),
-  "planning:update-todo": request<[input: unknown]>().as("updateTodo"),
+  "planning:list-todos": request<[input?: TodoQuery], PlanningTodo[]>().as("listTodos"),
+  "planning:create-todo": request<[input: TodoInput], PlanningTodo>().as("createTodo"),
+  "planning:start-todo-agent": request<[input: unknown], TodoActivation>().as("startTodoAgent"),
+  "planning:update-todo": request<[input: TodoUpdate], PlanningTodo | null>().as("updateTodo"),
   "planning:delete-todo": request<[id: string, workspaceId?: string]>().as("deleteTodo"),
-  "planning:list-calendar-events": request<[input?: unknown]>().as("listCalendarEvents"),
-  "planning:create-calendar-event": request<[input: unknown]>().as("createCalendarEvent"),
-  "planning:update-calendar-event": request<[input: unknown]>().as("updateCalendarEvent"),
+  "planning:list-calendar-events": request<[input?: CalendarEventQuery], PlanningCalendarEvent[]>().as(
+    "listCalendarEvents",
+  ),
+  "planning:create-calendar-event": request<[input: CalendarEventInput], PlanningCalendarEvent>().as(
+    "createCalendarEvent",
+  ),
+  "planning:update-calendar-event": request<
+    [input: PlanningUpdate<CalendarEventInput>],
+    PlanningCalendarEvent | null
+  >().as("updateCalendarEvent"),
   "planning:delete-calendar-event": request<[id: string, workspaceId?: string]>().as("deleteCalendarEvent"),
-  "planning:list-groups": request<[scope: string, workspaceId?: string]>().as("listPlanningGroups"),
-  "planning:create-group": request<[input: unknown]>().as("createPlanningGroup"),
-  "planning:update-group": request<[input: unknown]>().as("updatePlanningGroup"),
-  "planning:delete-group": request<[scope: string, id: string, workspaceId?: string]>().as("deletePlanningGroup"),
-  "planning:list-tags": request<[workspaceId?: string]>().as("listPlanningTags"),
-  "planning:create-tag": request<[input: unknown]>().as("createPlanningTag"),
-  "planning:update-tag": request<[input: unknown]>().as("updatePlanningTag"),
+  "planning:list-groups": request<[scope: PlanningScope, workspaceId?: string], PlanningGroup[]>().as(
+    "listPlanningGroups",
+  ),
+  "planning:create-group": request<[input: PlanningGroupInput], PlanningGroup>().as("createPlanningGroup"),
+  "planning:update-group": request<
+    [input: Partial<PlanningGroupInput> & { id: string; scope: PlanningScope }],
+    PlanningGroup | null
+  >().as("updatePlanningGroup"),
+  "planning:delete-group":
+    request<[scope: PlanningScope, id: string, workspaceId?: string]>().as("deletePlanningGroup"),
+  "planning:list-tags": request<[workspaceId?: string], PlanningTag[]>().as("listPlanningTags"),
+  "planning:create-tag": request<[input: { name: string; color?: string }], PlanningTag>().as("createPlanningTag"),
+  "planning:update-tag": request<[input: { id: string; name?: string; color?: string }], PlanningTag | null>().as(
+    "updatePlanningTag",
+  ),
   "planning:delete-tag": request<[id: string, workspaceId?: string]>().as("deletePlanningTag"),
-  "planning:list-active-reminders": request<[workspaceId?: string]>().as("listActivePlanningReminders"),
+  "planning:list-active-reminders": request<[workspaceId?: string], DuePlanningReminder[]>().as(
+    "listActivePlanningReminders",
+  ),
   "planning:acknowledge-reminder": request<[id: string, workspaceId?: string]>().as("acknowledgePlanningReminder"),
-  "planning:snooze-reminder": request<[input: unknown, workspaceId?: string]>().as("snoozePlanningReminder"),
-  "planning:open-window": request().as("openPlanningWindow"),
-  "planning:todo-agent-session-ready": push<[payload: unknown]>().as("onTodoAgentSessionReady"),
-  "planning:reminder-due": push<[payload: unknown]>().as("onPlanningRemindersDue"),
-  "planning:changed": push<[payload: unknown]>().as("onPlanningChanged"),
+  "planning:snooze-reminder":
+    request<[input: { id: string; minutes: number }, workspaceId?: string]>().as("snoozePlanningReminder"),
+  "planning:open-window": request<[], void>().as("openPlanningWindow"),
+  "planning:todo-agent-session-ready": push<[activation: TodoActivation]>().as("onTodoAgentSessionReady"),
+  "planning:reminder-due": push<[reminders: DuePlanningReminder[]]>().as("onPlanningRemindersDue"),
+  "planning:changed": push<[change: PlanningChange]>().as("onPlanningChanged"),
   "planning:agent-operation": push<[payload: unknown]>().as("onPlanningAgentOperation"),
 };

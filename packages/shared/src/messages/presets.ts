@@ -1,15 +1,31 @@
 import { request } from "./row";
+import type { AgentSessionRecord } from "./types/agent-session";
+import type {
+  AgentPreset,
+  PresetCreateInput,
+  PresetImportResult,
+  PresetReference,
+  PresetReferenceReport,
+  PresetScopeRebindResult,
+  PresetUpdate,
+  WorkspacePresetGroup,
+} from "./types/preset";
 
+/** Presets: ways of working that the user gives agents. */
 export const presetMessages = {
-  "agent:list-presets": request<[workspaceSlug: string, includeInactiveGlobal?: boolean]>()
+  "agent:list-presets": request<[workspaceSlug: string, includeInactiveGlobal?: boolean], AgentPreset[]>()
     .scoped("composer.agent.listPresets")
     .scoped("listAgentPresets"),
-  "agent:get-preset-reference-report": request<[reference: unknown]>().scoped("getPresetReferenceReport"),
-  "agent:delete-global-preset": request<[reference: unknown]>().scoped("deleteGlobalAgentPreset"),
-  "agent:copy-preset-to-workspace":
-    request<[reference: unknown, workspaceSlug: string, name?: string]>().scoped("copyPresetToWorkspace"),
-  "agent:list-global-presets": request().scoped("listGlobalAgentPresets"),
-  "agent:create-global-preset": request<[input: unknown]>().scoped("createGlobalAgentPreset"),
+  "agent:get-preset-reference-report": request<[reference: PresetReference], PresetReferenceReport>().scoped(
+    "getPresetReferenceReport",
+  ),
+  "agent:delete-global-preset": request<[reference: PresetReference]>().scoped("deleteGlobalAgentPreset"),
+  "agent:copy-preset-to-workspace": request<
+    [reference: PresetReference, workspaceSlug: string, name?: string],
+    AgentPreset
+  >().scoped("copyPresetToWorkspace"),
+  "agent:list-global-presets": request<[], AgentPreset[]>().scoped("listGlobalAgentPresets"),
+  "agent:create-global-preset": request<[input: PresetCreateInput], AgentPreset>().scoped("createGlobalAgentPreset"),
   "agent:promote-workspace-preset-to-global": request<
     [workspaceSlug: string, presetId: string, targetWorkspaceSlugs: string[], keepWorkspaceCopy: boolean]
   >()
@@ -22,39 +38,58 @@ export const presetMessages = {
       ],
     )
     .scoped("promoteWorkspacePresetToGlobal"),
-  "agent:update-global-preset": request<[presetId: string, updates: unknown]>().scoped("updateGlobalAgentPreset"),
-  "agent:set-default-preset-reference": request<[workspaceSlug: string, reference: unknown]>().scoped(
-    "setDefaultAgentPresetReference",
+  "agent:update-global-preset": request<[presetId: string, updates: PresetUpdate], AgentPreset>().scoped(
+    "updateGlobalAgentPreset",
   ),
-  "agent:enable-global-preset-in-workspace": request<[workspaceSlug: string, reference: unknown]>().scoped(
+  "agent:set-default-preset-reference": request<
+    [workspaceSlug: string, reference: PresetReference],
+    PresetReference
+  >().scoped("setDefaultAgentPresetReference"),
+  "agent:enable-global-preset-in-workspace": request<[workspaceSlug: string, reference: PresetReference]>().scoped(
     "enableGlobalPresetInWorkspace",
   ),
-  "agent:disable-global-preset-in-workspace": request<[workspaceSlug: string, reference: unknown]>().scoped(
+  "agent:disable-global-preset-in-workspace": request<[workspaceSlug: string, reference: PresetReference]>().scoped(
     "disableGlobalPresetInWorkspace",
   ),
   "agent:rebind-and-disable-global-preset-scope": request<
-    [workspaceSlug: string, source: unknown, replacement: unknown]
+    [workspaceSlug: string, source: PresetReference, replacement?: PresetReference],
+    PresetScopeRebindResult
   >().scoped("rebindAndDisableGlobalPresetScope"),
   "agent:set-workspace-preset-enabled":
     request<[workspaceSlug: string, presetId: string, enabled: boolean]>().scoped("setWorkspacePresetEnabled"),
-  "agent:rebind-session-preset-reference": request<[sessionId: string, reference: unknown, expectedRevision?: number]>()
+  "agent:rebind-session-preset-reference": request<
+    [sessionId: string, reference: PresetReference, expectedRevision?: number],
+    AgentSessionRecord
+  >()
     .as("composer.agent.rebindPreset")
     .as("rebindAgentSessionPresetReference"),
-  "agent:rebind-automation-preset-reference": request<[automationId: string, reference: unknown]>().as(
+  "agent:rebind-automation-preset-reference": request<[automationId: string, reference: PresetReference]>().as(
     "rebindAutomationPresetReference",
   ),
-  "agent:get-default-preset": request<[workspaceSlug?: string]>().scoped("getDefaultAgentPreset"),
+  "agent:get-default-preset": request<[workspaceSlug?: string], string>().scoped("getDefaultAgentPreset"),
   "agent:update-session-preset":
     request<[sessionId: string, presetId: string, expectedRevision?: number]>().as("updateAgentSessionPreset"),
-  "agent:set-default-preset": request<[workspaceSlug: string, presetId: string]>().scoped("setDefaultAgentPreset"),
-  "agent:create-preset": request<[workspaceSlug: string, input: unknown]>().scoped("createAgentPreset"),
-  "agent:copy-preset": request<[workspaceSlug: string, fromId: string, name?: string]>().scoped("copyAgentPreset"),
-  "agent:update-preset":
-    request<[workspaceSlug: string, presetId: string, updates: unknown]>().scoped("updateAgentPreset"),
+  "agent:set-default-preset": request<[workspaceSlug: string, presetId: string], string>().scoped(
+    "setDefaultAgentPreset",
+  ),
+  "agent:create-preset": request<[workspaceSlug: string, input: PresetCreateInput], AgentPreset>().scoped(
+    "createAgentPreset",
+  ),
+  "agent:copy-preset": request<[workspaceSlug: string, fromId: string, name?: string], AgentPreset>().scoped(
+    "copyAgentPreset",
+  ),
+  "agent:update-preset": request<
+    [workspaceSlug: string, presetId: string, updates: PresetUpdate],
+    AgentPreset
+  >().scoped("updateAgentPreset"),
   "agent:delete-preset": request<[workspaceSlug: string, presetId: string]>().scoped("deleteAgentPreset"),
-  "agent:get-other-workspace-presets": request<[currentSlug: string]>().scoped("getOtherWorkspacePresets"),
-  "agent:import-preset-from-workspace":
-    request<[targetSlug: string, sourceSlug: string, presetId: string]>().scoped("importPresetFromWorkspace"),
+  "agent:get-other-workspace-presets": request<[currentSlug: string], WorkspacePresetGroup[]>().scoped(
+    "getOtherWorkspacePresets",
+  ),
+  "agent:import-preset-from-workspace": request<
+    [targetSlug: string, sourceSlug: string, presetId: string],
+    AgentPreset
+  >().scoped("importPresetFromWorkspace"),
   "agent:export-presets": request<[workspaceSlug: string, presetIds: string[]]>().scoped("exportAgentPresets"),
-  "agent:import-presets": request<[workspaceSlug: string]>().scoped("importAgentPresets"),
+  "agent:import-presets": request<[workspaceSlug: string], PresetImportResult | null>().scoped("importAgentPresets"),
 };

@@ -1,25 +1,47 @@
 import { notice, push, request } from "./row";
+import type { FileAccess } from "./types/file";
+import type {
+  AgentPreviewFailure,
+  AgentPreviewResult,
+  AgentPreviewTask,
+  CapturedImage,
+  DetachedPreviewData,
+  DetachedPreviewRequest,
+  FormalPreviewReceipt,
+  ScreenshotRequest,
+  ScreenshotResult,
+  VisualizationRecord,
+  VisualizationRef,
+} from "./types/preview";
 
+/** Previews in windows of their own, pictures of pages, visualizations, and previews drawn for agents. */
 export const previewMessages = {
-  "preview:open-detached": request<[input: unknown]>().as("openDetachedPreview"),
-  "preview:get-detached-data": request<[previewId: string]>().as("getDetachedPreviewData"),
+  "preview:open-detached": request<[input: DetachedPreviewRequest], string | null>().as("openDetachedPreview"),
+  "preview:get-detached-data": request<[previewId: string], DetachedPreviewData | null>().as("getDetachedPreviewData"),
 
-  "screenshot:capture": request<[input: unknown]>().as("screenshotCapture"),
+  "screenshot:capture": request<[input: ScreenshotRequest], ScreenshotResult>().as("screenshotCapture"),
 
-  "visualization:list": request<[sessionId: string]>().scoped("listVisualizations"),
-  "visualization:read": request<[input: unknown]>().scoped("readVisualization"),
-  "visualization:view-state": request<[input: unknown]>().scoped("readVisualizationViewState"),
-  "visualization:save-view-state": request<[input: unknown]>().scoped("saveVisualizationViewState"),
-  "visualization:export": request<[input: unknown]>().scoped("exportVisualization"),
+  "visualization:list": request<[sessionId: string], VisualizationRecord[]>().scoped("listVisualizations"),
+  "visualization:read": request<[input: VisualizationRef], { record: VisualizationRecord; html: string }>().scoped(
+    "readVisualization",
+  ),
+  "visualization:view-state": request<[input: VisualizationRef], Record<string, unknown>>().scoped(
+    "readVisualizationViewState",
+  ),
+  "visualization:save-view-state":
+    request<[input: VisualizationRef & { state: Record<string, unknown> }]>().scoped("saveVisualizationViewState"),
+  "visualization:export": request<[input: VisualizationRef]>().scoped("exportVisualization"),
 
-  "agent-preview:capture": request<[id: string]>().as("capture").from("agent-preview"),
+  "agent-preview:capture": request<[id: string], CapturedImage>().as("capture").from("agent-preview"),
   "agent-preview:ready": notice().as("notifyReady").from("agent-preview"),
-  "agent-preview:result": notice<[id: string, result: unknown]>().as("sendResult").from("agent-preview"),
-  "agent-preview:error": notice<[id: string, payload: unknown]>().as("sendError").from("agent-preview"),
-  "agent-preview:render": push<[payload: unknown]>().as("onRender").from("agent-preview"),
+  "agent-preview:result": notice<[id: string, result: AgentPreviewResult]>().as("sendResult").from("agent-preview"),
+  "agent-preview:error": notice<[id: string, payload: AgentPreviewFailure]>().as("sendError").from("agent-preview"),
+  "agent-preview:render": push<[task: AgentPreviewTask]>().as("onRender").from("agent-preview"),
 
-  "agent:file-preview-revision": request<[filePath: string, access?: unknown]>().as("getAgentFilePreviewRevision"),
-  "agent:file-preview-report": request<[report: unknown]>().as("reportAgentFilePreview"),
+  "agent:file-preview-revision": request<[filePath: string, access?: FileAccess], string>().as(
+    "getAgentFilePreviewRevision",
+  ),
+  "agent:file-preview-report": request<[report: FormalPreviewReceipt]>().as("reportAgentFilePreview"),
   "agent:file-preview-inspection-result": request<[result: unknown]>().as("reportAgentFilePreviewInspection"),
   "agent:list-image-generations": request<unknown[]>(),
   "agent:retry-image-generation": request<unknown[]>(),

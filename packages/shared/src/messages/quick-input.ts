@@ -1,29 +1,46 @@
+import type { VoiceDictationSettings, VoiceDictationUpdate } from "../settings";
 import { push, request } from "./row";
+import type {
+  MicrophonePermission,
+  QuickTask,
+  VoiceCommitResult,
+  VoiceDictationState,
+  VoiceTranscript,
+} from "./types/quick-input";
 
+/** The quick-task window and voice dictation. */
 export const quickInputMessages = {
-  "quick-task:submit": request<[input: unknown]>().as("submitQuickTask"),
-  "quick-task:hide": request().as("hideQuickTask"),
-  "quick-task:reregister-global-shortcuts": request().as("reregisterGlobalShortcuts"),
+  "quick-task:submit": request<[input: QuickTask], void>().as("submitQuickTask"),
+  "quick-task:hide": request<[], void>().as("hideQuickTask"),
+  "quick-task:reregister-global-shortcuts": request<[], Record<string, boolean>>().as("reregisterGlobalShortcuts"),
+  "quick-task:open-session": push<[task: QuickTask]>().as("onQuickTaskOpenSession"),
   "quick-task:focus": push().as("onQuickTaskFocus"),
 
-  "voice-dictation:get-settings": request().as("composer.voice.getSettings").as("getVoiceDictationSettings"),
-  "voice-dictation:update-settings": request<[updates: unknown]>().as("updateVoiceDictationSettings"),
-  "voice-dictation:test-connection": request<[updates: unknown]>().as("testVoiceDictationConnection"),
-  "voice-dictation:toggle": request().as("composer.voice.toggle").as("toggleVoiceDictation"),
-  "voice-dictation:start": request<[input: unknown]>().as("startVoiceDictation"),
-  "voice-dictation:send-audio": request<[input: unknown]>().as("sendVoiceDictationAudio"),
-  "voice-dictation:stop": request<[input: unknown]>().as("stopVoiceDictation"),
-  "voice-dictation:cancel": request<[input: unknown]>().as("cancelVoiceDictation"),
-  "voice-dictation:commit": request<[input: unknown]>().as("commitVoiceDictation"),
-  "voice-dictation:hide": request().as("hideVoiceDictation"),
-  "voice-dictation:resize": request<[input: unknown]>().as("resizeVoiceDictation"),
-  "voice-dictation:check-mic-permission": request().as("checkMicrophonePermission"),
-  "voice-dictation:request-mic-permission": request().as("requestMicrophonePermission"),
+  "voice-dictation:get-settings": request<[], VoiceDictationSettings>()
+    .as("composer.voice.getSettings")
+    .as("getVoiceDictationSettings"),
+  "voice-dictation:update-settings": request<[updates: VoiceDictationUpdate], VoiceDictationSettings>().as(
+    "updateVoiceDictationSettings",
+  ),
+  "voice-dictation:test-connection": request<
+    [updates?: VoiceDictationUpdate | null],
+    { success: boolean; message: string }
+  >().as("testVoiceDictationConnection"),
+  "voice-dictation:toggle": request<[], void>().as("composer.voice.toggle").as("toggleVoiceDictation"),
+  "voice-dictation:start": request<[input: { sessionId: string }], void>().as("startVoiceDictation"),
+  "voice-dictation:send-audio": request<[input: { sessionId: string; data: Uint8Array }], void>().as(
+    "sendVoiceDictationAudio",
+  ),
+  "voice-dictation:stop": request<[input: { sessionId: string }], void>().as("stopVoiceDictation"),
+  "voice-dictation:cancel": request<[input: { sessionId: string }], void>().as("cancelVoiceDictation"),
+  "voice-dictation:commit": request<[input: { text: string }], VoiceCommitResult>().as("commitVoiceDictation"),
+  "voice-dictation:hide": request<[], void>().as("hideVoiceDictation"),
+  "voice-dictation:resize": request<[input: { height: number }], void>().as("resizeVoiceDictation"),
+  "voice-dictation:check-mic-permission": request<[], MicrophonePermission>().as("checkMicrophonePermission"),
+  "voice-dictation:request-mic-permission": request<[], MicrophonePermission>().as("requestMicrophonePermission"),
   "voice-dictation:shown": push().as("onVoiceDictationShown"),
   "voice-dictation:toggle-stop": push().as("onVoiceDictationToggleStop"),
-  "voice-dictation:transcript": push<[payload: unknown]>().as("onVoiceDictationTranscript"),
-  "voice-dictation:state": push<[payload: unknown]>().as("onVoiceDictationState"),
-  "voice-dictation:insert-text": push<[payload: unknown]>().as("onVoiceDictationInsertText"),
-
-  "quick-task:open-session": push<[payload: unknown]>().as("onQuickTaskOpenSession"),
+  "voice-dictation:transcript": push<[transcript: VoiceTranscript]>().as("onVoiceDictationTranscript"),
+  "voice-dictation:state": push<[state: VoiceDictationState]>().as("onVoiceDictationState"),
+  "voice-dictation:insert-text": push<[insertion: { text: string }]>().as("onVoiceDictationInsertText"),
 };

@@ -1,10 +1,15 @@
 import { push, request } from "./row";
+import type { CoreProjectPlan, DirectoryEntry, FileAccess, WorkspaceFileSearchResult } from "./types/file";
 
+/** Files of sessions and workspaces, here and on a Core. */
 export const sessionFileMessages = {
-  "agent:get-session-path": request<[workspaceId: string, sessionId: string]>().as("getAgentSessionPath"),
-  "agent:get-session-storage-path":
-    request<[workspaceId: string, sessionId: string]>().as("getAgentSessionStoragePath"),
-  "agent:list-directory": request<[dirPath: string, access?: unknown]>().as("listDirectory"),
+  "agent:get-session-path": request<[workspaceId: string, sessionId: string], string | null>().as(
+    "getAgentSessionPath",
+  ),
+  "agent:get-session-storage-path": request<[workspaceId: string, sessionId: string], string | null>().as(
+    "getAgentSessionStoragePath",
+  ),
+  "agent:list-directory": request<[dirPath: string, access?: FileAccess], DirectoryEntry[]>().as("listDirectory"),
   "agent:read-directory-recursive": request<[dirPath: string]>().as("readDirectoryRecursive"),
   "agent:delete-file": request<[filePath: string]>().as("deleteFile"),
   "agent:move-to-trash": request<[filePath: string]>().as("moveToTrash"),
@@ -12,18 +17,23 @@ export const sessionFileMessages = {
   "agent:show-in-folder": request<[filePath: string]>().as("showInFolder"),
   "agent:rename-file": request<[filePath: string, newName: string]>().as("renameFile"),
   "agent:move-file": request<[filePath: string, targetDir: string]>().as("moveFile"),
-  "agent:list-attached-directory": request<[dirPath: string, access?: unknown]>().as("listAttachedDirectory"),
-  "agent:show-attached-in-folder": request<[filePath: string, access?: unknown]>().as("showAttachedInFolder"),
+  "agent:list-attached-directory": request<[dirPath: string, access?: FileAccess]>().as("listAttachedDirectory"),
+  "agent:show-attached-in-folder": request<[filePath: string, access?: FileAccess]>().as("showAttachedInFolder"),
   "agent:rename-attached-file":
-    request<[filePath: string, newName: string, access?: unknown]>().as("renameAttachedFile"),
-  "agent:move-attached-file": request<[filePath: string, targetDir: string, access?: unknown]>().as("moveAttachedFile"),
-  "agent:delete-attached-file": request<[filePath: string, access?: unknown]>().as("deleteAttachedFile"),
-  "agent:move-attached-to-trash": request<[filePath: string, access?: unknown]>().as("moveAttachedToTrash"),
-  "agent:check-paths-type": request<[paths: string[]]>().as("checkPathsType"),
-  "agent:read-attached-file":
-    request<[filePath: string, sessionId?: string, workspaceSlug?: string]>().as("readAttachedFile"),
+    request<[filePath: string, newName: string, access?: FileAccess]>().as("renameAttachedFile"),
+  "agent:move-attached-file":
+    request<[filePath: string, targetDir: string, access?: FileAccess]>().as("moveAttachedFile"),
+  "agent:delete-attached-file": request<[filePath: string, access?: FileAccess]>().as("deleteAttachedFile"),
+  "agent:move-attached-to-trash": request<[filePath: string, access?: FileAccess]>().as("moveAttachedToTrash"),
+  "agent:check-paths-type": request<[paths: string[]], { directories: string[]; files: string[] }>().as(
+    "checkPathsType",
+  ),
+  "agent:read-attached-file": request<[filePath: string, sessionId?: string, workspaceSlug?: string], string>().as(
+    "readAttachedFile",
+  ),
   "agent:search-workspace-files": request<
-    [rootPath: string, query: string, limit: number | null, additionalPaths?: string[], sessionPaths?: string[]]
+    [rootPath: string, query: string, limit: number | null, additionalPaths?: string[], sessionPaths?: string[]],
+    WorkspaceFileSearchResult
   >()
     .sending(
       (
@@ -35,7 +45,7 @@ export const sessionFileMessages = {
       ) => [rootPath, query, limit, additionalPaths, sessionPaths],
     )
     .as("searchWorkspaceFiles"),
-  "agent:write-clipboard-preview": request<[filename?: string, content?: string]>().as("writeClipboardPreview"),
+  "agent:write-clipboard-preview": request<[filename: string, content: string]>().as("writeClipboardPreview"),
   "agent:workspace-files-changed": push().as("onWorkspaceFilesChanged"),
 
   "agent:core-fs-overview": request().as("getCoreFileSystemOverview"),
@@ -43,8 +53,10 @@ export const sessionFileMessages = {
     .sending((dirPath: string, includeFiles?: boolean) => [dirPath, includeFiles === true])
     .as("listCoreDirectories"),
   "agent:core-fs-probe": request<[dirPath: string]>().as("probeCoreDirectory"),
-  "agent:core-fs-plan": request<[input: unknown]>().as("planCoreProject"),
-  "agent:core-fs-create-dir": request<[input: unknown]>().as("createCoreDirectory"),
+  "agent:core-fs-plan": request<[input: { basePath: string; projectName: string }], CoreProjectPlan>().as(
+    "planCoreProject",
+  ),
+  "agent:core-fs-create-dir": request<[input: { path: string }]>().as("createCoreDirectory"),
   "agent:core-session-file-roots": request<[sessionId: string]>().as("getCoreSessionFileRoots"),
   "agent:core-session-list-directory": request<[input: unknown]>().as("listCoreSessionDirectory"),
   "agent:core-fs-op": request<[input: unknown]>().as("coreFsOp"),

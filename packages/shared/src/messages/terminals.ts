@@ -1,12 +1,20 @@
 import { push, request } from "./row";
+import type {
+  TerminalExitEvent,
+  TerminalOutputEvent,
+  TerminalRequest,
+  TerminalSnapshot,
+  TerminalState,
+} from "./types/terminal";
 
+/** Terminal tabs. */
 export const terminalMessages = {
-  "terminal:create": request<[input: unknown]>().as("createTerminal"),
-  "terminal:input": request<[input: unknown]>().as("writeTerminal"),
-  "terminal:resize": request<[input: unknown]>().as("resizeTerminal"),
-  "terminal:kill": request<[terminalId: string]>().as("killTerminal"),
-  "terminal:snapshot": request<[terminalId: string]>().as("getTerminalSnapshot"),
-  "terminal:list": request().as("listTerminals"),
-  "terminal:output": push<[payload: unknown]>().as("onTerminalOutput"),
-  "terminal:exit": push<[payload: unknown]>().as("onTerminalExit"),
+  "terminal:create": request<[input: TerminalRequest], TerminalState>().as("createTerminal"),
+  "terminal:input": request<[input: { terminalId: string; data: string }], void>().as("writeTerminal"),
+  "terminal:resize": request<[input: { terminalId: string; cols: number; rows: number }], void>().as("resizeTerminal"),
+  "terminal:kill": request<[terminalId: string], void>().as("killTerminal"),
+  "terminal:snapshot": request<[terminalId: string], TerminalSnapshot | null>().as("getTerminalSnapshot"),
+  "terminal:list": request<[], TerminalState[]>().as("listTerminals"),
+  "terminal:output": push<[output: TerminalOutputEvent]>().as("onTerminalOutput"),
+  "terminal:exit": push<[exit: TerminalExitEvent]>().as("onTerminalExit"),
 };

@@ -1,14 +1,16 @@
 import { push, request } from "./row";
+import type { ChangelogEntry, PublishedRelease, UpdateStatus } from "./types/update";
 
+/** New versions of the application and what is in them. */
 export const updateMessages = {
-  "changelog:get": request().as("updater.getChangelog"),
+  "changelog:get": request<[], ChangelogEntry[]>().as("updater.getChangelog"),
 
-  "github-release:get-latest": request().as("getLatestRelease"),
-  "github-release:list": request<[options?: unknown]>().as("listReleases"),
-  "github-release:get-by-tag": request<[tag: string]>().as("getReleaseByTag"),
+  "github-release:get-latest": request<[], PublishedRelease | null>().as("getLatestRelease"),
+  "github-release:list": request<[options?: { perPage?: number }], PublishedRelease[]>().as("listReleases"),
+  "github-release:get-by-tag": request<[tag: string], PublishedRelease | null>().as("getReleaseByTag"),
 
-  "updater:check": request().as("updater.checkForUpdates"),
-  "updater:get-status": request().as("updater.getStatus"),
-  "updater:quit-and-install": request().as("updater.quitAndInstall"),
-  "updater:status-changed": push<[payload: unknown]>().as("updater.onStatusChanged"),
+  "updater:check": request<[], void>().as("updater.checkForUpdates"),
+  "updater:get-status": request<[], UpdateStatus>().as("updater.getStatus"),
+  "updater:quit-and-install": request<[], void>().as("updater.quitAndInstall"),
+  "updater:status-changed": push<[status: UpdateStatus]>().as("updater.onStatusChanged"),
 };

@@ -1,27 +1,40 @@
 import { push, request } from "./row";
+import type { UploadedFolderFile } from "./types/file";
+import type { AgentWorkspace, DailyTokenUsage, ProjectWorkspaceResult, WorktreeRepo } from "./types/workspace";
 
+/** Workspaces and the files, folders and repositories attached to them. */
 export const workspaceMessages = {
-  "agent:select-and-upload-folder": request().as("selectAndUploadFolder"),
-
-  "agent:list-workspaces": request().as("listAgentWorkspaces"),
-  "agent:create-workspace": request<[name: string]>().as("createAgentWorkspace"),
-  "agent:select-project-folder": request().as("selectProjectFolder"),
-  "agent:create-project-workspace": request<[input: unknown]>().as("createProjectWorkspace"),
-  "agent:open-project-workspace": request<[input: unknown]>().as("openProjectWorkspace"),
-  "agent:remove-project-workspace": request<[id: string]>().as("removeProjectWorkspace"),
-  "agent:relocate-project-workspace": request<[input: unknown]>().as("relocateProjectWorkspace"),
-  "agent:update-workspace": request<[id: string, updates: unknown]>().as("updateAgentWorkspace"),
-  "agent:delete-workspace": request<[id: string]>().as("deleteAgentWorkspace"),
+  "agent:list-workspaces": request<[], AgentWorkspace[]>().as("listAgentWorkspaces"),
+  "agent:create-workspace": request<[name: string], AgentWorkspace>().as("createAgentWorkspace"),
+  "agent:select-project-folder": request<[], string | null>().as("selectProjectFolder"),
+  "agent:create-project-workspace": request<[input: { rootPath: string; name?: string }], ProjectWorkspaceResult>().as(
+    "createProjectWorkspace",
+  ),
+  "agent:open-project-workspace": request<[input: { rootPath: string }], ProjectWorkspaceResult>().as(
+    "openProjectWorkspace",
+  ),
+  "agent:remove-project-workspace": request<[id: string], void>().as("removeProjectWorkspace"),
+  "agent:relocate-project-workspace": request<[input: { id: string; rootPath: string }], ProjectWorkspaceResult>().as(
+    "relocateProjectWorkspace",
+  ),
+  "agent:update-workspace": request<[id: string, updates: Partial<AgentWorkspace>], AgentWorkspace>().as(
+    "updateAgentWorkspace",
+  ),
+  "agent:delete-workspace": request<[id: string], void>().as("deleteAgentWorkspace"),
   "agent:reorder-workspaces": request<[orderedIds: string[]]>().as("reorderAgentWorkspaces"),
-  "agent:get-workspace-heatmap-daily": request<[workspaceId: string]>().as("getWorkspaceHeatmapDaily"),
-
+  "agent:get-workspace-heatmap-daily": request<[workspaceId: string], DailyTokenUsage[]>().as(
+    "getWorkspaceHeatmapDaily",
+  ),
   "agent-workspaces:changed": push().as("onAgentWorkspacesChanged"),
 
   "agent:save-files-to-session": request<[input: unknown]>().as("saveFilesToAgentSession"),
   "agent:save-files-to-workspace": request<[input: unknown]>().as("saveFilesToWorkspaceFiles"),
-  "agent:get-workspace-files-path": request<[workspaceSlug: string]>().as("getWorkspaceFilesPath"),
+  "agent:get-workspace-files-path": request<[workspaceSlug: string], string>().as("getWorkspaceFilesPath"),
   "agent:open-folder-dialog": request().as("composer.agent.openFolderDialog").as("openFolderDialog"),
-  "agent:attach-directory": request<[input: unknown]>().as("composer.agent.attachDirectory").as("attachDirectory"),
+  "agent:select-and-upload-folder": request<[], UploadedFolderFile[] | null>().as("selectAndUploadFolder"),
+  "agent:attach-directory": request<[input: { sessionId: string; directoryPath: string }], string[]>()
+    .as("composer.agent.attachDirectory")
+    .as("attachDirectory"),
   "agent:detach-directory": request<[input: unknown]>().as("detachDirectory"),
   "agent:attach-file": request<[input: unknown]>().as("attachFile"),
   "agent:detach-file": request<[input: unknown]>().as("detachFile"),
@@ -29,9 +42,9 @@ export const workspaceMessages = {
   "agent:detach-workspace-directory": request<[input: unknown]>().as("detachWorkspaceDirectory"),
   "agent:attach-workspace-file": request<[input: unknown]>().as("attachWorkspaceFile"),
   "agent:detach-workspace-file": request<[input: unknown]>().as("detachWorkspaceFile"),
-  "agent:get-workspace-directories": request<[workspaceSlug: string]>().as("getWorkspaceDirectories"),
-  "agent:get-workspace-attached-files": request<[workspaceSlug: string]>().as("getWorkspaceAttachedFiles"),
-  "agent:get-worktree-repos": request<[workspaceSlug: string]>().scoped("getWorktreeRepos"),
-  "agent:add-worktree-repo": request<[workspaceSlug: string, repo: unknown]>().scoped("addWorktreeRepo"),
+  "agent:get-workspace-directories": request<[workspaceSlug: string], string[]>().as("getWorkspaceDirectories"),
+  "agent:get-workspace-attached-files": request<[workspaceSlug: string], string[]>().as("getWorkspaceAttachedFiles"),
+  "agent:get-worktree-repos": request<[workspaceSlug: string], WorktreeRepo[]>().scoped("getWorktreeRepos"),
+  "agent:add-worktree-repo": request<[workspaceSlug: string, repo: WorktreeRepo]>().scoped("addWorktreeRepo"),
   "agent:remove-worktree-repo": request<[workspaceSlug: string, repoPath: string]>().scoped("removeWorktreeRepo"),
 };

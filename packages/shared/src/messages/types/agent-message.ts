@@ -104,7 +104,13 @@ export type SDKContentBlock =
   | { type: "text"; text: string }
   | { type: "thinking"; thinking: string; signature?: string }
   | { type: "tool_use"; id: string; name: string; input: unknown }
-  | { type: "tool_result"; tool_use_id: string; content?: unknown; is_error?: boolean }
+  | {
+      type: "tool_result";
+      tool_use_id: string;
+      content?: unknown;
+      is_error?: boolean;
+      images?: { path: string; filename: string; mediaType: string }[];
+    }
   | { type: "image"; source?: unknown };
 
 /** What to read of a session's log: its end, or whole turns counted back from a place. */

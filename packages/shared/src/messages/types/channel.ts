@@ -90,3 +90,18 @@ export interface ProxySettings {
   mode: string;
   manualUrl: string;
 }
+
+/** Settings to try before they are saved. */
+export interface ChannelProbeInput {
+  /** Chosen by the page, which can cancel the request by it. */
+  requestId: string;
+  provider: string;
+  baseUrl: string;
+  apiKey: string;
+  /** A saved channel, whose stored key serves when none was typed. */
+  channelId?: string;
+  runtime?: AgentRuntime;
+  agentBaseUrl?: string;
+  apiProtocol?: Channel["apiProtocol"];
+  modelId?: string;
+}
