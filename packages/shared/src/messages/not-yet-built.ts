@@ -4,7 +4,6 @@ import type { NoticeName, RequestName, SynchronousName } from "./catalog";
 export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   // account
   "auth:get-auth-status",
-  "auth:get-device-identity",
   "auth:get-registration-options",
   "auth:get-server-info",
   "auth:get-team-auth",
