@@ -29,10 +29,7 @@ export interface PageLine {
   readonly admissionScript: string;
   /** Pushes to the page; what is sent while a page loads or reconnects arrives afterwards, in order. */
   send(name: string, payload: readonly unknown[]): void;
-  /**
-   * Lets the page save what it still holds, while it can still speak. Resolves when it has, or when the time is up.
-   * For the next seconds the page does not hold `beforeunload`, so the window closes without a dialog.
-   */
+  /** Lets the page save what it still holds, while it can still speak. Resolves when it has, or when the time is up. */
   prepareClose(limitMs: number): Promise<void>;
   end(): void;
 }

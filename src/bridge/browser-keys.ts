@@ -1,0 +1,15 @@
+type Key = Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey">;
+
+const alone = new Set(["F1", "F5", "F7", "BrowserBack", "BrowserForward", "BrowserHome", "BrowserRefresh"]);
+const withAlt = new Set(["ArrowLeft", "ArrowRight", "Home"]);
+/** Reload, close, new, tab, print, save, open, source, bookmark, downloads, history. */
+const withControl = new Set("rwntpsoudjh");
+/** The same on macOS, where H hides the application, and back and forward are here. */
+const withCommand = new Set("rwntpsoudjy[]");
+
+/** Whether a browser would leave, load, close or print the page for this key, or open a page of its own. */
+export function isBrowserKey({ key, ctrlKey, metaKey, altKey }: Key, platform: string): boolean {
+  const isMac = platform === "darwin";
+  if (isMac ? metaKey : ctrlKey) return !altKey && (isMac ? withCommand : withControl).has(key.toLowerCase());
+  return altKey ? !isMac && withAlt.has(key) : alone.has(key);
+}

@@ -1,0 +1,73 @@
+import { isCoreScopedName } from "@riziro/shared/core";
+import { coreScopeKey, type CoreResourceScope, type CoreTargetSnapshot } from "@riziro/shared/core-target";
+
+type Call = (name: string, args: readonly unknown[]) => Promise<unknown>;
+
+/** Which Core this page works against, and the calls that are bound to it. */
+export interface CoreScope {
+  /** The host has switched, or tells again where it stands. */
+  targetChanged(snapshot: CoreTargetSnapshot): void;
+  isCurrent(scope: CoreResourceScope): boolean;
+  /** Sends a request for one Core only; without an expected one, for the Core that is current now. */
+  call(name: string, args: readonly unknown[], expected?: CoreResourceScope | null): Promise<unknown>;
+}
+
+/** The host has taken such a message on when it answers, whatever was switched meanwhile: its answer must be heard. */
+const chatSubmission = "chat:submit-request";
+
+export function createCoreScope(call: Call): CoreScope {
+  let target: CoreResourceScope | null = null;
+  let version = 0;
+  let firstSnapshot: Promise<CoreTargetSnapshot | null> | null = null;
+
+  const isCurrent = (scope: CoreResourceScope) =>
+    target?.targetId === scope.targetId && target.generation === scope.generation;
+
+  /** Asks once for all calls that begin before the target is known. A change that is pushed meanwhile is newer. */
+  function learnTarget(): Promise<CoreTargetSnapshot | null> {
+    const versionBefore = version;
+    firstSnapshot ??= (call("core-target:list", []) as Promise<CoreTargetSnapshot | null>)
+      .then((snapshot) => {
+        if (snapshot && !target && version === versionBefore) target = scopeOf(snapshot);
+        return snapshot;
+      })
+      .finally(() => (firstSnapshot = null));
+    return firstSnapshot;
+  }
+
+  return {
+    isCurrent,
+
+    targetChanged(snapshot) {
+      const next = scopeOf(snapshot);
+      if (isCurrent(next)) return;
+      version += 1;
+      target = next;
+    },
+
+    async call(name, args, expected) {
+      if (!isCoreScopedName(name)) throw new Error("未知 Core 资源通道");
+      const refusal = () =>
+        new Error(
+          name === chatSubmission ? "CHAT_SUBMIT_REJECTED: Core 已切换，未派发请求" : "Core 已切换，请重新操作",
+        );
+
+      if (!target) {
+        const snapshot = await learnTarget();
+        if (!snapshot || !isCurrent(scopeOf(snapshot))) throw refusal();
+      }
+      const scope = expected ?? target;
+      if (!scope || !isCurrent(scope)) throw refusal();
+
+      const present = args.slice(0, args.findLastIndex((argument) => argument !== undefined) + 1);
+      const answer = await call(name, [...present, { [coreScopeKey]: scope }]);
+      if (name !== chatSubmission && !isCurrent(scope)) throw new Error("Core 已切换，忽略旧资源响应");
+      return answer;
+    },
+  };
+}
+
+const scopeOf = ({ currentId, generation }: CoreTargetSnapshot): CoreResourceScope => ({
+  targetId: currentId,
+  generation,
+});

@@ -1,0 +1,89 @@
+import type { CoreResourceScope, CoreTargetSnapshot } from "@riziro/shared/core-target";
+import type { MessageRow, Operation, Sender } from "@riziro/shared/messages";
+import { createCoreScope } from "./core-scope";
+import type { HostLine } from "./line";
+import type { Subscriptions } from "./subscriptions";
+
+type Callback = (...payload: readonly unknown[]) => unknown;
+type Members = { [name: string]: unknown };
+
+export interface OperationPorts {
+  line: Pick<HostLine, "call" | "notify">;
+  subscribe: Subscriptions["subscribe"];
+  callSynchronously(name: string, args: readonly unknown[]): unknown;
+}
+
+/** Makes the page's operations out of the rows of the message catalog. */
+export function createOperations({ line, subscribe, callSynchronously }: OperationPorts) {
+  const scope = createCoreScope(line.call);
+  const readSettings = shareWhileRunning(() => line.call("settings:get", []));
+
+  function operationOf(name: string, { toArguments }: MessageRow, { kind, scopePosition }: Operation): unknown {
+    const argumentsOf = toArguments as ((...parameters: readonly unknown[]) => readonly unknown[]) | undefined;
+    const toMessage = (parameters: readonly unknown[]) => argumentsOf?.(...parameters) ?? parameters;
+    switch (kind) {
+      case "invoke":
+        if (name === "settings:get") return readSettings;
+        return async (...parameters: readonly unknown[]) => line.call(name, toMessage(parameters));
+      case "scoped":
+        return async (...parameters: readonly unknown[]) => scope.call(name, toMessage(parameters));
+      case "scoped-at":
+        return async (...parameters: readonly unknown[]) =>
+          scope.call(
+            name,
+            toMessage(parameters.slice(0, scopePosition)),
+            parameters[scopePosition!] as CoreResourceScope | null | undefined,
+          );
+      case "send":
+        return (...parameters: readonly unknown[]) => line.notify(name, toMessage(parameters));
+      case "sync":
+        return (...parameters: readonly unknown[]) => callSynchronously(name, toMessage(parameters));
+      case "push":
+        if (name === "core-chat:snapshot") return onCurrentChatSnapshot;
+        return (callback: Callback) => subscribe(name, callback);
+      case "move":
+        return (callback: Callback) => subscribe(name, (request) => answerMove(callback, request));
+    }
+  }
+
+  /** Snapshots of a Core that the page has left, or does not know yet, are none of its business. */
+  const onCurrentChatSnapshot = (callback: Callback) =>
+    subscribe("core-chat:snapshot", (snapshot) => {
+      if (scope.isCurrent(snapshot as CoreResourceScope)) callback(snapshot);
+    });
+
+  async function answerMove(callback: Callback, request: unknown): Promise<void> {
+    let result: unknown;
+    try {
+      result = await callback(request);
+    } catch (error) {
+      result = { ok: false, error: String(error) };
+    }
+    line.notify("window:move-reply", [(request as { handoffId: string }).handoffId, result]);
+  }
+
+  return {
+    /** For the bridge itself, which learns of a switch before any of the page's subscribers. */
+    coreTargetChanged: (snapshot: CoreTargetSnapshot) => scope.targetChanged(snapshot),
+
+    /** All operations of one kind of page, with nested groups where names have dots. */
+    operationsOf(catalog: Readonly<Record<string, MessageRow>>, sender: Sender): Members {
+      const operations: Members = {};
+      for (const [name, row] of Object.entries(catalog)) {
+        if (row.sender !== sender) continue;
+        for (const operation of row.operations) {
+          const groups = operation.name.split(".");
+          const member = groups.pop()!;
+          const group = groups.reduce((parent, key) => (parent[key] ??= {}) as Members, operations);
+          group[member] = operationOf(name, row, operation);
+        }
+      }
+      return operations;
+    },
+  };
+}
+
+function shareWhileRunning(read: () => Promise<unknown>): () => Promise<unknown> {
+  let running: Promise<unknown> | null = null;
+  return () => (running ??= read().finally(() => (running = null)));
+}
