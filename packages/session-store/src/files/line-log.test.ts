@@ -1,0 +1,95 @@
+import * as fs from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createLineLog, type LineLog } from "./line-log";
+
+const disk = vi.hoisted(() => ({ isFull: false }));
+vi.mock("node:fs", async (original) => {
+  const actual = await original<typeof fs>();
+  return {
+    ...actual,
+    writeFileSync(file: number, text: string) {
+      if (!disk.isFull) return actual.writeFileSync(file, text);
+      actual.writeFileSync(file, text.slice(0, text.length / 2));
+      throw Object.assign(new Error("ENOSPC: no space left on device"), { code: "ENOSPC" });
+    },
+  };
+});
+
+const { appendFileSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } = fs;
+let folder: string;
+let path: string;
+let log: LineLog;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "riziro-log-"));
+  path = join(folder, "sessions", "log.jsonl");
+  log = createLineLog(path);
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const lines = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => `{"消息":${from + index}}`);
+
+async function all(): Promise<string[]> {
+  const read: string[] = [];
+  for await (const batch of log.readAll()) read.push(...batch);
+  return read;
+}
+
+test("a log that nobody has written is empty, and stays so", async () => {
+  log.append([]);
+  expect(await log.readPage(60)).toEqual({ lines: [], startIndex: 0, total: 0 });
+  expect(await all()).toEqual([]);
+  expect(existsSync(path)).toBe(false);
+});
+
+test.each([
+  [60, undefined, 40, 100],
+  [60, 40, 0, 40],
+  [7, 64, 57, 64],
+  [1, 1, 0, 1],
+  [5, 0, 0, 0],
+  [5, 999, 95, 100],
+])("of 100 lines the last %s before %s are %s to %s", async (count, before, start, end) => {
+  log.append(lines(0, 100));
+  const page = { lines: lines(start, end), startIndex: start, total: 100 };
+  expect(await log.readPage(count, before)).toEqual(page);
+  expect(await log.readPage(count, before)).toEqual(page);
+});
+
+test("pages follow what is appended, replaced and changed by others", async () => {
+  log.append(lines(0, 40));
+  expect((await log.readPage(2)).total).toBe(40);
+  log.append(lines(40, 70));
+  expect(await log.readPage(2)).toEqual({ lines: lines(68, 70), startIndex: 68, total: 70 });
+
+  await log.replace(lines(5, 8));
+  expect(await log.readPage(2)).toEqual({ lines: lines(6, 8), startIndex: 1, total: 3 });
+  writeFileSync(path, `\r\n${lines(0, 50).join("\r\n")}\r\n \r\n`);
+  expect(await log.readPage(2)).toEqual({ lines: lines(48, 50), startIndex: 48, total: 50 });
+  expect(await all()).toEqual(lines(0, 50));
+});
+
+test("a torn last line is a line of its own and takes no other with it", async () => {
+  log.append(lines(0, 32));
+  appendFileSync(path, '{"torn');
+  expect(await log.readPage(2)).toEqual({ lines: [...lines(31, 32), '{"torn'], startIndex: 31, total: 33 });
+  log.append(lines(33, 35));
+  expect(await log.readPage(3)).toEqual({ lines: ['{"torn', ...lines(33, 35)], startIndex: 32, total: 35 });
+});
+
+test("lines longer than what is read at once stay whole", async () => {
+  const long = ["甲".repeat(300_000), "乙", "丙".repeat(500_000)];
+  log.append(long);
+  expect((await log.readPage(3)).lines).toEqual(long);
+});
+
+test("when the disk is full nothing of the new lines stays, and the failure is told", async () => {
+  log.append(lines(0, 2));
+  const before = readFileSync(path);
+  disk.isFull = true;
+  expect(() => log.append(lines(2, 50))).toThrow("ENOSPC");
+  disk.isFull = false;
+  expect(readFileSync(path)).toEqual(before);
+});

@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { createKeyedQueue } from "./keyed-queue";
+import { createSingleFlight } from "./single-flight";
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+test("work of one key runs in order, also after a failure; other keys do not wait", async () => {
+  const queue = createKeyedQueue();
+  const steps: string[] = [];
+  const step = (name: string, ms: number) => async () => {
+    steps.push(`${name} begins`);
+    await pause(ms);
+    steps.push(`${name} ends`);
+    if (name === "a1") throw new Error("broken");
+  };
+  const failed = expect(queue.run("a", step("a1", 20))).rejects.toThrow("broken");
+  void queue.run("a", step("a2", 0));
+  await queue.run("b", step("b", 0));
+  expect(steps).toEqual(["a1 begins", "b begins", "b ends"]);
+  await queue.settled();
+  expect(steps.slice(3)).toEqual(["a1 ends", "a2 begins", "a2 ends"]);
+  await failed;
+});
+
+test("who asks during a flight shares it, who asks later gets a new one", async () => {
+  const flights = createSingleFlight<number>();
+  let count = 0;
+  const work = () => pause(5).then(() => ++count);
+  expect(await Promise.all([flights.run("a", work), flights.run("a", work), flights.run("b", work)])).toEqual([
+    1, 1, 2,
+  ]);
+  expect(await flights.run("a", work)).toBe(3);
+});
