@@ -130,7 +130,8 @@ type NewRow<Kind extends MessageKind, Arguments extends List, Answer> = MessageR
 >;
 
 // A row's types are written as `request<[id: string], Session>()`: the arguments with their names, then the answer.
-// An `unknown` is a record that belongs to the feature behind the message and that nobody has described here yet.
+// A look-up that finds nothing answers null. An `unknown` is a record of the feature behind the message that nobody
+// has needed to describe here yet.
 export const request = <Arguments extends List = [], Answer = unknown>(): NewRow<"request", Arguments, Answer> =>
   new MessageRow("request", "app");
 export const notice = <Arguments extends List = []>(): NewRow<"notice", Arguments, void> =>

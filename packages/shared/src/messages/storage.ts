@@ -14,13 +14,16 @@ import type {
 import type {
   CoreStoragePreview,
   SessionCompactionStats,
+  StorageCategoryStats,
   StorageCleanupOptions,
   StorageCleanupResult,
 } from "./types/storage";
 
 /** What is stored: how much it is, cleaning up, backups and sharing. */
 export const storageMessages = {
-  "storage:get-stats": request().scoped("getStorageStats"),
+  "storage:get-stats": request<[], { categories: StorageCategoryStats[]; totalBytes: number }>().scoped(
+    "getStorageStats",
+  ),
   "storage:cleanup": request<[options: StorageCleanupOptions], StorageCleanupResult>().scoped("cleanupStorage"),
   "storage:cleanup-temp": request<[], StorageCleanupResult>().scoped("cleanupTempStorage"),
   "storage:session-compaction-preview": request<[], SessionCompactionStats>().scoped("previewSessionCompaction"),

@@ -40,7 +40,9 @@ export const windowMessages = {
   "window:ack-tab-handoff": request<[handoffId: string], void>().as("ackWindowTabHandoff"),
 
   "window:session-navigation": windowRequest<WindowNavigationRequest, boolean>().as("onWindowSessionNavigation"),
-  "window:move-prepare": windowRequest<WindowPrepareRequest, { tab: WindowTab }>().as("onPrepareWindowSessionMove"),
+  "window:move-prepare": windowRequest<WindowPrepareRequest, { tab: WindowTab } | { error: string }>().as(
+    "onPrepareWindowSessionMove",
+  ),
   "window:move-accept": windowRequest<WindowAcceptRequest, WindowMoveResult>().as("onAcceptWindowSessionMove"),
   "window:move-reply": notice<[handoffId: string, result: unknown]>(),
 
