@@ -1,6 +1,5 @@
 export type TimedOutcome =
-  | { outcome: "completed" | "timeout"; elapsedMs: number }
-  | { outcome: "failed"; elapsedMs: number; error: string };
+  { outcome: "completed" | "timeout"; elapsedMs: number } | { outcome: "failed"; elapsedMs: number; error: string };
 
 /** How long the clean-up of a quit may take when nobody names a budget. */
 const QUIT_CLEANUP_BUDGET_MS = 3000;

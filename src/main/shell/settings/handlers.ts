@@ -13,20 +13,20 @@ const DEVELOPER_KEYS = ["developerModeEnabled", "pluginSystemEnabled"];
 export function registerSettingsHandlers({ desktop, settings }: SettingsHandlerPorts): void {
   const { messages, appearance, system } = desktop;
 
-  messages.handle("settings:get", () => settings.forPages());
+  messages.handle("settings:get", () => settings.get());
   messages.handle("settings:update", ({ window }, updates) => {
-    settings.updateFromPage(updates);
+    const merged = settings.update(updates);
     tellDeveloperMode(updates);
     if (hasAny(updates, THEME_KEYS)) {
-      const { themeMode, themeStyle, interfaceVariant } = settings.get();
+      const { themeMode, themeStyle, interfaceVariant } = merged;
       messages.sendToOthers(window, "settings:theme-settings-changed", { themeMode, themeStyle, interfaceVariant });
     }
-    return settings.forPages();
+    return merged;
   });
   // Sent while a page closes: a refusal must not throw there.
   messages.handleSync("settings:update-sync", (_, updates) => {
     try {
-      settings.updateFromPage(updates);
+      settings.update(updates);
       tellDeveloperMode(updates);
       return true;
     } catch {

@@ -46,15 +46,13 @@ export function createAppWindows({ messages, isQuitting, onPrimaryChanged }: App
   const records = new Map<DesktopWindow, AppWindowRecord>();
 
   const summaries = () =>
-    [...records.values()].map(
-      (record): AppWindowSummary => ({
-        id: record.id,
-        isPrimary: record.isPrimary,
-        title: record.window.title,
-        isMinimized: record.window.state.isMinimized,
-        sessions: record.sessions,
-      }),
-    );
+    [...records.values()].map((record): AppWindowSummary => ({
+      id: record.id,
+      isPrimary: record.isPrimary,
+      title: record.window.title,
+      isMinimized: record.window.state.isMinimized,
+      sessions: record.sessions,
+    }));
   const notifyChanged = () => {
     const list = summaries();
     for (const { window } of records.values()) window.send("window:app-windows-changed", list);

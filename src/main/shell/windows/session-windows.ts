@@ -152,7 +152,11 @@ export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows
       const handoff = typeof handoffId === "string" ? recoverable.get(handoffId) : undefined;
       if (!handoff) throw new Error("不存在可恢复的失败交接");
       const core = currentCore();
-      if (!core.isSettled || core.targetId !== handoff.sourceCore.targetId || core.coreId !== handoff.sourceCore.coreId) {
+      if (
+        !core.isSettled ||
+        core.targetId !== handoff.sourceCore.targetId ||
+        core.coreId !== handoff.sourceCore.coreId
+      ) {
         throw new Error("恢复窗口 Core 不匹配或尚未就绪");
       }
       recoverable.delete(handoff.handoffId);

@@ -42,9 +42,7 @@ export function isSavedPlace(value: unknown): value is SavedWindowState {
 }
 
 function contains(area: Rectangle, point: { x: number; y: number }): boolean {
-  return (
-    point.x >= area.x && point.x < area.x + area.width && point.y >= area.y && point.y < area.y + area.height
-  );
+  return point.x >= area.x && point.x < area.x + area.width && point.y >= area.y && point.y < area.y + area.height;
 }
 
 function centredIn(area: Rectangle, size: { width: number; height: number }): Rectangle {

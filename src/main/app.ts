@@ -1,0 +1,142 @@
+/**
+ * The composition root: the only place that knows every feature. It creates them, hands each what it needs, and
+ * holds the tables of what happens at start and at quit.
+ */
+import { join } from "node:path";
+import type { DesktopRuntime } from "@riziro/desktop";
+import { createSecretBox } from "@riziro/session-store/secrets";
+import { createSettingsStore } from "@riziro/session-store/settings";
+import { createChannels } from "./channels";
+import { createCore } from "./core";
+import { registerCoreHandlers } from "./core/handlers";
+import type { Ground } from "./ground";
+import { startDebugChannel } from "./shell/debug-channel";
+import { recordEvent } from "./shell/log/events";
+import { createPageFiles } from "./shell/page-files";
+import { createQuitPasses, type QuitTable } from "./shell/quit/quit-passes";
+import { registerSettingsHandlers } from "./shell/settings/handlers";
+import { enterDegradedStart } from "./shell/startup/degraded-start";
+import { runStartupSteps, type StartupStep } from "./shell/startup/steps";
+import { createAppWindows } from "./shell/windows/app-windows";
+import { registerWindowHandlers } from "./shell/windows/handlers";
+import { createMainWindow } from "./shell/windows/main-window";
+import { createSessionWindows } from "./shell/windows/session-windows";
+
+export interface Host {
+  /** The rows may be changed until `start` is called. */
+  readonly startup: StartupStep[];
+  readonly quit: QuitTable;
+  start(): Promise<void>;
+}
+
+export interface HostOptions {
+  ground: Ground;
+  desktop: DesktopRuntime;
+  /** Where the pages come from in development; otherwise from the build. */
+  developmentServer?: string | undefined;
+}
+
+export function createHost({ ground, desktop, developmentServer }: HostOptions): Host {
+  const { layout, isPackaged } = ground;
+  const { messages, schemes, application } = desktop;
+
+  const secrets = createSecretBox({
+    secureStorage: desktop.secureStorage,
+    installationSecretPath: layout.installationSecretPath,
+  });
+  const settings = createSettingsStore({ path: layout.settingsPath, secrets });
+  const core = createCore();
+
+  const startup: StartupStep[] = [
+    { label: "showMainWindow", kind: "essential", run: () => mainWindow.show() },
+    {
+      label: "startDebugChannel",
+      kind: "background",
+      run: async () => {
+        if (isPackaged) return;
+        const channel = await startDebugChannel({ configDir: layout.configDir });
+        quit.services.push({ label: "debugChannel", run: () => channel.close() });
+      },
+    },
+    {
+      label: "applyAutoLaunch",
+      kind: "after-start",
+      run: async () => {
+        const enabled = settings.get().autoLaunch === true;
+        if (enabled !== (await desktop.system.opensAtLogin())) await desktop.system.setOpensAtLogin(enabled);
+      },
+    },
+  ];
+
+  const quit: QuitTable = {
+    remoteCleanup: [],
+    flush: [{ label: "mainWindowPlace", run: () => mainWindow.savePending() }],
+    services: [],
+  };
+  const quitPasses = createQuitPasses({ table: quit, askToQuitAgain: () => application.quit(), recordEvent });
+
+  const appWindows = createAppWindows({
+    messages,
+    isQuitting: () => quitPasses.isQuitting,
+    onPrimaryChanged: (window) => mainWindow.follow(window),
+  });
+  const mainWindow = createMainWindow({
+    desktop,
+    appWindows,
+    savedPlace: () => settings.get().mainWindowState,
+    savePlace: (mainWindowState) => settings.update({ mainWindowState }),
+  });
+  const sessionWindows = createSessionWindows({
+    desktop,
+    appWindows,
+    currentCore: () => {
+      const { currentId, targets, startup: state } = core.listTargets();
+      const coreId = targets.find((target) => target.id === currentId)?.coreId;
+      return { targetId: currentId, coreId, isSettled: state !== "restoring" && state !== "offline" };
+    },
+    recordEvent,
+  });
+
+  const coreScoped = core.withScopeChecks(messages);
+  registerWindowHandlers({ desktop, appWindows, sessionWindows });
+  registerSettingsHandlers({ desktop, settings });
+  registerCoreHandlers(messages, core);
+  createChannels({ deviceIdentityPath: layout.deviceIdentityPath }).registerHandlers(coreScoped);
+
+  return {
+    startup,
+    quit,
+    async start() {
+      const pages = developmentServer ? { developmentServer } : { directory: builtPagesDirectory };
+      schemes.serve("app", createPageFiles({ ...pages, assetOrigins: assetOrigins(desktop) }));
+      application.onQuitRequested((request) => quitPasses.onQuitRequested(request));
+      application.onAllWindowsClosed(() => application.quit());
+      ground.onSecondStart(({ args }) => {
+        if (args.includes("--quit")) {
+          console.info("[退出] 收到外部退出请求，正在退出");
+          quitPasses.markQuitting();
+          application.quit();
+        } else {
+          void mainWindow.show();
+        }
+      });
+      try {
+        await runStartupSteps(startup);
+      } catch (error) {
+        await enterDegradedStart(error, {
+          desktop,
+          root: layout.configDir,
+          logDirectory: layout.logsDir,
+          showMainWindow: () => mainWindow.show(),
+        });
+      }
+    },
+  };
+}
+
+function assetOrigins({ schemes }: DesktopRuntime): string[] {
+  return (["riziro-file", "riziro-skin"] as const).map((scheme) => new URL(schemes.addressOf(scheme, "")).origin);
+}
+
+/** The build puts the pages beside the folder of the bundled host. */
+const builtPagesDirectory = join(import.meta.dirname, "..", "renderer");

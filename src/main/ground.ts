@@ -1,0 +1,57 @@
+/**
+ * What must hold before anything else runs: this process is the one that owns the configuration root. Order counts:
+ * the root's name, the one running instance, the move of a former root, the execution lock; only then are stores opened.
+ */
+import { homedir } from "node:os";
+import { claimInstance, type StartMessage } from "@riziro/desktop/instance";
+import {
+  acquireCoreExecutionLock,
+  chooseConfigRoot,
+  layoutOf,
+  moveFormerRoot,
+  type ConfigLayout,
+} from "@riziro/session-store/root";
+import { startLogFile } from "./shell/log/log-file";
+
+export interface Ground {
+  layout: ConfigLayout;
+  isPackaged: boolean;
+  onSecondStart(listener: (start: StartMessage) => void): void;
+  /** From now on a new start is the first one again. Called when this process begins to end. */
+  leaveInstance(): Promise<void>;
+  /** Gives the root back; the last thing that the process does. */
+  release(): void;
+}
+
+/** Undefined when a running Riziro took over this start. Throws when another program owns the root. */
+export async function takeGround(environment: NodeJS.ProcessEnv): Promise<Ground | undefined> {
+  const isPackaged = environment.RIZIRO_DEV !== "1";
+  const homeDirectory = homedir();
+  const root = chooseConfigRoot({ isPackaged, environment, homeDirectory });
+  const instance = await claimInstance({
+    root: root.path,
+    message: { args: process.argv.slice(2), cwd: process.cwd() },
+  });
+  if (instance.kind === "handed-over") return undefined;
+  if (instance.kind === "unanswered") throw new Error("同一配置根已有 Core 执行进程，但它没有响应；请结束它后重试");
+
+  try {
+    moveFormerRoot(homeDirectory, root.directoryName);
+    const releaseLock = acquireCoreExecutionLock(root.path);
+    const layout = layoutOf(root.path);
+    const stopLogFile = startLogFile(layout.logsDir);
+    return {
+      layout,
+      isPackaged,
+      onSecondStart: (listener) => void instance.onSecondStart(listener),
+      leaveInstance: () => instance.release(),
+      release() {
+        releaseLock();
+        stopLogFile();
+      },
+    };
+  } catch (error) {
+    await instance.release();
+    throw error;
+  }
+}

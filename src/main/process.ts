@@ -1,0 +1,21 @@
+/** How the host process itself behaves, whatever features it has. */
+
+/** Before anything else runs. */
+export function prepareProcess(): void {
+  // A terminal that was closed must not end the program.
+  for (const stream of [process.stdout, process.stderr]) {
+    stream.on("error", (error: NodeJS.ErrnoException) => {
+      if (error.code !== "EPIPE") throw error;
+    });
+  }
+  // Credentials of the user's shell must not decide which account an agent works with.
+  for (const name of Object.keys(process.env)) if (name.startsWith("ANTHROPIC_")) delete process.env[name];
+
+  process.on("unhandledRejection", (reason) => console.error("[主进程] 未处理的异步错误:", reason));
+  process.on("uncaughtException", (error) => console.error("[主进程] 未捕获的错误:", error));
+}
+
+/** Ctrl+C, a closed terminal and a shutdown of the system all ask for the ordered quit. */
+export function quitOnSignals(quit: () => void): void {
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, quit);
+}

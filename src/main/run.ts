@@ -1,0 +1,58 @@
+import { findBrowser, startChromiumDesktop } from "@riziro/desktop/chromium";
+import { createHost, type Host } from "./app";
+import { takeGround, type Ground } from "./ground";
+import { prepareProcess, quitOnSignals } from "./process";
+
+/**
+ * The whole life of the program: takes the ground, starts the desktop, composes the host and runs until its end.
+ * `adjust` may change the tables of start-up and quit before they run.
+ */
+export async function run(adjust: (host: Host) => void = () => {}): Promise<void> {
+  prepareProcess();
+  let ground: Ground | undefined;
+  try {
+    ground = await takeGround(process.env);
+    if (!ground) {
+      console.info("Riziro 已在运行，已切换到它的窗口。");
+      process.exit(0);
+    }
+    await runOn(ground, adjust);
+  } catch (error) {
+    console.error(`[启动] ${error instanceof Error ? error.message : String(error)}`);
+    ground?.release();
+    process.exit(1);
+  }
+}
+
+async function runOn(ground: Ground, adjust: (host: Host) => void): Promise<void> {
+  const browser = findBrowser();
+  if ("problem" in browser) throw new Error(browser.problem);
+  const desktop = await startChromiumDesktop({
+    profileDirectory: ground.layout.browserProfileDir,
+    browserPath: browser.path,
+    devtoolsPort: portFrom(process.env.RIZIRO_DEVTOOLS_PORT),
+  });
+  desktop.application.onEnded(() => {
+    ground.release();
+    process.exit(0);
+  });
+  quitOnSignals(() => desktop.application.quit());
+
+  const withoutDisplay = desktop.whyUnavailable("visible-windows");
+  if (withoutDisplay) console.info(`[启动] ${withoutDisplay}`);
+
+  const host = createHost({ ground, desktop, developmentServer: developmentServer(process.env) });
+  adjust(host);
+  await host.start();
+}
+
+/** In development the pages come from the server that follows every edit. */
+function developmentServer(environment: NodeJS.ProcessEnv): string | undefined {
+  const port = portFrom(environment.RIZIRO_PAGE_SERVER_PORT);
+  return port === undefined ? undefined : `http://127.0.0.1:${port}`;
+}
+
+function portFrom(text: string | undefined): number | undefined {
+  const port = Number(text);
+  return text && Number.isInteger(port) && port > 0 && port < 65_536 ? port : undefined;
+}

@@ -1,0 +1,24 @@
+/** Stands in the page's inline scripts until a document is served; then each document gets a nonce of its own. */
+export const noncePlaceholder = "riziro-page-nonce";
+
+/**
+ * What a page may load. `assetOrigins` are the origins of our schemes that hold pictures, sounds and films.
+ *
+ * Styles may stand in the page because editors, diagrams and notices bring their own. They can fetch nothing from
+ * outside, for the rules of pictures and fonts hold for them too.
+ */
+export function contentPolicy(nonce: string, assetOrigins: readonly string[]): string {
+  const assets = ["'self'", "data:", "blob:", ...assetOrigins].join(" ");
+  return [
+    "default-src 'none'",
+    `script-src 'self' 'nonce-${nonce}'`,
+    "style-src 'self' 'unsafe-inline'",
+    `img-src ${assets}`,
+    `media-src ${assets}`,
+    `font-src ${assets}`,
+    "connect-src 'self'",
+    "base-uri 'none'",
+    "form-action 'none'",
+    "frame-ancestors 'none'",
+  ].join("; ");
+}

@@ -1,0 +1,46 @@
+import type { SchemeRequest, SchemeResponse } from "@riziro/desktop";
+import { randomBytes } from "node:crypto";
+import { text } from "node:stream/consumers";
+import { builtFiles } from "./built-files";
+import { contentPolicy, noncePlaceholder } from "./content-policy";
+import { developmentFiles } from "./development-files";
+import type { PageFile } from "./page-file";
+
+export type PageFilesOptions = {
+  /** Origins of the schemes from which pages show pictures and play sounds. */
+  assetOrigins: readonly string[];
+} & (
+  | {
+      /** Folder of the built page. */
+      directory: string;
+    }
+  | {
+      /** Address of the development server, for example "http://127.0.0.1:5199". */
+      developmentServer: string;
+    }
+);
+
+/** Answers the requests of our own pages for their documents, scripts and styles. */
+export function createPageFiles(options: PageFilesOptions): (request: SchemeRequest) => Promise<SchemeResponse> {
+  const read = "directory" in options ? builtFiles(options.directory) : developmentFiles(options.developmentServer);
+
+  return async (request) => {
+    const file = await read(request.path || "index.html", request.query);
+    if (!file) return { status: 404, headers: { "Content-Type": "text/plain; charset=utf-8" }, body: "没有这个文件" };
+    const headers = {
+      "Content-Type": file.contentType,
+      "Cache-Control": file.cacheControl,
+      "X-Content-Type-Options": "nosniff",
+    };
+    if (!file.contentType.startsWith("text/html")) return { status: 200, headers, body: file.body };
+
+    const nonce = randomBytes(16).toString("base64");
+    const page = file.body instanceof Uint8Array ? new TextDecoder().decode(file.body) : await text(file.body);
+    const policy = contentPolicy(nonce, options.assetOrigins);
+    return {
+      status: 200,
+      headers: { ...headers, "Cache-Control": "no-store", "Content-Security-Policy": policy },
+      body: page.replaceAll(noncePlaceholder, nonce),
+    };
+  };
+}
