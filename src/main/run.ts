@@ -52,7 +52,8 @@ function developmentServer(environment: NodeJS.ProcessEnv): string | undefined {
   return port === undefined ? undefined : `http://127.0.0.1:${port}`;
 }
 
+/** Zero asks the system for any free port; the browser writes down which one it got. */
 function portFrom(text: string | undefined): number | undefined {
   const port = Number(text);
-  return text && Number.isInteger(port) && port > 0 && port < 65_536 ? port : undefined;
+  return text && Number.isInteger(port) && port >= 0 && port < 65_536 ? port : undefined;
 }
