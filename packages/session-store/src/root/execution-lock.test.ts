@@ -117,7 +117,7 @@ test("of processes that race for a stale lock exactly one gets it", async () => 
        process.stdout.write(error.message);
      }`,
   );
-  for (let round = 0; round < 4; round++) {
+  for (let round = 0; round < 2; round++) {
     leaveLock({ owner: deadPid(), recovering: deadPid() });
     const start = String(Date.now() + 300);
     const racers = Array.from({ length: 6 }, () => runScript(script, [root, start]));

@@ -4,6 +4,7 @@ import {
   mergeAppSettings,
   type AppSettings,
   type AppSettingsUpdate,
+  type VoiceDictationUpdate,
 } from "@riziro/shared/settings";
 import { createJsonDocument } from "../files";
 import { isEncryptedToken, type SecretBox } from "../secrets";
@@ -112,15 +113,15 @@ function orRefuse<Result>(work: () => Result): Result {
 
 function fromFile(stored: object): Preferences {
   const settings = formAppSettings({ ...stored });
-  const { accessToken } = { accessToken: undefined, ...settings.voiceDictation };
+  const { accessToken }: VoiceDictationUpdate = settings.voiceDictation ?? {};
   return withToken(settings, typeof accessToken === "string" ? accessToken : "");
 }
 
 /** Takes the secret itself out of the settings and notes whether there is one. */
 function withToken(settings: AppSettings, accessToken: string): Preferences {
   if (!settings.voiceDictation) return { settings, accessToken: "" };
-  const voiceDictation = { ...settings.voiceDictation, accessToken: undefined, hasAccessToken: accessToken !== "" };
-  delete voiceDictation.accessToken;
+  const { accessToken: _, ...options }: VoiceDictationUpdate = settings.voiceDictation;
+  const voiceDictation = { ...options, hasAccessToken: accessToken !== "" };
   return { settings: { ...settings, voiceDictation }, accessToken };
 }
 
