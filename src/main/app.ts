@@ -107,8 +107,9 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
     startup,
     quit,
     async start() {
-      const pages = developmentServer ? { developmentServer } : { directory: builtPagesDirectory };
-      schemes.serve("app", createPageFiles({ ...pages, assetOrigins: assetOrigins(desktop) }));
+      const source = developmentServer ? { developmentServer } : { directory: join(builtDirectory, "renderer") };
+      const pages = { ...source, bridgeDirectory: builtDirectory, assetOrigins: assetOrigins(desktop) };
+      schemes.serve("app", createPageFiles(pages));
       application.onQuitRequested((request) => quitPasses.onQuitRequested(request));
       application.onAllWindowsClosed(() => application.quit());
       ground.onSecondStart(({ args }) => {
@@ -138,5 +139,5 @@ function assetOrigins({ schemes }: DesktopRuntime): string[] {
   return (["riziro-file", "riziro-skin"] as const).map((scheme) => new URL(schemes.addressOf(scheme, "")).origin);
 }
 
-/** The build puts the pages beside the folder of the bundled host. */
-const builtPagesDirectory = join(import.meta.dirname, "..", "renderer");
+/** The build puts bridge and pages beside the folder of the bundled host. */
+const builtDirectory = join(import.meta.dirname, "..");

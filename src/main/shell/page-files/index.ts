@@ -7,6 +7,8 @@ import { developmentFiles } from "./development-files";
 import type { PageFile } from "./page-file";
 
 export type PageFilesOptions = {
+  /** Folder of the script that gives a page its bridge, `bridge.js`. The build makes it, in development too. */
+  bridgeDirectory: string;
   /** Origins of the schemes from which pages show pictures and play sounds. */
   assetOrigins: readonly string[];
 } & (
@@ -24,8 +26,11 @@ export type PageFilesOptions = {
 export function createPageFiles(options: PageFilesOptions): (request: SchemeRequest) => Promise<SchemeResponse> {
   const read = "directory" in options ? builtFiles(options.directory) : developmentFiles(options.developmentServer);
 
+  const bridge = builtFiles(options.bridgeDirectory);
+
   return async (request) => {
-    const file = await read(request.path || "index.html", request.query);
+    const { path, query } = request;
+    const file = path === "bridge.js" ? await bridge(path) : await read(path || "index.html", query);
     if (!file) return { status: 404, headers: { "Content-Type": "text/plain; charset=utf-8" }, body: "没有这个文件" };
     const headers = {
       "Content-Type": file.contentType,

@@ -1,4 +1,5 @@
 import type { DesktopRuntime } from "@riziro/desktop";
+import { recordEvent } from "../log/events";
 import type { AppWindows } from "./app-windows";
 import { withoutDrafts, type SessionWindows } from "./session-windows";
 
@@ -42,5 +43,11 @@ export function registerWindowHandlers({ desktop, appWindows, sessionWindows }: 
   messages.handle("window:confirm-bootstrap", ({ window }, handoffId) => sessionWindows.confirm(window, handoffId));
   messages.handle("window:ack-tab-handoff", ({ window }, handoffId) => sessionWindows.acknowledge(window, handoffId));
 
+  messages.onNotice("settings:renderer-ready", ({ window }) => {
+    recordEvent("window.page-ready", {
+      windowId: appWindows.recordOf(window)?.id,
+      sinceStartMs: Math.round(performance.now()),
+    });
+  });
   messages.handle("shell:open-external", (_, address) => desktop.system.openExternal(address));
 }

@@ -2,6 +2,7 @@
 import type { DesktopRuntime, DesktopWindow, Release } from "@riziro/desktop";
 import type { SavedWindowState } from "@riziro/shared/settings";
 import type { AppWindows } from "./app-windows";
+import { summarizeGraphicsFeatures } from "./graphics-report";
 import { isSavedPlace, mainWindowBounds, placeToSave } from "./window-place";
 import { refuseNavigation } from "./navigation-guard";
 
@@ -35,6 +36,7 @@ export function createMainWindow({ desktop, appWindows, savedPlace, savePlace }:
     });
     refuseNavigation(window, desktop.system);
     appWindows.register(window, { isPrimary: true });
+    reportGraphicsOnce(window, desktop);
     if (!isSavedPlace(saved)) return;
     if (saved.isFullScreen) await window.setFullScreen(true);
     else if (saved.isMaximized) await window.maximize();
@@ -50,6 +52,19 @@ export function createMainWindow({ desktop, appWindows, savedPlace, savePlace }:
     follow: place.follow,
     savePending: place.savePending,
   };
+}
+
+/** A window that draws in software feels slow; the log tells why. */
+function reportGraphicsOnce(window: DesktopWindow, desktop: DesktopRuntime): void {
+  const release = window.on("loaded", () => {
+    release();
+    void desktop.graphicsFeatures().then((status) => {
+      const { degraded, summary } = summarizeGraphicsFeatures(status);
+      if (!degraded) return console.info(`[图形] ${summary}`);
+      console.warn(`[图形] ${summary}`);
+      console.warn("[图形] 完整 GPU 能力表:", JSON.stringify(status));
+    });
+  });
 }
 
 /** Saves a window's place once it has been quiet for a moment, and at once when the window closes. */

@@ -1,0 +1,41 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createMemoryDesktop } from "@riziro/desktop/memory";
+import { layoutOf } from "@riziro/session-store/root";
+import { messageCatalog, notYetBuilt } from "@riziro/shared/messages";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createHost } from "./app";
+
+let root: string;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "riziro-host-"));
+  vi.spyOn(console, "info").mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(root, { recursive: true, force: true });
+});
+
+function hostOn(desktop = createMemoryDesktop()) {
+  const ground = {
+    layout: layoutOf(root),
+    isPackaged: true,
+    onSecondStart: () => {},
+    leaveInstance: async () => {},
+    release: () => {},
+  };
+  return { desktop, host: createHost({ ground, desktop }) };
+}
+
+test("every message that a page can send has a handler or stands on the list of those not yet built", () => {
+  const { desktop } = hostOn();
+  const handled = new Set(desktop.messages.handledNames());
+  const sent = Object.entries(messageCatalog)
+    .filter(([, row]) => row.kind === "request" || row.kind === "notice" || row.kind === "sync")
+    .map(([name]) => name);
+
+  expect(sent.filter((name) => !handled.has(name) && !notYetBuilt.has(name as never))).toEqual([]);
+  expect([...notYetBuilt].filter((name) => handled.has(name))).toEqual([]);
+  process.stdout.write(`${notYetBuilt.size} of ${sent.length} messages are not yet built\n`);
+});
