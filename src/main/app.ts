@@ -108,7 +108,8 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
     quit,
     async start() {
       const source = developmentServer ? { developmentServer } : { directory: join(builtDirectory, "renderer") };
-      const pages = { ...source, bridgeDirectory: builtDirectory, assetOrigins: assetOrigins(desktop) };
+      const assetSources = [schemes.policySourceOf("riziro-file"), schemes.policySourceOf("riziro-skin")];
+      const pages = { ...source, bridgeDirectory: builtDirectory, assetSources };
       schemes.serve("app", createPageFiles(pages));
       application.onQuitRequested((request) => quitPasses.onQuitRequested(request));
       application.onAllWindowsClosed(() => application.quit());
@@ -133,10 +134,6 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
       }
     },
   };
-}
-
-function assetOrigins({ schemes }: DesktopRuntime): string[] {
-  return (["riziro-file", "riziro-skin"] as const).map((scheme) => new URL(schemes.addressOf(scheme, "")).origin);
 }
 
 /** The build puts bridge and pages beside the folder of the bundled host. */

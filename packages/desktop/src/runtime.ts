@@ -201,6 +201,8 @@ export interface PageSchemes {
   serve(scheme: PageScheme, answer: (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>): Release;
   /** The address under which a page loads it. The same at every start. */
   addressOf(scheme: PageScheme, path: string, host?: string): string;
+  /** What a content policy names to let a page load every address of the scheme. */
+  policySourceOf(scheme: PageScheme): string;
 }
 
 export interface FileFilter {

@@ -18,6 +18,7 @@ export function createMemorySchemes(): MemorySchemes {
     addressOf(scheme: PageScheme, path: string, host = "") {
       return `${scheme}://${host}/${path.split("/").map(encodeURIComponent).join("/")}`;
     },
+    policySourceOf: (scheme) => `${scheme}:`,
     async load(address, options = {}) {
       const url = new URL(address);
       const answer = servers.get(url.protocol.slice(0, -1));

@@ -2,13 +2,13 @@
 export const noncePlaceholder = "riziro-page-nonce";
 
 /**
- * What a page may load. `assetOrigins` are the origins of our schemes that hold pictures, sounds and films.
+ * What a page may load. `assetSources` name our schemes that hold pictures, sounds and films.
  *
  * Styles may stand in the page because editors, diagrams and notices bring their own. They can fetch nothing from
  * outside, for the rules of pictures and fonts hold for them too.
  */
-export function contentPolicy(nonce: string, assetOrigins: readonly string[]): string {
-  const assets = ["'self'", "data:", "blob:", ...assetOrigins].join(" ");
+export function contentPolicy(nonce: string, assetSources: readonly string[]): string {
+  const assets = ["'self'", "data:", "blob:", ...assetSources].join(" ");
   return [
     "default-src 'none'",
     `script-src 'self' 'nonce-${nonce}'`,

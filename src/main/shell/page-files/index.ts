@@ -4,13 +4,12 @@ import { text } from "node:stream/consumers";
 import { builtFiles } from "./built-files";
 import { contentPolicy, noncePlaceholder } from "./content-policy";
 import { developmentFiles } from "./development-files";
-import type { PageFile } from "./page-file";
 
 export type PageFilesOptions = {
   /** Folder of the script that gives a page its bridge, `bridge.js`. The build makes it, in development too. */
   bridgeDirectory: string;
-  /** Origins of the schemes from which pages show pictures and play sounds. */
-  assetOrigins: readonly string[];
+  /** Names for the content policy of the schemes from which pages show pictures and play sounds. */
+  assetSources: readonly string[];
 } & (
   | {
       /** Folder of the built page. */
@@ -25,7 +24,6 @@ export type PageFilesOptions = {
 /** Answers the requests of our own pages for their documents, scripts and styles. */
 export function createPageFiles(options: PageFilesOptions): (request: SchemeRequest) => Promise<SchemeResponse> {
   const read = "directory" in options ? builtFiles(options.directory) : developmentFiles(options.developmentServer);
-
   const bridge = builtFiles(options.bridgeDirectory);
 
   return async (request) => {
@@ -41,7 +39,7 @@ export function createPageFiles(options: PageFilesOptions): (request: SchemeRequ
 
     const nonce = randomBytes(16).toString("base64");
     const page = file.body instanceof Uint8Array ? new TextDecoder().decode(file.body) : await text(file.body);
-    const policy = contentPolicy(nonce, options.assetOrigins);
+    const policy = contentPolicy(nonce, options.assetSources);
     return {
       status: 200,
       headers: { ...headers, "Cache-Control": "no-store", "Content-Security-Policy": policy },

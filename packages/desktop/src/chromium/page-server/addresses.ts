@@ -10,7 +10,7 @@ export interface SchemePlace {
   readonly host: string;
 }
 
-export interface Addresses extends Pick<PageSchemes, "addressOf"> {
+export interface Addresses extends Pick<PageSchemes, "addressOf" | "policySourceOf"> {
   /** What a host name of ours stands for; undefined for every other name and for guessed ones. */
   placeOf(hostName: string): SchemePlace | undefined;
 }
@@ -32,6 +32,8 @@ export function createAddresses(key: string): Addresses {
       if (scheme === "app") return `${appOrigin}/${pathText}`;
       return `http://${toLabels(host)}.${proofOf({ scheme, host })}.${scheme}.localhost/${pathText}`;
     },
+
+    policySourceOf: (scheme) => (scheme === "app" ? appOrigin : `http://*.${scheme}.localhost`),
 
     placeOf(hostName) {
       if (hostName === appHost) return { scheme: "app", host: "" };

@@ -102,6 +102,7 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
     cookies: access.cookies,
     schemes: {
       addressOf: addresses.addressOf,
+      policySourceOf: addresses.policySourceOf,
       serve(scheme, server) {
         if (schemeServers.has(scheme)) throw new Error(`"${scheme}" is already served`);
         schemeServers.set(scheme, server);

@@ -1,0 +1,48 @@
+interface HostValue<Value> {
+  load(): Promise<Value>;
+  /** Subscribes to the push that brings every new value. */
+  subscribe(callback: (value: Value) => void): () => void;
+  take(value: Value): void;
+  /** Begins the line in the log when loading fails. */
+  name: string;
+}
+
+/**
+ * Loads a value from the host and follows its changes; returns the end of it. An answer that a push has overtaken is
+ * older than what the page already shows, so it is dropped. What an interrupted line may have lost is loaded again.
+ */
+export function followHost<Value>({ load, subscribe, take, name }: HostValue<Value>): () => void {
+  let newest = 0;
+  let isMissing = false;
+
+  const reload = () => {
+    const current = ++newest;
+    load().then(
+      (value) => {
+        if (current !== newest) return;
+        isMissing = false;
+        take(value);
+      },
+      (error: unknown) => {
+        isMissing = current === newest;
+        console.error(`[${name}] 加载失败:`, error);
+      },
+    );
+  };
+  const unsubscribe = subscribe((value) => {
+    newest++;
+    isMissing = false;
+    take(value);
+  });
+  const onLine = ({ detail }: WindowEventMap["riziro:line"]) => {
+    if (detail.connected && (isMissing || !detail.isComplete)) reload();
+  };
+  window.addEventListener("riziro:line", onLine);
+  reload();
+
+  return () => {
+    newest++;
+    unsubscribe();
+    window.removeEventListener("riziro:line", onLine);
+  };
+}

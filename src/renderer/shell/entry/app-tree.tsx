@@ -1,0 +1,22 @@
+import { NoticeStack } from "../../ui/notice-stack";
+import { App } from "./app";
+import { CoreTargetGate } from "./core-target-gate";
+import { LostLineBar } from "./lost-line-bar";
+import { ThemeInitializer } from "./theme/theme-initializer";
+
+/**
+ * Everything that runs in the main window and in every session window. The views begin their work in this order; most
+ * show nothing and only keep the page's state at what the host says.
+ */
+export function AppTree() {
+  return (
+    <>
+      <ThemeInitializer />
+      <LostLineBar />
+      <CoreTargetGate>
+        <App />
+        <NoticeStack />
+      </CoreTargetGate>
+    </>
+  );
+}

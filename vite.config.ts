@@ -1,0 +1,79 @@
+import { resolve } from "node:path";
+import tailwindcss from "@tailwindcss/vite";
+import react from "@vitejs/plugin-react";
+import { defineConfig, type Plugin } from "vite";
+import { WebSocket } from "ws";
+import { version } from "./package.json";
+import { noncePlaceholder } from "./src/main/shell/page-files/content-policy";
+
+/** Where the development server listens; the host looks for it at the same place. */
+const port = Number(process.env.RIZIRO_PAGE_SERVER_PORT) || 5199;
+const updatePath = "/@page-updates";
+
+export default defineConfig({
+  root: resolve(import.meta.dirname, "src/renderer"),
+  publicDir: false,
+  plugins: [react(), tailwindcss(), updatesOverHttp()],
+  html: { cspNonce: noncePlaceholder },
+  define: { __VERSION__: JSON.stringify(version) },
+  build: {
+    outDir: resolve(import.meta.dirname, "dist/renderer"),
+    emptyOutDir: true,
+    target: "chrome120",
+    modulePreload: { polyfill: false },
+  },
+  server: { host: "127.0.0.1", port, strictPort: true },
+});
+
+/**
+ * The window's browser reaches nothing but the host, and the host passes on plain page requests. So the updates of
+ * the development server travel as a stream of events instead of its own WebSocket.
+ */
+function updatesOverHttp(): Plugin {
+  return {
+    name: "riziro:updates-over-http",
+    apply: "serve",
+    configureServer(server) {
+      server.middlewares.use(updatePath, (_request, response) => {
+        response.writeHead(200, { "Content-Type": "text/event-stream", "Cache-Control": "no-store" });
+        const updates = new WebSocket(`ws://127.0.0.1:${port}`, "vite-hmr");
+        updates.on("message", (update) => response.write(`data: ${String(update)}\n\n`));
+        updates.on("error", () => response.end());
+        response.on("close", () => updates.close());
+      });
+    },
+    transform(code, id) {
+      if (!id.endsWith("/vite/dist/client/client.mjs")) return;
+      return updateStream + code.replaceAll("new WebSocket(", "new UpdateStream(");
+    },
+  };
+}
+
+/** Stands in for the WebSocket of the development server's page script. */
+const updateStream = `
+class UpdateStream extends EventTarget {
+  OPEN = 1;
+  readyState = 0;
+  #source = new EventSource("${updatePath}");
+  constructor() {
+    super();
+    this.#source.onopen = () => this.#become(1, "open");
+    this.#source.onmessage = ({ data }) => this.dispatchEvent(new MessageEvent("message", { data }));
+    this.#source.onerror = () => {
+      this.close();
+      this.#become(3, "error", "close");
+    };
+  }
+  #become(readyState, ...events) {
+    this.readyState = readyState;
+    for (const name of events) this.dispatchEvent(new Event(name));
+  }
+  send(message) {
+    // A module that cannot be replaced alone; the answer would come over the way back that this stream lacks.
+    if (message.includes("vite:invalidate")) location.reload();
+  }
+  close() {
+    this.#source.close();
+  }
+}
+`;
