@@ -1,4 +1,5 @@
 import { createServer, type Socket } from "node:net";
+import { createListeners } from "../listeners";
 import type { Release } from "../runtime";
 import { acceptance } from "./hand-over";
 import { maxStartMessageBytes, parseStartMessage, type StartMessage } from "./start-message";
@@ -20,16 +21,17 @@ export interface Reception {
 const slowSenderMs = 5_000;
 
 export function createReception(): Reception {
-  const listeners = new Set<{ listener: StartListener }>();
+  const listeners = createListeners<[StartMessage]>();
   const early: StartMessage[] = [];
   let hadListener = false;
   const sockets = new Set<Socket>();
 
   function receive(text: string): boolean {
     const message = parseStartMessage(text);
-    if (!message || (hadListener && listeners.size === 0)) return false;
-    if (!hadListener) early.push(message);
-    for (const { listener } of [...listeners]) listener(message);
+    if (!message) return false;
+    if (listeners.call(message).length > 0) return true;
+    if (hadListener) return false;
+    early.push(message);
     return true;
   }
 
@@ -64,11 +66,9 @@ export function createReception(): Reception {
         });
       }),
     onMessage(listener) {
-      const entry = { listener };
-      listeners.add(entry);
       hadListener = true;
       for (const message of early.splice(0)) listener(message);
-      return () => void listeners.delete(entry);
+      return listeners.add(listener);
     },
     close: () =>
       new Promise((resolve) => {

@@ -1,3 +1,4 @@
+import { createListeners } from "../listeners";
 import { createMessageRegistry } from "../messages";
 import type {
   Ability,
@@ -55,9 +56,9 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
   let opened = 0;
   let focused: MemoryWindow | undefined;
 
-  const quitRequested = listenerSet<[{ cancel(): void }]>();
-  const ended = listenerSet<[]>();
-  const allWindowsClosed = listenerSet<[]>();
+  const quitRequested = createListeners<[{ cancel(): void }]>();
+  const ended = createListeners<[]>();
+  const allWindowsClosed = createListeners<[]>();
   let isEnding = false;
 
   function quit(): void {
@@ -127,7 +128,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
       open.filter((window) => window !== except).forEach((window) => window.send(name, ...payload)),
   };
 
-  const appearanceChanged = listenerSet<[boolean]>();
+  const appearanceChanged = createListeners<[boolean]>();
   let isDark = options.isDark ?? false;
 
   return {
@@ -153,19 +154,5 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
     missing,
     graphicsFeatures: async () => ({}),
     whyUnavailable: (ability) => missing.get(ability),
-  };
-}
-
-function listenerSet<Arguments extends unknown[]>() {
-  const listeners = new Set<{ listener: (...args: Arguments) => void }>();
-  return {
-    add(listener: (...args: Arguments) => void) {
-      const entry = { listener };
-      listeners.add(entry);
-      return () => void listeners.delete(entry);
-    },
-    call(...args: Arguments) {
-      for (const { listener } of [...listeners]) listener(...args);
-    },
   };
 }

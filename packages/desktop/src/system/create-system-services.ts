@@ -1,0 +1,46 @@
+import type { Ability, Clipboard, Dialogs, SecureStorage, SystemServices } from "../runtime";
+import { externalAddress } from "./external-address";
+import { createLinux } from "./linux";
+import { createMacos } from "./macos";
+import type { Platform } from "./platform";
+import { createSecureStorage } from "./secure-storage";
+import { createWindows } from "./windows";
+
+/** What a desktop offers besides windows. */
+export interface SystemParts {
+  readonly dialogs: Dialogs;
+  readonly clipboard: Clipboard;
+  readonly secureStorage: SecureStorage;
+  readonly system: SystemServices;
+  /** Knows dialogs, clipboard, secure storage and start at login; undefined for every other ability. */
+  whyUnavailable(ability: Ability): string | undefined;
+}
+
+/** Nothing runs yet: programs are looked for, and the keychain asked, when they are first needed. */
+export function createSystemServices(options: {
+  /** The program with its arguments that starts this installation. */
+  startCommand: readonly string[];
+}): SystemParts {
+  const platform = createPlatform();
+  const { whyUnavailable: whyNoSecrets, ...secureStorage } = createSecureStorage(platform.keychain);
+  const { loginItem } = platform;
+  return {
+    dialogs: platform.dialogs,
+    clipboard: platform.clipboard,
+    secureStorage,
+    system: {
+      openExternal: async (address) => platform.openAddress(externalAddress(address)),
+      openPath: platform.openPath,
+      showInFolder: platform.showInFolder,
+      opensAtLogin: loginItem.isSet,
+      setOpensAtLogin: (enabled) => (enabled ? loginItem.set(options.startCommand) : loginItem.clear()),
+    },
+    whyUnavailable: (ability) => (ability === "secure-storage" ? whyNoSecrets() : platform.whyUnavailable(ability)),
+  };
+}
+
+function createPlatform(): Platform {
+  if (process.platform === "darwin") return createMacos();
+  if (process.platform === "win32") return createWindows();
+  return createLinux();
+}

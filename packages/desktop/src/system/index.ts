@@ -1,0 +1,1 @@
+export { createSystemServices, type SystemParts } from "./create-system-services";

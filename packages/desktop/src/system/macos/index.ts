@@ -1,0 +1,24 @@
+import { runProcess } from "../../processes";
+import type { Platform } from "../platform";
+import { macosClipboard } from "./clipboard";
+import { macosDialogs } from "./dialogs";
+import { macosKeychain } from "./keychain";
+import { launchAgent } from "./launch-agent";
+
+export function createMacos(): Platform {
+  return {
+    dialogs: macosDialogs,
+    clipboard: macosClipboard,
+    keychain: macosKeychain,
+    openAddress: (address) => open(address),
+    openPath: (path) => open(path),
+    showInFolder: (path) => open("-R", path),
+    loginItem: launchAgent,
+    whyUnavailable: () => undefined,
+  };
+}
+
+async function open(...args: string[]): Promise<void> {
+  const { exitCode } = await runProcess("open", args, { timeoutMs: 10_000 });
+  if (exitCode !== 0) throw new Error("系统没有能打开它的程序");
+}

@@ -1,0 +1,42 @@
+import { access, mkdir, rm, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import path from "node:path";
+import type { LoginItem } from "../platform";
+
+const label = "riziro.start";
+const agentFile = () => path.join(homedir(), "Library", "LaunchAgents", `${label}.plist`);
+
+/** The system reads the file at the next login; nothing starts now. */
+export const launchAgent: LoginItem = {
+  isSet: () =>
+    access(agentFile()).then(
+      () => true,
+      () => false,
+    ),
+  async set(startCommand) {
+    await mkdir(path.dirname(agentFile()), { recursive: true });
+    await writeFile(agentFile(), agentDescription(startCommand));
+  },
+  clear: () => rm(agentFile(), { force: true }),
+};
+
+export function agentDescription(startCommand: readonly string[]): string {
+  const escape = (text: string) => text.replace(/[&<>]/g, (character) => `&#${character.charCodeAt(0)};`);
+  const program = startCommand.map((argument) => `    <string>${escape(argument)}</string>`).join("\n");
+  return `<?xml version="1.0" encoding="UTF-8"?>
+<plist version="1.0">
+<dict>
+  <key>Label</key>
+  <string>${label}</string>
+  <key>ProgramArguments</key>
+  <array>
+${program}
+  </array>
+  <key>RunAtLoad</key>
+  <true/>
+  <key>ProcessType</key>
+  <string>Interactive</string>
+</dict>
+</plist>
+`;
+}

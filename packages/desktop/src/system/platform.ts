@@ -1,0 +1,22 @@
+import type { Ability, Clipboard, Dialogs } from "../runtime";
+import type { Keychain } from "./keychain";
+
+/** What each operating system answers with programs of its own. */
+export interface Platform {
+  dialogs: Dialogs;
+  clipboard: Clipboard;
+  keychain: Keychain;
+  /** The address has been checked and is in its normal form. */
+  openAddress(address: string): Promise<void>;
+  openPath(path: string): Promise<void>;
+  showInFolder(path: string): Promise<void>;
+  loginItem: LoginItem;
+  whyUnavailable(ability: Ability): string | undefined;
+}
+
+export interface LoginItem {
+  isSet(): Promise<boolean>;
+  /** The program with its arguments that starts at login. */
+  set(startCommand: readonly string[]): Promise<void>;
+  clear(): Promise<void>;
+}
