@@ -10,7 +10,7 @@ const canInstall = isLinux && process.getuid() === 0 && existsSync("/usr/bin/apt
 const succeeds = (command, ...args) => spawnSync(command, args, { stdio: "ignore" }).status === 0;
 
 const browser = {
-  isMissing: () => !findBrowser(),
+  isMissing: () => "problem" in findBrowser(),
   packageName: "chromium",
   advice: "没有找到浏览器。请先安装 Chromium、Chrome 或 Edge，再重新运行。",
   isNeeded: true,
@@ -22,10 +22,21 @@ const chineseFont = {
   advice: "没有找到中文字体，界面文字可能显示为方块。请安装 Noto Sans CJK 或其他中文字体。",
 };
 
-const virtualDisplay = {
-  isMissing: () => isLinux && !process.env.DISPLAY && !succeeds("sh", "-c", "command -v Xvfb"),
+/** Tests open real windows also where no screen is. */
+const lacksForWindows = (program) => () =>
+  isLinux && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY && !succeeds("sh", "-c", `command -v ${program}`);
+const withoutWindows = (program) => `没有显示器，也没有 ${program}：测试将在无窗口模式下运行。`;
+
+const virtualScreen = {
+  isMissing: lacksForWindows("Xvfb"),
   packageName: "xvfb",
-  advice: "没有显示器，也没有 Xvfb：测试将在无窗口模式下运行。",
+  advice: withoutWindows("Xvfb"),
+};
+
+const windowManager = {
+  isMissing: lacksForWindows("openbox"),
+  packageName: "openbox",
+  advice: withoutWindows("openbox"),
 };
 
 function step(packages) {
@@ -53,4 +64,4 @@ async function install(names) {
 }
 
 export const systemPackages = step([browser, chineseFont]);
-export const systemPackagesForTests = step([browser, chineseFont, virtualDisplay]);
+export const systemPackagesForTests = step([browser, chineseFont, virtualScreen, windowManager]);

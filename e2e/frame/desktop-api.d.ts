@@ -1,0 +1,7 @@
+import type { DesktopApi } from "@riziro/shared/messages";
+
+declare global {
+  interface Window {
+    readonly desktopAPI: DesktopApi;
+  }
+}

@@ -1,0 +1,35 @@
+import { expect } from "vitest";
+import { savedSettings } from "./frame/settings";
+import { test } from "./frame/test";
+import { placeOf, placeWindow } from "./frame/window";
+
+test("opens a usable window, and comes back as its user left it", async ({ startRiziro }) => {
+  const first = await startRiziro();
+  const page = await first.mainWindow();
+  expect(await page.title()).toBe("Riziro");
+
+  await page.getByText("深色").click();
+  await expect.poll(() => page.evaluate(() => document.documentElement.className)).toContain("dark");
+  await placeWindow(page, { left: 90, top: 70, width: 1010, height: 720 });
+  await expect.poll(() => savedSettings(first).mainWindowState).toMatchObject({ width: 1010, height: 720 });
+  const place = await placeOf(page);
+  expect(await first.stop()).toBe(0);
+
+  const second = await startRiziro({ home: first.home });
+  const returned = await second.mainWindow();
+  expect(await placeOf(returned)).toEqual(place);
+  expect(await returned.evaluate(() => document.documentElement.className)).toContain("dark");
+  expect(await returned.getByRole("radio", { name: "深色" }).isChecked()).toBe(true);
+});
+
+test("a second start brings the window forward that there is, and ends", async ({ startRiziro, startHostProcess }) => {
+  const running = await startRiziro();
+  const page = await running.mainWindow();
+  await placeWindow(page, { windowState: "minimized" });
+  await expect.poll(() => placeOf(page)).toMatchObject({ windowState: "minimized" });
+
+  const second = startHostProcess({ home: running.home });
+  expect(await second.exit).toEqual({ code: 0, signal: null });
+  await expect.poll(() => placeOf(page)).toMatchObject({ windowState: "normal" });
+  expect(running.windows()).toEqual([page]);
+});
