@@ -3,7 +3,7 @@ import { createListeners, type Listeners } from "../listeners";
 import type { DesktopWindow, WindowEvents, WindowOptions } from "../runtime";
 import { consoleLineOf } from "./console-line";
 import type { DevToolsEvent, DevToolsSession } from "./devtools-pipe";
-import { createLeaveReasons, type LeaveReasons } from "./leave-reason";
+import { createLeaveReasons, type LeaveReason, type LeaveReasons } from "./leave-reason";
 import type { PageTarget } from "./page-arrivals";
 import type { PageLine } from "./page-server";
 import { watchBinding, watchScript, watchWorld, type WatchMessage } from "./page-watch";
@@ -59,8 +59,8 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
   let title = "";
   let isFocused = false;
   let isClosed = false;
-  /** The host itself lets the page go, so the browser's question is answered with yes. */
-  let mayLeave = false;
+  /** What the host itself does with the page, so that the browser's question about it is answered with yes. */
+  let leaving: LeaveReason["kind"] | undefined;
   let closing: Promise<boolean> | undefined;
 
   function present<Part>(part: Part | undefined): Part {
@@ -73,7 +73,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
     const { browser, sessionId, targetId } = page;
     session = browser.pipe.session(sessionId);
     leaveReasons = createLeaveReasons(targetId);
-    mayLeave = false;
+    leaving = undefined;
     session.tell("Page.enable");
     session.tell("Runtime.enable");
     session.tell("Log.enable");
@@ -111,7 +111,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
   async function destroy(): Promise<void> {
     if (isClosed) return;
     if (!page) return end();
-    mayLeave = true;
+    leaving = "close";
     const closed = new Promise<void>((resolve) => events.closed.add(resolve));
     page.browser.pipe.send("Target.closeTarget", { targetId: page.targetId }).catch(end);
     await closed;
@@ -119,7 +119,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
 
   async function reload(): Promise<void> {
     await line.prepareClose(saveLimitMs);
-    mayLeave = true;
+    leaving = "reload";
     await present(session).send("Page.reload");
   }
 
@@ -180,13 +180,14 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
     }
   }
 
-  function answerLeaveQuestion(): void {
+  async function answerLeaveQuestion(): Promise<void> {
     const reason = leaveReasons!.take();
-    session!.tell("Page.handleJavaScriptDialog", { accept: mayLeave });
-    if (mayLeave) return;
-    // The page stays for now: it can still save, which it could not while the question is open.
-    if (reason.kind === "close") void requestClose();
-    else if (reason.kind === "reload") void reload();
+    const isOurs = reason.kind === leaving;
+    await session!.send("Page.handleJavaScriptDialog", { accept: isOurs }).catch(() => {});
+    if (isOurs) return;
+    // The page stays for now: it can still save, which it could not while the question was open.
+    if (reason.kind === "close") await requestClose();
+    else if (reason.kind === "reload") await reload().catch(() => {});
     else events["navigation-refused"].call(reason.address);
   }
 
@@ -217,7 +218,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
           }
           return;
         case "Page.frameNavigated":
-          if (!payload.frame.parentId) mayLeave = false;
+          if (!payload.frame.parentId) leaving = undefined;
           return;
         case "Page.loadEventFired":
           // The browser asks before it closes a page only when the user has touched that page.
@@ -225,7 +226,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
           events.loaded.call();
           return;
         case "Page.javascriptDialogOpening":
-          if (payload.type === "beforeunload") answerLeaveQuestion();
+          if (payload.type === "beforeunload") void answerLeaveQuestion();
           return;
         case "Target.targetInfoChanged":
           if (payload.targetInfo.title === title) return;

@@ -32,6 +32,7 @@ const quietFlags = [
   "--disable-default-apps",
   "--disable-domain-reliability",
   "--disable-extensions",
+  "--disable-features=MediaRouter,Translate",
   "--disable-quic",
   "--disable-search-engine-choice-screen",
   "--disable-sync",

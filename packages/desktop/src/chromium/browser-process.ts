@@ -16,6 +16,9 @@ export interface Browser {
   end(): Promise<void>;
 }
 
+/** On Linux the browser takes its language from here and not from its flag. */
+const browserEnvironment = { ...process.env, LANGUAGE: "zh_CN" };
+
 const openLimitMs = 15_000;
 const endLimitMs = 3_000;
 
@@ -40,6 +43,7 @@ export async function startBrowser(browserPath: string, settings: BrowserSetting
       ...(port === undefined ? [] : [`--remote-debugging-port=${port}`]),
     ],
     {
+      env: browserEnvironment,
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
       // A group of its own: Ctrl+C in a terminal is for the host, which closes the windows in order.
       detached: process.platform !== "win32",
@@ -66,6 +70,7 @@ export async function startBrowser(browserPath: string, settings: BrowserSetting
         return;
       }
       const start = await runProcess(browserPath, [...flags, `--app=${address}`], {
+        env: browserEnvironment,
         timeoutMs: openLimitMs,
         // Without the browser this start would become one itself, out of our hands.
         signal: gone.signal,

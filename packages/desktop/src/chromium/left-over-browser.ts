@@ -1,12 +1,13 @@
-import { readlink, rm } from "node:fs/promises";
+import { readFile, readlink, rm } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { runProcess } from "../processes";
 
-/** An unknown flag to the browser; it tells later hosts whose browser this is. */
+/** Means nothing to the browser; it tells later hosts whose browser this is. */
 export const hostFlag = "--riziro-host=";
 
-const exitLimitMs = 2_000;
+const exitsByItselfMs = 1_000;
+const exitLimitMs = 3_000;
 
 /**
  * A browser ends with its host. One that hangs would lock the profile for ever, so it is ended here, but only when its
@@ -16,12 +17,12 @@ export async function freeProfile(profileDirectory: string): Promise<boolean> {
   const lock = path.join(profileDirectory, "SingletonLock");
   // Windows has no such lock; there a browser never outlives its pipe for long.
   const pid = await lockHolder(lock);
-  if (pid !== undefined && isRunning(pid)) {
-    const { stdout } = await runProcess("ps", ["-ww", "-o", "args=", "-p", String(pid)]);
-    const host = hostOfBrowser(stdout, profileDirectory);
-    if (host === undefined || isRunning(host)) return false;
-    process.kill(pid, "SIGKILL");
-    for (const end = Date.now() + exitLimitMs; isRunning(pid); await delay(20)) if (Date.now() > end) return false;
+  const start = Date.now();
+  for (let commandLine; pid && (commandLine = await commandLineOf(pid)); await delay(50)) {
+    const host = hostOfBrowser(commandLine, profileDirectory);
+    if (!host || (await commandLineOf(host))) return false;
+    if (Date.now() - start > exitLimitMs) return false;
+    if (Date.now() - start > exitsByItselfMs) process.kill(pid, "SIGKILL");
   }
   // The browser takes the lock of a machine that has changed its name for the lock of another machine.
   await rm(lock, { force: true });
@@ -32,24 +33,22 @@ export async function freeProfile(profileDirectory: string): Promise<boolean> {
 export function hostOfBrowser(commandLine: string, profileDirectory: string): number | undefined {
   if (!commandLine.includes(`--user-data-dir=${profileDirectory} `)) return undefined;
   const host = Number(commandLine.split(hostFlag)[1]?.split(" ")[0]);
-  return Number.isInteger(host) && host > 0 ? host : undefined;
+  return host > 0 ? host : undefined;
 }
 
-/** The browser's lock is a link whose target reads "<machine>-<process id>". */
+/** The lock is a link whose target reads "<machine>-<process id>". */
 async function lockHolder(lock: string): Promise<number | undefined> {
-  try {
-    const pid = Number((await readlink(lock)).split("-").at(-1));
-    return Number.isInteger(pid) && pid > 1 ? pid : undefined;
-  } catch {
-    return undefined;
-  }
+  const target = await readlink(lock).catch(() => "");
+  const pid = Number(target.split("-").at(-1));
+  return pid > 1 ? pid : undefined;
 }
 
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "EPERM";
+/** Empty when there is no such process, or only what is left of it until its parent takes notice. */
+async function commandLineOf(pid: number): Promise<string> {
+  if (process.platform === "linux") {
+    const words = await readFile(`/proc/${pid}/cmdline`, "utf8").catch(() => "");
+    return words.replaceAll("\0", " ");
   }
+  const { stdout } = await runProcess("ps", ["-ww", "-o", "stat=,args=", "-p", String(pid)]);
+  return stdout.trim().replace(/^(Z.*|\S+\s*)/, "");
 }

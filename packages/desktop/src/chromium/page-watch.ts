@@ -1,4 +1,4 @@
-/** What a window tells of itself, because the browser announces neither a moved window nor a focused one. */
+/** What a window tells of itself, because the browser announces neither a move nor the focus. */
 export type WatchMessage =
   /** The window may have another place, size or state. */
   { kind: "place" } | { kind: "focus"; isFocused: boolean } | { kind: "dark"; isDark: boolean };
@@ -14,6 +14,9 @@ export const watchBinding = "tellDesktop";
 export const watchScript = `
 if (window === top) {
   const tell = (message) => ${watchBinding}(JSON.stringify(message));
+
+  // Without an objection the browser closes the window at once; with it the host is asked first.
+  addEventListener("beforeunload", (event) => event.preventDefault());
 
   let place = "";
   const lookAtPlace = () => {

@@ -5,6 +5,7 @@ import { createBrowserLife } from "./browser-life";
 import { startBrowser, type Browser } from "./browser-process";
 import { createPageServer } from "./page-server";
 import { systemPrefersDark } from "./prefers-dark";
+import { createSystemServices } from "../system";
 import { createWindows, type WindowSet } from "./windows";
 
 export interface ChromiumDesktopOptions {
@@ -15,10 +16,14 @@ export interface ChromiumDesktopOptions {
   devtoolsPort?: number | undefined;
   /** Runs without a display. By default only when there is none. */
   isHeadless?: boolean;
+  /** The program with its arguments that starts this installation at login; by default what runs now. */
+  startCommand?: readonly string[];
 }
 
 export async function startChromiumDesktop(options: ChromiumDesktopOptions): Promise<DesktopRuntime> {
   const { profileDirectory, browserPath, devtoolsPort, isHeadless = !hasDisplay() } = options;
+  const startCommand = options.startCommand ?? [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
+  const { whyUnavailable, ...services } = createSystemServices({ startCommand });
   const isDark = systemPrefersDark();
   const server = await createPageServer({
     folder: profileDirectory,
@@ -76,6 +81,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   }
   appearance.report(await isDark);
   return {
+    ...services,
     application: life.application,
     windows,
     messages: server.messages,
@@ -85,20 +91,22 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
       const { pipe } = await browserLife.current();
       return (await pipe.send("SystemInfo.getInfo")).gpu.featureStatus as Record<string, string>;
     },
-    whyUnavailable: (ability) => (ability === "visible-windows" && !isHeadless ? undefined : missing[ability]),
-  } as unknown as DesktopRuntime;
+    whyUnavailable(ability) {
+      if (ability === "visible-windows") return isHeadless ? "没有可用的显示器，窗口在后台运行。" : undefined;
+      return beyondBrowsers[ability] ?? whyUnavailable(ability);
+    },
+  };
 }
 
-const missing: Partial<Record<Ability, string>> = {
-  "visible-windows": "没有可用的显示器，窗口在后台运行。",
-  "hidden-windows": "浏览器窗口打开后立即可见，无法隐藏。",
-  "minimum-window-size": "浏览器窗口无法限制最小尺寸。",
-  "window-icon": "窗口图标由浏览器决定。",
-  "link-scheme": "此系统尚未登记 riziro 链接。",
-  tray: "此桌面环境没有可用的托盘区。",
-  "application-menu": "浏览器窗口没有应用菜单。",
+const beyondBrowsers: Partial<Record<Ability, string>> = {
+  "hidden-windows": "浏览器的窗口一打开就会显示，无法隐藏。",
+  "minimum-window-size": "浏览器的窗口无法限制最小尺寸。",
+  "window-icon": "窗口图标取自页面自己的图标。",
+  "link-scheme": "系统不会把 riziro:// 链接交给 Riziro。",
+  tray: "浏览器无法在系统托盘中显示图标。",
+  "application-menu": "浏览器的窗口没有应用菜单。",
   "global-shortcuts": "浏览器无法登记全局快捷键。",
-  "power-events": "无法得知系统休眠与唤醒。",
+  "power-events": "无法得知系统休眠和唤醒。",
 };
 
 function hasDisplay(): boolean {
