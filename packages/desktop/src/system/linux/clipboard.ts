@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import { runProcess } from "../../processes";
 import { UnavailableError, type Ability, type Clipboard } from "../../runtime";
 import { hasDisplay, installedProgram } from "./programs";
@@ -56,10 +57,10 @@ export function createLinuxClipboard(): Clipboard & { whyUnavailable(ability: Ab
     whyUnavailable,
     async readText() {
       const [command, ...args] = program("clipboard").readText;
-      const { exitCode, stdout, interruption } = await runProcess(command, args, { timeoutMs });
+      const { exitCode, stdoutBytes, interruption } = await runProcess(command, args, { timeoutMs });
       if (interruption) throw new Error("剪贴板没有响应");
       // An empty clipboard, or one with a picture, is no failure but no text.
-      return exitCode === 0 ? stdout : "";
+      return exitCode === 0 && isUtf8(stdoutBytes) ? Buffer.from(stdoutBytes).toString("utf8") : "";
     },
     writeText: async (text) => write(program("clipboard").writeText, text),
     writeImage: async (png) => write(program("clipboard-images").writeImage!, png),
