@@ -232,8 +232,8 @@ export interface Dialogs {
     kind: "info" | "warning" | "error";
     title: string;
     text: string;
-    /** One button "确定" when absent. */
-    buttons?: string[];
+    /** At most three; one button "确定" when absent. */
+    buttons?: readonly string[];
     /** Index of the button that Enter chooses; the first one when absent. */
     defaultButton?: number;
     /** Index that stands for closing the box without a choice; the last one when absent. */

@@ -32,7 +32,7 @@ export function hasTree(pid: number): boolean {
   return process.platform !== "win32" && signalGroup(pid, 0);
 }
 
-export function taskkillArguments(pids: readonly number[]): string[] {
+function taskkillArguments(pids: readonly number[]): string[] {
   return ["/F", "/T", ...pids.flatMap((pid) => ["/PID", String(pid)])];
 }
 

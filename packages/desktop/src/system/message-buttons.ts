@@ -3,7 +3,7 @@ import type { Dialogs } from "../runtime";
 export type MessageOptions = Parameters<Dialogs["showMessage"]>[0];
 
 export interface MessageButtons {
-  labels: string[];
+  labels: readonly string[];
   defaultButton: number;
   cancelButton: number;
 }

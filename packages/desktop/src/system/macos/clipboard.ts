@@ -2,7 +2,7 @@ import { runProcess } from "../../processes";
 import type { Clipboard } from "../../runtime";
 import { runScript } from "./run-script";
 
-export const imageScript = `
+const imageScript = `
 ObjC.import("AppKit");
 function run() {
   const png = $.NSFileHandle.fileHandleWithStandardInput.readDataToEndOfFile;

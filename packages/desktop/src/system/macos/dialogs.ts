@@ -23,16 +23,16 @@ const place = `
     const options = { withPrompt: request.title };
     if (request.folder) options.defaultLocation = Path(request.folder);`;
 
-export const openScript = frame(`${place}
+const openScript = frame(`${place}
     options.multipleSelectionsAllowed = request.multiple;
     const chosen = request.directories ? app.chooseFolder(options) : app.chooseFile(options);
     return JSON.stringify([].concat(chosen).map(String));`);
 
-export const saveScript = frame(`${place}
+const saveScript = frame(`${place}
     if (request.name) options.defaultName = request.name;
     return JSON.stringify(String(app.chooseFileName(options)));`);
 
-export const messageScript = frame(`
+const messageScript = frame(`
     const { buttonReturned } = app.displayDialog(request.text, {
       withTitle: request.title,
       withIcon: request.icon,

@@ -5,11 +5,8 @@ import { runProcess } from "../../processes";
  * on reaches it as its one argument, and its answer comes back the same way.
  */
 export async function runScript<Answer>(script: string, request: unknown, input?: Uint8Array): Promise<Answer> {
-  const { exitCode, stdout, stderr } = await runProcess("osascript", scriptArguments(script, request), { input });
+  const args = ["-l", "JavaScript", "-e", script, JSON.stringify(request)];
+  const { exitCode, stdout, stderr } = await runProcess("osascript", args, { input });
   if (exitCode !== 0) throw new Error(`系统脚本失败：${stderr.trim().split("\n")[0]}`);
   return JSON.parse(stdout) as Answer;
-}
-
-export function scriptArguments(script: string, request: unknown): string[] {
-  return ["-l", "JavaScript", "-e", script, JSON.stringify(request)];
 }

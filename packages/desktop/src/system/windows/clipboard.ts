@@ -6,17 +6,17 @@ import { runPowershell } from "./powershell";
 
 const forms = "Add-Type -AssemblyName System.Windows.Forms, System.Drawing";
 
-export const readTextScript = `${forms}
+const readTextScript = `${forms}
 $answer = [Windows.Forms.Clipboard]::GetText()
 `;
 
-export const writeTextScript = `${forms}
+const writeTextScript = `${forms}
 $text = [IO.File]::ReadAllText($request.file)
 if ($text) { [Windows.Forms.Clipboard]::SetText($text) } else { [Windows.Forms.Clipboard]::Clear() }
 `;
 
 // Some programs take only the PNG itself, others only a bitmap.
-export const writeImageScript = `${forms}
+const writeImageScript = `${forms}
 $stream = New-Object IO.MemoryStream (, [IO.File]::ReadAllBytes($request.file))
 $data = New-Object Windows.Forms.DataObject
 $data.SetData('PNG', $false, $stream)

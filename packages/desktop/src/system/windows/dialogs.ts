@@ -15,7 +15,7 @@ $owner.Show()
 $owner.Activate()
 `;
 
-export const openScript = `${forms}
+const openScript = `${forms}
 $answer = @()
 if ($request.directories) {
   $dialog = New-Object Windows.Forms.FolderBrowserDialog -Property @{ Description = $request.title }
@@ -30,7 +30,7 @@ if ($request.directories) {
 }
 `;
 
-export const saveScript = `${forms}
+const saveScript = `${forms}
 $dialog = New-Object Windows.Forms.SaveFileDialog -Property @{
   Title = $request.title; Filter = $request.filter; FileName = $request.name
 }
@@ -38,7 +38,7 @@ if ($request.folder) { $dialog.InitialDirectory = $request.folder }
 if ($dialog.ShowDialog($owner) -eq 'OK') { $answer = $dialog.FileName }
 `;
 
-export const messageScript = `${forms}
+const messageScript = `${forms}
 $font = [Drawing.SystemFonts]::MessageBoxFont
 $form = New-Object Windows.Forms.Form -Property @{
   Text = $request.title; Font = $font; TopMost = $true; StartPosition = 'CenterScreen'; AutoSize = $true
@@ -49,7 +49,7 @@ $rows = New-Object Windows.Forms.TableLayoutPanel -Property @{
 }
 $iconName = $request.icon
 $icon = New-Object Windows.Forms.PictureBox -Property @{
-  Image = [Drawing.SystemIcons]::$iconName.ToBitmap(); SizeMode = 'AutoSize'; Margin = 8
+  Image = ([Drawing.SystemIcons]::$iconName).ToBitmap(); SizeMode = 'AutoSize'; Margin = 8
 }
 $lines = $request.text -replace "\`r?\`n", "\`r\`n"
 $space = New-Object Drawing.Size 480, 0

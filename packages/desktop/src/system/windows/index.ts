@@ -6,14 +6,14 @@ import { runPowershell } from "./powershell";
 import { runKey } from "./run-key";
 
 // Neither a command shell nor a program that would split the target at blanks or commas ever reads it.
-export const openScript = `
+const openScript = `
 $start = New-Object Diagnostics.ProcessStartInfo $request.target
 $start.UseShellExecute = $true
 [void][Diagnostics.Process]::Start($start)
 `;
 
 // No file name contains a double quote on this system.
-export const showScript = `
+const showScript = `
 $start = New-Object Diagnostics.ProcessStartInfo 'explorer.exe', ('/select,"' + $request.target.Replace('"', '') + '"')
 [void][Diagnostics.Process]::Start($start)
 `;
