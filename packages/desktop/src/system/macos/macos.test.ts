@@ -1,0 +1,67 @@
+import { describe, expect, test } from "vitest";
+import { useFakePrograms } from "../fake-programs";
+import { takeStepsNow } from "../keychain";
+import { macosDialogs } from "./dialogs";
+import { macosKeychain } from "./keychain";
+import { agentDescription } from "./launch-agent";
+
+describe.skipIf(process.platform === "win32")("with stand-ins for the system's programs", () => {
+  const programs = useFakePrograms();
+
+  // Runs the script as the system does, in front of a user who does `act`.
+  const osascript = (act: string) => `
+    const script = args[args.indexOf("-e") + 1];
+    const cancelled = Object.assign(new Error("User canceled."), { errorNumber: -128 });
+    const app = { activate() {}, ${act} };
+    const Application = { currentApplication: () => app };
+    const run = new Function("Application", "Path", script + "; return run;")(Application, (path) => path);
+    console.log(run(args.slice(args.indexOf("-e") + 2)));`;
+
+  const text = `"引号" \\ \${1}\n第二行`;
+  const question = { kind: "warning", title: "标题", text, buttons: ["取消", "允许"], cancelButton: 0 } as const;
+
+  test.each([
+    [`displayDialog: (text, options) => ({ buttonReturned: options.buttons[text.includes("第二行") ? 1 : 0] })`, 1],
+    [`displayDialog() { throw cancelled; }`, 0],
+  ])("a message answers the chosen button: %s", async (act, expected) => {
+    programs.install("osascript", osascript(act));
+    expect(await macosDialogs.showMessage(question)).toBe(expected);
+    const [call] = programs.calls();
+    expect(call!.args.filter((argument) => argument.includes("第二行"))).toHaveLength(1);
+    expect(JSON.parse(call!.args.at(-1)!)).toMatchObject({ text, defaultButton: 0, cancelButton: 0 });
+  });
+
+  test("files, folders and names are chosen, or nothing", async () => {
+    const act = `
+      chooseFile: ({ multipleSelectionsAllowed }) => (multipleSelectionsAllowed ? ["/a", "/b"] : "/a"),
+      chooseFolder() { throw cancelled; },
+      chooseFileName: ({ defaultLocation, defaultName }) => defaultLocation + "/" + defaultName`;
+    programs.install("osascript", osascript(act));
+    expect(await macosDialogs.openFiles({})).toEqual(["/a"]);
+    expect(await macosDialogs.openFiles({ multiple: true })).toEqual(["/a", "/b"]);
+    expect(await macosDialogs.openFiles({ directories: true })).toEqual([]);
+    const suggestedPath = `${programs.folder()}/新.md`;
+    expect(await macosDialogs.saveFile({ suggestedPath })).toBe(suggestedPath);
+  });
+
+  test("the keychain keeps the first key, which stands in no command line", () => {
+    programs.install(
+      "security",
+      `const file = folder + "/key";
+       if (args[0] === "-i") fs.writeFileSync(file, input.trim().split(" -w ")[1]);
+       else if (fs.existsSync(file)) console.log(fs.readFileSync(file, "utf8"));
+       else process.exit(44);`,
+    );
+    const key = takeStepsNow(macosKeychain.masterKey(false), 5_000);
+    expect(key).toHaveLength(32);
+    expect(takeStepsNow(macosKeychain.masterKey(false), 5_000)).toEqual(key);
+    const commandLines = JSON.stringify(programs.calls().map(({ args }) => args));
+    expect(commandLines).not.toContain(Buffer.from(key).toString("base64"));
+  });
+});
+
+test("the start command stands in the login agent as it is", () => {
+  expect(agentDescription(["/Applications/a&b", "<x>"])).toContain(
+    "<string>/Applications/a&#38;b</string>\n    <string>&#60;x&#62;</string>",
+  );
+});

@@ -1,0 +1,59 @@
+import path from "node:path";
+import { describe, expect, test, vi } from "vitest";
+import { useFakePrograms } from "../fake-programs";
+import { takeStepsNow } from "../keychain";
+import { dataProtection } from "./data-protection";
+import { filterText, windowsDialogs } from "./dialogs";
+import { commandLine } from "./run-key";
+
+describe.skipIf(process.platform === "win32")("with a stand-in for PowerShell", () => {
+  const programs = useFakePrograms();
+
+  const powershell = (answer: string) => `
+    const request = JSON.parse(process.env.RIZIRO_REQUEST);
+    const script = Buffer.from(args.at(-1), "base64").toString("utf16le");
+    const json = JSON.stringify({ answer: ${answer} });
+    process.stdout.write(Buffer.from(json).toString("base64"));`;
+
+  test("a message reaches the script beside its text, the chosen button comes back", async () => {
+    const text = `'; Remove-Item $HOME "引号"\n第二行`;
+    programs.install("powershell", powershell(`request.text.length + (script.includes("引号") ? 1000 : 0)`));
+    const options = { kind: "info", title: "标题", text } as const;
+    expect(await windowsDialogs.showMessage(options)).toBe(text.length);
+    expect(programs.calls()[0]!.args.slice(0, -1)).toEqual([
+      "-NoLogo",
+      "-NoProfile",
+      "-NonInteractive",
+      "-STA",
+      "-ExecutionPolicy",
+      "Bypass",
+      "-EncodedCommand",
+    ]);
+  });
+
+  test("the master key lies on the disk only as the system encrypted it", () => {
+    vi.stubEnv("LOCALAPPDATA", path.join(programs.folder(), "数据"));
+    programs.install("powershell", powershell(`[...request.bytes].reverse().join("")`));
+    const key = takeStepsNow(dataProtection.masterKey(false), 5_000);
+    expect(takeStepsNow(dataProtection.masterKey(false), 5_000)).toEqual(key);
+    expect(programs.calls()).toHaveLength(2);
+    const commandLines = JSON.stringify(programs.calls().map(({ args }) => args));
+    expect(commandLines).not.toContain(Buffer.from(key).toString("base64"));
+  });
+});
+
+test.each([
+  [["C:\\Program Files\\riziro.exe", "--hidden"], String.raw`"C:\Program Files\riziro.exe" "--hidden"`],
+  [["a\\", 'b\\"c', ""], String.raw`"a\\" "b\\\"c" ""`],
+])("a command line is split into the same arguments again", (startCommand, expected) => {
+  expect(commandLine(startCommand)).toBe(expected);
+});
+
+test("file filters", () => {
+  const filters = [
+    { name: "图片|照片", extensions: ["png", "jpg"] },
+    { name: "所有文件", extensions: ["*"] },
+  ];
+  expect(filterText(filters)).toBe("图片 照片|*.png;*.jpg|所有文件|*.*");
+  expect(filterText()).toBe("");
+});
