@@ -16,7 +16,6 @@ import {
   createMemoryDialogs,
   createMemorySecureStorage,
   createMemorySystem,
-  need,
   type MemoryClipboard,
   type MemoryDialogs,
   type MemorySystem,
@@ -89,7 +88,6 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
 
   const windows: MemoryWindows = {
     async open({ address, bounds, sender = "app" }) {
-      need(missing, "visible-windows");
       const window = createMemoryWindow(
         {
           id: `window-${++opened}`,

@@ -6,6 +6,7 @@ import type {
   RequestName,
   SynchronousName,
 } from "@riziro/shared/messages";
+import { errorFrom, errorRecord, fromCopy, toCopy } from "@riziro/shared/wire";
 import type { SentKind } from "../messages";
 import type { Release } from "../runtime";
 import type { MemoryWindow } from "./window";
@@ -31,22 +32,22 @@ export function createMemoryPage(window: () => MemoryWindow, toHost: ToHost): Me
 
   function send(kind: SentKind, name: string, args: readonly unknown[]): unknown {
     if (window().isClosed) throw new Error("A closed window has no page");
-    return toHost(kind, window(), name, structuredClone(args));
+    return toHost(kind, window(), name, copied(args));
   }
 
   return {
     async call(name, ...args) {
       try {
-        return structuredClone(await send("request", name, args)) as never;
+        return copied(await send("request", name, args)) as never;
       } catch (error) {
-        throw errorAsPageSeesIt(error);
+        throw errorFrom(errorRecord(error));
       }
     },
     callSync(name, ...args) {
       try {
-        return structuredClone(send("sync", name, args)) as never;
+        return copied(send("sync", name, args)) as never;
       } catch (error) {
-        throw errorAsPageSeesIt(error);
+        throw errorFrom(errorRecord(error));
       }
     },
     notify(name, ...args) {
@@ -59,7 +60,7 @@ export function createMemoryPage(window: () => MemoryWindow, toHost: ToHost): Me
       return () => void listeners.delete(entry);
     },
     deliver(name, payload) {
-      const push = { name, payload: structuredClone(payload) };
+      const push = { name, payload: copied(payload) };
       pushes.push(push);
       queueMicrotask(() => {
         for (const entry of [...listeners]) if (entry.name === name) entry.listener(...(push.payload as never));
@@ -68,8 +69,6 @@ export function createMemoryPage(window: () => MemoryWindow, toHost: ToHost): Me
   };
 }
 
-function errorAsPageSeesIt(error: unknown): Error {
-  const copy = new Error(error instanceof Error ? error.message : String(error));
-  const code = (error as { code?: unknown } | null)?.code;
-  return code === undefined ? copy : Object.assign(copy, { code });
+function copied<Value>(value: Value): Value {
+  return fromCopy(toCopy(value)) as Value;
 }

@@ -14,7 +14,7 @@ import { sealingKeyBytes, sealText, unsealText } from "../system/sealed-text";
 /** Abilities that this desktop lacks, each with its sentence. Tests change it at any time. */
 export type MissingAbilities = Map<Ability, string>;
 
-export function need(missing: MissingAbilities, ability: Ability): void {
+function need(missing: MissingAbilities, ability: Ability): void {
   const why = missing.get(ability);
   if (why !== undefined) throw new UnavailableError(ability, why);
 }

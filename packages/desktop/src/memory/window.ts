@@ -1,4 +1,5 @@
 import type { ArgumentsOf, PushName, Sender } from "@riziro/shared/messages";
+import { createListeners, type Listeners } from "../listeners";
 import type { DesktopWindow, Rectangle, WindowEvents, WindowState } from "../runtime";
 import { createMemoryPage, type MemoryPage, type ToHost } from "./page";
 
@@ -27,8 +28,7 @@ export function createMemoryWindow(
   options: { id: string; address: string; sender: Sender; bounds: Rectangle },
   ports: WindowPorts,
 ): MemoryWindow {
-  type Listeners = { [Event in keyof WindowEvents]?: Set<WindowEvents[Event]> };
-  const listeners: Listeners = {};
+  const listeners = new Map<keyof WindowEvents, Listeners<unknown[], unknown>>();
   let state: WindowState = {
     normalBounds: options.bounds,
     isMaximized: false,
@@ -39,8 +39,10 @@ export function createMemoryWindow(
   let isClosed = false;
   let closing: Promise<void> | undefined;
 
-  function listenersOf<Event extends keyof WindowEvents>(event: Event): WindowEvents[Event][] {
-    return [...(listeners[event] ?? [])] as WindowEvents[Event][];
+  function listenersOf(event: keyof WindowEvents): Listeners<unknown[], unknown> {
+    const known = listeners.get(event) ?? createListeners<unknown[], unknown>();
+    listeners.set(event, known);
+    return known;
   }
 
   async function change(next: Partial<WindowState>): Promise<void> {
@@ -51,8 +53,11 @@ export function createMemoryWindow(
 
   async function askToClose(): Promise<void> {
     let isPrevented = false;
-    for (const listener of listenersOf("close-requested")) await listener({ prevent: () => (isPrevented = true) });
+    const request = { prevent: () => (isPrevented = true) };
+    const answers = await Promise.allSettled(listenersOf("close-requested").call(request));
     if (!isPrevented) end();
+    // A listener that failed does not hold the window, but its fault must show.
+    for (const answer of answers) if (answer.status === "rejected") throw answer.reason;
   }
 
   function end(): void {
@@ -86,19 +91,17 @@ export function createMemoryWindow(
     get isFocused() {
       return ports.isFocused(window);
     },
-    on(event, listener) {
-      const set = ((listeners[event] as Set<typeof listener> | undefined) ??= new Set());
-      set.add(listener);
-      return () => void set.delete(listener);
-    },
+    on: (event, listener) => listenersOf(event).add(listener as (...args: unknown[]) => unknown),
     emit(event, ...args) {
       if (event === "title-changed") title = args[0] as string;
-      for (const listener of listenersOf(event)) (listener as (...args: unknown[]) => unknown)(...args);
+      listenersOf(event).call(...args);
     },
     setBounds: (normalBounds) => change({ ...plain, normalBounds }),
     minimize: () => change({ isMinimized: true }),
     maximize: () => change({ ...plain, isMaximized: true }),
-    setFullScreen: (isFullScreen) => change({ ...plain, isFullScreen }),
+    async setFullScreen(isFullScreen) {
+      if (isFullScreen !== state.isFullScreen) await change({ ...plain, isFullScreen });
+    },
     restore: () => change(plain),
     async focus() {
       if (state.isMinimized) await change({ isMinimized: false });

@@ -29,3 +29,15 @@ test("a message reaches its handler only under its own kind", () => {
   registry.dispatch("notice", "app", request, "window:move-reply", ["handoff", null]);
   expect(listener.mock.calls).toEqual([[request, "handoff", null]]);
 });
+
+test("a message of one special window is refused from every other page", () => {
+  const registry = createMessageRegistry();
+  const listener = vi.fn();
+  registry.onNotice("agent-preview:ready", listener);
+  const send = (sender: "app" | "agent-preview") =>
+    registry.dispatch("notice", sender, request, "agent-preview:ready", []);
+  expect(() => send("app")).toThrow("此窗口无权使用“agent-preview:ready”");
+  expect(listener).not.toHaveBeenCalled();
+  send("agent-preview");
+  expect(listener).toHaveBeenCalledOnce();
+});
