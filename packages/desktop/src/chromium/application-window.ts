@@ -20,6 +20,8 @@ export interface ApplicationWindow {
   reopen(): Promise<void>;
   receive(event: DevToolsEvent): void;
   refuseNavigation(address: string): void;
+  /** Another window has the focus now. */
+  loseFocus(): void;
   /** Lets the application decide and the page save, then closes; resolves with whether the window is closed. */
   askToClose(): Promise<boolean>;
   /** The browser has closed the window. */
@@ -27,9 +29,11 @@ export interface ApplicationWindow {
 }
 
 export interface WindowPorts {
+  address: string;
   openPage(): Promise<PageTarget>;
   admit(window: DesktopWindow): PageLine;
   onDark(isDark: boolean): void;
+  onFocused(): void;
   onClosed(): void;
 }
 
@@ -61,6 +65,8 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
   let isClosed = false;
   /** What the host itself does with the page, so that the browser's question about it is answered with yes. */
   let leaving: LeaveReason["kind"] | undefined;
+  /** The page's own document has not begun. */
+  let isEmpty = true;
   let closing: Promise<boolean> | undefined;
 
   function present<Part>(part: Part | undefined): Part {
@@ -74,6 +80,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
     session = browser.pipe.session(sessionId);
     leaveReasons = createLeaveReasons(targetId);
     leaving = undefined;
+    isEmpty = true;
     session.tell("Page.enable");
     session.tell("Runtime.enable");
     session.tell("Log.enable");
@@ -82,6 +89,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
     session.tell("Page.addScriptToEvaluateOnNewDocument", { source: line.admissionScript });
     const wanted = typeof bounds === "function" ? bounds(await readWorkAreas(session)) : bounds;
     place = await findWindowPlace(browser.pipe, targetId, wanted ?? {}, (state) => events.changed.call(state));
+    session.tell("Page.navigate", { url: ports.address });
     session.tell("Runtime.runIfWaitingForDebugger");
     if (isClosed) browser.pipe.tell("Target.closeTarget", { targetId });
   }
@@ -158,6 +166,8 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
     async focus() {
       await present(place).unminimize();
       await present(session).send("Page.bringToFront");
+      // Without a display the browser gives every window the focus and tells nothing of a change.
+      if (page?.browser.isHeadless) hearFocus(true);
     },
     reload,
     close: () => void requestClose(),
@@ -168,15 +178,26 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
   };
   const line = ports.admit(window);
 
+  function hearFocus(isFocusedNow: boolean): void {
+    const isNew = isFocusedNow && !isFocused;
+    isFocused = isFocusedNow;
+    if (!isNew) return;
+    ports.onFocused();
+    events.focused.call();
+  }
+
   function hearFromPage(message: WatchMessage): void {
     switch (message.kind) {
       case "place":
         return place?.settle();
       case "dark":
         return ports.onDark(message.isDark);
+      case "title":
+        if (message.title === title) return;
+        title = message.title;
+        return void events["title-changed"].call(title);
       case "focus":
-        if (message.isFocused && !isFocused) events.focused.call();
-        isFocused = message.isFocused;
+        return hearFocus(message.isFocused);
     }
   }
 
@@ -200,6 +221,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
     reopen,
     askToClose: requestClose,
     end,
+    loseFocus: () => (isFocused = false),
     refuseNavigation: (address) => void events["navigation-refused"].call(address),
 
     receive(event) {
@@ -218,20 +240,20 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
           }
           return;
         case "Page.frameNavigated":
-          if (!payload.frame.parentId) leaving = undefined;
+          if (payload.frame.parentId) return;
+          leaving = undefined;
+          isEmpty = payload.frame.url.startsWith("data:");
           return;
         case "Page.loadEventFired":
+          if (isEmpty) return;
+          // The way back leads to the empty page that the window began with.
+          session!.tell("Page.resetNavigationHistory");
           // The browser asks before it closes a page only when the user has touched that page.
           session!.tell("Runtime.evaluate", { expression: "undefined", userGesture: true });
           events.loaded.call();
           return;
         case "Page.javascriptDialogOpening":
           if (payload.type === "beforeunload") void answerLeaveQuestion();
-          return;
-        case "Target.targetInfoChanged":
-          if (payload.targetInfo.title === title) return;
-          title = payload.targetInfo.title;
-          events["title-changed"].call(title);
           return;
         case "Target.targetCrashed":
           events.crashed.call(`${payload.status} (${payload.errorCode})`);

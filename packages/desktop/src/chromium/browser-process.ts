@@ -8,6 +8,7 @@ import { preparePreferences } from "./profile-preferences";
 import { createDevToolsPipe, type DevToolsPipe } from "./devtools-pipe";
 
 export interface Browser {
+  readonly isHeadless: boolean;
   readonly pipe: DevToolsPipe;
   /** Resolves when the process is gone, whoever ended it, with whether it ended in order. */
   readonly ended: Promise<boolean>;
@@ -61,6 +62,7 @@ export async function startBrowser(browserPath: string, settings: BrowserSetting
   await Promise.race([pipe.send("Browser.getVersion"), failed]);
 
   return {
+    isHeadless: settings.isHeadless,
     pipe,
     ended,
     async openApplicationWindow(address) {

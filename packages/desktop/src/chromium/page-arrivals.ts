@@ -9,45 +9,44 @@ export interface PageTarget {
 
 /** Matches the pages that appear in the browser with the windows that we asked for. */
 export interface PageArrivals {
-  /** Opens an application window and resolves with its page. */
-  open(address: string): Promise<PageTarget>;
+  /** Opens an application window with an empty page. */
+  open(): Promise<PageTarget>;
   /** A page has appeared. False when nobody asked for it. */
   arrive(page: PageTarget, address: string): boolean;
 }
 
+/**
+ * What a window shows until its page is there: nothing, in the light or dark of the system. The page itself cannot be
+ * opened directly, because it may begin to run before we reach it.
+ */
+const emptyPage = "data:text/html,<title>Riziro</title><meta%20name=color-scheme%20content=light%20dark>";
+
 const arrivalLimitMs = 20_000;
 
 export function createPageArrivals(currentBrowser: () => Promise<Browser>): PageArrivals {
-  let awaited: { address: string; resolve(page: PageTarget): void } | undefined;
-  let previous: Promise<unknown> = Promise.resolve();
-
-  async function openNow(address: string): Promise<PageTarget> {
-    const browser = await currentBrowser();
-    let timer: NodeJS.Timeout | undefined;
-    try {
-      return await new Promise((resolve, reject) => {
-        timer = setTimeout(() => reject(new Error("浏览器没有打开窗口")), arrivalLimitMs);
-        awaited = { address: new URL(address).href, resolve };
-        browser.openApplicationWindow(address).catch(reject);
-      });
-    } finally {
-      clearTimeout(timer);
-      awaited = undefined;
-    }
-  }
+  const awaited = new Map<string, (page: PageTarget) => void>();
+  let lastNumber = 0;
 
   return {
-    open(address) {
-      // One at a time, because the browser does not tell which of our calls a page came from.
-      const opened = previous.then(() => openNow(address));
-      previous = opened.catch(() => {});
-      return opened;
+    async open() {
+      const mark = `#${++lastNumber}`;
+      const browser = await currentBrowser();
+      let timer: NodeJS.Timeout | undefined;
+      try {
+        return await new Promise((resolve, reject) => {
+          timer = setTimeout(() => reject(new Error("浏览器没有打开窗口")), arrivalLimitMs);
+          awaited.set(mark, resolve);
+          browser.openApplicationWindow(emptyPage + mark).catch(reject);
+        });
+      } finally {
+        clearTimeout(timer);
+        awaited.delete(mark);
+      }
     },
     arrive(page, address) {
-      if (awaited?.address !== address) return false;
-      awaited.resolve(page);
-      awaited = undefined;
-      return true;
+      const resolve = awaited.get(address.slice(address.lastIndexOf("#")));
+      resolve?.(page);
+      return resolve !== undefined;
     },
   };
 }

@@ -1,7 +1,10 @@
-/** What a window tells of itself, because the browser announces neither a move nor the focus. */
+/** What a window tells of itself, because the browser does not announce it. */
 export type WatchMessage =
+  | { kind: "title"; title: string }
+  | { kind: "focus"; isFocused: boolean }
+  | { kind: "dark"; isDark: boolean }
   /** The window may have another place, size or state. */
-  { kind: "place" } | { kind: "focus"; isFocused: boolean } | { kind: "dark"; isDark: boolean };
+  | { kind: "place" };
 
 /** The script lives in a world of its own, out of the page's sight. */
 export const watchWorld = "riziro-window";
@@ -35,6 +38,12 @@ if (window === top) {
   addEventListener("blur", tellFocus);
   document.addEventListener("visibilitychange", lookAtPlace);
   tellFocus();
+
+  addEventListener("DOMContentLoaded", () => {
+    const tellTitle = () => tell({ kind: "title", title: document.title });
+    new MutationObserver(tellTitle).observe(document.head, { childList: true, characterData: true, subtree: true });
+    tellTitle();
+  });
 
   const dark = matchMedia("(prefers-color-scheme: dark)");
   const tellDark = () => tell({ kind: "dark", isDark: dark.matches });

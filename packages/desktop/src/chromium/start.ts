@@ -1,11 +1,13 @@
-import type { Ability, DesktopRuntime } from "../runtime";
+import type { DesktopRuntime } from "../runtime";
+import { createSystemServices } from "../system";
+import { whyBrowserLacks } from "./abilities";
 import { createAppearance } from "./appearance";
 import { createApplication } from "./application";
 import { createBrowserLife } from "./browser-life";
 import { startBrowser, type Browser } from "./browser-process";
 import { createPageServer } from "./page-server";
+import { pathOfPickedFile } from "./picked-file";
 import { systemPrefersDark } from "./prefers-dark";
-import { createSystemServices } from "../system";
 import { createWindows, type WindowSet } from "./windows";
 
 export interface ChromiumDesktopOptions {
@@ -24,15 +26,13 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   const { profileDirectory, browserPath, devtoolsPort, isHeadless = !hasDisplay() } = options;
   const startCommand = options.startCommand ?? [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
   const { whyUnavailable, ...services } = createSystemServices({ startCommand });
-  const isDark = systemPrefersDark();
+  const appearance = createAppearance(systemPrefersDark());
   const server = await createPageServer({
     folder: profileDirectory,
     async filePath(window, expression) {
       const page = windows.find(window)?.page;
       if (!page) throw new Error("窗口已关闭");
-      const session = page.browser.pipe.session(page.sessionId);
-      const { result } = await session.send("Runtime.evaluate", { expression });
-      return (await session.send("DOM.getFileInfo", { objectId: result.objectId! })).path;
+      return pathOfPickedFile(page, expression);
     },
     navigationRefused: (window, address) => windows.find(window)?.refuseNavigation(address),
   });
@@ -58,7 +58,6 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     });
   }
 
-  const appearance = createAppearance();
   const windows: WindowSet = createWindows({
     currentBrowser: browserLife.current,
     admit: server.admit,
@@ -79,7 +78,6 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     await server.close();
     throw error;
   }
-  appearance.report(await isDark);
   return {
     ...services,
     application: life.application,
@@ -91,23 +89,9 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
       const { pipe } = await browserLife.current();
       return (await pipe.send("SystemInfo.getInfo")).gpu.featureStatus as Record<string, string>;
     },
-    whyUnavailable(ability) {
-      if (ability === "visible-windows") return isHeadless ? "没有可用的显示器，窗口在后台运行。" : undefined;
-      return beyondBrowsers[ability] ?? whyUnavailable(ability);
-    },
+    whyUnavailable: (ability) => whyBrowserLacks(ability, isHeadless) ?? whyUnavailable(ability),
   };
 }
-
-const beyondBrowsers: Partial<Record<Ability, string>> = {
-  "hidden-windows": "浏览器的窗口一打开就会显示，无法隐藏。",
-  "minimum-window-size": "浏览器的窗口无法限制最小尺寸。",
-  "window-icon": "窗口图标取自页面自己的图标。",
-  "link-scheme": "系统不会把 riziro:// 链接交给 Riziro。",
-  tray: "浏览器无法在系统托盘中显示图标。",
-  "application-menu": "浏览器的窗口没有应用菜单。",
-  "global-shortcuts": "浏览器无法登记全局快捷键。",
-  "power-events": "无法得知系统休眠和唤醒。",
-};
 
 function hasDisplay(): boolean {
   return process.platform !== "linux" || Boolean(process.env["DISPLAY"] || process.env["WAYLAND_DISPLAY"]);

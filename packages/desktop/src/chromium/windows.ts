@@ -47,8 +47,6 @@ export function createWindows({ currentBrowser, admit, onDark, onAllClosed }: Wi
       }
       case "Target.targetDestroyed":
         return withTarget(payload.targetId)?.end();
-      case "Target.targetInfoChanged":
-        return withTarget(payload.targetInfo.targetId)?.receive(event);
       case "Target.targetCrashed":
         return withTarget(payload.targetId)?.receive(event);
       default:
@@ -75,9 +73,13 @@ export function createWindows({ currentBrowser, admit, onDark, onAllClosed }: Wi
     async open({ address, bounds, sender = "app" }) {
       const id = `window-${++lastNumber}`;
       const opened = createApplicationWindow(id, {
+        address,
         admit: (window) => admit(window, sender),
-        openPage: () => arrivals.open(address),
+        openPage: arrivals.open,
         onDark,
+        onFocused() {
+          for (const other of all()) if (other !== opened) other.loseFocus();
+        },
         onClosed() {
           windows.delete(id);
           if (windows.size === 0) onAllClosed();
