@@ -21,6 +21,7 @@ export default defineConfig({
           globalSetup: "e2e/frame/global-setup.ts",
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          expect: { poll: { timeout: 20_000 } },
         },
       },
     ],

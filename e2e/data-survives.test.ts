@@ -1,0 +1,40 @@
+import { expect } from "vitest";
+import { readdirSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { savedSettings } from "./frame/settings";
+import { test } from "./frame/test";
+
+test("settings that were answered for are there after the host was killed while saving", async ({ startRiziro }) => {
+  const first = await startRiziro();
+  const page = await first.mainWindow();
+  await page.exposeFunction("answered", (width: number) => (lastAnswered = width));
+  let lastAnswered = 0;
+  void page
+    .evaluate(async () => {
+      const { answered } = window as unknown as { answered(width: number): void };
+      for (let width = 600; ; width = width === 1400 ? 600 : width + 1) {
+        await window.desktopAPI.updateSettings({ chatContentWidth: width });
+        answered(width);
+      }
+    })
+    .catch(() => {}); // Ends with the page.
+  await expect.poll(() => lastAnswered).toBeGreaterThan(650);
+  await first.kill();
+
+  const second = await startRiziro({ home: first.home });
+  const returned = await second.mainWindow();
+  const { chatContentWidth } = await returned.evaluate(() => window.desktopAPI.getSettings());
+  expect(chatContentWidth).toBeGreaterThanOrEqual(lastAnswered);
+});
+
+test("a damaged settings file does not keep Riziro from starting, and is kept", async ({ startRiziro }) => {
+  const damaged = '{ "themeMode": "dark", "browserHomeUrl": "http://exam';
+  const riziro = await startRiziro({ files: { ".riziro/settings.json": damaged } });
+  const page = await riziro.mainWindow();
+  await page.getByText("深色").click();
+  await expect.poll(() => savedSettings(riziro).themeMode).toBe("dark");
+
+  const others = readdirSync(riziro.root).filter((name) => name.startsWith("settings.json."));
+  const contents = others.map((name) => readFileSync(path.join(riziro.root, name), "utf8"));
+  expect(contents).toContain(damaged);
+});

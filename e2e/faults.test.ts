@@ -1,0 +1,33 @@
+import { beforeAll, expect } from "vitest";
+import { buildHost } from "./frame/build-host";
+import { processesOf } from "./frame/processes";
+import { test } from "./frame/test";
+
+let program: string;
+beforeAll(async () => {
+  program = await buildHost("e2e/faulty-host.ts");
+});
+
+test("a start-up step that fails is logged, and everything else works", async ({ startRiziro }) => {
+  const riziro = await startRiziro({ program, environment: { FAULT: "failing-step" } });
+  const page = await riziro.mainWindow();
+  expect(riziro.log()).toContain("failingStep 失败: Error: 没有这个服务");
+  expect(await page.evaluate(() => window.desktopAPI.getSettings())).toMatchObject({ themeMode: "light" });
+});
+
+test("a start that fails says so, and still opens one window whose settings answer", async ({ startRiziro }) => {
+  const riziro = await startRiziro({ program, environment: { FAULT: "failing-start" } });
+  const page = await riziro.mainWindow();
+  expect(await page.evaluate(() => window.desktopAPI.getSettings())).toMatchObject({ themeMode: "light" });
+  expect(riziro.log()).toContain("没有这个文件");
+});
+
+test("a flush that hangs does not keep the application from quitting in time", async ({ startRiziro }) => {
+  const riziro = await startRiziro({ program, environment: { FAULT: "hanging-flush" } });
+  await riziro.mainWindow();
+  const askedAt = performance.now();
+  expect(await riziro.stop()).toBe(0);
+  expect(performance.now() - askedAt).toBeLessThan(5_000);
+  expect(riziro.log()).toContain("flush 未完成 (timeout)");
+  await expect.poll(() => processesOf(riziro.home)).toEqual([]);
+});

@@ -1,0 +1,61 @@
+import { chromium } from "playwright-core";
+import { expect } from "vitest";
+import { findBrowser } from "../tools/setup/find-browser.mjs";
+import { processesOf } from "./frame/processes";
+import { test } from "./frame/test";
+
+/** What a document reaches from where it runs. */
+async function reach() {
+  const files = fetch("http://app.localhost/bridge.js").then(
+    ({ status }) => status,
+    () => "refused",
+  );
+  const socket = new WebSocket("ws://app.localhost/-/line");
+  const line = new Promise((resolve) => {
+    socket.onopen = () => resolve("open");
+    socket.onerror = () => resolve("refused");
+  });
+  return { desktopAPI: typeof window.desktopAPI, files: await files, line: await line };
+}
+
+test("content embedded in a page of ours reaches nothing of the host", async ({ startRiziro }) => {
+  const riziro = await startRiziro();
+  const page = await riziro.mainWindow();
+  expect(await page.evaluate(reach)).toMatchObject({ desktopAPI: "object", files: 200 });
+
+  await page.evaluate(() => {
+    const frame = document.createElement("iframe");
+    frame.sandbox.add("allow-scripts");
+    frame.srcdoc = "<p>外来内容</p>";
+    document.body.append(frame);
+    return new Promise<void>((resolve) => (frame.onload = () => resolve()));
+  });
+  const [, embedded] = page.frames();
+  expect(await embedded!.evaluate(reach)).toEqual({ desktopAPI: "undefined", files: "refused", line: "refused" });
+});
+
+test("a browser that is not ours is refused, whatever host it asks for", async ({ startRiziro }) => {
+  const riziro = await startRiziro();
+  await riziro.mainWindow();
+  const [, server] = processesOf(riziro.home)
+    .map(({ command }) => command.match(/--proxy-server=(\S+)/))
+    .find(Boolean)!;
+
+  const other = await chromium.launch({
+    executablePath: findBrowser().path,
+    proxy: { server: server!, bypass: "<-loopback>" },
+  });
+  try {
+    const page = await other.newPage();
+    expect(await page.evaluate(reach)).toEqual({ desktopAPI: "undefined", files: "refused", line: "refused" });
+    for (const address of [
+      "http://app.localhost/",
+      "http://app.localhost.example.com/",
+      "http://guessed.riziro-file.localhost/settings.json",
+    ]) {
+      expect((await page.request.get(address)).status()).toBe(403);
+    }
+  } finally {
+    await other.close();
+  }
+});
