@@ -84,7 +84,7 @@ export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows
   async function begin(source: DesktopWindow, tab: WindowTab, core: WindowCore, key: string): Promise<string> {
     const startedAt = performance.now();
     const window = await desktop.windows.open({
-      address: desktop.schemes.addressOf("app", "?window=session"),
+      address: `${desktop.schemes.addressOf("app", "")}?window=session`,
       bounds: beside(source.state.normalBounds),
     });
     refuseNavigation(window, desktop.system);
