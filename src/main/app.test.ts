@@ -21,9 +21,8 @@ function hostOn(desktop = createMemoryDesktop()) {
   const ground = {
     layout: layoutOf(root),
     isPackaged: true,
-    onSecondStart: () => {},
-    leaveInstance: async () => {},
-    release: () => {},
+    onSecondStart: () => () => {},
+    release: async () => {},
   };
   return { desktop, host: createHost({ ground, desktop }) };
 }

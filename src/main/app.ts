@@ -111,9 +111,8 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
       const assetSources = [schemes.policySourceOf("riziro-file"), schemes.policySourceOf("riziro-skin")];
       const pages = { ...source, bridgeDirectory: builtDirectory, assetSources };
       schemes.serve("app", createPageFiles(pages));
-      application.onQuitRequested((request) => quitPasses.onQuitRequested(request));
       application.onAllWindowsClosed(() => application.quit());
-      ground.onSecondStart(({ args }) => {
+      const ignoreStarts = ground.onSecondStart(({ args }) => {
         if (args.includes("--quit")) {
           console.info("[退出] 收到外部退出请求，正在退出");
           quitPasses.markQuitting();
@@ -121,6 +120,10 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
         } else {
           void mainWindow.show();
         }
+      });
+      application.onQuitRequested((request) => {
+        ignoreStarts();
+        quitPasses.onQuitRequested(request);
       });
       try {
         await runStartupSteps(startup);

@@ -3,6 +3,7 @@
  * the root's name, the one running instance, the move of a former root, the execution lock; only then are stores opened.
  */
 import { homedir } from "node:os";
+import type { Release } from "@riziro/desktop";
 import { claimInstance, type StartMessage } from "@riziro/desktop/instance";
 import {
   acquireCoreExecutionLock,
@@ -16,11 +17,10 @@ import { startLogFile } from "./shell/log/log-file";
 export interface Ground {
   layout: ConfigLayout;
   isPackaged: boolean;
-  onSecondStart(listener: (start: StartMessage) => void): void;
-  /** From now on a new start is the first one again. Called when this process begins to end. */
-  leaveInstance(): Promise<void>;
+  /** A start that finds nobody listening waits a few seconds for this process to end, and is then the first one. */
+  onSecondStart(listener: (start: StartMessage) => void): Release;
   /** Gives the root back; the last thing that the process does. */
-  release(): void;
+  release(): Promise<void>;
 }
 
 /** Undefined when a running Riziro took over this start. Throws when another program owns the root. */
@@ -43,10 +43,10 @@ export async function takeGround(environment: NodeJS.ProcessEnv): Promise<Ground
     return {
       layout,
       isPackaged,
-      onSecondStart: (listener) => void instance.onSecondStart(listener),
-      leaveInstance: () => instance.release(),
-      release() {
+      onSecondStart: instance.onSecondStart,
+      async release() {
         releaseLock();
+        await instance.release();
         stopLogFile();
       },
     };

@@ -19,7 +19,7 @@ export async function run(adjust: (host: Host) => void = () => {}): Promise<void
     await runOn(ground, adjust);
   } catch (error) {
     console.error(`[启动] ${error instanceof Error ? error.message : String(error)}`);
-    ground?.release();
+    await ground?.release();
     process.exit(1);
   }
 }
@@ -32,10 +32,7 @@ async function runOn(ground: Ground, adjust: (host: Host) => void): Promise<void
     browserPath: browser.path,
     devtoolsPort: portFrom(process.env.RIZIRO_DEVTOOLS_PORT),
   });
-  desktop.application.onEnded(() => {
-    ground.release();
-    process.exit(0);
-  });
+  desktop.application.onEnded(() => void ground.release().finally(() => process.exit(0)));
   quitOnSignals(() => desktop.application.quit());
 
   const withoutDisplay = desktop.whyUnavailable("visible-windows");

@@ -80,5 +80,7 @@ test("without another Core the desktop is the only target, and no request reache
   expect(await page.call("core-target:channels")).toEqual([]);
   expect(await page.call("core-target:catalog-cache")).toBeNull();
   await expect(page.call("core-target:delete-channel", "c1")).rejects.toThrow("不能直接写入 Core");
-  await expect(page.call("chat:submit-request", {} as never)).rejects.toThrow(/^CHAT_SUBMIT_REJECTED: 当前桌面入口不支持/);
+  await expect(page.call("chat:submit-request", {} as never)).rejects.toThrow(
+    /^CHAT_SUBMIT_REJECTED: 当前桌面入口不支持/,
+  );
 });

@@ -1,6 +1,3 @@
-/** Stands in the page's inline scripts until a document is served; then each document gets a nonce of its own. */
-export const noncePlaceholder = "riziro-page-nonce";
-
 /**
  * What a page may load. `assetSources` name our schemes that hold pictures, sounds and films.
  *

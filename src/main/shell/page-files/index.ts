@@ -2,7 +2,7 @@ import type { SchemeRequest, SchemeResponse } from "@riziro/desktop";
 import { randomBytes } from "node:crypto";
 import { text } from "node:stream/consumers";
 import { builtFiles } from "./built-files";
-import { contentPolicy, noncePlaceholder } from "./content-policy";
+import { contentPolicy } from "./content-policy";
 import { developmentFiles } from "./development-files";
 
 export type PageFilesOptions = {
@@ -43,7 +43,8 @@ export function createPageFiles(options: PageFilesOptions): (request: SchemeRequ
     return {
       status: 200,
       headers: { ...headers, "Cache-Control": "no-store", "Content-Security-Policy": policy },
-      body: page.replaceAll(noncePlaceholder, nonce),
+      // The build has marked every script of the document; each document gets a nonce of its own.
+      body: page.replaceAll(/ nonce="[^"]*"/g, ` nonce="${nonce}"`),
     };
   };
 }

@@ -32,7 +32,7 @@ export function createMainWindow({ desktop, appWindows, savedPlace, savePlace }:
     const saved = savedPlace();
     const window = await desktop.windows.open({
       address: desktop.schemes.addressOf("app", ""),
-      bounds: mainWindowBounds(saved, await desktop.windows.workAreas()),
+      bounds: (workAreas) => mainWindowBounds(saved, workAreas),
     });
     refuseNavigation(window, desktop.system);
     appWindows.register(window, { isPrimary: true });
