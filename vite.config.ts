@@ -3,8 +3,7 @@ import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig, type Plugin } from "vite";
 import { WebSocket } from "ws";
-import { version } from "./package.json";
-import { noncePlaceholder } from "./src/main/shell/page-files/content-policy";
+import project from "./package.json" with { type: "json" };
 
 /** Where the development server listens; the host looks for it at the same place. */
 const port = Number(process.env.RIZIRO_PAGE_SERVER_PORT) || 5199;
@@ -14,8 +13,9 @@ export default defineConfig({
   root: resolve(import.meta.dirname, "src/renderer"),
   publicDir: false,
   plugins: [react(), tailwindcss(), updatesOverHttp()],
-  html: { cspNonce: noncePlaceholder },
-  define: { __VERSION__: JSON.stringify(version) },
+  // Marks the scripts of the document; the host gives every document that it serves a fresh one.
+  html: { cspNonce: "page" },
+  define: { __VERSION__: JSON.stringify(project.version) },
   build: {
     outDir: resolve(import.meta.dirname, "dist/renderer"),
     emptyOutDir: true,

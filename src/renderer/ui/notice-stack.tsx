@@ -11,7 +11,25 @@ export function NoticeStack() {
       mobileOffset={distanceFromCorner}
       containerAriaLabel="通知"
       closeButton
-      toastOptions={{ closeButtonAriaLabel: "关闭通知" }}
+      toastOptions={{
+        unstyled: true,
+        closeButtonAriaLabel: "关闭通知",
+        classNames: {
+          toast:
+            "flex w-(--width) items-start gap-3 rounded-lg bg-popover p-4 text-control text-foreground shadow-floating duration-150!",
+          icon: "flex h-5 shrink-0 items-center *:size-4",
+          content: "min-w-0 flex-1",
+          title: "font-medium",
+          description: "text-muted-foreground",
+          actionButton: "shrink-0 cursor-pointer font-medium text-primary hover:underline",
+          closeButton:
+            "order-last flex size-5 shrink-0 cursor-pointer items-center justify-center rounded-sm text-muted-foreground hover:bg-hover hover:text-foreground",
+          success: "*:data-icon:text-success",
+          warning: "*:data-icon:text-warning",
+          error: "*:data-icon:text-danger",
+          info: "*:data-icon:text-primary",
+        },
+      }}
     />
   );
 }

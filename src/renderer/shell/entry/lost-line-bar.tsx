@@ -24,7 +24,7 @@ export function LostLineBar() {
   return (
     <div role="status">
       {isLost && (
-        <p className="fixed inset-x-0 top-0 z-50 border-b border-border bg-popover px-4 py-2 text-center text-control text-muted-foreground shadow-floating">
+        <p className="fixed inset-x-0 top-0 z-50 border-b border-border bg-muted px-4 py-1 text-center text-control text-muted-foreground">
           与 Riziro 的连接已断开，正在重新连接…
         </p>
       )}
