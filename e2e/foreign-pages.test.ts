@@ -1,6 +1,6 @@
 import { chromium } from "playwright-core";
 import { expect } from "vitest";
-import { findBrowser } from "../tools/setup/find-browser.mjs";
+import { findBrowser } from "@riziro/desktop/chromium";
 import { processesOf } from "./frame/processes";
 import { test } from "./frame/test";
 

@@ -1,6 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { findBrowser } from "./find-browser.mjs";
+import { findBrowser } from "../../packages/desktop/src/chromium/find-browser.mjs";
 import { run, SetupError } from "./run.mjs";
 
 const isLinux = process.platform === "linux";

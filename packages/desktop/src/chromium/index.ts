@@ -1,2 +1,2 @@
-export { findBrowser } from "../../../../tools/setup/find-browser.mjs";
+export { findBrowser } from "./find-browser.mjs";
 export { startChromiumDesktop, type ChromiumDesktopOptions } from "./start";

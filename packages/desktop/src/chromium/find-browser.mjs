@@ -1,7 +1,7 @@
 import { accessSync, constants, statSync } from "node:fs";
 import path from "node:path";
 
-// Plain JavaScript without dependencies: the set-up asks before anything is installed, the desktop at every start.
+// Plain JavaScript without dependencies: the set-up asks too, before anything is installed.
 
 /** Browsers that update themselves come first; they are the newest on most machines. */
 const programs = {
