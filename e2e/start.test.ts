@@ -1,4 +1,5 @@
 import { expect } from "vitest";
+import { processesOf } from "./frame/processes";
 import { savedSettings } from "./frame/settings";
 import { test } from "./frame/test";
 import { placeOf, placeWindow } from "./frame/window";
@@ -32,4 +33,12 @@ test("a second start brings the window forward that there is, and ends", async (
   expect(await second.exit).toEqual({ code: 0, signal: null });
   await expect.poll(() => placeOf(page)).toMatchObject({ windowState: "normal" });
   expect(running.windows()).toEqual([page]);
+});
+
+test("Ctrl+C ends `npm start` in order, once, and leaves no process", async ({ startRiziro }) => {
+  const riziro = await startRiziro({ throughNpm: true, environment: { npm_config_update_notifier: "false" } });
+  await riziro.mainWindow();
+  expect(await riziro.stop()).toBe(0);
+  expect(riziro.log().match(/quit\.cleanup-start/g)).toHaveLength(1);
+  await expect.poll(() => processesOf(riziro.home)).toEqual([]);
 });

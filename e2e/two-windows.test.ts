@@ -6,7 +6,12 @@ test("a theme chosen in one window shows in the other", async ({ startRiziro }) 
   const riziro = await startRiziro();
   const first = await riziro.mainWindow();
   const opened = await first.evaluate(() =>
-    window.desktopAPI.openTabInNewWindow({ type: "chat", sessionId: "first-chat", title: "第一个对话" }),
+    window.desktopAPI.openTabInNewWindow({
+      id: "first-chat",
+      type: "chat",
+      sessionId: "first-chat",
+      title: "第一个对话",
+    }),
   );
   expect(opened).toMatchObject({ ok: true });
 

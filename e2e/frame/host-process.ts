@@ -14,7 +14,8 @@ export interface HostOptions {
   files?: Record<string, string>;
   /** Built host to run instead of the one that `npm start` runs. */
   program?: string;
-  args?: string[];
+  /** Starts with `npm start` itself, as in a terminal. */
+  throughNpm?: boolean;
 }
 
 /** The host as `npm start` runs it, in a home of its own. */
@@ -45,11 +46,13 @@ export function startHostProcess(options: HostOptions = {}): HostProcess {
     writeFileSync(file, content);
   }
 
-  const program = options.program ?? path.join(projectFolder, "dist/main/index.js");
-  const host = spawn(process.execPath, ["--enable-source-maps", program, ...(options.args ?? [])], {
-    cwd: home,
+  const { throughNpm = false, program = path.join(projectFolder, "dist/main/index.js") } = options;
+  const [command, ...args] = throughNpm ? ["npm", "start"] : [process.execPath, "--enable-source-maps", program];
+  const host = spawn(command!, args, {
+    cwd: projectFolder,
     env: environment,
     stdio: ["ignore", "pipe", "pipe"],
+    detached: throughNpm,
   });
   let log = "";
   for (const output of [host.stdout, host.stderr]) output.setEncoding("utf8").on("data", (text) => (log += text));
@@ -67,7 +70,8 @@ export function startHostProcess(options: HostOptions = {}): HostProcess {
       await until(`the log says "${text}"`, () => log.includes(text));
     },
     async stop() {
-      host.kill("SIGINT");
+      // A terminal tells all processes of the command at once.
+      process.kill(throughNpm ? -host.pid! : host.pid!, "SIGINT");
       return (await exit).code;
     },
     async kill() {

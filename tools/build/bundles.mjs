@@ -4,7 +4,10 @@ import { projectFolder } from "../setup/project.mjs";
 
 const inProject = (place) => path.join(projectFolder, place);
 
-/** Code for Node.js in one file. Libraries that bring files of their own (binaries, workers) must stay outside. */
+/**
+ * Code for Node.js in one file. Libraries that bring files of their own (binaries, workers) must stay outside.
+ * @returns {import("esbuild").BuildOptions}
+ */
 export const hostBundle = ({ entry = "src/main/index.ts", outputFile = "dist/main/index.js" } = {}) => ({
   entryPoints: [inProject(entry)],
   outfile: inProject(outputFile),
@@ -19,7 +22,10 @@ export const hostBundle = ({ entry = "src/main/index.ts", outputFile = "dist/mai
   banner: { js: `import { createRequire } from "node:module"; const require = createRequire(import.meta.url);` },
 });
 
-/** A classic script, since it must have run before the first module of a page does. */
+/**
+ * A classic script, since it must have run before the first module of a page does.
+ * @returns {import("esbuild").BuildOptions}
+ */
 export const bridgeBundle = ({ outputFile = "dist/bridge.js" } = {}) => ({
   entryPoints: [inProject("src/bridge/index.ts")],
   outfile: inProject(outputFile),
