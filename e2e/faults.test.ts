@@ -20,6 +20,7 @@ test("a start that fails says so, and still opens one window whose settings answ
   const page = await riziro.mainWindow();
   expect(await page.evaluate(() => window.desktopAPI.getSettings())).toMatchObject({ themeMode: "light" });
   expect(riziro.log()).toContain("没有这个文件");
+  expect(riziro.windows()).toHaveLength(1);
 });
 
 test("a flush that hangs does not keep the application from quitting in time", async ({ startRiziro }) => {

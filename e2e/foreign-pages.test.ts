@@ -41,8 +41,9 @@ test("a browser that is not ours is refused, whatever host it asks for", async (
     .map(({ command }) => command.match(/--proxy-server=(\S+)/))
     .find(Boolean)!;
 
+  const installed = findBrowser();
   const other = await chromium.launch({
-    executablePath: findBrowser().path,
+    executablePath: "path" in installed ? installed.path : "",
     proxy: { server: server!, bypass: "<-loopback>" },
   });
   try {

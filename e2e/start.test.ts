@@ -36,9 +36,18 @@ test("a second start brings the window forward that there is, and ends", async (
 });
 
 test("Ctrl+C ends `npm start` in order, once, and leaves no process", async ({ startRiziro }) => {
-  const riziro = await startRiziro({ throughNpm: true, environment: { npm_config_update_notifier: "false" } });
+  const riziro = await startRiziro({ npm: "start", environment: { npm_config_update_notifier: "false" } });
   await riziro.mainWindow();
   expect(await riziro.stop()).toBe(0);
   expect(riziro.log().match(/quit\.cleanup-start/g)).toHaveLength(1);
   await expect.poll(() => processesOf(riziro.home)).toEqual([]);
+});
+
+test("`npm run dev` runs beside `npm start`, with data of its own", async ({ startRiziro }) => {
+  const start = await startRiziro();
+  const dev = await startRiziro({ home: start.home, npm: "dev" });
+  for (const riziro of [start, dev]) await riziro.mainWindow();
+  expect(dev.root).not.toBe(start.root);
+  expect(await dev.stop()).toBe(0);
+  expect(await start.stop()).toBe(0);
 });

@@ -14,8 +14,8 @@ export interface HostOptions {
   files?: Record<string, string>;
   /** Built host to run instead of the one that `npm start` runs. */
   program?: string;
-  /** Starts with `npm start` itself, as in a terminal. */
-  throughNpm?: boolean;
+  /** Starts with one of the project's own commands, as in a terminal. */
+  npm?: "start" | "dev";
 }
 
 /** The host as `npm start` runs it, in a home of its own. */
@@ -39,20 +39,20 @@ export interface HostProcess {
 export function startHostProcess(options: HostOptions = {}): HostProcess {
   const home = options.home ?? mkdtempSync(path.join(tmpdir(), "riziro-home-"));
   const environment = { ...surroundings(), HOME: home, RIZIRO_DEVTOOLS_PORT: "0", ...options.environment };
-  const root = rootOf(environment);
+  const root = rootOf(environment, options.npm === "dev");
   for (const [name, content] of Object.entries(options.files ?? {})) {
     const file = path.join(home, name);
     mkdirSync(path.dirname(file), { recursive: true });
     writeFileSync(file, content);
   }
 
-  const { throughNpm = false, program = path.join(projectFolder, "dist/main/index.js") } = options;
-  const [command, ...args] = throughNpm ? ["npm", "start"] : [process.execPath, "--enable-source-maps", program];
+  const { npm, program = path.join(projectFolder, "dist/main/index.js") } = options;
+  const [command, ...args] = npm ? ["npm", "run", npm] : [process.execPath, "--enable-source-maps", program];
   const host = spawn(command!, args, {
     cwd: projectFolder,
     env: environment,
     stdio: ["ignore", "pipe", "pipe"],
-    detached: throughNpm,
+    detached: npm !== undefined,
   });
   let log = "";
   for (const output of [host.stdout, host.stderr]) output.setEncoding("utf8").on("data", (text) => (log += text));
@@ -71,7 +71,7 @@ export function startHostProcess(options: HostOptions = {}): HostProcess {
     },
     async stop() {
       // A terminal tells all processes of the command at once.
-      process.kill(throughNpm ? -host.pid! : host.pid!, "SIGINT");
+      process.kill(npm ? -host.pid! : host.pid!, "SIGINT");
       return (await exit).code;
     },
     async kill() {
@@ -98,8 +98,8 @@ function surroundings(): Record<string, string> {
   return Object.fromEntries(needed.flatMap((name) => (process.env[name] ? [[name, process.env[name]]] : [])));
 }
 
-function rootOf(environment: Record<string, string>): string {
-  const name = environment.RIZIRO_DEV === "1" ? ".dazedo-dez" : ".riziro";
+function rootOf(environment: Record<string, string>, isDevelopment: boolean): string {
+  const name = isDevelopment ? ".dazedo-dez" : ".riziro";
   return environment.RIZIRO_CONFIG_DIR ?? path.join(environment.HOME!, name);
 }
 
