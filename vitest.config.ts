@@ -13,7 +13,7 @@ export default defineConfig({
           exclude: pageTests,
         },
       },
-      { test: { name: "page", environment: "jsdom", include: pageTests } },
+      { test: { name: "page", environment: "jsdom", css: true, include: pageTests } },
       {
         test: {
           name: "e2e",

@@ -1,5 +1,6 @@
-import { readFile, realpath } from "node:fs/promises";
-import { extname, join, sep } from "node:path";
+import { readFile } from "node:fs/promises";
+import { extname } from "node:path";
+import { resolveInside } from "@riziro/session-store/files";
 import type { PageFile } from "./page-file";
 
 const contentTypes: Record<string, string> = {
@@ -20,9 +21,7 @@ const contentTypes: Record<string, string> = {
 export function builtFiles(directory: string): (path: string) => Promise<PageFile | undefined> {
   return async (path) => {
     try {
-      const root = await realpath(directory);
-      const file = await realpath(join(root, path));
-      if (!file.startsWith(root + sep)) return undefined;
+      const file = resolveInside(directory, path);
       return {
         contentType: contentTypes[extname(file)] ?? "application/octet-stream",
         // The names of these files hold a hash of their content.

@@ -30,11 +30,7 @@ export function createPageFiles(options: PageFilesOptions): (request: SchemeRequ
     const { path, query } = request;
     const file = path === "bridge.js" ? await bridge(path) : await read(path || "index.html", query);
     if (!file) return { status: 404, headers: { "Content-Type": "text/plain; charset=utf-8" }, body: "没有这个文件" };
-    const headers = {
-      "Content-Type": file.contentType,
-      "Cache-Control": file.cacheControl,
-      "X-Content-Type-Options": "nosniff",
-    };
+    const headers = { "Content-Type": file.contentType, "Cache-Control": file.cacheControl };
     if (!file.contentType.startsWith("text/html")) return { status: 200, headers, body: file.body };
 
     const nonce = randomBytes(16).toString("base64");

@@ -31,7 +31,7 @@ export function App() {
 
   if (isLoading) {
     return (
-      <div className="flex h-full flex-col items-center justify-center gap-3 text-muted-foreground">
+      <div className="flex h-full animate-appear-late flex-col items-center justify-center gap-3 text-muted-foreground">
         <Spinner />
         正在初始化...
       </div>
