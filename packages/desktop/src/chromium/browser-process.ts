@@ -18,7 +18,7 @@ export interface Browser {
 }
 
 /** On Linux the browser takes its language from here and not from its flag. */
-const browserEnvironment = { ...process.env, LANGUAGE: "zh_CN" };
+const browserEnvironment = () => ({ ...process.env, LANGUAGE: "zh_CN" });
 
 const openLimitMs = 15_000;
 const endLimitMs = 3_000;
@@ -44,7 +44,7 @@ export async function startBrowser(browserPath: string, settings: BrowserSetting
       ...(port === undefined ? [] : [`--remote-debugging-port=${port}`]),
     ],
     {
-      env: browserEnvironment,
+      env: browserEnvironment(),
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
       // A group of its own: Ctrl+C in a terminal is for the host, which closes the windows in order.
       detached: process.platform !== "win32",
@@ -72,7 +72,7 @@ export async function startBrowser(browserPath: string, settings: BrowserSetting
         return;
       }
       const start = await runProcess(browserPath, [...flags, `--app=${address}`], {
-        env: browserEnvironment,
+        env: browserEnvironment(),
         timeoutMs: openLimitMs,
         // Without the browser this start would become one itself, out of our hands.
         signal: gone.signal,

@@ -47,7 +47,7 @@ export function findBrowser({ platform = process.platform, environment = process
 function folders(system, environment) {
   const { HOME, PATH, ProgramFiles, LOCALAPPDATA } = environment;
   const candidates = {
-    linux: [...(PATH?.split(":") ?? []), "/usr/bin", "/usr/local/bin", "/snap/bin"],
+    linux: PATH?.split(":") ?? [],
     darwin: ["/Applications", HOME && path.join(HOME, "Applications")],
     win32: [ProgramFiles, environment["ProgramFiles(x86)"], LOCALAPPDATA],
   };

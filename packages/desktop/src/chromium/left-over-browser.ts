@@ -44,7 +44,7 @@ async function lockHolder(lock: string): Promise<number | undefined> {
 }
 
 /** Empty when there is no such process, or only what is left of it until its parent takes notice. */
-async function commandLineOf(pid: number): Promise<string> {
+export async function commandLineOf(pid: number): Promise<string> {
   if (process.platform === "linux") {
     const words = await readFile(`/proc/${pid}/cmdline`, "utf8").catch(() => "");
     return words.replaceAll("\0", " ");

@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import type { DevToolsEvent } from "./devtools-pipe";
+import { createLeaveReasons, type LeaveReason } from "./leave-reason";
+
+const requested = (frameId: string, reason: string, disposition = "currentTab") =>
+  ({
+    name: "Page.frameRequestedNavigation",
+    payload: { frameId, reason, disposition, url: "http://a/" },
+  }) as DevToolsEvent;
+const started = (navigationType: string) =>
+  ({
+    name: "Page.frameStartedNavigating",
+    payload: { frameId: "main", navigationType, url: "http://b/" },
+  }) as DevToolsEvent;
+const stopped = { name: "Page.frameStoppedLoading", payload: { frameId: "main" } } as DevToolsEvent;
+
+test.each<[string, DevToolsEvent[], LeaveReason]>([
+  ["nothing announced", [], { kind: "close" }],
+  ["a reload key", [started("reloadBypassingCache")], { kind: "reload" }],
+  ["the page reloads itself", [requested("main", "reload")], { kind: "reload" }],
+  ["a link", [requested("main", "anchorClick")], { kind: "navigation", address: "http://a/" }],
+  ["the browser's history", [started("historyDifferentDocument")], { kind: "navigation", address: "http://b/" }],
+  ["a link within an embedded frame", [requested("inner", "anchorClick")], { kind: "close" }],
+  ["a link into a new tab", [requested("main", "anchorClick", "newTab")], { kind: "close" }],
+  ["a navigation that has ended", [requested("main", "anchorClick"), stopped], { kind: "close" }],
+])("%s", (_, events, reason) => {
+  const reasons = createLeaveReasons("main");
+  events.forEach(reasons.note);
+  expect(reasons.take()).toEqual(reason);
+  expect(reasons.take()).toEqual({ kind: "close" });
+});

@@ -1,0 +1,22 @@
+import { mkdtemp, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { preparePreferences } from "./profile-preferences";
+
+test("our preferences join what the browser remembers", async () => {
+  const profile = await mkdtemp(path.join(tmpdir(), "riziro-profile-"));
+  const file = path.join(profile, "Default/Preferences");
+  const read = async () => JSON.parse(await readFile(file, "utf8")) as unknown;
+  try {
+    await preparePreferences(profile);
+    expect(await read()).toMatchObject({ download: { prompt_for_download: true } });
+
+    await mkdir(path.dirname(file), { recursive: true });
+    await writeFile(file, JSON.stringify({ profile: { exit_type: "Crashed", name: "甲" }, zoom: 2 }));
+    await preparePreferences(profile);
+    expect(await read()).toMatchObject({ profile: { exit_type: "Normal", name: "甲" }, zoom: 2 });
+  } finally {
+    await rm(profile, { recursive: true });
+  }
+});
