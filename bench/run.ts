@@ -1,0 +1,26 @@
+import { provideDisplay } from "../e2e/frame/display";
+import { median, type Measurement } from "./measurement";
+import { largeRoundTrip, smallRoundTrip } from "./round-trip";
+import { start } from "./start";
+
+const measurements: Measurement[] = [start, smallRoundTrip, largeRoundTrip];
+
+const endDisplay = await provideDisplay();
+try {
+  for (const measurement of measurements) {
+    const { ours, bare } = await measurement.run();
+    const [ourTime, bareTime] = [median(ours), median(bare)];
+    const { aim } = measurement;
+    const isReached = "atMostMs" in aim ? ourTime <= aim.atMostMs : ourTime <= aim.atMostTimesBare * bareTime;
+    const aimText = "atMostMs" in aim ? `${aim.atMostMs} 毫秒` : `${aim.atMostTimesBare} 倍`;
+    console.log(`${measurement.title}：${milliseconds(ourTime)}`);
+    console.log(`  ${(ourTime / bareTime).toFixed(2)} 倍于${measurement.bare}（${milliseconds(bareTime)}）`);
+    console.log(`  目标：不超过 ${aimText} ${isReached ? "✓" : "✗"}`);
+  }
+} finally {
+  endDisplay();
+}
+
+function milliseconds(time: number): string {
+  return `${time < 10 ? time.toFixed(2) : time.toFixed(0)} 毫秒`;
+}

@@ -1,0 +1,52 @@
+import type { Page } from "playwright-core";
+import { removeHome } from "../e2e/frame/host-process";
+import { startRiziro } from "../e2e/frame/riziro";
+import { until } from "../e2e/frame/until";
+import { prepareEmptyWindow } from "./empty-window";
+import type { Measurement } from "./measurement";
+
+const runs = 7;
+
+/** People start Riziro every day, so the first start with its new folders does not count, for neither side. */
+export const start: Measurement = {
+  title: "从启动到窗口可用",
+  bare: "空白浏览器窗口",
+  aim: { atMostTimesBare: 2 },
+  async run() {
+    const emptyWindow = prepareEmptyWindow();
+    await emptyWindow.open();
+    const { home } = await openRiziro();
+    const ours: number[] = [];
+    const bare: number[] = [];
+    for (let run = 0; run < runs; run++) {
+      bare.push(await emptyWindow.open());
+      ours.push((await openRiziro(home)).elapsed);
+    }
+    emptyWindow.remove();
+    removeHome(home);
+    return { ours, bare };
+  },
+};
+
+async function openRiziro(home?: string): Promise<{ home: string; elapsed: number }> {
+  const startedAt = Date.now();
+  const riziro = await startRiziro(home === undefined ? {} : { home });
+  const usableAt = await until("the cover is gone", () => riziro.windows()[0] && whenUncovered(riziro.windows()[0]!));
+  await riziro.stop();
+  return { home: riziro.home, elapsed: usableAt - startedAt };
+}
+
+/** The page itself notes the moment, so that the time does not contain how we look. */
+const whenUncovered = (page: Page): Promise<number | undefined> =>
+  page
+    .evaluate(
+      () =>
+        new Promise<number>((resolve) => {
+          const look = () => {
+            if (!document.querySelector("#boot-sheet")) resolve(performance.timeOrigin + performance.now());
+          };
+          new MutationObserver(look).observe(document.body, { childList: true });
+          look();
+        }),
+    )
+    .catch(() => undefined); // Its document is just being loaded.
