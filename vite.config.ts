@@ -13,7 +13,7 @@ export default defineConfig({
   root: resolve(import.meta.dirname, "src/renderer"),
   publicDir: false,
   plugins: [react(), tailwindcss(), updatesOverHttp()],
-  // Marks the scripts of the document; the host gives every document that it serves a fresh one.
+  // Marks the scripts of the document. The host puts a fresh nonce in its place whenever it serves the document.
   html: { cspNonce: "page" },
   define: { __VERSION__: JSON.stringify(project.version) },
   build: {

@@ -49,6 +49,8 @@ export async function loadSkinStyles(id: string, { force = false } = {}): Promis
   element.dataset.skinId = id;
   element.textContent = styles;
   document.head.append(element);
+  // An earlier load may have failed and taken the mark away.
+  document.documentElement.classList.toggle(`skin-${id}`, true);
 }
 
 export function removeSkinStyles(): void {

@@ -25,7 +25,7 @@ export function selectedSkinId({ mode, style }: ThemeChoice): string | null {
 }
 
 /** The tone that a skin's id tells, for a skin that nobody knows (yet). */
-export function skinToneOf(id: string): Tone {
+function skinToneOf(id: string): Tone {
   return id.endsWith("-light") ? "light" : "dark";
 }
 
