@@ -4,6 +4,9 @@ import { build as buildPages } from "vite";
 import { projectFolder } from "../setup/project.mjs";
 import { bridgeBundle, hostBundle } from "./bundles.mjs";
 
+// Tests build too, in an environment that would bring the libraries' slower versions for development.
+process.env.NODE_ENV = "production";
+
 await Promise.all([
   bundle(hostBundle()),
   bundle(bridgeBundle()),
