@@ -242,7 +242,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
         case "Page.frameNavigated":
           if (payload.frame.parentId) return;
           leaving = undefined;
-          isEmpty = payload.frame.url.startsWith("data:");
+          isEmpty = payload.frame.securityOrigin !== new URL(ports.address).origin;
           return;
         case "Page.loadEventFired":
           if (isEmpty) return;

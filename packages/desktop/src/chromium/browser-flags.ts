@@ -44,6 +44,7 @@ const quietFlags = [
 
 /** Our pages belong to a desktop program: they speak Chinese and go on working behind other windows. */
 const pageFlags = [
+  "--class=Riziro",
   "--lang=zh-CN",
   "--autoplay-policy=no-user-gesture-required",
   "--disable-background-timer-throttling",

@@ -16,10 +16,10 @@ export interface PageArrivals {
 }
 
 /**
- * What a window shows until its page is there: nothing, in the light or dark of the system. The page itself cannot be
- * opened directly, because it may begin to run before we reach it.
+ * Every window begins here, because a page may run before we reach it and ours must not. Nobody serves this address;
+ * the system's desktop shows its name until the page has a title, and knows the application's windows by it.
  */
-const emptyPage = "data:text/html,<title>Riziro</title><meta%20name=color-scheme%20content=light%20dark>";
+const emptyPage = "http://riziro/";
 
 const arrivalLimitMs = 20_000;
 
