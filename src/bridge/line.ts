@@ -1,12 +1,15 @@
 import {
   createFrameReader,
   errorFrom,
+  largeMessage,
   linePath,
   lineProtocol,
+  textFollows,
   toMessages,
   type FrameFromHost,
   type FrameFromPage,
 } from "@riziro/shared/wire";
+import { inOrder } from "./parcels";
 
 /** The page's end of its line to the host. */
 export interface HostLine {
@@ -54,10 +57,9 @@ export function openLine(ticket: string, events: LineEvents): HostLine {
     ]);
     next.binaryType = "arraybuffer";
     const read = createFrameReader<FrameFromHost>((frame) => take(next, frame));
-    next.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) =>
-      read(typeof data === "string" ? data : new Uint8Array(data));
+    next.onmessage = inOrder(ticket, read, () => next.close());
     next.onclose = () => {
-      if (socket) interrupted();
+      if (socket === next) interrupted();
       else unreachable();
     };
   }
@@ -130,7 +132,13 @@ export function openLine(ticket: string, events: LineEvents): HostLine {
   }
 
   function transmit(messages: Messages): void {
-    for (const message of messages) socket!.send(message);
+    for (const message of messages) {
+      if (message.length < largeMessage) socket!.send(message);
+      else {
+        if (typeof message === "string") socket!.send(textFollows);
+        socket!.send(new Blob([message]));
+      }
+    }
     framesSent += 1;
   }
 

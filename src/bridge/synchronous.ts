@@ -1,4 +1,11 @@
-import { fromCopy, synchronousPath, ticketHeader, toCopy, type SynchronousAnswer } from "@riziro/shared/wire";
+import {
+  fromText,
+  synchronousPath,
+  ticketHeader,
+  toText,
+  type SynchronousAnswer,
+  type SynchronousMessage,
+} from "@riziro/shared/wire";
 
 /** What browsers let a page hand over at its very end, all requests together. */
 const mostAtTheEnd = 60_000;
@@ -12,29 +19,28 @@ export function createSynchronousCall(ticket: string, framesSent: () => number) 
   let handedOver = 0;
 
   return (name: string, args: readonly unknown[]): unknown => {
-    const { json, bytes } = toCopy([name, args, framesSent()]);
-    if (bytes.length > 0) throw new TypeError("同步消息不能携带字节数据");
+    const message = toText([name, args, framesSent()] satisfies SynchronousMessage);
     const request = new XMLHttpRequest();
     request.open("POST", synchronousPath, false);
     request.setRequestHeader(ticketHeader, ticket);
     try {
-      request.send(json);
-      const answer = fromCopy({ json: request.responseText, bytes: [] }) as SynchronousAnswer;
+      request.send(message);
+      const answer = fromText(request.responseText) as SynchronousAnswer;
       if (answer[0] === "answer") return answer[1];
       console.error(`[窗口消息] ${name}: ${answer[1].message}`);
       return false;
     } catch (error) {
-      if (isLeaving()) return handOver(json);
+      if (isLeaving()) return handOver(message);
       console.error(`[窗口消息] ${name}`, error);
       return false;
     }
   };
 
-  function handOver(json: string): boolean {
-    handedOver += new TextEncoder().encode(json).length;
+  function handOver(message: string): boolean {
+    handedOver += new TextEncoder().encode(message).length;
     if (handedOver > mostAtTheEnd) return false;
     const headers = { [ticketHeader]: ticket };
-    fetch(synchronousPath, { method: "POST", keepalive: true, headers, body: json }).catch(() => {});
+    fetch(synchronousPath, { method: "POST", keepalive: true, headers, body: message }).catch(() => {});
     return true;
   }
 }

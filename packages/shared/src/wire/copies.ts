@@ -24,6 +24,15 @@ export function fromCopy({ json, bytes }: Copy): unknown {
   return json.includes(mark) ? restored(value, bytes) : value;
 }
 
+/** For messages that have no road for bytes beside their text. */
+export function toText(value: unknown): string {
+  const { json, bytes } = toCopy(value);
+  if (bytes.length > 0) throw new TypeError("同步消息不能携带字节数据");
+  return json;
+}
+
+export const fromText = (text: string): unknown => fromCopy({ json: text, bytes: [] });
+
 /** The value itself where JSON keeps it whole, so that only what holds something special is built anew. */
 function marked(value: unknown, bytes: Uint8Array<ArrayBuffer>[], depth: number): unknown {
   switch (typeof value) {

@@ -35,11 +35,26 @@ export interface Admission {
 /** Name in the page's global scope; the bridge takes it away at once. */
 export const admissionKey = "riziroAdmission";
 
+/** Messages of this many bytes take other roads, because browsers are slow to read and write them on a WebSocket. */
+export const largeMessage = 256 * 1024;
+
+/**
+ * The host keeps a large message until the page fetches it. In its place it sends a text that begins with one of these
+ * marks and ends with the message's number.
+ */
+export const parcelMarks = { text: "@", bytes: "#" } as const;
+export const parcelPath = "/-/parcel/";
+
+/** The page sends a large text as bytes and this before it. */
+export const textFollows = "@";
+
 export const linePath = "/-/line";
 export const lineProtocol = "riziro-line";
 
 /** A synchronous message is an HTTP request of its own: browsers let a page wait for nothing else. */
 export const synchronousPath = "/-/synchronous";
+
+/** On every request of the bridge that is not the line itself. */
 export const ticketHeader = "x-riziro-ticket";
 
 export type SynchronousMessage = readonly [

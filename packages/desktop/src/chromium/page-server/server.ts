@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
 import { text } from "node:stream/consumers";
-import { linePath, lineProtocol, synchronousPath, ticketHeader } from "@riziro/shared/wire";
+import { linePath, lineProtocol, parcelPath, synchronousPath, ticketHeader } from "@riziro/shared/wire";
 import { WebSocketServer } from "ws";
 import { createMessageRegistry } from "../../messages";
 import type { PageMessages, PageScheme } from "../../runtime";
@@ -31,14 +31,27 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
     const place = url && addresses.placeOf(url.hostname);
     if (!place || (place.scheme === "app" && !access.mayLoad(request.headers))) return refuse(response, 403);
 
-    if (place.scheme === "app" && url.pathname === synchronousPath) {
-      const line = access.maySpeak(request.headers) ? lineOf(request.headers[ticketHeader]) : undefined;
-      if (!line || request.method !== "POST") return refuse(response, 403);
-      response.setHeader("content-type", "text/plain; charset=utf-8");
-      response.setHeader("cache-control", "no-store");
-      return void response.end(await line.answerSynchronously(await text(request)));
+    if (place.scheme === "app" && url.pathname.startsWith("/-/")) {
+      const line = lineOf(request.headers[ticketHeader]);
+      return line ? answerBridge(line, url.pathname, request, response) : refuse(response, 403);
     }
     return respond(place, url, request, response, schemeServers.get(place.scheme));
+  }
+
+  async function answerBridge(
+    line: WindowLine,
+    path: string,
+    request: IncomingMessage,
+    response: ServerResponse,
+  ): Promise<void> {
+    response.setHeader("cache-control", "no-store");
+    if (path === synchronousPath && request.method === "POST" && access.maySpeak(request.headers)) {
+      response.setHeader("content-type", "text/plain; charset=utf-8");
+      return void response.end(await line.answerSynchronously(await text(request)));
+    }
+    const parcel = path.startsWith(parcelPath) && line.takeParcel(Number(path.slice(parcelPath.length)));
+    if (!parcel) return refuse(response, 404);
+    response.end(parcel);
   }
 
   const proxy = createServer((request, response) => {

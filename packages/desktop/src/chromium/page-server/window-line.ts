@@ -3,11 +3,10 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { Sender } from "@riziro/shared/messages";
 import {
   admissionKey,
-  createFrameReader,
   errorRecord,
-  fromCopy,
-  toCopy,
+  fromText,
   toMessages,
+  toText,
   type Admission,
   type ErrorRecord,
   type FrameFromHost,
@@ -20,6 +19,7 @@ import type { MessageRegistry, SentKind } from "../../messages";
 import type { DesktopWindow } from "../../runtime";
 import { appOrigin } from "./addresses";
 import type { PageLine, PageServerPorts } from "./contract";
+import { createConnection, type Connection } from "./connection";
 import { createPushQueue, type Messages } from "./push-queue";
 
 /** The host's end of the line to one window, over all reloads and connections of its page. */
@@ -28,12 +28,17 @@ export interface WindowLine extends Omit<PageLine, "end"> {
   /** A page of this window has connected; it names itself and says how many pushes it has received. */
   connect(socket: WebSocket, page: string, received: number): void;
   answerSynchronously(text: string): Promise<string>;
+  /** A large message that the page fetches, once. */
+  takeParcel(number: number): Uint8Array | undefined;
   push(messages: Messages): void;
   disconnect(): void;
 }
 
-/** How long a synchronous message waits for what the page sent before it on another connection. */
-const longestWaitForOrder = 500;
+/**
+ * How long a synchronous message waits for what the page sent before it on its line. Only the rest of a large message
+ * may take longer: it cannot leave the page while the page waits.
+ */
+const longestWaitForOrder = 100;
 
 export function createWindowLine(
   window: DesktopWindow,
@@ -43,14 +48,14 @@ export function createWindowLine(
 ): WindowLine {
   const ticket = randomBytes(32).toString("hex");
   const queue = createPushQueue();
-  let connected: WebSocket | undefined;
+  let connected: Connection | undefined;
   let framesReceived = 0;
   let saved: (() => void) | undefined;
 
   const dispatch = (kind: SentKind, name: string, args: readonly unknown[]) =>
     registry.dispatch(kind, sender, { window }, name, args);
 
-  async function answer(socket: WebSocket, id: number, work: () => unknown): Promise<void> {
+  async function answer(connection: Connection, id: number, work: () => unknown): Promise<void> {
     let messages: Messages;
     try {
       messages = toHostMessages(["answer", id, await work()]);
@@ -58,14 +63,14 @@ export function createWindowLine(
       messages = toHostMessages(["failure", id, failureOf(error)]);
     }
     // A call ends with the connection that it came on: the page has already been told that it failed.
-    transmit(socket, messages);
+    connection.send(messages);
   }
 
-  function take(socket: WebSocket, frame: FrameFromPage): void {
+  function take(connection: Connection, frame: FrameFromPage): void {
     switch (frame[0]) {
       case "call": {
         const [, id, name, args] = frame;
-        return void answer(socket, id, () => dispatch("request", name, args));
+        return void answer(connection, id, () => dispatch("request", name, args));
       }
       case "notice": {
         const [, name, args] = frame;
@@ -75,7 +80,7 @@ export function createWindowLine(
       }
       case "file-path": {
         const [, id, key] = frame;
-        return void answer(socket, id, () => {
+        return void answer(connection, id, () => {
           if (!/^riziroFile\d+$/.test(key)) throw new Error("无效的文件");
           return ports.filePath(window, `globalThis.${key}`);
         });
@@ -92,9 +97,10 @@ export function createWindowLine(
   function push(messages: Messages): void {
     const isComplete = queue.add(messages, connected !== undefined);
     if (!connected) return;
-    if (isComplete) transmit(connected, messages);
+    if (isComplete) return connected.send(messages);
     // The page comes back by itself and learns that it missed something.
-    else connected.terminate();
+    connected.end();
+    connected = undefined;
   }
 
   return {
@@ -102,48 +108,44 @@ export function createWindowLine(
     admissionScript: admissionScript({ ticket, platform: process.platform, arch: process.arch }),
 
     connect(socket, page, received) {
-      connected?.terminate();
-      connected = socket;
+      connected?.end();
       framesReceived = 0;
-      const read = createFrameReader<FrameFromPage>((frame) => {
-        framesReceived += 1;
-        take(socket, frame);
-      });
-      socket.binaryType = "arraybuffer";
-      socket.on("message", (data, isBinary) => {
-        if (connected === socket) read(isBinary ? new Uint8Array(data as ArrayBuffer) : (data as Buffer).toString());
-      });
-      socket.on("close", () => {
-        if (connected === socket) connected = undefined;
-      });
-      socket.on("error", () => socket.terminate());
+      const connection = createConnection(
+        socket,
+        (frame) => {
+          framesReceived += 1;
+          take(connection, frame);
+        },
+        () => {
+          if (connected === connection) connected = undefined;
+        },
+      );
+      connected = connection;
 
       const { isComplete, pushes } = queue.resume(page, received);
-      transmit(socket, toHostMessages(["connected", isComplete]));
-      for (const waiting of pushes) transmit(socket, waiting);
-      if (saved) transmit(socket, toHostMessages(["save"]));
+      connection.send(toHostMessages(["connected", isComplete]));
+      for (const waiting of pushes) connection.send(waiting);
+      if (saved) connection.send(toHostMessages(["save"]));
     },
 
     async answerSynchronously(text) {
-      let result: SynchronousAnswer;
       try {
-        const [name, args, framesBefore] = fromCopy({ json: text, bytes: [] }) as SynchronousMessage;
+        const [name, args, framesBefore] = fromText(text) as SynchronousMessage;
         const deadline = Date.now() + longestWaitForOrder;
         while (connected && framesReceived < framesBefore && Date.now() < deadline) await pause(1);
-        result = ["answer", dispatch("sync", name, args)];
-        return toCopy(result).json;
+        return toText(["answer", dispatch("sync", name, args)] satisfies SynchronousAnswer);
       } catch (error) {
-        result = ["failure", failureOf(error)];
-        return toCopy(result).json;
+        return toText(["failure", failureOf(error)] satisfies SynchronousAnswer);
       }
     },
 
+    takeParcel: (number) => connected?.takeParcel(number),
     push,
     send: (name, payload) => push(toHostMessages(["push", name, payload])),
 
     prepareClose(limitMs) {
       if (!connected) return Promise.resolve();
-      const page = connected;
+      const connection = connected;
       return new Promise((resolve) => {
         const timer = setTimeout(done, limitMs);
         function done() {
@@ -152,14 +154,13 @@ export function createWindowLine(
           resolve();
         }
         saved = done;
-        transmit(page, toHostMessages(["save"]));
+        connection.send(toHostMessages(["save"]));
       });
     },
 
     disconnect() {
       saved?.();
-      connected?.close();
-      connected = undefined;
+      connected?.end();
     },
   };
 }
@@ -168,11 +169,6 @@ export function toHostMessages(frame: FrameFromHost): Messages {
   const [text, ...bytes] = toMessages(frame);
   // The socket may still hold the bytes when the feature fills them anew.
   return [Buffer.from(text), ...bytes.map((part) => part.slice())];
-}
-
-function transmit(socket: WebSocket, messages: Messages): void {
-  if (socket.readyState !== socket.OPEN) return;
-  messages.forEach((message, index) => socket.send(message, { binary: index > 0 }));
 }
 
 function failureOf(error: unknown): ErrorRecord {
