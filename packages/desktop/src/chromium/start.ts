@@ -8,6 +8,7 @@ import { startBrowser, type Browser } from "./browser-process";
 import { createPageServer } from "./page-server";
 import { pathOfPickedFile } from "./picked-file";
 import { systemPrefersDark } from "./prefers-dark";
+import { mayReloadSilentPage } from "./silent-page";
 import { createWindows, type WindowSet } from "./windows";
 
 export interface ChromiumDesktopOptions {
@@ -32,7 +33,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     async filePath(window, expression) {
       const page = windows.find(window)?.page;
       if (!page) throw new Error("窗口已关闭");
-      return pathOfPickedFile(page, expression);
+      return pathOfPickedFile(page.target, expression);
     },
     navigationRefused: (window, address) => windows.find(window)?.refuseNavigation(address),
   });
@@ -61,6 +62,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   const windows: WindowSet = createWindows({
     currentBrowser: browserLife.current,
     admit: server.admit,
+    mayReload: (window) => mayReloadSilentPage(services.dialogs, window),
     onDark: appearance.report,
     onAllClosed: () => life.allWindowsClosed(),
   });

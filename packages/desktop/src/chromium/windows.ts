@@ -21,11 +21,12 @@ export interface WindowSet extends Windows {
 export interface WindowSetPorts {
   currentBrowser(): Promise<Browser>;
   admit: PageServer["admit"];
+  mayReload: WindowPorts["mayReload"];
   onDark: WindowPorts["onDark"];
   onAllClosed(): void;
 }
 
-export function createWindows({ currentBrowser, admit, onDark, onAllClosed }: WindowSetPorts): WindowSet {
+export function createWindows({ currentBrowser, admit, mayReload, onDark, onAllClosed }: WindowSetPorts): WindowSet {
   const windows = new Map<string, ApplicationWindow>();
   const arrivals = createPageArrivals(currentBrowser);
   let lastNumber = 0;
@@ -34,7 +35,7 @@ export function createWindows({ currentBrowser, admit, onDark, onAllClosed }: Wi
 
   function receive(browser: Browser, event: DevToolsEvent): void {
     const { name, payload, sessionId } = event;
-    const withTarget = (targetId: string) => all().find(({ page }) => page?.targetId === targetId);
+    const withPage = (targetId: string) => all().find(({ page }) => page?.target.targetId === targetId);
     switch (name) {
       case "Target.attachedToTarget": {
         const { targetId, url } = payload.targetInfo;
@@ -46,14 +47,14 @@ export function createWindows({ currentBrowser, admit, onDark, onAllClosed }: Wi
         return;
       }
       case "Target.targetDestroyed":
-        return withTarget(payload.targetId)?.end();
+        return withPage(payload.targetId)?.end();
       case "Target.targetCrashed":
-        return withTarget(payload.targetId)?.receive(event);
+        return withPage(payload.targetId)?.page?.receive(event);
       default:
         if (sessionId)
           all()
-            .find(({ page }) => page?.sessionId === sessionId)
-            ?.receive(event);
+            .find(({ page }) => page?.target.sessionId === sessionId)
+            ?.page?.receive(event);
     }
   }
 
@@ -76,6 +77,7 @@ export function createWindows({ currentBrowser, admit, onDark, onAllClosed }: Wi
         address,
         admit: (window) => admit(window, sender),
         openPage: arrivals.open,
+        mayReload,
         onDark,
         onFocused() {
           for (const other of all()) if (other !== opened) other.loseFocus();
@@ -99,8 +101,8 @@ export function createWindows({ currentBrowser, admit, onDark, onAllClosed }: Wi
     find: (window) => windows.get(window.id),
 
     async workAreas() {
-      const page = all().find((window) => window.page)?.page;
-      return page ? readWorkAreas(page.browser.pipe.session(page.sessionId)) : [];
+      const target = all().find(({ page }) => page)?.page?.target;
+      return target ? readWorkAreas(target.browser.pipe.session(target.sessionId)) : [];
     },
 
     async reopenAll() {

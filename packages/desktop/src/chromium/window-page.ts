@@ -1,0 +1,132 @@
+import type { ConsoleLine } from "../runtime";
+import { consoleLineOf } from "./console-line";
+import type { DevToolsEvent } from "./devtools-pipe";
+import { createLeaveReasons, type LeaveReason } from "./leave-reason";
+import type { PageTarget } from "./page-arrivals";
+import { watchBinding, watchScript, watchWorld, type WatchMessage } from "./page-watch";
+import { watchForSilence } from "./silent-page";
+
+/** The page of a window, for as long as one browser lives. */
+export interface WindowPage {
+  readonly target: PageTarget;
+  /** Lets the page begin, which has waited since it appeared. */
+  begin(): void;
+  bringToFront(): Promise<void>;
+  /** Loads the page again without asking. */
+  reload(): Promise<void>;
+  /** Closes the window without asking. */
+  close(): Promise<void>;
+  receive(event: DevToolsEvent): void;
+  end(): void;
+}
+
+export interface WindowPageOptions {
+  address: string;
+  /** Runs before every document of the page. */
+  admissionScript: string;
+  onLoaded(): void;
+  /** The page tells what it sees of its window. */
+  onMessage(message: WatchMessage): void;
+  onConsole(line: ConsoleLine): void;
+  onCrashed(reason: string): void;
+  /** The user or the page itself wants the page to go. It has been refused: what follows is the host's to decide. */
+  onLeaving(reason: LeaveReason): void;
+  /** The page hangs. Resolves with whether it may be loaded again. */
+  onSilent(): Promise<boolean>;
+}
+
+export function createWindowPage(target: PageTarget, options: WindowPageOptions): WindowPage {
+  const { pipe } = target.browser;
+  const session = pipe.session(target.sessionId);
+  const leaveReasons = createLeaveReasons(target.targetId);
+  const origin = new URL(options.address).origin;
+  /** What the host itself does with the page, so that the browser's question about it is answered with yes. */
+  let leaving: LeaveReason["kind"] | undefined;
+  let isOurs = false;
+  let isGivenUp = false;
+  let endWatch = () => {};
+
+  session.tell("Page.enable");
+  session.tell("Runtime.enable");
+  session.tell("Log.enable");
+  session.tell("Runtime.addBinding", { name: watchBinding, executionContextName: watchWorld });
+  session.tell("Page.addScriptToEvaluateOnNewDocument", { source: watchScript, worldName: watchWorld });
+  session.tell("Page.addScriptToEvaluateOnNewDocument", { source: options.admissionScript });
+
+  function watch(): void {
+    endWatch();
+    endWatch = watchForSilence(session, async () => {
+      // Only a new process brings a page back that hangs.
+      isGivenUp = await options.onSilent();
+      if (isGivenUp) session.tell("Page.crash");
+    });
+  }
+
+  async function reload(): Promise<void> {
+    leaving = "reload";
+    await session.send("Page.reload");
+  }
+
+  async function answerLeaveQuestion(): Promise<void> {
+    const reason = leaveReasons.take();
+    const accept = reason.kind === leaving;
+    await session.send("Page.handleJavaScriptDialog", { accept });
+    if (!accept) options.onLeaving(reason);
+  }
+
+  return {
+    target,
+    begin() {
+      watch();
+      session.tell("Page.navigate", { url: options.address });
+      session.tell("Runtime.runIfWaitingForDebugger");
+    },
+    bringToFront: () => session.send("Page.bringToFront"),
+    reload,
+    async close() {
+      leaving = "close";
+      await pipe.send("Target.closeTarget", { targetId: target.targetId });
+    },
+    end: () => endWatch(),
+
+    receive(event) {
+      leaveReasons.note(event);
+      const line = consoleLineOf(event);
+      if (line) options.onConsole(line);
+      const { name, payload } = event;
+      switch (name) {
+        case "Runtime.bindingCalled":
+          if (payload.name === watchBinding) options.onMessage(JSON.parse(payload.payload) as WatchMessage);
+          return;
+        case "Runtime.consoleAPICalled":
+          // The page keeps every logged object alive for us otherwise.
+          if (payload.args.some(({ objectId }) => objectId)) {
+            session.tell("Runtime.releaseObjectGroup", { objectGroup: "console" });
+          }
+          return;
+        case "Page.frameNavigated":
+          if (payload.frame.parentId) return;
+          leaving = undefined;
+          isOurs = payload.frame.securityOrigin === origin;
+          return;
+        case "Page.loadEventFired":
+          if (!isOurs) return;
+          watch();
+          // The way back leads to the empty page that the window began with.
+          session.tell("Page.resetNavigationHistory");
+          // The browser asks before it closes a page only when the user has touched that page.
+          session.tell("Runtime.evaluate", { expression: "undefined", userGesture: true });
+          return options.onLoaded();
+        case "Page.javascriptDialogOpening":
+          // The page may be gone before the answer arrives.
+          if (payload.type === "beforeunload") answerLeaveQuestion().catch(() => {});
+          return;
+        case "Target.targetCrashed":
+          endWatch();
+          options.onCrashed(`${payload.status} (${payload.errorCode})`);
+          if (isGivenUp) reload().catch(() => {});
+          isGivenUp = false;
+      }
+    },
+  };
+}
