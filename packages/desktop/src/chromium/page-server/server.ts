@@ -87,7 +87,7 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
   });
   tunnelled.on("upgrade", (request: IncomingMessage, socket: Duplex, head: Buffer) => {
     const url = new URL(request.url ?? "", `http://${appHost}`);
-    const [protocol, ticket] = (request.headers["sec-websocket-protocol"] ?? "").split(", ");
+    const [protocol, ticket] = (request.headers["sec-websocket-protocol"] ?? "").split(/, ?/);
     const line = access.maySpeak(request.headers) ? lineOf(ticket) : undefined;
     if (!line || protocol !== lineProtocol || url.pathname !== linePath)
       return void socket.end("HTTP/1.1 403 Forbidden\r\ncontent-length: 0\r\n\r\n");
