@@ -1,0 +1,29 @@
+/** `npm run screenshots [-- name …]`: pictures of the named screens, light and dark, in every size. */
+import path from "node:path";
+import { projectFolder } from "../../tools/setup/project.mjs";
+import { provideDisplay } from "../frame/display";
+import { removeHome } from "../frame/host-process";
+import { startRiziro } from "../frame/riziro";
+import { screens, sizes } from "./screens";
+
+const folder = path.join(projectFolder, "dist/screenshots");
+const wanted = process.argv.slice(3);
+const chosen = screens.filter(({ name }) => wanted.length === 0 || wanted.includes(name));
+
+const endDisplay = await provideDisplay();
+for (const themeMode of ["light", "dark"]) {
+  for (const screen of chosen) {
+    const riziro = await startRiziro({ files: { ".riziro/settings.json": JSON.stringify({ themeMode }) } });
+    const main = await riziro.mainWindow();
+    const page = (await screen.show(main, riziro)) ?? main;
+    for (const size of sizes) {
+      await page.setViewportSize(size);
+      const file = path.join(folder, `${screen.name}-${themeMode}-${size.width}.png`);
+      await page.screenshot({ path: file, animations: "disabled" });
+      console.log(path.relative(projectFolder, file));
+    }
+    await riziro.end();
+    removeHome(riziro.home);
+  }
+}
+endDisplay();
