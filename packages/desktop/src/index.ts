@@ -1,2 +1,1 @@
 export * from "./runtime";
-export * from "./chromium";

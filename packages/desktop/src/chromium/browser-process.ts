@@ -20,6 +20,7 @@ export interface Browser {
 /** On Linux the browser takes its language from here and not from its flag. */
 const browserEnvironment = () => ({ ...process.env, LANGUAGE: "zh_CN" });
 
+const startLimitMs = 30_000;
 const openLimitMs = 15_000;
 const endLimitMs = 3_000;
 
@@ -54,12 +55,19 @@ export async function startBrowser(browserPath: string, settings: BrowserSetting
   const ended = new Promise<boolean>((resolve) => browser.once("exit", (code) => resolve(code === 0)));
   const gone = new AbortController();
   void ended.then(() => gone.abort());
+  let timer: NodeJS.Timeout | undefined;
   const failed = new Promise<never>((_, reject) => {
     browser.once("error", (error) => reject(new Error(`无法启动浏览器（${browserPath}）：${error.message}`)));
-    browser.once("exit", () => reject(new Error(`浏览器启动后立即退出（${browserPath}）：${lastWords()}`)));
+    browser.once("exit", () => reject(new Error(`浏览器启动后立即退出（${browserPath}）。${lastWords()}`)));
+    timer = setTimeout(() => {
+      reject(new Error(`浏览器没有响应（${browserPath}）。${lastWords()}`));
+      void endTree(browser.pid!, ended, 0);
+    }, startLimitMs);
   });
   const pipe = createDevToolsPipe(browser.stdio[3] as Writable, browser.stdio[4] as Readable);
-  await Promise.race([pipe.send("Browser.getVersion"), failed]);
+  // A browser that ends at once also breaks the pipe; why it ended is the better answer.
+  const answered = pipe.send("Browser.getVersion").catch(() => failed);
+  await Promise.race([answered, failed]).finally(() => clearTimeout(timer));
 
   return {
     isHeadless: settings.isHeadless,

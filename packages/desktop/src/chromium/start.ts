@@ -19,13 +19,13 @@ export interface ChromiumDesktopOptions {
   devtoolsPort?: number | undefined;
   /** Runs without a display. By default only when there is none. */
   isHeadless?: boolean;
-  /** The program with its arguments that starts this installation at login; by default what runs now. */
+  /** The program with its arguments that starts this installation at login; by default this one. */
   startCommand?: readonly string[];
 }
 
 export async function startChromiumDesktop(options: ChromiumDesktopOptions): Promise<DesktopRuntime> {
   const { profileDirectory, browserPath, devtoolsPort, isHeadless = !hasDisplay() } = options;
-  const startCommand = options.startCommand ?? [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
+  const startCommand = options.startCommand ?? [process.execPath, ...process.execArgv, process.argv[1]!];
   const { whyUnavailable, ...services } = createSystemServices({ startCommand });
   const appearance = createAppearance(systemPrefersDark());
   const server = await createPageServer({
@@ -42,7 +42,12 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     async start() {
       const proxyAddress = server.proxyAddress;
       const browser = await startBrowser(browserPath, { profileDirectory, proxyAddress, isHeadless, devtoolsPort });
-      await Promise.all([admitBrowser(browser), windows.connect(browser)]);
+      try {
+        await Promise.all([admitBrowser(browser), windows.connect(browser)]);
+      } catch (error) {
+        await browser.end();
+        throw error;
+      }
       return browser;
     },
     onCrashed: () => void windows.reopenAll().catch(() => windows.endAll()),

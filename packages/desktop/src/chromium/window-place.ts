@@ -32,8 +32,14 @@ export async function findWindowPlace(
   const { windowId, bounds } = await browser.send("Browser.getWindowForTarget", { targetId });
   const asked = definedOnly({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
   const isElsewhere = Object.entries(asked).some(([side, value]) => bounds[side as keyof Bounds] !== value);
-  if (isElsewhere) browser.tell("Browser.setWindowBounds", { windowId, bounds: asked });
-  let state = stateAfter(unknownState, { ...bounds, ...asked });
+  if (isElsewhere) {
+    // Some systems open a window maximised when the last one was.
+    if (bounds.windowState !== "normal") {
+      browser.tell("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
+    }
+    browser.tell("Browser.setWindowBounds", { windowId, bounds: asked });
+  }
+  let state = stateAfter(unknownState, isElsewhere ? { ...bounds, ...asked, windowState: "normal" } : bounds);
   let settling: Promise<void> | undefined;
   let isHinted = false;
 
