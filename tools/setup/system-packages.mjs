@@ -13,14 +13,15 @@ const succeeds = (command, ...args) => spawnSync(command, args, { stdio: "ignore
 
 const browser = {
   isMissing: () => "problem" in findBrowser(),
-  packageName: "chromium",
+  // The second one holds the Chinese texts of its menus and file dialogs.
+  packageNames: ["chromium", "chromium-l10n"],
   advice: "没有找到浏览器。请先安装 Chromium、Chrome 或 Edge，再重新运行。",
   isNeeded: true,
 };
 
 const chineseFont = {
   isMissing: () => isLinux && !spawnSync("fc-list", [":lang=zh", "family"]).stdout?.length,
-  packageName: "fonts-noto-cjk",
+  packageNames: ["fonts-noto-cjk"],
   advice: "没有找到中文字体，界面文字可能显示为方块。请安装 Noto Sans CJK 或其他中文字体。",
 };
 
@@ -31,13 +32,13 @@ const withoutWindows = (program) => `没有显示器，也没有 ${program}：�
 
 const virtualScreen = {
   isMissing: lacksForWindows("Xvfb"),
-  packageName: "xvfb",
+  packageNames: ["xvfb"],
   advice: withoutWindows("Xvfb"),
 };
 
 const windowManager = {
   isMissing: lacksForWindows("openbox"),
-  packageName: "openbox",
+  packageNames: ["openbox"],
   advice: withoutWindows("openbox"),
 };
 
@@ -47,7 +48,7 @@ function step(packages) {
     isDone: () => missing().length === 0,
     run: async () => {
       const wanted = missing();
-      if (canInstall) return install(wanted.map(({ packageName }) => packageName));
+      if (canInstall) return install(wanted.flatMap(({ packageNames }) => packageNames));
       for (const { advice, isNeeded } of wanted) {
         if (isNeeded) throw new SetupError(advice);
         console.warn(advice);
