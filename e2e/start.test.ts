@@ -36,7 +36,7 @@ test("a second start brings the window forward that there is, and ends", async (
 });
 
 test("Ctrl+C ends `npm start` in order, once, and leaves no process", async ({ startRiziro }) => {
-  const riziro = await startRiziro({ npm: "start", environment: { npm_config_update_notifier: "false" } });
+  const riziro = await startRiziro({ npm: "start" });
   await riziro.mainWindow();
   expect(await riziro.stop()).toBe(0);
   expect(riziro.log().match(/quit\.cleanup-start/g)).toHaveLength(1);

@@ -76,7 +76,6 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   const quitPasses = createQuitPasses({ table: quit, askToQuitAgain: () => application.quit(), recordEvent });
 
   const appWindows = createAppWindows({
-    messages,
     isQuitting: () => quitPasses.isQuitting,
     onPrimaryChanged: (window) => mainWindow.follow(window),
   });

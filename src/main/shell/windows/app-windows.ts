@@ -3,7 +3,7 @@
  * exist, which one is primary and which sessions each shows asks this registry.
  */
 import { randomUUID } from "node:crypto";
-import type { DesktopWindow, PageMessages } from "@riziro/desktop";
+import type { DesktopWindow } from "@riziro/desktop";
 import type { AppWindowSummary, WindowSessionRef, WindowTab } from "@riziro/shared/messages";
 import { normalizeWindowSessions, sameSession } from "./window-tab";
 
@@ -24,7 +24,6 @@ export interface AppWindowRecord {
 }
 
 export interface AppWindowsPorts {
-  messages: PageMessages;
   isQuitting(): boolean;
   /** Another window, or none, became the primary one. */
   onPrimaryChanged(window: DesktopWindow | undefined): void;
@@ -42,7 +41,7 @@ export interface AppWindows {
   notifyChanged(): void;
 }
 
-export function createAppWindows({ messages, isQuitting, onPrimaryChanged }: AppWindowsPorts): AppWindows {
+export function createAppWindows({ isQuitting, onPrimaryChanged }: AppWindowsPorts): AppWindows {
   const records = new Map<DesktopWindow, AppWindowRecord>();
 
   const summaries = () =>

@@ -19,7 +19,6 @@ afterEach(() => {
 async function twoWindows() {
   const desktop = createMemoryDesktop();
   const appWindows = createAppWindows({
-    messages: desktop.messages,
     isQuitting: () => false,
     onPrimaryChanged: () => {},
   });
