@@ -1,9 +1,9 @@
 import { spawn } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { chromium } from "playwright-core";
 import { removeHome } from "../e2e/frame/host-process";
+import { attachToBrowser } from "../e2e/frame/riziro";
 import { until } from "../e2e/frame/until";
 import { installedBrowser } from "./installed-browser";
 
@@ -12,7 +12,6 @@ const page = "data:text/html,<p>Empty";
 /** The browser that Riziro uses too, with a window that shows one word. */
 export function prepareEmptyWindow() {
   const profile = mkdtempSync(path.join(tmpdir(), "riziro-bench-"));
-  const portFile = path.join(profile, "DevToolsActivePort");
   const flags = [
     `--user-data-dir=${profile}`,
     "--no-first-run",
@@ -26,17 +25,9 @@ export function prepareEmptyWindow() {
   return {
     /** Milliseconds from the start of the program until its page has painted. */
     async open(): Promise<number> {
-      rmSync(portFile, { force: true });
       const startedAt = Date.now();
       const program = spawn(installedBrowser(), flags, { stdio: "ignore" });
-      const port = await until("the browser tells its port", () => {
-        try {
-          return readFileSync(portFile, "utf8").split("\n")[0];
-        } catch {
-          return undefined;
-        }
-      });
-      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      const browser = await attachToBrowser(profile);
       const paintedAt = await until("the page has painted", () =>
         browser
           .contexts()[0]!

@@ -7,6 +7,7 @@ import path from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { WebSocketServer } from "ws";
 import { removeHome } from "../e2e/frame/host-process";
+import { attachToBrowser } from "../e2e/frame/riziro";
 import { until } from "../e2e/frame/until";
 import { projectFolder } from "../tools/setup/project.mjs";
 import { installedBrowser } from "./installed-browser";
@@ -48,7 +49,10 @@ export const largeRoundTrip: Measurement = {
 /** A real window of the desktop runtime, whose host does nothing but answer. */
 async function overTheLine(load: Load): Promise<number[]> {
   const profileDirectory = mkdtempSync(path.join(tmpdir(), "riziro-bench-"));
-  const desktop = await startChromiumDesktop({ profileDirectory, browserPath: installedBrowser(), devtoolsPort: 0 });
+  const [browser, desktop] = await Promise.all([
+    attachToBrowser(profileDirectory),
+    startChromiumDesktop({ profileDirectory, browserPath: installedBrowser(), devtoolsPort: 0 }),
+  ]);
   const { schemes, messages, windows, application } = desktop;
   const bridge = readFileSync(path.join(projectFolder, "dist/bridge.js"));
   schemes.serve("app", (request) =>
@@ -60,8 +64,6 @@ async function overTheLine(load: Load): Promise<number[]> {
   messages.handle("auth:update-profile", (_, value) => value as never);
   await windows.open({ address: schemes.addressOf("app", "") });
 
-  const [port] = readFileSync(path.join(profileDirectory, "DevToolsActivePort"), "utf8").split("\n");
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const page = await until("the window has its bridge", async () => {
     const [first] = browser.contexts()[0]!.pages();
     return (await first?.evaluate(() => "desktopAPI" in window).catch(() => false)) && first;

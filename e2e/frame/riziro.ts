@@ -39,15 +39,11 @@ export const isUsable = (page: Page): Promise<boolean> =>
     .catch(() => false); // Its document is just being replaced.
 
 async function attach(host: HostProcess): Promise<Browser> {
-  const portFile = path.join(host.root, "application/browser/DevToolsActivePort");
-  rmSync(portFile, { force: true });
   let hasEnded = false;
   void host.exit.then(() => (hasEnded = true));
-  const port = await until("the browser tells its port", () => {
+  const browser = await attachToBrowser(path.join(host.root, "application/browser"), () => {
     if (hasEnded) throw new Error("The host has ended.");
-    return readPort(portFile);
   });
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   for (const context of browser.contexts()) {
     // Without a listener Playwright would answer for the host when a page asks whether it may be left.
     context.on("dialog", () => {});
@@ -55,10 +51,17 @@ async function attach(host: HostProcess): Promise<Browser> {
   return browser;
 }
 
-function readPort(file: string): string | undefined {
-  try {
-    return readFileSync(file, "utf8").match(/^(\d+)\n/)?.[1];
-  } catch {
-    return undefined;
-  }
+/** Attaches to a browser that is just starting with this profile and a DevTools port of the system's choice. */
+export async function attachToBrowser(profile: string, check = () => {}): Promise<Browser> {
+  const file = path.join(profile, "DevToolsActivePort");
+  rmSync(file, { force: true }); // left by an earlier browser
+  const port = await until("the browser tells its port", () => {
+    check();
+    try {
+      return readFileSync(file, "utf8").match(/^(\d+)\n/)?.[1];
+    } catch {
+      return undefined;
+    }
+  });
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
 }
