@@ -56,9 +56,14 @@ export function openLine(ticket: string, events: LineEvents): HostLine {
       ticket,
     ]);
     next.binaryType = "arraybuffer";
-    const read = createFrameReader<FrameFromHost>((frame) => take(next, frame));
+    let isOver = false;
+    const read = createFrameReader<FrameFromHost>((frame) => {
+      // What is still being fetched when the connection ends comes again on the next one.
+      if (!isOver) take(next, frame);
+    });
     next.onmessage = inOrder(ticket, read, () => next.close());
     next.onclose = () => {
+      isOver = true;
       if (socket === next) interrupted();
       else unreachable();
     };

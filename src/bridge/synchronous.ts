@@ -17,6 +17,8 @@ const mostAtTheEnd = 60_000;
  */
 export function createSynchronousCall(ticket: string, framesSent: () => number) {
   let handedOver = 0;
+  let isLeft = false;
+  window.addEventListener("pagehide", () => (isLeft = true), true);
 
   return (name: string, args: readonly unknown[]): unknown => {
     const message = toText([name, args, framesSent()] satisfies SynchronousMessage);
@@ -30,24 +32,19 @@ export function createSynchronousCall(ticket: string, framesSent: () => number) 
       console.error(`[窗口消息] ${name}: ${answer[1].message}`);
       return false;
     } catch (error) {
-      if (isLeaving()) return handOver(message);
+      if (isLeft || window.event?.type === "beforeunload") return handOver(message);
       console.error(`[窗口消息] ${name}`, error);
       return false;
     }
   };
 
   function handOver(message: string): boolean {
-    handedOver += new TextEncoder().encode(message).length;
-    if (handedOver > mostAtTheEnd) return false;
-    const headers = { [ticketHeader]: ticket };
-    fetch(synchronousPath, { method: "POST", keepalive: true, headers, body: message }).catch(() => {});
+    const { length } = new TextEncoder().encode(message);
+    if (handedOver + length > mostAtTheEnd) return false;
+    handedOver += length;
+    fetch(synchronousPath, { method: "POST", keepalive: true, headers: { [ticketHeader]: ticket }, body: message })
+      .catch(() => {})
+      .finally(() => (handedOver -= length));
     return true;
   }
-}
-
-function isLeaving(): boolean {
-  // The events in whose course browsers refuse to wait; no other sign tells of them.
-
-  const current = window.event?.type ?? "";
-  return ["beforeunload", "pagehide", "visibilitychange", "unload"].includes(current);
 }

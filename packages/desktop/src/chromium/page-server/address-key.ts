@@ -9,6 +9,7 @@ export async function readAddressKey(folder: string): Promise<string> {
   if (/^[0-9a-f]{64}$/.test(kept)) return kept;
   const key = randomBytes(32).toString("hex");
   await mkdir(folder, { recursive: true });
-  await writeFile(path, key, { mode: 0o600 });
+  // On a full disk pages still open, only under addresses of their own.
+  await writeFile(path, key, { mode: 0o600 }).catch((error: unknown) => console.error("[页面服务]", error));
   return key;
 }

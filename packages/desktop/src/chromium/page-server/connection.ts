@@ -10,13 +10,15 @@ export interface Connection {
   end(): void;
 }
 
+/** A number is never used again, so that a fetch for a connection that has ended finds nothing. */
+let lastParcel = 0;
+
 export function createConnection(
   socket: WebSocket,
   take: (frame: FrameFromPage) => void,
   onClosed: () => void,
 ): Connection {
   const parcels = new Map<number, Uint8Array>();
-  let lastParcel = 0;
   let isTextNext = false;
   const read = createFrameReader(take);
 

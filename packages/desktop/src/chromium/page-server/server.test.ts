@@ -157,8 +157,8 @@ describe("the line", () => {
     await vi.waitFor(() => expect(page.frames).toHaveLength(10));
     expect(Object.fromEntries(page.frames.slice(4).map(([kind, id, value]) => [id, [kind, value]]))).toEqual({
       2: ["failure", { message: "操作失败", code: "E_NO" }],
-      3: ["failure", { message: "没有可处理“settings:get”的操作" }],
-      4: ["failure", { message: "没有可处理“agent-preview:capture”的操作" }],
+      3: ["failure", { message: "此功能尚未提供" }],
+      4: ["failure", { message: "此功能尚未提供" }],
       5: ["answer", undefined],
       6: ["answer", "path of globalThis.riziroFile1"],
       7: ["failure", { message: "无效的文件" }],
@@ -187,7 +187,7 @@ describe("the line", () => {
     const send = (headers: Record<string, string>, name = "scratch-pad:save-sync") =>
       ask(server, `POST http://app.localhost${synchronousPath}`, headers, toText([name, ["x".repeat(3_000_000)], 0]));
     expect((await send(speaking)).body).toBe('["answer",true]');
-    expect((await send(speaking, "window:minimize")).body).toContain("没有可处理");
+    expect((await send(speaking, "window:minimize")).body).toContain("此功能尚未提供");
     expect((await send(ours)).status).toBe(403);
     expect((await send({ ...speaking, origin: "null" })).status).toBe(403);
     release();

@@ -57,7 +57,7 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
   const proxy = createServer((request, response) => {
     answer(request, response).catch((error: NodeJS.ErrnoException) => {
       // The page may drop what it has asked for at any time.
-      if (error.code !== "ERR_STREAM_PREMATURE_CLOSE") console.error(`[页面服务] ${request.url}`, error);
+      if (!error.code?.startsWith("ERR_STREAM_")) console.error(`[页面服务] ${request.url}`, error);
       if (response.headersSent) response.destroy();
       else refuse(response, 500);
     });
@@ -71,7 +71,7 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
   const tunnelled = createServer((_, response) => refuse(response, 403));
   proxy.on("connect", (request: IncomingMessage, socket: Duplex) => {
     socket.on("error", () => socket.destroy());
-    if (request.url !== `${appHost}:80`) return void socket.end("HTTP/1.1 403 Forbidden\r\ncontent-length: 0\r\n\r\n");
+    if (request.url !== `${appHost}:80`) return refuseSocket(socket);
     tunnels.add(socket);
     socket.on("close", () => tunnels.delete(socket));
     socket.write("HTTP/1.1 200 OK\r\n\r\n");
@@ -86,13 +86,13 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
     handleProtocols: () => lineProtocol,
   });
   tunnelled.on("upgrade", (request: IncomingMessage, socket: Duplex, head: Buffer) => {
-    const url = new URL(request.url ?? "", `http://${appHost}`);
+    const [path, query] = request.url!.split("?");
     const [protocol, ticket] = (request.headers["sec-websocket-protocol"] ?? "").split(/, ?/);
     const line = access.maySpeak(request.headers) ? lineOf(ticket) : undefined;
-    if (!line || protocol !== lineProtocol || url.pathname !== linePath)
-      return void socket.end("HTTP/1.1 403 Forbidden\r\ncontent-length: 0\r\n\r\n");
+    if (!line || protocol !== lineProtocol || path !== linePath) return refuseSocket(socket);
+    const page = new URLSearchParams(query);
     webSockets.handleUpgrade(request, socket, head, (webSocket) =>
-      line.connect(webSocket, url.searchParams.get("page") ?? "", Number(url.searchParams.get("received"))),
+      line.connect(webSocket, page.get("page") ?? "", Number(page.get("received"))),
     );
   });
 
@@ -148,6 +148,10 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
       });
     },
   };
+}
+
+function refuseSocket(socket: Duplex): void {
+  socket.end("HTTP/1.1 403 Forbidden\r\ncontent-length: 0\r\n\r\n");
 }
 
 function proxiedAddress(request: IncomingMessage): URL | undefined {
