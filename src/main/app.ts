@@ -9,17 +9,19 @@ import { createSettingsStore } from "@riziro/session-store/settings";
 import { createChannels } from "./channels";
 import { createCore } from "./core";
 import { registerCoreHandlers } from "./core/handlers";
-import type { Ground } from "./ground";
+import { QUIT_ARGUMENT, type Ground } from "./ground";
 import { startDebugChannel } from "./shell/debug-channel";
 import { recordEvent } from "./shell/log/events";
 import { createPageFiles } from "./shell/page-files";
 import { createQuitPasses, type QuitTable } from "./shell/quit/quit-passes";
+import { createAutoLaunch } from "./shell/settings/auto-launch";
 import { registerSettingsHandlers } from "./shell/settings/handlers";
 import { enterDegradedStart } from "./shell/startup/degraded-start";
 import { runStartupSteps, type StartupStep } from "./shell/startup/steps";
 import { createAppWindows } from "./shell/windows/app-windows";
 import { registerWindowHandlers } from "./shell/windows/handlers";
 import { createMainWindow } from "./shell/windows/main-window";
+import { createOpenAppWindow } from "./shell/windows/open-app-window";
 import { createSessionWindows } from "./shell/windows/session-windows";
 
 export interface Host {
@@ -45,6 +47,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
     installationSecretPath: layout.installationSecretPath,
   });
   const settings = createSettingsStore({ path: layout.settingsPath, secrets });
+  const autoLaunch = createAutoLaunch({ system: desktop.system, settings, isPackaged, platform: process.platform });
   const core = createCore();
 
   const startup: StartupStep[] = [
@@ -58,14 +61,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
         quit.services.push({ label: "debugChannel", run: () => channel.close() });
       },
     },
-    {
-      label: "applyAutoLaunch",
-      kind: "after-start",
-      run: async () => {
-        const enabled = settings.get().autoLaunch === true;
-        if (enabled !== (await desktop.system.opensAtLogin())) await desktop.system.setOpensAtLogin(enabled);
-      },
-    },
+    { label: "applyAutoLaunch", kind: "after-start", run: () => autoLaunch.apply() },
   ];
 
   const quit: QuitTable = {
@@ -79,14 +75,16 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
     isQuitting: () => quitPasses.isQuitting,
     onPrimaryChanged: (window) => mainWindow.follow(window),
   });
+  const openWindow = createOpenAppWindow(desktop, isPackaged);
   const mainWindow = createMainWindow({
     desktop,
     appWindows,
+    openWindow,
     savedPlace: () => settings.get().mainWindowState,
     savePlace: (mainWindowState) => settings.update({ mainWindowState }),
   });
   const sessionWindows = createSessionWindows({
-    desktop,
+    openWindow,
     appWindows,
     currentCore: () => {
       const { currentId, targets, startup: state } = core.listTargets();
@@ -98,7 +96,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
 
   const coreScoped = core.withScopeChecks(messages);
   registerWindowHandlers({ desktop, appWindows, sessionWindows });
-  registerSettingsHandlers({ desktop, settings });
+  registerSettingsHandlers({ desktop, settings, autoLaunch });
   registerCoreHandlers(messages, core);
   createChannels({ deviceIdentityPath: layout.deviceIdentityPath }).registerHandlers(coreScoped);
 
@@ -112,7 +110,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
       schemes.serve("app", createPageFiles(pages));
       application.onAllWindowsClosed(() => application.quit());
       const ignoreStarts = ground.onSecondStart(({ args }) => {
-        if (args.includes("--quit")) {
+        if (args.includes(QUIT_ARGUMENT)) {
           console.info("[退出] 收到外部退出请求，正在退出");
           quitPasses.markQuitting();
           application.quit();
@@ -127,6 +125,8 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
       try {
         await runStartupSteps(startup);
       } catch (error) {
+        // A window that was closed while it opened is no fault.
+        if (quitPasses.hasBegun) return;
         await enterDegradedStart(error, {
           desktop,
           root: layout.configDir,

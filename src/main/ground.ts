@@ -23,7 +23,10 @@ export interface Ground {
   release(): Promise<void>;
 }
 
-/** Undefined when a running Riziro took over this start. Throws when another program owns the root. */
+/** Given to a second start, it ends the running host in the ordered way. */
+export const QUIT_ARGUMENT = "--quit";
+
+/** Undefined when a running Riziro took over this start, or when there is none to end. Throws when another program owns the root. */
 export async function takeGround(environment: NodeJS.ProcessEnv): Promise<Ground | undefined> {
   const isPackaged = environment.RIZIRO_DEV !== "1";
   const homeDirectory = homedir();
@@ -32,8 +35,17 @@ export async function takeGround(environment: NodeJS.ProcessEnv): Promise<Ground
     root: root.path,
     message: { args: process.argv.slice(2), cwd: process.cwd() },
   });
-  if (instance.kind === "handed-over") return undefined;
+  const asksToQuit = process.argv.includes(QUIT_ARGUMENT);
+  if (instance.kind === "handed-over") {
+    console.info(asksToQuit ? "已请求正在运行的 Riziro 退出。" : "Riziro 已在运行，已切换到它的窗口。");
+    return undefined;
+  }
   if (instance.kind === "unanswered") throw new Error("同一配置根已有 Core 执行进程，但它没有响应；请结束它后重试");
+  if (asksToQuit) {
+    await instance.release();
+    console.info("没有正在运行的 Riziro。");
+    return undefined;
+  }
 
   try {
     moveFormerRoot(homeDirectory, root.directoryName);

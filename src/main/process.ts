@@ -2,12 +2,9 @@
 
 /** Before anything else runs. */
 export function prepareProcess(): void {
-  // A terminal that was closed must not end the program.
-  for (const stream of [process.stdout, process.stderr]) {
-    stream.on("error", (error: NodeJS.ErrnoException) => {
-      if (error.code !== "EPIPE") throw error;
-    });
-  }
+  // A terminal that was closed, or a full disk behind a redirection, must not end the program. To raise such an error
+  // again would only write it to the same broken stream.
+  for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
   // Credentials of the user's shell must not decide which account an agent works with.
   for (const name of Object.keys(process.env)) if (name.startsWith("ANTHROPIC_")) delete process.env[name];
 

@@ -12,10 +12,7 @@ export async function run(adjust: (host: Host) => void = () => {}): Promise<void
   let ground: Ground | undefined;
   try {
     ground = await takeGround(process.env);
-    if (!ground) {
-      console.info("Riziro 已在运行，已切换到它的窗口。");
-      process.exit(0);
-    }
+    if (!ground) process.exit(0);
     await runOn(ground, adjust);
   } catch (error) {
     console.error(`[启动] ${error instanceof Error ? error.message : String(error)}`);

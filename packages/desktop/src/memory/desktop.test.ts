@@ -26,7 +26,7 @@ test("a page's calls and their answers cross as copies, errors with message and 
   const refusal = await window.page.call("window:minimize").catch((error: unknown) => error);
   expect(refusal).toMatchObject({ message: "不行", code: "EBUSY" });
   expect(refusal).not.toHaveProperty("secret");
-  await expect(window.page.call("window:maximize")).rejects.toThrow("没有可处理“window:maximize”的操作");
+  await expect(window.page.call("window:maximize")).rejects.toThrow("此功能尚未提供");
 });
 
 test("pushes reach the pages of open windows", async () => {

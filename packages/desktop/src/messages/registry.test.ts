@@ -24,7 +24,7 @@ test("a message reaches its handler only under its own kind", () => {
     ["notice", "window:minimize"],
     ["notice", "toString"],
   ] as const) {
-    expect(() => registry.dispatch(kind, "app", request, name, [])).toThrow(`没有可处理“${name}”的操作`);
+    expect(() => registry.dispatch(kind, "app", request, name, [])).toThrow(`此功能尚未提供`);
   }
   registry.dispatch("notice", "app", request, "window:move-reply", ["handoff", null]);
   expect(listener.mock.calls).toEqual([[request, "handoff", null]]);

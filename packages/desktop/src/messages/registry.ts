@@ -40,7 +40,7 @@ export function createMessageRegistry(): MessageRegistry {
     dispatch(kind, sender, request, name, args) {
       const row = messageRow(name);
       const registration = handlers.get(name);
-      if (row?.kind !== kind || !registration) throw new Error(`没有可处理“${name}”的操作`);
+      if (row?.kind !== kind || !registration) throw new Error("此功能尚未提供");
       if (row.sender !== "app" && row.sender !== sender) throw new Error(`此窗口无权使用“${name}”`);
       return registration.handler(request, ...(args as never));
     },

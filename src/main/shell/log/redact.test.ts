@@ -6,9 +6,18 @@ test.each([
   ['{"apiKey":"not-a-known-form-1234"}', "not-a-known"],
   ["key sk-proj-0123456789abcdefghij refused", "0123456789"],
   ["proxy http://user:hunter22@127.0.0.1:8080", "hunter22"],
+  ["Authorization: Token abcdef123456", "abcdef"],
+  ["Cookie: a=first; other=second-value", "second-value"],
+  ["stored rizirov1:QUJDREVGR0g= here", "QUJD"],
   ["accessToken=tok_12345; next", "tok_12345"],
 ])("%s", (line, secret) => {
   expect(redact(line)).not.toContain(secret);
+});
+
+test("a long line costs nothing", () => {
+  const startedAt = performance.now();
+  for (const piece of ["a-", "token", "://a:", "Basic "]) redact(piece.repeat(100_000));
+  expect(performance.now() - startedAt).toBeLessThan(500);
 });
 
 test("ordinary lines stay as they are", () => {

@@ -1,15 +1,21 @@
 /** Last line of defence: nothing that looks like a credential reaches the log, whoever wrote the line. */
 const CREDENTIALS: [RegExp, string][] = [
+  // The whole rest of such a header line.
+  [/\b((?:proxy-)?authorization|(?:set-)?cookie)(["']?\s*[:=]\s*)[^\r\n]+/gi, "$1$2***"],
   [/\b(Bearer|Basic)\s+[\w.~+/=-]{8,}/gi, "$1 ***"],
   [/\b(sk|pk|rk|xai|ghp|gho|glpat|AIza)[-_]?[\w-]{16,}/g, "$1***"],
-  [/\brizir?o(ss|v)\w*[:.][\w+/=]{8,}/g, "***"],
+  [/\briziro(ss|v)\d+:[\w+/=]+/g, "***"],
   [
-    /(["']?\b[\w-]*(?:api[-_]?key|token|secret|password|passwd|credential|authorization|cookie)s?["']?\s*[:=]\s*)("[^"]*"|'[^']*'|[^\s,;}&]+)/gi,
+    /((?:api[-_]?key|token|secret|password|passwd|credential)s?["']?\s{0,4}[:=]\s{0,4})("[^"]*"|'[^']*'|[^\s,;}&]+)/gi,
     "$1***",
   ],
-  [/(:\/\/[^/\s:@]+:)[^/\s@]+@/g, "$1***@"],
+  [/(:\/\/[^/\s:@]{1,200}:)[^/\s@]{1,200}@/g, "$1***@"],
 ];
 
+/** A line is for people to read; whatever is longer is cut before anything is searched in it. */
+const MAXIMUM_LENGTH = 8_000;
+
 export function redact(text: string): string {
-  return CREDENTIALS.reduce((result, [pattern, replacement]) => result.replace(pattern, replacement), text);
+  const line = text.length > MAXIMUM_LENGTH ? `${text.slice(0, MAXIMUM_LENGTH)}…` : text;
+  return CREDENTIALS.reduce((result, [pattern, replacement]) => result.replace(pattern, replacement), line);
 }

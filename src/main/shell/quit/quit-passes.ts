@@ -18,6 +18,8 @@ export interface QuitTable {
   services: QuitTask[];
 }
 
+/** Budget of the whole first pass. */
+const QUIT_CLEANUP_BUDGET_MS = 3000;
 /** Budget of the whole second pass. */
 export const QUIT_FLUSH_BUDGET_MS = 1500;
 
@@ -30,18 +32,21 @@ export interface QuitPassesPorts {
 export interface QuitPasses {
   /** Set from the third pass on, or by an order from outside: windows close without asking the close policy. */
   readonly isQuitting: boolean;
+  /** Somebody has asked for the end. */
+  readonly hasBegun: boolean;
   markQuitting(): void;
   onQuitRequested(quit: { cancel(): void }): void;
 }
 
 export function createQuitPasses({ table, askToQuitAgain, recordEvent }: QuitPassesPorts): QuitPasses {
   let isQuitting = false;
+  let hasBegun = false;
 
   const remoteCleanup = createPass(
     async () => {
-      const result = await raceWithTimeout(runAll(table.remoteCleanup));
+      const result = await raceWithTimeout(runAll(table.remoteCleanup), QUIT_CLEANUP_BUDGET_MS);
       logOutcome("[quit] Remote service cleanup:", result);
-      recordEvent("quit.remote-cleanup", { ...result });
+      recordEvent("quit.remote-cleanup", { ...result, timeoutMs: QUIT_CLEANUP_BUDGET_MS });
     },
     () => askToQuitAgain(),
   );
@@ -59,10 +64,14 @@ export function createQuitPasses({ table, askToQuitAgain, recordEvent }: QuitPas
     get isQuitting() {
       return isQuitting;
     },
+    get hasBegun() {
+      return hasBegun;
+    },
     markQuitting() {
       isQuitting = true;
     },
     onQuitRequested(quit) {
+      hasBegun = true;
       for (const pass of [remoteCleanup, flush]) {
         if (pass.isDone) continue;
         quit.cancel();

@@ -1,11 +1,8 @@
 export type TimedOutcome =
   { outcome: "completed" | "timeout"; elapsedMs: number } | { outcome: "failed"; elapsedMs: number; error: string };
 
-/** How long the clean-up of a quit may take when nobody names a budget. */
-const QUIT_CLEANUP_BUDGET_MS = 3000;
-
 /** Never fails and never keeps the process alive; what the task does after the budget is ignored. */
-export function raceWithTimeout(task: Promise<unknown>, budgetMs = QUIT_CLEANUP_BUDGET_MS): Promise<TimedOutcome> {
+export function raceWithTimeout(task: Promise<unknown>, budgetMs: number): Promise<TimedOutcome> {
   const startedAt = performance.now();
   const elapsedMs = () => Math.round(performance.now() - startedAt);
   return new Promise((resolve) => {

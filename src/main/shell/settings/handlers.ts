@@ -1,17 +1,19 @@
 /** What pages ask about the app settings, and what every window hears when they or the system's theme change. */
 import type { DesktopRuntime } from "@riziro/desktop";
 import type { SettingsStore } from "@riziro/session-store/settings";
+import type { AutoLaunch } from "./auto-launch";
 
 export interface SettingsHandlerPorts {
   desktop: DesktopRuntime;
   settings: SettingsStore;
+  autoLaunch: AutoLaunch;
 }
 
 const THEME_KEYS = ["themeMode", "themeStyle", "interfaceVariant"];
 const DEVELOPER_KEYS = ["developerModeEnabled", "pluginSystemEnabled"];
 
-export function registerSettingsHandlers({ desktop, settings }: SettingsHandlerPorts): void {
-  const { messages, appearance, system } = desktop;
+export function registerSettingsHandlers({ desktop, settings, autoLaunch }: SettingsHandlerPorts): void {
+  const { messages, appearance } = desktop;
 
   messages.handle("settings:get", () => settings.get());
   messages.handle("settings:update", ({ window }, updates) => {
@@ -40,12 +42,8 @@ export function registerSettingsHandlers({ desktop, settings }: SettingsHandlerP
     messages.sendToAll("settings:system-theme-changed", isDark);
   });
 
-  messages.handle("settings:get-auto-launch", () => system.opensAtLogin());
-  messages.handle("settings:set-auto-launch", async (_, enabled) => {
-    await system.setOpensAtLogin(enabled === true);
-    settings.update({ autoLaunch: enabled === true });
-    console.info(`[设置] 开机自启动: ${enabled === true ? "已开启" : "已关闭"}`);
-  });
+  messages.handle("settings:get-auto-launch", () => autoLaunch.isOn());
+  messages.handle("settings:set-auto-launch", (_, enabled) => autoLaunch.set(enabled === true));
 
   function tellDeveloperMode(updates: object): void {
     if (!hasAny(updates, DEVELOPER_KEYS)) return;

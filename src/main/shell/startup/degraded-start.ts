@@ -35,7 +35,7 @@ export function degradedStartText(error: unknown, root: string, logDirectory: st
     `日志位置：${logDirectory}`,
     "",
     "常见原因与排查：",
-    `1. 另一个 Riziro 进程未退出（它的进程号写在 ${root}/.core-execution-lock/owner，结束它后重试）`,
+    `1. Riziro 进程状态异常（终端运行 kill ${process.pid} 后重新启动）`,
     `2. ${root} 配置损坏（重命名 ${root} 后重启）`,
     `3. 系统 Keychain 无法解密保存的凭证（删除 ${root}/feishu.json 等后重新登录）`,
     "",

@@ -4,13 +4,14 @@ import type { SavedWindowState } from "@riziro/shared/settings";
 import type { AppWindows } from "./app-windows";
 import { summarizeGraphicsFeatures } from "./graphics-report";
 import { isSavedPlace, mainWindowBounds, placeToSave } from "./window-place";
-import { refuseNavigation } from "./navigation-guard";
+import type { OpenAppWindow } from "./open-app-window";
 
 const SAVE_DELAY_MS = 500;
 
 export interface MainWindowPorts {
   desktop: DesktopRuntime;
   appWindows: AppWindows;
+  openWindow: OpenAppWindow;
   savedPlace(): unknown;
   savePlace(place: SavedWindowState): void;
 }
@@ -24,22 +25,29 @@ export interface MainWindow {
   savePending(): void;
 }
 
-export function createMainWindow({ desktop, appWindows, savedPlace, savePlace }: MainWindowPorts): MainWindow {
+export function createMainWindow({
+  desktop,
+  appWindows,
+  openWindow,
+  savedPlace,
+  savePlace,
+}: MainWindowPorts): MainWindow {
   let opening: Promise<void> | undefined;
   const place = createPlaceKeeper(savePlace);
 
   async function open(): Promise<void> {
     const saved = savedPlace();
-    const window = await desktop.windows.open({
-      address: desktop.schemes.addressOf("app", ""),
-      bounds: (workAreas) => mainWindowBounds(saved, workAreas),
-    });
-    refuseNavigation(window, desktop.system);
+    const window = await openWindow({ bounds: (workAreas) => mainWindowBounds(saved, workAreas) });
     appWindows.register(window, { isPrimary: true });
     reportGraphicsOnce(window, desktop);
     if (!isSavedPlace(saved)) return;
-    if (saved.isFullScreen) await window.setFullScreen(true);
-    else if (saved.isMaximized) await window.maximize();
+    try {
+      if (saved.isFullScreen) await window.setFullScreen(true);
+      else if (saved.isMaximized) await window.maximize();
+    } catch (error) {
+      // Impatient people close a window while it still opens.
+      if (!window.isClosed) throw error;
+    }
   }
 
   return {

@@ -3,6 +3,7 @@ import type { WindowTab } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createAppWindows } from "./app-windows";
 import { registerWindowHandlers } from "./handlers";
+import { createOpenAppWindow } from "./open-app-window";
 import { createSessionWindows } from "./session-windows";
 
 const tab: WindowTab = { id: "t1", type: "chat", sessionId: "c1", title: "周报", draft: "还没有写完" };
@@ -23,7 +24,12 @@ async function twoWindows() {
     onPrimaryChanged: () => {},
   });
   const currentCore = () => ({ targetId: "local", isSettled: true });
-  const sessionWindows = createSessionWindows({ desktop, appWindows, currentCore, recordEvent: () => {} });
+  const sessionWindows = createSessionWindows({
+    openWindow: createOpenAppWindow(desktop, true),
+    appWindows,
+    currentCore,
+    recordEvent: () => {},
+  });
   registerWindowHandlers({ desktop, appWindows, sessionWindows });
 
   const source = await desktop.windows.open({ address: "app:///" });

@@ -3,10 +3,10 @@
  * included; until then the old window keeps it, and a hand-off that fails stays recoverable until somebody has it.
  */
 import { randomUUID } from "node:crypto";
-import type { DesktopRuntime, DesktopWindow, Rectangle } from "@riziro/desktop";
+import type { DesktopWindow, Rectangle } from "@riziro/desktop";
 import type { WindowTab, WindowTabHandoff } from "@riziro/shared/messages";
 import type { AppWindowRecord, AppWindows } from "./app-windows";
-import { refuseNavigation } from "./navigation-guard";
+import type { OpenAppWindow } from "./open-app-window";
 import { MINIMUM_WINDOW_SIZE } from "./window-place";
 import { normalizeWindowTab, sameSession } from "./window-tab";
 
@@ -22,7 +22,7 @@ export interface WindowCore {
 }
 
 export interface SessionWindowsPorts {
-  desktop: DesktopRuntime;
+  openWindow: OpenAppWindow;
   appWindows: AppWindows;
   currentCore(): WindowCore;
   recordEvent(name: string, fields: Record<string, unknown>): void;
@@ -48,7 +48,7 @@ export interface SessionWindows {
 }
 
 export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows {
-  const { desktop, appWindows, currentCore, recordEvent } = ports;
+  const { openWindow, appWindows, currentCore, recordEvent } = ports;
   const pending = new Map<string, PendingHandoff>();
   const recoverable = new Map<string, WindowTabHandoff>();
   const opening = new Set<string>();
@@ -83,11 +83,7 @@ export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows
 
   async function begin(source: DesktopWindow, tab: WindowTab, core: WindowCore, key: string): Promise<string> {
     const startedAt = performance.now();
-    const window = await desktop.windows.open({
-      address: `${desktop.schemes.addressOf("app", "")}?window=session`,
-      bounds: beside(source.state.normalBounds),
-    });
-    refuseNavigation(window, desktop.system);
+    const window = await openWindow({ query: "?window=session", bounds: beside(source.state.normalBounds) });
     const handoffId = randomUUID();
     const target = appWindows.register(window, { isPrimary: false, initialTab: tab });
     target.handoffId = handoffId;

@@ -3,23 +3,20 @@ import type { SavedWindowState } from "@riziro/shared/settings";
 
 export const MINIMUM_WINDOW_SIZE = { width: 800, height: 600 };
 const FIRST_WINDOW_SIZE = { width: 1400, height: 900 };
+/** So much of a window stays on its display that it can be taken hold of. */
+const REACHABLE_PIXELS = 120;
 
-/** Bounds for a new main window: the saved ones, brought back when their display is gone. */
+/** Bounds for a new main window: the saved ones, brought back when their display is gone or has become smaller. */
 export function mainWindowBounds(saved: unknown, workAreas: readonly Rectangle[]): Rectangle {
   const primary = workAreas[0] ?? { x: 0, y: 0, width: 1920, height: 1080 };
-  if (!isSavedPlace(saved)) {
-    return centredIn(primary, {
-      width: Math.min(FIRST_WINDOW_SIZE.width, primary.width),
-      height: Math.min(FIRST_WINDOW_SIZE.height, primary.height),
-    });
-  }
+  if (!isSavedPlace(saved)) return centredIn(primary, FIRST_WINDOW_SIZE);
   const size = {
     width: Math.max(saved.width, MINIMUM_WINDOW_SIZE.width),
     height: Math.max(saved.height, MINIMUM_WINDOW_SIZE.height),
   };
   const centre = { x: saved.x + size.width / 2, y: saved.y + size.height / 2 };
-  const isOnDisplay = workAreas.length === 0 || workAreas.some((area) => contains(area, centre));
-  return isOnDisplay ? { x: saved.x, y: saved.y, ...size } : centredIn(primary, size);
+  const area = workAreas.length === 0 ? primary : workAreas.find((candidate) => contains(candidate, centre));
+  return area ? reachableIn(area, { x: saved.x, y: saved.y, ...size }) : centredIn(primary, size);
 }
 
 /** The bounds are the normal ones, also while the window is maximised. */
@@ -45,10 +42,27 @@ function contains(area: Rectangle, point: { x: number; y: number }): boolean {
   return point.x >= area.x && point.x < area.x + area.width && point.y >= area.y && point.y < area.y + area.height;
 }
 
-function centredIn(area: Rectangle, size: { width: number; height: number }): Rectangle {
+/** The title bar is at the top, so the top edge never leaves the area; to the sides a window may hang over. */
+function reachableIn(area: Rectangle, bounds: Rectangle): Rectangle {
+  const width = Math.min(bounds.width, area.width);
+  const height = Math.min(bounds.height, area.height);
   return {
-    x: Math.round(area.x + (area.width - size.width) / 2),
-    y: Math.round(area.y + (area.height - size.height) / 2),
-    ...size,
+    x: between(area.x + REACHABLE_PIXELS - width, bounds.x, area.x + area.width - REACHABLE_PIXELS),
+    y: between(area.y, bounds.y, area.y + area.height - REACHABLE_PIXELS),
+    width,
+    height,
   };
 }
+
+function centredIn(area: Rectangle, size: { width: number; height: number }): Rectangle {
+  const width = Math.min(size.width, area.width);
+  const height = Math.min(size.height, area.height);
+  return {
+    x: Math.round(area.x + (area.width - width) / 2),
+    y: Math.round(area.y + (area.height - height) / 2),
+    width,
+    height,
+  };
+}
+
+const between = (least: number, value: number, most: number) => Math.max(least, Math.min(value, most));

@@ -1,0 +1,45 @@
+import type { SystemServices } from "@riziro/desktop";
+import type { SettingsStore } from "@riziro/session-store/settings";
+
+export interface AutoLaunch {
+  isOn(): Promise<boolean>;
+  set(enabled: boolean): Promise<void>;
+  /** At start: brings the setting and the system's own list of login programs together. */
+  apply(): Promise<void>;
+}
+
+export interface AutoLaunchPorts {
+  system: Pick<SystemServices, "opensAtLogin" | "setOpensAtLogin">;
+  settings: SettingsStore;
+  isPackaged: boolean;
+  platform: NodeJS.Platform;
+}
+
+/** Whether Riziro starts with the system. A development build leaves the entry of the installed one alone. */
+export function createAutoLaunch({ system, settings, isPackaged, platform }: AutoLaunchPorts): AutoLaunch {
+  return {
+    isOn: async () => isPackaged && (await system.opensAtLogin()),
+    async set(enabled) {
+      if (!isPackaged) throw new Error("开发版本不能设置开机自启动");
+      await system.setOpensAtLogin(enabled);
+      settings.update({ autoLaunch: enabled });
+      console.info(`[设置] 开机自启动: ${stateText(enabled)}`);
+    },
+    async apply() {
+      if (!isPackaged) return;
+      const isOn = await system.opensAtLogin();
+      const isWanted = settings.get().autoLaunch === true;
+      if (isOn === isWanted) return;
+      // On macOS people switch login programs in the system's settings, so those are right.
+      if (platform === "darwin") {
+        settings.update({ autoLaunch: isOn });
+        console.info(`[启动] 同步 macOS 登录项状态: ${stateText(isOn)}`);
+      } else {
+        await system.setOpensAtLogin(isWanted);
+        console.info(`[启动] 开机自启动: ${stateText(isWanted)}`);
+      }
+    },
+  };
+}
+
+const stateText = (isOn: boolean) => (isOn ? "已开启" : "已关闭");

@@ -1,0 +1,34 @@
+import type { DesktopRuntime, DesktopWindow, WindowOptions } from "@riziro/desktop";
+
+const SYSTEM_SCHEMES = ["http:", "https:", "mailto:"];
+
+export type OpenAppWindow = (options: Omit<WindowOptions, "address"> & { query?: string }) => Promise<DesktopWindow>;
+
+/** Every window with the app page is opened here, so that all are guarded and heard alike. */
+export function createOpenAppWindow(desktop: DesktopRuntime, isPackaged: boolean): OpenAppWindow {
+  return async ({ query = "", ...options }) => {
+    const address = desktop.schemes.addressOf("app", "") + query;
+    const window = await desktop.windows.open({ ...options, address });
+    openLinksInSystem(window, desktop);
+    logPage(window, isPackaged);
+    return window;
+  };
+}
+
+/** A page of ours never leaves its address: links to the web open in the system's browser, all others are dropped. */
+function openLinksInSystem(window: DesktopWindow, { system }: DesktopRuntime): void {
+  window.on("navigation-refused", (address) => {
+    if (!URL.canParse(address) || !SYSTEM_SCHEMES.includes(new URL(address).protocol)) return;
+    system.openExternal(address).catch((error: unknown) => console.warn("[窗口] 无法打开外部链接:", error));
+  });
+}
+
+/** What goes wrong in a page stands in the host's log too; in development all that the page says. */
+function logPage(window: DesktopWindow, isPackaged: boolean): void {
+  window.on("crashed", (reason) => console.error(`[renderer:process-gone] reason=${reason}`));
+  window.on("console", ({ level, text, source, line }) => {
+    if (isPackaged && level !== "error") return;
+    const write = level === "error" ? console.error : console.info;
+    write(`[renderer:${level}] ${source}:${line} ${text}`);
+  });
+}
