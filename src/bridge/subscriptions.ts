@@ -51,6 +51,7 @@ export function createSubscriptions(): Subscriptions {
       // Not at once, so that everyone who subscribes in the same turn gets it.
       if (held.has(name))
         setTimeout(() => {
+          if (entries.size === 0) return;
           const payloads = held.get(name) ?? [];
           held.delete(name);
           for (const payload of payloads) callAll(name, payload);
