@@ -5,20 +5,16 @@ import { start } from "./start";
 
 const measurements: Measurement[] = [start, smallRoundTrip, largeRoundTrip];
 
-const endDisplay = await provideDisplay();
-try {
-  for (const measurement of measurements) {
-    const { ours, bare } = await measurement.run();
-    const [ourTime, bareTime] = [median(ours), median(bare)];
-    const { aim } = measurement;
-    const isReached = "atMostMs" in aim ? ourTime <= aim.atMostMs : ourTime <= aim.atMostTimesBare * bareTime;
-    const aimText = "atMostMs" in aim ? `${aim.atMostMs} 毫秒` : `${aim.atMostTimesBare} 倍`;
-    console.log(`${measurement.title}：${milliseconds(ourTime)}`);
-    console.log(`  ${(ourTime / bareTime).toFixed(2)} 倍于${measurement.bare}（${milliseconds(bareTime)}）`);
-    console.log(`  目标：不超过 ${aimText} ${isReached ? "✓" : "✗"}`);
-  }
-} finally {
-  endDisplay();
+await provideDisplay();
+for (const measurement of measurements) {
+  const { ours, bare } = await measurement.run();
+  const [ourTime, bareTime] = [median(ours), median(bare)];
+  const { aim } = measurement;
+  const isReached = "atMostMs" in aim ? ourTime <= aim.atMostMs : ourTime <= aim.atMostTimesBare * bareTime;
+  const aimText = "atMostMs" in aim ? `${aim.atMostMs} 毫秒` : `${aim.atMostTimesBare} 倍`;
+  console.log(`${measurement.title}：${milliseconds(ourTime)}`);
+  console.log(`  ${(ourTime / bareTime).toFixed(2)} 倍于${measurement.bare}（${milliseconds(bareTime)}）`);
+  console.log(`  目标：不超过 ${aimText} ${isReached ? "✓" : "✗"}`);
 }
 
 function milliseconds(time: number): string {

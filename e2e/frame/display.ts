@@ -1,35 +1,36 @@
-import { spawn, type ChildProcess } from "node:child_process";
+import { spawn } from "node:child_process";
+import type { Socket } from "node:net";
 import { createInterface } from "node:readline";
+import { ownProcess } from "./own-process";
 
 /**
  * Windows are real wherever that is possible: on the screen that there is, else on a virtual one with a small window
- * manager. Without either the application runs headless. Returns what ends the virtual screen.
+ * manager, for as long as this process lives. Without either the application runs headless.
  */
-export async function provideDisplay(): Promise<() => void> {
-  if (process.platform !== "linux" || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return () => {};
-  const screen = spawn("Xvfb", ["-displayfd", "1", "-screen", "0", "1920x1200x24", "-nolisten", "tcp"], {
-    stdio: ["ignore", "pipe", "ignore"],
-  });
-  const display = await firstLine(screen);
-  if (!display) return () => {};
-  const manager = spawn("openbox", ["--sm-disable", "--startup", "echo ready"], {
-    env: { ...process.env, DISPLAY: `:${display}` },
-    stdio: ["ignore", "pipe", "ignore"],
-  });
-  const end = () => {
-    manager.kill();
-    screen.kill();
-  };
-  if (await firstLine(manager)) process.env.DISPLAY = `:${display}`;
-  else end();
-  return end;
+export async function provideDisplay(): Promise<void> {
+  if (process.platform !== "linux" || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return;
+  const screen = start("Xvfb", ["-displayfd", "1", "-screen", "0", "1920x1200x24", "-nolisten", "tcp"]);
+  const number = await screen.firstLine;
+  if (number === undefined) return;
+  const display = `:${number}`;
+  const manager = start("openbox", ["--sm-disable", "--startup", "echo ready"], { DISPLAY: display });
+  if (await manager.firstLine) process.env.DISPLAY = display;
 }
 
-/** Undefined when the program is missing or ends without a word. */
-function firstLine(program: ChildProcess): Promise<string | undefined> {
-  return new Promise((resolve) => {
+function start(command: string, args: string[], environment = {}): { firstLine: Promise<string | undefined> } {
+  const program = ownProcess(
+    spawn(command, args, { env: { ...process.env, ...environment }, stdio: ["ignore", "pipe", "ignore"] }),
+  );
+  // It serves this process and does not keep it alive.
+  const stopWaiting = () => {
+    program.unref();
+    (program.stdout as Socket).unref();
+  };
+  /** Undefined when the program is missing or ends without a word. */
+  const firstLine = new Promise<string | undefined>((resolve) => {
     program.once("error", () => resolve(undefined));
     program.once("exit", () => resolve(undefined));
-    createInterface(program.stdout!).once("line", resolve);
-  });
+    createInterface(program.stdout).once("line", resolve);
+  }).finally(stopWaiting);
+  return { firstLine };
 }

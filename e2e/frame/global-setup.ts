@@ -3,5 +3,5 @@ import { provideDisplay } from "./display";
 
 export default async function setup() {
   await prepareToTest();
-  return provideDisplay();
+  await provideDisplay();
 }

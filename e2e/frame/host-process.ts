@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { projectFolder } from "../../tools/setup/project.mjs";
+import { ownProcess } from "./own-process";
 import { processesOf } from "./processes";
 import { until } from "./until";
 
@@ -48,12 +49,14 @@ export function startHostProcess(options: HostOptions = {}): HostProcess {
 
   const { npm, program = path.join(projectFolder, "dist/main/index.js") } = options;
   const [command, ...args] = npm ? ["npm", "run", npm] : [process.execPath, "--enable-source-maps", program];
-  const host = spawn(command!, args, {
-    cwd: projectFolder,
-    env: environment,
-    stdio: ["ignore", "pipe", "pipe"],
-    detached: npm !== undefined,
-  });
+  const host = ownProcess(
+    spawn(command!, args, {
+      cwd: projectFolder,
+      env: environment,
+      stdio: ["ignore", "pipe", "pipe"],
+      detached: npm !== undefined,
+    }),
+  );
   let log = "";
   for (const output of [host.stdout, host.stderr]) output.setEncoding("utf8").on("data", (text) => (log += text));
   const exit: HostProcess["exit"] = new Promise((resolve) => {

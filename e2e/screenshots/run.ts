@@ -10,7 +10,7 @@ const folder = path.join(projectFolder, "dist/screenshots");
 const wanted = process.argv.slice(3);
 const chosen = screens.filter(({ name }) => wanted.length === 0 || wanted.includes(name));
 
-const endDisplay = await provideDisplay();
+await provideDisplay();
 for (const themeMode of ["light", "dark"]) {
   for (const screen of chosen) {
     const riziro = await startRiziro({ files: { ".riziro/settings.json": JSON.stringify({ themeMode }) } });
@@ -26,4 +26,3 @@ for (const themeMode of ["light", "dark"]) {
     removeHome(riziro.home);
   }
 }
-endDisplay();
