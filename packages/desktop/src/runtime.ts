@@ -57,6 +57,14 @@ export class UnavailableError extends Error {
   }
 }
 
+/** The window closed before or while it was asked to do something. Nothing is wrong with that. */
+export class WindowClosedError extends Error {
+  constructor() {
+    super("窗口已关闭");
+    this.name = "WindowClosedError";
+  }
+}
+
 export interface Application {
   /** Asks for the end of the application: `onQuitRequested` first, then every window closes, then `onEnded`. */
   quit(): void;
@@ -84,7 +92,10 @@ export interface WindowOptions {
 }
 
 export interface Windows {
-  /** Resolves when the window exists; its page may still be loading. */
+  /**
+   * Resolves when the window exists; its page may still be loading. Rejects with a `WindowClosedError` when the user
+   * has closed it by then.
+   */
   open(options: WindowOptions): Promise<DesktopWindow>;
   all(): readonly DesktopWindow[];
   /** Work areas of the displays, the primary one first. Empty while no window is open. */
@@ -134,6 +145,7 @@ export interface DesktopWindow {
   readonly isFocused: boolean;
   on<Event extends keyof WindowEvents>(event: Event, listener: WindowEvents[Event]): Release;
 
+  // These reject with a `WindowClosedError` once the window is closed, or closes before they are done.
   setBounds(bounds: Rectangle): Promise<void>;
   minimize(): Promise<void>;
   maximize(): Promise<void>;

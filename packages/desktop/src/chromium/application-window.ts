@@ -1,6 +1,7 @@
+import { setTimeout as delay } from "node:timers/promises";
 import type { PushName } from "@riziro/shared/messages";
 import { createListeners, type Listeners } from "../listeners";
-import type { DesktopWindow, WindowEvents, WindowOptions } from "../runtime";
+import { WindowClosedError, type DesktopWindow, type WindowEvents, type WindowOptions } from "../runtime";
 import type { LeaveReason } from "./leave-reason";
 import type { PageTarget } from "./page-arrivals";
 import type { PageLine } from "./page-server";
@@ -14,9 +15,12 @@ import { readWorkAreas } from "./work-areas";
 export interface ApplicationWindow {
   readonly window: DesktopWindow;
   readonly page: WindowPage | undefined;
-  show(bounds: WindowOptions["bounds"]): Promise<void>;
+  /** Shows the window for the first time. */
+  open(bounds: WindowOptions["bounds"]): Promise<void>;
   /** Shows the window again, as it was, in a new browser. */
   reopen(): Promise<void>;
+  /** Makes `window.state` true: nobody tells of a window that is moved by its frame. */
+  look(): Promise<void>;
   refuseNavigation(address: string): void;
   /** Another window has the focus now. */
   loseFocus(): void;
@@ -39,6 +43,10 @@ export interface WindowPorts {
 
 /** How long a page may save before it goes. */
 const saveLimitMs = 3_000;
+/** How long a browser that hangs may keep the window from closing. */
+const lookLimitMs = 1_000;
+/** The browser refuses what reaches a closing window some time before it tells that the window has closed. */
+const closingMs = 500;
 
 type WindowListeners = {
   [Event in keyof WindowEvents]: Listeners<Parameters<WindowEvents[Event]>, ReturnType<WindowEvents[Event]>>;
@@ -62,10 +70,22 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
   let isFocused = false;
   let isClosed = false;
   let closing: Promise<boolean> | undefined;
+  let reloading: Promise<void> | undefined;
+  const closed = new Promise<void>((resolve) => events.closed.add(resolve));
 
   function present<Part>(part: Part | undefined): Part {
-    if (isClosed || part === undefined) throw new Error("窗口已关闭");
+    if (isClosed || part === undefined) throw new WindowClosedError();
     return part;
+  }
+
+  /** Work on the window that fails because it closes meanwhile fails with just that. */
+  async function unlessClosed(work: () => Promise<void>): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      await Promise.race([closed, delay(closingMs)]);
+      throw isClosed ? new WindowClosedError() : error;
+    }
   }
 
   async function show(bounds: WindowOptions["bounds"]): Promise<void> {
@@ -84,21 +104,37 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
     });
     const wanted = typeof bounds === "function" ? bounds(await readWorkAreas(pipe.session(target.sessionId))) : bounds;
     place = await findWindowPlace(pipe, target.targetId, wanted ?? {}, (state) => events.changed.call(state));
-    if (isClosed) await page.close();
-    else page.begin();
+    present(page).begin();
+  }
+
+  async function open(bounds: WindowOptions["bounds"]): Promise<void> {
+    try {
+      await unlessClosed(() => show(bounds));
+    } catch (error) {
+      page?.close().catch(() => {});
+      throw error;
+    }
   }
 
   async function reopen(): Promise<void> {
     events.crashed.call("浏览器进程已退出");
     const { normalBounds, isMaximized, isFullScreen } = window.state;
-    await show(normalBounds);
-    if (isFullScreen) await place?.show("fullscreen");
-    else if (isMaximized) await place?.show("maximized");
+    try {
+      await open(normalBounds);
+      if (isFullScreen) await window.setFullScreen(true);
+      else if (isMaximized) await window.maximize();
+    } catch (error) {
+      if (!isClosed) throw error;
+    }
+  }
+
+  async function look(): Promise<void> {
+    await Promise.race([place?.refresh().catch(() => {}), delay(lookLimitMs, undefined, { ref: false })]);
   }
 
   function letGo(reason: LeaveReason): void {
     if (reason.kind === "close") window.close();
-    else if (reason.kind === "reload") reload().catch(() => {});
+    else if (reason.kind === "reload") window.reload().catch(() => {});
     else events["navigation-refused"].call(reason.address);
   }
 
@@ -109,13 +145,14 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
 
   async function decideAndClose(): Promise<boolean> {
     let isPrevented = false;
+    await look();
     const answers = await Promise.allSettled(events["close-requested"].call({ prevent: () => (isPrevented = true) }));
     if (!isPrevented) {
       await line.prepareClose(saveLimitMs);
       await destroy();
     }
-    // A listener that failed does not hold the window; its fault is the host's to report.
-    for (const answer of answers) if (answer.status === "rejected") throw answer.reason;
+    // A listener that failed holds neither the window nor the end of the application; its fault is the host's to report.
+    for (const answer of answers) if (answer.status === "rejected") void Promise.reject(answer.reason as Error);
     return !isPrevented;
   }
 
@@ -124,7 +161,6 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
   async function destroy(): Promise<void> {
     if (isClosed) return;
     if (!page) return end();
-    const closed = new Promise<void>((resolve) => events.closed.add(resolve));
     page.close().catch(end);
     await closed;
   }
@@ -177,21 +213,24 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
       return isFocused;
     },
     on: (event, listener) => events[event].add(listener as never),
-    setBounds: async (bounds) => present(place).setBounds(bounds),
-    minimize: async () => present(place).show("minimized"),
-    maximize: async () => present(place).show("maximized"),
-    async setFullScreen(fullScreen) {
-      if (fullScreen) await present(place).show("fullscreen");
-      else if (present(place).state.isFullScreen) await present(place).restore();
-    },
-    restore: async () => present(place).restore(),
-    async focus() {
-      await present(place).unminimize();
-      await present(page).bringToFront();
-      // Without a display the browser gives every window the focus and tells nothing of a change.
-      if (page?.target.browser.isHeadless) hearFocus(true);
-    },
-    reload,
+    setBounds: (bounds) => unlessClosed(async () => present(place).setBounds(bounds)),
+    minimize: () => unlessClosed(async () => present(place).show("minimized")),
+    maximize: () => unlessClosed(async () => present(place).show("maximized")),
+    setFullScreen: (fullScreen) =>
+      unlessClosed(async () => {
+        if (fullScreen) await present(place).show("fullscreen");
+        else if (present(place).state.isFullScreen) await present(place).restore();
+      }),
+    restore: () => unlessClosed(async () => present(place).restore()),
+    focus: () =>
+      unlessClosed(async () => {
+        await present(place).unminimize();
+        await present(page).bringToFront();
+        // Without a display the browser gives every window the focus and tells nothing of a change.
+        if (page?.target.browser.isHeadless) hearFocus(true);
+      }),
+    // Somebody may hold the key: one reload is enough.
+    reload: () => (reloading ??= unlessClosed(reload).finally(() => (reloading = undefined))),
     close: () => void askToClose(),
     destroy,
     send: (name: PushName, ...payload: readonly unknown[]) => {
@@ -205,8 +244,9 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
     get page() {
       return page;
     },
-    show,
+    open,
     reopen,
+    look,
     askToClose,
     end,
     loseFocus: () => (isFocused = false),

@@ -2,6 +2,8 @@ import { createListeners } from "../listeners";
 import type { Application } from "../runtime";
 
 export interface ApplicationPorts {
+  /** Makes the state of every window true, for those who save it at the end. */
+  lookAtWindows(): Promise<void>;
   /** Asks every window to close; false as soon as one stays. */
   closeWindows(): Promise<boolean>;
   /** Ends the browser and all else of the runtime. */
@@ -13,29 +15,29 @@ export interface ApplicationLife {
   allWindowsClosed(): void;
 }
 
-export function createApplication({ closeWindows, end }: ApplicationPorts): ApplicationLife {
+export function createApplication({ lookAtWindows, closeWindows, end }: ApplicationPorts): ApplicationLife {
   const quitRequested = createListeners<[quit: { cancel(): void }]>();
   const ended = createListeners<[]>();
   const allWindowsClosed = createListeners<[]>();
   let isQuitting = false;
 
-  async function leave(): Promise<void> {
+  async function quit(): Promise<void> {
     isQuitting = true;
-    if (await closeWindows()) {
-      await end();
-      ended.call();
-    } else {
+    await lookAtWindows();
+    let isCancelled = false;
+    quitRequested.call({ cancel: () => (isCancelled = true) });
+    if (isCancelled || !(await closeWindows())) {
       isQuitting = false;
+      return;
     }
+    await end();
+    ended.call();
   }
 
   return {
     application: {
       quit() {
-        if (isQuitting) return;
-        let isCancelled = false;
-        quitRequested.call({ cancel: () => (isCancelled = true) });
-        if (!isCancelled) void leave();
+        if (!isQuitting) void quit();
       },
       onQuitRequested: quitRequested.add,
       onEnded: ended.add,

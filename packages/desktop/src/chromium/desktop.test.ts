@@ -3,7 +3,7 @@ import { mkdtemp, readlink, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { DesktopRuntime, DesktopWindow } from "../runtime";
+import { WindowClosedError, type DesktopRuntime, type DesktopWindow } from "../runtime";
 import { findBrowser, startChromiumDesktop } from "./index";
 import { commandLineOf } from "./left-over-browser";
 
@@ -74,6 +74,39 @@ test("windows open, move, refuse to close and end with the application", { timeo
   desktop.application.quit();
   await ended;
   expect(events).toEqual(["closed", "all closed"]);
+});
+
+test("a window that closes or fails while it opens", { timeout: 30_000 }, async () => {
+  const desktop = await startChromiumDesktop({ profileDirectory, browserPath, isHeadless: true });
+  const address = desktop.schemes.addressOf("app", "");
+  const allClosed = vi.fn();
+  desktop.application.onAllWindowsClosed(allClosed);
+
+  const failing = desktop.windows.open({
+    address,
+    bounds() {
+      throw new Error("没有显示器");
+    },
+  });
+  await expect(failing).rejects.toThrow("没有显示器");
+  expect(desktop.windows.all()).toEqual([]);
+  expect(allClosed).not.toHaveBeenCalled();
+
+  const opening = desktop.windows.open({ address });
+  void desktop.windows.all()[0]!.destroy();
+  await expect(opening).rejects.toThrow(WindowClosedError);
+  expect(allClosed).toHaveBeenCalledOnce();
+
+  const window = await desktop.windows.open({ address });
+  void window.destroy();
+  await expect(window.maximize()).rejects.toThrow(WindowClosedError);
+  expect(allClosed).toHaveBeenCalledTimes(2);
+
+  const ended = new Promise<void>((resolve) => desktop.application.onEnded(resolve));
+  const late = desktop.windows.open({ address });
+  desktop.application.quit();
+  await expect(late).rejects.toThrow(WindowClosedError);
+  await ended;
 });
 
 test("the browser ends with its host, however that ends", { timeout: 30_000 }, async () => {

@@ -18,9 +18,10 @@ export async function freeProfile(profileDirectory: string): Promise<boolean> {
   // Windows has no such lock; there a browser never outlives its pipe for long.
   const pid = await lockHolder(lock);
   const start = Date.now();
-  for (let commandLine; pid && (commandLine = await commandLineOf(pid)); await delay(50)) {
-    const host = hostOfBrowser(commandLine, profileDirectory);
-    if (!host || (await commandLineOf(host))) return false;
+  for (; pid; await delay(50)) {
+    const browser = browserWith(profileDirectory, await commandLineOf(pid));
+    if (!browser) break;
+    if (!browser.host || (await commandLineOf(browser.host))) return false;
     if (Date.now() - start > exitLimitMs) return false;
     if (Date.now() - start > exitsByItselfMs) process.kill(pid, "SIGKILL");
   }
@@ -29,11 +30,14 @@ export async function freeProfile(profileDirectory: string): Promise<boolean> {
   return true;
 }
 
-/** The host that started this browser for this profile; undefined for every other program. */
-export function hostOfBrowser(commandLine: string, profileDirectory: string): number | undefined {
-  if (!commandLine.includes(`--user-data-dir=${profileDirectory} `)) return undefined;
+/**
+ * The browser that runs with this profile, and the host that started it when it is ours. Undefined for every other
+ * program: after a power cut the process id in the lock soon belongs to one that has nothing to do with it.
+ */
+export function browserWith(profileDirectory: string, commandLine: string): { host: number | undefined } | undefined {
+  if (!`${commandLine} `.includes(`--user-data-dir=${profileDirectory} `)) return undefined;
   const host = Number(commandLine.split(hostFlag)[1]?.split(" ")[0]);
-  return host > 0 ? host : undefined;
+  return { host: host > 0 ? host : undefined };
 }
 
 /** The lock is a link whose target reads "<machine>-<process id>". */

@@ -1,4 +1,4 @@
-import type { DesktopRuntime } from "../runtime";
+import { WindowClosedError, type DesktopRuntime } from "../runtime";
 import { createSystemServices } from "../system";
 import { whyBrowserLacks } from "./abilities";
 import { createAppearance } from "./appearance";
@@ -32,7 +32,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     folder: profileDirectory,
     async filePath(window, expression) {
       const page = windows.find(window)?.page;
-      if (!page) throw new Error("窗口已关闭");
+      if (!page) throw new WindowClosedError();
       return pathOfPickedFile(page.target, expression);
     },
     navigationRefused: (window, address) => windows.find(window)?.refuseNavigation(address),
@@ -72,6 +72,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     onAllClosed: () => life.allWindowsClosed(),
   });
   const life = createApplication({
+    lookAtWindows: windows.lookAtAll,
     closeWindows: windows.closeAll,
     async end() {
       await browserLife.end();

@@ -92,7 +92,7 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
     receive(event) {
       leaveReasons.note(event);
       const line = consoleLineOf(event);
-      if (line) options.onConsole(line);
+      if (line && isOurs) options.onConsole(line);
       const { name, payload } = event;
       switch (name) {
         case "Runtime.bindingCalled":

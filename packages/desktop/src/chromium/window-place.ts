@@ -11,6 +11,8 @@ export interface WindowPlace {
   readonly state: WindowState;
   /** The window may have changed: looks until it rests. */
   settle(): void;
+  /** Resolves when `state` is what the user sees, also after a move that nobody told of. */
+  refresh(): Promise<void>;
   setBounds(bounds: Rectangle): Promise<void>;
   show(windowState: "minimized" | "maximized" | "fullscreen"): Promise<void>;
   /** To the normal state, whatever it takes. */
@@ -91,6 +93,10 @@ export async function findWindowPlace(
       return state;
     },
     settle: () => void rest().catch(() => {}),
+    async refresh() {
+      const { bounds } = await browser.send("Browser.getWindowBounds", { windowId });
+      if (settling || !isSameState(state, stateAfter(state, bounds))) await rest();
+    },
     async setBounds({ x, y, width, height }) {
       await restore();
       await change({ left: x, top: y, width, height });

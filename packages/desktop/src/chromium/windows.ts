@@ -1,4 +1,4 @@
-import type { DesktopWindow, Windows } from "../runtime";
+import { WindowClosedError, type DesktopWindow, type Windows } from "../runtime";
 import { createApplicationWindow, type ApplicationWindow, type WindowPorts } from "./application-window";
 import type { Browser } from "./browser-process";
 import type { DevToolsEvent } from "./devtools-pipe";
@@ -12,7 +12,9 @@ export interface WindowSet extends Windows {
   find(window: DesktopWindow): ApplicationWindow | undefined;
   /** Shows every window again after the browser crashed. */
   reopenAll(): Promise<void>;
-  /** Asks every window to close, one after the other; false as soon as one stays. */
+  /** Makes the state of every window true. */
+  lookAtAll(): Promise<void>;
+  /** Asks every window to close, one after the other; false as soon as one stays. No window opens meanwhile or afterwards. */
   closeAll(): Promise<boolean>;
   /** The browser is gone and has taken the windows along. */
   endAll(): void;
@@ -30,6 +32,7 @@ export function createWindows({ currentBrowser, admit, mayReload, onDark, onAllC
   const windows = new Map<string, ApplicationWindow>();
   const arrivals = createPageArrivals(currentBrowser);
   let lastNumber = 0;
+  let isEnding = false;
 
   const all = () => [...windows.values()];
 
@@ -72,6 +75,7 @@ export function createWindows({ currentBrowser, admit, mayReload, onDark, onAllC
     },
 
     async open({ address, bounds, sender = "app" }) {
+      if (isEnding) throw new WindowClosedError();
       const id = `window-${++lastNumber}`;
       const opened = createApplicationWindow(id, {
         address,
@@ -83,15 +87,16 @@ export function createWindows({ currentBrowser, admit, mayReload, onDark, onAllC
           for (const other of all()) if (other !== opened) other.loseFocus();
         },
         onClosed() {
-          windows.delete(id);
-          if (windows.size === 0) onAllClosed();
+          if (windows.delete(id) && windows.size === 0) onAllClosed();
         },
       });
       windows.set(id, opened);
       try {
-        await opened.show(bounds);
+        await opened.open(bounds);
         return opened.window;
       } catch (error) {
+        // A window that never was there is not the last one that closed.
+        windows.delete(id);
         opened.end();
         throw error;
       }
@@ -109,8 +114,17 @@ export function createWindows({ currentBrowser, admit, mayReload, onDark, onAllC
       await Promise.all(all().map((window) => window.reopen()));
     },
 
+    async lookAtAll() {
+      await Promise.all(all().map((window) => window.look()));
+    },
+
     async closeAll() {
-      for (const window of all()) if (!(await window.askToClose())) return false;
+      isEnding = true;
+      for (const window of all()) {
+        if (await window.askToClose()) continue;
+        isEnding = false;
+        return false;
+      }
       return true;
     },
 

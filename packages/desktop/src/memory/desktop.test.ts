@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { WindowClosedError } from "../runtime";
 import { createMemoryDesktop } from "./desktop";
 
 const address = "app:///index.html";
@@ -67,6 +68,9 @@ test("a window closes when nobody prevents it, and a quit closes them all", asyn
   desktop.application.quit();
   await vi.waitFor(() => expect(events).toEqual(["closed", "all closed", "ended"]));
   expect(desktop.windows.all()).toEqual([]);
+  for (const late of [window.maximize(), window.setFullScreen(false), window.focus()]) {
+    await expect(late).rejects.toThrow(WindowClosedError);
+  }
 });
 
 test("services answer from memory and can be missing", async () => {

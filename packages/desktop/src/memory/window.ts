@@ -1,6 +1,6 @@
 import type { ArgumentsOf, PushName, Sender } from "@riziro/shared/messages";
 import { createListeners, type Listeners } from "../listeners";
-import type { DesktopWindow, Rectangle, WindowEvents, WindowState } from "../runtime";
+import { WindowClosedError, type DesktopWindow, type Rectangle, type WindowEvents, type WindowState } from "../runtime";
 import { createMemoryPage, type MemoryPage, type ToHost } from "./page";
 
 export interface MemoryWindow extends DesktopWindow {
@@ -45,8 +45,12 @@ export function createMemoryWindow(
     return known;
   }
 
+  function checkOpen(): void {
+    if (isClosed) throw new WindowClosedError();
+  }
+
   async function change(next: Partial<WindowState>): Promise<void> {
-    if (isClosed) throw new Error("The window is closed");
+    checkOpen();
     state = { ...state, ...next };
     window.emit("changed", state);
   }
@@ -100,14 +104,17 @@ export function createMemoryWindow(
     minimize: () => change({ isMinimized: true }),
     maximize: () => change({ ...plain, isMaximized: true }),
     async setFullScreen(isFullScreen) {
+      checkOpen();
       if (isFullScreen !== state.isFullScreen) await change({ ...plain, isFullScreen });
     },
     restore: () => change(plain),
     async focus() {
+      checkOpen();
       if (state.isMinimized) await change({ isMinimized: false });
       ports.focusGoesTo(window);
     },
     async reload() {
+      checkOpen();
       startLoading();
     },
     userCloses: () => (isClosed ? Promise.resolve() : (closing ??= askToClose().finally(() => (closing = undefined)))),
