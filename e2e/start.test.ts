@@ -23,6 +23,25 @@ test("opens a usable window, and comes back as its user left it", async ({ start
   expect(await returned.getByRole("radio", { name: "深色" }).isChecked()).toBe(true);
 });
 
+test("a window that was only moved comes back at its new place", async ({ startRiziro }) => {
+  let riziro = await startRiziro();
+  let page = await riziro.mainWindow();
+  const { width, height } = await placeOf(page);
+  const endings = {
+    closed: () => page.close({ runBeforeUnload: true }),
+    quit: () => riziro.stop(),
+  };
+  for (const [index, end] of Object.values(endings).entries()) {
+    const place = { left: 40 + index * 30, top: 50, width, height };
+    await placeWindow(page, { left: place.left, top: place.top });
+    await end();
+    await riziro.exit;
+    riziro = await startRiziro({ home: riziro.home });
+    page = await riziro.mainWindow();
+    expect(await placeOf(page)).toMatchObject(place);
+  }
+});
+
 test("a second start brings the window forward that there is, and ends", async ({ startRiziro, startHostProcess }) => {
   const running = await startRiziro();
   const page = await running.mainWindow();

@@ -11,8 +11,8 @@ export const watchWorld = "riziro-window";
 export const watchBinding = "tellDesktop";
 
 /**
- * Runs in every document. A window moves while the pointer is on its frame, so its place is looked at whenever the
- * pointer comes back into the page, and not by a clock.
+ * Runs in every document. No event tells of a window that is moved by its frame. So its place is looked at whenever
+ * somebody works in the page, and for a while after the pointer has gone to the frame; never while nobody is there.
  */
 export const watchScript = `
 if (window === top) {
@@ -33,7 +33,22 @@ if (window === top) {
     tell({ kind: "focus", isFocused: document.hasFocus() });
   };
   addEventListener("resize", lookAtPlace);
+  addEventListener("keydown", lookAtPlace, { capture: true, passive: true });
   addEventListener("pointerover", (event) => event.relatedTarget === null && lookAtPlace(), { passive: true });
+
+  let looksLeft = 0;
+  let nextLook;
+  const lookOn = () => {
+    lookAtPlace();
+    looksLeft -= 1;
+    nextLook = looksLeft > 0 && document.hasFocus() ? setTimeout(lookOn, 1000) : undefined;
+  };
+  addEventListener("pointerout", (event) => {
+    if (event.relatedTarget !== null) return;
+    looksLeft = 20;
+    nextLook ??= setTimeout(lookOn, 1000);
+  }, { passive: true });
+
   addEventListener("focus", tellFocus);
   addEventListener("blur", tellFocus);
   document.addEventListener("visibilitychange", lookAtPlace);
