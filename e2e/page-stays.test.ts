@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { savedSettings } from "./frame/settings";
 import { test } from "./frame/test";
+import { placeOf, placeWindow } from "./frame/window";
 
 test("what a page saves while its window closes is on the disk", async ({ startRiziro }) => {
   const riziro = await startRiziro();
@@ -14,6 +15,21 @@ test("what a page saves while its window closes is on the disk", async ({ startR
   await page.close({ runBeforeUnload: true });
   await expect.poll(() => riziro.windows()).toEqual([]);
   expect(savedSettings(riziro).chatContentWidth).toBe(777);
+});
+
+test("a page that is loaded again saves first, and its window stays as it was", async ({ startRiziro }) => {
+  const riziro = await startRiziro();
+  const page = await riziro.mainWindow();
+  await placeWindow(page, { windowState: "maximized" });
+  await page.evaluate(() => {
+    window.addEventListener("riziro:closing", () => window.desktopAPI.updateSettingsSync({ chatContentWidth: 888 }));
+    document.title = "旧页面";
+    location.reload();
+  });
+  await expect.poll(() => page.title()).toBe("Riziro");
+  await riziro.mainWindow();
+  expect(savedSettings(riziro).chatContentWidth).toBe(888);
+  expect(await placeOf(page)).toMatchObject({ windowState: "maximized" });
 });
 
 test("neither a dropped file nor a link takes the page away; a drop target learns the file's path", async ({
