@@ -32,3 +32,11 @@ test("a flush that hangs does not keep the application from quitting in time", a
   expect(riziro.log()).toContain("flush 未完成 (timeout)");
   await expect.poll(() => processesOf(riziro.home)).toEqual([]);
 });
+
+test("a page whose process dies comes back by itself", async ({ startRiziro }) => {
+  const riziro = await startRiziro();
+  const page = await riziro.mainWindow();
+  const session = await page.context().newCDPSession(page);
+  session.send("Page.crash").catch(() => {}); // Nobody is left to answer.
+  await expect.poll(() => riziro.log()).toMatch(/window\.page-ready.*process-gone.*window\.page-ready/s);
+});

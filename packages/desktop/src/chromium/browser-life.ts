@@ -1,4 +1,5 @@
 import type { Browser } from "./browser-process";
+import { createCrashLimit } from "./crash-limit";
 
 export interface BrowserLifePorts {
   start(): Promise<Browser>;
@@ -15,22 +16,18 @@ export interface BrowserLife {
   end(): Promise<void>;
 }
 
-const mostCrashes = 3;
-const forgetCrashMs = 10 * 60_000;
-
 export function createBrowserLife({ start, onCrashed, onGone }: BrowserLifePorts): BrowserLife {
   let running: Promise<Browser> | undefined;
   let isEnding = false;
-  let crashes: number[] = [];
+  const mayRestart = createCrashLimit();
 
   async function startOne(): Promise<Browser> {
     const browser = await start();
     void browser.ended.then((wasOrderly) => {
       running = undefined;
       if (isEnding) return;
-      crashes = [...crashes, Date.now()].filter((time) => time > Date.now() - forgetCrashMs);
-      if (wasOrderly || crashes.length > mostCrashes) onGone();
-      else onCrashed();
+      if (!wasOrderly && mayRestart()) onCrashed();
+      else onGone();
     });
     return browser;
   }

@@ -1,5 +1,6 @@
 import type { ConsoleLine } from "../runtime";
 import { consoleLineOf } from "./console-line";
+import { createCrashLimit } from "./crash-limit";
 import type { DevToolsEvent } from "./devtools-pipe";
 import { createLeaveReasons, type LeaveReason } from "./leave-reason";
 import type { PageTarget } from "./page-arrivals";
@@ -44,6 +45,7 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
   let leaving: LeaveReason["kind"] | undefined;
   let isOurs = false;
   let isGivenUp = false;
+  const mayReload = createCrashLimit();
   let endWatch = () => {};
 
   session.tell("Page.enable");
@@ -124,7 +126,8 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
         case "Target.targetCrashed":
           endWatch();
           options.onCrashed(`${payload.status} (${payload.errorCode})`);
-          if (isGivenUp) reload().catch(() => {});
+          // Otherwise the browser's own page stays, which has a button that loads ours again.
+          if (isGivenUp || mayReload()) reload().catch(() => {});
           isGivenUp = false;
       }
     },

@@ -1,0 +1,13 @@
+const mostCrashes = 3;
+const forgetCrashMs = 10 * 60_000;
+
+/** Counts a crash, and tells whether what crashed may begin again: not when it crashes time after time. */
+export type CrashLimit = () => boolean;
+
+export function createCrashLimit(): CrashLimit {
+  let crashes: number[] = [];
+  return () => {
+    crashes = [...crashes, Date.now()].filter((time) => time > Date.now() - forgetCrashMs);
+    return crashes.length <= mostCrashes;
+  };
+}
