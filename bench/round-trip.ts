@@ -49,10 +49,8 @@ export const largeRoundTrip: Measurement = {
 /** A real window of the desktop runtime, whose host does nothing but answer. */
 async function overTheLine(load: Load): Promise<number[]> {
   const profileDirectory = mkdtempSync(path.join(tmpdir(), "riziro-bench-"));
-  const [browser, desktop] = await Promise.all([
-    attachToBrowser(profileDirectory),
-    startChromiumDesktop({ profileDirectory, browserPath: installedBrowser(), devtoolsPort: 0 }),
-  ]);
+  const attached = attachToBrowser(profileDirectory);
+  const desktop = await startChromiumDesktop({ profileDirectory, browserPath: installedBrowser(), devtoolsPort: 0 });
   const { schemes, messages, windows, application } = desktop;
   const bridge = readFileSync(path.join(projectFolder, "dist/bridge.js"));
   schemes.serve("app", (request) =>
@@ -63,6 +61,7 @@ async function overTheLine(load: Load): Promise<number[]> {
   // Any message serves whose argument may be anything.
   messages.handle("auth:update-profile", (_, value) => value as never);
   await windows.open({ address: schemes.addressOf("app", "") });
+  const browser = await attached;
 
   const page = await until("the window has its bridge", async () => {
     const [first] = browser.contexts()[0]!.pages();

@@ -7,8 +7,12 @@ import { bridgeBundle, hostBundle } from "./bundles.mjs";
 // Tests build too, in an environment that would bring the libraries' slower versions for development.
 process.env.NODE_ENV = "production";
 
-await Promise.all([
+const parts = await Promise.allSettled([
   bundle(hostBundle()),
   bundle(bridgeBundle()),
   buildPages({ configFile: path.join(projectFolder, "vite.config.ts"), logLevel: "warn" }),
 ]);
+for (const { reason } of parts.filter(({ status }) => status === "rejected")) {
+  console.error(reason instanceof Error ? reason.message : reason);
+  process.exitCode = 1;
+}
