@@ -47,6 +47,7 @@ async function keepWhatWasSeen(testName: string, started: Riziro[]): Promise<voi
   mkdirSync(folder, { recursive: true });
   for (const [index, riziro] of started.entries()) {
     writeFileSync(path.join(folder, `${index}.log`), riziro.log());
+    console.error(`${testName}\n${riziro.log().split("\n").slice(-30).join("\n")}`);
     const pictures = riziro.windows().map((page, number) =>
       page.screenshot({ path: path.join(folder, `${index}-${number}.png`), timeout: 5_000 }).catch(() => {
         // The window is gone or does not paint; the log is there all the same.
