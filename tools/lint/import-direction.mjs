@@ -3,7 +3,7 @@
  * and replaced without the ones above it:
  *
  *   packages/shared <- packages/* <- src/main/<feature> <- src/main/app.ts
- *   packages/shared <- src/bridge, src/renderer
+ *   packages/shared <- src/bridge <- src/renderer
  */
 import path from "node:path";
 
@@ -24,7 +24,7 @@ const mayImport = {
   composition: ["shared", "package", "feature"],
   utility: ["shared", "package"],
   bridge: ["shared"],
-  renderer: ["shared"],
+  renderer: ["shared", "bridge"],
 };
 
 /** Undefined when the import is fine, otherwise what is wrong and what to do instead. */
@@ -36,7 +36,7 @@ export function importFault(from, to) {
     return `Features do not import each other. Give "${from.name}" a port (a function in its create call) and connect it with "${to.name}" in src/main/app.ts.`;
   }
   if (from.kind === "renderer" || from.kind === "bridge") {
-    return `Code of a page imports only its own folder and @riziro/shared. Move what both need to packages/shared, or ask the host through desktopAPI.`;
+    return `Code of a page imports nothing of the host. Move what both need to packages/shared, or ask the host through desktopAPI.`;
   }
   if (from.kind === "shared") {
     return `packages/shared imports nothing of the project. Move the rule here, or let the caller pass the value in.`;
