@@ -1,7 +1,8 @@
+import type { PermissionMode } from "../../permissions";
 import type { AgentRuntime } from "../../sessions";
 import type { PresetReference } from "./preset";
 
-export type PermissionMode = "auto" | "bypassPermissions" | "plan";
+export type { PermissionMode };
 
 /** One agent session, as lists and views show it. Times are milliseconds since the epoch, here and everywhere. */
 export interface AgentSessionRecord {
