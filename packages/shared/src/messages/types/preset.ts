@@ -1,47 +1,6 @@
-import type { PermissionMode } from "./agent-session";
+import type { AgentPreset, PresetReference } from "../../presets";
 
-export type PresetScope = "builtin-meta" | "user-global" | "workspace";
-
-/** Names a preset so that it stays the same one whatever other presets are called. */
-export interface PresetReference {
-  presetId: string;
-  presetScope: PresetScope;
-  /** For presets of a workspace, and only for those. */
-  workspaceSlug?: string;
-  presetVersion?: string;
-}
-
-/** A way of working for an agent: instructions, tools, model and rights. */
-export interface AgentPreset {
-  id: string;
-  name: string;
-  description: string;
-  isBuiltin?: boolean;
-  scope?: PresetScope;
-  workspaceSlug?: string;
-  version?: string;
-  promptSections?: string[];
-  suppressPromptSections?: string[];
-  disabledToolGroups?: string[];
-  disabledTools?: string[];
-  channelId?: string;
-  modelId?: string;
-  effort?: string;
-  permissionMode?: PermissionMode;
-  /** Absent means every Skill, an empty list none. */
-  skillSlugs?: string[];
-  /** Absent means every server, an empty list none. */
-  mcpServerNames?: string[];
-  allowSubagents?: boolean;
-  basePresetId?: string;
-  basePresetReference?: PresetReference;
-  migrationStatus?: string;
-  migrationReason?: string;
-  createdAt?: number;
-  updatedAt?: number;
-  /** Only in the list of one workspace. */
-  enabledInWorkspace?: boolean;
-}
+export type { AgentPreset, PresetReference, PresetScope } from "../../presets";
 
 type PresetFields = Omit<
   AgentPreset,

@@ -1,0 +1,1 @@
+export { assertSafePathSegment } from "./safe-segment";

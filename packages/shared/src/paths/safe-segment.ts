@@ -1,0 +1,21 @@
+/**
+ * Refuses a name from outside that is not exactly one harmless step of a path, on any system: data moves between
+ * machines. Every slug, id and folder name passes here before it becomes part of a path. `label` opens the message.
+ */
+export function assertSafePathSegment(value: unknown, label: string): string {
+  if (typeof value !== "string" || value === "") throw new Error(`${label} 不能为空`);
+  // File systems may compose what was typed in parts, so the composed form is what counts.
+  const composed = value.normalize("NFC");
+  for (const [pattern, fault] of faults) if (pattern.test(composed)) throw new Error(`${label} ${fault}`);
+  return value;
+}
+
+const faults: [pattern: RegExp, fault: string][] = [
+  [/^\.\.?$|[\\/]/, "包含非法路径片段"],
+  [/^[a-z]:/i, "不允许使用绝对路径"],
+  // eslint-disable-next-line no-control-regex -- these are what is looked for
+  [/[\u0000-\u001f\u007f]/, "包含非法控制字符"],
+  [/[. ]$/, "不能以点或空格结尾"],
+  // With an extension, too, these open a device and no file.
+  [/^(con|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³]) *(\.|$)/i, "使用了 Windows 保留设备名"],
+];

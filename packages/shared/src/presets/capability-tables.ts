@@ -1,0 +1,26 @@
+import type { PromptSectionId } from "./capability";
+import { AGENT_PRESET_CAPABILITY_GROUPS } from "./capability-groups";
+
+export type CapabilityGroupId = (typeof AGENT_PRESET_CAPABILITY_GROUPS)[number]["id"];
+
+export const AGENT_PRESET_TOOL_GROUPS: readonly CapabilityGroupId[] = AGENT_PRESET_CAPABILITY_GROUPS.map(
+  ({ id }) => id,
+);
+
+/** For questions about ids from outside. */
+export const AGENT_PRESET_CAPABILITY_GROUP_IDS: ReadonlySet<string> = new Set(AGENT_PRESET_TOOL_GROUPS);
+
+export const AGENT_PRESET_GROUP_TOOL_NAMES = Object.fromEntries(
+  AGENT_PRESET_CAPABILITY_GROUPS.map(({ id, toolNames }) => [id, toolNames]),
+) as Readonly<Record<CapabilityGroupId, readonly string[]>>;
+
+export const AGENT_PRESET_TOOL_NAMES: readonly string[] = AGENT_PRESET_CAPABILITY_GROUPS.flatMap(
+  ({ toolNames }) => toolNames,
+);
+
+/** Which section of the system prompt goes when a group is off. */
+export const AGENT_PRESET_GROUP_PROMPT_SECTIONS: ReadonlyMap<string, PromptSectionId> = new Map(
+  AGENT_PRESET_CAPABILITY_GROUPS.flatMap(({ id, suppressPromptSection }) =>
+    suppressPromptSection ? [[id, suppressPromptSection]] : [],
+  ),
+);

@@ -1,0 +1,13 @@
+export * from "./builtin-presets";
+export * from "./capability";
+export * from "./capability-groups";
+export * from "./capability-tables";
+export * from "./delegation";
+export { freezePreset, mergePresetWithBase, toPresetDraft, type PresetDraft } from "./merge";
+export * from "./permission-mode";
+export * from "./policy";
+export * from "./preset";
+export * from "./prompt-sections";
+export * from "./reference";
+export * from "./resolution-error";
+export * from "./resolve";

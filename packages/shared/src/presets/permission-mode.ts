@@ -1,0 +1,12 @@
+/** How freely an agent acts: "plan" only looks, "auto" asks where there is a risk, "bypassPermissions" never asks. */
+export type PermissionMode = "auto" | "bypassPermissions" | "plan";
+
+/** Where neither a person nor a preset has chosen. */
+export const DEFAULT_PERMISSION_MODE: PermissionMode = "bypassPermissions";
+
+const strictestFirst: readonly PermissionMode[] = ["plan", "auto", "bypassPermissions"];
+
+/** Who names no mode asks for nothing. */
+export function stricterPermissionMode(...modes: (PermissionMode | null | undefined)[]): PermissionMode | undefined {
+  return strictestFirst.find((mode) => modes.includes(mode));
+}

@@ -1,0 +1,94 @@
+/** What a preset comes to in the circumstances of one run. Prompt, tools and permission check all read the policy. */
+import { AGENT_PRESET_CAPABILITY_GROUPS, PRODUCT_TOOL_SERVERS } from "./capability-groups";
+import { AGENT_PRESET_GROUP_PROMPT_SECTIONS } from "./capability-tables";
+import { freezePreset, union, withoutAbsent } from "./merge";
+import { DEFAULT_PERMISSION_MODE, stricterPermissionMode, type PermissionMode } from "./permission-mode";
+import type { AgentPreset, PresetReference, PresetScope } from "./preset";
+
+export interface AgentPresetPolicy {
+  readonly preset: Readonly<AgentPreset>;
+  readonly presetReference: Readonly<PresetReference>;
+  readonly source: PresetScope;
+  readonly disabledToolGroups: readonly string[];
+  readonly disabledTools?: readonly string[];
+  readonly suppressPromptSections: readonly string[];
+  /** Absent allows every Skill. */
+  readonly allowedSkillSlugs?: readonly string[];
+  /** Absent allows every server. */
+  readonly allowedMcpServerNames?: readonly string[];
+  readonly loadedMcpServerNames?: readonly string[];
+  readonly allowSubagents: boolean;
+  readonly runtimeSupportsSubagents: boolean;
+  readonly sessionCanUseSubagents: boolean;
+  readonly permissionMode: PermissionMode;
+  readonly effort?: string;
+  readonly pptCapabilityActive: boolean;
+}
+
+export interface PresetPolicyOptions {
+  runtimeSupportsSubagents?: boolean;
+  /** What the user set on the session; it replaces the preset's own mode. */
+  userPermissionMode?: PermissionMode;
+  /** Imposed by the caller. It can only make the run stricter. */
+  permissionMode?: PermissionMode;
+  loadedMcpServerNames?: readonly string[];
+  pptCapabilityActive?: boolean;
+}
+
+export function buildAgentPresetPolicy(
+  preset: AgentPreset,
+  reference: PresetReference,
+  options: PresetPolicyOptions = {},
+): AgentPresetPolicy {
+  const cannotDelegate = preset.allowSubagents === false || options.runtimeSupportsSubagents === false;
+  const disabledToolGroups = union(preset.disabledToolGroups, cannotDelegate ? ["collaboration"] : []);
+  const sectionsOfGroups = disabledToolGroups.flatMap((id) => AGENT_PRESET_GROUP_PROMPT_SECTIONS.get(id) ?? []);
+  const allowSubagents = !disabledToolGroups.includes("collaboration");
+  const runtimeSupportsSubagents = options.runtimeSupportsSubagents === true;
+  const chosenMode = options.userPermissionMode ?? preset.permissionMode;
+  return Object.freeze(
+    withoutAbsent({
+      preset: freezePreset(preset),
+      presetReference: Object.freeze({ ...reference }),
+      source: reference.presetScope,
+      disabledToolGroups: Object.freeze(disabledToolGroups),
+      disabledTools: frozen(preset.disabledTools),
+      suppressPromptSections: Object.freeze(union(preset.suppressPromptSections, sectionsOfGroups)),
+      allowedSkillSlugs: frozen(preset.skillSlugs),
+      allowedMcpServerNames: frozen(preset.mcpServerNames),
+      loadedMcpServerNames: frozen(options.loadedMcpServerNames),
+      allowSubagents,
+      runtimeSupportsSubagents,
+      sessionCanUseSubagents: allowSubagents && runtimeSupportsSubagents,
+      permissionMode: stricterPermissionMode(chosenMode, options.permissionMode) ?? DEFAULT_PERMISSION_MODE,
+      effort: preset.effort || undefined,
+      pptCapabilityActive: options.pptCapabilityActive === true,
+    }),
+  );
+}
+
+/**
+ * Whether the policy takes a tool away. A tool of a server is named `mcp__<server>__<tool>`; presets name the
+ * product's tools by their last part, and a tool of the user's own servers by its whole name.
+ */
+export function isToolDisabled(policy: AgentPresetPolicy, toolName: string): boolean {
+  const disabled = policy.disabledTools ?? [];
+  if (disabled.includes(toolName)) return true;
+  const [, server, tool] = /^mcp__(.+?)__(.+)$/.exec(toolName) ?? [];
+  if (server && !PRODUCT_TOOL_SERVERS.has(server)) return false;
+  const shortName = tool ?? toolName;
+  return (
+    disabled.includes(shortName) ||
+    AGENT_PRESET_CAPABILITY_GROUPS.some(
+      ({ id, toolNames }) => policy.disabledToolGroups.includes(id) && toolNames.includes(shortName),
+    )
+  );
+}
+
+export function isMcpServerAllowed(policy: AgentPresetPolicy, serverName: string): boolean {
+  return policy.allowedMcpServerNames?.includes(serverName) ?? true;
+}
+
+function frozen(list: readonly string[] | undefined): readonly string[] | undefined {
+  return list && Object.freeze([...list]);
+}

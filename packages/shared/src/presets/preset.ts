@@ -1,0 +1,50 @@
+import type { PermissionMode } from "./permission-mode";
+
+export const PRESET_SCOPES = ["builtin-meta", "user-global", "workspace"] as const;
+export type PresetScope = (typeof PRESET_SCOPES)[number];
+
+/** Names a preset so that it stays the same one whatever other presets are called. */
+export interface PresetReference {
+  presetId: string;
+  presetScope: PresetScope;
+  /** For presets of a workspace, and only for those. */
+  workspaceSlug?: string;
+  /** Pins the content; the reference fails once the preset has another version. */
+  presetVersion?: string;
+}
+
+/** A way of working for an agent: instructions, tools, model and rights. */
+export interface AgentPreset {
+  id: string;
+  name: string;
+  description: string;
+  isBuiltin?: boolean;
+  scope?: PresetScope;
+  workspaceSlug?: string;
+  version?: string;
+  /** Added to the system prompt. */
+  promptSections?: readonly string[];
+  suppressPromptSections?: readonly string[];
+  disabledToolGroups?: readonly string[];
+  disabledTools?: readonly string[];
+  channelId?: string;
+  modelId?: string;
+  effort?: string;
+  permissionMode?: PermissionMode;
+  /** Absent means every Skill, an empty list none. */
+  skillSlugs?: readonly string[];
+  /** Absent means every server, an empty list none. */
+  mcpServerNames?: readonly string[];
+  allowSubagents?: boolean;
+  /** A built-in preset that this one derives from. */
+  basePresetId?: string;
+  /** A base in any scope; it wins over `basePresetId`. */
+  basePresetReference?: PresetReference;
+  /** "invalid-base": the base could not be kept, and the preset cannot be used until it has another. */
+  migrationStatus?: string;
+  migrationReason?: string;
+  createdAt?: number;
+  updatedAt?: number;
+  /** Only in the list of one workspace. */
+  enabledInWorkspace?: boolean;
+}
