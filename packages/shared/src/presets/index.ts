@@ -4,7 +4,6 @@ export * from "./capability-groups";
 export * from "./capability-tables";
 export * from "./delegation";
 export { freezePreset, mergePresetWithBase, toPresetDraft, type PresetDraft } from "./merge";
-export * from "./permission-mode";
 export * from "./policy";
 export * from "./preset";
 export * from "./prompt-sections";

@@ -1,4 +1,4 @@
-import type { PermissionMode } from "./permission-mode";
+import type { PermissionMode } from "../permissions";
 
 export const PRESET_SCOPES = ["builtin-meta", "user-global", "workspace"] as const;
 export type PresetScope = (typeof PRESET_SCOPES)[number];

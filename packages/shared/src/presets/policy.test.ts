@@ -1,0 +1,72 @@
+import { expect, test } from "vitest";
+import type { PermissionMode } from "../permissions";
+import {
+  AGENT_PRESET_CAPABILITY_GROUPS,
+  AGENT_PRESET_TOOL_GROUPS,
+  AGENT_PRESET_TOOL_NAMES,
+  BUILTIN_AGENT_PRESETS,
+  buildAgentPresetPolicy,
+  isMcpServerAllowed,
+  isToolDisabled,
+  type AgentPreset,
+  type PresetPolicyOptions,
+  type PresetReference,
+} from ".";
+
+const reference: PresetReference = { presetId: "x", presetScope: "user-global" };
+const policyOf = (preset: Partial<AgentPreset>, options?: PresetPolicyOptions) =>
+  buildAgentPresetPolicy({ id: "x", name: "x", description: "", ...preset }, reference, options);
+
+test("every tool belongs to one group, and the built-in presets speak of tools that exist", () => {
+  expect(new Set(AGENT_PRESET_TOOL_NAMES).size).toBe(AGENT_PRESET_TOOL_NAMES.length);
+  const [standard, code, minimal] = BUILTIN_AGENT_PRESETS;
+  expect(standard?.disabledToolGroups).toBeUndefined();
+  expect(minimal?.disabledToolGroups).toEqual(AGENT_PRESET_TOOL_GROUPS);
+  for (const name of code?.disabledTools ?? []) {
+    expect(AGENT_PRESET_CAPABILITY_GROUPS.find(({ id }) => id === "image")?.toolNames).toContain(name);
+  }
+});
+
+test.each<
+  [
+    user: PermissionMode | undefined,
+    preset: PermissionMode | undefined,
+    imposed: PermissionMode | undefined,
+    PermissionMode,
+  ]
+>([
+  ["bypassPermissions", "plan", undefined, "bypassPermissions"],
+  [undefined, "plan", "bypassPermissions", "plan"],
+  ["bypassPermissions", undefined, "auto", "auto"],
+  ["plan", undefined, "auto", "plan"],
+  [undefined, undefined, "auto", "auto"],
+  [undefined, undefined, undefined, "bypassPermissions"],
+])("user %s, preset %s, imposed %s: %s", (userPermissionMode, permissionMode, imposed, result) => {
+  expect(policyOf({ permissionMode }, { userPermissionMode, permissionMode: imposed }).permissionMode).toBe(result);
+});
+
+test("an engine without delegation switches the group off, with its section of the prompt", () => {
+  const able = policyOf({ allowSubagents: true }, { runtimeSupportsSubagents: true });
+  expect(able).toMatchObject({ disabledToolGroups: [], suppressPromptSections: [], sessionCanUseSubagents: true });
+  const unable = policyOf({ allowSubagents: true }, { runtimeSupportsSubagents: false });
+  expect(unable).toMatchObject({ disabledToolGroups: ["collaboration"], suppressPromptSections: ["subagents"] });
+  expect(unable).toMatchObject({ allowSubagents: false, sessionCanUseSubagents: false });
+  expect(policyOf({}).sessionCanUseSubagents).toBe(false);
+});
+
+test("the policy takes away the product's tools by their short names, and never the user's own of the same name", () => {
+  const policy = policyOf({
+    disabledToolGroups: ["browser", "memory"],
+    disabledTools: ["send_local_image", "mcp__github__merge"],
+    mcpServerNames: ["github"],
+  });
+  const disabled = ["BrowserClick", "mcp__memory-archive__search_memory", "search_memory", "mcp__github__merge"];
+  for (const name of [...disabled, "mcp__agent-image-output__send_local_image"]) {
+    expect(isToolDisabled(policy, name), name).toBe(true);
+  }
+  for (const name of ["Read", "WebSearch", "mcp__notes__search_memory", "mcp__github__send_local_image"]) {
+    expect(isToolDisabled(policy, name), name).toBe(false);
+  }
+  expect([isMcpServerAllowed(policy, "github"), isMcpServerAllowed(policy, "notes")]).toEqual([true, false]);
+  expect(isMcpServerAllowed(policyOf({}), "notes")).toBe(true);
+});
