@@ -1,3 +1,7 @@
+import type { SkillManifest } from "../../skills";
+
+export type { SkillManifest } from "../../skills";
+
 /** One Skill as a workspace lists it: its own, or a global one. */
 export interface WorkspaceSkill {
   slug: string;
@@ -80,32 +84,6 @@ export interface OtherWorkspaceSkills {
   workspaceSlug: string;
   workspaceName: string;
   skills: { slug: string; name: string; description?: string; version?: string }[];
-}
-
-/** A Skill's routing card: when it fits, and what it needs. */
-export interface SkillManifest {
-  schemaVersion: number;
-  slug?: string;
-  name?: string;
-  description?: string;
-  version?: string;
-  interface?: {
-    displayName?: string;
-    shortDescription?: string;
-    defaultPrompt?: string;
-    icon?: string;
-    brandColor?: string;
-  };
-  policy?: { implicit?: boolean; surfaces?: readonly ("desktop" | "cli" | "kelvo")[] };
-  triggers?: { keywords?: readonly string[]; excludeKeywords?: readonly string[] };
-  dependencies?: {
-    toolGroups?: readonly string[];
-    tools?: readonly string[];
-    mcpServers?: readonly string[];
-    commands?: readonly string[];
-  };
-  requires?: { hostClasses?: readonly string[] };
-  provenance?: { kind: string; id?: string; contentHash?: string };
 }
 
 export interface SkillCard {
