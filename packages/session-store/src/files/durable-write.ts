@@ -1,28 +1,51 @@
 /** Writes that are on the disk when they return: after a crash or a power cut a file is the old one or the new one. */
 import { randomUUID } from "node:crypto";
-import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync } from "node:fs";
-import { mkdir, open, rename, rm } from "node:fs/promises";
+import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdir, open, rm, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { errorCode } from "./error-code";
 
-/** Replaces the file whole. A failure leaves the old one as it was and nothing beside it. */
-export async function atomicWriteFile(path: string, data: string | Uint8Array, mode = 0o600): Promise<void> {
+/**
+ * Replaces the file whole, also with texts that are still being made. A failure leaves the old one as it was and
+ * nothing beside it. `finish` is the last look at the new file: nothing comes between it and the exchange.
+ */
+export async function atomicWriteFile(
+  path: string,
+  data: string | Uint8Array | AsyncIterable<string>,
+  mode = 0o600,
+  finish?: (temporary: string) => void,
+): Promise<void> {
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
   const temporary = `${path}.${randomUUID()}.tmp`;
   const file = await open(temporary, "wx", mode);
   try {
     try {
-      await file.writeFile(data);
+      await writeFile(file, data);
       await file.sync();
     } finally {
       await file.close();
     }
-    await rename(temporary, path);
+    finish?.(temporary);
+    renameSync(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw error;
   }
   await flushFolder(dirname(path));
+}
+
+/** The same at once, for small data within a change that must not be interrupted. */
+export function atomicWriteFileSync(path: string, data: string | Uint8Array): void {
+  ensureFolder(dirname(path));
+  const temporary = `${path}.${randomUUID()}.tmp`;
+  createFlushedFile(temporary, data);
+  try {
+    renameSync(temporary, path);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+  flushFolderSync(dirname(path));
 }
 
 /** Creates the file with all of the data, or fails and leaves none. An existing file, or link, is never followed. */

@@ -1,5 +1,6 @@
-export { atomicWriteFile, createFlushedFile, ensureFolder } from "./durable-write";
+export { atomicWriteFile, atomicWriteFileSync, createFlushedFile, ensureFolder } from "./durable-write";
 export { errorCode } from "./error-code";
+export { fileStamp } from "./file-stamp";
 export { createJsonDocument, type JsonDocument, type JsonDocumentOptions, type StoredDocument } from "./json-document";
 export { createLineLog, type LineLog, type LinePage } from "./line-log";
 export { PathOutsideError, resolveInside } from "./resolve-inside";

@@ -1,4 +1,5 @@
 import * as fs from "node:fs";
+import { open, type FileHandle } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -17,7 +18,9 @@ vi.mock("node:fs", async (original) => {
   };
 });
 
-const { appendFileSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } = fs;
+type ReadResult = Awaited<ReturnType<FileHandle["read"]>>;
+
+const { appendFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } = fs;
 let folder: string;
 let path: string;
 let log: LineLog;
@@ -27,7 +30,10 @@ beforeEach(() => {
   path = join(folder, "sessions", "log.jsonl");
   log = createLineLog(path);
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true, force: true });
+});
 
 const lines = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => `{"消息":${from + index}}`);
 
@@ -69,6 +75,43 @@ test("pages follow what is appended, replaced and changed by others", async () =
   writeFileSync(path, `\r\n${lines(0, 50).join("\r\n")}\r\n \r\n`);
   expect(await log.readPage(2)).toEqual({ lines: lines(48, 50), startIndex: 48, total: 50 });
   expect(await all()).toEqual(lines(0, 50));
+});
+
+test("what is appended while the log is replaced stays behind the new lines", async () => {
+  log.append(lines(0, 3));
+  const first = log.replace(lines(10, 12));
+  log.append(lines(3, 4));
+  const second = log.replace(lines(20, 22));
+  log.append(lines(4, 6));
+  await Promise.all([first, second]);
+  expect(await all()).toEqual([...lines(20, 22), ...lines(4, 6)]);
+});
+
+test("lines that cannot be made leave the log as it was", async () => {
+  log.append(lines(0, 3));
+  async function* failing() {
+    yield "one";
+    throw new Error("source gone");
+  }
+  await expect(log.replace(failing())).rejects.toThrow("source gone");
+  expect(await all()).toEqual(lines(0, 3));
+  expect(readdirSync(join(path, ".."))).toEqual(["log.jsonl"]);
+});
+
+test("after the first page a page reads its own lines only, also while the log grows", async () => {
+  const filling = "满".repeat(10_000);
+  log.append(lines(0, 300).map((line) => line + filling));
+  await log.readPage(1);
+
+  const file = await open(path);
+  const read = vi.spyOn(Object.getPrototypeOf(file) as FileHandle, "read");
+  await file.close();
+  log.append(lines(300, 600).map((line) => line + filling));
+  expect((await log.readPage(2)).startIndex).toBe(598);
+  const bytes = await Promise.all(
+    read.mock.results.map(async (result) => ((await result.value) as ReadResult).bytesRead),
+  );
+  expect(bytes.reduce((sum, count) => sum + count)).toBeLessThan(2 * 30_100);
 });
 
 test("a torn last line is a line of its own and takes no other with it", async () => {

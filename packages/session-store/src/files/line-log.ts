@@ -1,14 +1,23 @@
 /**
- * A file of lines that only grows at its end, such as the messages of a session. Pages are read from the end: after
- * the first look, which counts the lines, a page costs what it shows and not what lies before it.
+ * A file of lines that only grows at its end, such as the messages of a session. The first look notes where its lines
+ * begin; after that a page costs what it shows, whatever lies before it and however the log grows.
  */
-import { closeSync, fstatSync, ftruncateSync, openSync, readSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  closeSync,
+  fstatSync,
+  ftruncateSync,
+  openSync,
+  readSync,
+  writeFileSync,
+  type Stats,
+} from "node:fs";
 import { open, type FileHandle } from "node:fs/promises";
 import { dirname } from "node:path";
 import { createKeyedQueue } from "../work";
-import { atomicWriteFile, ensureFolder } from "./durable-write";
+import { atomicWriteFile, ensureFolder, flushFolder } from "./durable-write";
 import { errorCode } from "./error-code";
-import { readLines, type Line } from "./read-lines";
+import { createLineIndex, readBytes, type LineIndex } from "./line-index";
 
 export interface LineLog {
   /**
@@ -16,11 +25,14 @@ export interface LineLog {
    * that it takes no other with it.
    */
   append(lines: readonly string[]): void;
+  /** Resolves when what was appended until now survives a power cut too. */
+  flush(): Promise<void>;
   /** The last `count` lines, or the last ones before the line with the index `before`. */
   readPage(count: number, before?: number): Promise<LinePage>;
   /** All lines, oldest first, in batches as they are read. */
   readAll(): AsyncGenerator<string[]>;
-  replace(lines: readonly string[]): Promise<void>;
+  /** Puts other lines in the place of all there are. What is appended meanwhile follows them. */
+  replace(lines: readonly string[] | AsyncIterable<string>): Promise<void>;
 }
 
 export interface LinePage {
@@ -31,124 +43,134 @@ export interface LinePage {
   total: number;
 }
 
-/** One line in so many is remembered with its place. */
-const MARK_EVERY = 32;
+/** Of a whole log so much is held at once, or one line when it is longer. */
+const BATCH_BYTES = 1024 * 1024;
 
 export function createLineLog(path: string): LineLog {
   const queue = createKeyedQueue();
-  let index = emptyIndex();
+  let index = createLineIndex();
+  /** Which file the index is about. */
+  let identity = "";
+  /** What was appended since somebody asked for other lines; one list for each who waits. */
+  const appendedMeanwhile = new Set<string[]>();
+
+  function append(lines: readonly string[]): void {
+    if (lines.length === 0) return;
+    ensureFolder(dirname(path));
+    const file = openSync(path, "a+", 0o600);
+    try {
+      const stats = fstatSync(file);
+      const text = `${endsOpen(file, stats.size) ? "\n" : ""}${lines.join("\n")}\n`;
+      try {
+        writeFileSync(file, text);
+      } catch (error) {
+        ftruncateSync(file, stats.size);
+        throw error;
+      }
+      if (identityOf(stats) === identity && stats.size === index.size) index.learn(Buffer.from(text));
+      for (const texts of appendedMeanwhile) texts.push(text);
+    } finally {
+      closeSync(file);
+    }
+  }
+
+  async function flush(): Promise<void> {
+    const file = await openIfThere(path, "r+");
+    if (!file) return;
+    await file.datasync().finally(() => file.close());
+    await flushFolder(dirname(path));
+  }
+
+  /** The index, knowing all of the open file. */
+  async function indexOf(file: FileHandle): Promise<LineIndex> {
+    const found = identityOf(await file.stat());
+    if (found === identity && (await index.catchUp(file))) return index;
+    const begun = createLineIndex();
+    await begun.catchUp(file);
+    identity = found;
+    return (index = begun);
+  }
 
   async function readPage(count: number, before = Infinity): Promise<LinePage> {
-    const file = await openToRead(path);
+    const file = await openIfThere(path, "r");
     if (!file) return { lines: [], startIndex: 0, total: 0 };
     try {
-      index = await extendIndex(file, index);
-      const total = index.count + (index.hasOpenLine ? 1 : 0);
+      const known = await queue.run("index", () => indexOf(file));
+      const total = known.count;
       const end = Math.min(before, total);
       const startIndex = Math.max(0, end - count);
-      return { lines: await linesBetween(file, index, startIndex, end), startIndex, total };
+      return { lines: await linesBetween(file, known, startIndex, end), startIndex, total };
     } finally {
       await file.close();
     }
   }
 
-  return {
-    append(lines) {
-      if (lines.length === 0) return;
-      ensureFolder(dirname(path));
-      const file = openSync(path, "a+", 0o600);
-      try {
-        const { size } = fstatSync(file);
-        const last = Buffer.from("\n");
-        if (size > 0) readSync(file, last, 0, 1, size - 1);
-        const text = `${last.toString() === "\n" ? "" : "\n"}${lines.join("\n")}\n`;
-        try {
-          writeFileSync(file, text);
-        } catch (error) {
-          ftruncateSync(file, size);
-          throw error;
-        }
-      } finally {
-        closeSync(file);
+  async function* readAll(): AsyncGenerator<string[]> {
+    const file = await openIfThere(path, "r");
+    if (!file) return;
+    try {
+      const known = await queue.run("index", () => indexOf(file));
+      const total = known.count;
+      for (let start = 0, end = 0; start < total; start = end) {
+        do end++;
+        while (end < total && known.startOf(end + 1) - known.startOf(start) <= BATCH_BYTES);
+        yield await linesBetween(file, known, start, end);
       }
-    },
-
-    readPage: (count, before) => queue.run(path, () => readPage(count, before)),
-
-    async *readAll() {
-      const file = await openToRead(path);
-      if (!file) return;
-      try {
-        for await (const batch of readLines(file)) yield batch.map(textOf);
-      } finally {
-        await file.close();
-      }
-    },
-
-    replace: (lines) => atomicWriteFile(path, lines.map((line) => `${line}\n`).join("")),
-  };
-}
-
-interface LineIndex {
-  /** Which file this is about: a replaced one begins anew. */
-  identity: string;
-  /** Lines that are ended, and where the next one begins. */
-  count: number;
-  end: number;
-  /** Where the lines 0, 32, 64 … begin. */
-  marks: number[];
-  hasOpenLine: boolean;
-}
-
-const emptyIndex = (identity = ""): LineIndex => ({ identity, count: 0, end: 0, marks: [], hasOpenLine: false });
-
-async function extendIndex(file: FileHandle, known: LineIndex): Promise<LineIndex> {
-  const { ino, birthtimeMs } = await file.stat();
-  const identity = `${ino}-${birthtimeMs}`;
-  const isGrown = known.identity === identity && (known.end === 0 || (await byteAt(file, known.end - 1)) === "\n");
-  const index = isGrown ? { ...known, hasOpenLine: false } : emptyIndex(identity);
-  for await (const batch of readLines(file, index.end)) {
-    for (const { start, bytes, isEnded } of batch) {
-      if (index.count % MARK_EVERY === 0 && index.marks.length === index.count / MARK_EVERY) index.marks.push(start);
-      if (!isEnded) {
-        index.hasOpenLine = true;
-        continue;
-      }
-      index.count++;
-      index.end = start + bytes.length + 1;
+    } finally {
+      await file.close();
     }
   }
-  return index;
-}
 
-async function linesBetween(file: FileHandle, { marks }: LineIndex, start: number, end: number): Promise<string[]> {
-  const mark = Math.floor(start / MARK_EVERY);
-  const lines: string[] = [];
-  if (start >= end) return lines;
-  let current = mark * MARK_EVERY;
-  for await (const batch of readLines(file, marks[mark])) {
-    for (const line of batch) {
-      if (current >= end) return lines;
-      if (current >= start) lines.push(textOf(line));
-      current++;
+  async function replace(lines: readonly string[] | AsyncIterable<string>): Promise<void> {
+    const appended: string[] = [];
+    appendedMeanwhile.add(appended);
+    const carryOver = (temporary: string) => appendFileSync(temporary, appended.join(""));
+    try {
+      await queue.run("replace", () => atomicWriteFile(path, endedLines(lines), 0o600, carryOver));
+    } finally {
+      appendedMeanwhile.delete(appended);
     }
   }
-  return lines;
+
+  return { append, flush, readPage, readAll, replace };
 }
 
-function textOf({ bytes }: Line): string {
-  const text = bytes.toString("utf8");
-  return text.endsWith("\r") ? text.slice(0, -1) : text;
+async function linesBetween(file: FileHandle, index: LineIndex, start: number, end: number): Promise<string[]> {
+  const from = index.startOf(start);
+  const bytes = await readBytes(file, from, index.startOf(end));
+  return Array.from({ length: end - start }, (_, offset) => {
+    const line = bytes.subarray(index.startOf(start + offset) - from, index.startOf(start + offset + 1) - from);
+    const newline = line.indexOf("\n");
+    const text = line.toString("utf8", 0, newline === -1 ? line.length : newline);
+    return text.endsWith("\r") ? text.slice(0, -1) : text;
+  });
 }
 
-async function byteAt(file: FileHandle, position: number): Promise<string> {
-  const { buffer, bytesRead } = await file.read(Buffer.alloc(1), 0, 1, position);
-  return buffer.toString("latin1", 0, bytesRead);
+/** In pieces of a size that is worth a write. */
+async function* endedLines(lines: readonly string[] | AsyncIterable<string>): AsyncGenerator<string> {
+  let piece = "";
+  for await (const line of lines) {
+    piece += `${line}\n`;
+    if (piece.length < BATCH_BYTES) continue;
+    yield piece;
+    piece = "";
+  }
+  yield piece;
 }
 
-async function openToRead(path: string): Promise<FileHandle | undefined> {
+function endsOpen(file: number, size: number): boolean {
+  const last = Buffer.from("\n");
+  if (size > 0) readSync(file, last, 0, 1, size - 1);
+  return last.toString() !== "\n";
+}
+
+function identityOf({ ino, birthtimeMs }: Stats): string {
+  return `${ino}-${birthtimeMs}`;
+}
+
+async function openIfThere(path: string, flags: "r" | "r+"): Promise<FileHandle | undefined> {
   try {
-    return await open(path, "r");
+    return await open(path, flags);
   } catch (error) {
     if (errorCode(error) === "ENOENT") return undefined;
     throw error;

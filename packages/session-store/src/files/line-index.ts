@@ -1,0 +1,87 @@
+import type { FileHandle } from "node:fs/promises";
+
+/**
+ * Where the lines of a file begin. It learns the bytes of the file in their order, once each, and keeps none of the
+ * texts: a log of 100,000 messages costs it less than a megabyte. Blank lines are no lines.
+ */
+export interface LineIndex {
+  /** How much of the file it knows. */
+  readonly size: number;
+  /** Counts a last line that is not ended. */
+  readonly count: number;
+  /** Where a line begins; for `count` it is the end of what is known. */
+  startOf(line: number): number;
+  /** Takes in the bytes that follow what it knows. */
+  learn(bytes: Buffer): void;
+  /** Reads what the file has grown by. False when the file is no longer the one that it knows. */
+  catchUp(file: FileHandle): Promise<boolean>;
+}
+
+const CHUNK_BYTES = 256 * 1024;
+/** So many of the last known bytes are compared to notice a file that was written anew. */
+const TAIL_BYTES = 64;
+const NEWLINE = 10;
+const BLANK = 32;
+
+export function createLineIndex(): LineIndex {
+  const starts: number[] = [];
+  let size = 0;
+  let tail = Buffer.alloc(0);
+  /** The line that goes on behind what is known. */
+  let openStart = 0;
+  let hasOpenText = false;
+
+  function learn(bytes: Buffer): void {
+    let begin = 0;
+    for (let end = bytes.indexOf(NEWLINE); end !== -1; end = bytes.indexOf(NEWLINE, begin)) {
+      if (hasOpenText || hasText(bytes.subarray(begin, end))) starts.push(openStart);
+      begin = end + 1;
+      openStart = size + begin;
+      hasOpenText = false;
+    }
+    hasOpenText ||= hasText(bytes.subarray(begin));
+    size += bytes.length;
+    tail = Buffer.concat([tail, bytes.subarray(-TAIL_BYTES)]).subarray(-TAIL_BYTES);
+  }
+
+  return {
+    get size() {
+      return size;
+    },
+    get count() {
+      return starts.length + (hasOpenText ? 1 : 0);
+    },
+    startOf(line) {
+      return starts[line] ?? (line === starts.length && hasOpenText ? openStart : size);
+    },
+    learn,
+
+    async catchUp(file) {
+      const known = tail;
+      if (!known.equals(await readBytes(file, size - known.length, size))) return false;
+      const { size: wanted } = await file.stat();
+      while (size < wanted) {
+        const bytes = await readBytes(file, size, Math.min(wanted, size + CHUNK_BYTES));
+        if (bytes.length === 0) break;
+        learn(bytes);
+      }
+      return true;
+    },
+  };
+}
+
+/** The bytes between two places, or fewer when the file ends before. */
+export async function readBytes(file: FileHandle, from: number, to: number): Promise<Buffer> {
+  const bytes = Buffer.allocUnsafe(to - from);
+  let length = 0;
+  while (length < bytes.length) {
+    const { bytesRead } = await file.read(bytes, length, bytes.length - length, from + length);
+    if (bytesRead === 0) break;
+    length += bytesRead;
+  }
+  return bytes.subarray(0, length);
+}
+
+function hasText(bytes: Buffer): boolean {
+  return bytes.some((byte) => byte > BLANK);
+}
