@@ -89,11 +89,13 @@ test.each([
 
 test.runIf(process.platform === "linux")("a process that ended and was never collected is dead", async () => {
   // The shell becomes a program that does not know of the child it inherits.
-  const parent = spawn("/bin/sh", ["-c", "true & echo $!; exec sleep 60"], { stdio: ["ignore", "pipe", "ignore"] });
+  const parent = spawn("/bin/sh", ["-c", "sleep 60 & echo $!; exec sleep 60"], { stdio: ["ignore", "pipe", "ignore"] });
   try {
     const pid = await new Promise<string>((resolve) =>
       parent.stdout.once("data", (data: Buffer) => resolve(data.toString().trim())),
     );
+    await vi.waitFor(() => expect(readFileSync(`/proc/${parent.pid}/comm`, "utf8")).toBe("sleep\n"));
+    process.kill(Number(pid), "SIGKILL");
     await vi.waitFor(() => expect(readFileSync(`/proc/${pid}/stat`, "utf8")).toContain(") Z"));
     leaveLock({ owner: pid });
     acquireCoreExecutionLock(root)();
