@@ -1,8 +1,8 @@
 /** What a preset comes to in the circumstances of one run. Prompt, tools and permission check all read the policy. */
+import { DEFAULT_PERMISSION_MODE, stricterPermissionMode, type PermissionMode } from "../permissions";
 import { AGENT_PRESET_CAPABILITY_GROUPS, PRODUCT_TOOL_SERVERS } from "./capability-groups";
 import { AGENT_PRESET_GROUP_PROMPT_SECTIONS } from "./capability-tables";
 import { freezePreset, union, withoutAbsent } from "./merge";
-import { DEFAULT_PERMISSION_MODE, stricterPermissionMode, type PermissionMode } from "../permissions";
 import type { AgentPreset, PresetReference, PresetScope } from "./preset";
 
 export interface AgentPresetPolicy {
