@@ -1,7 +1,13 @@
 export { atomicWriteFile, atomicWriteFileSync, createFlushedFile, ensureFolder } from "./durable-write";
 export { errorCode } from "./error-code";
 export { fileStamp } from "./file-stamp";
-export { createJsonDocument, type JsonDocument, type JsonDocumentOptions, type StoredDocument } from "./json-document";
+export {
+  createJsonDocument,
+  DocumentRefusal,
+  type JsonDocument,
+  type JsonDocumentOptions,
+  type StoredDocument,
+} from "./json-document";
 export { createLineLog, type LineLog, type LinePage } from "./line-log";
 export { PathOutsideError, resolveInside } from "./resolve-inside";
 export { setAside } from "./set-aside";

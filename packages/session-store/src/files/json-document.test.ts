@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { buildScript, runScript } from "../testing/child-script";
-import { createJsonDocument, type StoredDocument } from "./json-document";
+import { createJsonDocument, DocumentRefusal, type StoredDocument } from "./json-document";
 
 /** The next call of this function of the file system finds the disk full. */
 const full = vi.hoisted(() => ({ at: "" }));
@@ -100,6 +100,23 @@ test.each<[name: string, files: Case]>([
   document.write({ version: 9 });
   expect(openDocument().read()).toEqual({ state: "stored", value: { version: 9 } });
   expect(damaged().sort()).toEqual(setAside);
+});
+
+test.each(["data.json", "data.json.tmp", "data.json.bak"])("a newer version in %s refuses all, and stays", (name) => {
+  writeFileSync(path, json(1));
+  writeFileSync(join(folder, name), json(2));
+  const before = contents();
+  const document = createJsonDocument<Data>({
+    path,
+    parse(stored) {
+      if ((stored as Data).version !== 1) throw new DocumentRefusal("newer");
+      return stored as Data;
+    },
+    initial: () => ({ version: 1 }),
+  });
+  expect(() => document.read()).toThrow("newer");
+  expect(() => document.write({ version: 1 })).toThrow("newer");
+  expect(contents()).toEqual(before);
 });
 
 test("a write without a look at the file before keeps what it cannot read", () => {

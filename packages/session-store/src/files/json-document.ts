@@ -12,13 +12,22 @@ import { setAside } from "./set-aside";
 
 export interface JsonDocumentOptions<Value> {
   path: string;
-  /** Forms the value from what was stored. Throws when this is no such document; then it counts as damaged. */
+  /**
+   * Forms the value from what was stored. Throws when this is no such document; then it counts as damaged, unless
+   * what is thrown is a `DocumentRefusal`.
+   */
   parse(stored: unknown): Value;
   /** The value as long as nothing is stored. */
   initial(): Value;
   /** Reads what is there and never changes, moves or repairs a file. */
   readOnly?: boolean;
 }
+
+/**
+ * Says that a document is whole but not for this program, such as one of a newer version. Reading and writing fail
+ * with it, no companion takes the document's place, and every file stays as it is.
+ */
+export class DocumentRefusal extends Error {}
 
 export interface JsonDocument<Value> {
   read(): StoredDocument<Value>;
@@ -83,12 +92,14 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
 
   function find(): Found {
     const main = readVersion(path, options.parse);
+    if (main.kind === "good" && isSettled) return { state: "stored", value: main.value, unreadable: [] };
+    // Both, also when they are not needed: one that refuses must not be written over.
+    const companions = [candidate, backup].map((source) => ({ source, version: readVersion(source, options.parse) }));
     if (main.kind === "good") return { state: "stored", value: main.value, unreadable: [] };
     if (main.kind === "damaged") console.warn(`[数据恢复] 主索引文件损坏: ${path}`);
     const unreadable = main.kind === "missing" ? [] : [path];
 
-    for (const source of [candidate, backup]) {
-      const version = readVersion(source, options.parse);
+    for (const { source, version } of companions) {
       if (version.kind === "good") {
         console.info(`[数据恢复] 从 ${source.slice(path.length)} 文件恢复: ${path}`);
         return { state: "recovered", value: version.value, source, unreadable };
@@ -144,7 +155,8 @@ function readVersion<Value>(path: string, parse: (stored: unknown) => Value): Ve
   if (text === "") return { kind: "blank" };
   try {
     return { kind: "good", value: parse(JSON.parse(text)) };
-  } catch {
+  } catch (error) {
+    if (error instanceof DocumentRefusal) throw error;
     return { kind: "damaged" };
   }
 }
