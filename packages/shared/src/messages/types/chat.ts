@@ -1,43 +1,14 @@
-/** A Chat conversation in lists. */
-export interface ConversationMeta {
-  id: string;
-  title: string;
-  modelId?: string;
-  channelId?: string;
-  workspaceId?: string;
-  createdAt: number;
-  updatedAt: number;
-  pinned?: boolean;
-  archived?: boolean;
-  /** Message ids from a root down the tree: the branch that the user sees. */
-  activePath?: string[];
-  /** Messages after which the model forgets what was before. */
-  contextDividers?: string[];
-  isWelcome?: boolean;
-}
+import type { ChatAttachment, ChatToolActivity, ConversationMeta } from "../../conversations";
 
-export interface ConversationMessage {
-  id: string;
-  parentId: string | null;
-  role: "user" | "assistant" | "system";
-  content: string;
-  createdAt: number;
-  model?: string;
-  reasoning?: string;
-  stopped?: boolean;
-  error?: unknown;
-  attachments?: ChatAttachment[];
-  toolActivities?: ChatToolActivity[];
-}
-
-export interface ChatAttachment {
-  id: string;
-  filename: string;
-  mediaType: string;
-  /** Names the stored file to the host; no path that a page could open. */
-  localPath: string;
-  size: number;
-}
+export type {
+  BranchTreeNode,
+  BranchTreeSnapshot,
+  ChatAttachment,
+  ChatToolActivity,
+  ConversationMessage,
+  ConversationMeta,
+  ConversationSearchHit,
+} from "../../conversations";
 
 export interface ChatSendRequest {
   conversationId: string;
@@ -78,34 +49,6 @@ export interface CoreChatRequestStatus {
   messageId?: string;
 }
 
-export interface BranchTreeSnapshot {
-  nodes: Record<string, BranchTreeNode>;
-  rootIds: string[];
-  activePath: string[];
-}
-
-export interface BranchTreeNode {
-  id: string;
-  parentId: string | null;
-  role: ConversationMessage["role"];
-  createdAt: number;
-  preview: string;
-  childIds: string[];
-}
-
-export interface ConversationSearchHit {
-  conversationId: string;
-  conversationTitle: string;
-  messageId: string;
-  role: ConversationMessage["role"];
-  snippet: string;
-  matchStart: number;
-  matchLength: number;
-  archived: boolean;
-  version: { source: "current" } | { source: "discarded"; editedAt: number; reason: string };
-  segmentEntryId?: string;
-}
-
 /** Text that names a conversation for the title model. */
 export interface AutoTitleRequest {
   conversationId: string;
@@ -141,15 +84,6 @@ export interface ChatStreamError extends ChatStreamEvent {
 }
 export interface ChatStreamToolActivity extends ChatStreamEvent {
   activity: ChatToolActivity;
-}
-
-export interface ChatToolActivity {
-  type: "start" | "result";
-  toolName: string;
-  toolCallId: string;
-  result?: string;
-  isError?: boolean;
-  input?: unknown;
 }
 
 /** What a Core knows of its conversations, with ids as pages use them. */
