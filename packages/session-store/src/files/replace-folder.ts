@@ -1,0 +1,60 @@
+/** Folders that are replaced whole: whoever looks finds the old one or the new one, complete. */
+import { randomUUID } from "node:crypto";
+import { mkdir, readdir, rename, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { flushFolder } from "./durable-write";
+import { errorCode } from "./error-code";
+
+/** Builds the new folder beside the old one. A failure, also of `fill`, leaves the old one in its place. */
+export async function replaceFolder(target: string, fill: (folder: string) => Promise<void>): Promise<void> {
+  const parent = dirname(target);
+  const next = `${target}.${randomUUID()}.next`;
+  const previous = `${target}.${randomUUID()}.previous`;
+  let hasPrevious = false;
+  await mkdir(parent, { recursive: true, mode: 0o700 });
+  try {
+    await mkdir(next, { mode: 0o700 });
+    await fill(next);
+    hasPrevious = await renameExisting(target, previous);
+    await rename(next, target);
+  } catch (error) {
+    if (hasPrevious) await rename(previous, target);
+    await rm(next, { recursive: true, force: true });
+    throw error;
+  }
+  await flushFolder(parent);
+  await rm(previous, { recursive: true, force: true });
+}
+
+/** Finishes or takes back what a process left behind that was killed while it replaced a folder in `parent`. */
+export async function settleReplacements(parent: string): Promise<void> {
+  for (const name of await namesIn(parent)) {
+    const [, original, kind] = leftOver.exec(name) ?? [];
+    if (!original) continue;
+    const path = join(parent, name);
+    const isOnlyCopy = kind === "previous" && !(await namesIn(parent)).includes(original);
+    if (isOnlyCopy) await rename(path, join(parent, original));
+    else await rm(path, { recursive: true, force: true });
+  }
+}
+
+const leftOver = /^(.+)\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.(next|previous)$/;
+
+async function renameExisting(from: string, to: string): Promise<boolean> {
+  try {
+    await rename(from, to);
+    return true;
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return false;
+    throw error;
+  }
+}
+
+async function namesIn(folder: string): Promise<string[]> {
+  try {
+    return await readdir(folder);
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return [];
+    throw error;
+  }
+}
