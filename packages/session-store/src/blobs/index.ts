@@ -1,0 +1,14 @@
+export { assertNoSymlinkInBlobPath, blobPathForHash, readBlob, writeBlob, type StoredBlob } from "./blob-store";
+export {
+  createAgentPayloadCodec,
+  createBlobStore,
+  createChatPayloadCodec,
+  createPayloadCodec,
+  STORED_LINE_MAX_BYTES,
+  type BlobStore,
+  type PayloadCodec,
+  type PayloadCodecOptions,
+  type PayloadContext,
+} from "./payload-codec";
+export { parsePayloadPath, resolveStringAtPath } from "./payload-path";
+export { validateBlobRefs, type PayloadIssue, type StoredLine } from "./stored-line";
