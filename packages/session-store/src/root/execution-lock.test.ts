@@ -1,4 +1,5 @@
 import { spawn, spawnSync } from "node:child_process";
+import { once } from "node:events";
 import {
   existsSync,
   mkdirSync,
@@ -12,7 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { buildScript, outputOf, runScript } from "../testing/child-script";
+import { buildScript, runScript } from "../testing/child-script";
 import { acquireCoreExecutionLock } from "./execution-lock";
 
 let root: string;
@@ -114,7 +115,7 @@ test("of processes that race for a stale lock exactly one gets it", async () => 
      try {
        acquireCoreExecutionLock(root);
        process.stdout.write("owner");
-       setTimeout(() => {}, 400);
+       setInterval(() => {}, 1000); // Lives until every other one has tried.
      } catch (error) {
        process.stdout.write(error.message);
      }`,
@@ -124,8 +125,12 @@ test("of processes that race for a stale lock exactly one gets it", async () => 
     const start = String(Date.now() + 300);
     const racers = Array.from({ length: 6 }, () => runScript(script, [root, start]));
     const results = await Promise.all(
-      racers.map(async (racer) => ({ pid: String(racer.pid), output: await outputOf(racer) })),
+      racers.map(async (racer) => {
+        const [output] = await once(racer.stdout!, "data");
+        return { pid: String(racer.pid), output: String(output) };
+      }),
     );
+    for (const racer of racers) racer.kill("SIGKILL");
     const winners = results.filter(({ output }) => output === "owner");
     expect(winners).toHaveLength(1);
     expect(readFileSync(owner, "utf8")).toBe(winners[0]?.pid);
