@@ -1,0 +1,6 @@
+export {
+  createWorkspaceFolders,
+  WorkspaceRootMissingError,
+  type WorkspaceFolders,
+  type WorkspaceStorage,
+} from "./workspace-folders";
