@@ -39,10 +39,10 @@ interface Data {
   version: number;
 }
 
-function openDocument(readOnly = false) {
+function openDocument(isReadOnly = false) {
   return createJsonDocument<Data>({
     path,
-    readOnly,
+    isReadOnly: () => isReadOnly,
     parse(stored) {
       if (typeof stored !== "object" || stored === null || !("version" in stored)) throw new Error("another document");
       return stored as Data;
@@ -117,6 +117,17 @@ test.each(["data.json", "data.json.tmp", "data.json.bak"])("a newer version in %
   expect(() => document.read()).toThrow("newer");
   expect(() => document.write({ version: 1 })).toThrow("newer");
   expect(contents()).toEqual(before);
+});
+
+test("a file that another program damages after the first look is no backup", () => {
+  const document = openDocument();
+  document.write({ version: 1 });
+  document.write({ version: 2 });
+  writeFileSync(path, "{torn");
+  expect(document.read()).toEqual({ state: "recovered", value: { version: 1 } });
+  document.write({ version: 3 });
+  expect(damaged()).toEqual(["{torn"]);
+  expect(contents()["data.json.bak"]).toContain("1");
 });
 
 test("a write without a look at the file before keeps what it cannot read", () => {

@@ -19,8 +19,10 @@ export interface JsonDocumentOptions<Value> {
   parse(stored: unknown): Value;
   /** The value as long as nothing is stored. */
   initial(): Value;
-  /** Reads what is there and never changes, moves or repairs a file. */
-  readOnly?: boolean;
+  /** As long as it says true, the document is only read: no file is changed, moved or repaired. */
+  isReadOnly?(): boolean;
+  /** For data that only programs read: without line breaks and blanks. */
+  isCompact?: boolean;
 }
 
 /**
@@ -47,7 +49,7 @@ export interface StoredDocument<Value> {
 }
 
 export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): JsonDocument<Value> {
-  const { path, readOnly = false } = options;
+  const { path, isReadOnly = () => false, isCompact = false } = options;
   const candidate = `${path}.tmp`;
   const backup = `${path}.bak`;
   /** The file is known to be good, or known to be absent: it may become the backup of the next version. */
@@ -55,8 +57,8 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
 
   function read(): StoredDocument<Value> {
     const found = find();
-    if (found.state === "stored" || found.state === "missing") isSettled = true;
-    if (found.state === "recovered" && !readOnly) {
+    isSettled = found.state === "stored" || found.state === "missing";
+    if (found.state === "recovered" && !isReadOnly()) {
       try {
         settle(found);
       } catch (error) {
@@ -67,8 +69,8 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
   }
 
   function write(value: Value): void {
-    if (readOnly) throw new Error(`只读文档不能写入: ${path}`);
-    const text = JSON.stringify(value, null, 2);
+    if (isReadOnly()) throw new Error(`只读文档不能写入: ${path}`);
+    const text = JSON.stringify(value, null, isCompact ? 0 : 2);
     ensureFolder(dirname(path));
     if (!isSettled) settle(find());
     rmSync(candidate, { force: true });
