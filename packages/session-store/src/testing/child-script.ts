@@ -24,10 +24,3 @@ export function runScript(script: string, args: string[] = []): ChildProcess {
   const home = join(script, "..");
   return spawn(process.execPath, [script, ...args], { env: { HOME: home }, stdio: ["ignore", "pipe", "inherit"] });
 }
-
-export async function outputOf(child: ChildProcess): Promise<string> {
-  let output = "";
-  child.stdout?.on("data", (data: Buffer) => (output += data.toString()));
-  await new Promise((resolve) => child.on("close", resolve));
-  return output;
-}
