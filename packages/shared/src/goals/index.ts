@@ -1,0 +1,3 @@
+export * from "./controls";
+export * from "./goal";
+export * from "./lifecycle";
