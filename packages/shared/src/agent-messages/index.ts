@@ -1,2 +1,3 @@
 export { BLOB_REFS_KEY, collectBlobRefs, isBlobHash, isBlobRef, type BlobRef } from "./blob-ref";
+export { isLegacyMessage, upgradeLegacyMessage, type LegacyMessage } from "./legacy-message";
 export type * from "./sdk-message";
