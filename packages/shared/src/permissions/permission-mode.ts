@@ -10,3 +10,16 @@ const strictestFirst: readonly PermissionMode[] = ["plan", "auto", "bypassPermis
 export function stricterPermissionMode(...modes: (PermissionMode | null | undefined)[]): PermissionMode | undefined {
   return strictestFirst.find((mode) => modes.includes(mode));
 }
+
+/**
+ * What a run asks of the preset's policy. A mode that the user chose takes the place of the preset's; one that the
+ * session only got from somewhere limits it.
+ */
+export function resolveRunPermissionMode(
+  session: { permissionMode?: PermissionMode; permissionModeSource?: string },
+  override?: PermissionMode,
+): { userPermissionMode?: PermissionMode; permissionMode?: PermissionMode } {
+  return session.permissionModeSource === "user"
+    ? { userPermissionMode: session.permissionMode, permissionMode: override }
+    : { permissionMode: stricterPermissionMode(session.permissionMode, override) };
+}

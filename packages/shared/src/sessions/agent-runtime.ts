@@ -1,7 +1,15 @@
 /** The engine that runs a session's turns. */
 export type AgentRuntime = "claude" | "pi";
 
-/** Records from before there was a choice name no engine and run with "pi"; any other name means "claude". */
+/** For whoever names none, as records from before there was a choice. */
+export const DEFAULT_AGENT_RUNTIME: AgentRuntime = "pi";
+
+/** Any name that is not known means "claude". */
 export function normalizeAgentRuntime(value: unknown): AgentRuntime {
-  return value === undefined || value === null || value === "" || value === "pi" ? "pi" : "claude";
+  if (value === undefined || value === null || value === "") return DEFAULT_AGENT_RUNTIME;
+  return value === "pi" ? "pi" : "claude";
+}
+
+export function agentRuntimeLabel(runtime: AgentRuntime): string {
+  return runtime === "pi" ? "Pi" : "Claude";
 }

@@ -1,1 +1,4 @@
 export * from "./agent-runtime";
+export { canSwitchAgentRuntime, describeChannelRuntimeMismatch } from "./runtime-choice";
+export { normalizeAgentSessionRecord, type AgentSessionProjection } from "./session-projection";
+export type * from "./session-record";
