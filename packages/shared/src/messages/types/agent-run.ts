@@ -2,6 +2,8 @@ import type { AgentRuntime } from "../../sessions";
 import type { SDKMessage } from "./agent-message";
 import type { AgentSessionRecord, PermissionMode } from "./agent-session";
 
+export type { ReasoningCapability } from "../../reasoning";
+
 /** What a page sends for one turn. */
 export interface AgentSendRequest {
   sessionId: string;
@@ -129,13 +131,6 @@ export interface AskUserResponse extends RunAnswer {
 export interface ExitPlanModeResponse extends RunAnswer {
   action: "approve_auto" | "approve_edit" | "deny" | "feedback";
   feedback?: string;
-}
-
-export interface ReasoningCapability {
-  source: string;
-  levels: string[];
-  defaultLevel: string;
-  effortMap?: Record<string, string>;
 }
 
 export interface RuntimeCapabilities {

@@ -1,3 +1,4 @@
+import type { ChannelApiProtocol } from "../../providers";
 import type { AgentRuntime } from "../../sessions";
 
 /** A way to a model provider, as pages see it: whether a key is stored, never the key. */
@@ -18,7 +19,7 @@ export interface Channel {
   agentBaseUrl?: string;
   agentRuntimes?: AgentRuntime[];
   credentialMode?: "oauth" | "api-key";
-  apiProtocol?: "responses" | "chat-completions";
+  apiProtocol?: ChannelApiProtocol;
   agentExperimentalEnabled?: boolean;
 }
 
@@ -102,6 +103,6 @@ export interface ChannelProbeInput {
   channelId?: string;
   runtime?: AgentRuntime;
   agentBaseUrl?: string;
-  apiProtocol?: Channel["apiProtocol"];
+  apiProtocol?: ChannelApiProtocol;
   modelId?: string;
 }

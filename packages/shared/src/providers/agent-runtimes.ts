@@ -1,0 +1,23 @@
+import type { AgentRuntime } from "../sessions";
+import { AGENT_COMPATIBLE_PROVIDERS, isProviderId, PROVIDER_CAPABILITIES } from "./capabilities";
+
+interface ChannelEngines {
+  readonly provider: string;
+  readonly agentRuntimes?: readonly AgentRuntime[];
+}
+
+/** The engines that a channel serves until the person chooses some. */
+export function defaultAgentRuntimes({ provider }: ChannelEngines): AgentRuntime[] {
+  if (!isProviderId(provider)) return [];
+  const { supportsClaude, supportsPi } = PROVIDER_CAPABILITIES[provider];
+  return [...(supportsClaude ? (["claude"] as const) : []), ...(supportsPi ? (["pi"] as const) : [])];
+}
+
+export function channelSupportsAgentRuntime(channel: ChannelEngines, runtime: AgentRuntime): boolean {
+  return (channel.agentRuntimes ?? defaultAgentRuntimes(channel)).includes(runtime);
+}
+
+/** Whether a channel speaks the protocol that both engines know. */
+export function isAgentCapableChannel({ provider }: ChannelEngines): boolean {
+  return AGENT_COMPATIBLE_PROVIDERS.has(provider);
+}

@@ -1,0 +1,230 @@
+import { isProviderId, PROVIDER_IDS, type ProviderId } from "./capabilities";
+
+/** What a person sees of a provider when they add a channel, and what is filled in for them. */
+export interface ProviderDescription {
+  readonly label: string;
+  readonly group: keyof typeof PROVIDER_GROUPS;
+  /** Where Chat's requests go until the person types another address; empty where only they can know it. */
+  readonly baseUrl: string;
+  /** The root of the provider's Anthropic protocol, which agents use. */
+  readonly agentBaseUrl?: string;
+  /** Agents use the address that the person typed: what stands there usually speaks both protocols. */
+  readonly agentsShareBaseUrl?: boolean;
+  /** Where the provider lists its models, if not beside the requests of Chat. */
+  readonly modelListUrl?: string;
+  /** Where a key is made. */
+  readonly keyPage?: string;
+  /** The channel works without a key. */
+  readonly keyOptional?: boolean;
+  /** Whether the names of its models can be read from the provider; otherwise they are typed in. */
+  readonly hasModelList: boolean;
+}
+
+/** Groups, and the providers in them, stand in the order in which the choice of a provider shows them. */
+export const PROVIDER_GROUPS = {
+  vendor: "模型厂商",
+  plan: "订阅套餐",
+  own: "本地与自定义",
+} as const;
+
+const ZHIPU_KEYS = "https://bigmodel.cn/usercenter/proj-mgmt/apikeys";
+const ARK_KEYS = "https://console.volcengine.com/ark/region:ark+cn-beijing/apiKey";
+const BAILIAN_KEYS = "https://bailian.console.aliyun.com/?tab=model#/api-key";
+const MIMO_KEYS = "https://platform.xiaomimimo.com/";
+
+export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription>> = {
+  deepseek: {
+    label: "DeepSeek",
+    group: "vendor",
+    baseUrl: "https://api.deepseek.com",
+    agentBaseUrl: "https://api.deepseek.com/anthropic",
+    modelListUrl: "https://api.deepseek.com/models",
+    keyPage: "https://platform.deepseek.com/api_keys",
+    hasModelList: true,
+  },
+  "kimi-api": {
+    label: "Kimi 开放平台",
+    group: "vendor",
+    baseUrl: "https://api.moonshot.cn/anthropic/v1",
+    agentBaseUrl: "https://api.moonshot.cn/anthropic",
+    modelListUrl: "https://api.moonshot.cn/v1/models",
+    keyPage: "https://platform.moonshot.cn/console/api-keys",
+    hasModelList: true,
+  },
+  zhipu: {
+    label: "智谱 GLM",
+    group: "vendor",
+    baseUrl: "https://open.bigmodel.cn/api/paas/v4",
+    keyPage: ZHIPU_KEYS,
+    hasModelList: true,
+  },
+  qwen: {
+    label: "通义千问（阿里云百炼）",
+    group: "vendor",
+    baseUrl: "https://dashscope.aliyuncs.com/compatible-mode/v1",
+    keyPage: BAILIAN_KEYS,
+    hasModelList: true,
+  },
+  "qwen-anthropic": {
+    label: "通义千问 · Anthropic 协议",
+    group: "vendor",
+    baseUrl: "https://dashscope.aliyuncs.com/apps/anthropic/v1",
+    agentBaseUrl: "https://dashscope.aliyuncs.com/apps/anthropic",
+    modelListUrl: "https://dashscope.aliyuncs.com/compatible-mode/v1/models",
+    keyPage: BAILIAN_KEYS,
+    hasModelList: true,
+  },
+  doubao: {
+    label: "豆包（火山方舟）",
+    group: "vendor",
+    baseUrl: "https://ark.cn-beijing.volces.com/api/v3",
+    keyPage: ARK_KEYS,
+    hasModelList: true,
+  },
+  minimax: {
+    label: "MiniMax",
+    group: "vendor",
+    baseUrl: "https://api.minimaxi.com/anthropic",
+    agentBaseUrl: "https://api.minimaxi.com/anthropic",
+    keyPage: "https://platform.minimaxi.com/user-center/basic-information/interface-key",
+    hasModelList: true,
+  },
+  xiaomi: {
+    label: "小米 MiMo",
+    group: "vendor",
+    baseUrl: "https://api.xiaomimimo.com/anthropic",
+    agentBaseUrl: "https://api.xiaomimimo.com/anthropic",
+    modelListUrl: "https://api.xiaomimimo.com/v1/models",
+    keyPage: MIMO_KEYS,
+    hasModelList: true,
+  },
+  anthropic: {
+    label: "Anthropic",
+    group: "vendor",
+    baseUrl: "https://api.anthropic.com",
+    agentBaseUrl: "https://api.anthropic.com",
+    keyPage: "https://console.anthropic.com/settings/keys",
+    hasModelList: true,
+  },
+  openai: {
+    label: "OpenAI",
+    group: "vendor",
+    baseUrl: "https://api.openai.com/v1",
+    keyPage: "https://platform.openai.com/api-keys",
+    hasModelList: true,
+  },
+  google: {
+    label: "Google Gemini",
+    group: "vendor",
+    baseUrl: "https://generativelanguage.googleapis.com",
+    keyPage: "https://aistudio.google.com/apikey",
+    hasModelList: true,
+  },
+  xai: {
+    label: "xAI Grok",
+    group: "vendor",
+    baseUrl: "https://api.x.ai/v1",
+    keyPage: "https://console.x.ai/",
+    hasModelList: true,
+  },
+  "kimi-coding": {
+    label: "Kimi For Coding",
+    group: "plan",
+    baseUrl: "https://api.kimi.com/coding/v1",
+    agentBaseUrl: "https://api.kimi.com/coding",
+    keyPage: "https://www.kimi.com/code/console",
+    hasModelList: true,
+  },
+  "zhipu-coding": {
+    label: "智谱 GLM Coding Plan",
+    group: "plan",
+    baseUrl: "https://open.bigmodel.cn/api/anthropic/v1",
+    agentBaseUrl: "https://open.bigmodel.cn/api/anthropic",
+    modelListUrl: "https://open.bigmodel.cn/api/coding/paas/v4/models",
+    keyPage: ZHIPU_KEYS,
+    hasModelList: true,
+  },
+  "zhipu-coding-team": {
+    label: "智谱 GLM Coding Plan 团队版",
+    group: "plan",
+    baseUrl: "https://open.bigmodel.cn/api/anthropic/v1",
+    agentBaseUrl: "https://open.bigmodel.cn/api/anthropic",
+    modelListUrl: "https://open.bigmodel.cn/api/coding/paas/v4/models",
+    keyPage: ZHIPU_KEYS,
+    hasModelList: true,
+  },
+  "ark-coding-plan": {
+    label: "火山方舟 Coding Plan",
+    group: "plan",
+    baseUrl: "https://ark.cn-beijing.volces.com/api/coding/v1",
+    agentBaseUrl: "https://ark.cn-beijing.volces.com/api/coding",
+    modelListUrl: "https://ark.cn-beijing.volces.com/api/coding/v3/models",
+    keyPage: ARK_KEYS,
+    hasModelList: true,
+  },
+  "xiaomi-token-plan": {
+    label: "小米 MiMo Token Plan",
+    group: "plan",
+    baseUrl: "https://token-plan-cn.xiaomimimo.com/anthropic",
+    agentBaseUrl: "https://token-plan-cn.xiaomimimo.com/anthropic",
+    modelListUrl: "https://token-plan-cn.xiaomimimo.com/v1/models",
+    keyPage: MIMO_KEYS,
+    hasModelList: true,
+  },
+  "opencode-go-openai": {
+    label: "OpenCode Go",
+    group: "plan",
+    baseUrl: "https://opencode.ai/inference/go/openai/v1",
+    keyPage: "https://opencode.ai/auth",
+    hasModelList: true,
+  },
+  "openai-codex": {
+    label: "ChatGPT 订阅",
+    group: "plan",
+    baseUrl: "https://chatgpt.com/backend-api",
+    hasModelList: true,
+  },
+  ollama: {
+    label: "Ollama",
+    group: "own",
+    baseUrl: "http://127.0.0.1:11434",
+    keyOptional: true,
+    hasModelList: true,
+  },
+  local: {
+    label: "本地模型服务",
+    group: "own",
+    baseUrl: "http://127.0.0.1:1234/v1",
+    keyOptional: true,
+    hasModelList: true,
+  },
+  custom: {
+    label: "自定义（OpenAI 兼容）",
+    group: "own",
+    baseUrl: "",
+    agentsShareBaseUrl: true,
+    hasModelList: false,
+  },
+  "openai-responses": {
+    label: "OpenAI Responses 格式",
+    group: "own",
+    baseUrl: "https://api.openai.com/v1",
+    keyPage: "https://platform.openai.com/api-keys",
+    hasModelList: true,
+  },
+  "anthropic-compatible": {
+    label: "Anthropic 兼容格式",
+    group: "own",
+    baseUrl: "",
+    hasModelList: false,
+  },
+};
+
+export const providerDefaultBaseUrls = Object.fromEntries(
+  PROVIDER_IDS.map((provider) => [provider, PROVIDER_DIRECTORY[provider].baseUrl]),
+) as Readonly<Record<ProviderId, string>>;
+
+/** Null for a provider that only a newer version knows. */
+export function describeProvider(provider: string): ProviderDescription | null {
+  return isProviderId(provider) ? PROVIDER_DIRECTORY[provider] : null;
+}

@@ -1,0 +1,10 @@
+export { assertUsableChannelUrl, describeAddressFault, normalizeAddress, stripEndpointSuffix } from "./address";
+export * from "./agent-endpoint";
+export * from "./agent-runtimes";
+export * from "./capabilities";
+export * from "./credentials";
+export { isDeepSeekAnthropicEndpoint, isOfficialDeepSeekAddress } from "./deepseek-addresses";
+export * from "./directory";
+export * from "./protocol";
+export * from "./request-addresses";
+export * from "./request-headers";

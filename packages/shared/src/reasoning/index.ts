@@ -1,0 +1,12 @@
+export * from "./anthropic-thinking";
+export * from "./capability";
+export * from "./effort-levels";
+export {
+  lowestEffortWireValue,
+  normalizeReasoningLevel,
+  type EffortMap,
+  type EncodingKind,
+  type ReasoningEncoding,
+  type ReasoningProfile,
+} from "./reasoning-profile";
+export * from "./resolve";
