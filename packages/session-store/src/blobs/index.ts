@@ -11,4 +11,4 @@ export {
   type PayloadContext,
 } from "./payload-codec";
 export { parsePayloadPath, resolveStringAtPath } from "./payload-path";
-export { validateBlobRefs, type PayloadIssue, type StoredLine } from "./stored-line";
+export { textOfRef, validateBlobRefs, type PayloadIssue, type StoredLine } from "./stored-line";

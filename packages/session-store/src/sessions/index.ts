@@ -1,0 +1,30 @@
+export {
+  createMessageStore,
+  type MessageIssue,
+  type MessagePageRequest,
+  type MessageStore,
+  type MessageStoreOptions,
+} from "./message-store";
+export { getPiStatePath, isPiStateDocument, type PiSessionState, type PiStateDocument } from "./pi-state";
+export { rebuildSessionIndex } from "./rebuild-session-index";
+export {
+  createSessionFileStore,
+  type SessionCopyOptions,
+  type SessionFileStore,
+  type SessionFileStoreOptions,
+} from "./session-file-store";
+export { isValidSessionIndex, type AgentSessionIndex, type StoredAgentSession } from "./session-index";
+export {
+  createSessionIndexStore,
+  type SessionIndexStore,
+  type SessionIndexStoreOptions,
+  type SessionIndexWrite,
+} from "./session-index-store";
+export { createSessionMetadataStore, type NewSession, type SessionMetadataStore } from "./session-metadata-store";
+export {
+  createSessionPersistence,
+  type PersistenceOutcome,
+  type PersistenceReceipt,
+  type SessionPersistence,
+  type SessionPersistenceOptions,
+} from "./session-persistence";

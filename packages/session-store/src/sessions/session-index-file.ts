@@ -1,0 +1,50 @@
+import { existsSync, readdirSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { createJsonDocument, errorCode, type JsonDocument } from "../files";
+import { getPiStatePath, isPiStateDocument, type PiStateDocument } from "./pi-state";
+import { emptySessionIndex, isValidSessionIndex, type AgentSessionIndex } from "./session-index";
+
+export function openSessionIndexFile(path: string, isReadOnly?: () => boolean): JsonDocument<AgentSessionIndex> {
+  return createJsonDocument({
+    path,
+    isReadOnly,
+    initial: emptySessionIndex,
+    parse(stored) {
+      if (!isValidSessionIndex(stored)) throw new Error("no session index");
+      return stored;
+    },
+  });
+}
+
+export function openPiStateFile(indexPath: string, isReadOnly: () => boolean): JsonDocument<PiStateDocument> {
+  return createJsonDocument({
+    path: getPiStatePath(indexPath),
+    isReadOnly,
+    isCompact: true,
+    initial: () => ({ version: 1, states: {} }),
+    parse(stored) {
+      if (!isPiStateDocument(stored)) throw new Error("no pi state");
+      return stored;
+    },
+  });
+}
+
+/** Why the list cannot be used although there is, or was, one. */
+export function indexRefusal(path: string, state: ReturnType<JsonDocument<unknown>["read"]>["state"]) {
+  if (state === "damaged") return `Agent 会话索引损坏且无可用备份，已阻止覆盖，请先恢复: ${path}`;
+  if (state === "missing" && hasHistory(path)) {
+    return `Agent 会话索引缺失，但历史数据仍存在，已阻止覆盖，请恢复索引: ${path}`;
+  }
+  return undefined;
+}
+
+function hasHistory(indexPath: string): boolean {
+  const piState = getPiStatePath(indexPath);
+  if ([piState, `${piState}.tmp`, `${piState}.bak`].some((path) => existsSync(path))) return true;
+  try {
+    return readdirSync(join(dirname(indexPath), "agent-sessions")).some((name) => name.endsWith(".jsonl"));
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return false;
+    throw error;
+  }
+}

@@ -1,0 +1,156 @@
+/**
+ * The list of all agent sessions. It cannot be made again from anything else, so a list that cannot be read is never
+ * written over: reading and writing refuse, and the files stay for `rebuildSessionIndex` or a person to mend.
+ */
+import { existsSync, statSync } from "node:fs";
+import { fileStamp } from "../files";
+import { createDelayedWrite } from "./delayed-write";
+import { getPiStatePath, joinPiState, splitPiState } from "./pi-state";
+import { isValidSessionIndex, type AgentSessionIndex, type StoredAgentSession } from "./session-index";
+import { indexRefusal, openPiStateFile, openSessionIndexFile } from "./session-index-file";
+
+export interface SessionIndexStore {
+  /** The list as it is now. Whoever changes it gives it to `write` before anything else happens. */
+  read(): AgentSessionIndex;
+  write(index: AgentSessionIndex): void;
+  /** Writes what a coalescing store still holds back. */
+  flushSync(): void;
+  /** Latest change first. */
+  list(includeArchived?: boolean): StoredAgentSession[];
+  countArchived(): number;
+  get(id: string): StoredAgentSession | undefined;
+}
+
+export interface SessionIndexStoreOptions {
+  /** True while somebody else owns the sessions. */
+  readOnly?(): boolean;
+  /** "coalesced" gathers the writes of a short time into one. */
+  writeMode?: "immediate" | "coalesced";
+  flushDelayMs?: number;
+  onWrite?(write: SessionIndexWrite): void;
+  /** After a coalesced write. */
+  onFlushed?(index: AgentSessionIndex): void;
+}
+
+export interface SessionIndexWrite {
+  kind: "session-index" | "session-index-recover" | "pi-state";
+  /** Of the new file and of the previous one, if it was kept. */
+  bytes: number;
+  files: 1 | 2;
+  ms: number;
+}
+
+export function createSessionIndexStore(indexPath: string, options: SessionIndexStoreOptions = {}): SessionIndexStore {
+  const { readOnly = () => false, writeMode = "immediate", flushDelayMs = 400, onWrite, onFlushed } = options;
+  const piStatePath = getPiStatePath(indexPath);
+  const indexFile = openSessionIndexFile(indexPath, readOnly);
+  const piStateFile = openPiStateFile(indexPath, readOnly);
+  const delayed = createDelayedWrite(flushPending, flushDelayMs);
+
+  let cached: { index: AgentSessionIndex; stamp: string } | undefined;
+  /** The states as the disk has them. Objects say nothing about that: callers change them in place. */
+  let storedStates: string | undefined;
+
+  const stamp = () => `${fileStamp(indexPath)} ${fileStamp(piStatePath)}`;
+
+  function read(): AgentSessionIndex {
+    if (cached && (delayed.isPending || cached.stamp === stamp())) return cached.index;
+    const { light, states: inline } = splitPiState(readIndexFile());
+    const states = { ...piStateFile.read().value.states, ...inline };
+    const index = joinPiState({ light, states });
+    storedStates = JSON.stringify(splitPiState(index).states);
+    if (Object.keys(inline).length > 0 && !readOnly()) separateStates(index);
+    cached = { index, stamp: stamp() };
+    return index;
+  }
+
+  /** Throws when there is a list that cannot be read. */
+  function readIndexFile(): AgentSessionIndex {
+    const startedAt = performance.now();
+    const { state, value } = indexFile.read();
+    const refusal = indexRefusal(indexPath, state);
+    if (refusal) throw new Error(refusal);
+    if (state === "recovered" && !readOnly()) report("session-index-recover", startedAt);
+    return value;
+  }
+
+  /** Older lists held the engine's states in the records themselves. */
+  function separateStates(index: AgentSessionIndex): void {
+    try {
+      storedStates = undefined;
+      persist(index);
+    } catch (error) {
+      console.warn("[session-store] 会话索引暂未拆分：", error);
+    }
+  }
+
+  function write(index: AgentSessionIndex): void {
+    if (readOnly()) throw new Error("会话索引由Core管理，桌面不能写入");
+    if (!isValidSessionIndex(index)) throw new Error("Agent 会话索引格式无效，已阻止写入");
+    const isKnown = delayed.isPending || (cached?.stamp === stamp() && existsSync(indexPath));
+    if (!isKnown) {
+      readIndexFile();
+      storedStates = undefined;
+    }
+    if (writeMode === "coalesced") {
+      cached = { index, stamp: stamp() };
+      delayed.request();
+      return;
+    }
+    try {
+      persist(index);
+    } catch (error) {
+      cached = undefined;
+      throw error;
+    }
+  }
+
+  function persist(index: AgentSessionIndex): void {
+    const { light, states } = splitPiState(index);
+    const statesText = JSON.stringify(states);
+    try {
+      let startedAt = performance.now();
+      if (statesText !== storedStates) {
+        piStateFile.write({ version: 1, states });
+        storedStates = statesText;
+        report("pi-state", startedAt);
+        startedAt = performance.now();
+      }
+      indexFile.write(light);
+      report("session-index", startedAt);
+    } catch (cause) {
+      throw new Error("写入 Agent 会话索引失败", { cause });
+    }
+    cached = { index, stamp: stamp() };
+  }
+
+  function flushPending(): void {
+    if (!cached) return;
+    persist(cached.index);
+    try {
+      onFlushed?.(cached.index);
+    } catch (error) {
+      console.error("[session-store] 物化回调失败：", error);
+    }
+  }
+
+  function report(kind: SessionIndexWrite["kind"], startedAt: number): void {
+    if (!onWrite) return;
+    const ms = performance.now() - startedAt;
+    const path = kind === "pi-state" ? piStatePath : indexPath;
+    const previous = kind === "session-index-recover" ? undefined : statSync(`${path}.bak`, { throwIfNoEntry: false });
+    onWrite({ kind, bytes: statSync(path).size + (previous?.size ?? 0), files: previous ? 2 : 1, ms });
+  }
+
+  return {
+    read,
+    write,
+    flushSync: delayed.flush,
+    list: (includeArchived = false) =>
+      read()
+        .sessions.filter((session) => includeArchived || !session.archived)
+        .sort((one, other) => (other.updatedAt || 0) - (one.updatedAt || 0)),
+    countArchived: () => read().sessions.filter((session) => session.archived && !session.draft).length,
+    get: (id) => read().sessions.find((session) => session.id === id),
+  };
+}

@@ -1,0 +1,16 @@
+import type { SDKMessage } from "./sdk-message";
+
+/**
+ * What a person wrote, or undefined for every other message: runtimes also send tool results, texts that they made up
+ * and the prompts of sub-agents as messages of the user.
+ */
+export function promptTextOf(message: SDKMessage): string | undefined {
+  if (message.type !== "user" || message.parent_tool_use_id || message.isSynthetic || message._goalIteration) {
+    return undefined;
+  }
+  const { content } = message.message;
+  if (typeof content === "string") return content;
+  if (!Array.isArray(content) || content.some((block) => block?.type === "tool_result")) return undefined;
+  const texts = content.flatMap((block) => (block?.type === "text" ? [block.text] : []));
+  return texts.length > 0 ? texts.join("\n") : undefined;
+}
