@@ -1,11 +1,10 @@
 export { canonicalJson } from "./canonical-json";
 export {
+  activeBranchIn,
   branchTo,
-  firstBranch,
   pathFault,
   subtreeOf,
   treeSnapshot,
-  validPart,
   type MessageTree,
   type TreeMessage,
 } from "./message-tree";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { branchTo, firstBranch, pathFault, subtreeOf, treeSnapshot, validPart } from "./message-tree";
+import { activeBranchIn, branchTo, pathFault, subtreeOf, treeSnapshot } from "./message-tree";
 
 /** "ab": the message b hangs under a. "-a": a is a root. */
 function tree(links: string) {
@@ -32,7 +32,14 @@ test.each([
   ["the first message is lost", "ab bc", "bc"],
   ["nothing but a ring", "ba ab", ""],
 ])("as long as no branch was chosen: %s", (_, links, branch) => {
-  expect(ids(firstBranch(tree(links)))).toBe(branch);
+  expect(ids(activeBranchIn(tree(links), {}))).toBe(branch);
+});
+
+test.each([
+  ["e", "abe"],
+  ["its lost last message: the newest that is left", "abef"],
+])("the active branch ends with %s", (tail, branch) => {
+  expect(ids(activeBranchIn(conversation, { activeBranch: { tail, length: 3 } }))).toBe(branch);
 });
 
 test("messages that hang in a ring end somewhere", () => {
@@ -43,12 +50,12 @@ test.each([
   ["abef", "abef", undefined],
   ["ab", "ab", undefined],
   ["abz", "ab", "activePath 包含不存在的消息 id=z"],
-  ["zab", "", "activePath 包含不存在的消息 id=z"],
+  ["zab", "abcd", "activePath 包含不存在的消息 id=z"],
   ["abf", "ab", "activePath 链不连续：b → f"],
   ["be", "be", "activePath 必须从 parentId=null 的根消息开始，但 b 的 parentId=a"],
-  ["", "", "activePath 不能为空"],
+  ["", "abcd", "activePath 不能为空"],
 ])("of the path %s the part %s holds; fault: %s", (path, part, fault) => {
-  expect(ids(validPart(conversation, [...path]))).toBe(part);
+  expect(ids(activeBranchIn(conversation, { activePath: [...path] }))).toBe(part);
   expect(pathFault(conversation, [...path])).toBe(fault);
 });
 

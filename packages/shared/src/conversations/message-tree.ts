@@ -1,4 +1,4 @@
-import type { BranchTreeNode, BranchTreeSnapshot } from "./records";
+import type { BranchTreeNode, BranchTreeSnapshot, ConversationMeta } from "./records";
 
 export interface TreeMessage {
   readonly id: string;
@@ -22,8 +22,22 @@ export function branchTo<Message extends TreeMessage>(
   return [...branch].reverse();
 }
 
+/** The branch that the user sees. Of one that names a lost message it is the longest part that holds. */
+export function activeBranchIn<Message extends TreeMessage>(
+  tree: MessageTree<Message>,
+  { activeBranch, activePath = [] }: Pick<ConversationMeta, "activeBranch" | "activePath">,
+): Message[] {
+  if (activeBranch) {
+    // The last message can be lost with the power; the newest that is left is the one before it.
+    const tail = tree.has(activeBranch.tail) ? activeBranch.tail : Array.from(tree.keys()).at(-1);
+    return branchTo(tree, tail ?? "");
+  }
+  const part = validPart(tree, activePath);
+  return part.length > 0 ? part : firstBranch(tree);
+}
+
 /** What is shown as long as nobody chose a branch: the first beginning, and always the first answer. */
-export function firstBranch<Message extends TreeMessage>(tree: MessageTree<Message>): Message[] {
+function firstBranch<Message extends TreeMessage>(tree: MessageTree<Message>): Message[] {
   const firstChildren = new Map<string | null, Message>();
   let orphan: Message | undefined;
   for (const message of tree.values()) {
@@ -36,8 +50,8 @@ export function firstBranch<Message extends TreeMessage>(tree: MessageTree<Messa
   return [...branch];
 }
 
-/** The messages of a path up to the first one that is lost or hangs elsewhere. */
-export function validPart<Message extends TreeMessage>(tree: MessageTree<Message>, path: readonly string[]): Message[] {
+/** The messages that a path names, up to the first one that is lost or hangs elsewhere. */
+function validPart<Message extends TreeMessage>(tree: MessageTree<Message>, path: readonly string[]): Message[] {
   const branch: Message[] = [];
   for (const id of path) {
     const message = tree.get(id);

@@ -1,0 +1,154 @@
+import { existsSync, readFileSync } from "node:fs";
+import type { ConversationMeta } from "@riziro/shared/conversations";
+import { assertSafePathSegment } from "@riziro/shared/paths";
+import { createJsonDocument, DocumentRefusal, fileStamp, setAside } from "../files";
+
+/** The list of all conversations, in the order in which they were created. */
+export interface ConversationList {
+  /** Throws when the list cannot be read: it is not empty then, and nothing may be written in its place. */
+  all(): readonly ConversationMeta[];
+  find(id: string): ConversationMeta | undefined;
+  /** Throws when there is no such conversation. */
+  get(id: string): ConversationMeta;
+  replace(conversations: readonly ConversationMeta[]): void;
+  /** Lays the changes over the record of a conversation. */
+  change(id: string, changes: Partial<ConversationMeta>): ConversationMeta;
+  /** What can still be told of the conversations when the list itself cannot be read. */
+  readableRecords(): ConversationMeta[];
+  /** Keeps the files that cannot be read under other names and begins anew with these records. */
+  startOver(conversations: readonly ConversationMeta[]): void;
+}
+
+interface ConversationIndex {
+  version: 1;
+  conversations: ConversationMeta[];
+}
+
+export interface ConversationListOptions {
+  path: string;
+  isWritable(): boolean;
+  /** Whether there are logs that a list would name. */
+  hasLogs(): boolean;
+}
+
+export function createConversationList({ path, isWritable, hasLogs }: ConversationListOptions): ConversationList {
+  const document = createJsonDocument<ConversationIndex>({
+    path,
+    parse: parseIndex,
+    initial: () => ({ version: 1, conversations: [] }),
+    isReadOnly: () => !isWritable(),
+    isCompact: true,
+  });
+  const versions = [path, `${path}.tmp`, `${path}.bak`];
+  let known: { stamp: string; index: ConversationIndex } | undefined;
+
+  function read(): ConversationIndex {
+    if (known && known.stamp === fileStamp(path)) return known.index;
+    const { state, value } = document.read();
+    if (state === "damaged" || (state === "missing" && hasLogs())) throw new Error("对话索引损坏，拒绝覆盖");
+    checkEntries(value.conversations);
+    remember(value);
+    return value;
+  }
+
+  function remember(index: ConversationIndex): void {
+    const stamp = fileStamp(path);
+    known = stamp === undefined ? undefined : { stamp, index };
+  }
+
+  function write(index: ConversationIndex): void {
+    document.write(index);
+    remember(index);
+  }
+
+  function replace(conversations: readonly ConversationMeta[]): void {
+    write({ ...read(), conversations: [...conversations] });
+  }
+
+  const find = (id: string) => read().conversations.find((conversation) => conversation.id === id);
+
+  function get(id: string): ConversationMeta {
+    const conversation = find(id);
+    if (!conversation) throw new Error(`对话不存在: ${id}`);
+    return conversation;
+  }
+
+  return {
+    all: () => read().conversations,
+    find,
+    get,
+    replace,
+
+    change(id, changes) {
+      const current = get(id);
+      const next = { ...current, ...changes, id };
+      replace(read().conversations.map((conversation) => (conversation === current ? next : conversation)));
+      return next;
+    },
+
+    readableRecords() {
+      const records = new Map<string, ConversationMeta>();
+      for (const version of versions) {
+        for (const record of recordsIn(version)) if (!records.has(record.id)) records.set(record.id, record);
+      }
+      return [...records.values()];
+    },
+
+    startOver(conversations) {
+      versions.filter((version) => existsSync(version)).forEach(setAside);
+      write({ version: 1, conversations: [...conversations] });
+    },
+  };
+}
+
+/** Throws when it cannot be used as the name of a file, or reaches further than that. */
+export function assertConversationId(id: unknown): string {
+  return assertSafePathSegment(id, "对话 ID");
+}
+
+function parseIndex(stored: unknown): ConversationIndex {
+  if (typeof stored !== "object" || stored === null || Array.isArray(stored)) throw new Error("no index");
+  const { version, conversations } = stored as Partial<Record<keyof ConversationIndex, unknown>>;
+  if (version !== 1) throw new DocumentRefusal("不支持的对话索引版本，拒绝读取或覆盖");
+  if (!Array.isArray(conversations)) throw new Error("no list");
+  return stored as ConversationIndex;
+}
+
+function checkEntries(conversations: readonly unknown[]): void {
+  const ids = new Set<string>();
+  for (const entry of conversations) {
+    if (!isRecord(entry) || ids.has(entry.id)) throw new Error("对话索引条目损坏");
+    ids.add(assertConversationId(entry.id));
+  }
+}
+
+function isRecord(entry: unknown): entry is ConversationMeta {
+  if (typeof entry !== "object" || entry === null) return false;
+  const { title, createdAt, updatedAt, workspaceId } = entry as Partial<Record<keyof ConversationMeta, unknown>>;
+  const hasWorkspace = workspaceId !== undefined && workspaceId !== null;
+  return (
+    typeof title === "string" &&
+    Number.isFinite(createdAt) &&
+    Number.isFinite(updatedAt) &&
+    (!hasWorkspace || isSafeName(workspaceId))
+  );
+}
+
+/** Of a file that may hold anything. */
+function recordsIn(path: string): ConversationMeta[] {
+  try {
+    const { conversations } = JSON.parse(readFileSync(path, "utf8")) as { conversations: unknown[] };
+    return conversations.filter(isRecord).filter(({ id }) => isSafeName(id));
+  } catch {
+    return [];
+  }
+}
+
+/** Whether a file may be called that. */
+export function isSafeName(name: unknown): name is string {
+  try {
+    return assertSafePathSegment(name, "") === name;
+  } catch {
+    return false;
+  }
+}

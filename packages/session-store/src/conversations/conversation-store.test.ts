@@ -1,0 +1,217 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ConversationMessage } from "@riziro/shared/conversations";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { writeBlob } from "../blobs";
+import { layoutOf } from "../root";
+import { createConversationStore, type ConversationStore, type ConversationStorePorts } from ".";
+
+let root: string;
+let store: ConversationStore;
+const ports = {
+  deleteAttachment: vi.fn<(path: string) => void>(),
+  deleteConversationAttachments: vi.fn<(id: string) => void>(),
+};
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "riziro-chats-"));
+  store = open();
+  for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.resetAllMocks();
+  rmSync(root, { recursive: true, force: true });
+});
+
+/** As after a restart: nothing is known but what lies on the disk. */
+function open(more: Partial<ConversationStorePorts> = {}) {
+  return createConversationStore({ ...layoutOf(root), ...ports, ...more });
+}
+
+const logPath = (id: string) => join(root, "conversations", `${id}.jsonl`);
+const texts = (messages: readonly ConversationMessage[]) => messages.map(({ content }) => content).join(" ");
+
+/** A conversation in which every message follows the one before it. */
+function conversation(...contents: string[]) {
+  const { id } = store.createConversation();
+  const messages = contents.map((content, index) =>
+    store.appendBranchTail(id, { role: index % 2 ? "assistant" : "user", content }),
+  );
+  return { id, messages, ids: messages.map((message) => message.id) };
+}
+
+test("what is written is there after a restart, and every message was one more line", () => {
+  const { id, messages } = conversation("问", "答");
+  const before = readFileSync(logPath(id), "utf8");
+  store.appendBranchTail(id, { role: "user", content: "再问", attachments: [] });
+  expect(readFileSync(logPath(id), "utf8").startsWith(before)).toBe(true);
+
+  const reopened = open();
+  expect(reopened.getConversationBranch(id)).toMatchObject([
+    ...messages,
+    { content: "再问", parentId: messages[1]!.id },
+  ]);
+  expect(reopened.getRecentMessages(id, 2)).toMatchObject({
+    messages: [{ content: "答" }, { content: "再问" }],
+    total: 3,
+    hasMore: true,
+  });
+  expect(reopened.listConversations()).toMatchObject([{ id, title: "新对话" }]);
+});
+
+test("an edited question begins a branch; switching, reading and the tree follow it", async () => {
+  const { id, ids } = conversation("a", "b", "c", "d");
+  const fork = store.forkBranchAt(id, ids[2]!, { role: "user", content: "C", attachments: undefined });
+  expect(fork.parentId).toBe(ids[1]);
+  expect(texts(open().getConversationBranch(id))).toBe("a b C");
+  expect(texts(open().getRecentMessages(id, 2).messages)).toBe("b C");
+
+  // Another reply to the first question becomes a branch of its own.
+  store.appendBranchTail(id, { role: "assistant", content: "B", parentId: ids[0] });
+  expect(texts(store.getConversationBranch(id))).toBe("a B");
+  expect(store.getBranchTree(id)).toMatchObject({ rootIds: [ids[0]], activePath: [ids[0], expect.any(String)] });
+
+  store.setActivePath(id, ids.slice(0, 3));
+  expect(texts(await open().getConversationBranchFull(id))).toBe("a b c");
+  expect([store.isOnActiveBranch(id, ids[2]!), store.isOnActiveBranch(id, fork.id)]).toEqual([true, false]);
+  expect(() => store.setActivePath(id, [ids[0]!, ids[2]!])).toThrow("activePath 链不连续");
+  expect(() => store.forkBranchAt(id, "gone", { role: "user", content: "", attachments: [] })).toThrow(
+    "找不到 anchor 消息: gone",
+  );
+  expect(texts(store.getConversationMessages(id))).toBe("a b c d C B");
+});
+
+test("deleting takes the subtree along, repairs the branch and keeps attachments that others name", () => {
+  const { id, ids } = conversation("a", "b");
+  const file = (localPath: string) => ({ id: localPath, filename: localPath, mediaType: "", localPath, size: 1 });
+  store.appendBranchTail(id, { role: "user", content: "c", attachments: [file("shared"), file("own")] });
+  store.appendBranchTail(id, { role: "assistant", content: "d" });
+  store.forkBranchAt(id, ids[0]!, { role: "user", content: "A", attachments: [file("shared")] });
+  store.setActivePath(
+    id,
+    store
+      .getConversationMessages(id)
+      .slice(0, 4)
+      .map((message) => message.id),
+  );
+
+  expect(texts(store.deleteMessageFromTree(id, store.getConversationMessages(id)[2]!.id))).toBe("a b");
+  expect(ports.deleteAttachment.mock.calls).toEqual([["own"]]);
+  expect(texts(store.appendBranchTail(id, { role: "user", content: "e" }) && store.getConversationBranch(id))).toBe(
+    "a b e",
+  );
+  expect(texts(store.deleteMessageFromTree(id, ids[0]!))).toBe("A");
+  expect(texts(store.deleteMessageFromTree(id, "gone"))).toBe("A");
+  expect(store.deleteMessageFromTree(id, store.getBranchTree(id).rootIds[0]!)).toEqual([]);
+  expect(open().getRecentMessages(id, 9)).toEqual({ messages: [], total: 0, hasMore: false });
+  expect(readFileSync(logPath(id), "utf8")).toBe("");
+});
+
+test("what a conversation was taken back from can still be found, and goes with the conversation", async () => {
+  const { id, ids } = conversation("第一问", "第一答", "写错的问题", "错答");
+  expect(texts(store.truncateMessagesFrom(id, ids[2]!))).toBe("第一问 第一答");
+  expect(store.listDiscardedSegments(id)).toMatchObject([{ segment: [{ id: ids[2] }, { id: ids[3] }] }]);
+  expect(await store.searchConversationMessages("写错")).toMatchObject([
+    { messageId: ids[2], version: { source: "discarded" }, segmentEntryId: expect.any(String) },
+  ]);
+  store.deleteConversation(id);
+  expect(readdirSync(join(root, "conversations"), { recursive: true })).toEqual(["discarded"]);
+  expect(ports.deleteConversationAttachments).toHaveBeenCalledWith(id);
+  expect(() => store.appendBranchTail(id, { role: "assistant", content: "late" })).toThrow("对话不存在");
+  expect(existsSync(logPath(id))).toBe(false);
+});
+
+test("a search finds Chinese and Latin text on every branch, and stops at 30", async () => {
+  const { id, ids } = conversation("帮我写 Weekly Report 周报", '他说 "好"\n就走了');
+  store.forkBranchAt(id, ids[0]!, { role: "user", content: `${"长".repeat(500)}周报`, attachments: [] });
+  store.updateConversationMeta(id, { archived: true });
+  const find = async (query: string) => (await open().searchConversationMessages(query)).map((hit) => hit.messageId);
+
+  expect(await find("周报")).toEqual([ids[0], expect.any(String)]);
+  expect(await find("weekly REPORT")).toEqual([ids[0]]);
+  expect(await find('"好"\n就')).toEqual([ids[1]]);
+  expect(await find("周")).toEqual([]);
+  expect(await find("parentId")).toEqual([]);
+  const [hit] = await store.searchConversationMessages("REPORT");
+  expect(hit).toMatchObject({ conversationId: id, archived: true, version: { source: "current" }, matchLength: 6 });
+  expect(hit!.snippet.slice(hit!.matchStart, hit!.matchStart + 6)).toBe("Report");
+
+  conversation(...Array.from({ length: 40 }, () => "相同的话"));
+  expect(await find("相同")).toHaveLength(30);
+});
+
+test("a line of another writer is read too, and its long text comes from its blob", async () => {
+  const { id } = conversation("问");
+  const text = "很长".repeat(1000);
+  const { hash, bytes } = writeBlob(join(root, "blobs"), text);
+  const reference = { path: "content", hash, bytes, chars: text.length };
+  const message = {
+    content: "很长",
+    role: "user",
+    id: "外来",
+    parentId: null,
+    createdAt: 5.5,
+    _riziroBlobs: [reference],
+  };
+  writeFileSync(logPath(id), `${JSON.stringify(message)}\r\n`);
+  store.setActivePath(id, ["外来"]);
+  expect(texts(store.getConversationBranch(id))).toBe("很长");
+  expect(texts(await store.getConversationBranchFull(id))).toBe(text);
+  expect(texts(await store.getConversationMessagesFull(id))).toBe(text);
+  expect(await store.searchConversationMessages("长很长很长")).toHaveLength(1);
+
+  rmSync(join(root, "blobs"), { recursive: true });
+  await expect(store.getConversationBranchFull(id)).rejects.toThrow("Chat完整消息引用不可读取");
+});
+
+test("a request that arrives twice is stored once", () => {
+  const { id, ids } = conversation("a", "b");
+  const userMessage = { id: "u", parentId: ids[1]!, role: "user", content: "c", createdAt: 1 } as const;
+  const request = {
+    userMessage,
+    beforeActivePath: ids,
+    afterActivePath: [...ids, "u"],
+    ownsUserNode: true,
+    assistantMessageId: "r",
+  };
+  const reply = { id: "r", parentId: "u", role: "assistant", content: "d", createdAt: 2 } as const;
+  expect(() => store.admitChatRequest(id, { ...request, ownsUserNode: false })).toThrow("Chat pending消息已丢失");
+  expect(() => store.admitChatRequest(id, { ...request, afterActivePath: [ids[0]!, "u"] })).toThrow(
+    "Chat准入路径不连续",
+  );
+  for (let time = 0; time < 2; time++) store.admitChatRequest(id, request);
+  expect(() => store.admitChatRequest(id, { ...request, userMessage: { ...userMessage, content: "x" } })).toThrow(
+    "Chat稳定消息ID内容冲突",
+  );
+  expect(() => store.commitChatAssistantReply(id, request, { ...reply, parentId: ids[0]! })).toThrow("身份冲突");
+  for (let time = 0; time < 2; time++) store.commitChatAssistantReply(id, request, reply);
+  expect(() => store.commitChatAssistantReply(id, request, { ...reply, content: "x" })).toThrow("ID内容冲突");
+  expect(texts(store.getConversationMessages(id))).toBe("a b c d");
+  expect(texts(open().getConversationBranch(id))).toBe("a b c d");
+
+  store.setActivePath(id, [ids[0]!]);
+  expect(() => store.admitChatRequest(id, request)).toThrow("Chat分支已变化");
+  expect(() => store.commitChatAssistantReply(id, request, reply)).toThrow("Chat请求尾节点已变化");
+});
+
+test("what was not used for long goes to the archive, and comes back when it is", () => {
+  const [old, pinned, fresh] = ["旧", "置顶", "新"].map((title) => store.createConversation(title));
+  store.updateConversationMeta(pinned!.id, { pinned: true });
+  const now = Date.now();
+  vi.spyOn(Date, "now").mockReturnValue(now + 8 * 86_400_000);
+  store.updateContextDividers(fresh!.id, ["m"]);
+  expect([store.autoArchiveConversations(7), store.autoArchiveConversations(7)]).toEqual([1, 0]);
+  expect(open().countArchivedConversations()).toBe(1);
+  expect(
+    open()
+      .listConversations()
+      .map(({ title }) => title),
+  ).toEqual(["新", "置顶"]);
+  store.appendMessage(old!.id, { id: "m", parentId: null, role: "user", content: "", createdAt: 1 });
+  expect(open().countArchivedConversations()).toBe(0);
+  expect(() =>
+    store.appendMessage(old!.id, { id: "m", parentId: null, role: "user", content: "", createdAt: 1 }),
+  ).toThrow("追加消息失败");
+});

@@ -1,0 +1,72 @@
+import type { ConversationSearchHit, DiscardedSegment } from "@riziro/shared/conversations";
+import { CHAT_INLINE_PAYLOAD_MAX_LENGTH } from "@riziro/shared/limits";
+import { createBlobStore, createChatPayloadCodec } from "../blobs";
+import { createConversationGrowth, type ConversationGrowth } from "./adding-messages";
+import { createChatRequests, type ChatRequests } from "./chat-requests";
+import { createConversationFiles } from "./conversation-files";
+import { createConversationList } from "./conversation-list";
+import { createDiscardedSegments } from "./discarded-segments";
+import type { ConversationStorePorts } from "./ports";
+import { createConversationReading, type ConversationReading } from "./reading";
+import { rebuildConversationList } from "./rebuild-list";
+import { createConversationRecords, type ConversationRecords } from "./records";
+import { createConversationPruning, type ConversationPruning } from "./removing-messages";
+import { searchConversations } from "./search";
+import { createConversationTrees } from "./shown-branch";
+
+/**
+ * All Chat conversations of this computer: a list of them, and for each a log of its messages. The messages form a
+ * tree, and the conversation knows which branch of it the user sees.
+ *
+ * What is not marked as asynchronous is done when it returns, so nothing ever comes between two steps of a change.
+ */
+export interface ConversationStore
+  extends ConversationRecords, ConversationReading, ConversationGrowth, ConversationPruning, ChatRequests {
+  /** At most 30 hits, in the order of the list. */
+  searchConversationMessages(query: string): Promise<ConversationSearchHit[]>;
+  /** Earlier versions of a conversation's end, the newest first. */
+  listDiscardedSegments(id: string): DiscardedSegment[];
+  deleteDiscardedSegments(id: string): void;
+  /** For a person whose list of conversations cannot be read any more. */
+  rebuildConversationList(): Promise<void>;
+}
+
+export function createConversationStore(ports: ConversationStorePorts): ConversationStore {
+  function isWritable(): boolean {
+    try {
+      ports.assertWritable?.();
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  // Nothing that a person reads is ever cut. Long texts that were moved to blobs by others are found there.
+  const codec = createChatPayloadCodec(
+    createBlobStore(() => ports.blobsDir),
+    { maxLength: CHAT_INLINE_PAYLOAD_MAX_LENGTH },
+  );
+  const files = createConversationFiles(ports.conversationsDir, codec);
+  const list = createConversationList({
+    path: ports.conversationsIndexPath,
+    isWritable,
+    hasLogs: () => files.ids().length > 0,
+  });
+  const trees = createConversationTrees(list, files, isWritable);
+  const discarded = createDiscardedSegments(files, ports);
+
+  return {
+    ...createConversationRecords(list, files, ports, discarded.delete),
+    ...createConversationReading(list, files, trees, codec, ports),
+    ...createConversationGrowth(list, files, trees, ports),
+    ...createConversationPruning(list, files, trees, discarded, ports),
+    ...createChatRequests(list, files, trees, codec, ports),
+    searchConversationMessages: (query) => searchConversations(query, list, files, codec, ports),
+    listDiscardedSegments: discarded.list,
+    deleteDiscardedSegments: discarded.delete,
+    async rebuildConversationList() {
+      ports.assertWritable?.();
+      await rebuildConversationList(list, files);
+    },
+  };
+}

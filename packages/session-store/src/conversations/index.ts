@@ -1,0 +1,3 @@
+export type { ChatRequestRecord } from "./chat-requests";
+export { createConversationStore, type ConversationStore } from "./conversation-store";
+export type { ConversationStorePorts } from "./ports";

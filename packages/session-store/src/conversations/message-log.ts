@@ -1,0 +1,158 @@
+/**
+ * The messages of one conversation: a file with one message in each line, in the order in which they were written.
+ * The tree is carried by `parentId` alone. A new message is one more line; only who removes messages writes the file
+ * anew. A line that cannot be read is passed over and stays in the file.
+ */
+import { closeSync, fdatasyncSync, openSync, statSync } from "node:fs";
+import { dirname } from "node:path";
+import type { ConversationMessage } from "@riziro/shared/conversations";
+import { atomicWriteFileSync, createLineLog, fileStamp } from "../files";
+import { flushFolderSync } from "../files/durable-write";
+import { readBytesAt, readLineBatches, type FileLine } from "../files/line-batches";
+import type { MessageLines } from "./message-lines";
+import { placeOf, type PlacedMessage } from "./placed-message";
+import { readStoredTree, type StoredTree } from "./stored-tree";
+
+export interface MessageLog {
+  /** The whole tree. It stays in memory as long as the file is the same. */
+  tree(): StoredTree;
+  /** The newest messages only: first a few, then more, and never all of them. */
+  newest(): Generator<StoredTree>;
+  /** The messages at these places, in batches. One whose text is damaged is left out. */
+  read(places: readonly PlacedMessage[]): Generator<ConversationMessage[]>;
+  /** The message is on the disk when this returns. */
+  append(message: ConversationMessage): void;
+  /** Writes the file anew without these messages. */
+  remove(ids: ReadonlySet<string>): void;
+  /** Writes their parents into the messages of a legacy log. */
+  writeParents(): void;
+  /** The `localPath` of every attachment that a message names. */
+  attachmentPaths(): Set<string>;
+}
+
+/** How much of the end of a log is searched for its newest messages. */
+const NEWEST_BYTES = [64, 512, 4096].map((size) => size * 1024);
+/** Neighbours in the file are read together, up to this size. */
+const BATCH_BYTES = 1024 * 1024;
+
+export function createMessageLog(path: string, lines: MessageLines): MessageLog {
+  let known: { stamp: string | undefined; tree: StoredTree } | undefined;
+
+  function tree(): StoredTree {
+    const stamp = fileStamp(path);
+    if (known && known.stamp === stamp) return known.tree;
+    const found = readStoredTree(path, lines);
+    if (found.damagedLines > 0) console.warn(`[对话管理] 已跳过 ${found.damagedLines} 行无法读取的消息: ${path}`);
+    if (found.damagedLines > 0 && found.messages.size === 0) throw new Error("对话消息损坏，拒绝迁移或修改");
+    known = { stamp, tree: found };
+    return found;
+  }
+
+  function* newest(): Generator<StoredTree> {
+    if (known && known.stamp === fileStamp(path)) return;
+    const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+    for (const bytes of NEWEST_BYTES) if (bytes < size) yield readStoredTree(path, lines, size - bytes);
+  }
+
+  function* read(places: readonly PlacedMessage[]): Generator<ConversationMessage[]> {
+    if (places.length === 0) return;
+    const file = openSync(path, "r");
+    try {
+      for (const group of neighbours(places)) {
+        const start = group[0]!.start;
+        const bytes = readBytesAt(file, start, group.at(-1)!.end - start);
+        yield group.flatMap((place) => {
+          const line = bytes.subarray(place.start - start, place.end - start);
+          return lines.parse(line, place.parentId).message ?? [];
+        });
+      }
+    } finally {
+      closeSync(file);
+    }
+  }
+
+  function append(message: ConversationMessage): void {
+    const before = fileStamp(path);
+    const line = Buffer.from(lines.serialize(message));
+    createLineLog(path).append([line.toString()]);
+    flush(path);
+    if (before === undefined) flushFolderSync(dirname(path));
+
+    if (!known || known.stamp !== before) return;
+    const place = placeOf({ start: statSync(path).size - line.length - 1, bytes: line });
+    if (!place) return;
+    known.tree.hasRepeatedIds ||= known.tree.messages.has(place.id);
+    known.tree.messages.set(place.id, place);
+    known.stamp = fileStamp(path);
+  }
+
+  function rewrite(lineFor: (line: FileLine) => string | Buffer | undefined): void {
+    const kept: Buffer[] = [];
+    for (const batch of readLineBatches(path)) {
+      for (const line of batch) {
+        const next = lineFor(line);
+        if (next !== undefined) kept.push(Buffer.from(next), Buffer.from("\n"));
+      }
+    }
+    atomicWriteFileSync(path, Buffer.concat(kept));
+  }
+
+  return {
+    tree,
+    newest,
+    read,
+    append,
+
+    remove(ids) {
+      const isAnythingLeft = ids.size < tree().messages.size;
+      rewrite((line) => {
+        const id = placeOf(line)?.id ?? lines.parse(line.bytes, null).message?.id;
+        return isAnythingLeft && !(id && ids.has(id)) ? line.bytes : undefined;
+      });
+    },
+
+    writeParents() {
+      let previousId: string | null = null;
+      rewrite(({ bytes }) => {
+        const { message } = lines.parse(bytes, previousId);
+        if (!message) return bytes;
+        previousId = message.id;
+        return lines.serialize(message);
+      });
+    },
+
+    attachmentPaths() {
+      const paths = new Set<string>();
+      for (const batch of readLineBatches(path)) {
+        for (const { bytes } of batch) {
+          const attachments = bytes.includes('"localPath"') ? lines.parse(bytes, null).message?.attachments : undefined;
+          attachments?.forEach(({ localPath }) => paths.add(localPath));
+        }
+      }
+      return paths;
+    },
+  };
+}
+
+function* neighbours(places: readonly PlacedMessage[]): Generator<PlacedMessage[]> {
+  let group: PlacedMessage[] = [];
+  for (const place of places) {
+    const [first] = group;
+    const isNear = first && place.start > group.at(-1)!.start && place.end - first.start <= BATCH_BYTES;
+    if (first && !isNear) {
+      yield group;
+      group = [];
+    }
+    group.push(place);
+  }
+  if (group.length > 0) yield group;
+}
+
+function flush(path: string): void {
+  const file = openSync(path, "r+");
+  try {
+    fdatasyncSync(file);
+  } finally {
+    closeSync(file);
+  }
+}

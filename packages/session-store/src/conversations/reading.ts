@@ -1,0 +1,106 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
+import {
+  pathFault,
+  treeSnapshot,
+  type BranchTreeSnapshot,
+  type ConversationMessage,
+} from "@riziro/shared/conversations";
+import type { PayloadCodec } from "../blobs";
+import type { ConversationFiles } from "./conversation-files";
+import type { ConversationList } from "./conversation-list";
+import type { PlacedMessage } from "./placed-message";
+import type { ConversationStorePorts } from "./ports";
+import type { ConversationTrees } from "./shown-branch";
+
+export interface ConversationReading {
+  /** The newest messages of the active branch. Fails when they cannot be read. */
+  getRecentMessages(id: string, limit: number): { messages: ConversationMessage[]; total: number; hasMore: boolean };
+  /** The active branch. */
+  getConversationBranch(id: string): ConversationMessage[];
+  /** The same for a model, with whole texts. Refuses a branch that is not exactly what the user chose. */
+  getConversationBranchFull(id: string): Promise<ConversationMessage[]>;
+  isOnActiveBranch(id: string, messageId: string): boolean;
+  getBranchTree(id: string): BranchTreeSnapshot;
+  /** The messages of all branches, in the order in which they were written. */
+  getConversationMessages(id: string): ConversationMessage[];
+  /** The same with whole texts. */
+  getConversationMessagesFull(id: string): Promise<ConversationMessage[]>;
+  getMessageContent(id: string, messageId: string): string;
+}
+
+export function createConversationReading(
+  list: ConversationList,
+  files: ConversationFiles,
+  trees: ConversationTrees,
+  codec: PayloadCodec<ConversationMessage>,
+  ports: ConversationStorePorts,
+): ConversationReading {
+  async function wholeTextsOf(id: string, places: readonly PlacedMessage[]): Promise<ConversationMessage[]> {
+    const messages: ConversationMessage[] = [];
+    for (const batch of files.log(id).read(places)) {
+      for (const stored of batch) {
+        const { message, issues } = await codec.hydrate({ kind: "chat", id }, stored);
+        if (issues.length > 0) throw new Error("Chat完整消息引用不可读取");
+        messages.push(message);
+      }
+      await nextTurn(); // a long conversation must not hold up what streams elsewhere
+    }
+    return messages;
+  }
+
+  function strictBranch(id: string): PlacedMessage[] {
+    const { messages, hasRepeatedIds } = trees.treeOf(id);
+    const meta = list.find(id);
+    if (!meta) throw new Error("Chat对话不存在");
+    if (hasRepeatedIds) throw new Error("Chat消息ID重复");
+    if (messages.size === 0) return [];
+    const { activeBranch, activePath = [] } = meta;
+    if (!activeBranch) {
+      if (activePath.length === 0) throw new Error("Chat缺少权威activePath");
+      if (new Set(activePath).size < activePath.length) throw new Error("Chat activePath重复");
+      const firstLost = activePath.findIndex((messageId) => !messages.has(messageId));
+      const known = firstLost === -1 ? activePath : activePath.slice(0, firstLost);
+      if (known.length > 0 && pathFault(messages, known)) throw new Error("Chat activePath不连续");
+    }
+    return trees.shownBranch(id).places;
+  }
+
+  return {
+    getRecentMessages(id, limit) {
+      try {
+        const { places, length } = trees.shownBranch(id, limit);
+        return { messages: trees.textsOf(id, places), total: length, hasMore: length > places.length };
+      } catch (error) {
+        console.error(`[对话管理] 读取最近消息失败 (${id}):`, error);
+        throw new Error("读取最近消息失败", { cause: error });
+      }
+    },
+
+    getConversationBranch: (id) => trees.textsOf(id, trees.shownBranch(id).places),
+
+    getConversationBranchFull(id) {
+      const read = async () => wholeTextsOf(id, strictBranch(id));
+      return ports.withConversationWrite ? ports.withConversationWrite(id, read) : read();
+    },
+
+    isOnActiveBranch: (id, messageId) => trees.shownBranch(id).places.some((place) => place.id === messageId),
+
+    getBranchTree(id) {
+      const { messages } = trees.treeOf(id);
+      return treeSnapshot(
+        messages,
+        trees.shownBranch(id).places.map((place) => place.id),
+      );
+    },
+
+    getConversationMessages: (id) => trees.textsOf(id, [...trees.treeOf(id).messages.values()]),
+    getConversationMessagesFull: async (id) => wholeTextsOf(id, [...trees.treeOf(id).messages.values()]),
+
+    getMessageContent(id, messageId) {
+      const place = trees.treeOf(id).messages.get(messageId);
+      const [message] = place ? trees.textsOf(id, [place]) : [];
+      if (!message) throw new Error(`消息不存在: ${messageId}`);
+      return message.content;
+    },
+  };
+}

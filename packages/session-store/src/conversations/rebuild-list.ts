@@ -1,0 +1,57 @@
+import { statSync } from "node:fs";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import {
+  branchTo,
+  DEFAULT_CONVERSATION_TITLE,
+  titleFromText,
+  type ConversationMeta,
+} from "@riziro/shared/conversations";
+import { DocumentRefusal } from "../files";
+import type { ConversationFiles } from "./conversation-files";
+import { isSafeName, type ConversationList } from "./conversation-list";
+
+/**
+ * Makes the list of conversations anew when it cannot be read: what its files still tell, and the rest out of the logs
+ * (the first question as title, the times of the file). A list that can be read, or is of a newer version, stays.
+ */
+export async function rebuildConversationList(list: ConversationList, files: ConversationFiles): Promise<void> {
+  try {
+    list.all();
+    return;
+  } catch (error) {
+    if (error instanceof DocumentRefusal) throw error;
+  }
+  const records = list.readableRecords();
+  const known = new Set(records.map(({ id }) => id));
+  for (const id of files.ids()) {
+    if (known.has(id) || !isSafeName(id)) continue;
+    records.push(recordOf(id, files));
+    await nextTurn();
+  }
+  list.startOver(records.sort((a, b) => a.createdAt - b.createdAt));
+  console.info(`[对话管理] 已重建对话索引（${records.length} 个对话）`);
+}
+
+function recordOf(id: string, files: ConversationFiles): ConversationMeta {
+  const { birthtimeMs, mtimeMs } = statSync(files.logPath(id));
+  const record = {
+    id,
+    title: DEFAULT_CONVERSATION_TITLE,
+    // A copied file is younger than what it holds.
+    createdAt: Math.round(Math.min(birthtimeMs || mtimeMs, mtimeMs)),
+    updatedAt: Math.round(mtimeMs),
+  };
+  try {
+    const log = files.log(id);
+    const messages = [...log.tree().messages.values()];
+    const tail = messages.at(-1);
+    if (!tail) return record;
+    const question = messages.find(({ role }) => role === "user");
+    const title = titleFromText(question?.preview ?? "") ?? record.title;
+    return { ...record, title, activeBranch: { tail: tail.id, length: branchTo(log.tree().messages, tail.id).length } };
+  } catch (error) {
+    // Its messages cannot be read, which is no reason to take it out of sight.
+    console.error(`[对话管理] 无法读取对话 ${id} 的消息:`, error);
+    return record;
+  }
+}

@@ -1,0 +1,101 @@
+import { randomUUID } from "node:crypto";
+import { subtreeOf, type ConversationMessage } from "@riziro/shared/conversations";
+import type { ConversationFiles } from "./conversation-files";
+import type { ConversationList } from "./conversation-list";
+import type { DiscardedSegments } from "./discarded-segments";
+import type { ConversationStorePorts } from "./ports";
+import type { ConversationTrees } from "./shown-branch";
+
+/** Both take all that hangs under the message along, and answer the active branch as it is then. */
+export interface ConversationPruning {
+  deleteMessageFromTree(id: string, messageId: string): ConversationMessage[];
+  /**
+   * Takes back the conversation to before this message. What was there can still be searched. The attachments of the
+   * message itself can be kept for the one that takes its place.
+   */
+  truncateMessagesFrom(id: string, messageId: string, preserveFirstMessageAttachments?: boolean): ConversationMessage[];
+}
+
+export function createConversationPruning(
+  list: ConversationList,
+  files: ConversationFiles,
+  trees: ConversationTrees,
+  discarded: DiscardedSegments,
+  ports: ConversationStorePorts,
+): ConversationPruning {
+  const shownMessages = (id: string) => trees.textsOf(id, trees.shownBranch(id).places);
+
+  /** The branch is cut before what was removed. A conversation that loses its beginning shows another one. */
+  function repairBranch(id: string, before: readonly { id: string }[]): void {
+    const { messages } = trees.treeOf(id);
+    const left = before.filter((message) => messages.has(message.id));
+    if (left.length === before.length) return;
+    const root = [...messages.values()].find(({ parentId }) => parentId === null);
+    const tail = left.at(-1) ?? root;
+    trees.showBranch(id, tail && { tail: tail.id, length: Math.max(1, left.length) });
+  }
+
+  function deleteUnusedAttachments(id: string, removed: readonly ConversationMessage[]): void {
+    const paths = new Set(removed.flatMap(({ attachments = [] }) => attachments.map(({ localPath }) => localPath)));
+    if (paths.size === 0) return;
+    const stillNamed = files.log(id).attachmentPaths();
+    for (const path of paths) {
+      if (stillNamed.has(path)) continue;
+      try {
+        ports.deleteAttachment(path);
+      } catch (error) {
+        console.error(`[对话管理] 删除附件失败 (${path}):`, error);
+      }
+    }
+  }
+
+  /** Undefined when there is no such message. */
+  function remove(
+    id: string,
+    messageId: string,
+    beforeRemoval: (removed: ConversationMessage[]) => void = () => {},
+  ): ConversationMessage[] | undefined {
+    ports.assertWritable?.();
+    list.get(id);
+    const { messages } = trees.treeOf(id);
+    if (!messages.has(messageId)) return undefined;
+    const subtree = subtreeOf(messages, messageId);
+    const shown = trees.shownBranch(id).places;
+    const removed = [...files.log(id).read([...messages.values()].filter((place) => subtree.has(place.id)))].flat();
+    beforeRemoval(removed);
+    files.log(id).remove(subtree);
+    repairBranch(id, shown);
+    return removed;
+  }
+
+  return {
+    deleteMessageFromTree(id, messageId) {
+      const removed = remove(id, messageId);
+      if (removed) {
+        deleteUnusedAttachments(id, removed);
+        console.info(`[对话管理] 已删除子树 (${messageId}, 共 ${removed.length} 节点)`);
+      } else {
+        console.warn("[对话管理] 消息不存在:", messageId);
+      }
+      return shownMessages(id);
+    },
+
+    truncateMessagesFrom(id, messageId, preserveFirstMessageAttachments = false) {
+      const removed = remove(id, messageId, (segment) =>
+        discarded.add(id, { entryId: randomUUID(), discardedAt: Date.now(), reason: "truncated", segment }),
+      );
+      if (removed) {
+        const isPreserved = (message: ConversationMessage) =>
+          preserveFirstMessageAttachments && message.id === messageId;
+        deleteUnusedAttachments(
+          id,
+          removed.filter((message) => !isPreserved(message)),
+        );
+        console.info(`[对话管理] 已从消息截断: ${messageId} (对话 ${id})`);
+      } else {
+        console.warn(`[对话管理] 截断起点消息不存在: ${messageId}`);
+      }
+      return shownMessages(id);
+    },
+  };
+}

@@ -1,0 +1,69 @@
+import { closeSync, fstatSync, openSync, readSync } from "node:fs";
+import { errorCode } from "./error-code";
+import { createLineIndex } from "./line-index";
+
+export interface FileLine {
+  /** Where it begins in the file. */
+  start: number;
+  /** Without its end of line. */
+  bytes: Buffer;
+}
+
+const BATCH_BYTES = 512 * 1024;
+
+/**
+ * The lines of a file in their order, read at once and not in the background; blank ones are left out. Never more than
+ * one batch is held, and who has much to read can pause between two. A file that is missing has no lines.
+ */
+export function* readLineBatches(path: string, from = 0): Generator<FileLine[]> {
+  const file = openIfThere(path);
+  if (file === undefined) return;
+  try {
+    const { size } = fstatSync(file);
+    let wanted = BATCH_BYTES;
+    for (let start = from; start < size;) {
+      const bytes = readBytesAt(file, start, Math.min(wanted, size - start));
+      if (bytes.length === 0) return;
+      const isLast = bytes.length < wanted;
+      const length = isLast ? bytes.length : bytes.lastIndexOf("\n") + 1;
+      // A line that is longer than a batch is read whole.
+      wanted = length === 0 ? wanted * 4 : BATCH_BYTES;
+      if (length > 0) yield linesIn(bytes.subarray(0, length), start);
+      start += length;
+    }
+  } finally {
+    closeSync(file);
+  }
+}
+
+/** Fewer when the file ends before. */
+export function readBytesAt(file: number, start: number, length: number): Buffer {
+  const bytes = Buffer.allocUnsafe(length);
+  let known = 0;
+  while (known < length) {
+    const count = readSync(file, bytes, known, length - known, start + known);
+    if (count === 0) break;
+    known += count;
+  }
+  return bytes.subarray(0, known);
+}
+
+/** The lines in bytes that begin where a line does; `start` is that place in the file. */
+export function linesIn(bytes: Buffer, start: number): FileLine[] {
+  const index = createLineIndex();
+  index.learn(bytes);
+  return Array.from({ length: index.count }, (_, line) => {
+    const range = bytes.subarray(index.startOf(line), index.startOf(line + 1));
+    const end = range.indexOf("\n");
+    return { start: start + index.startOf(line), bytes: end === -1 ? range : range.subarray(0, end) };
+  });
+}
+
+function openIfThere(path: string): number | undefined {
+  try {
+    return openSync(path, "r");
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return undefined;
+    throw error;
+  }
+}
