@@ -9,5 +9,6 @@ export {
   type StoredDocument,
 } from "./json-document";
 export { createLineLog, type LineLog, type LinePage } from "./line-log";
+export { replaceFolder, settleReplacements } from "./replace-folder";
 export { PathOutsideError, resolveInside } from "./resolve-inside";
 export { setAside } from "./set-aside";

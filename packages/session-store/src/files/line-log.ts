@@ -14,9 +14,11 @@ import {
 } from "node:fs";
 import { open, type FileHandle } from "node:fs/promises";
 import { dirname } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { createKeyedQueue } from "../work";
 import { atomicWriteFile, ensureFolder, flushFolder } from "./durable-write";
 import { errorCode } from "./error-code";
+import { linesIn, readLineBatches, type FileLine } from "./line-batches";
 import { createLineIndex, readBytes, type LineIndex } from "./line-index";
 
 export interface LineLog {
@@ -29,7 +31,7 @@ export interface LineLog {
   flush(): Promise<void>;
   /** The last `count` lines, or the last ones before the line with the index `before`. */
   readPage(count: number, before?: number): Promise<LinePage>;
-  /** All lines, oldest first, in batches as they are read. */
+  /** All lines, oldest first, in batches; other work goes on between two. */
   readAll(): AsyncGenerator<string[]>;
   /** Puts other lines in the place of all there are. What is appended meanwhile follows them. */
   replace(lines: readonly string[] | AsyncIterable<string>): Promise<void>;
@@ -43,8 +45,8 @@ export interface LinePage {
   total: number;
 }
 
-/** Of a whole log so much is held at once, or one line when it is longer. */
-const BATCH_BYTES = 1024 * 1024;
+/** New lines are written in pieces of this size. */
+const PIECE_LENGTH = 1024 * 1024;
 
 export function createLineLog(path: string): LineLog {
   const queue = createKeyedQueue();
@@ -99,25 +101,18 @@ export function createLineLog(path: string): LineLog {
       const total = known.count;
       const end = Math.min(before, total);
       const startIndex = Math.max(0, end - count);
-      return { lines: await linesBetween(file, known, startIndex, end), startIndex, total };
+      const from = known.startOf(startIndex);
+      const bytes = await readBytes(file, from, known.startOf(end));
+      return { lines: linesIn(bytes, from).map(textOf), startIndex, total };
     } finally {
       await file.close();
     }
   }
 
   async function* readAll(): AsyncGenerator<string[]> {
-    const file = await openIfThere(path, "r");
-    if (!file) return;
-    try {
-      const known = await queue.run("index", () => indexOf(file));
-      const total = known.count;
-      for (let start = 0, end = 0; start < total; start = end) {
-        do end++;
-        while (end < total && known.startOf(end + 1) - known.startOf(start) <= BATCH_BYTES);
-        yield await linesBetween(file, known, start, end);
-      }
-    } finally {
-      await file.close();
+    for (const batch of readLineBatches(path)) {
+      yield batch.map(textOf);
+      await setImmediate();
     }
   }
 
@@ -135,23 +130,16 @@ export function createLineLog(path: string): LineLog {
   return { append, flush, readPage, readAll, replace };
 }
 
-async function linesBetween(file: FileHandle, index: LineIndex, start: number, end: number): Promise<string[]> {
-  const from = index.startOf(start);
-  const bytes = await readBytes(file, from, index.startOf(end));
-  return Array.from({ length: end - start }, (_, offset) => {
-    const line = bytes.subarray(index.startOf(start + offset) - from, index.startOf(start + offset + 1) - from);
-    const newline = line.indexOf("\n");
-    const text = line.toString("utf8", 0, newline === -1 ? line.length : newline);
-    return text.endsWith("\r") ? text.slice(0, -1) : text;
-  });
+function textOf({ bytes }: FileLine): string {
+  const text = bytes.toString("utf8");
+  return text.endsWith("\r") ? text.slice(0, -1) : text;
 }
 
-/** In pieces of a size that is worth a write. */
 async function* endedLines(lines: readonly string[] | AsyncIterable<string>): AsyncGenerator<string> {
   let piece = "";
   for await (const line of lines) {
     piece += `${line}\n`;
-    if (piece.length < BATCH_BYTES) continue;
+    if (piece.length < PIECE_LENGTH) continue;
     yield piece;
     piece = "";
   }

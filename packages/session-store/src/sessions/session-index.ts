@@ -1,15 +1,7 @@
-import type { AgentSessionRecord } from "@riziro/shared/messages";
+import type { AgentSessionRecord, AgentSessionRuntimeState } from "@riziro/shared/sessions";
 
 /** A session as the index keeps it: its record and what its engine needs to go on with it. */
-export interface StoredAgentSession extends AgentSessionRecord {
-  sdkSessionId?: string;
-  piSessionFile?: string;
-  piEntryBindings?: Record<string, unknown>;
-  piFileCheckpoints?: Record<string, unknown>;
-  forkSourceSdkSessionId?: string;
-  forkSourceDir?: string;
-  resumeAtMessageUuid?: string;
-}
+export type StoredAgentSession = AgentSessionRecord & AgentSessionRuntimeState;
 
 export interface AgentSessionIndex {
   version?: number;
