@@ -11,6 +11,8 @@ import { projectFolder } from "./setup/project.mjs";
 await prepareToDevelop();
 const { context } = await import("esbuild");
 const { bridgeBundle, hostBundle } = await import("./build/bundles.mjs");
+const { copyDefaultSkills } = await import("./build/default-skills.mjs");
+await copyDefaultSkills("dist/development/default-skills");
 
 process.env.RIZIRO_PAGE_SERVER_PORT ??= String(await freePort());
 const { createServer: createPageServer } = await import("vite");

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import type { DesktopRuntime } from "@riziro/desktop";
 import { createSecretBox } from "@riziro/session-store/secrets";
 import { createSettingsStore } from "@riziro/session-store/settings";
+import { seedDefaultSkills } from "@riziro/session-store/skills";
 import { createChannels } from "./channels";
 import { createCore } from "./core";
 import { registerCoreHandlers } from "./core/handlers";
@@ -60,6 +61,16 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
         const channel = await startDebugChannel({ configDir: layout.configDir });
         quit.services.push({ label: "debugChannel", run: () => channel.close() });
       },
+    },
+    {
+      label: "seedDefaultSkills",
+      kind: "after-start",
+      run: () =>
+        seedDefaultSkills({
+          builtinDirectory: join(builtDirectory, "default-skills"),
+          directory: layout.defaultSkillsDir,
+          historyDirectory: layout.defaultSkillsHistoryDir,
+        }),
     },
     { label: "applyAutoLaunch", kind: "after-start", run: () => autoLaunch.apply() },
   ];
@@ -138,5 +149,5 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   };
 }
 
-/** The build puts bridge and pages beside the folder of the bundled host. */
+/** The build puts bridge, pages and default Skills beside the folder of the bundled host. */
 const builtDirectory = join(import.meta.dirname, "..");

@@ -3,6 +3,7 @@ import { build as bundle } from "esbuild";
 import { build as buildPages } from "vite";
 import { projectFolder } from "../setup/project.mjs";
 import { bridgeBundle, hostBundle } from "./bundles.mjs";
+import { copyDefaultSkills } from "./default-skills.mjs";
 
 // Tests build too, in an environment that would bring the libraries' slower versions for development.
 process.env.NODE_ENV = "production";
@@ -10,6 +11,7 @@ process.env.NODE_ENV = "production";
 const parts = await Promise.allSettled([
   bundle(hostBundle()),
   bundle(bridgeBundle()),
+  copyDefaultSkills("dist/default-skills"),
   buildPages({ configFile: path.join(projectFolder, "vite.config.ts"), logLevel: "warn" }),
 ]);
 for (const { reason } of parts.filter(({ status }) => status === "rejected")) {

@@ -5,8 +5,7 @@
 import { lstat, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isNewerSkillVersion } from "@riziro/shared/skills";
-import { errorCode } from "../files";
-import { replaceFolder, settleReplacements } from "../files/replace-folder";
+import { errorCode, replaceFolder, settleReplacements } from "../files";
 import { parseSkillVersion } from "./skill-files";
 import { copySkillFolder, hashDirectoryContent } from "./skill-folder";
 import { exists, RENAMED_DEFAULT_SKILLS, renameDefaultSkill } from "./renamed-skills";
