@@ -54,7 +54,8 @@ export function createSessionFileStore(
           if (issues.length > 0) throw new Error("INVALID_COPY_REFS");
           const isLast = upToMessageUuid !== undefined && message.uuid === upToMessageUuid;
           yield await copyLine(line, message, isLegacy);
-          onProgress?.(++count);
+          count++;
+          onProgress?.(count);
           if (isLast) return;
         }
       }

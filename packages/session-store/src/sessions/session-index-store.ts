@@ -2,7 +2,7 @@
  * The list of all agent sessions. It cannot be made again from anything else, so a list that cannot be read is never
  * written over: reading and writing refuse, and the files stay for `rebuildSessionIndex` or a person to mend.
  */
-import { existsSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { fileStamp } from "../files";
 import { createDelayedWrite } from "./delayed-write";
 import { getPiStatePath, joinPiState, splitPiState } from "./pi-state";
@@ -47,19 +47,24 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
   const piStateFile = openPiStateFile(indexPath, readOnly);
   const delayed = createDelayedWrite(flushPending, flushDelayMs);
 
-  let cached: { index: AgentSessionIndex; stamp: string } | undefined;
+  let cached: { index: AgentSessionIndex; stamp: string | undefined } | undefined;
   /** The states as the disk has them. Objects say nothing about that: callers change them in place. */
   let storedStates: string | undefined;
 
-  const stamp = () => `${fileStamp(indexPath)} ${fileStamp(piStatePath)}`;
+  /** Undefined as long as there is no list: then a log that appears must be noticed too. */
+  function stamp(): string | undefined {
+    const list = fileStamp(indexPath);
+    return list && `${list} ${fileStamp(piStatePath)}`;
+  }
 
   function read(): AgentSessionIndex {
-    if (cached && (delayed.isPending || cached.stamp === stamp())) return cached.index;
+    if (cached && (delayed.isPending || (cached.stamp && cached.stamp === stamp()))) return cached.index;
     const { light, states: inline } = splitPiState(readIndexFile());
     const states = { ...piStateFile.read().value.states, ...inline };
     const index = joinPiState({ light, states });
-    storedStates = JSON.stringify(splitPiState(index).states);
-    if (Object.keys(inline).length > 0 && !readOnly()) separateStates(index);
+    const isOldForm = Object.keys(inline).length > 0;
+    storedStates = isOldForm ? undefined : JSON.stringify(splitPiState(index).states);
+    if (isOldForm && !readOnly()) separateStates(index);
     cached = { index, stamp: stamp() };
     return index;
   }
@@ -77,7 +82,6 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
   /** Older lists held the engine's states in the records themselves. */
   function separateStates(index: AgentSessionIndex): void {
     try {
-      storedStates = undefined;
       persist(index);
     } catch (error) {
       console.warn("[session-store] 会话索引暂未拆分：", error);
@@ -87,11 +91,7 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
   function write(index: AgentSessionIndex): void {
     if (readOnly()) throw new Error("会话索引由Core管理，桌面不能写入");
     if (!isValidSessionIndex(index)) throw new Error("Agent 会话索引格式无效，已阻止写入");
-    const isKnown = delayed.isPending || (cached?.stamp === stamp() && existsSync(indexPath));
-    if (!isKnown) {
-      readIndexFile();
-      storedStates = undefined;
-    }
+    read(); // refuses when there is a list that cannot be read
     if (writeMode === "coalesced") {
       cached = { index, stamp: stamp() };
       delayed.request();

@@ -1,0 +1,154 @@
+import { appendFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { blobPathForHash, createAgentPayloadCodec, createBlobStore } from "../blobs";
+import { resolveSessionStorePaths, type SessionStorePaths } from "../root";
+import { createMessageStore } from "./message-store";
+import { createSessionFileStore } from "./session-file-store";
+
+let root: string;
+let paths: SessionStorePaths;
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "riziro-messages-"));
+  paths = resolveSessionStorePaths(root);
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(root, { recursive: true, force: true });
+});
+
+const prompt = (text: string, uuid = text): SDKMessage => ({ type: "user", uuid, message: { content: text } });
+const prompts = (from: number, to: number) =>
+  Array.from({ length: to - from }, (_, index) => prompt(String(from + index)));
+const logPath = (id: string) => join(paths.sessionsDir, `${id}.jsonl`);
+const logFiles = () => readdirSync(paths.sessionsDir).sort();
+
+test("pages count back from the end", async () => {
+  const store = createMessageStore(paths);
+  expect(await store.readPage("a")).toEqual({ messages: [], total: 0, startIndex: 0, endIndex: -1, hasMore: false });
+  store.append("a", []);
+  expect(existsSync(paths.sessionsDir)).toBe(false);
+
+  store.append("a", prompts(0, 100));
+  const last = { messages: prompts(40, 100), total: 100, startIndex: 40, endIndex: 99, hasMore: true };
+  expect(await store.readPage("a")).toEqual(last);
+  const first = { messages: prompts(0, 40), total: 100, startIndex: 0, endIndex: 39, hasMore: false };
+  expect(await store.readPage("a", { tail: 60, before: 40 })).toEqual(first);
+  for (const page of [{ tail: 0 }, { before: -1 }, { tail: 1.5 }, { before: NaN }]) {
+    await expect(store.readPage("a", page)).rejects.toThrow("INVALID_PAGE");
+  }
+});
+
+test("a line that cannot be read is told and never closes the conversation", async () => {
+  const onIssue = vi.fn();
+  const store = createMessageStore(paths, { onIssue });
+  store.append("a", prompts(0, 2));
+  appendFileSync(logPath("a"), '{"type":"user","mess');
+  store.append("a", prompts(2, 3));
+  appendFileSync(logPath("a"), '{"role":"assistant","content":"旧回复","createdAt":5}\n[]\n');
+
+  const issues = [
+    { index: 2, path: "", code: "INVALID_JSON" },
+    { index: 5, path: "", code: "INVALID_MESSAGE" },
+  ];
+  const old = { type: "assistant", message: { content: [{ type: "text", text: "旧回复" }] }, _legacy: true };
+  const page = await store.readPage("a");
+  expect(page).toMatchObject({ total: 6, messages: [...prompts(0, 3), old], issues });
+  expect(await store.read("a")).toEqual(page.messages);
+  expect(onIssue.mock.calls.slice(0, 2)).toEqual(issues.map((issue) => ["a", issue]));
+});
+
+test("a message too long for its line is stored with its beginning and comes back whole", async () => {
+  const store = createMessageStore(paths);
+  const message = prompt("长".repeat(100_000), "long");
+  store.append("a", [message]);
+  const [stored] = await store.read("a");
+  expect(stored).toMatchObject({ message: { content: "长".repeat(2000) } });
+  const codec = createAgentPayloadCodec(createBlobStore(() => paths.blobsDir));
+  expect((await codec.hydrate({ kind: "agent", id: "a" }, stored!)).message).toMatchObject(message);
+});
+
+test("replacing and clearing leave exactly what they say", async () => {
+  const store = createMessageStore(paths);
+  store.append("a", prompts(0, 5));
+  await store.replace("a", prompts(1, 3));
+  expect(readFileSync(logPath("a"), "utf8")).toBe(
+    prompts(1, 3)
+      .map((message) => `${JSON.stringify(message)}\n`)
+      .join(""),
+  );
+  await store.clear("a");
+  expect([readFileSync(logPath("a"), "utf8"), logFiles()]).toEqual(["", ["a.jsonl"]]);
+});
+
+test("an id from outside is never a path", () => {
+  expect(() => createMessageStore(paths).append("../agent-sessions", prompts(0, 1))).toThrow("sessionId");
+  expect(() => createMessageStore(paths).append("..", prompts(0, 1))).toThrow("sessionId");
+});
+
+test("a fork takes the messages up to its point along and leaves out what nobody can read", async () => {
+  const store = createMessageStore(paths);
+  store.append("a", prompts(0, 3));
+  appendFileSync(logPath("a"), "{torn\n" + '{"role":"user","content":"旧"}\n');
+  store.append("a", [...prompts(3, 6), prompt("x".repeat(200_000), "long")]);
+  store.append("b", prompts(50, 60));
+  const files = createSessionFileStore(paths);
+  const counts: number[] = [];
+
+  expect(await files.copy("a", "b", { upToMessageUuid: "4", onProgress: (count) => counts.push(count) })).toBe(6);
+  expect(counts).toEqual([1, 2, 3, 4, 5, 6]);
+  expect(await store.read("b")).toEqual((await store.read("a")).slice(0, 6));
+  expect(readFileSync(logPath("b"), "utf8")).toContain('\n{"role":"user","content":"旧"}\n');
+
+  expect(await files.copy("a", "c", { transformMessage: (message) => ({ ...message, _createdAt: 1 }) })).toBe(8);
+  const all = await store.read("a");
+  expect(await store.read("c")).toEqual(all.map((message) => ({ ...message, _createdAt: 1 })));
+});
+
+test("a fork that would lose or falsify a text is refused, and its target stays as it was", async () => {
+  const store = createMessageStore(paths);
+  store.append("a", [prompt("x".repeat(200_000), "long")]);
+  store.append("b", prompts(0, 2));
+  const before = readFileSync(logPath("b"));
+  const files = createSessionFileStore(paths);
+  const [stored] = await store.read("a");
+  const withText = (text: string) => ({ ...stored, message: { content: text } }) as SDKMessage;
+
+  const refusals = {
+    COPY_MESSAGE_NOT_FOUND: { upToMessageUuid: "?" },
+    INVALID_COPY_PAYLOAD: { serializeMessage: () => "{torn" },
+  };
+  for (const [code, options] of Object.entries(refusals)) {
+    await expect(files.copy("a", "b", options)).rejects.toThrow(code);
+  }
+  for (const changed of [withText("别的开头"), { ...stored, _riziroBlobs: undefined } as SDKMessage]) {
+    const copy = files.copy("a", "b", { transformMessage: () => changed });
+    await expect(copy).rejects.toThrow("COPY_REF_CONTENT_CHANGED");
+  }
+
+  const payloadCodec = createAgentPayloadCodec(createBlobStore(() => join(root, "elsewhere")));
+  const prepareCopy = vi.fn();
+  await expect(createSessionFileStore(paths, { payloadCodec }).copy("a", "b")).rejects.toThrow(
+    "COPY_SOURCE_MANIFEST_REQUIRED",
+  );
+  await createSessionFileStore(paths, { payloadCodec, prepareCopy }).copy("a", "c");
+  expect(prepareCopy).toHaveBeenCalledWith("a", "c", stored?._riziroBlobs);
+
+  rmSync(blobPathForHash(stored!._riziroBlobs![0]!.hash, paths.blobsDir));
+  await expect(files.copy("a", "b")).rejects.toThrow("CORRUPT_COPY_BLOB");
+  expect([readFileSync(logPath("b")), logFiles()]).toEqual([before, ["a.jsonl", "b.jsonl", "c.jsonl"]]);
+});
+
+test("a session goes with all its files, wherever they lie", async () => {
+  const files = createSessionFileStore(paths);
+  createMessageStore(paths).append("a", prompts(0, 1));
+  createMessageStore(paths).append("ab", prompts(0, 1));
+  for (const name of ["a-graph.jsonl", "a-pi-harness.jsonl"]) writeFileSync(join(paths.sessionsDir, name), "");
+  await files.remove("a");
+  await files.remove("a");
+  expect(logFiles()).toEqual(["ab.jsonl"]);
+});

@@ -1,0 +1,285 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { resolveSessionStorePaths } from "../root";
+import { getPiStatePath } from "./pi-state";
+import { rebuildSessionIndex } from "./rebuild-session-index";
+import type { StoredAgentSession } from "./session-index";
+import { createSessionIndexStore, type SessionIndexWrite } from "./session-index-store";
+import { createSessionMetadataStore } from "./session-metadata-store";
+
+let root: string;
+let path: string;
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "riziro-index-"));
+  path = join(root, "agent-sessions.json");
+  for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  rmSync(root, { recursive: true, force: true });
+});
+
+const session = (id: string, more: Partial<StoredAgentSession> = {}): StoredAgentSession => ({
+  id,
+  title: `会话 ${id}`,
+  createdAt: 1,
+  updatedAt: 1,
+  ...more,
+});
+const open = (options = {}) => createSessionIndexStore(path, options);
+const idsIn = (store = open()) => store.read().sessions.map(({ id }) => id);
+/** Every file of the root with its bytes. */
+const contents = () =>
+  Object.fromEntries(
+    readdirSync(root, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map((entry) => [entry.name, readFileSync(join(entry.parentPath, entry.name), "utf8")]),
+  );
+
+const damaged = "Agent 会话索引损坏且无可用备份，已阻止覆盖，请先恢复: ";
+const missing = "Agent 会话索引缺失，但历史数据仍存在，已阻止覆盖，请恢复索引: ";
+
+test("an empty root has an empty list and gets its first file with the first session", () => {
+  const store = open();
+  expect(store.read()).toEqual({ version: 1, sessions: [] });
+  expect(contents()).toEqual({});
+  store.write({ version: 1, sessions: [session("a")] });
+  expect(contents()).toEqual({
+    "agent-sessions.json": JSON.stringify({ version: 1, sessions: [session("a")] }, null, 2),
+  });
+});
+
+test("a torn list comes back from its sound backup, and every byte of both is kept", () => {
+  const store = open();
+  store.write({ sessions: [session("a")] });
+  store.write({ sessions: [session("a"), session("b")] });
+  const backup = readFileSync(`${path}.bak`, "utf8");
+  const torn = readFileSync(path, "utf8").slice(0, 60);
+  writeFileSync(path, torn);
+
+  expect(idsIn()).toEqual(["a"]);
+  const { "agent-sessions.json": list, "agent-sessions.json.bak": kept, ...others } = contents();
+  expect([list, kept, Object.values(others)]).toEqual([backup, backup, [torn]]);
+});
+
+test.each<[name: string, files: Record<string, string>, refusal: string]>([
+  ["nothing readable is left", { "": "{torn", ".tmp": "[]", ".bak": '{"sessions":[{"id":" "}]}' }, damaged],
+  ["the list is gone, its logs are not", {}, missing],
+])("when %s, nobody gets an empty list and nothing is written over", (_, files, refusal) => {
+  mkdirSync(join(root, "agent-sessions"));
+  writeFileSync(join(root, "agent-sessions", "a.jsonl"), "{}\n");
+  for (const [suffix, text] of Object.entries(files)) writeFileSync(path + suffix, text);
+  const before = contents();
+  const store = open();
+  expect(() => store.read()).toThrow(refusal + path);
+  expect(() => store.write({ sessions: [session("new")] })).toThrow(refusal + path);
+  expect(contents()).toEqual(before);
+});
+
+test("a lost list is made again from the logs; what could not be read stays, and the engines' states come back", async () => {
+  const store = open();
+  store.write({ sessions: [session("claude"), session("pi", { piEntryBindings: { message: "entry" } })] });
+  const logs = join(root, "agent-sessions");
+  mkdirSync(logs);
+  const prompt = (content: unknown, more = {}) =>
+    `${JSON.stringify({ type: "user", message: { content }, ...more })}\n`;
+  const files = {
+    "claude.jsonl":
+      '{"type":"system","subtype":"init"}\n{torn\n' +
+      prompt([{ type: "tool_result", tool_use_id: "1" }]) +
+      prompt("由子代理提出", { parent_tool_use_id: "1" }) +
+      prompt([{ type: "text", text: "<attached_files>\n报表.xlsx\n</attached_files>\n\n整理  这份报表\n谢谢" }]),
+    "pi.jsonl": `{"role":"user","content":"旧的提问","createdAt":3}\n`,
+    "pi-graph.jsonl": "{}\n",
+    "pi-pi-harness.jsonl": "{}\n",
+    "silent.jsonl": "",
+  };
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(logs, name), text);
+  utimesSync(join(logs, "pi.jsonl"), 1000, 1000);
+  for (const suffix of ["", ".bak"]) writeFileSync(path + suffix, `{damaged${suffix}`);
+
+  await rebuildSessionIndex(resolveSessionStorePaths(root));
+  const list = store.list();
+  expect(list.map(({ id, title }) => [id, title]).sort()).toEqual([
+    ["claude", "整理 这份报表 谢谢"],
+    ["pi", "旧的提问"],
+    ["silent", "新 Agent 会话"],
+  ]);
+  expect(list.at(-1)).toEqual({
+    id: "pi",
+    title: "旧的提问",
+    createdAt: 1_000_000,
+    updatedAt: 1_000_000,
+    piEntryBindings: { message: "entry" },
+  });
+  const after = contents();
+  expect(after).toMatchObject(files);
+  expect(Object.values(after)).toEqual(expect.arrayContaining(["{damaged", "{damaged.bak"]));
+
+  store.write({ sessions: [...list, session("next")] });
+  await rebuildSessionIndex(resolveSessionStorePaths(root));
+  expect(idsIn(store)).toContain("next");
+});
+
+test("two stores over one file see what the other wrote", () => {
+  const [one, other] = [open(), open()];
+  one.write({ sessions: [session("a")] });
+  other.write({ sessions: [...other.read().sessions, session("b")] });
+  one.write({ sessions: [...one.read().sessions, session("c")] });
+  expect([idsIn(one), idsIn(other)]).toEqual([
+    ["a", "b", "c"],
+    ["a", "b", "c"],
+  ]);
+});
+
+test("the engines' states are written when their value changes, also in place, and only then", () => {
+  const store = open();
+  const stateFile = getPiStatePath(path);
+  store.write({ sessions: [session("a", { piEntryBindings: { one: "1" } }), session("b")] });
+  expect(readFileSync(path, "utf8")).not.toContain("piEntryBindings");
+
+  const index = store.read();
+  index.sessions[0]!.piEntryBindings!.two = "2";
+  store.write(index);
+  expect(open().get("a")?.piEntryBindings).toEqual({ one: "1", two: "2" });
+
+  const { mtimeNs } = statSync(stateFile, { bigint: true });
+  store.write({ sessions: store.read().sessions.map((record) => ({ ...record, title: "新标题" })) });
+  expect(statSync(stateFile, { bigint: true }).mtimeNs).toBe(mtimeNs);
+  expect(open().get("a")).toMatchObject({ title: "新标题", piEntryBindings: { one: "1", two: "2" } });
+});
+
+test("a list of the older form, with the states inside, is separated once and loses nothing", () => {
+  const old = session("old", { piFileCheckpoints: { entry: "/path" } });
+  writeFileSync(getPiStatePath(path), JSON.stringify({ version: 1, states: { b: { entryBindings: { m: "e" } } } }));
+  writeFileSync(path, JSON.stringify({ sessions: [old, session("b")] }));
+  const before = contents();
+  const joined = [old, session("b", { piEntryBindings: { m: "e" } })];
+  expect(open({ readOnly: () => true }).read().sessions).toEqual(joined);
+  expect(contents()).toEqual(before);
+
+  expect(open().read().sessions).toEqual(joined);
+  expect(readFileSync(path, "utf8")).not.toContain("piFileCheckpoints");
+  expect(open().read().sessions).toEqual(joined);
+});
+
+test("while somebody else owns the sessions, nothing is written and nothing repaired", () => {
+  const store = open({ readOnly: () => true });
+  writeFileSync(path, "{torn");
+  writeFileSync(`${path}.bak`, JSON.stringify({ sessions: [session("a")] }));
+  const before = contents();
+  expect(idsIn(store)).toEqual(["a"]);
+  expect(() => store.write({ sessions: [] })).toThrow("会话索引由Core管理，桌面不能写入");
+  expect(contents()).toEqual(before);
+});
+
+test.each([
+  ["the same id twice", { sessions: [session("a"), session("a")] }],
+  ["a blank id", { sessions: [session("  ")] }],
+  ["no list", { sessions: {} as never }],
+  ["a version that is no number", { version: "1" as never, sessions: [] }],
+])("an invalid list is refused: %s", (_, index) => {
+  expect(() => open().write(index)).toThrow("Agent 会话索引格式无效，已阻止写入");
+  expect(contents()).toEqual({});
+});
+
+test("the newest sessions come first, archived ones when asked", () => {
+  const store = open();
+  const sessions = [
+    session("old"),
+    session("new", { updatedAt: 3 }),
+    session("gone", { updatedAt: 2, archived: true }),
+  ];
+  store.write({ sessions: [...sessions, session("unsent", { archived: true, draft: true })] });
+  expect(store.list().map(({ id }) => id)).toEqual(["new", "old"]);
+  expect(store.list(true).map(({ id }) => id)).toEqual(["new", "gone", "old", "unsent"]);
+  expect([store.countArchived(), store.get("gone")?.archived, store.get("?")]).toEqual([1, true, undefined]);
+});
+
+/** Nothing can be created in the root meanwhile, whoever runs this. */
+function blockWrites(): () => void {
+  const taken = `${path}.tmp`;
+  mkdirSync(join(taken, "in the way"), { recursive: true });
+  return () => rmSync(taken, { recursive: true });
+}
+
+test("what the disk refuses is told, and not believed in memory either", () => {
+  const store = open();
+  store.write({ sessions: [session("a")] });
+  const release = blockWrites();
+  const index = store.read();
+  index.sessions.push(session("b"));
+  expect(() => store.write(index)).toThrow("写入 Agent 会话索引失败");
+  expect(idsIn(store)).toEqual(["a"]);
+  release();
+  store.write({ sessions: [session("a"), session("b")] });
+  expect(idsIn()).toEqual(["a", "b"]);
+});
+
+test("a coalescing store writes once for many changes, and repeats what fails with growing delays", () => {
+  vi.useFakeTimers();
+  const writes: SessionIndexWrite[] = [];
+  const flushed = vi.fn();
+  const store = open({
+    writeMode: "coalesced",
+    onWrite: (write: SessionIndexWrite) => writes.push(write),
+    onFlushed: flushed,
+  });
+  for (let count = 1; count <= 10; count++) store.write({ sessions: [session(String(count))] });
+  expect([idsIn(store), existsSync(path)]).toEqual([["10"], false]);
+  vi.advanceTimersByTime(400);
+  expect(idsIn()).toEqual(["10"]);
+  expect(writes).toEqual([{ kind: "session-index", bytes: statSync(path).size, files: 1, ms: expect.any(Number) }]);
+  expect(flushed).toHaveBeenCalledTimes(1);
+
+  const release = blockWrites();
+  store.write({ sessions: [session("11")] });
+  vi.advanceTimersByTime(400 + 800);
+  expect(() => store.flushSync()).toThrow("写入 Agent 会话索引失败");
+  release();
+  vi.advanceTimersByTime(3199);
+  expect(idsIn()).toEqual(["10"]);
+  vi.advanceTimersByTime(1);
+  expect(idsIn()).toEqual(["11"]);
+  store.write({ sessions: [session("12")] });
+  store.flushSync();
+  expect(idsIn()).toEqual(["12"]);
+});
+
+test("single records are created, changed, put back and removed", () => {
+  const index = open();
+  const records = createSessionMetadataStore({ index });
+  const created = records.create({ title: "一", channelId: "", modelId: "m", draft: false });
+  expect(Object.keys(created)).toEqual([
+    "id",
+    "title",
+    "modelId",
+    "agentRuntime",
+    "agentRuntimeLocked",
+    "createdAt",
+    "updatedAt",
+  ]);
+  const updated = records.update(created.id, { title: "二", agentRuntime: "claude" });
+  expect(updated).toMatchObject({ title: "二", revision: 1, agentRuntime: "claude", modelId: "m" });
+  expect(records.update(created.id, {})).toMatchObject({ revision: 2, agentRuntime: "claude" });
+  expect(records.restore(created)).toMatchObject({ title: "一", revision: 2 });
+  expect(open().get(created.id)).toEqual(index.get(created.id));
+  expect(records.remove(created.id)?.title).toBe("一");
+  expect([records.remove(created.id), idsIn()]).toEqual([undefined, []]);
+  expect(() => records.update(created.id, {})).toThrow(`Agent 会话不存在: ${created.id}`);
+  expect(records.restore(created)).toEqual(created);
+});
