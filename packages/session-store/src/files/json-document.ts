@@ -23,6 +23,7 @@ export interface JsonDocumentOptions<Value> {
   isReadOnly?(): boolean;
   /** For data that only programs read: without line breaks and blanks. */
   isCompact?: boolean;
+  endsWithLineBreak?: boolean;
 }
 
 /**
@@ -49,7 +50,7 @@ export interface StoredDocument<Value> {
 }
 
 export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): JsonDocument<Value> {
-  const { path, isReadOnly = () => false, isCompact = false } = options;
+  const { path, isReadOnly = () => false, isCompact = false, endsWithLineBreak = false } = options;
   const candidate = `${path}.tmp`;
   const backup = `${path}.bak`;
   /** The file is known to be good, or known to be absent: it may become the backup of the next version. */
@@ -70,7 +71,7 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
 
   function write(value: Value): void {
     if (isReadOnly()) throw new Error(`只读文档不能写入: ${path}`);
-    const text = JSON.stringify(value, null, isCompact ? 0 : 2);
+    const text = JSON.stringify(value, null, isCompact ? 0 : 2) + (endsWithLineBreak ? "\n" : "");
     ensureFolder(dirname(path));
     if (!isSettled) settle(find());
     rmSync(candidate, { force: true });

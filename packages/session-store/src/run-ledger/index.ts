@@ -1,0 +1,2 @@
+export * from "./ledger";
+export { createRunLedgerStore, type RunLedgerStore } from "./run-ledger-store";

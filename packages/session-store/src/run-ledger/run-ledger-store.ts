@@ -1,0 +1,42 @@
+import { createJsonDocument, DocumentRefusal } from "../files";
+import { emptyRunLedger, validateRunLedger, type RunLedgerFile } from "./ledger";
+import { trimRunLedger } from "./trim-ledger";
+
+export interface RunLedgerStore {
+  /**
+   * Never fails for a damaged ledger: no turn may have to wait for one. It starts over then, and the damaged file is
+   * set aside by the next save.
+   */
+  load(): RunLedgerFile;
+  /**
+   * On the disk when it returns, so a run that begins after its save is known after any crash. Throws for an invalid
+   * ledger and when it cannot be written; then the old one stays.
+   */
+  save(ledger: RunLedgerFile): void;
+}
+
+export function createRunLedgerStore(path: string): RunLedgerStore {
+  const document = createJsonDocument<RunLedgerFile>({
+    path,
+    parse: parseLedger,
+    initial: emptyRunLedger,
+    isCompact: true,
+    endsWithLineBreak: true,
+  });
+  return {
+    load: () => document.read().value,
+    save(ledger) {
+      validateRunLedger(ledger);
+      document.write(trimRunLedger(ledger));
+    },
+  };
+}
+
+function parseLedger(stored: unknown): RunLedgerFile {
+  const { schemaVersion } = (stored ?? {}) as { schemaVersion?: unknown };
+  if (Number.isInteger(schemaVersion) && (schemaVersion as number) > 1) {
+    throw new DocumentRefusal(`不支持的 Run Ledger 版本：${schemaVersion as number}`);
+  }
+  validateRunLedger(stored);
+  return stored;
+}
