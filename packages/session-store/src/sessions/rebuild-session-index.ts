@@ -1,4 +1,4 @@
-import { readdir, stat } from "node:fs/promises";
+import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import { titleFromText } from "@riziro/shared/conversations";
@@ -13,17 +13,22 @@ import { readStoredMessage } from "./stored-message";
 /** What the composer adds to the words of a prompt. */
 const ATTACHED = /<(attached_files|quoted_file)\b[^>]*>[^]*?<\/\1>/g;
 
+/** A whole record within the text of a list: it begins and ends with a line that is indented like this. */
+const RECORD = /^ {4}\{$[^]*?^ {4}\}/gm;
+
 /**
- * Makes a list that cannot be read again out of the sessions' logs, so that no conversation stays locked away. The
- * files that could not be read are kept under other names. A list that can be read is left as it is.
+ * Makes a list that cannot be read again, so that no conversation stays locked away: every log is a session, known by
+ * what is left of the list or else by the log itself. The files that could not be read are kept under other names. A
+ * list that can be read is left as it is.
  */
 export async function rebuildSessionIndex(paths: SessionStorePaths): Promise<AgentSessionIndex> {
   const file = openSessionIndexFile(paths.sessionsIndex);
   const found: StoredAgentSession[] = [];
   if (isLost()) {
+    const remembered = await leftRecords(paths.sessionsIndex);
     for (const name of await namesIn(paths.sessionsDir)) {
       const id = sessionOfLog(name);
-      if (id) found.push(await sessionFromLog(id, join(paths.sessionsDir, name)));
+      if (id) found.push(remembered.get(id) ?? (await sessionFromLog(id, join(paths.sessionsDir, name))));
     }
   }
   // Looked at once more: somebody else may have brought the list back meanwhile.
@@ -33,6 +38,23 @@ export async function rebuildSessionIndex(paths: SessionStorePaths): Promise<Age
   function isLost(): boolean {
     return indexRefusal(paths.sessionsIndex, file.read().state) !== undefined;
   }
+}
+
+/** The newest of each that the files still hold whole. */
+async function leftRecords(indexPath: string): Promise<Map<string, StoredAgentSession>> {
+  const records = new Map<string, StoredAgentSession>();
+  for (const path of [`${indexPath}.bak`, indexPath]) {
+    const text = await readFile(path, "utf8").catch(() => "");
+    for (const [record] of text.matchAll(RECORD)) {
+      try {
+        const session = JSON.parse(record) as StoredAgentSession;
+        records.set(session.id, session);
+      } catch {
+        // damaged itself: its log will do
+      }
+    }
+  }
+  return records;
 }
 
 async function sessionFromLog(id: string, path: string): Promise<StoredAgentSession> {

@@ -135,6 +135,20 @@ test("a lost list is made again from the logs; what could not be read stays, and
   expect(idsIn(store)).toContain("next");
 });
 
+test("what a torn list still tells of a session is not lost either", async () => {
+  const store = open();
+  const known = session("a", { workspaceId: "workspace", sdkSessionId: "engine" });
+  store.write({ sessions: [known, session("b"), session("never used")] });
+  mkdirSync(join(root, "agent-sessions"));
+  for (const id of ["a", "b"]) writeFileSync(join(root, "agent-sessions", `${id}.jsonl`), "");
+  const text = readFileSync(path, "utf8");
+  writeFileSync(path, text.slice(0, text.indexOf('"b"') + 10));
+  await rebuildSessionIndex(resolveSessionStorePaths(root));
+  expect(store.read().sessions).toEqual([known, { ...session("b"), title: "新 Agent 会话", ...times }]);
+});
+
+const times = { createdAt: expect.any(Number) as number, updatedAt: expect.any(Number) as number };
+
 test("two stores over one file see what the other wrote", () => {
   const [one, other] = [open(), open()];
   one.write({ sessions: [session("a")] });
