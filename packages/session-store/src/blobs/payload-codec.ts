@@ -88,11 +88,15 @@ export function createPayloadCodec<Message extends object>(
       const reads = new Map<string, Promise<string | undefined>>();
       for (const ref of checked.refs) {
         const place = textOfRef(copy, ref);
+        if (!place) {
+          issues.push({ path: ref.path, code: "INVALID_TARGET" });
+          continue;
+        }
         const read = reads.get(ref.hash) ?? blobStore.read(context, ref);
         reads.set(ref.hash, read);
-        const fault = place ? await faultOf(read, ref) : "INVALID_TARGET";
+        const fault = await faultOf(read, ref);
         if (fault) issues.push({ path: ref.path, code: fault });
-        else if (place) place.parent[place.key] = await read;
+        else place.parent[place.key] = await read;
       }
       if (issues.length > 0) copy[UNRESOLVED_KEY] = issues.map(({ path }) => path);
       else delete copy[UNRESOLVED_KEY];
