@@ -11,7 +11,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { BlobRef } from "@riziro/shared/agent-messages";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { blobPathForHash, writeBlob } from "./blob-store";
 import { createBlobStore, createPayloadCodec, type PayloadContext } from "./payload-codec";
 
@@ -85,6 +85,15 @@ test.each<[name: string, message: Message]>([
   ["a text too deep to be named", nested(70, "x".repeat(9000))],
 ])("a message too long to be shortened is stored whole: %s", (_, message) => {
   expect(store(message, 1000).line).toBe(JSON.stringify(message));
+});
+
+test("what the blobs refuse stays in the line", () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  writeFileSync(blobs, "a file in the folder's place");
+  const message = { type: "user", text: "x".repeat(9000) };
+  expect(store(message, 1000).line).toBe(JSON.stringify(message));
+  expect(warn).toHaveBeenCalled();
+  warn.mockRestore();
 });
 
 function nested(depth: number, text: string): Message {

@@ -29,7 +29,7 @@ export interface BlobStore {
 
 export interface PayloadCodec<Message extends object> {
   parseStored(context: PayloadContext, line: string): StoredLine<Message>;
-  /** The line as it is stored. Throws when it is no message; a message that cannot be shortened is stored whole. */
+  /** The line as it is stored. Throws when it is no message; one that cannot be shortened is stored whole. */
   externalizeLine(context: PayloadContext, line: string): string;
   serialize(context: PayloadContext, message: Message): string;
   /** A copy of the message with its whole texts. A text that cannot be read stays cut and is told. */
@@ -66,11 +66,16 @@ export function createPayloadCodec<Message extends object>(
 
     const shortened = shortenMessage(message, refs, maxLength - lineEnd.length);
     if (!shortened) return line;
-    for (const text of shortened.movedTexts) {
-      const { hash, bytes } = blobStore.write(context, text);
-      if (hash !== hashOfText(text) || bytes !== Buffer.byteLength(text)) throw new Error("BLOB_WRITE_INTEGRITY");
+    try {
+      for (const text of shortened.movedTexts) {
+        const { hash, bytes } = blobStore.write(context, text);
+        if (hash !== hashOfText(text) || bytes !== Buffer.byteLength(text)) throw new Error("BLOB_WRITE_INTEGRITY");
+      }
+      return shortened.line + lineEnd;
+    } catch (error) {
+      console.warn("[session-store] 长文本无法单独保存，随消息整条保存：", error);
+      return line; // The log may take what the blobs refuse.
     }
-    return shortened.line + lineEnd;
   }
 
   return {
