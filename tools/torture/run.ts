@@ -1,0 +1,19 @@
+/** `npm run torture -- [--seed <number>] [--seconds <number>]` */
+import { randomInt } from "node:crypto";
+import { parseArgs } from "node:util";
+import { torture, TortureFailure } from "./torture";
+
+const { values } = parseArgs({
+  args: process.argv.slice(3),
+  options: { seed: { type: "string" }, seconds: { type: "string", default: "60" } },
+});
+const seed = Number(values.seed ?? randomInt(2 ** 32));
+console.log(`种子 ${seed}（重复这一次：npm run torture -- --seed ${seed}）`);
+try {
+  const { steps, deaths, refusals } = await torture({ seed, seconds: Number(values.seconds) });
+  console.log(`${steps} 次操作，写入进程终止 ${deaths} 次，磁盘写满 ${refusals} 次：已确认的内容全部完好。`);
+} catch (error) {
+  if (!(error instanceof TortureFailure)) throw error;
+  console.error(error.message);
+  process.exitCode = 1;
+}

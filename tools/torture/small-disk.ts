@@ -1,0 +1,52 @@
+/** A disk that can be full without harm to anybody else. */
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, rmSync, statfsSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+
+export interface SmallDisk {
+  folder: string;
+  /** Leaves so many bytes for the writer. False when this system offers no way to do that. */
+  fill(writerPid: number, bytesLeft: number): boolean;
+  makeRoom(writerPid: number): void;
+  remove(): void;
+}
+
+const SIZE = 32 * 1024 * 1024;
+
+/** For root a disk in memory. Others get a limit for the size of files, which refuses writes in the same way. */
+export function createSmallDisk(): SmallDisk {
+  const folder = mkdtempSync(join(tmpdir(), "riziro-torture-"));
+  const remove = () => rmSync(folder, { recursive: true, force: true });
+  if (!run("mount", "-t", "tmpfs", "-o", `size=${SIZE},mode=700`, "riziro-torture", folder)) {
+    return {
+      folder,
+      fill: (pid, bytesLeft) => run("prlimit", `--pid=${pid}`, `--fsize=${bytesLeft}:`),
+      makeRoom: (pid) => void run("prlimit", `--pid=${pid}`, "--fsize=unlimited:"),
+      remove,
+    };
+  }
+  const ballast = join(folder, "ballast");
+  return {
+    folder,
+    fill(_, bytesLeft) {
+      const { bavail, bsize } = statfsSync(folder);
+      writeFileSync(ballast, Buffer.alloc(Math.max(0, bavail * bsize - bytesLeft)));
+      return true;
+    },
+    makeRoom: () => rmSync(ballast, { force: true }),
+    remove() {
+      run("umount", "--lazy", folder);
+      remove();
+    },
+  };
+}
+
+function run(program: string, ...args: string[]): boolean {
+  try {
+    execFileSync(program, args, { stdio: "ignore" });
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,7 @@
+import type { Subject } from "../subject";
+import { chats } from "./chats";
+import { sessionList } from "./session-list";
+import { sessionLogs } from "./session-logs";
+import { settings } from "./settings";
+
+export const subjects: readonly Subject<unknown, unknown>[] = [settings, sessionList, sessionLogs, chats];
