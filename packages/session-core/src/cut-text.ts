@@ -1,0 +1,4 @@
+/** The beginning of the text. A sign of two units, such as an emoji, is never cut in half. */
+export function cutText(text: string, length: number): string {
+  return text.slice(0, length).replace(/[\ud800-\udbff]$/, "");
+}

@@ -1,0 +1,102 @@
+import type { SDKAssistantMessage, SDKMessage, SDKSystemMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
+import { isGoalIterationMessage, isUserAuthoredMessage } from "./user-text";
+
+export type MessageGroup =
+  | { type: "user"; message: SDKUserMessage }
+  /** A notice that stands between turns. */
+  | { type: "system"; message: SDKSystemMessage }
+  | AssistantTurn;
+
+/** All that an agent did between two prompts. */
+export interface AssistantTurn {
+  type: "assistant-turn";
+  assistantMessages: SDKAssistantMessage[];
+  /** These, tool results and notices, as they came. */
+  turnMessages: SDKMessage[];
+  model?: string;
+  createdAt?: number;
+  /** A background task woke the agent; nobody had asked anything. */
+  startsAfterWake?: true;
+}
+
+export interface GroupingOptions {
+  /** System messages that end a turn, beside the one that tells where a task came from. */
+  breakingSubtypes?: readonly string[];
+}
+
+const defaultBreakingSubtypes = ["compact_boundary", "compacting", "permission_denied"];
+
+/** The conversation as prompts, notices and turns. */
+export function groupSdkMessages(
+  messages: readonly SDKMessage[],
+  defaultModel?: string,
+  { breakingSubtypes = defaultBreakingSubtypes }: GroupingOptions = {},
+): MessageGroup[] {
+  const groups: MessageGroup[] = [];
+  let turn: AssistantTurn | undefined;
+  let isWoken = false;
+
+  const append = (group: MessageGroup) => {
+    if (turn) groups.push(turn);
+    turn = undefined;
+    groups.push(group);
+  };
+
+  for (const message of messages) {
+    if (isGoalIterationMessage(message) || isUserAuthoredMessage(message)) {
+      append({ type: "user", message });
+      isWoken = false;
+    } else if (message.type === "assistant") {
+      if (message.isReplay) continue;
+      turn ??= openTurn(message, defaultModel, isWoken);
+      isWoken = false;
+      turn.assistantMessages.push(message);
+      turn.turnMessages.push(message);
+    } else if (message.type === "system" && isBreaking(message, breakingSubtypes)) {
+      append({ type: "system", message });
+    } else if (turn) {
+      if (message.type !== "prompt_suggestion") turn.turnMessages.push(message);
+    } else if (message.type === "system" && message.subtype === "task_notification") {
+      isWoken = true;
+    }
+  }
+  if (turn) groups.push(turn);
+  return mergeAdjacentTurns(groups);
+}
+
+function isBreaking({ subtype }: SDKSystemMessage, breakingSubtypes: readonly string[]): boolean {
+  return subtype === "task_trigger" || breakingSubtypes.includes(subtype);
+}
+
+function openTurn(first: SDKAssistantMessage, defaultModel: string | undefined, isWoken: boolean): AssistantTurn {
+  return {
+    type: "assistant-turn",
+    assistantMessages: [],
+    turnMessages: [],
+    model: first._channelModelId || first.message.model || defaultModel,
+    createdAt: first._createdAt,
+    ...(isWoken && { startsAfterWake: true }),
+  };
+}
+
+const separatingSubtypes = ["task_trigger", "compact_boundary", "permission_denied"];
+
+/** A turn that only a passing notice had split is one again; the notice then stands behind it. */
+function mergeAdjacentTurns(groups: MessageGroup[]): MessageGroup[] {
+  const merged: MessageGroup[] = [];
+  for (const group of groups) {
+    const earlier = group.type === "assistant-turn" && !group.startsAfterWake ? lastOpenTurn(merged) : undefined;
+    if (group.type === "assistant-turn" && earlier && earlier.model === group.model) {
+      for (const message of group.assistantMessages) earlier.assistantMessages.push(message);
+      for (const message of group.turnMessages) earlier.turnMessages.push(message);
+    } else merged.push(group);
+  }
+  return merged;
+}
+
+function lastOpenTurn(groups: readonly MessageGroup[]): AssistantTurn | undefined {
+  const nearest = groups.findLast(
+    (group) => group.type !== "system" || separatingSubtypes.includes(group.message.subtype),
+  );
+  return nearest?.type === "assistant-turn" ? nearest : undefined;
+}
