@@ -124,7 +124,7 @@ test("what a conversation was taken back from can still be found, and goes with 
 });
 
 test("a search finds Chinese and Latin text on every branch, and stops at 30", async () => {
-  const { id, ids } = conversation("帮我写 Weekly Report 周报", '他说 "好"\n就走了');
+  const { id, ids } = conversation("帮我写 Weekly Report 周报 für ÉCOLE", '他说 "好"\n就走了');
   store.forkBranchAt(id, ids[0]!, { role: "user", content: `${"长".repeat(500)}周报`, attachments: [] });
   store.updateConversationMeta(id, { archived: true });
   const find = async (query: string) => (await open().searchConversationMessages(query)).map((hit) => hit.messageId);
@@ -132,6 +132,7 @@ test("a search finds Chinese and Latin text on every branch, and stops at 30", a
   expect(await find("周报")).toEqual([ids[0], expect.any(String)]);
   expect(await find("weekly REPORT")).toEqual([ids[0]]);
   expect(await find('"好"\n就')).toEqual([ids[1]]);
+  expect(await find("Für école")).toEqual([ids[0]]);
   expect(await find("周")).toEqual([]);
   expect(await find("parentId")).toEqual([]);
   const [hit] = await store.searchConversationMessages("REPORT");

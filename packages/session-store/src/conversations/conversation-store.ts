@@ -1,6 +1,7 @@
 import type { ConversationSearchHit, DiscardedSegment } from "@riziro/shared/conversations";
 import { CHAT_INLINE_PAYLOAD_MAX_LENGTH } from "@riziro/shared/limits";
 import { createBlobStore, createChatPayloadCodec } from "../blobs";
+import { createSingleFlight } from "../work";
 import { createConversationGrowth, type ConversationGrowth } from "./adding-messages";
 import { createChatRequests, type ChatRequests } from "./chat-requests";
 import { createConversationFiles } from "./conversation-files";
@@ -53,6 +54,7 @@ export function createConversationStore(ports: ConversationStorePorts): Conversa
     hasLogs: () => files.ids().length > 0,
   });
   const trees = createConversationTrees(list, files, isWritable);
+  const rebuilding = createSingleFlight<void>();
   const discarded = createDiscardedSegments(files, ports);
 
   return {
@@ -66,7 +68,7 @@ export function createConversationStore(ports: ConversationStorePorts): Conversa
     deleteDiscardedSegments: discarded.delete,
     async rebuildConversationList() {
       ports.assertWritable?.();
-      await rebuildConversationList(list, files);
+      await rebuilding.run("list", () => rebuildConversationList(list, files));
     },
   };
 }

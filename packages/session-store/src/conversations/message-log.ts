@@ -1,9 +1,9 @@
 /**
  * The messages of one conversation: a file with one message in each line, in the order in which they were written.
- * The tree is carried by `parentId` alone. A new message is one more line; only who removes messages writes the file
- * anew. A line that cannot be read is passed over and stays in the file.
+ * The tree is carried by `parentId` alone. A new message is one more line; only who removes messages from the middle
+ * writes the file anew. A line that cannot be read is passed over and stays in the file.
  */
-import { closeSync, fdatasyncSync, openSync, statSync } from "node:fs";
+import { closeSync, fdatasyncSync, ftruncateSync, openSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import type { ConversationMessage } from "@riziro/shared/conversations";
 import { atomicWriteFileSync, createLineLog, fileStamp } from "../files";
@@ -16,13 +16,15 @@ import { readStoredTree, type StoredTree } from "./stored-tree";
 export interface MessageLog {
   /** The whole tree. It stays in memory as long as the file is the same. */
   tree(): StoredTree;
-  /** The newest messages only: first a few, then more, and never all of them. */
+  /** Gives every message of the tree its preview. */
+  readPreviews(): void;
+  /** For who needs only the newest messages: the tree when it is known, else first a few of them and then more. */
   newest(): Generator<StoredTree>;
   /** The messages at these places, in batches. One whose text is damaged is left out. */
   read(places: readonly PlacedMessage[]): Generator<ConversationMessage[]>;
   /** The message is on the disk when this returns. */
   append(message: ConversationMessage): void;
-  /** Writes the file anew without these messages. */
+  /** The rest of the file stays as it is, also what cannot be read of it. */
   remove(ids: ReadonlySet<string>): void;
   /** Writes their parents into the messages of a legacy log. */
   writeParents(): void;
@@ -31,7 +33,8 @@ export interface MessageLog {
 }
 
 /** How much of the end of a log is searched for its newest messages. */
-const NEWEST_BYTES = [64, 512, 4096].map((size) => size * 1024);
+const NEWEST_BYTES = [16, 128, 1024, 8192].map((size) => size * 1024);
+const PREVIEW_LENGTH = 100;
 /** Neighbours in the file are read together, up to this size. */
 const BATCH_BYTES = 1024 * 1024;
 
@@ -49,7 +52,10 @@ export function createMessageLog(path: string, lines: MessageLines): MessageLog 
   }
 
   function* newest(): Generator<StoredTree> {
-    if (known && known.stamp === fileStamp(path)) return;
+    if (known && known.stamp === fileStamp(path)) {
+      yield known.tree;
+      return;
+    }
     const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
     for (const bytes of NEWEST_BYTES) if (bytes < size) yield readStoredTree(path, lines, size - bytes);
   }
@@ -63,11 +69,26 @@ export function createMessageLog(path: string, lines: MessageLines): MessageLog 
         const bytes = readBytesAt(file, start, group.at(-1)!.end - start);
         yield group.flatMap((place) => {
           const line = bytes.subarray(place.start - start, place.end - start);
-          return lines.parse(line, place.parentId).message ?? [];
+          const { message } = lines.parse(line, place.parentId);
+          // Between two batches others may remove messages and write new ones in their place.
+          return message?.id === place.id ? message : [];
         });
       }
     } finally {
       closeSync(file);
+    }
+  }
+
+  function readPreviews(): void {
+    const { messages } = tree();
+    const unread = [...messages.values()].filter(({ preview }) => preview === undefined);
+    for (const batch of read(unread)) {
+      for (const { id, content } of batch) {
+        const place = messages.get(id);
+        // A copy: a piece of a text would keep all of it in memory.
+        const preview = Buffer.from(content.slice(0, PREVIEW_LENGTH), "utf16le").toString("utf16le");
+        if (place) place.preview = preview;
+      }
     }
   }
 
@@ -97,13 +118,28 @@ export function createMessageLog(path: string, lines: MessageLines): MessageLog 
     atomicWriteFileSync(path, Buffer.concat(kept));
   }
 
+  /** For messages behind which nothing else stands: what lies before them need not be written again. */
+  function cutOffEnd(ids: ReadonlySet<string>): boolean {
+    const { messages, damagedLines, hasRepeatedIds } = tree();
+    const places = [...messages.values()];
+    const first = places.findIndex(({ id }) => ids.has(id));
+    const isEnd = first !== -1 && places.length - first === ids.size && damagedLines === 0 && !hasRepeatedIds;
+    if (!isEnd || !known) return false;
+    flush(path, places[first]!.start);
+    for (const id of ids) messages.delete(id);
+    known.stamp = fileStamp(path);
+    return true;
+  }
+
   return {
     tree,
+    readPreviews,
     newest,
     read,
     append,
 
     remove(ids) {
+      if (cutOffEnd(ids)) return;
       const isAnythingLeft = ids.size < tree().messages.size;
       rewrite((line) => {
         const id = placeOf(line)?.id ?? lines.parse(line.bytes, null).message?.id;
@@ -148,9 +184,11 @@ function* neighbours(places: readonly PlacedMessage[]): Generator<PlacedMessage[
   if (group.length > 0) yield group;
 }
 
-function flush(path: string): void {
+/** Everything is on the disk when this returns; with a size, everything up to there. */
+function flush(path: string, size?: number): void {
   const file = openSync(path, "r+");
   try {
+    if (size !== undefined) ftruncateSync(file, size);
     fdatasyncSync(file);
   } finally {
     closeSync(file);

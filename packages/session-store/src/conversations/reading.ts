@@ -45,6 +45,7 @@ export function createConversationReading(
       }
       await nextTurn(); // a long conversation must not hold up what streams elsewhere
     }
+    if (messages.length === 0 && places.length > 0) throw new Error("Chat完整消息引用不可读取");
     return messages;
   }
 
@@ -87,6 +88,7 @@ export function createConversationReading(
 
     getBranchTree(id) {
       const { messages } = trees.treeOf(id);
+      files.log(id).readPreviews();
       return treeSnapshot(
         messages,
         trees.shownBranch(id).places.map((place) => place.id),

@@ -47,7 +47,8 @@ function recordOf(id: string, files: ConversationFiles): ConversationMeta {
     const tail = messages.at(-1);
     if (!tail) return record;
     const question = messages.find(({ role }) => role === "user");
-    const title = titleFromText(question?.preview ?? "") ?? record.title;
+    const [texts = []] = log.read(question ? [question] : []);
+    const title = titleFromText(texts[0]?.content ?? "") ?? record.title;
     return { ...record, title, activeBranch: { tail: tail.id, length: branchTo(log.tree().messages, tail.id).length } };
   } catch (error) {
     // Its messages cannot be read, which is no reason to take it out of sight.

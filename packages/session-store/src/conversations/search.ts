@@ -29,20 +29,17 @@ export async function searchConversations(
   const hits: ConversationSearchHit[] = [];
   if (query.length < 2) return hits;
   const pattern = searchPattern(query);
-  const storedPattern = searchPattern(JSON.stringify(query).slice(1, -1));
-  /** Most lines are told apart without parsing them: only escapes and references hide text. */
-  const mayMatch = (line: string) => storedPattern.test(line) || line.includes("\\u") || line.includes(BLOB_REFS_KEY);
+  const storedPattern = storedTextPattern(query);
 
   let turnBegan = performance.now();
   async function* linesOf(path: string): AsyncGenerator<string> {
     for (const batch of readLineBatches(path)) {
       for (const { bytes } of batch) {
-        const line = bytes.toString("utf8");
-        if (mayMatch(line)) yield line;
+        if (mayHold(storedPattern, bytes)) yield bytes.toString("utf8");
+        if (performance.now() - turnBegan < TURN_MS) continue;
+        await nextTurn();
+        turnBegan = performance.now();
       }
-      if (performance.now() - turnBegan < TURN_MS) continue;
-      await nextTurn();
-      turnBegan = performance.now();
     }
   }
 
@@ -74,16 +71,41 @@ export async function searchConversations(
     for await (const line of linesOf(files.discardedPath(meta.id))) {
       const { segment = [], discardedAt = 0, reason = "", entryId } = parseSegment(line) ?? {};
       const version = { source: "discarded", editedAt: discardedAt, reason } as const;
-      for (const message of segment) yield hitIn(meta, message, { version, segmentEntryId: entryId });
+      for (const stored of segment) {
+        const { message } = codec.parseStored({ kind: "chat", id: meta.id }, JSON.stringify(stored));
+        if (message) yield hitIn(meta, message, { version, segmentEntryId: entryId });
+      }
     }
   }
 
   for (const meta of list.all()) {
     if (ports.isConversationDeleted?.(meta.id)) continue;
-    for await (const hit of hitsIn(meta)) {
-      if (hit) hits.push(hit);
-      if (hits.length === MAX_HITS) return hits;
+    try {
+      for await (const hit of hitsIn(meta)) {
+        if (hit) hits.push(hit);
+        if (hits.length === MAX_HITS) return hits;
+      }
+    } catch (error) {
+      console.warn(`[对话管理] 无法搜索对话 (${meta.id}):`, error);
     }
   }
   return hits;
+}
+
+/**
+ * Finds lines in which the text can stand, by their bytes: it is many times as fast as parsing each. An upper case
+ * letter outside of ASCII has other bytes than the lower case one, so there any will do.
+ */
+function storedTextPattern(query: string): RegExp {
+  const characters = Array.from(JSON.stringify(query).slice(1, -1), (character) => {
+    const hasOtherCase = character > "\x7f" && character.toLowerCase() !== character.toUpperCase();
+    return hasOtherCase ? "[^]{1,3}" : searchPattern(Buffer.from(character).toString("latin1")).source;
+  });
+  return new RegExp(characters.join(""), "i");
+}
+
+/** Escapes and references can hide any text. */
+function mayHold(storedPattern: RegExp, line: Buffer): boolean {
+  const bytes = line.toString("latin1");
+  return storedPattern.test(bytes) || bytes.includes("\\u") || bytes.includes(BLOB_REFS_KEY);
 }

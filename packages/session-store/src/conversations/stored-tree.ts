@@ -68,7 +68,6 @@ function withLostParents(messages: Map<string, PlacedMessage>, gaps: Gap[]): Map
       parentId: gap.previousId,
       role: role === "user" ? "assistant" : "user",
       createdAt,
-      preview: "",
       start: gap.start,
       end: gap.end,
     });

@@ -90,12 +90,12 @@ export function subtreeOf(tree: MessageTree<TreeMessage>, id: string): Set<strin
 
 /** The whole tree, as pages show it. A message whose parent is lost is neither a root nor a child. */
 export function treeSnapshot(
-  tree: MessageTree<Omit<BranchTreeNode, "childIds">>,
+  tree: MessageTree<Omit<BranchTreeNode, "childIds" | "preview"> & { preview?: string }>,
   activePath: string[],
 ): BranchTreeSnapshot {
   const childIds = childIdsOf(tree);
   const timeOf = (id: string) => tree.get(id)?.createdAt ?? 0;
-  const nodes = Array.from(tree.values(), ({ id, parentId, role, createdAt, preview }) => {
+  const nodes = Array.from(tree.values(), ({ id, parentId, role, createdAt, preview = "" }) => {
     const children = (childIds.get(id) ?? []).sort((a, b) => timeOf(a) - timeOf(b));
     return [id, { id, parentId, role, createdAt, preview, childIds: children }] as const;
   });
