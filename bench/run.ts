@@ -1,9 +1,11 @@
 import { provideDisplay } from "../e2e/frame/display";
+import { chatAppend } from "./chat-append";
+import { lastPage } from "./last-page";
 import { median, type Measurement } from "./measurement";
 import { largeRoundTrip, smallRoundTrip } from "./round-trip";
 import { start } from "./start";
 
-const measurements: Measurement[] = [start, smallRoundTrip, largeRoundTrip];
+const measurements: Measurement[] = [start, smallRoundTrip, largeRoundTrip, lastPage, chatAppend];
 
 await provideDisplay();
 for (const measurement of measurements) {
