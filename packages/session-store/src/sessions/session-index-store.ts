@@ -5,7 +5,7 @@
 import { statSync } from "node:fs";
 import { fileStamp } from "../files";
 import { createDelayedWrite } from "./delayed-write";
-import { getPiStatePath, joinPiState, splitPiState } from "./pi-state";
+import { getPiStatePath, joinPiState, splitPiState, type PiSessionState } from "./pi-state";
 import { isValidSessionIndex, type AgentSessionIndex, type StoredAgentSession } from "./session-index";
 import { indexRefusal, openPiStateFile, openSessionIndexFile } from "./session-index-file";
 
@@ -48,8 +48,8 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
   const delayed = createDelayedWrite(flushPending, flushDelayMs);
 
   let cached: { index: AgentSessionIndex; stamp: string | undefined } | undefined;
-  /** The states as the disk has them. Objects say nothing about that: callers change them in place. */
-  let storedStates: string | undefined;
+  /** The engines' states as the disk has them. Objects say nothing about that: callers change them in place. */
+  let storedStates = new Map<string, string>();
 
   /** Undefined as long as there is no list: then a log that appears must be noticed too. */
   function stamp(): string | undefined {
@@ -63,7 +63,7 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
     const states = { ...piStateFile.read().value.states, ...inline };
     const index = joinPiState({ light, states });
     const isOldForm = Object.keys(inline).length > 0;
-    storedStates = isOldForm ? undefined : JSON.stringify(splitPiState(index).states);
+    storedStates = isOldForm ? new Map() : textsOf(splitPiState(index).states);
     if (isOldForm && !readOnly()) separateStates(index);
     cached = { index, stamp: stamp() };
     return index;
@@ -107,12 +107,18 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
 
   function persist(index: AgentSessionIndex): void {
     const { light, states } = splitPiState(index);
-    const statesText = JSON.stringify(states);
+    const texts = textsOf(states);
+    const ids = new Set(light.sessions.map(({ id }) => id));
+    const leaving = [...storedStates].filter(([id]) => !ids.has(id));
+    const isSame =
+      texts.size + leaving.length === storedStates.size &&
+      [...texts].every(([id, text]) => storedStates.get(id) === text);
     try {
       let startedAt = performance.now();
-      if (statesText !== storedStates) {
-        piStateFile.write({ version: 1, states });
-        storedStates = statesText;
+      if (!isSame) {
+        // Sessions that leave the list keep their states until it is written: a crash may leave them in it.
+        const kept = leaving.map(([id, text]) => [id, JSON.parse(text) as PiSessionState]);
+        piStateFile.write({ version: 1, states: { ...states, ...Object.fromEntries(kept) } });
         report("pi-state", startedAt);
         startedAt = performance.now();
       }
@@ -121,6 +127,7 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
     } catch (cause) {
       throw new Error("写入 Agent 会话索引失败", { cause });
     }
+    storedStates = texts;
     cached = { index, stamp: stamp() };
   }
 
@@ -153,4 +160,8 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
     countArchived: () => read().sessions.filter((session) => session.archived && !session.draft).length,
     get: (id) => read().sessions.find((session) => session.id === id),
   };
+}
+
+function textsOf(states: Record<string, PiSessionState>): Map<string, string> {
+  return new Map(Object.entries(states).map(([id, state]) => [id, JSON.stringify(state)]));
 }
