@@ -1,5 +1,6 @@
 /** What a preset comes to in the circumstances of one run. Prompt, tools and permission check all read the policy. */
 import { DEFAULT_PERMISSION_MODE, stricterPermissionMode, type PermissionMode } from "../permissions";
+import type { EffortLevel } from "../reasoning";
 import { AGENT_PRESET_CAPABILITY_GROUPS, PRODUCT_TOOL_SERVERS } from "./capability-groups";
 import { AGENT_PRESET_GROUP_PROMPT_SECTIONS } from "./capability-tables";
 import { freezePreset, union, withoutAbsent } from "./merge";
@@ -21,7 +22,7 @@ export interface AgentPresetPolicy {
   readonly runtimeSupportsSubagents: boolean;
   readonly sessionCanUseSubagents: boolean;
   readonly permissionMode: PermissionMode;
-  readonly effort?: string;
+  readonly effort?: EffortLevel;
   readonly pptCapabilityActive: boolean;
 }
 

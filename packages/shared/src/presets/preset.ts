@@ -1,4 +1,5 @@
 import type { PermissionMode } from "../permissions";
+import type { EffortLevel } from "../reasoning";
 
 export const PRESET_SCOPES = ["builtin-meta", "user-global", "workspace"] as const;
 export type PresetScope = (typeof PRESET_SCOPES)[number];
@@ -29,7 +30,7 @@ export interface AgentPreset {
   disabledTools?: readonly string[];
   channelId?: string;
   modelId?: string;
-  effort?: string;
+  effort?: EffortLevel;
   permissionMode?: PermissionMode;
   /** Absent means every Skill, an empty list none. */
   skillSlugs?: readonly string[];

@@ -63,7 +63,7 @@ test("a preset adds to its base and has the last word; the result cannot be chan
             promptSections: ["自己的"],
             disabledToolGroups: ["browser", "web"],
             skillSlugs: [],
-            effort: "",
+            effort: "" as never,
           }),
         ],
       },
