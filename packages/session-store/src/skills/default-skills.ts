@@ -84,7 +84,12 @@ async function syncSkill(
 ): Promise<DefaultSkillEntry | undefined> {
   const shipped = { hash: await hashDirectoryContent(skill.path), version: parseSkillVersion(skill.path) };
   const managed = { owner: "managed", bundledHash: shipped.hash, bundledVersion: shipped.version } as const;
-  const replace = () => replaceFolder(copy, (folder) => copySkillFolder(skill.path, folder));
+  const replace = (known?: string) =>
+    replaceFolder(copy, async (folder) => {
+      await copySkillFolder(skill.path, folder);
+      // The last look before the old copy goes: the user may be working on it right now.
+      if (known && (await hashDirectoryContent(copy)) !== known) throw new Error("用户正在修改这个 Skill");
+    });
 
   if (!(await exists(copy))) {
     await replace();
@@ -101,7 +106,7 @@ async function syncSkill(
 
   if (entry?.owner !== "managed") {
     if (isRelease) {
-      await replace();
+      await replace(hash);
       console.info(`[配置] 已接管并升级历史内置 Skill: ${skill.name} (${shipped.version})`);
       return managed;
     }
@@ -115,7 +120,7 @@ async function syncSkill(
   }
   const version = parseSkillVersion(copy);
   if (!isNewerSkillVersion(shipped.version, version)) return undefined;
-  await replace();
+  await replace(hash);
   console.info(`[配置] 已升级默认 Skill: ${skill.name} (${version} → ${shipped.version})`);
   return managed;
 }

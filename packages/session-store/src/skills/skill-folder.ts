@@ -5,7 +5,7 @@ import { mkdir, open, readdir, readFile, readlink, stat } from "node:fs/promises
 import { join } from "node:path";
 
 /** What systems and tools leave in folders without anybody having changed the Skill. */
-const IGNORED_NAMES = new Set([".DS_Store", "Thumbs.db", "desktop.ini", ".git", "__pycache__", "node_modules"]);
+const IGNORED_NAMES = new Set([".DS_Store", "Thumbs.db", "desktop.ini", "__pycache__", "node_modules"]);
 
 /** Copies files and folders, never links. The copies are on the disk when this returns. */
 export async function copySkillFolder(source: string, target: string): Promise<void> {
