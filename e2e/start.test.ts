@@ -20,7 +20,7 @@ test("opens a usable window, and comes back as its user left it", async ({ start
   const returned = await second.mainWindow();
   expect(await placeOf(returned)).toEqual(place);
   expect(await returned.evaluate(() => document.documentElement.className)).toContain("dark");
-  expect(await returned.getByRole("radio", { name: "深色" }).isChecked()).toBe(true);
+  expect(await returned.getByRole("button", { name: "深色", pressed: true }).isVisible()).toBe(true);
 });
 
 test("a window that was only moved comes back at its new place", async ({ startRiziro }) => {

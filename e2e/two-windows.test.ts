@@ -21,6 +21,6 @@ test("a theme chosen in one window shows in the other", async ({ startRiziro }) 
   await second.getByText("深色").click();
   for (const page of [first, second]) {
     await expect.poll(() => page.evaluate(() => document.documentElement.className)).toContain("dark");
-    await expect.poll(() => page.getByRole("radio", { name: "深色" }).isChecked()).toBe(true);
+    await expect.poll(() => page.getByRole("button", { name: "深色", pressed: true }).isVisible()).toBe(true);
   }
 });

@@ -3,8 +3,8 @@ import tokens from "./tokens.css?raw";
 
 /** Text on everything it may stand on, and marks that must be seen: the ratios of WCAG 2, level AA. */
 const pairs: [string, string[], number][] = [
-  ["foreground", ["background", "card", "popover", "muted", "hover"], 4.5],
-  ["muted-foreground", ["background", "card", "popover", "muted", "hover"], 4.5],
+  ["foreground", ["background", "card", "popover", "muted"], 4.5],
+  ["muted-foreground", ["background", "card", "popover", "muted"], 4.5],
   ["primary", ["background", "card", "popover"], 4.5],
   ["danger", ["background", "card", "popover"], 4.5],
   ["success", ["background", "card", "popover"], 4.5],

@@ -19,5 +19,7 @@ export function ThemePicker() {
     "外观没能保存",
     useCallback((themeMode: ThemeMode) => chooseTheme(store, { themeMode }), [store]),
   );
-  return <SegmentedChoice label="外观" options={options} value={mode} onChoose={choose.run} isBusy={choose.isBusy} />;
+  return (
+    <SegmentedChoice aria-label="外观" options={options} value={mode} onChange={choose.run} isBusy={choose.isBusy} />
+  );
 }

@@ -1,0 +1,76 @@
+import { cva } from "class-variance-authority";
+import type { ComponentProps, MouseEvent, ReactNode } from "react";
+import { Spinner } from "./spinner";
+
+const look = cva(
+  [
+    "relative inline-flex max-w-full shrink-0 items-center justify-center gap-1.5 rounded-md font-medium whitespace-nowrap transition-colors",
+    "disabled:pointer-events-none disabled:opacity-50",
+  ],
+  {
+    variants: {
+      kind: {
+        primary: "shadow-raised",
+        ordinary: "border border-outline/40 bg-field hover:bg-hover active:bg-pressed",
+        quiet: "hover:bg-hover active:bg-pressed",
+      },
+      tone: { neutral: "", danger: "" },
+      size: { medium: "h-8 px-3 text-control", small: "h-7 px-2 text-caption" },
+      isBusy: { true: "cursor-default", false: "" },
+    },
+    compoundVariants: [
+      {
+        kind: "primary",
+        tone: "neutral",
+        className: "bg-primary text-primary-foreground hover:bg-primary-hover active:bg-primary-pressed",
+      },
+      {
+        kind: "primary",
+        tone: "danger",
+        className: "bg-danger text-danger-foreground hover:bg-danger-hover active:bg-danger-pressed",
+      },
+      { kind: ["ordinary", "quiet"], tone: "danger", className: "text-danger" },
+    ],
+  },
+);
+
+export interface ButtonProps extends Omit<ComponentProps<"button">, "className"> {
+  /** `primary` is for the one thing to do next; `quiet` has no shape until the pointer is on it. */
+  kind?: "primary" | "ordinary" | "quiet";
+  /** `danger` is for what cannot be taken back. */
+  tone?: "neutral" | "danger";
+  size?: "medium" | "small";
+  icon?: ReactNode;
+  /** Work is under way: the button keeps its place and the focus, and does nothing. */
+  isBusy?: boolean;
+}
+
+export function Button({
+  kind = "ordinary",
+  tone = "neutral",
+  size = "medium",
+  icon,
+  isBusy = false,
+  onClick,
+  children,
+  ...button
+}: ButtonProps) {
+  return (
+    <button
+      type="button"
+      {...button}
+      aria-busy={isBusy || undefined}
+      aria-disabled={isBusy || undefined}
+      onClick={isBusy ? stay : onClick}
+      className={look({ kind, tone, size, isBusy })}
+    >
+      {(icon || isBusy) && <span className="flex shrink-0 *:size-4">{isBusy ? <Spinner /> : icon}</span>}
+      <span className="truncate">{children}</span>
+    </button>
+  );
+}
+
+/** A busy button also must not send the form it stands in. */
+function stay(event: MouseEvent) {
+  event.preventDefault();
+}

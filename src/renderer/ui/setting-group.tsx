@@ -1,0 +1,32 @@
+import { useId, type ReactNode } from "react";
+
+interface SettingGroupProps {
+  title?: string;
+  description?: ReactNode;
+  /** Buttons at the end of the heading. */
+  actions?: ReactNode;
+  children: ReactNode;
+}
+
+/** Rows that belong together, on one surface, divided by lines. */
+export function SettingGroup({ title, description, actions, children }: SettingGroupProps) {
+  const id = useId();
+  return (
+    <section aria-labelledby={title && id} className="flex flex-col gap-2">
+      {(title || actions) && (
+        <header className="flex items-end gap-3 px-1">
+          <div className="min-w-0 flex-1">
+            {title && (
+              <h3 id={id} className="text-control font-semibold">
+                {title}
+              </h3>
+            )}
+            {description && <p className="text-caption text-muted-foreground">{description}</p>}
+          </div>
+          {actions && <div className="flex shrink-0 gap-2">{actions}</div>}
+        </header>
+      )}
+      <div className="divide-y divide-border rounded-lg border border-border bg-card">{children}</div>
+    </section>
+  );
+}

@@ -1,0 +1,44 @@
+import { useId, useMemo, type ReactNode } from "react";
+import { NamedByRow } from "./field";
+
+interface SettingRowProps {
+  label: ReactNode;
+  icon?: ReactNode;
+  description?: ReactNode;
+  /** The control. One that has no label of its own is named by the row. */
+  children?: ReactNode;
+}
+
+/** One setting: what it is on the left, its control on the right. */
+export function SettingRow({ label, icon, description, children }: SettingRowProps) {
+  const id = useId();
+  const marks = useMemo(
+    () => ({
+      controlId: `${id}-control`,
+      labelId: `${id}-label`,
+      label: typeof label === "string" ? label : undefined,
+      descriptionId: description ? `${id}-description` : undefined,
+    }),
+    [id, label, description],
+  );
+  return (
+    <div className="flex min-h-12 items-center gap-3 px-4 py-2.5">
+      {icon && <span className="flex shrink-0 items-center text-muted-foreground">{icon}</span>}
+      <div className="min-w-0 flex-1">
+        <label id={marks.labelId} htmlFor={marks.controlId} className="block text-control wrap-anywhere">
+          {label}
+        </label>
+        {description && (
+          <div id={marks.descriptionId} className="text-caption wrap-anywhere text-muted-foreground">
+            {description}
+          </div>
+        )}
+      </div>
+      {children && (
+        <div className="flex max-w-full shrink-0 items-center gap-2">
+          <NamedByRow value={marks}>{children}</NamedByRow>
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,30 @@
+import { CircleAlert } from "lucide-react";
+import { Button } from "./button";
+import { Spinner } from "./spinner";
+
+interface StatusNoticeProps {
+  isLoading?: boolean;
+  message: string;
+  onRetry?(): void;
+}
+
+/** Says that something is being loaded, or why it could not be. */
+export function StatusNotice({ isLoading = false, message, onRetry }: StatusNoticeProps) {
+  return (
+    <div
+      role={isLoading ? "status" : "alert"}
+      aria-busy={isLoading}
+      className="flex items-center gap-2 px-4 py-3 text-control text-muted-foreground"
+    >
+      <span className={`flex shrink-0 *:size-4 ${isLoading ? "" : "text-danger"}`}>
+        {isLoading ? <Spinner /> : <CircleAlert aria-hidden />}
+      </span>
+      <span className="min-w-0 wrap-anywhere">{message}</span>
+      {onRetry && (
+        <Button size="small" disabled={isLoading} onClick={onRetry}>
+          重试
+        </Button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,37 @@
+import type { ComponentProps, ReactNode } from "react";
+import { Field, type FieldText } from "./field";
+import { fieldBox } from "./field-box";
+
+type InputProps = Omit<ComponentProps<"input">, "value" | "onChange" | "className" | "size" | "id">;
+
+export interface TextFieldProps extends FieldText, InputProps {
+  value: string;
+  onChange(value: string): void;
+  /** Stands before the text. */
+  icon?: ReactNode;
+  /** Stands after the text: a unit, or a small button. */
+  trailing?: ReactNode;
+}
+
+/** One line of text. */
+export function TextField({ label, description, error, onChange, icon, trailing, ...input }: TextFieldProps) {
+  return (
+    <Field label={label} description={description} error={error} name={input["aria-label"]}>
+      {(marks) => (
+        <span className={fieldBox({ lines: "one" })}>
+          {icon && <span className="flex shrink-0 text-muted-foreground *:size-4">{icon}</span>}
+          <input
+            type="text"
+            autoComplete="off"
+            spellCheck={false}
+            {...input}
+            {...marks}
+            onChange={(event) => onChange(event.target.value)}
+            className="h-full min-w-0 flex-1 bg-transparent outline-none placeholder:text-muted-foreground"
+          />
+          {trailing && <span className="flex shrink-0 items-center text-muted-foreground">{trailing}</span>}
+        </span>
+      )}
+    </Field>
+  );
+}
