@@ -12,7 +12,7 @@ export interface SmallDisk {
   remove(): void;
 }
 
-const SIZE = 32 * 1024 * 1024;
+const SIZE = 16 * 1024 * 1024;
 
 /** For root a disk in memory. Others get a limit for the size of files, which refuses writes in the same way. */
 export function createSmallDisk(): SmallDisk {

@@ -9,8 +9,8 @@ const words = '一句话，带着😀、"引号"、\\ 和换行。\n';
 /** What follows the name. Few are long, and the long ones are equal: stored once, they do not fill the disk. */
 export function fillingOf(name: string): string {
   const number = Number(/\d+/.exec(name));
-  if (number % 41 === 0) return words.repeat(8000);
-  if (number % 9 === 0) return words.repeat(700);
+  if (number % 41 === 0) return words.repeat(3000);
+  if (number % 9 === 0) return words.repeat(300);
   return words.repeat(number % 4);
 }
 

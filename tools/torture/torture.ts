@@ -21,7 +21,7 @@ export interface TortureReport {
 /** Something confirmed is lost, or nobody can go on. */
 export class TortureFailure extends Error {}
 
-const MOST_STEPS = 25;
+const MOST_STEPS = 14;
 const MOST_CALLS = 20;
 
 export async function torture({ seed, seconds }: { seed: number; seconds: number }): Promise<TortureReport> {

@@ -125,7 +125,7 @@ function outcomesIn(chat: Chat, step: Step): Outcomes<Chat> {
         done: { messages: left, shown: branch, discarded: noted },
         refused: [
           { ...chat, discarded: noted },
-          { messages: left, discarded: noted, shown: branch },
+          { ...chat, discarded: noted, shown: branch },
         ],
       };
     }

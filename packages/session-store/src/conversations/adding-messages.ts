@@ -35,10 +35,6 @@ export function createConversationGrowth(
   }
 
   function activeTail(id: string): { parentId: string | null; length: number } {
-    const hasPath = ({ activeBranch, activePath }: ConversationMeta) => activeBranch ?? activePath?.length;
-    // A log from before there were branches gets its active branch when it is looked at.
-    if (!hasPath(list.get(id))) trees.treeOf(id);
-    if (!hasPath(list.get(id))) return { parentId: null, length: 0 };
     const { places, length } = trees.shownBranch(id, 1);
     return { parentId: places[0]?.id ?? null, length };
   }

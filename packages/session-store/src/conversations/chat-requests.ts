@@ -37,10 +37,8 @@ export function createChatRequests(
     ports.assertWritable?.();
     const tree = trees.treeOf(id);
     if (tree.hasRepeatedIds) throw new Error("Chat消息ID重复");
-    const meta = list.find(id);
-    if (!meta) throw new Error("Chat对话不存在");
-    const hasPath = meta.activeBranch ?? meta.activePath?.length;
-    return { ...tree, path: hasPath ? trees.shownBranch(id).places.map((place) => place.id) : [] };
+    if (!list.find(id)) throw new Error("Chat对话不存在");
+    return { ...tree, path: trees.shownBranch(id).places.map((place) => place.id) };
   }
 
   /** False when the message is not stored yet. */

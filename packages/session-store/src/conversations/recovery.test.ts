@@ -79,6 +79,23 @@ test("a line without its end takes no other with it", () => {
   expect(texts(open().getConversationBranch("chat"))).toBe("a b neu");
 });
 
+test("a first question that was stored just before a crash is still the beginning", () => {
+  storeLog([line("-a")]);
+  const store = open();
+  store.appendBranchTail("chat", { role: "assistant", content: "b" });
+  expect(texts(open().getConversationBranch("chat"))).toBe("a b");
+});
+
+test("a deletion that the list refuses leaves the user on the same branch", () => {
+  storeLog([line("-a"), line("ab"), line("bc"), line("ad")], { activeBranch: { tail: "c", length: 3 } });
+  const store = open();
+  store.getConversationBranch("chat");
+  mkdirSync(`${indexPath}.tmp`);
+  expect(() => store.deleteMessageFromTree("chat", "c")).toThrow();
+  rmSync(`${indexPath}.tmp`, { recursive: true });
+  expect(texts(open().getConversationBranch("chat"))).toBe("a b c");
+});
+
 test("messages that cannot be read are no empty conversation", () => {
   storeLog(["garbage", "garbage"]);
   const before = files();

@@ -25,13 +25,13 @@ export function createConversationPruning(
 ): ConversationPruning {
   const shownMessages = (id: string) => trees.textsOf(id, trees.shownBranch(id).places);
 
-  /** The branch is cut before what was removed. A conversation that loses its beginning shows another one. */
-  function repairBranch(id: string, before: readonly { id: string }[]): void {
-    const { messages } = trees.treeOf(id);
-    const left = before.filter((message) => messages.has(message.id));
-    if (left.length === before.length) return;
-    const root = [...messages.values()].find(({ parentId }) => parentId === null);
-    const tail = left.at(-1) ?? root;
+  /** The branch is cut before what will be removed. A conversation that loses its beginning shows another one. */
+  function cutBranch(id: string, removed: ReadonlySet<string>): void {
+    const shown = trees.shownBranch(id).places;
+    const left = shown.filter((message) => !removed.has(message.id));
+    if (left.length === shown.length) return;
+    const roots = [...trees.treeOf(id).messages.values()].filter(({ parentId }) => parentId === null);
+    const tail = left.at(-1) ?? roots.find((message) => !removed.has(message.id));
     trees.showBranch(id, tail && { tail: tail.id, length: Math.max(1, left.length) });
   }
 
@@ -60,11 +60,11 @@ export function createConversationPruning(
     const { messages } = trees.treeOf(id);
     if (!messages.has(messageId)) return undefined;
     const subtree = subtreeOf(messages, messageId);
-    const shown = trees.shownBranch(id).places;
     const removed = [...files.log(id).read([...messages.values()].filter((place) => subtree.has(place.id)))].flat();
     beforeRemoval(removed);
+    // In this order a crash between the two costs nobody the branch that they were on.
+    cutBranch(id, subtree);
     files.log(id).remove(subtree);
-    repairBranch(id, shown);
     return removed;
   }
 
