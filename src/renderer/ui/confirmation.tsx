@@ -24,8 +24,8 @@ export function Confirmation(props: ConfirmationProps) {
   return (
     <AlertDialog.Root open={props.isOpen} onOpenChange={(open) => !open && !isBusy && props.onCancel()}>
       <AlertDialog.Portal>
-        <AlertDialog.Overlay className="fixed inset-0 z-50 bg-scrim data-[state=open]:animate-appear" />
-        <AlertDialog.Content className="fixed top-1/2 left-1/2 z-50 w-[calc(100%-32px)] max-w-105 -translate-1/2 rounded-lg bg-popover p-5 text-control text-foreground shadow-floating outline-none data-[state=open]:animate-dialog">
+        <AlertDialog.Overlay className="fixed inset-0 z-50 bg-scrim data-[state=open]:animate-appear data-[state=closed]:animate-leave" />
+        <AlertDialog.Content className="fixed top-1/2 left-1/2 z-50 w-[calc(100%-32px)] max-w-105 -translate-1/2 rounded-lg bg-popover p-5 text-control text-foreground shadow-floating outline-none data-[state=open]:animate-rise data-[state=closed]:animate-leave">
           <AlertDialog.Title className="text-body font-semibold wrap-anywhere">{props.title}</AlertDialog.Title>
           <AlertDialog.Description className="mt-1.5 wrap-anywhere text-muted-foreground">
             {props.description}

@@ -5,7 +5,7 @@ import type { ReactNode } from "react";
 import { IconButton } from "./icon-button";
 
 const look = cva(
-  "fixed top-1/2 left-1/2 z-50 flex max-h-[calc(100%-32px)] w-[calc(100%-32px)] -translate-1/2 flex-col rounded-lg bg-popover text-control text-foreground shadow-floating outline-none data-[state=open]:animate-dialog",
+  "fixed top-1/2 left-1/2 z-50 flex max-h-[calc(100%-32px)] w-[calc(100%-32px)] -translate-1/2 flex-col rounded-lg bg-popover text-control text-foreground shadow-floating outline-none data-[state=open]:animate-rise data-[state=closed]:animate-leave",
   { variants: { size: { small: "max-w-105", medium: "max-w-140", large: "max-w-180" } } },
 );
 
@@ -25,7 +25,7 @@ export function Dialog({ isOpen, onClose, title, description, size = "medium", a
   return (
     <Radix.Root open={isOpen} onOpenChange={(open) => !open && onClose()}>
       <Radix.Portal>
-        <Radix.Overlay className="fixed inset-0 z-50 bg-scrim data-[state=open]:animate-appear" />
+        <Radix.Overlay className="fixed inset-0 z-50 bg-scrim data-[state=open]:animate-appear data-[state=closed]:animate-leave" />
         <Radix.Content className={look({ size })} {...(!description && { "aria-describedby": undefined })}>
           <header className="flex items-start gap-3 pt-4 pr-3 pl-5">
             <div className="min-w-0 flex-1">

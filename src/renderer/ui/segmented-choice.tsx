@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { KeyboardEvent, ReactNode } from "react";
 import { Field } from "./field";
 
 interface SegmentedChoiceProps<Value extends string> {
@@ -14,31 +14,42 @@ interface SegmentedChoiceProps<Value extends string> {
 }
 
 /** A few options side by side, one of them chosen. */
-export function SegmentedChoice<Value extends string>(props: SegmentedChoiceProps<Value>) {
+export function SegmentedChoice<Value extends string>({ options, value, ...props }: SegmentedChoiceProps<Value>) {
+  const hasValue = options.some((option) => option.value === value);
   return (
     <Field label={props.label} description={props.description} name={props["aria-label"]}>
       {(marks) => (
         <div
           role="group"
-          aria-label={props["aria-label"]}
           {...marks}
+          aria-label={props["aria-label"]}
           aria-busy={props.isBusy || undefined}
-          className="flex w-fit max-w-full rounded-md bg-muted p-0.5"
+          onKeyDown={moveFocus}
+          className="flex w-fit max-w-full gap-px rounded-md bg-muted p-0.5"
         >
-          {props.options.map(({ value, label }) => (
+          {options.map((option, place) => (
             <button
-              key={value}
+              key={option.value}
               type="button"
-              aria-pressed={value === props.value}
+              aria-pressed={option.value === value}
+              tabIndex={option.value === value || (!hasValue && place === 0) ? 0 : -1}
               disabled={props.disabled}
-              onClick={() => !props.isBusy && props.onChange(value)}
-              className="min-w-0 truncate rounded-sm px-3 py-1 text-control text-muted-foreground transition-colors hover:text-foreground disabled:pointer-events-none disabled:opacity-50 aria-pressed:bg-thumb aria-pressed:text-foreground aria-pressed:shadow-raised"
+              onClick={() => !props.isBusy && props.onChange(option.value)}
+              className="h-7 min-w-0 truncate rounded-sm px-3 text-control text-muted-foreground transition-colors hover:text-foreground disabled:pointer-events-none disabled:opacity-50 aria-pressed:bg-thumb aria-pressed:text-foreground aria-pressed:shadow-raised"
             >
-              {label}
+              {option.label}
             </button>
           ))}
         </div>
       )}
     </Field>
   );
+}
+
+/** The group is one stop for Tab; the arrow keys move within it. */
+function moveFocus({ key, currentTarget, target }: KeyboardEvent<HTMLElement>) {
+  const step = key === "ArrowRight" ? 1 : key === "ArrowLeft" ? -1 : 0;
+  const buttons = [...currentTarget.querySelectorAll("button")];
+  const place = buttons.indexOf(target as HTMLButtonElement) + step;
+  if (step !== 0) buttons.at(place % buttons.length)?.focus();
 }

@@ -1,11 +1,14 @@
-import { ChevronDown } from "lucide-react";
+import { ChevronsUpDown } from "lucide-react";
 import { Popover } from "radix-ui";
-import { useId, useRef, useState, type KeyboardEvent } from "react";
+import { useId, useMemo, useState, type KeyboardEvent } from "react";
 import { Field, type FieldText } from "./field";
 import { fieldBox } from "./field-box";
-import { findOptions, moveInOptions, type Option } from "./option";
+import { floatingSurface } from "./floating";
+import { findOptions, type Option } from "./option";
+import { createTypeahead, firstPlace, placeAfterKey } from "./option-keys";
 import { OptionList, optionId } from "./option-list";
 import { Spinner } from "./spinner";
+import { Tooltip } from "./tooltip";
 
 /** From so many options on, people rather type than scroll. */
 const longList = 12;
@@ -26,42 +29,46 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
   const { options, value, placeholder = "请选择", disabled, isBusy = false } = props;
   const [isOpen, setIsOpen] = useState(false);
   const chosen = options.find((option) => option.value === value);
+  const text = chosen?.label ?? placeholder;
 
   return (
     <Field label={props.label} description={props.description} error={props.error} name={props["aria-label"]}>
       {(marks, name) => (
         <Popover.Root open={isOpen} onOpenChange={(open) => setIsOpen(open && !isBusy)}>
-          <Popover.Trigger
-            {...marks}
-            role="combobox"
-            aria-label={props["aria-label"]}
-            aria-expanded={isOpen}
-            aria-haspopup="listbox"
-            aria-busy={isBusy || undefined}
-            disabled={disabled}
-            onKeyDown={(event) => {
-              if (event.key !== "ArrowDown" && event.key !== "ArrowUp") return;
-              event.preventDefault();
-              setIsOpen(!isBusy);
-            }}
-            className={fieldBox({ lines: "one", className: "text-left" })}
-          >
-            {chosen?.icon && <span className="flex shrink-0 *:size-4">{chosen.icon}</span>}
-            <span className={`min-w-0 flex-1 truncate ${chosen ? "" : "text-muted-foreground"}`}>
-              {chosen?.label ?? placeholder}
-            </span>
-            <span className="flex shrink-0 text-muted-foreground *:size-4">
-              {isBusy ? <Spinner /> : <ChevronDown aria-hidden />}
-            </span>
-          </Popover.Trigger>
+          <Tooltip text={text} onlyWhenCut>
+            <Popover.Trigger
+              {...marks}
+              role="combobox"
+              aria-label={props["aria-label"]}
+              aria-expanded={isOpen}
+              aria-haspopup="listbox"
+              aria-busy={isBusy || undefined}
+              disabled={disabled}
+              onKeyDown={(event) => {
+                if (event.key !== "ArrowDown" && event.key !== "ArrowUp") return;
+                event.preventDefault();
+                setIsOpen(!isBusy);
+              }}
+              className={fieldBox({ lines: "one", isChoice: true })}
+            >
+              {chosen?.icon && <span className="flex shrink-0 *:size-4">{chosen.icon}</span>}
+              <span className="grid min-w-0 flex-1">
+                <span className={`truncate ${chosen ? "" : "text-muted-foreground"}`}>{text}</span>
+                <WidestLabel options={options} />
+              </span>
+              <span className="flex shrink-0 text-muted-foreground *:size-3.5">
+                {isBusy ? <Spinner /> : <ChevronsUpDown aria-hidden />}
+              </span>
+            </Popover.Trigger>
+          </Tooltip>
           <Popover.Portal>
             <Popover.Content
               align="start"
               sideOffset={4}
               collisionPadding={8}
-              className="z-50 flex max-h-[min(var(--radix-popover-content-available-height),360px)] max-w-(--radix-popover-content-available-width) min-w-(--radix-popover-trigger-width) animate-appear flex-col rounded-lg bg-popover text-control text-foreground shadow-floating outline-none"
+              className={`${floatingSurface} flex max-h-[min(var(--radix-popover-content-available-height),360px)] max-w-[min(var(--radix-popover-content-available-width),max(var(--radix-popover-trigger-width),360px))] min-w-(--radix-popover-trigger-width) origin-(--radix-popover-content-transform-origin) flex-col`}
             >
-              <Choice
+              <OpenSelect
                 name={name}
                 options={options}
                 value={value}
@@ -78,78 +85,83 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
   );
 }
 
-interface ChoiceProps<Value extends string> {
+/** Keeps the width the same whatever is chosen, where the width follows the text. */
+function WidestLabel({ options }: { options: readonly Option[] }) {
+  if (options.length >= longList) return null;
+  const widest = options.reduce((longest, { label }) => (label.length > longest.length ? label : longest), "");
+  return (
+    <span aria-hidden className="invisible h-0 truncate">
+      {widest}
+    </span>
+  );
+}
+
+interface OpenSelectProps<Value extends string> {
   name: string;
   options: readonly Option<Value>[];
   value: Value | null;
   onChoose(value: Value): void;
 }
 
-function Choice<Value extends string>({ name, options, value, onChoose }: ChoiceProps<Value>) {
+function OpenSelect<Value extends string>({ name, options, value, onChoose }: OpenSelectProps<Value>) {
   const listId = useId();
   const [query, setQuery] = useState("");
-  const found = findOptions(options, query);
-  const [active, setActive] = useState(() => found.findIndex((option) => option.value === value));
-  const typed = useRef({ text: "", at: 0 });
+  const [typeahead] = useState(createTypeahead);
+  const found = useMemo(() => findOptions(options, query), [options, query]);
+  const [active, setActive] = useState(() => options.findIndex((option) => option.value === value));
+  const isLong = options.length >= longList;
 
-  function move(event: KeyboardEvent) {
+  function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;
-    const direction = ({ ArrowDown: "next", ArrowUp: "previous", Home: "first", End: "last" } as const)[event.key];
-    if (direction && !(query && (event.key === "Home" || event.key === "End"))) {
+    if (event.key === "Enter" || (event.key === " " && !isLong)) {
       event.preventDefault();
-      setActive(moveInOptions(found, active, direction));
-    } else if (event.key === "Enter" || (event.key === " " && !isLong)) {
-      event.preventDefault();
-      const option = found[active];
-      if (option && !option.disabled) onChoose(option.value);
-    } else if (!isLong && event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey) {
-      // Letters typed in quick succession lead to the option that begins with them.
-      const isQuick = event.timeStamp - typed.current.at < 700;
-      typed.current = { text: (isQuick ? typed.current.text : "") + event.key.toLowerCase(), at: event.timeStamp };
-      const place = found.findIndex(
-        (option) => !option.disabled && option.label.toLowerCase().startsWith(typed.current.text),
-      );
-      if (place >= 0) setActive(place);
+      if (found[active]) onChoose(found[active].value);
+      return;
     }
+    const isForText = isLong && (event.key === "Home" || event.key === "End");
+    const place = isForText ? undefined : placeAfterKey(found, active, event.key);
+    const typed = isLong ? undefined : typeahead(found, active, event);
+    if (place !== undefined) event.preventDefault();
+    if ((place ?? typed) !== undefined) setActive((place ?? typed)!);
   }
 
-  const isLong = options.length >= longList;
-  const focusMarks = {
-    "aria-controls": listId,
-    "aria-activedescendant": active >= 0 ? optionId(listId, active) : undefined,
-    onKeyDown: move,
-  };
+  const focusMarks = { "aria-controls": listId, "aria-activedescendant": optionId(listId, active), onKeyDown };
+  const list = (
+    <OptionList
+      id={listId}
+      label={name}
+      options={found}
+      chosen={value}
+      active={active}
+      onActivate={setActive}
+      onChoose={onChoose}
+    />
+  );
+  if (!isLong) {
+    return (
+      <div {...focusMarks} tabIndex={0} className="flex min-h-0 flex-col outline-none">
+        {list}
+      </div>
+    );
+  }
   return (
     <>
-      {isLong && (
-        <input
-          {...focusMarks}
-          role="combobox"
-          aria-expanded
-          aria-autocomplete="list"
-          aria-label={`搜索${name}`}
-          placeholder="搜索"
-          spellCheck={false}
-          value={query}
-          onChange={(event) => {
-            setQuery(event.target.value);
-            setActive(moveInOptions(findOptions(options, event.target.value), -1, "first"));
-          }}
-          className="h-9 shrink-0 border-b border-border bg-transparent px-3 outline-none placeholder:text-muted-foreground"
-        />
-      )}
-      <div {...(!isLong && { ...focusMarks, tabIndex: 0 })} className="min-h-0 flex-1 overflow-y-auto p-1 outline-none">
-        <OptionList
-          id={listId}
-          label={name}
-          options={found}
-          chosen={value}
-          active={active}
-          onActivate={setActive}
-          onChoose={onChoose}
-        />
-        {found.length === 0 && <p className="px-2 py-3 text-center text-muted-foreground">没有匹配的选项</p>}
-      </div>
+      <input
+        {...focusMarks}
+        role="combobox"
+        aria-expanded
+        aria-autocomplete="list"
+        aria-label={`搜索${name}`}
+        placeholder="搜索"
+        spellCheck={false}
+        value={query}
+        onChange={(event) => {
+          setQuery(event.target.value);
+          setActive(firstPlace(findOptions(options, event.target.value)));
+        }}
+        className="h-9 shrink-0 border-b border-border bg-transparent px-3 outline-none placeholder:text-muted-foreground"
+      />
+      {found.length > 0 ? list : <p className="px-3 py-4 text-center text-muted-foreground">没有匹配的选项</p>}
     </>
   );
 }

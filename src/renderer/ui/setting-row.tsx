@@ -22,9 +22,9 @@ export function SettingRow({ label, icon, description, children }: SettingRowPro
     [id, label, description],
   );
   return (
-    <div className="flex min-h-12 items-center gap-3 px-4 py-2.5">
+    <div className="flex min-h-12 flex-wrap items-center justify-end gap-x-3 gap-y-2 px-4 py-2.5 [--choice-width:auto] [--field-width:240px]">
       {icon && <span className="flex shrink-0 items-center text-muted-foreground">{icon}</span>}
-      <div className="min-w-0 flex-1">
+      <div className="min-w-0 flex-1 basis-48">
         <label id={marks.labelId} htmlFor={marks.controlId} className="block text-control wrap-anywhere">
           {label}
         </label>

@@ -6,6 +6,7 @@ import { Confirmation } from "../../../src/renderer/ui/confirmation";
 import { Dialog } from "../../../src/renderer/ui/dialog";
 import { IconButton } from "../../../src/renderer/ui/icon-button";
 import {
+  ContextMenu,
   Menu,
   MenuCheckItem,
   MenuChoice,
@@ -14,6 +15,7 @@ import {
   MenuItem,
   SubMenu,
 } from "../../../src/renderer/ui/menu";
+import { Popover } from "../../../src/renderer/ui/popover";
 import { TextField } from "../../../src/renderer/ui/text-field";
 import { Section, Specimens } from "./section";
 
@@ -59,6 +61,23 @@ export function Floating() {
         <Button onClick={() => toast.success("渠道创建成功", { description: "已经可以用它开始新的对话。" })}>
           通知
         </Button>
+        <Popover label="思考强度" trigger={<Button>弹出层</Button>}>
+          <TextField label="名称" value={name} onChange={setName} />
+        </Popover>
+        <ContextMenu
+          trigger={
+            <div className="rounded-md border border-dashed border-outline px-3 py-1.5 text-control text-muted-foreground">
+              右键点这里
+            </div>
+          }
+        >
+          <MenuItem icon={<Copy />} onSelect={() => {}}>
+            复制图片
+          </MenuItem>
+          <MenuItem icon={<Trash2 />} tone="danger" disabled onSelect={() => {}}>
+            删除图片
+          </MenuItem>
+        </ContextMenu>
         <IconButton label="更多操作" icon={<MoreHorizontal />} />
       </Specimens>
       <Dialog

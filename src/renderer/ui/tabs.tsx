@@ -1,0 +1,34 @@
+import { Tabs as Radix } from "radix-ui";
+import type { ReactNode } from "react";
+
+interface TabsProps<Value extends string> {
+  label: string;
+  tabs: readonly { value: Value; label: string; icon?: ReactNode }[];
+  value: Value;
+  onChange(value: Value): void;
+  /** What the chosen tab shows. */
+  children: ReactNode;
+}
+
+/** Views of one thing, of which one shows. */
+export function Tabs<Value extends string>({ label, tabs, value, onChange, children }: TabsProps<Value>) {
+  return (
+    <Radix.Root value={value} onValueChange={(next) => onChange(next as Value)} className="flex min-h-0 flex-col">
+      <Radix.List aria-label={label} className="flex shrink-0 gap-5 overflow-x-auto border-b border-border">
+        {tabs.map((tab) => (
+          <Radix.Trigger
+            key={tab.value}
+            value={tab.value}
+            className="-mb-px flex shrink-0 items-center gap-1.5 border-b-2 border-transparent py-2 text-control text-muted-foreground transition-colors *:[svg]:size-4 hover:text-foreground data-[state=active]:border-primary data-[state=active]:font-medium data-[state=active]:text-foreground"
+          >
+            {tab.icon}
+            {tab.label}
+          </Radix.Trigger>
+        ))}
+      </Radix.List>
+      <Radix.Content value={value} className="min-h-0 flex-1 pt-4">
+        {children}
+      </Radix.Content>
+    </Radix.Root>
+  );
+}
