@@ -39,6 +39,7 @@ const everyday = lines(String.raw`
   grep -E "^import .*react$" src/app.tsx
   grep -n 'a\.b$' src/a.ts
   grep -rn "// TODO" ./src
+  grep -rn --include=*.ts createStore src
   rg -n "createStore" packages/shared
   rg --pretty --hidden -g '!dist' useState
   rg --files src
@@ -167,6 +168,9 @@ const hostile = {
     rg x ''*
     rg x "-"*
     rg x --pr*
+    rg x --pr*=./evil
+    rg x -*=x
+    tree -a*
     rg x ^y
     grep -n x *
     git branch x # --list

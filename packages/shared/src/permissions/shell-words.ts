@@ -93,7 +93,13 @@ function startsWithOtherDash(text: string): boolean {
 }
 
 function toPlainWord(word: ShellCharacter[]): PlainWord {
-  const text = textOf(word);
-  const isPattern = word.some(({ character, quoting }) => quoting === "none" && /[*?[^~]/.test(character));
-  return { text, mayBecomeOption: isPattern && /^[-*?[^]/.test(text) };
+  const patternStart = word.findIndex(isPatternSign);
+  // The names that match begin like the pattern: with what is no option, or with the whole name of one.
+  const beginning = textOf(word.slice(0, Math.max(0, patternStart)));
+  return { text: textOf(word), mayBecomeOption: patternStart !== -1 && !/^([^-]|--[^=]+=)/.test(beginning) };
+}
+
+/** A tilde at the beginning is the home folder; behind it, zsh takes "a~b" for a pattern. */
+function isPatternSign({ character, quoting }: ShellCharacter, index: number): boolean {
+  return quoting === "none" && (index === 0 ? /[*?[^]/ : /[*?[^~]/).test(character);
 }
