@@ -34,6 +34,27 @@ test("content embedded in a page of ours reaches nothing of the host", async ({ 
   expect(await embedded!.evaluate(reach)).toEqual({ desktopAPI: "undefined", files: "refused", line: "refused" });
 });
 
+test("a link in embedded content does not take the content away", async ({ startRiziro }) => {
+  const riziro = await startRiziro();
+  const page = await riziro.mainWindow();
+  for (const sandbox of ["allow-scripts", ""]) {
+    await page.evaluate((rights) => {
+      document.querySelector("iframe")?.remove();
+      const frame = document.createElement("iframe");
+      frame.setAttribute("sandbox", rights);
+      frame.style.cssText = "position: fixed; inset: 0; z-index: 2147483647";
+      frame.srcdoc = `<a href="https://example.com/">外来链接</a>`;
+      document.body.append(frame);
+      return new Promise<void>((resolve) => (frame.onload = () => resolve()));
+    }, sandbox);
+    const link = page.frameLocator("iframe").getByText("外来链接");
+    const refused = page.waitForEvent("requestfailed");
+    await link.click({ noWaitAfter: true });
+    expect((await refused).failure()?.errorText).toBe("net::ERR_ABORTED");
+    expect(await link.isVisible()).toBe(true);
+  }
+});
+
 test("a browser that is not ours is refused, whatever host it asks for", async ({ startRiziro }) => {
   const riziro = await startRiziro();
   await riziro.mainWindow();

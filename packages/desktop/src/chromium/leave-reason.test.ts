@@ -14,18 +14,21 @@ const started = (navigationType: string) =>
   }) as DevToolsEvent;
 const stopped = { name: "Page.frameStoppedLoading", payload: { frameId: "main" } } as DevToolsEvent;
 
-test.each<[string, DevToolsEvent[], LeaveReason]>([
+test.each<[string, DevToolsEvent[], LeaveReason | undefined, string?]>([
   ["nothing announced", [], { kind: "close" }],
   ["a reload key", [started("reloadBypassingCache")], { kind: "reload" }],
   ["the page reloads itself", [requested("main", "reload")], { kind: "reload" }],
   ["a link", [requested("main", "anchorClick")], { kind: "navigation", address: "http://a/" }],
   ["the browser's history", [started("historyDifferentDocument")], { kind: "navigation", address: "http://b/" }],
-  ["a link within an embedded frame", [requested("inner", "anchorClick")], { kind: "close" }],
+  ["a link within an embedded frame", [requested("inner", "anchorClick")], undefined, "inner"],
+  ["a frame that is asked because its page closes", [], { kind: "close" }, "inner"],
+  ["a frame that is asked because its page reloads", [requested("main", "reload")], { kind: "reload" }, "inner"],
+  ["a page that closes while a frame loads", [requested("inner", "anchorClick")], { kind: "close" }],
   ["a link into a new tab", [requested("main", "anchorClick", "newTab")], { kind: "close" }],
   ["a navigation that has ended", [requested("main", "anchorClick"), stopped], { kind: "close" }],
-])("%s", (_, events, reason) => {
+])("%s", (_, events, reason, frameId = "main") => {
   const reasons = createLeaveReasons("main");
   events.forEach(reasons.note);
-  expect(reasons.take()).toEqual(reason);
-  expect(reasons.take()).toEqual({ kind: "close" });
+  expect(reasons.take(frameId)).toEqual(reason);
+  expect(reasons.take(frameId)).toEqual({ kind: "close" });
 });

@@ -2,6 +2,7 @@ import type { ConsoleLine } from "../runtime";
 import { consoleLineOf } from "./console-line";
 import { createCrashLimit } from "./crash-limit";
 import type { DevToolsEvent } from "./devtools-pipe";
+import { keepFramedContent } from "./framed-content";
 import { createLeaveReasons, type LeaveReason } from "./leave-reason";
 import type { PageTarget } from "./page-arrivals";
 import { watchBinding, watchScript, watchWorld, type WatchMessage } from "./page-watch";
@@ -47,6 +48,7 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
   let isGivenUp = false;
   const mayReload = createCrashLimit();
   let endWatch = () => {};
+  const endFrames = keepFramedContent(target, leaveReasons.note);
 
   session.tell("Page.enable");
   session.tell("Runtime.enable");
@@ -69,9 +71,9 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
     await session.send("Page.reload");
   }
 
-  async function answerLeaveQuestion(): Promise<void> {
-    const reason = leaveReasons.take();
-    const accept = reason.kind === leaving;
+  async function answerLeaveQuestion(frameId: string): Promise<void> {
+    const reason = leaveReasons.take(frameId);
+    const accept = !reason || reason.kind === leaving;
     await session.send("Page.handleJavaScriptDialog", { accept });
     if (!accept) options.onLeaving(reason);
   }
@@ -89,7 +91,10 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
       leaving = "close";
       await pipe.send("Target.closeTarget", { targetId: target.targetId });
     },
-    end: () => endWatch(),
+    end() {
+      endWatch();
+      endFrames();
+    },
 
     receive(event) {
       leaveReasons.note(event);
@@ -121,7 +126,7 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
           return options.onLoaded();
         case "Page.javascriptDialogOpening":
           // The page may be gone before the answer arrives.
-          if (payload.type === "beforeunload") answerLeaveQuestion().catch(() => {});
+          if (payload.type === "beforeunload") answerLeaveQuestion(payload.frameId ?? target.targetId).catch(() => {});
           return;
         case "Target.targetCrashed":
           endWatch();

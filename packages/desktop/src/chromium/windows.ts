@@ -41,6 +41,7 @@ export function createWindows({ currentBrowser, admit, mayReload, onDark, onAllC
     const withPage = (targetId: string) => all().find(({ page }) => page?.target.targetId === targetId);
     switch (name) {
       case "Target.attachedToTarget": {
+        if (sessionId) return; // a frame of a page
         const { targetId, url } = payload.targetInfo;
         if (arrivals.arrive({ browser, sessionId: payload.sessionId, targetId }, url)) return;
         // Developer tools are welcome. Whatever else a key or a menu of the browser opens is no window of ours.

@@ -14,6 +14,9 @@ export function contentPolicy(nonce: string, assetSources: readonly string[]): s
     `media-src ${assets}`,
     `font-src ${assets}`,
     "connect-src 'self'",
+    // What is refused here shows as an error page in the frame. The desktop cancels these instead, so that a link in
+    // generated content leaves the content in place.
+    "frame-src http: https: mailto: tel:",
     "base-uri 'none'",
     "form-action 'none'",
     "frame-ancestors 'none'",
