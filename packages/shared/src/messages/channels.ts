@@ -3,6 +3,7 @@ import { request } from "./row";
 import type {
   AccountCapabilities,
   Channel,
+  ChannelChanges,
   ChannelCreateInput,
   ChannelModel,
   ChannelModelsResult,
@@ -10,6 +11,7 @@ import type {
   ChannelTestResult,
   PlanQuotaResult,
   ProxySettings,
+  SystemProxyResult,
 } from "./types/channel";
 
 /** Ways to model providers, and the network proxy. */
@@ -17,7 +19,7 @@ export const channelMessages = {
   "channel:list": request<[options?: { localOnly?: boolean }], Channel[]>().as("listChannels"),
   "channel:get-official-health": request<[], unknown[]>().as("getOfficialModelHealth"),
   "channel:create": request<[input: ChannelCreateInput], Channel>().as("createChannel"),
-  "channel:update": request<[id: string, input: Partial<ChannelCreateInput>], Channel>().as("updateChannel"),
+  "channel:update": request<[id: string, input: ChannelChanges], Channel>().as("updateChannel"),
   "channel:delete": request<[id: string], void>().as("deleteChannel"),
   "channel:decrypt-key": request<[channelId: string], boolean>().as("decryptApiKey"),
   "channel:test": request<[channelId: string], ChannelTestResult>().as("testChannel"),
@@ -44,7 +46,7 @@ export const channelMessages = {
 
   "proxy:get-settings": request<[], ProxySettings>().as("getProxySettings"),
   "proxy:update-settings": request<[config: ProxySettings]>().as("updateProxySettings"),
-  "proxy:detect-system": request<[], { success: boolean; proxyUrl?: string; message: string }>().as(
-    "detectSystemProxy",
-  ),
+  "proxy:detect-system": request<[], SystemProxyResult>().as("detectSystemProxy"),
+  /** Whether the saved settings lead anywhere. */
+  "proxy:test": request<[], { success: boolean; message: string }>().as("testProxy"),
 };

@@ -2,6 +2,7 @@ import type { CoreTarget, CoreTargetSnapshot } from "../core-target";
 import { push, request } from "./row";
 import type {
   Channel,
+  ChannelChanges,
   ChannelCreateInput,
   ChannelModelsResult,
   ChannelProbeInput,
@@ -24,9 +25,7 @@ export const coreTargetMessages = {
   "core-target:changed": push<[snapshot: CoreTargetSnapshot]>().as("onCoreTargetChanged"),
   "core-target:channels": request<[], Channel[]>().as("listCoreChannels"),
   "core-target:create-channel": request<[input: ChannelCreateInput], Channel>().as("createCoreChannel"),
-  "core-target:update-channel": request<[id: string, input: Partial<ChannelCreateInput>], Channel>().as(
-    "updateCoreChannel",
-  ),
+  "core-target:update-channel": request<[id: string, input: ChannelChanges], Channel>().as("updateCoreChannel"),
   "core-target:delete-channel": request<[id: string], void>().as("deleteCoreChannel"),
   "core-target:fetch-models": request<[input: ChannelProbeInput], ChannelModelsResult>().as("fetchCoreChannelModels"),
   "core-target:test-channel": request<[input: ChannelProbeInput], ChannelTestResult>().as("testCoreChannel"),

@@ -159,6 +159,7 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "channel:xai-models",
   "proxy:detect-system",
   "proxy:get-settings",
+  "proxy:test",
   "proxy:update-settings",
 
   // chat

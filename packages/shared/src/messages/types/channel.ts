@@ -1,12 +1,15 @@
 import type { ChannelApiProtocol } from "../../providers";
 import type { AgentRuntime } from "../../sessions";
 
-/** A way to a model provider, as pages see it: whether a key is stored, never the key. */
+/** A way to a model provider, as pages see it. */
 export interface Channel {
   id: string;
   name: string;
   provider: string;
   baseUrl: string;
+  /** Always blank: a key never leaves the host. */
+  apiKey: "";
+  hasApiKey: boolean;
   models: ChannelModel[];
   enabled: boolean;
   createdAt: number;
@@ -45,6 +48,11 @@ export interface ChannelCreateInput extends Pick<
   | "agentExperimentalEnabled"
 > {
   apiKey: string;
+}
+
+/** What is absent stays as it is. So does the key when it is blank; null removes it. */
+export interface ChannelChanges extends Partial<Omit<ChannelCreateInput, "apiKey">> {
+  apiKey?: string | null;
 }
 
 /** A test or a read of models fails in its answer and not by throwing. */
@@ -89,7 +97,18 @@ export interface ProxySettings {
   enabled: boolean;
   /** Anything but "system" uses `manualUrl`. */
   mode: string;
+  /** Pages see it without its password. Sent back as it was shown, it keeps the stored password. */
   manualUrl: string;
+  /** Only in answers: a password is stored with `manualUrl`. */
+  hasPassword?: boolean;
+}
+
+export interface SystemProxyResult {
+  success: boolean;
+  /** Without the password that it may have. */
+  proxyUrl?: string;
+  /** What was found, or why nothing was. */
+  message: string;
 }
 
 /** Settings to try before they are saved. */
@@ -98,8 +117,9 @@ export interface ChannelProbeInput {
   requestId: string;
   provider: string;
   baseUrl: string;
+  /** As typed; blank when the key of `channelId` is meant. */
   apiKey: string;
-  /** A saved channel, whose stored key serves when none was typed. */
+  /** A saved channel. Its stored key goes to its stored addresses only: any other needs a typed key. */
   channelId?: string;
   runtime?: AgentRuntime;
   agentBaseUrl?: string;
