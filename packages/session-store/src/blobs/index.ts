@@ -10,5 +10,4 @@ export {
   type PayloadCodecOptions,
   type PayloadContext,
 } from "./payload-codec";
-export { parsePayloadPath, resolveStringAtPath } from "./payload-path";
 export { textOfRef, validateBlobRefs, type PayloadIssue, type StoredLine } from "./stored-line";

@@ -1,6 +1,6 @@
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { promptTextOf } from "@riziro/shared/agent-messages";
+import { userMessageTitleText } from "@riziro/session-core";
 import { titleFromText } from "@riziro/shared/conversations";
 import { createAgentPayloadCodec, createBlobStore } from "../blobs";
 import { createLineLog, errorCode } from "../files";
@@ -9,9 +9,6 @@ import { sessionOfLog } from "./session-files";
 import { emptySessionIndex, type AgentSessionIndex, type StoredAgentSession } from "./session-index";
 import { indexRefusal, openSessionIndexFile } from "./session-index-file";
 import { readStoredMessage } from "./stored-message";
-
-/** What the composer adds to the words of a prompt. */
-const ATTACHED = /<(attached_files|quoted_file)\b[^>]*>[^]*?<\/\1>/g;
 
 /** A whole record within the text of a list: it begins and ends with a line that is indented like this. */
 const RECORD = /^ {4}\{$[^]*?^ {4}\}/gm;
@@ -60,9 +57,12 @@ async function leftRecords(indexPath: string): Promise<Map<string, StoredAgentSe
 async function sessionFromLog(id: string, path: string): Promise<StoredAgentSession> {
   const { birthtimeMs, mtimeMs } = await stat(path);
   const updatedAt = Math.round(mtimeMs);
+  const prompt = await firstPrompt(id, path).catch((error: unknown) => {
+    console.error(`[session-store] 无法读取会话 ${id} 的消息:`, error); // no reason to take it out of sight
+  });
   return {
     id,
-    title: titleFromText((await firstPrompt(id, path)) ?? "") ?? "新 Agent 会话",
+    title: titleFromText(prompt ?? "") ?? "新 Agent 会话",
     createdAt: Math.round(Math.min(birthtimeMs || mtimeMs, mtimeMs)),
     updatedAt,
   };
@@ -73,7 +73,7 @@ async function firstPrompt(id: string, path: string): Promise<string | undefined
   for await (const lines of createLineLog(path).readAll()) {
     for (const line of lines) {
       const { message } = readStoredMessage(codec, id, line);
-      const text = message && promptTextOf(message)?.replace(ATTACHED, "").trim();
+      const text = message && userMessageTitleText(message).trim();
       if (text) return text;
     }
   }

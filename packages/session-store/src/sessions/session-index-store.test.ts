@@ -109,6 +109,7 @@ test("a lost list is made again from the logs; what could not be read stays, and
     "silent.jsonl": "",
   };
   for (const [name, text] of Object.entries(files)) writeFileSync(join(logs, name), text);
+  mkdirSync(join(logs, "unreadable.jsonl"));
   utimesSync(join(logs, "pi.jsonl"), 1000, 1000);
   for (const suffix of ["", ".bak"]) writeFileSync(path + suffix, `{damaged${suffix}`);
 
@@ -118,6 +119,7 @@ test("a lost list is made again from the logs; what could not be read stays, and
     ["claude", "整理 这份报表 谢谢"],
     ["pi", "旧的提问"],
     ["silent", "新 Agent 会话"],
+    ["unreadable", "新 Agent 会话"],
   ]);
   expect(list.at(-1)).toEqual({
     id: "pi",
