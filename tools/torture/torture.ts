@@ -7,7 +7,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { createRandom } from "./random";
-import { createSmallDisk } from "./small-disk";
+import { createSmallDisk, type SmallDisk } from "./small-disk";
 import { subjects } from "./subjects";
 import { buildWriter, startWriter, type Writer } from "./writer-process";
 
@@ -24,20 +24,31 @@ export class TortureFailure extends Error {}
 const MOST_STEPS = 14;
 const MOST_CALLS = 20;
 
-export async function torture({ seed, seconds }: { seed: number; seconds: number }): Promise<TortureReport> {
-  const endsAt = Date.now() + seconds * 1000;
+interface TortureOptions {
+  seed: number;
+  seconds: number;
+}
+
+export async function torture(options: TortureOptions): Promise<TortureReport> {
+  const disk = createSmallDisk();
+  try {
+    return await tortureOn(disk, options);
+  } finally {
+    disk.remove();
+  }
+}
+
+async function tortureOn(disk: SmallDisk, { seed, seconds }: TortureOptions): Promise<TortureReport> {
   const random = createRandom(seed);
   const report = { steps: 0, deaths: 0, refusals: 0 };
   /** What may be found of each subject. Only after a death or a full disk there is more than one possibility. */
   const allowed = new Map(subjects.map(({ name, empty }) => [name, [empty]]));
   const history: string[] = [];
 
-  const disk = createSmallDisk();
   const root = join(disk.folder, "root");
   const program = join(disk.folder, "writer.mjs");
   mkdirSync(root);
   buildWriter(program);
-
   const start = () => startWriter(program, root, disk.folder);
 
   function fail(problem: string, writer: Writer): never {
@@ -84,6 +95,7 @@ export async function torture({ seed, seconds }: { seed: number; seconds: number
     }
   }
 
+  const endsAt = Date.now() + seconds * 1000;
   let next = start();
   try {
     while (Date.now() < endsAt) {
@@ -103,7 +115,6 @@ export async function torture({ seed, seconds }: { seed: number; seconds: number
     return report;
   } finally {
     await next.kill();
-    disk.remove();
   }
 }
 

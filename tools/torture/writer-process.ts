@@ -15,6 +15,9 @@ export interface Writer {
   complaints(): string;
 }
 
+/** Whoever takes longer hangs. */
+const LONGEST_STEP_MS = 20_000;
+
 export function buildWriter(outfile: string): void {
   buildSync({ ...hostBundle({ entry: "tools/torture/writer-program.ts" }), outfile, sourcemap: "inline" });
 }
@@ -32,8 +35,10 @@ export function startWriter(program: string, root: string, copies: string): Writ
   return {
     pid: child.pid!,
     async ask(command) {
+      const limit = setTimeout(() => child.kill("SIGKILL"), LONGEST_STEP_MS);
       child.stdin!.write(`${JSON.stringify(command)}\n`);
       const { value, done } = await answers.next();
+      clearTimeout(limit);
       return done ? undefined : (JSON.parse(value) as Answer);
     },
     async kill() {

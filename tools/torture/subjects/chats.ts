@@ -1,13 +1,9 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
-import { createConversationStore } from "@riziro/session-store/conversations";
-import { layoutOf } from "@riziro/session-store/root";
-import type { ConversationMessage } from "@riziro/shared/conversations";
 import type { Random } from "../random";
 import type { Outcomes, Subject } from "../subject";
-import { freshName, nameOf, textOf } from "../texts";
+import { freshName } from "../texts";
+import { openChats } from "./chat-writer";
 
-interface Chat {
+export interface Chat {
   /** Each message with the one that it hangs under, in the order in which they were written. */
   messages: Record<string, string | null>;
   /** The branch that the user sees. */
@@ -17,9 +13,9 @@ interface Chat {
 }
 
 /** By title. */
-type Chats = Record<string, Chat>;
+export type Chats = Record<string, Chat>;
 
-type Step = { chat: string } & (
+export type ChatStep = { chat: string } & (
   | { kind: "create" | "remove" }
   /** Adds a message to what is shown, or under another one. */
   | { kind: "say"; name: string; under?: string }
@@ -27,14 +23,14 @@ type Step = { chat: string } & (
   | { kind: "edit"; anchor: string; name: string }
   | { kind: "choose"; branch: string[] }
   /** A question and its reply. When it was interrupted, it is asked again as it was. */
-  | { kind: "ask"; name: string; after: string[] }
+  | { kind: "ask"; name: string; reply: string; after: string[] }
   | { kind: "delete" | "take back"; name: string }
 );
 
 const MOST_CHATS = 4;
 const MOST_MESSAGES = 50;
 
-export const chats: Subject<Chats, Step> = {
+export const chats: Subject<Chats, ChatStep> = {
   name: "chats",
   empty: {},
 
@@ -50,7 +46,7 @@ export const chats: Subject<Chats, Step> = {
     const title = random.pick(titles);
     const chat = state[title]!;
     if (random.onceIn(50) || chat.discarded.length > MOST_MESSAGES) return { kind: "remove", chat: title };
-    return { chat: title, ...proposeIn(chat, random) } as Step;
+    return { chat: title, ...proposeIn(chat, random) } as ChatStep;
   },
 
   outcomes(state, step) {
@@ -72,7 +68,7 @@ function proposeIn(chat: Chat, random: Random): object {
     ? ["delete", "take back"]
     : ["say", "say", "say", "say", "ask", "ask", "edit", "choose", "delete"];
   const kind = names.length === 0 ? "say" : random.pick(random.onceIn(15) ? ["take back"] : kinds);
-  if (kind === "ask") return { kind, name: newName("q"), after: chat.shown };
+  if (kind === "ask") return { kind, ...requestOf(newName("q"), chat.shown) };
   if (kind === "say") {
     return { kind, name: newName("m"), ...(names.length > 0 && random.onceIn(8) && { under: random.pick(names) }) };
   }
@@ -87,12 +83,12 @@ function unfinishedRequest({ messages, shown }: Chat) {
     if (!name.startsWith("q") || replyTo(name) in messages) continue;
     const after = parent === null ? [] : branchTo(messages, parent);
     const isStillThere = [after, [...after, name]].some((branch) => branch.join() === shown.join());
-    if (isStillThere) return { name, after };
+    if (isStillThere) return requestOf(name, after);
   }
   return undefined;
 }
 
-function outcomesIn(chat: Chat, step: Step): Outcomes<Chat> {
+function outcomesIn(chat: Chat, step: ChatStep): Outcomes<Chat> {
   const { messages, shown, discarded } = chat;
   const adding = (name: string, branch: string[]): Outcomes<Chat> => {
     const added = { ...messages, [name]: branch.at(-1) ?? null };
@@ -110,7 +106,7 @@ function outcomesIn(chat: Chat, step: Step): Outcomes<Chat> {
       return { done: { ...chat, shown: step.branch } };
     case "ask": {
       const asked = adding(step.name, step.after);
-      const answered = outcomesIn(asked.done, { kind: "say", chat: step.chat, name: replyTo(step.name) });
+      const answered = outcomesIn(asked.done, { kind: "say", chat: step.chat, name: step.reply });
       return { done: answered.done, refused: [asked.done, ...asked.refused!, ...answered.refused!] };
     }
     case "delete":
@@ -135,113 +131,9 @@ function outcomesIn(chat: Chat, step: Step): Outcomes<Chat> {
 }
 
 const replyTo = (question: string) => question.replace("q", "reply");
+const requestOf = (name: string, after: string[]) => ({ name, reply: replyTo(name), after });
 
 function branchTo(messages: Chat["messages"], name: string): string[] {
   const parent = messages[name];
   return parent == null ? [name] : [...branchTo(messages, parent), name];
-}
-
-function openChats(root: string) {
-  const layout = layoutOf(root);
-  const attachmentPath = (localPath: string) => join(layout.attachmentsDir, localPath);
-  const store = createConversationStore({
-    ...layout,
-    deleteAttachment: (localPath) => rmSync(attachmentPath(localPath)),
-    deleteConversationAttachments: () => {},
-  });
-  const idOf = (title: string) => store.listConversations(true).find((chat) => chat.title === title)!.id;
-
-  /** Messages are called by their ids, but the store gives edited ones an id of its own. */
-  function messageId(chat: string, name: string): string {
-    if (!name.startsWith("edit")) return name;
-    const nodes = Object.values(store.getBranchTree(idOf(chat)).nodes);
-    return nodes.find(({ preview }) => preview.startsWith(`${name} `))!.id;
-  }
-
-  function messageOf(name: string) {
-    const role = name.startsWith("reply") ? "assistant" : "user";
-    return { id: name, role, content: textOf(name), createdAt: Number(/\d+/.exec(name)) } as const;
-  }
-
-  function attach(name: string): ConversationMessage["attachments"] {
-    if (!/[05]$/.test(name)) return undefined;
-    mkdirSync(layout.attachmentsDir, { recursive: true });
-    writeFileSync(attachmentPath(name), name);
-    return [{ id: name, filename: name, mediaType: "text/plain", localPath: name, size: name.length }];
-  }
-
-  function ask(chat: string, name: string, after: string[]): void {
-    const id = idOf(chat);
-    const beforeActivePath = after.map((message) => messageId(chat, message));
-    const request = {
-      userMessage: { ...messageOf(name), parentId: beforeActivePath.at(-1) ?? null },
-      beforeActivePath,
-      afterActivePath: [...beforeActivePath, name],
-      ownsUserNode: true,
-      assistantMessageId: replyTo(name),
-    };
-    store.admitChatRequest(id, request);
-    store.commitChatAssistantReply(id, request, { ...messageOf(replyTo(name)), parentId: name });
-  }
-
-  function perform(step: Step): unknown {
-    const { chat } = step;
-    switch (step.kind) {
-      case "create":
-        return store.createConversation(chat);
-      case "remove":
-        return store.deleteConversation(idOf(chat));
-      case "say": {
-        const parentId = step.under === undefined ? undefined : messageId(chat, step.under);
-        return store.appendBranchTail(idOf(chat), {
-          ...messageOf(step.name),
-          parentId,
-          attachments: attach(step.name),
-        });
-      }
-      case "edit": {
-        const anchorId = messageId(chat, step.anchor);
-        const anchor = store.getConversationMessages(idOf(chat)).find(({ id }) => id === anchorId)!;
-        const { role, attachments } = anchor;
-        return store.forkBranchAt(idOf(chat), anchorId, { role, content: textOf(step.name), attachments });
-      }
-      case "choose":
-        return store.setActivePath(
-          idOf(chat),
-          step.branch.map((name) => messageId(chat, name)),
-        );
-      case "ask":
-        return ask(chat, step.name, step.after);
-      case "delete":
-        return store.deleteMessageFromTree(idOf(chat), messageId(chat, step.name));
-      case "take back":
-        return store.truncateMessagesFrom(idOf(chat), messageId(chat, step.name));
-    }
-  }
-
-  function read(): Chats {
-    return Object.fromEntries(store.listConversations(true).map(({ id, title }) => [title, readChat(id)]));
-  }
-
-  function readChat(id: string): Chat {
-    const recent = store.getRecentMessages(id, 5);
-    const all = store.getConversationMessages(id);
-    const names = new Map(all.map((message) => [message.id, nameOf(message.content)]));
-    const messages = all.map(({ id, parentId, attachments = [] }) => {
-      const isWhole = attachments.every(({ localPath }) => existsSync(attachmentPath(localPath)));
-      return [`${names.get(id)}${isWhole ? "" : " without its file"}`, parentId && names.get(parentId)];
-    });
-    const shown = store.getConversationBranch(id).map(({ content }) => nameOf(content));
-    const isSame = recent.messages.map(({ content }) => nameOf(content)).join() === shown.slice(-5).join();
-    return {
-      messages: Object.fromEntries(messages),
-      shown: isSame && recent.total === shown.length ? shown : ["what is shown first differs from the branch"],
-      discarded: store
-        .listDiscardedSegments(id)
-        .flatMap(({ segment }) => segment.map(({ content }) => nameOf(content)))
-        .sort(),
-    };
-  }
-
-  return { perform, read };
 }

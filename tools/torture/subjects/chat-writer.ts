@@ -1,0 +1,114 @@
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { createConversationStore } from "@riziro/session-store/conversations";
+import { layoutOf } from "@riziro/session-store/root";
+import type { ConversationMessage } from "@riziro/shared/conversations";
+import type { OpenSubject } from "../subject";
+import { nameOf, textOf } from "../texts";
+import type { Chat, Chats, ChatStep } from "./chats";
+
+/** What the model of `chats` says, done with the real store. */
+export function openChats(root: string): OpenSubject<Chats, ChatStep> {
+  const layout = layoutOf(root);
+  const attachmentPath = (localPath: string) => join(layout.attachmentsDir, localPath);
+  const store = createConversationStore({
+    ...layout,
+    deleteAttachment: (localPath) => rmSync(attachmentPath(localPath)),
+    deleteConversationAttachments: () => {},
+  });
+  const idOf = (title: string) => store.listConversations(true).find((chat) => chat.title === title)!.id;
+
+  /** Messages are called by their ids, but the store gives edited ones an id of its own. */
+  function messageId(chat: string, name: string): string {
+    if (!name.startsWith("edit")) return name;
+    const nodes = Object.values(store.getBranchTree(idOf(chat)).nodes);
+    return nodes.find(({ preview }) => preview.startsWith(`${name} `))!.id;
+  }
+
+  function messageOf(name: string) {
+    const role = name.startsWith("reply") ? "assistant" : "user";
+    return { id: name, role, content: textOf(name), createdAt: Number(/\d+/.exec(name)) } as const;
+  }
+
+  function attach(name: string): ConversationMessage["attachments"] {
+    if (!/[05]$/.test(name)) return undefined;
+    mkdirSync(layout.attachmentsDir, { recursive: true });
+    writeFileSync(attachmentPath(name), name);
+    return [{ id: name, filename: name, mediaType: "text/plain", localPath: name, size: name.length }];
+  }
+
+  function ask({ chat, name, reply, after }: ChatStep & { kind: "ask" }): void {
+    const id = idOf(chat);
+    const beforeActivePath = after.map((message) => messageId(chat, message));
+    const request = {
+      userMessage: { ...messageOf(name), parentId: beforeActivePath.at(-1) ?? null },
+      beforeActivePath,
+      afterActivePath: [...beforeActivePath, name],
+      ownsUserNode: true,
+      assistantMessageId: reply,
+    };
+    store.admitChatRequest(id, request);
+    store.commitChatAssistantReply(id, request, { ...messageOf(reply), parentId: name });
+  }
+
+  function perform(step: ChatStep): unknown {
+    const { chat } = step;
+    switch (step.kind) {
+      case "create":
+        return store.createConversation(chat);
+      case "remove":
+        return store.deleteConversation(idOf(chat));
+      case "say": {
+        const parentId = step.under === undefined ? undefined : messageId(chat, step.under);
+        return store.appendBranchTail(idOf(chat), {
+          ...messageOf(step.name),
+          parentId,
+          attachments: attach(step.name),
+        });
+      }
+      case "edit": {
+        const anchorId = messageId(chat, step.anchor);
+        const anchor = store.getConversationMessages(idOf(chat)).find(({ id }) => id === anchorId)!;
+        const { role, attachments } = anchor;
+        return store.forkBranchAt(idOf(chat), anchorId, { role, content: textOf(step.name), attachments });
+      }
+      case "choose":
+        return store.setActivePath(
+          idOf(chat),
+          step.branch.map((name) => messageId(chat, name)),
+        );
+      case "ask":
+        return ask(step);
+      case "delete":
+        return store.deleteMessageFromTree(idOf(chat), messageId(chat, step.name));
+      case "take back":
+        return store.truncateMessagesFrom(idOf(chat), messageId(chat, step.name));
+    }
+  }
+
+  function read(): Chats {
+    return Object.fromEntries(store.listConversations(true).map(({ id, title }) => [title, readChat(id)]));
+  }
+
+  function readChat(id: string): Chat {
+    const recent = store.getRecentMessages(id, 5);
+    const all = store.getConversationMessages(id);
+    const names = new Map(all.map((message) => [message.id, nameOf(message.content)]));
+    const messages = all.map(({ id, parentId, attachments = [] }) => {
+      const isWhole = attachments.every(({ localPath }) => existsSync(attachmentPath(localPath)));
+      return [`${names.get(id)}${isWhole ? "" : " without its file"}`, parentId && names.get(parentId)];
+    });
+    const shown = store.getConversationBranch(id).map(({ content }) => nameOf(content));
+    const isSame = recent.messages.map(({ content }) => nameOf(content)).join() === shown.slice(-5).join();
+    return {
+      messages: Object.fromEntries(messages),
+      shown: isSame && recent.total === shown.length ? shown : ["what is shown first differs from the branch"],
+      discarded: store
+        .listDiscardedSegments(id)
+        .flatMap(({ segment }) => segment.map(({ content }) => nameOf(content)))
+        .sort(),
+    };
+  }
+
+  return { perform, read };
+}
