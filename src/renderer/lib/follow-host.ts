@@ -1,17 +1,19 @@
 interface HostValue<Value> {
   load(): Promise<Value>;
-  /** Subscribes to the push that brings every new value. */
-  subscribe(callback: (value: Value) => void): () => void;
+  /** Subscribes to the push that brings every new value, or only says that there is one: then `reload` gets it. */
+  subscribe(take: (value: Value) => void, reload: () => void): () => void;
   take(value: Value): void;
   /** Begins the line in the log when loading fails. */
   name: string;
+  /** Takes the failure instead of the log, unless something newer has come. */
+  failed?(error: unknown): void;
 }
 
 /**
  * Loads a value from the host and follows its changes; returns the end of it. An answer that a push has overtaken is
  * older than what the page already shows, so it is dropped. What an interrupted line may have lost is loaded again.
  */
-export function followHost<Value>({ load, subscribe, take, name }: HostValue<Value>): () => void {
+export function followHost<Value>({ load, subscribe, take, name, failed }: HostValue<Value>): () => void {
   let newest = 0;
   let isMissing = false;
 
@@ -25,15 +27,17 @@ export function followHost<Value>({ load, subscribe, take, name }: HostValue<Val
       },
       (error: unknown) => {
         isMissing = current === newest;
-        console.error(`[${name}] 加载失败:`, error);
+        if (!failed) console.error(`[${name}] 加载失败:`, error);
+        else if (isMissing) failed(error);
       },
     );
   };
-  const unsubscribe = subscribe((value) => {
+  const takePushed = (value: Value) => {
     newest++;
     isMissing = false;
     take(value);
-  });
+  };
+  const unsubscribe = subscribe(takePushed, reload);
   const onLine = ({ detail }: WindowEventMap["riziro:line"]) => {
     if (detail.connected && (isMissing || !detail.isComplete)) reload();
   };

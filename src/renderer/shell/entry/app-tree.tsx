@@ -1,3 +1,4 @@
+import { ChannelCatalog } from "../../lib/channels/channel-catalog";
 import { NoticeStack } from "../../ui/notice-stack";
 import { App } from "./app";
 import { CoreTargetGate } from "./core-target-gate";
@@ -14,6 +15,7 @@ export function AppTree() {
       <ThemeInitializer />
       <LostLineBar />
       <CoreTargetGate>
+        <ChannelCatalog />
         <App />
         <NoticeStack />
       </CoreTargetGate>

@@ -1,0 +1,18 @@
+import type { Channel } from "@riziro/shared/messages";
+import { atom } from "jotai";
+
+/** The ways to model providers, as the host has them; null until they have been loaded. */
+export const channelsAtom = atom<readonly Channel[] | null>(null);
+
+/** Why the list could not be read. What was read before stays in `channelsAtom`. */
+export const channelsFailureAtom = atom<string | null>(null);
+
+/** Raise it to read the list anew. */
+export const channelRefreshTriggerAtom = atom(0);
+
+/** Puts a channel as the host has just returned it into the list. */
+export const showChannelAtom = atom(null, (get, set, channel: Channel) => {
+  const channels = get(channelsAtom) ?? [];
+  const isKnown = channels.some(({ id }) => id === channel.id);
+  set(channelsAtom, isKnown ? channels.map((old) => (old.id === channel.id ? channel : old)) : [...channels, channel]);
+});
