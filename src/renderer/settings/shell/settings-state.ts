@@ -1,0 +1,23 @@
+import { atom } from "jotai";
+
+export type SettingsTabId = "appearance" | "channels" | "proxy";
+
+export const settingsOpenAtom = atom(false);
+
+/** The tab to show. It stays when the settings close, so that they open again where they were left. */
+export const settingsActiveTabAtom = atom<SettingsTabId | null>(null);
+
+/** Opens the settings at a tab, or where they were left. */
+export const openSettingsAtom = atom(null, (_get, set, tab?: SettingsTabId) => {
+  if (tab) set(settingsActiveTabAtom, tab);
+  set(settingsOpenAtom, true);
+});
+
+/** Somebody asked for a new channel elsewhere: the channels tab begins one and sets this back. */
+export const newChannelWantedAtom = atom(false);
+
+/** Opens the settings where a new channel is set up. */
+export const addChannelAtom = atom(null, (_get, set) => {
+  set(newChannelWantedAtom, true);
+  set(openSettingsAtom, "channels");
+});
