@@ -1,0 +1,8 @@
+import { atom } from "jotai";
+import type { TabRecord } from "./tab-record";
+
+/** In the order of the tab bar. Every change stores a new list. */
+export const tabsAtom = atom<readonly TabRecord[]>([]);
+export const activeTabIdAtom = atom<string | null>(null);
+/** Session ids of tabs, the most recently used first. */
+export const tabMruAtom = atom<readonly string[]>([]);
