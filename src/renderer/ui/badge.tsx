@@ -7,10 +7,10 @@ const look = cva(
     variants: {
       tone: {
         neutral: "bg-muted text-muted-foreground",
-        primary: "bg-primary/10 text-primary",
-        success: "bg-success/10 text-success",
-        warning: "bg-warning/10 text-warning",
-        danger: "bg-danger/10 text-danger",
+        primary: "bg-primary-soft text-primary",
+        success: "bg-success-soft text-success",
+        warning: "bg-warning-soft text-warning",
+        danger: "bg-danger-soft text-danger",
       },
     },
   },
@@ -21,7 +21,7 @@ type Tone = NonNullable<VariantProps<typeof look>["tone"]>;
 export function Badge({ tone = "neutral", children }: { tone?: Tone; children: ReactNode }) {
   return (
     <span className={look({ tone })}>
-      <span className="truncate">{children}</span>
+      <span className="one-line">{children}</span>
     </span>
   );
 }

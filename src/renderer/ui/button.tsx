@@ -1,6 +1,7 @@
 import { cva } from "class-variance-authority";
 import type { ComponentProps, MouseEvent, ReactNode } from "react";
 import { Spinner } from "./spinner";
+import { Tooltip } from "./tooltip";
 
 const look = cva(
   [
@@ -56,17 +57,33 @@ export function Button({
   ...button
 }: ButtonProps) {
   return (
-    <button
-      type="button"
-      {...button}
-      aria-busy={isBusy || undefined}
-      aria-disabled={isBusy || undefined}
-      onClick={isBusy ? stay : onClick}
-      className={look({ kind, tone, size, isBusy })}
-    >
-      {(icon || isBusy) && <span className="flex shrink-0 *:size-4">{isBusy ? <Spinner /> : icon}</span>}
-      <span className="truncate">{children}</span>
-    </button>
+    <Tooltip>
+      <button
+        type="button"
+        {...button}
+        aria-busy={isBusy || undefined}
+        aria-disabled={isBusy || undefined}
+        onClick={isBusy ? stay : onClick}
+        className={look({ kind, tone, size, isBusy })}
+      >
+        {icon && (
+          <span className={`flex shrink-0 ${size === "small" ? "*:size-3.5" : "*:size-4"}`}>
+            {isBusy ? <Spinner /> : icon}
+          </span>
+        )}
+        <span className="one-line">{children}</span>
+        {isBusy && !icon && <BusyLine />}
+      </button>
+    </Tooltip>
+  );
+}
+
+/** Takes no room, so that a button without an icon keeps its width and its neighbours their places. */
+function BusyLine() {
+  return (
+    <span aria-hidden className="absolute inset-0 overflow-hidden rounded-[inherit]">
+      <span className="absolute bottom-0 left-0 h-0.5 w-1/3 animate-wander rounded-full bg-current opacity-70" />
+    </span>
   );
 }
 

@@ -1,6 +1,7 @@
-import { AlertDialog } from "radix-ui";
-import type { ReactNode } from "react";
+import { Dialog as Radix } from "radix-ui";
+import { useRef, type ReactNode } from "react";
 import { Button } from "./button";
+import { DialogFrame } from "./dialog-frame";
 
 interface ConfirmationProps {
   isOpen: boolean;
@@ -21,26 +22,34 @@ interface ConfirmationProps {
 /** Asks before something that matters. It stays open while the deed runs; whoever owns it closes it. */
 export function Confirmation(props: ConfirmationProps) {
   const { isBusy = false } = props;
+  const confirm = useRef<HTMLButtonElement>(null);
   return (
-    <AlertDialog.Root open={props.isOpen} onOpenChange={(open) => !open && !isBusy && props.onCancel()}>
-      <AlertDialog.Portal>
-        <AlertDialog.Overlay className="fixed inset-0 z-50 bg-scrim data-[state=open]:animate-appear data-[state=closed]:animate-leave" />
-        <AlertDialog.Content className="fixed top-1/2 left-1/2 z-50 w-[calc(100%-32px)] max-w-105 -translate-1/2 rounded-lg bg-popover p-5 text-control text-foreground shadow-floating outline-none data-[state=open]:animate-rise data-[state=closed]:animate-leave">
-          <AlertDialog.Title className="text-body font-semibold wrap-anywhere">{props.title}</AlertDialog.Title>
-          <AlertDialog.Description className="mt-1.5 wrap-anywhere text-muted-foreground">
-            {props.description}
-          </AlertDialog.Description>
-          <footer className="mt-5 flex flex-wrap justify-end gap-2">
-            <AlertDialog.Cancel asChild>
-              <Button disabled={isBusy}>{props.cancelLabel ?? "取消"}</Button>
-            </AlertDialog.Cancel>
-            {props.alternative}
-            <Button kind="primary" tone={props.tone} isBusy={isBusy} onClick={props.onConfirm}>
-              {props.confirmLabel}
-            </Button>
-          </footer>
-        </AlertDialog.Content>
-      </AlertDialog.Portal>
-    </AlertDialog.Root>
+    <DialogFrame
+      isOpen={props.isOpen}
+      onClose={() => !isBusy && props.onCancel()}
+      size="small"
+      role="alertdialog"
+      hasDescription
+      onOpenAutoFocus={(event) => {
+        event.preventDefault();
+        confirm.current?.focus();
+      }}
+    >
+      <div className="min-h-0 overflow-y-auto px-5 pt-5">
+        <Radix.Title className="text-body font-semibold wrap-anywhere">{props.title}</Radix.Title>
+        <Radix.Description asChild>
+          <div className="mt-1.5 wrap-anywhere text-muted-foreground">{props.description}</div>
+        </Radix.Description>
+      </div>
+      <footer className="flex shrink-0 flex-wrap justify-end gap-2 p-5">
+        <Button disabled={isBusy} onClick={props.onCancel}>
+          {props.cancelLabel ?? "取消"}
+        </Button>
+        {props.alternative}
+        <Button ref={confirm} kind="primary" tone={props.tone} isBusy={isBusy} onClick={props.onConfirm}>
+          {props.confirmLabel}
+        </Button>
+      </footer>
+    </DialogFrame>
   );
 }

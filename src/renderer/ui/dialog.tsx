@@ -1,13 +1,8 @@
-import { cva } from "class-variance-authority";
 import { X } from "lucide-react";
 import { Dialog as Radix } from "radix-ui";
-import type { ReactNode } from "react";
+import type { FormEvent, ReactNode } from "react";
+import { DialogFrame, type DialogSize } from "./dialog-frame";
 import { IconButton } from "./icon-button";
-
-const look = cva(
-  "fixed top-1/2 left-1/2 z-50 flex max-h-[calc(100%-32px)] w-[calc(100%-32px)] -translate-1/2 flex-col rounded-lg bg-popover text-control text-foreground shadow-floating outline-none data-[state=open]:animate-rise data-[state=closed]:animate-leave",
-  { variants: { size: { small: "max-w-105", medium: "max-w-140", large: "max-w-180" } } },
-);
 
 interface DialogProps {
   isOpen: boolean;
@@ -15,33 +10,64 @@ interface DialogProps {
   onClose(): void;
   title: string;
   description?: ReactNode;
-  size?: "small" | "medium" | "large";
+  size?: DialogSize;
+  /** The children fill the whole surface; the title and description are for screen readers only. */
+  isBare?: boolean;
   /** Buttons, the one to do next last. */
   actions?: ReactNode;
+  /** Enter in a field, or a button of the type "submit". */
+  onSubmit?(): void;
+  /** Prevent its default to put the focus elsewhere than on the first control. */
+  onOpenAutoFocus?(event: Event): void;
   children?: ReactNode;
 }
 
-export function Dialog({ isOpen, onClose, title, description, size = "medium", actions, children }: DialogProps) {
+export function Dialog({ title, description, size = "medium", isBare, ...props }: DialogProps) {
+  const { isOpen, onClose, onOpenAutoFocus } = props;
   return (
-    <Radix.Root open={isOpen} onOpenChange={(open) => !open && onClose()}>
-      <Radix.Portal>
-        <Radix.Overlay className="fixed inset-0 z-50 bg-scrim data-[state=open]:animate-appear data-[state=closed]:animate-leave" />
-        <Radix.Content className={look({ size })} {...(!description && { "aria-describedby": undefined })}>
-          <header className="flex items-start gap-3 pt-4 pr-3 pl-5">
-            <div className="min-w-0 flex-1">
-              <Radix.Title className="text-body font-semibold wrap-anywhere">{title}</Radix.Title>
-              {description && (
-                <Radix.Description className="mt-1 wrap-anywhere text-muted-foreground">
-                  {description}
-                </Radix.Description>
-              )}
-            </div>
-            <IconButton label="关闭" icon={<X />} size="small" onClick={onClose} />
+    <DialogFrame {...{ isOpen, onClose, onOpenAutoFocus, size }} hasDescription={Boolean(description)}>
+      {isBare ? (
+        <>
+          <Radix.Title className="sr-only">{title}</Radix.Title>
+          {description && <Radix.Description className="sr-only">{description}</Radix.Description>}
+          {props.children}
+        </>
+      ) : (
+        <>
+          <header className="shrink-0 px-5 pt-4 pr-12">
+            <Radix.Title className="text-body font-semibold wrap-anywhere">{title}</Radix.Title>
+            {description && (
+              <Radix.Description asChild>
+                <div className="mt-1 wrap-anywhere text-muted-foreground">{description}</div>
+              </Radix.Description>
+            )}
           </header>
-          {children && <div className="min-h-0 flex-1 overflow-y-auto px-5 py-4">{children}</div>}
-          {actions && <footer className="flex flex-wrap justify-end gap-2 px-5 pt-1 pb-4">{actions}</footer>}
-        </Radix.Content>
-      </Radix.Portal>
-    </Radix.Root>
+          <DialogBody {...props} />
+          {/* Last in order, so that the first focus is on the content. */}
+          <span className="absolute top-3 right-3 flex">
+            <IconButton label="关闭" icon={<X />} size="small" onClick={onClose} />
+          </span>
+        </>
+      )}
+    </DialogFrame>
+  );
+}
+
+function DialogBody({ onSubmit, actions, children }: Pick<DialogProps, "onSubmit" | "actions" | "children">) {
+  const body = (
+    <>
+      {children && <div className="min-h-0 flex-1 overflow-y-auto px-5 py-4">{children}</div>}
+      {actions && <footer className="flex shrink-0 flex-wrap justify-end gap-2 px-5 pt-1 pb-4">{actions}</footer>}
+    </>
+  );
+  if (!onSubmit) return body;
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    onSubmit();
+  };
+  return (
+    <form onSubmit={submit} className="flex min-h-0 flex-1 flex-col">
+      {body}
+    </form>
   );
 }

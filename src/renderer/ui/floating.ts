@@ -1,3 +1,3 @@
 /** The surface of what floats over the page: menus, lists of options, popovers. It grows out of what opened it. */
 export const floatingSurface =
-  "z-50 rounded-lg bg-popover text-control text-foreground shadow-floating outline-none data-[state=open]:animate-unfold data-[state=closed]:animate-leave";
+  "z-50 rounded-lg bg-popover text-control text-foreground shadow-floating outline-none data-[state=open]:animate-unfold";

@@ -1,15 +1,42 @@
 import { Check, ChevronRight, Circle } from "lucide-react";
 import { ContextMenu as ContextRadix, DropdownMenu as DropdownRadix } from "radix-ui";
-import { createContext, use, type ReactElement, type ReactNode } from "react";
+import { createContext, use, useMemo, useRef, type ReactElement, type ReactNode } from "react";
+import { floatingSurface } from "./floating";
 import { KeyHint } from "./key-hint";
+import { Tooltip } from "./tooltip";
 
-const surface =
-  "z-50 max-h-(--menu-height) min-w-44 overflow-y-auto rounded-lg bg-popover p-1 text-control text-foreground shadow-floating animate-appear";
+const surface = `${floatingSurface} max-w-90 min-w-44 overflow-y-auto p-1`;
 const row =
   "flex min-h-7 cursor-default items-center gap-2 rounded-sm px-2 py-1 outline-none select-none data-disabled:pointer-events-none data-disabled:opacity-50 data-highlighted:bg-hover data-[state=open]:bg-hover";
+const iconPlace = "flex w-4 shrink-0 justify-center *:size-4";
 
 /** Both menus are made of the same entries; this tells an entry in which of them it stands. */
-const MenuKind = createContext<typeof DropdownRadix | typeof ContextRadix>(DropdownRadix);
+const dropdown = {
+  parts: DropdownRadix,
+  surface: `${surface} max-h-(--radix-dropdown-menu-content-available-height) origin-(--radix-dropdown-menu-content-transform-origin)`,
+};
+const context = {
+  parts: ContextRadix,
+  surface: `${surface} max-h-(--radix-context-menu-content-available-height) origin-(--radix-context-menu-content-transform-origin)`,
+};
+
+interface OpenMenu {
+  kind: typeof dropdown | typeof context;
+  /** Runs an entry's action once the menu has gone and given the focus back, so that a dialog can return it there. */
+  runAfterwards(action: () => void): void;
+}
+
+const OpenMenuContext = createContext<OpenMenu>({ kind: dropdown, runAfterwards: (action) => action() });
+
+function useOpenMenu(kind: OpenMenu["kind"]) {
+  const chosen = useRef<() => void>(undefined);
+  const menu = useMemo(() => ({ kind, runAfterwards: (action: () => void) => void (chosen.current = action) }), [kind]);
+  function onCloseAutoFocus() {
+    if (chosen.current) queueMicrotask(chosen.current);
+    chosen.current = undefined;
+  }
+  return { menu, onCloseAutoFocus };
+}
 
 interface MenuProps {
   /** The button that opens it, or for a context menu the area that it belongs to. */
@@ -20,18 +47,13 @@ interface MenuProps {
 
 /** A menu that a button opens. */
 export function Menu({ trigger, children, align = "start", onOpenChange }: MenuProps & { align?: "start" | "end" }) {
+  const { menu, onCloseAutoFocus } = useOpenMenu(dropdown);
   return (
     <DropdownRadix.Root modal={false} onOpenChange={onOpenChange}>
       <DropdownRadix.Trigger asChild>{trigger}</DropdownRadix.Trigger>
       <DropdownRadix.Portal>
-        <DropdownRadix.Content
-          align={align}
-          sideOffset={4}
-          collisionPadding={8}
-          loop
-          className={`${surface} [--menu-height:var(--radix-dropdown-menu-content-available-height)]`}
-        >
-          <MenuKind value={DropdownRadix}>{children}</MenuKind>
+        <DropdownRadix.Content align={align} sideOffset={4} collisionPadding={8} loop className={dropdown.surface}>
+          <OpenMenuContext value={menu}>{children}</OpenMenuContext>
         </DropdownRadix.Content>
       </DropdownRadix.Portal>
     </DropdownRadix.Root>
@@ -40,16 +62,13 @@ export function Menu({ trigger, children, align = "start", onOpenChange }: MenuP
 
 /** A menu that a right click opens at the pointer. */
 export function ContextMenu({ trigger, children, onOpenChange }: MenuProps) {
+  const { menu, onCloseAutoFocus } = useOpenMenu(context);
   return (
     <ContextRadix.Root onOpenChange={onOpenChange}>
       <ContextRadix.Trigger asChild>{trigger}</ContextRadix.Trigger>
       <ContextRadix.Portal>
-        <ContextRadix.Content
-          collisionPadding={8}
-          loop
-          className={`${surface} [--menu-height:var(--radix-context-menu-content-available-height)]`}
-        >
-          <MenuKind value={ContextRadix}>{children}</MenuKind>
+        <ContextRadix.Content collisionPadding={8} loop onCloseAutoFocus={onCloseAutoFocus} className={context.surface}>
+          <OpenMenuContext value={menu}>{children}</OpenMenuContext>
         </ContextRadix.Content>
       </ContextRadix.Portal>
     </ContextRadix.Root>
@@ -67,17 +86,26 @@ interface MenuItemProps {
 }
 
 export function MenuItem({ onSelect, icon, keys, tone, disabled, children }: MenuItemProps) {
-  const { Item } = use(MenuKind);
+  const { kind, runAfterwards } = use(OpenMenuContext);
+  const { Item } = kind.parts;
   return (
-    <Item disabled={disabled} onSelect={onSelect} className={tone === "danger" ? `${row} text-danger` : row}>
-      {icon && <span className={tone === "danger" ? iconPlace : `${iconPlace} text-muted-foreground`}>{icon}</span>}
-      <span className="min-w-0 flex-1 truncate">{children}</span>
-      {keys && <KeyHint keys={keys} />}
-    </Item>
+    <Tooltip side="right">
+      <Item
+        disabled={disabled}
+        onSelect={() => runAfterwards(onSelect)}
+        className={tone === "danger" ? `${row} text-danger` : row}
+      >
+        {icon && <span className={tone === "danger" ? iconPlace : `${iconPlace} text-muted-foreground`}>{icon}</span>}
+        <span className="min-w-0 flex-1 one-line">{children}</span>
+        {keys && (
+          <span className="ml-6">
+            <KeyHint keys={keys} />
+          </span>
+        )}
+      </Item>
+    </Tooltip>
   );
 }
-
-const iconPlace = "flex w-4 shrink-0 justify-center *:size-4";
 
 interface MenuCheckItemProps {
   checked: boolean;
@@ -87,16 +115,18 @@ interface MenuCheckItemProps {
 }
 
 export function MenuCheckItem({ checked, onChange, disabled, children }: MenuCheckItemProps) {
-  const { CheckboxItem, ItemIndicator } = use(MenuKind);
+  const { CheckboxItem, ItemIndicator } = use(OpenMenuContext).kind.parts;
   return (
-    <CheckboxItem checked={checked} onCheckedChange={onChange} disabled={disabled} className={row}>
-      <span className={iconPlace}>
-        <ItemIndicator>
-          <Check className="size-4" />
-        </ItemIndicator>
-      </span>
-      <span className="min-w-0 flex-1 truncate">{children}</span>
-    </CheckboxItem>
+    <Tooltip side="right">
+      <CheckboxItem checked={checked} onCheckedChange={onChange} disabled={disabled} className={row}>
+        <span className={iconPlace}>
+          <ItemIndicator>
+            <Check className="size-4" />
+          </ItemIndicator>
+        </span>
+        <span className="min-w-0 flex-1 one-line">{children}</span>
+      </CheckboxItem>
+    </Tooltip>
   );
 }
 
@@ -108,52 +138,49 @@ interface MenuChoiceProps<Value extends string> {
 
 /** A few entries of which one is chosen. */
 export function MenuChoice<Value extends string>({ value, options, onChange }: MenuChoiceProps<Value>) {
-  const { RadioGroup, RadioItem, ItemIndicator } = use(MenuKind);
+  const { RadioGroup, RadioItem, ItemIndicator } = use(OpenMenuContext).kind.parts;
   return (
     <RadioGroup value={value} onValueChange={(next) => onChange(next as Value)}>
       {options.map((option) => (
-        <RadioItem key={option.value} value={option.value} className={row}>
-          <span className={iconPlace}>
-            <ItemIndicator className="flex items-center">
-              <Circle className="size-2 fill-current" />
-            </ItemIndicator>
-          </span>
-          <span className="min-w-0 flex-1 truncate">{option.label}</span>
-        </RadioItem>
+        <Tooltip key={option.value} side="right">
+          <RadioItem value={option.value} className={row}>
+            <span className={iconPlace}>
+              <ItemIndicator className="flex items-center">
+                <Circle className="size-2 fill-current" />
+              </ItemIndicator>
+            </span>
+            <span className="min-w-0 flex-1 one-line">{option.label}</span>
+          </RadioItem>
+        </Tooltip>
       ))}
     </RadioGroup>
   );
 }
 
 export function SubMenu({ label, icon, children }: { label: string; icon?: ReactNode; children: ReactNode }) {
-  const kind = use(MenuKind);
+  const { parts, surface } = use(OpenMenuContext).kind;
   return (
-    <kind.Sub>
-      <kind.SubTrigger className={row}>
+    <parts.Sub>
+      <parts.SubTrigger className={row}>
         {icon && <span className={`${iconPlace} text-muted-foreground`}>{icon}</span>}
-        <span className="min-w-0 flex-1 truncate">{label}</span>
+        <span className="min-w-0 flex-1 one-line">{label}</span>
         <ChevronRight className="size-4 text-muted-foreground" />
-      </kind.SubTrigger>
-      <kind.Portal>
-        <kind.SubContent
-          sideOffset={4}
-          collisionPadding={8}
-          loop
-          className={`${surface} [--menu-height:var(--radix-popper-available-height)]`}
-        >
+      </parts.SubTrigger>
+      <parts.Portal>
+        <parts.SubContent sideOffset={4} alignOffset={-4} collisionPadding={8} loop className={surface}>
           {children}
-        </kind.SubContent>
-      </kind.Portal>
-    </kind.Sub>
+        </parts.SubContent>
+      </parts.Portal>
+    </parts.Sub>
   );
 }
 
 export function MenuHeading({ children }: { children: ReactNode }) {
-  const { Label } = use(MenuKind);
+  const { Label } = use(OpenMenuContext).kind.parts;
   return <Label className="px-2 pt-1.5 pb-1 text-caption text-muted-foreground">{children}</Label>;
 }
 
 export function MenuDivider() {
-  const { Separator } = use(MenuKind);
+  const { Separator } = use(OpenMenuContext).kind.parts;
   return <Separator className="-mx-1 my-1 h-px bg-border" />;
 }

@@ -1,15 +1,12 @@
-import { cva } from "class-variance-authority";
 import { CircleAlert, CircleCheck, Info, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 
 const tones = {
-  info: { Icon: Info, surface: "bg-primary/8", icon: "text-primary" },
-  success: { Icon: CircleCheck, surface: "bg-success/8", icon: "text-success" },
-  warning: { Icon: TriangleAlert, surface: "bg-warning/8", icon: "text-warning" },
-  danger: { Icon: CircleAlert, surface: "bg-danger/8", icon: "text-danger" },
+  info: { Icon: Info, surface: "border-primary/20 bg-primary-soft", icon: "text-primary" },
+  success: { Icon: CircleCheck, surface: "border-success/20 bg-success-soft", icon: "text-success" },
+  warning: { Icon: TriangleAlert, surface: "border-warning/20 bg-warning-soft", icon: "text-warning" },
+  danger: { Icon: CircleAlert, surface: "border-danger/20 bg-danger-soft", icon: "text-danger" },
 };
-
-const look = cva("flex items-start gap-2.5 rounded-md px-3 py-2.5 text-control");
 
 interface NoticeProps {
   tone?: keyof typeof tones;
@@ -23,7 +20,10 @@ interface NoticeProps {
 export function Notice({ tone = "info", title, actions, children }: NoticeProps) {
   const { Icon, surface, icon } = tones[tone];
   return (
-    <div role={tone === "danger" ? "alert" : "status"} className={look({ className: surface })}>
+    <div
+      role={tone === "danger" ? "alert" : "status"}
+      className={`flex items-start gap-2.5 rounded-md border px-3 py-2.5 text-control ${surface}`}
+    >
       <Icon aria-hidden className={`mt-0.5 size-4 shrink-0 ${icon}`} />
       <div className="min-w-0 flex-1 wrap-anywhere">
         {title && <p className="font-medium">{title}</p>}

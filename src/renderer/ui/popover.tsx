@@ -1,5 +1,6 @@
 import { Popover as Radix } from "radix-ui";
 import type { ReactElement, ReactNode } from "react";
+import { leaveEscapeToText } from "./escape-key";
 import { floatingSurface } from "./floating";
 
 interface PopoverProps {
@@ -27,6 +28,7 @@ export function Popover({ trigger, label, side, align = "start", isOpen, onOpenC
           align={align}
           sideOffset={4}
           collisionPadding={8}
+          onEscapeKeyDown={leaveEscapeToText}
           className={`${floatingSurface} max-h-(--radix-popover-content-available-height) w-72 origin-(--radix-popover-content-transform-origin) overflow-y-auto p-3`}
         >
           {children}

@@ -1,5 +1,6 @@
 import { Search, X } from "lucide-react";
 import { useRef, type ComponentProps } from "react";
+import { takesEscape } from "./escape-key";
 import { IconButton } from "./icon-button";
 import { TextField } from "./text-field";
 
@@ -15,6 +16,7 @@ export function SearchField({ label, value, onChange, onKeyDown, ...field }: Sea
     <TextField
       placeholder={label}
       {...field}
+      {...(value !== "" && takesEscape)}
       ref={input}
       aria-label={label}
       role="searchbox"

@@ -35,9 +35,9 @@ export function SegmentedChoice<Value extends string>({ options, value, ...props
               tabIndex={option.value === value || (!hasValue && place === 0) ? 0 : -1}
               disabled={props.disabled}
               onClick={() => !props.isBusy && props.onChange(option.value)}
-              className="h-7 min-w-0 truncate rounded-sm px-3 text-control text-muted-foreground transition-colors hover:text-foreground disabled:pointer-events-none disabled:opacity-50 aria-pressed:bg-thumb aria-pressed:text-foreground aria-pressed:shadow-raised"
+              className="flex h-7 min-w-0 items-center rounded-sm px-3 text-control text-muted-foreground transition-colors hover:text-foreground disabled:pointer-events-none disabled:opacity-50 aria-pressed:bg-thumb aria-pressed:text-foreground aria-pressed:shadow-raised"
             >
-              {option.label}
+              <span className="one-line">{option.label}</span>
             </button>
           ))}
         </div>

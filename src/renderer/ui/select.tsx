@@ -1,6 +1,7 @@
 import { ChevronsUpDown } from "lucide-react";
 import { Popover } from "radix-ui";
 import { useId, useMemo, useState, type KeyboardEvent } from "react";
+import { leaveEscapeToText } from "./escape-key";
 import { Field, type FieldText } from "./field";
 import { fieldBox } from "./field-box";
 import { floatingSurface } from "./floating";
@@ -35,7 +36,7 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
     <Field label={props.label} description={props.description} error={props.error} name={props["aria-label"]}>
       {(marks, name) => (
         <Popover.Root open={isOpen} onOpenChange={(open) => setIsOpen(open && !isBusy)}>
-          <Tooltip text={text} onlyWhenCut>
+          <Tooltip>
             <Popover.Trigger
               {...marks}
               role="combobox"
@@ -53,7 +54,7 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
             >
               {chosen?.icon && <span className="flex shrink-0 *:size-4">{chosen.icon}</span>}
               <span className="grid min-w-0 flex-1">
-                <span className={`truncate ${chosen ? "" : "text-muted-foreground"}`}>{text}</span>
+                <span className={`one-line ${chosen ? "" : "text-muted-foreground"}`}>{text}</span>
                 <WidestLabel options={options} />
               </span>
               <span className="flex shrink-0 text-muted-foreground *:size-3.5">
@@ -66,6 +67,7 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
               align="start"
               sideOffset={4}
               collisionPadding={8}
+              onEscapeKeyDown={leaveEscapeToText}
               className={`${floatingSurface} flex max-h-[min(var(--radix-popover-content-available-height),360px)] max-w-[min(var(--radix-popover-content-available-width),max(var(--radix-popover-trigger-width),360px))] min-w-(--radix-popover-trigger-width) origin-(--radix-popover-content-transform-origin) flex-col`}
             >
               <OpenSelect
@@ -90,7 +92,7 @@ function WidestLabel({ options }: { options: readonly Option[] }) {
   if (options.length >= longList) return null;
   const widest = options.reduce((longest, { label }) => (label.length > longest.length ? label : longest), "");
   return (
-    <span aria-hidden className="invisible h-0 truncate">
+    <span aria-hidden className="invisible h-0 one-line">
       {widest}
     </span>
   );

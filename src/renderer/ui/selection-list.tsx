@@ -1,6 +1,7 @@
 import { Fragment, useId, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import type { Option } from "./option";
 import { createTypeahead, placeAfterKey } from "./option-keys";
+import { Tooltip } from "./tooltip";
 
 interface SelectionListProps<Value extends string> {
   label: string;
@@ -48,25 +49,27 @@ export function SelectionList<Value extends string>({ items, value, ...props }: 
               {item.group}
             </div>
           )}
-          <div
-            id={`${id}-${place}`}
-            role="option"
-            tabIndex={place === entrance ? 0 : -1}
-            aria-selected={place === selected}
-            aria-disabled={item.disabled}
-            onClick={() => !item.disabled && select(place)}
-            onDoubleClick={() => !item.disabled && props.onOpen?.(item.value)}
-            className="flex min-h-8 items-center gap-2 rounded-md px-2 py-1 text-control transition-colors -outline-offset-2 hover:bg-hover aria-disabled:pointer-events-none aria-disabled:opacity-50 aria-selected:bg-selected"
-          >
-            {item.icon && <span className="flex shrink-0 text-muted-foreground *:size-4">{item.icon}</span>}
-            <span className="min-w-0 flex-1">
-              <span className="block truncate">{item.label}</span>
-              {item.description && (
-                <span className="block truncate text-caption text-muted-foreground">{item.description}</span>
-              )}
-            </span>
-            {item.trailing}
-          </div>
+          <Tooltip>
+            <div
+              id={`${id}-${place}`}
+              role="option"
+              tabIndex={place === entrance ? 0 : -1}
+              aria-selected={place === selected}
+              aria-disabled={item.disabled}
+              onClick={() => !item.disabled && select(place)}
+              onDoubleClick={() => !item.disabled && props.onOpen?.(item.value)}
+              className="flex min-h-8 items-center gap-2.5 rounded-md px-2 py-2 text-control transition-colors -outline-offset-2 hover:bg-hover aria-disabled:pointer-events-none aria-disabled:opacity-50 aria-selected:bg-selected"
+            >
+              {item.icon && <span className="flex shrink-0 text-muted-foreground *:size-4">{item.icon}</span>}
+              <span className="flex min-w-0 flex-1 flex-col gap-2">
+                <span className="one-line">{item.label}</span>
+                {item.description && (
+                  <span className="one-line text-caption text-muted-foreground">{item.description}</span>
+                )}
+              </span>
+              {item.trailing}
+            </div>
+          </Tooltip>
         </Fragment>
       ))}
     </div>

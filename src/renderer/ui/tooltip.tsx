@@ -18,33 +18,34 @@ const stillReadingMs = 300;
 let lastShownAt = -Infinity;
 
 interface TooltipProps {
-  text: string;
+  /** Without it the tooltip shows the element's own text, and only where that does not fit. */
+  text?: string;
   side?: Side;
-  /** Only while the text of the element does not fit, so that the tooltip shows all of it. */
-  onlyWhenCut?: boolean;
   /** One element that takes a ref and event handlers. */
   children: ReactElement<{ "aria-label"?: string }>;
 }
 
 /** A short word on what lies under the pointer or has the focus. */
-export function Tooltip({ text, side = "top", onlyWhenCut = false, children }: TooltipProps) {
+export function Tooltip({ text, side = "top", children }: TooltipProps) {
   const id = useId();
-  const [anchor, setAnchor] = useState<Element | null>(null);
+  const [shown, setShown] = useState<{ text: string; anchor: Element } | null>(null);
   const wait = useRef<number>(undefined);
 
   function hide() {
     clearTimeout(wait.current);
-    setAnchor(null);
+    setShown(null);
   }
-  function show(element: Element, delay: number) {
-    if (onlyWhenCut && !isCut(element)) return;
+  function show(anchor: Element, delay: number) {
     clearTimeout(wait.current);
-    wait.current = window.setTimeout(() => setAnchor(element), delay);
+    wait.current = window.setTimeout(() => {
+      const shownText = text ?? cutText(anchor);
+      if (shownText) setShown({ text: shownText, anchor });
+    }, delay);
   }
   useEffect(() => () => clearTimeout(wait.current), []);
 
   // A label that says the same needs no description beside it.
-  const describes = anchor !== null && children.props["aria-label"] !== text && !onlyWhenCut;
+  const describes = shown !== null && text !== undefined && text !== children.props["aria-label"];
   return (
     <>
       <Slot.Root
@@ -60,15 +61,14 @@ export function Tooltip({ text, side = "top", onlyWhenCut = false, children }: T
       >
         {children}
       </Slot.Root>
-      {anchor && <Bubble id={id} text={text} side={side} anchor={anchor} onLeave={hide} />}
+      {shown && <Bubble id={id} side={side} {...shown} onLeave={hide} />}
     </>
   );
 }
 
-function isCut(element: Element): boolean {
-  return [element, ...element.querySelectorAll("*")].some(
-    ({ scrollWidth, clientWidth }) => scrollWidth > clientWidth && clientWidth > 0,
-  );
+function cutText(element: Element): string | null | undefined {
+  const lines = element.matches(".one-line") ? [element] : [...element.querySelectorAll(".one-line")];
+  return lines.find(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth)?.textContent;
 }
 
 interface BubbleProps {

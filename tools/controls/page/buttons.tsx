@@ -52,7 +52,10 @@ export function Buttons() {
         <Button kind="primary" isBusy>
           正在测试
         </Button>
-        <Button isBusy>获取模型</Button>
+        <Button icon={<RefreshCw />} isBusy>
+          获取模型
+        </Button>
+        <Button isBusy>处理中…</Button>
         <IconButton label="刷新" icon={<RefreshCw />} isBusy />
         <Button kind="primary" disabled>
           保存

@@ -28,7 +28,7 @@ export function Floating() {
     <Section title="浮层">
       <Specimens>
         <Menu trigger={<Button>菜单</Button>}>
-          <MenuItem icon={<Pencil />} keys="F2" onSelect={() => {}}>
+          <MenuItem icon={<Pencil />} keys="F2" onSelect={() => setOpen("dialog")}>
             重命名
           </MenuItem>
           <MenuItem icon={<Copy />} keys="Mod+Shift+C" onSelect={() => {}}>
