@@ -1,6 +1,6 @@
 import { Check, ChevronRight, Circle } from "lucide-react";
 import { ContextMenu as ContextRadix, DropdownMenu as DropdownRadix } from "radix-ui";
-import { createContext, use, useMemo, useRef, type ReactElement, type ReactNode } from "react";
+import { createContext, use, useState, type ReactElement, type ReactNode } from "react";
 import { floatingSurface } from "./floating";
 import { KeyHint } from "./key-hint";
 import { Tooltip } from "./tooltip";
@@ -10,7 +10,6 @@ const row =
   "flex min-h-7 cursor-default items-center gap-2 rounded-sm px-2 py-1 outline-none select-none data-disabled:pointer-events-none data-disabled:opacity-50 data-highlighted:bg-hover data-[state=open]:bg-hover";
 const iconPlace = "flex w-4 shrink-0 justify-center *:size-4";
 
-/** Both menus are made of the same entries; this tells an entry in which of them it stands. */
 const dropdown = {
   parts: DropdownRadix,
   surface: `${surface} max-h-(--radix-dropdown-menu-content-available-height) origin-(--radix-dropdown-menu-content-transform-origin)`,
@@ -20,23 +19,23 @@ const context = {
   surface: `${surface} max-h-(--radix-context-menu-content-available-height) origin-(--radix-context-menu-content-transform-origin)`,
 };
 
-interface OpenMenu {
-  kind: typeof dropdown | typeof context;
-  /** Runs an entry's action once the menu has gone and given the focus back, so that a dialog can return it there. */
-  runAfterwards(action: () => void): void;
+/**
+ * What an entry does begins once the menu has gone and given the focus back, so that a dialog can return it there.
+ */
+function createOpenMenu(kind: typeof dropdown | typeof context) {
+  let chosen: (() => void) | undefined;
+  return {
+    kind,
+    runAfterwards: (action: () => void) => void (chosen = action),
+    onCloseAutoFocus() {
+      if (chosen) queueMicrotask(chosen);
+      chosen = undefined;
+    },
+  };
 }
 
-const OpenMenuContext = createContext<OpenMenu>({ kind: dropdown, runAfterwards: (action) => action() });
-
-function useOpenMenu(kind: OpenMenu["kind"]) {
-  const chosen = useRef<() => void>(undefined);
-  const menu = useMemo(() => ({ kind, runAfterwards: (action: () => void) => void (chosen.current = action) }), [kind]);
-  function onCloseAutoFocus() {
-    if (chosen.current) queueMicrotask(chosen.current);
-    chosen.current = undefined;
-  }
-  return { menu, onCloseAutoFocus };
-}
+/** Both menus are made of the same entries; this tells an entry in which of them it stands. */
+const OpenMenu = createContext(createOpenMenu(dropdown));
 
 interface MenuProps {
   /** The button that opens it, or for a context menu the area that it belongs to. */
@@ -47,13 +46,20 @@ interface MenuProps {
 
 /** A menu that a button opens. */
 export function Menu({ trigger, children, align = "start", onOpenChange }: MenuProps & { align?: "start" | "end" }) {
-  const { menu, onCloseAutoFocus } = useOpenMenu(dropdown);
+  const [menu] = useState(() => createOpenMenu(dropdown));
   return (
     <DropdownRadix.Root modal={false} onOpenChange={onOpenChange}>
       <DropdownRadix.Trigger asChild>{trigger}</DropdownRadix.Trigger>
       <DropdownRadix.Portal>
-        <DropdownRadix.Content align={align} sideOffset={4} collisionPadding={8} loop className={dropdown.surface}>
-          <OpenMenuContext value={menu}>{children}</OpenMenuContext>
+        <DropdownRadix.Content
+          align={align}
+          sideOffset={4}
+          collisionPadding={8}
+          loop
+          onCloseAutoFocus={menu.onCloseAutoFocus}
+          className={dropdown.surface}
+        >
+          <OpenMenu value={menu}>{children}</OpenMenu>
         </DropdownRadix.Content>
       </DropdownRadix.Portal>
     </DropdownRadix.Root>
@@ -62,13 +68,18 @@ export function Menu({ trigger, children, align = "start", onOpenChange }: MenuP
 
 /** A menu that a right click opens at the pointer. */
 export function ContextMenu({ trigger, children, onOpenChange }: MenuProps) {
-  const { menu, onCloseAutoFocus } = useOpenMenu(context);
+  const [menu] = useState(() => createOpenMenu(context));
   return (
     <ContextRadix.Root onOpenChange={onOpenChange}>
       <ContextRadix.Trigger asChild>{trigger}</ContextRadix.Trigger>
       <ContextRadix.Portal>
-        <ContextRadix.Content collisionPadding={8} loop onCloseAutoFocus={onCloseAutoFocus} className={context.surface}>
-          <OpenMenuContext value={menu}>{children}</OpenMenuContext>
+        <ContextRadix.Content
+          collisionPadding={8}
+          loop
+          onCloseAutoFocus={menu.onCloseAutoFocus}
+          className={context.surface}
+        >
+          <OpenMenu value={menu}>{children}</OpenMenu>
         </ContextRadix.Content>
       </ContextRadix.Portal>
     </ContextRadix.Root>
@@ -86,7 +97,7 @@ interface MenuItemProps {
 }
 
 export function MenuItem({ onSelect, icon, keys, tone, disabled, children }: MenuItemProps) {
-  const { kind, runAfterwards } = use(OpenMenuContext);
+  const { kind, runAfterwards } = use(OpenMenu);
   const { Item } = kind.parts;
   return (
     <Tooltip side="right">
@@ -115,7 +126,7 @@ interface MenuCheckItemProps {
 }
 
 export function MenuCheckItem({ checked, onChange, disabled, children }: MenuCheckItemProps) {
-  const { CheckboxItem, ItemIndicator } = use(OpenMenuContext).kind.parts;
+  const { CheckboxItem, ItemIndicator } = use(OpenMenu).kind.parts;
   return (
     <Tooltip side="right">
       <CheckboxItem checked={checked} onCheckedChange={onChange} disabled={disabled} className={row}>
@@ -138,7 +149,7 @@ interface MenuChoiceProps<Value extends string> {
 
 /** A few entries of which one is chosen. */
 export function MenuChoice<Value extends string>({ value, options, onChange }: MenuChoiceProps<Value>) {
-  const { RadioGroup, RadioItem, ItemIndicator } = use(OpenMenuContext).kind.parts;
+  const { RadioGroup, RadioItem, ItemIndicator } = use(OpenMenu).kind.parts;
   return (
     <RadioGroup value={value} onValueChange={(next) => onChange(next as Value)}>
       {options.map((option) => (
@@ -158,7 +169,7 @@ export function MenuChoice<Value extends string>({ value, options, onChange }: M
 }
 
 export function SubMenu({ label, icon, children }: { label: string; icon?: ReactNode; children: ReactNode }) {
-  const { parts, surface } = use(OpenMenuContext).kind;
+  const { parts, surface } = use(OpenMenu).kind;
   return (
     <parts.Sub>
       <parts.SubTrigger className={row}>
@@ -176,11 +187,11 @@ export function SubMenu({ label, icon, children }: { label: string; icon?: React
 }
 
 export function MenuHeading({ children }: { children: ReactNode }) {
-  const { Label } = use(OpenMenuContext).kind.parts;
+  const { Label } = use(OpenMenu).kind.parts;
   return <Label className="px-2 pt-1.5 pb-1 text-caption text-muted-foreground">{children}</Label>;
 }
 
 export function MenuDivider() {
-  const { Separator } = use(OpenMenuContext).kind.parts;
+  const { Separator } = use(OpenMenu).kind.parts;
   return <Separator className="-mx-1 my-1 h-px bg-border" />;
 }
