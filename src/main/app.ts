@@ -8,9 +8,12 @@ import { createSecretBox } from "@riziro/session-store/secrets";
 import { createSettingsStore } from "@riziro/session-store/settings";
 import { seedDefaultSkills } from "@riziro/session-store/skills";
 import { createChannels } from "./channels";
+import { createChat } from "./chat";
 import { createCore } from "./core";
 import { registerCoreHandlers } from "./core/handlers";
 import { QUIT_ARGUMENT, type Ground } from "./ground";
+import { createSessions } from "./sessions";
+import { createCatalogNotices } from "./shell/catalog-notices";
 import { startDebugChannel } from "./shell/debug-channel";
 import { recordEvent } from "./shell/log/events";
 import { createPageFiles } from "./shell/page-files";
@@ -20,6 +23,7 @@ import { registerSettingsHandlers } from "./shell/settings/handlers";
 import { enterDegradedStart } from "./shell/startup/degraded-start";
 import { runStartupSteps, type StartupStep } from "./shell/startup/steps";
 import { createAppWindows } from "./shell/windows/app-windows";
+import { createCatalogChanges } from "./shell/windows/catalog-changes";
 import { registerWindowHandlers } from "./shell/windows/handlers";
 import { createMainWindow } from "./shell/windows/main-window";
 import { createOpenAppWindow } from "./shell/windows/open-app-window";
@@ -50,6 +54,18 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   const settings = createSettingsStore({ path: layout.settingsPath, secrets });
   const autoLaunch = createAutoLaunch({ system: desktop.system, settings, isPackaged, platform: process.platform });
   const core = createCore();
+  const catalogChanged = createCatalogNotices(messages);
+  const tellChangeOf = createCatalogChanges(messages);
+  const chat = createChat({
+    layout,
+    isOwnedByCore: core.ownsBusinessData,
+    listChanged: () => tellChangeOf("conversations"),
+  });
+  const sessions = createSessions({
+    layout,
+    isOwnedByCore: core.ownsBusinessData,
+    countArchivedConversations: chat.conversations.countArchivedConversations,
+  });
 
   const startup: StartupStep[] = [
     { label: "showMainWindow", kind: "essential", run: () => mainWindow.show() },
@@ -109,7 +125,10 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   registerWindowHandlers({ desktop, appWindows, sessionWindows });
   registerSettingsHandlers({ desktop, settings, autoLaunch });
   registerCoreHandlers(messages, core);
-  createChannels({ deviceIdentityPath: layout.deviceIdentityPath }).registerHandlers(coreScoped);
+  const channels = createChannels({ paths: layout, secrets, channelsChanged: () => catalogChanged("channels") });
+  channels.registerHandlers(coreScoped);
+  chat.registerHandlers(coreScoped);
+  sessions.registerHandlers(coreScoped);
 
   return {
     startup,

@@ -9,6 +9,7 @@ import type {
   AgentSessionReferenceHit,
   AgentSessionReferenceQuery,
   AgentSessionSearchHit,
+  ArchivedCounts,
 } from "./types/agent-session";
 import type {
   RewindExecuteRequest,
@@ -58,7 +59,7 @@ export const agentSessionMessages = {
   ),
   "agent:toggle-pin": request<[id: string], AgentSessionRecord>().as("togglePinAgentSession"),
   "agent:toggle-archive": request<[id: string], AgentSessionRecord>().as("toggleArchiveAgentSession"),
-  "agent:get-archived-counts": request().scoped("getArchivedCounts"),
+  "agent:get-archived-counts": request<[], ArchivedCounts>().scoped("getArchivedCounts"),
   "agent:confirm-working-done": request<[id: string], AgentSessionRecord>().as("clearAgentCompletionState"),
   "agent:set-completion-state": request<[id: string], AgentSessionRecord>().as("setAgentCompletionState"),
   "agent:update-interruption-state": request<[input: unknown]>().as("updateAgentInterruptionState"),

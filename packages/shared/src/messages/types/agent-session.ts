@@ -3,6 +3,12 @@ import type { AgentSessionRecord } from "../../sessions";
 export type { PermissionMode } from "../../permissions";
 export type { AgentSessionRecord };
 
+/** How much the archives hold. */
+export interface ArchivedCounts {
+  conversations: number;
+  agentSessions: number;
+}
+
 export interface AgentSessionSearchHit {
   sessionId: string;
   sessionTitle: string;

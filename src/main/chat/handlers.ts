@@ -1,0 +1,69 @@
+import type { PageMessages } from "@riziro/desktop";
+import type { ConversationStore } from "@riziro/session-store/conversations";
+import type { ConversationMeta } from "@riziro/shared/conversations";
+import { checkedTitle } from "./checked-title";
+
+export interface ChatHandlerPorts {
+  conversations: ConversationStore;
+  listChanged(): void;
+}
+
+/** So many messages leave the host at once. A page that wants older ones asks again with a larger number. */
+const MAX_PAGE_LENGTH = 2000;
+
+export function registerChatHandlers(messages: PageMessages, { conversations, listChanged }: ChatHandlerPorts): void {
+  function existing(id: string): ConversationMeta {
+    const conversation = conversations.getConversationMeta(id);
+    if (!conversation) throw new Error(`对话不存在: ${id}`);
+    return conversation;
+  }
+
+  /** Putting a list in order is no use of a conversation: it keeps its time and stays in the archive if it is there. */
+  function tidy(id: string, change: (conversation: ConversationMeta) => Partial<ConversationMeta>): ConversationMeta {
+    const conversation = existing(id);
+    const changes = { archived: conversation.archived, ...change(conversation) };
+    const changed = conversations.updateConversationMeta(id, changes, { touchUpdatedAt: false });
+    listChanged();
+    return changed;
+  }
+
+  messages.handle("chat:list-conversations", (_, includeArchived) =>
+    conversations.listConversations(includeArchived === true),
+  );
+  messages.handle("chat:create-conversation", (_, title, modelId, channelId) => {
+    const conversation = conversations.createConversation(
+      title ? checkedTitle(title) : undefined,
+      optionalText(modelId),
+      optionalText(channelId),
+    );
+    listChanged();
+    return conversation;
+  });
+  // The time tells automatic naming that a person has decided.
+  messages.handle("chat:update-title", (_, id, title) =>
+    tidy(id, () => ({ title: checkedTitle(title), titleLockedAt: Date.now() })),
+  );
+  messages.handle("chat:toggle-pin", (_, id) => tidy(id, ({ pinned }) => ({ pinned: !pinned })));
+  messages.handle("chat:toggle-archive", (_, id) => tidy(id, ({ archived }) => ({ archived: !archived })));
+  messages.handle("chat:delete-conversation", (_, id) => {
+    conversations.deleteConversation(id);
+    listChanged();
+  });
+
+  messages.handle("chat:get-recent-messages", (_, id, limit) => {
+    const count = Number.isSafeInteger(limit) ? Math.min(Math.max(limit, 1), MAX_PAGE_LENGTH) : MAX_PAGE_LENGTH;
+    return conversations.getRecentMessages(existing(id).id, count);
+  });
+  messages.handle("chat:get-branch", (_, id) => conversations.getConversationBranch(existing(id).id));
+  messages.handle("chat:get-messages", (_, id) => conversations.getConversationMessages(existing(id).id));
+  messages.handle("chat:get-message-content", (_, id, messageId) =>
+    conversations.getMessageContent(existing(id).id, messageId),
+  );
+  messages.handle("chat:search-messages", (_, query) =>
+    conversations.searchConversationMessages(optionalText(query)?.trim() ?? ""),
+  );
+}
+
+function optionalText(value: unknown): string | undefined {
+  return typeof value === "string" ? value : undefined;
+}

@@ -1,0 +1,35 @@
+import type { PageMessages } from "@riziro/desktop";
+import { createConversationStore, type ConversationStore } from "@riziro/session-store/conversations";
+import type { ConfigLayout } from "@riziro/session-store/root";
+import { createAttachmentRemoval } from "./attachment-removal";
+import { registerChatHandlers } from "./handlers";
+
+export interface ChatPorts {
+  layout: Pick<ConfigLayout, "conversationsIndexPath" | "conversationsDir" | "blobsDir" | "attachmentsDir">;
+  /** A Core owns the conversations, and the desktop's own must stay as they are. */
+  isOwnedByCore(): boolean;
+  /** Every window must look at the list of conversations again. */
+  listChanged(): void;
+}
+
+export interface Chat {
+  readonly conversations: ConversationStore;
+  registerHandlers(messages: PageMessages): void;
+}
+
+export function createChat({ layout, isOwnedByCore, listChanged }: ChatPorts): Chat {
+  const { conversationsIndexPath, conversationsDir, blobsDir, attachmentsDir } = layout;
+  const conversations = createConversationStore({
+    conversationsIndexPath,
+    conversationsDir,
+    blobsDir,
+    ...createAttachmentRemoval(attachmentsDir),
+    assertWritable() {
+      if (isOwnedByCore()) throw new Error("Core 已接管 Chat 业务数据，禁止桌面直接写入对话存储");
+    },
+  });
+  return {
+    conversations,
+    registerHandlers: (messages) => registerChatHandlers(messages, { conversations, listChanged }),
+  };
+}

@@ -1,0 +1,34 @@
+import type { PageMessages } from "@riziro/desktop";
+import type { ConfigLayout } from "@riziro/session-store/root";
+import { createSessionIndexStore, type SessionIndexStore } from "@riziro/session-store/sessions";
+import { normalizeAgentSessionRecord } from "@riziro/shared/sessions";
+
+export interface SessionsPorts {
+  layout: Pick<ConfigLayout, "agentSessionsIndexPath">;
+  /** A Core owns the sessions, and the desktop's own must stay as they are. */
+  isOwnedByCore(): boolean;
+  countArchivedConversations(): number;
+}
+
+export interface Sessions {
+  readonly index: SessionIndexStore;
+  registerHandlers(messages: PageMessages): void;
+}
+
+export function createSessions({ layout, isOwnedByCore, countArchivedConversations }: SessionsPorts): Sessions {
+  const index = createSessionIndexStore(layout.agentSessionsIndexPath, { readOnly: isOwnedByCore });
+  return {
+    index,
+    registerHandlers(messages) {
+      messages.handle("agent:list-sessions", (_, includeArchived) =>
+        index.list(includeArchived === true).map(normalizeAgentSessionRecord),
+      );
+      messages.handle("agent:get-archived-counts", () => ({
+        conversations: countArchivedConversations(),
+        agentSessions: index.countArchived(),
+      }));
+      // Nothing in this program creates a workspace yet, so there is none.
+      messages.handle("agent:list-workspaces", () => []);
+    },
+  };
+}
