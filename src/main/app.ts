@@ -23,7 +23,6 @@ import { registerSettingsHandlers } from "./shell/settings/handlers";
 import { enterDegradedStart } from "./shell/startup/degraded-start";
 import { runStartupSteps, type StartupStep } from "./shell/startup/steps";
 import { createAppWindows } from "./shell/windows/app-windows";
-import { createCatalogChanges } from "./shell/windows/catalog-changes";
 import { registerWindowHandlers } from "./shell/windows/handlers";
 import { createMainWindow } from "./shell/windows/main-window";
 import { createOpenAppWindow } from "./shell/windows/open-app-window";
@@ -55,11 +54,10 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   const autoLaunch = createAutoLaunch({ system: desktop.system, settings, isPackaged, platform: process.platform });
   const core = createCore();
   const catalogChanged = createCatalogNotices(messages);
-  const tellChangeOf = createCatalogChanges(messages);
   const chat = createChat({
     layout,
     isOwnedByCore: core.ownsBusinessData,
-    listChanged: () => tellChangeOf("conversations"),
+    listChanged: () => catalogChanged("conversations"),
   });
   const sessions = createSessions({
     layout,
