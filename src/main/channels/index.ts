@@ -2,24 +2,36 @@ import { hostname } from "node:os";
 import type { PageMessages } from "@riziro/desktop";
 import { runProcess } from "@riziro/desktop/processes";
 import type { DeviceIdentity } from "@riziro/shared/messages";
+import type { SecretBox } from "@riziro/session-store/secrets";
 import { createDeviceIdentity } from "./device-identity";
 import { createDurableDeviceId } from "./durable-device-id";
 import { registerChannelHandlers } from "./handlers";
+import { createChannelStore, type ChannelStore } from "./store/channel-store";
 
 export interface Channels {
+  readonly store: ChannelStore;
   deviceIdentity(): Promise<DeviceIdentity>;
   registerHandlers(messages: PageMessages): void;
 }
 
-export function createChannels({ deviceIdentityPath }: { deviceIdentityPath: string }): Channels {
+export interface ChannelPorts {
+  paths: { channelsPath: string; deviceIdentityPath: string };
+  secrets: SecretBox;
+  /** Every window loads its list of channels again. */
+  channelsChanged(): void;
+}
+
+export function createChannels({ paths, secrets, channelsChanged }: ChannelPorts): Channels {
+  const store = createChannelStore({ path: paths.channelsPath, secrets });
   const deviceIdentity = createDeviceIdentity({
-    path: deviceIdentityPath,
+    path: paths.deviceIdentityPath,
     durableId: createDurableDeviceId(process.platform, runSystemProgram),
     deviceName: hostname,
   });
   return {
+    store,
     deviceIdentity,
-    registerHandlers: (messages) => registerChannelHandlers(messages, { deviceIdentity }),
+    registerHandlers: (messages) => registerChannelHandlers(messages, { deviceIdentity, store, channelsChanged }),
   };
 }
 

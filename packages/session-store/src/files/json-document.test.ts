@@ -119,6 +119,23 @@ test.each(["data.json", "data.json.tmp", "data.json.bak"])("a newer version in %
   expect(contents()).toEqual(before);
 });
 
+test("a document that refuses damage leaves it to a person; moved away, the previous version takes its place", () => {
+  const refusing = { path, parse: (stored: unknown) => stored as Data, initial: () => ({ version: 0 }) };
+  const document = createJsonDocument<Data>({ ...refusing, refusesDamaged: true });
+  expect(document.read()).toEqual({ state: "missing", value: { version: 0 } });
+  document.write({ version: 1 });
+  document.write({ version: 2 });
+  for (const text of ["{torn", " "]) {
+    writeFileSync(path, text);
+    const before = contents();
+    expect(() => document.read()).toThrow(DocumentRefusal);
+    expect(() => document.write({ version: 3 })).toThrow(DocumentRefusal);
+    expect(contents()).toEqual(before);
+  }
+  rmSync(path);
+  expect(document.read()).toEqual({ state: "recovered", value: { version: 1 } });
+});
+
 test("a file that another program damages after the first look is no backup", () => {
   const document = openDocument();
   document.write({ version: 1 });

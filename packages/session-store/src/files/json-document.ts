@@ -21,6 +21,11 @@ export interface JsonDocumentOptions<Value> {
   initial(): Value;
   /** As long as it says true, the document is only read: no file is changed, moved or repaired. */
   isReadOnly?(): boolean;
+  /**
+   * For data that only a person can judge: a damaged file is refused like one of a newer version, and keeps its place
+   * until somebody has repaired it or moved it away. Only then do its companions stand in for it.
+   */
+  refusesDamaged?: boolean;
   /** For data that only programs read: without line breaks and blanks. */
   isCompact?: boolean;
   endsWithLineBreak?: boolean;
@@ -50,7 +55,7 @@ export interface StoredDocument<Value> {
 }
 
 export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): JsonDocument<Value> {
-  const { path, isReadOnly = () => false, isCompact = false, endsWithLineBreak = false } = options;
+  const { path, isReadOnly = () => false, refusesDamaged, isCompact = false, endsWithLineBreak = false } = options;
   const candidate = `${path}.tmp`;
   const backup = `${path}.bak`;
   /** The file is known to be good, or known to be absent: it may become the backup of the next version. */
@@ -95,6 +100,10 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
 
   function find(): Found {
     const main = readVersion(path, options.parse);
+    if (refusesDamaged && (main.kind === "damaged" || main.kind === "blank")) {
+      isSettled = false;
+      throw new DocumentRefusal(`文件已损坏: ${path}`, { cause: main.cause });
+    }
     if (main.kind === "good" && isSettled) return { state: "stored", value: main.value, unreadable: [] };
     // Both, also when they are not needed: one that refuses must not be written over.
     const companions = [candidate, backup].map((source) => ({ source, version: readVersion(source, options.parse) }));
@@ -143,7 +152,7 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
   return { read, write };
 }
 
-type Version<Value> = { kind: "good"; value: Value } | { kind: "missing" | "blank" | "damaged" };
+type Version<Value> = { kind: "good"; value: Value } | { kind: "missing" | "blank" | "damaged"; cause?: unknown };
 
 function readVersion<Value>(path: string, parse: (stored: unknown) => Value): Version<Value> {
   let text: string;
@@ -153,14 +162,14 @@ function readVersion<Value>(path: string, parse: (stored: unknown) => Value): Ve
     const code = errorCode(error);
     if (code === "ENOENT") return { kind: "missing" };
     if (passingFailures.has(code)) throw error;
-    return { kind: "damaged" };
+    return { kind: "damaged", cause: error };
   }
   if (text === "") return { kind: "blank" };
   try {
     return { kind: "good", value: parse(JSON.parse(text)) };
   } catch (error) {
     if (error instanceof DocumentRefusal) throw error;
-    return { kind: "damaged" };
+    return { kind: "damaged", cause: error };
   }
 }
 
