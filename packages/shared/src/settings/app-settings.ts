@@ -44,6 +44,12 @@ export interface AppSettings {
   sendWithCmdEnter?: boolean;
   sessionHoverPreviewEnabled?: boolean;
   scratchPadActive?: boolean;
+  /** The tabs of the main window, by the Core whose sessions they show. */
+  coreTabStates?: Record<string, SavedTabState>;
+  /** Written by earlier versions, which knew no other Core than this desktop. */
+  tabState?: SavedTabState;
+  /** Keys that the user chose, by shortcut; null is a shortcut without a key. */
+  shortcutAccelerators?: Record<string, string | null>;
   composerToolbarPreferences?: Partial<Record<"chat" | "agent", Record<string, ComposerToolPreference>>>;
   browserHomeUrl?: string;
 
@@ -100,6 +106,12 @@ export interface SavedWindowState {
   height: number;
   isMaximized: boolean;
   isFullScreen?: boolean;
+}
+
+export interface SavedTabState {
+  /** In the order of the tab bar. */
+  tabs: readonly { id: string; type: string; sessionId: string; title: string }[];
+  activeTabId: string | null;
 }
 
 export interface VoiceDictationSettings {

@@ -44,6 +44,9 @@ const rules: { [Key in keyof AppSettings]-?: (stored: unknown) => AppSettings[Ke
   sendWithCmdEnter: flag,
   sessionHoverPreviewEnabled: flag,
   scratchPadActive: flag,
+  coreTabStates: record,
+  tabState: record,
+  shortcutAccelerators: record,
   composerToolbarPreferences: record,
   browserHomeUrl: (stored) => (typeof stored === "string" ? stored : undefined),
 

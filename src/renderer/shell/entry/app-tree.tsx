@@ -1,5 +1,6 @@
 import { ChannelCatalog } from "../../lib/channels/channel-catalog";
 import { NoticeStack } from "../../ui/notice-stack";
+import { KeyboardShortcuts } from "../keys";
 import { App } from "./app";
 import { CoreTargetGate } from "./core-target-gate";
 import { LostLineBar } from "./lost-line-bar";
@@ -15,6 +16,7 @@ export function AppTree() {
       <ThemeInitializer />
       <LostLineBar />
       <CoreTargetGate>
+        <KeyboardShortcuts />
         <ChannelCatalog />
         <App />
         <NoticeStack />

@@ -1,0 +1,92 @@
+import { matchesShortcut, parseAccelerator, type Accelerator } from "./accelerator";
+import { isEditable, isInOverlay } from "./key-target";
+import { shortcuts, type Shortcut, type ShortcutId } from "./shortcut-table";
+
+/** The user's own keys by shortcut; null is a shortcut without a key. */
+export type OwnAccelerators = Readonly<Partial<Record<ShortcutId, string | null>>>;
+
+interface Handler {
+  run(): void;
+  isExclusive: boolean;
+}
+
+export interface ShortcutDispatcher {
+  /**
+   * Says what a shortcut does, until the returned function is called. Of several handlers all run, unless one is
+   * exclusive: then only the newest of those. Where a dialog or a menu has the focus only exclusive ones count.
+   */
+  on(id: ShortcutId, run: () => void, options?: { exclusive?: boolean }): () => void;
+  dispatch(event: KeyboardEvent): void;
+  /** No shortcut does anything until the returned function is called. */
+  suspend(): () => void;
+  useOwnAccelerators(own: OwnAccelerators): void;
+  /** The keys of a shortcut as people write them, "Ctrl+N" for example. Undefined when it has none. */
+  keysOf(id: ShortcutId): string | undefined;
+}
+
+const table = Object.entries(shortcuts) as [ShortcutId, Shortcut][];
+
+export function createShortcutDispatcher(isMac: boolean): ShortcutDispatcher {
+  const handlers = new Map<ShortcutId, Handler[]>();
+  let suspensions = 0;
+  let own: OwnAccelerators = {};
+  let bindings = parseAll();
+
+  function keysOf(id: ShortcutId): string | undefined {
+    const chosen = own[id];
+    const keys = chosen === undefined ? shortcuts[id][isMac ? "mac" : "other"] : chosen;
+    return keys || undefined;
+  }
+
+  function parseAll(): { id: ShortcutId; definition: Shortcut; accelerator: Accelerator }[] {
+    return table.flatMap(([id, definition]) => {
+      const keys = keysOf(id);
+      return keys ? [{ id, definition, accelerator: parseAccelerator(keys, isMac) }] : [];
+    });
+  }
+
+  return {
+    keysOf,
+
+    on(id, run, { exclusive = false } = {}) {
+      const handler = { run, isExclusive: exclusive };
+      handlers.set(id, [...(handlers.get(id) ?? []), handler]);
+      return () =>
+        void handlers.set(
+          id,
+          handlers.get(id)!.filter((each) => each !== handler),
+        );
+    },
+
+    dispatch(event) {
+      if (suspensions > 0 || event.isComposing) return;
+      const isInText = isEditable(event.target);
+      const binding = bindings.find(
+        ({ definition, accelerator }) =>
+          !(definition.skipInEditable && isInText) && matchesShortcut(event, accelerator),
+      );
+      const registered = (binding && handlers.get(binding.id)) ?? [];
+      const exclusive = registered.findLast(({ isExclusive }) => isExclusive);
+      if (registered.length === 0 || (!exclusive && isInOverlay(event.target))) return;
+      event.preventDefault();
+      event.stopPropagation();
+      // A key that is held down does a thing once.
+      if (event.repeat) return;
+      for (const { run } of exclusive ? [exclusive] : registered) run();
+    },
+
+    suspend() {
+      suspensions++;
+      let isOver = false;
+      return () => {
+        if (!isOver) suspensions--;
+        isOver = true;
+      };
+    },
+
+    useOwnAccelerators(next) {
+      own = next;
+      bindings = parseAll();
+    },
+  };
+}
