@@ -5,6 +5,8 @@
 import { join } from "node:path";
 import type { DesktopRuntime } from "@riziro/desktop";
 import { createSecretBox } from "@riziro/session-store/secrets";
+import { resolveSessionStorePaths } from "@riziro/session-store/root";
+import { rebuildSessionIndex } from "@riziro/session-store/sessions";
 import { createSettingsStore } from "@riziro/session-store/settings";
 import { seedDefaultSkills } from "@riziro/session-store/skills";
 import { createChannels } from "./channels";
@@ -15,6 +17,7 @@ import { QUIT_ARGUMENT, type Ground } from "./ground";
 import { createSessions } from "./sessions";
 import { createCatalogNotices } from "./shell/catalog-notices";
 import { startDebugChannel } from "./shell/debug-channel";
+import { createListRecovery } from "./shell/list-recovery";
 import { recordEvent } from "./shell/log/events";
 import { createPageFiles } from "./shell/page-files";
 import { createQuitPasses, type QuitTable } from "./shell/quit/quit-passes";
@@ -58,12 +61,29 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
     layout,
     isOwnedByCore: core.ownsBusinessData,
     listChanged: () => catalogChanged("conversations"),
+    listUnreadable: () => void recoverConversations(),
   });
   const sessions = createSessions({
     layout,
     isOwnedByCore: core.ownsBusinessData,
     countArchivedConversations: chat.conversations.countArchivedConversations,
+    listUnreadable: () => void recoverSessions(),
   });
+  const recoverList = createListRecovery({ desktop, isReadOnly: core.ownsBusinessData });
+  const recoverConversations = () =>
+    recoverList({
+      name: "对话",
+      read: () => chat.conversations.listConversations(),
+      rebuild: chat.conversations.rebuildConversationList,
+      changed: () => catalogChanged("conversations"),
+    });
+  const recoverSessions = () =>
+    recoverList({
+      name: "Agent 会话",
+      read: sessions.index.read,
+      rebuild: () => rebuildSessionIndex(resolveSessionStorePaths(layout.configDir)),
+      changed: () => catalogChanged("sessions"),
+    });
 
   const startup: StartupStep[] = [
     { label: "showMainWindow", kind: "essential", run: () => mainWindow.show() },
@@ -86,6 +106,8 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
           historyDirectory: layout.defaultSkillsHistoryDir,
         }),
     },
+    { label: "recoverConversations", kind: "after-start", run: recoverConversations },
+    { label: "recoverSessions", kind: "after-start", run: recoverSessions },
     { label: "applyAutoLaunch", kind: "after-start", run: () => autoLaunch.apply() },
   ];
 

@@ -20,7 +20,7 @@ async function openPage(isOwnedByCore = false) {
   const desktop = createMemoryDesktop();
   const listChanged = vi.fn();
   const layout = layoutOf(root);
-  const chat = createChat({ layout, isOwnedByCore: () => isOwnedByCore, listChanged });
+  const chat = createChat({ layout, isOwnedByCore: () => isOwnedByCore, listChanged, listUnreadable: () => {} });
   chat.registerHandlers(desktop.messages);
   const { page } = await desktop.windows.open({ address: "app:///" });
   return { page, listChanged, layout, conversations: chat.conversations };

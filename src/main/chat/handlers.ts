@@ -6,12 +6,15 @@ import { checkedTitle } from "./checked-title";
 export interface ChatHandlerPorts {
   conversations: ConversationStore;
   listChanged(): void;
+  listUnreadable(): void;
 }
 
 /** So many messages leave the host at once. A page that wants older ones asks again with a larger number. */
 const MAX_PAGE_LENGTH = 2000;
 
-export function registerChatHandlers(messages: PageMessages, { conversations, listChanged }: ChatHandlerPorts): void {
+export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerPorts): void {
+  const { conversations, listChanged, listUnreadable } = ports;
+
   function existing(id: string): ConversationMeta {
     const conversation = conversations.getConversationMeta(id);
     if (!conversation) throw new Error(`对话不存在: ${id}`);
@@ -27,9 +30,14 @@ export function registerChatHandlers(messages: PageMessages, { conversations, li
     return changed;
   }
 
-  messages.handle("chat:list-conversations", (_, includeArchived) =>
-    conversations.listConversations(includeArchived === true),
-  );
+  messages.handle("chat:list-conversations", (_, includeArchived) => {
+    try {
+      return conversations.listConversations(includeArchived === true);
+    } catch (error) {
+      listUnreadable();
+      throw error;
+    }
+  });
   messages.handle("chat:create-conversation", (_, title, modelId, channelId) => {
     const conversation = conversations.createConversation(
       title ? checkedTitle(title) : undefined,

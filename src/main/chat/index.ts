@@ -10,6 +10,8 @@ export interface ChatPorts {
   isOwnedByCore(): boolean;
   /** Every window must look at the list of conversations again. */
   listChanged(): void;
+  /** A page asked for the list, and it cannot be read. */
+  listUnreadable(): void;
 }
 
 export interface Chat {
@@ -17,7 +19,7 @@ export interface Chat {
   registerHandlers(messages: PageMessages): void;
 }
 
-export function createChat({ layout, isOwnedByCore, listChanged }: ChatPorts): Chat {
+export function createChat({ layout, isOwnedByCore, ...listPorts }: ChatPorts): Chat {
   const { conversationsIndexPath, conversationsDir, blobsDir, attachmentsDir } = layout;
   const conversations = createConversationStore({
     conversationsIndexPath,
@@ -30,6 +32,6 @@ export function createChat({ layout, isOwnedByCore, listChanged }: ChatPorts): C
   });
   return {
     conversations,
-    registerHandlers: (messages) => registerChatHandlers(messages, { conversations, listChanged }),
+    registerHandlers: (messages) => registerChatHandlers(messages, { conversations, ...listPorts }),
   };
 }

@@ -8,6 +8,8 @@ export interface SessionsPorts {
   /** A Core owns the sessions, and the desktop's own must stay as they are. */
   isOwnedByCore(): boolean;
   countArchivedConversations(): number;
+  /** A page asked for the list, and it cannot be read. */
+  listUnreadable(): void;
 }
 
 export interface Sessions {
@@ -15,14 +17,20 @@ export interface Sessions {
   registerHandlers(messages: PageMessages): void;
 }
 
-export function createSessions({ layout, isOwnedByCore, countArchivedConversations }: SessionsPorts): Sessions {
+export function createSessions(ports: SessionsPorts): Sessions {
+  const { layout, isOwnedByCore, countArchivedConversations, listUnreadable } = ports;
   const index = createSessionIndexStore(layout.agentSessionsIndexPath, { readOnly: isOwnedByCore });
   return {
     index,
     registerHandlers(messages) {
-      messages.handle("agent:list-sessions", (_, includeArchived) =>
-        index.list(includeArchived === true).map(normalizeAgentSessionRecord),
-      );
+      messages.handle("agent:list-sessions", (_, includeArchived) => {
+        try {
+          return index.list(includeArchived === true).map(normalizeAgentSessionRecord);
+        } catch (error) {
+          listUnreadable();
+          throw error;
+        }
+      });
       messages.handle("agent:get-archived-counts", () => ({
         conversations: countArchivedConversations(),
         agentSessions: index.countArchived(),
