@@ -1,0 +1,107 @@
+import { describeProvider, type ChannelApiProtocol } from "@riziro/shared/providers";
+import { useAtomValue } from "jotai";
+import { RotateCcw } from "lucide-react";
+import type { ReactNode } from "react";
+import { IconButton } from "../../ui/icon-button";
+import { SecretInput } from "../../ui/secret-input";
+import { SegmentedChoice } from "../../ui/segmented-choice";
+import { Select } from "../../ui/select";
+import { TextField } from "../../ui/text-field";
+import { describeAddressScope, describeServiceEndpoint } from "./address-hints";
+import type { ChannelEditor } from "./channel-editor";
+import { describeAddressFaults, needsKey } from "./form-rules";
+import { isSubscription, type ChannelFormValues } from "./form-values";
+import { providerOptions } from "./provider-options";
+import { TypedField } from "./typed-field";
+
+const apiProtocols: readonly { value: ChannelApiProtocol; label: string }[] = [
+  { value: "responses", label: "Responses" },
+  { value: "chat-completions", label: "Chat Completions" },
+];
+
+interface AccessFieldsProps {
+  editor: ChannelEditor;
+  /** Enter in one of the fields. */
+  onEnter(): void;
+}
+
+/** Which provider, and what it takes to reach it. */
+export function AccessFields({ editor, onEnter }: AccessFieldsProps) {
+  const { values, saved, typing } = useAtomValue(editor.stateAtom);
+  const { provider } = values;
+  const known = describeProvider(provider);
+  const hasStoredKey = saved?.channel.hasApiKey === true && saved.channel.provider === provider;
+  const keyPlaceholder = hasStoredKey ? "已保存，留空则不更改" : needsKey(values) ? "粘贴 API Key" : "可以不填";
+  const addressFault = typing === "baseUrl" ? undefined : describeAddressFaults(values).baseUrl;
+  const typed = (children: ReactNode) => (
+    <TypedField onLeave={editor.leaveField} onEnter={onEnter}>
+      {children}
+    </TypedField>
+  );
+  return (
+    <div className="flex flex-col gap-4 p-4">
+      <div className="grid grid-cols-[repeat(auto-fit,minmax(--spacing(60),1fr))] gap-4">
+        <Select label="供应商" options={providerOptions} value={provider} onChange={editor.chooseProvider} />
+        {typed(<TextField label="供应商名称" value={values.name} onChange={(text) => editor.type("name", text)} />)}
+      </div>
+      {!isSubscription(values) &&
+        typed(
+          <SecretInput
+            label="API Key"
+            description={known?.keyPage && !hasStoredKey && <KeyPageLink address={known.keyPage} />}
+            placeholder={keyPlaceholder}
+            value={values.apiKey}
+            onChange={(text) => editor.type("apiKey", text)}
+          />,
+        )}
+      {typed(
+        <TextField
+          label="服务端点"
+          description={!addressFault && describeAddress(values)}
+          error={addressFault}
+          placeholder="https://"
+          inputMode="url"
+          value={values.baseUrl}
+          onChange={(text) => editor.type("baseUrl", text)}
+          trailing={
+            known?.baseUrl &&
+            values.baseUrl !== known.baseUrl && (
+              <IconButton
+                label="恢复默认端点"
+                icon={<RotateCcw />}
+                size="small"
+                onClick={() => editor.choose({ baseUrl: known.baseUrl })}
+              />
+            )
+          }
+        />,
+      )}
+      {provider === "xai" && !isSubscription(values) && (
+        <SegmentedChoice
+          label="API 格式"
+          options={apiProtocols}
+          value={values.apiProtocol}
+          onChange={(apiProtocol) => editor.choose({ apiProtocol })}
+        />
+      )}
+    </div>
+  );
+}
+
+function KeyPageLink({ address }: { address: string }) {
+  return (
+    <>
+      还没有？在{" "}
+      <a href={address} target="_blank" rel="noreferrer" className="rounded-xs text-primary hover:underline">
+        {new URL(address).host}
+      </a>{" "}
+      创建
+    </>
+  );
+}
+
+/** Nobody needs to check an address that was filled in for them. */
+function describeAddress({ baseUrl, provider, apiProtocol }: ChannelFormValues): string | undefined {
+  if (baseUrl.trim() === "" || baseUrl.trim() === describeProvider(provider)?.baseUrl) return undefined;
+  return `${describeServiceEndpoint(baseUrl, provider, apiProtocol)}。${describeAddressScope(baseUrl)}`;
+}

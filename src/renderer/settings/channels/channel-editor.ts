@@ -1,0 +1,161 @@
+import { atom, type createStore, type PrimitiveAtom } from "jotai";
+import { desktopAPI } from "../../lib/desktop-api";
+import { combineTestResults, planTest } from "./connection-test";
+import { canAskProvider, noAnswer, wantsModelList, type EditorState, type TextFieldName } from "./editor-state";
+import { enableFirstModels, mergeFetchedModels } from "./form-rules";
+import { withProvider, type ChannelFormValues } from "./form-values";
+import { createProviderRequests } from "./provider-requests";
+
+export type Store = ReturnType<typeof createStore>;
+
+export interface ChannelEditor {
+  readonly stateAtom: PrimitiveAtom<EditorState>;
+  read(): EditorState;
+  update(change: Partial<EditorState>): void;
+  /** A choice, which counts at once. */
+  choose(change: Partial<ChannelFormValues>): void;
+  /** Text, which counts when its field is left. */
+  type(field: TextFieldName, text: string): void;
+  leaveField(): void;
+  chooseProvider(provider: string): void;
+  fetchModels(): Promise<void>;
+  cancelFetch(): void;
+  test(): Promise<void>;
+  cancelTest(): void;
+  /** Ends what is under way; answers that come later change nothing. */
+  end(): void;
+}
+
+interface EditorPorts {
+  store: Store;
+  initial: EditorState;
+  /** Something counts now that did not before. */
+  changed?(): void;
+  /** Resolves when the host knows what the editor shows. */
+  settled?(): Promise<void>;
+}
+
+/** A change of these makes the answer to an earlier question worthless. */
+const accessFields = ["provider", "baseUrl", "apiKey", "apiProtocol"] as const;
+
+/** The part of the channel editor that new and saved channels share: the form, and the questions to the provider. */
+export function createChannelEditor({ store, initial, changed, settled }: EditorPorts): ChannelEditor {
+  const stateAtom = atom(initial);
+  const editorId = crypto.randomUUID();
+  const requests = createProviderRequests<"test" | "models">(desktopAPI.cancelChannelRequest);
+  let tests = 0;
+  let fetches = 0;
+  let fetching: Promise<void> | null = null;
+
+  const read = () => store.get(stateAtom);
+  const update = (change: Partial<EditorState>) => store.set(stateAtom, (old) => ({ ...old, ...change }));
+
+  function abandonTest(): void {
+    tests++;
+    requests.cancel("test");
+    update({ test: noAnswer });
+  }
+
+  function abandonFetch(): void {
+    fetches++;
+    fetching = null;
+    requests.cancel("models");
+    update({ modelList: noAnswer });
+  }
+
+  function change(values: Partial<ChannelFormValues>, typing: TextFieldName | null): void {
+    abandonTest();
+    if (accessFields.some((field) => field in values)) abandonFetch();
+    update({ values: { ...read().values, ...values }, typing });
+  }
+
+  function choose(values: Partial<ChannelFormValues>): void {
+    change(values, read().typing);
+    changed?.();
+  }
+
+  async function askForModels(): Promise<void> {
+    const current = ++fetches;
+    update({ modelList: { isRunning: true, result: null } });
+    await settled?.();
+    const { values, saved } = read();
+    const { provider, credentialMode, apiProtocol } = values;
+    const result = await requests
+      .run("models", `${editorId}-models-${current}`, (requestId) =>
+        desktopAPI.fetchModels({
+          requestId,
+          provider,
+          baseUrl: values.baseUrl.trim(),
+          apiKey: values.apiKey.trim(),
+          ...(saved && { channelId: saved.channel.id }),
+          ...(provider === "xai" && credentialMode === "api-key" && { apiProtocol }),
+        }),
+      )
+      .catch((error: unknown) => {
+        console.error("[模型配置表单] 获取模型失败:", error);
+        return { success: false, message: "获取模型失败，请重试", models: [] };
+      });
+    if (current !== fetches) return;
+    fetching = null;
+    update({ modelList: { isRunning: false, result } });
+    if (result.success) choose({ models: enableFirstModels(mergeFetchedModels(read().values.models, result)) });
+  }
+
+  const fetchModels = () => (fetching ??= askForModels());
+
+  async function test(): Promise<void> {
+    if (!canAskProvider(read())) return;
+    abandonTest();
+    const current = tests;
+    update({ test: { isRunning: true, result: null } });
+    await settled?.();
+    if (current !== tests) return;
+    const { values, saved } = read();
+    const runs = planTest(values);
+    const channel = saved && { channelId: saved.channel.id };
+    const result = await Promise.all(
+      runs.map(({ runtime, probe }) =>
+        requests.run("test", `${editorId}-test-${current}-${runtime ?? "chat"}`, (requestId) =>
+          desktopAPI.testChannelDirect({ requestId, ...probe, ...channel }),
+        ),
+      ),
+    ).then(
+      (results) => combineTestResults(runs, results),
+      () => {
+        requests.cancel("test");
+        return { success: false, message: "测试请求失败" };
+      },
+    );
+    if (current === tests) update({ test: { isRunning: false, result } });
+  }
+
+  return {
+    stateAtom,
+    read,
+    update,
+    choose,
+    type: (field, text) => change({ [field]: text }, field),
+    leaveField() {
+      const field = read().typing;
+      if (field === null) return;
+      update({ typing: null });
+      changed?.();
+      if (field !== "name" && wantsModelList(read())) void fetchModels();
+    },
+    chooseProvider(provider) {
+      change(withProvider(read().values, provider), null);
+      changed?.();
+      if (wantsModelList(read())) void fetchModels();
+    },
+    fetchModels,
+    cancelFetch: () => requests.cancel("models"),
+    test,
+    cancelTest: () => requests.cancel("test"),
+    end() {
+      tests++;
+      fetches++;
+      requests.cancel("test");
+      requests.cancel("models");
+    },
+  };
+}

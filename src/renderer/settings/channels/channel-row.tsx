@@ -1,0 +1,80 @@
+import type { Channel } from "@riziro/shared/messages";
+import { describeProvider } from "@riziro/shared/providers";
+import { useStore } from "jotai";
+import { Pencil, Trash2 } from "lucide-react";
+import { useState } from "react";
+import { showChannelAtom } from "../../lib/channels/channel-list";
+import { desktopAPI } from "../../lib/desktop-api";
+import { useAction } from "../../lib/use-action";
+import { Confirmation } from "../../ui/confirmation";
+import { IconButton } from "../../ui/icon-button";
+import { SettingRow } from "../../ui/setting-row";
+import { Switch } from "../../ui/switch";
+import { followAgentAvailability } from "./agent-defaults";
+import { isChannelAgentUsable } from "./agent-use";
+import { deleteChannel } from "./delete-channel";
+import { ProviderMark } from "./provider-mark";
+import { RuntimeBadges } from "./runtime-badges";
+
+interface ChannelRowProps {
+  channel: Channel;
+  /** The user comes back from editing it. */
+  isEntrance: boolean;
+  onEdit(): void;
+}
+
+/** A channel in the list. A click anywhere but on its controls opens it. */
+export function ChannelRow({ channel, isEntrance, onEdit }: ChannelRowProps) {
+  const { id, name, provider, models, enabled } = channel;
+  const store = useStore();
+  const [isAsking, setIsAsking] = useState(false);
+
+  const toggle = useAction("渠道状态保存失败，请重试", async () => {
+    try {
+      const updated = await desktopAPI.updateChannel(id, { enabled: !enabled });
+      await followAgentAvailability(updated, isChannelAgentUsable(updated));
+      store.set(showChannelAtom, updated);
+    } catch (error) {
+      console.error("[渠道设置] 切换渠道状态失败:", error);
+      throw error;
+    }
+  });
+  const remove = useAction("渠道删除失败，请重试", () => deleteChannel(store, id));
+  const isBusy = toggle.isBusy || remove.isBusy;
+
+  const enabledModels = models.filter((model) => model.enabled).length;
+  const providerLabel = describeProvider(provider)?.label ?? provider;
+  return (
+    <div onClick={onEdit} className="group transition-colors first:rounded-t-lg last:rounded-b-lg hover:bg-hover">
+      <SettingRow
+        icon={<ProviderMark provider={provider} isLarge />}
+        label={name}
+        description={providerLabel + (enabledModels > 0 ? ` · ${enabledModels} 个模型已启用` : "")}
+      >
+        <div onClick={(event) => event.stopPropagation()} className="flex items-center gap-2">
+          <RuntimeBadges channel={channel} />
+          <span className="flex opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
+            <IconButton label="编辑" icon={<Pencil />} disabled={isBusy} autoFocus={isEntrance} onClick={onEdit} />
+            <IconButton label="删除" icon={<Trash2 />} disabled={isBusy} onClick={() => setIsAsking(true)} />
+          </span>
+          <Switch
+            aria-label={`启用 ${name} 渠道`}
+            checked={toggle.isBusy ? !enabled : enabled}
+            isBusy={isBusy}
+            onChange={() => toggle.run()}
+          />
+          <Confirmation
+            isOpen={isAsking}
+            title={`删除渠道「${name}」？`}
+            description="保存的 API Key 会一起删除，正在使用它的对话需要改选其他模型。删除后无法恢复。"
+            confirmLabel="删除渠道"
+            tone="danger"
+            isBusy={remove.isBusy}
+            onConfirm={remove.run}
+            onCancel={() => setIsAsking(false)}
+          />
+        </div>
+      </SettingRow>
+    </div>
+  );
+}

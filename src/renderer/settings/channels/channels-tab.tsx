@@ -1,0 +1,126 @@
+import type { Channel } from "@riziro/shared/messages";
+import type { ProviderId } from "@riziro/shared/providers";
+import { useAtom, useAtomValue, useSetAtom } from "jotai";
+import { ArrowLeft, Plus } from "lucide-react";
+import { useEffect, useState } from "react";
+import { channelRefreshTriggerAtom, channelsAtom, channelsFailureAtom } from "../../lib/channels/channel-list";
+import { Button } from "../../ui/button";
+import { IconButton } from "../../ui/icon-button";
+import { SettingGroup } from "../../ui/setting-group";
+import { SkeletonRows } from "../../ui/skeleton";
+import { StatusNotice } from "../../ui/status-notice";
+import { useLeaveGuard } from "../shell/leave-guard";
+import { newChannelWantedAtom } from "../shell/settings-state";
+import { ChannelRow } from "./channel-row";
+import { NewChannelView } from "./new-channel-view";
+import { ProviderChooser } from "./provider-chooser";
+import { SavedChannelView } from "./saved-channel-view";
+
+type View =
+  | { name: "list"; cameFrom?: string }
+  | { name: "providers" }
+  | { name: "new"; provider: ProviderId }
+  | { name: "saved"; id: string; isNew: boolean };
+
+/** The ways to model providers: the list of them, and one at a time to set up or change. */
+export function ChannelsTab() {
+  const channels = useAtomValue(channelsAtom);
+  const { leave, guard } = useLeaveGuard();
+  const [isNewWanted, setIsNewWanted] = useAtom(newChannelWantedAtom);
+  const [view, setView] = useState<View>(isNewWanted ? { name: "providers" } : { name: "list" });
+  useEffect(() => setIsNewWanted(false), [setIsNewWanted]);
+
+  if (!channels) return <MissingList />;
+
+  const showList = (cameFrom?: string) => setView({ name: "list", cameFrom });
+  const begin = (provider: ProviderId) => setView({ name: "new", provider });
+  const edited = view.name === "saved" ? channels.find(({ id }) => id === view.id) : undefined;
+  return (
+    <>
+      {view.name === "new" ? (
+        <NewChannelView
+          provider={view.provider}
+          onCreated={({ id }) => setView({ name: "saved", id, isNew: true })}
+          onBack={() => leave(() => setView({ name: "providers" }))}
+        />
+      ) : view.name === "saved" && edited ? (
+        <SavedChannelView
+          key={edited.id}
+          channel={edited}
+          isNew={view.isNew}
+          onBack={() => leave(() => showList(edited.id))}
+        />
+      ) : view.name === "providers" || channels.length === 0 ? (
+        <ProviderStep isFirst={channels.length === 0} onChoose={begin} onBack={() => showList()} />
+      ) : (
+        <ChannelList
+          channels={channels}
+          cameFrom={view.name === "list" ? view.cameFrom : undefined}
+          onAdd={() => setView({ name: "providers" })}
+          onEdit={(id) => setView({ name: "saved", id, isNew: false })}
+        />
+      )}
+      {guard}
+    </>
+  );
+}
+
+function MissingList() {
+  const failure = useAtomValue(channelsFailureAtom);
+  const refresh = useSetAtom(channelRefreshTriggerAtom);
+  return (
+    <SettingGroup>
+      {failure ? <StatusNotice message={failure} onRetry={() => refresh((count) => count + 1)} /> : <SkeletonRows />}
+    </SettingGroup>
+  );
+}
+
+interface ProviderStepProps {
+  /** There is no channel yet, and so no list to go back to. */
+  isFirst: boolean;
+  onChoose(provider: ProviderId): void;
+  onBack(): void;
+}
+
+function ProviderStep({ isFirst, onChoose, onBack }: ProviderStepProps) {
+  return (
+    <div className="flex flex-col gap-4">
+      <header className="flex items-center gap-2">
+        {!isFirst && <IconButton label="返回渠道列表" icon={<ArrowLeft />} onClick={onBack} />}
+        <div>
+          <h3 className="text-body font-semibold">添加渠道</h3>
+          <p className="text-control text-muted-foreground">选择模型供应商，填入 API Key 就可以开始使用。</p>
+        </div>
+      </header>
+      <ProviderChooser isWanted={!isFirst} onChoose={onChoose} />
+    </div>
+  );
+}
+
+interface ChannelListProps {
+  channels: readonly Channel[];
+  cameFrom?: string;
+  onAdd(): void;
+  onEdit(id: string): void;
+}
+
+function ChannelList({ channels, cameFrom, onAdd, onEdit }: ChannelListProps) {
+  return (
+    <SettingGroup
+      actions={
+        <Button kind="primary" icon={<Plus />} onClick={onAdd}>
+          添加渠道
+        </Button>
+      }
+    >
+      {channels.map((channel) => (
+        <ChannelRow
+          key={channel.id}
+          channel={channel}
+          isEntrance={channel.id === cameFrom}
+          onEdit={() => onEdit(channel.id)}
+        />
+      ))}
+    </SettingGroup>
+  );
+}

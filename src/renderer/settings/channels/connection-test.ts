@@ -1,0 +1,51 @@
+import type { ChannelProbeInput, ChannelTestResult } from "@riziro/shared/messages";
+import { isProviderId, PROVIDER_CAPABILITIES } from "@riziro/shared/providers";
+import type { AgentRuntime } from "@riziro/shared/sessions";
+import { servedRuntimes } from "./agent-use";
+import type { ChannelFormValues } from "./form-values";
+
+/** One request of a test: each engine may go another way to the provider, and so may Chat. */
+export interface TestRun {
+  runtime: AgentRuntime | null;
+  probe: Omit<ChannelProbeInput, "requestId" | "channelId">;
+}
+
+export function planTest(values: ChannelFormValues): TestRun[] {
+  const { provider, baseUrl, agentBaseUrl, credentialMode, apiProtocol } = values;
+  const modelId = values.models.find(({ enabled }) => enabled)?.id;
+  const served = servedRuntimes({ ...values, agentRuntimes: [...values.agentRuntimes] });
+  const runtimes = values.agentRuntimes.filter((runtime) => served.includes(runtime));
+  return (runtimes.length > 0 ? runtimes : [null]).map((runtime) => ({
+    runtime,
+    probe: {
+      provider,
+      baseUrl: baseUrl.trim(),
+      apiKey: values.apiKey.trim(),
+      ...(runtime && { runtime }),
+      ...(provider === "xai" && credentialMode === "api-key" && { apiProtocol }),
+      ...(modelId !== undefined && { modelId }),
+      ...(agentBaseUrl.trim() && usesAgentEndpoint(provider, runtime) && { agentBaseUrl: agentBaseUrl.trim() }),
+    },
+  }));
+}
+
+/** The engine "pi" speaks the provider's own protocol, and the endpoint for agents is one of Anthropic's protocol. */
+function usesAgentEndpoint(provider: string, runtime: AgentRuntime | null): boolean {
+  if (runtime === "claude") return true;
+  return runtime === "pi" && isProviderId(provider) && PROVIDER_CAPABILITIES[provider].isAnthropicProtocol;
+}
+
+const runNames = { claude: "Claude", pi: "Pi / Chat" };
+
+export function combineTestResults(runs: readonly TestRun[], results: readonly ChannelTestResult[]): ChannelTestResult {
+  return {
+    success: results.every(({ success }) => success),
+    cancelled: results.some(({ cancelled }) => cancelled),
+    message: results
+      .map(({ message }, place) => {
+        const runtime = runs[place]!.runtime;
+        return `${runtime ? runNames[runtime] : "Chat"}：${message}`;
+      })
+      .join("；"),
+  };
+}

@@ -1,0 +1,71 @@
+import { useAtomValue, useSetAtom } from "jotai";
+import { ArrowLeft } from "lucide-react";
+import { useEffect, type ReactNode } from "react";
+import { IconButton } from "../../ui/icon-button";
+import { SettingGroup } from "../../ui/setting-group";
+import { channelFormControllerAtom, channelFormDirtyAtom, type ChannelFormController } from "../channel-form";
+import { AccessFields } from "./access-fields";
+import { AgentFields } from "./agent-fields";
+import type { ChannelEditor } from "./channel-editor";
+import { ConnectionCheck } from "./connection-check";
+import { isAtRisk } from "./editor-state";
+import { ModelList } from "./model-list";
+
+export interface LeavableEditor extends ChannelEditor, Pick<ChannelFormController, "flush" | "discard"> {}
+
+interface EditorFrameProps {
+  editor: LeavableEditor;
+  title: string;
+  /** Stands beside the title. */
+  status?: ReactNode;
+  onBack(): void;
+  /** Enter in a field. */
+  onEnter(): void;
+  /** What leads on from here. */
+  footer?: ReactNode;
+}
+
+/** What the editors of new and of saved channels have in common. */
+export function EditorFrame({ editor, title, status, onBack, onEnter, footer }: EditorFrameProps) {
+  useFormReport(editor);
+  return (
+    <div className="flex flex-col gap-5">
+      <header className="sticky top-0 z-10 -mx-1 flex items-center gap-2 bg-background px-1 py-1">
+        <IconButton label="返回渠道列表" icon={<ArrowLeft />} onClick={onBack} />
+        <h3 className="min-w-0 flex-1 text-body font-semibold">
+          <span className="one-line">{title}</span>
+        </h3>
+        {status}
+      </header>
+      <SettingGroup>
+        <AccessFields editor={editor} onEnter={onEnter} />
+        <ConnectionCheck editor={editor} />
+      </SettingGroup>
+      <ModelList editor={editor} />
+      <AgentFields editor={editor} onEnter={onEnter} />
+      {footer && (
+        <footer className="sticky bottom-0 z-10 flex justify-end gap-2 border-t border-border bg-background py-3">
+          {footer}
+        </footer>
+      )}
+    </div>
+  );
+}
+
+/** Tells the settings dialog what would be lost, and what it can do about that. */
+function useFormReport({ stateAtom, flush, discard }: LeavableEditor): void {
+  const state = useAtomValue(stateAtom);
+  const isDirty = isAtRisk(state);
+  const busy = state.save.isRunning;
+  const setDirty = useSetAtom(channelFormDirtyAtom);
+  const setController = useSetAtom(channelFormControllerAtom);
+
+  useEffect(() => {
+    setDirty(isDirty);
+    return () => setDirty(false);
+  }, [isDirty, setDirty]);
+  useEffect(() => {
+    setController({ busy, flush, discard });
+    return () => setController(null);
+  }, [busy, flush, discard, setController]);
+}

@@ -1,0 +1,99 @@
+import type { Channel, ChannelChanges, ChannelCreateInput, ChannelModel } from "@riziro/shared/messages";
+import { defaultAgentRuntimes, describeProvider, type ChannelApiProtocol } from "@riziro/shared/providers";
+import type { AgentRuntime } from "@riziro/shared/sessions";
+
+/** A channel as the editor shows it. */
+export interface ChannelFormValues {
+  name: string;
+  provider: string;
+  /** The service endpoint. */
+  baseUrl: string;
+  /** An endpoint of its own for agents; blank for none. */
+  agentBaseUrl: string;
+  agentRuntimes: readonly AgentRuntime[];
+  credentialMode: "api-key" | "oauth";
+  /** Only xAI offers the choice. */
+  apiProtocol: ChannelApiProtocol;
+  /** Only for xAI, where agents are an experiment. */
+  agentExperimentalEnabled: boolean;
+  /** What the user typed, never a stored key. Blank means that the stored one stays. */
+  apiKey: string;
+  models: readonly ChannelModel[];
+  enabled: boolean;
+}
+
+/** What is filled in as soon as a provider is chosen. */
+export function valuesFor(provider: string): ChannelFormValues {
+  const known = describeProvider(provider);
+  return {
+    name: known?.label ?? provider,
+    provider,
+    baseUrl: known?.baseUrl ?? "",
+    agentBaseUrl: "",
+    agentRuntimes: defaultAgentRuntimes({ provider }),
+    credentialMode: "api-key",
+    apiProtocol: "responses",
+    agentExperimentalEnabled: false,
+    apiKey: "",
+    models: [],
+    enabled: true,
+  };
+}
+
+export function valuesOf(channel: Channel): ChannelFormValues {
+  const { name, provider, baseUrl, models, enabled } = channel;
+  return {
+    ...valuesFor(provider),
+    ...{ name, baseUrl, models, enabled },
+    agentBaseUrl: channel.agentBaseUrl ?? "",
+    agentRuntimes: channel.agentRuntimes ?? defaultAgentRuntimes(channel),
+    credentialMode: channel.credentialMode ?? "api-key",
+    apiProtocol: channel.apiProtocol ?? "responses",
+    agentExperimentalEnabled: channel.agentExperimentalEnabled === true,
+  };
+}
+
+/** A key, address and models belong to their provider; a name stays if the user gave it. */
+export function withProvider(values: ChannelFormValues, provider: string): ChannelFormValues {
+  const next = valuesFor(provider);
+  const isOwnName = values.name.trim() !== "" && values.name !== valuesFor(values.provider).name;
+  return { ...next, name: isOwnName ? values.name : next.name, enabled: values.enabled };
+}
+
+/** A sign-in gives the channel its credentials, so there is no key to type. */
+export function isSubscription({ provider, credentialMode }: ChannelFormValues): boolean {
+  return provider === "openai-codex" || (provider === "xai" && credentialMode === "oauth");
+}
+
+/** The record of the host that the values stand for. */
+function recordOf(values: ChannelFormValues) {
+  const { credentialMode, apiProtocol, agentExperimentalEnabled, ...fields } = values;
+  return {
+    ...fields,
+    name: values.name.trim(),
+    baseUrl: values.baseUrl.trim(),
+    agentBaseUrl: values.agentBaseUrl.trim(),
+    apiKey: values.apiKey.trim(),
+    agentRuntimes: [...values.agentRuntimes],
+    models: [...values.models],
+    ...(values.provider === "xai" && {
+      credentialMode,
+      agentExperimentalEnabled,
+      ...(credentialMode === "api-key" && { apiProtocol }),
+    }),
+  };
+}
+
+export function toCreateInput(values: ChannelFormValues): ChannelCreateInput {
+  const { agentBaseUrl, ...record } = recordOf(values);
+  return agentBaseUrl ? { ...record, agentBaseUrl } : record;
+}
+
+/** What a save has to tell the host; null when that is nothing. */
+export function changesBetween(saved: ChannelFormValues, values: ChannelFormValues): ChannelChanges | null {
+  const before: Record<string, unknown> = { ...recordOf(saved), apiKey: "" };
+  const changes = Object.entries(recordOf(values)).filter(
+    ([field, value]) => JSON.stringify(value) !== JSON.stringify(before[field]),
+  );
+  return changes.length > 0 ? Object.fromEntries(changes) : null;
+}

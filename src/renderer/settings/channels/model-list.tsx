@@ -1,0 +1,141 @@
+import type { ChannelModel } from "@riziro/shared/messages";
+import { useAtomValue } from "jotai";
+import { Plus, RefreshCw, X } from "lucide-react";
+import { memo, useCallback, useState } from "react";
+import { Button } from "../../ui/button";
+import { IconButton } from "../../ui/icon-button";
+import { SearchField } from "../../ui/search-field";
+import { SettingGroup } from "../../ui/setting-group";
+import { StatusNotice } from "../../ui/status-notice";
+import { Switch } from "../../ui/switch";
+import { TextField } from "../../ui/text-field";
+import type { ChannelEditor } from "./channel-editor";
+import { canAskProvider } from "./editor-state";
+import { addModels } from "./form-rules";
+import { TypedField } from "./typed-field";
+
+/** From so many models on, people rather type than scroll. */
+const longList = 12;
+
+/** The models of a channel: those that the provider tells, and those that the user adds. */
+export function ModelList({ editor }: { editor: ChannelEditor }) {
+  const state = useAtomValue(editor.stateAtom);
+  const { models } = state.values;
+  const { isRunning, result } = state.modelList;
+  const [query, setQuery] = useState("");
+  const shown = useEnabledFirst(models).filter(({ id, name }) =>
+    `${id}\n${name}`.toLowerCase().includes(query.trim().toLowerCase()),
+  );
+  const enabledCount = models.filter(({ enabled }) => enabled).length;
+
+  const switchModel = useCallback(
+    (id: string, enabled: boolean) =>
+      editor.choose({
+        models: editor.read().values.models.map((model) => (model.id === id ? { ...model, enabled } : model)),
+      }),
+    [editor],
+  );
+  const removeModel = useCallback(
+    (id: string) => editor.choose({ models: editor.read().values.models.filter((model) => model.id !== id) }),
+    [editor],
+  );
+
+  return (
+    <SettingGroup
+      title="模型"
+      description={models.length > 0 ? `已启用 ${enabledCount} 个，共 ${models.length} 个` : undefined}
+      actions={
+        <>
+          {isRunning && (
+            <Button size="small" kind="quiet" onClick={editor.cancelFetch}>
+              取消
+            </Button>
+          )}
+          <Button
+            size="small"
+            icon={<RefreshCw />}
+            isBusy={isRunning}
+            disabled={!canAskProvider(state)}
+            onClick={() => void editor.fetchModels()}
+          >
+            获取模型
+          </Button>
+        </>
+      }
+    >
+      {result && !result.success && <StatusNotice message={result.message} />}
+      {models.length >= longList && (
+        <div className="p-2">
+          <SearchField label="搜索模型" value={query} onChange={setQuery} />
+        </div>
+      )}
+      {models.length > 0 && (
+        <ul aria-label="模型" className="max-h-75 overflow-y-auto py-1">
+          {shown.map((model) => (
+            <ModelRow key={model.id} model={model} onSwitch={switchModel} onRemove={removeModel} />
+          ))}
+          {shown.length === 0 && (
+            <li className="px-4 py-3 text-center text-control text-muted-foreground">没有找到「{query.trim()}」</li>
+          )}
+        </ul>
+      )}
+      <AddModels editor={editor} />
+    </SettingGroup>
+  );
+}
+
+interface ModelRowProps {
+  model: ChannelModel;
+  onSwitch(id: string, enabled: boolean): void;
+  onRemove(id: string): void;
+}
+
+const ModelRow = memo(function ModelRow({ model, onSwitch, onRemove }: ModelRowProps) {
+  const { id, name, enabled } = model;
+  return (
+    <li className="flex min-h-9 items-center gap-2 px-4 py-1 text-control">
+      <span className="min-w-0 flex-1 wrap-anywhere">
+        {name}
+        {name !== id && <span className="ml-2 text-caption text-muted-foreground">{id}</span>}
+      </span>
+      {model.source !== "fetched" && model.source !== "builtin-catalog" && (
+        <IconButton label={`移除 ${name}`} icon={<X />} size="small" onClick={() => onRemove(id)} />
+      )}
+      <Switch aria-label={`启用 ${name}`} checked={enabled} onChange={(isOn) => onSwitch(id, isOn)} />
+    </li>
+  );
+});
+
+function AddModels({ editor }: { editor: ChannelEditor }) {
+  const [text, setText] = useState("");
+  function add() {
+    if (text.trim() === "") return;
+    editor.choose({ models: addModels(editor.read().values.models, text) });
+    setText("");
+  }
+  return (
+    <div className="flex items-center gap-2 p-2">
+      <div className="min-w-0 flex-1">
+        <TypedField onLeave={add} onEnter={add}>
+          <TextField aria-label="模型 ID" placeholder="手动添加：输入模型 ID" value={text} onChange={setText} />
+        </TypedField>
+      </div>
+      <Button icon={<Plus />} disabled={text.trim() === ""} onClick={add}>
+        添加
+      </Button>
+    </div>
+  );
+}
+
+/** What is in use stands on top, but a row never moves under the pointer: the order is made anew with other models. */
+function useEnabledFirst(models: readonly ChannelModel[]): readonly ChannelModel[] {
+  const ids = models.map(({ id }) => id).join("\n");
+  const [order, setOrder] = useState({ ids: "", places: new Map<string, number>() });
+  let { places } = order;
+  if (order.ids !== ids) {
+    const sorted = [...models.filter(({ enabled }) => enabled), ...models.filter(({ enabled }) => !enabled)];
+    places = new Map(sorted.map(({ id }, place) => [id, place]));
+    setOrder({ ids, places });
+  }
+  return [...models].sort((one, other) => places.get(one.id)! - places.get(other.id)!);
+}

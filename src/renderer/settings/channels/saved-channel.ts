@@ -1,0 +1,111 @@
+import type { Channel } from "@riziro/shared/messages";
+import { toast } from "sonner";
+import { showChannelAtom } from "../../lib/channels/channel-list";
+import { desktopAPI } from "../../lib/desktop-api";
+import { createLatestValueQueue } from "../../lib/latest-value-queue";
+import { followAgentAvailability } from "./agent-defaults";
+import { isChannelAgentUsable } from "./agent-use";
+import { createChannelEditor, type ChannelEditor, type Store } from "./channel-editor";
+import { describeObstacle, initialState, settledValues } from "./editor-state";
+import { changesBetween, valuesOf, type ChannelFormValues } from "./form-values";
+
+export interface SavedChannelEditor extends ChannelEditor {
+  /** Saves what waits. False when something stands in the way, which the user has then been told. */
+  flush(): Promise<boolean>;
+  discard(): void;
+}
+
+/** Saves every change of a channel by itself, as soon as it counts and the form passes the rules. */
+export function createSavedChannelEditor(store: Store, channel: Channel): SavedChannelEditor {
+  const queue = createLatestValueQueue(saveChanges);
+  const editor = createChannelEditor({
+    store,
+    initial: initialState(valuesOf(channel), { channel, values: valuesOf(channel) }),
+    changed: () => void save(),
+    settled: () => queue.flush().catch(() => {}),
+  });
+  let isKnownAsUsable = isChannelAgentUsable(channel);
+
+  async function saveChanges(values: ChannelFormValues): Promise<void> {
+    const saved = editor.read().saved!;
+    const changes = changesBetween(saved.values, values);
+    if (!changes) return editor.update({ save: { ...editor.read().save, error: null } });
+
+    editor.update({ save: { ...editor.read().save, isRunning: true, error: null } });
+    try {
+      take(await desktopAPI.updateChannel(saved.channel.id, changes), values);
+    } catch (error) {
+      editor.update({ save: { ...editor.read().save, isRunning: false, error: (error as Error).message } });
+      throw error;
+    }
+    await tellAgents();
+  }
+
+  function take(updated: Channel, values: ChannelFormValues): void {
+    store.set(showChannelAtom, updated);
+    const { values: shown, save } = editor.read();
+    editor.update({
+      saved: { channel: updated, values: { ...values, apiKey: "" } },
+      // The key is the host's now, and blank means that it stays.
+      values: shown.apiKey === values.apiKey ? { ...shown, apiKey: "" } : shown,
+      save: { isRunning: false, error: null, count: save.count + 1 },
+    });
+  }
+
+  async function tellAgents(): Promise<void> {
+    const { channel: updated } = editor.read().saved!;
+    const isUsable = isChannelAgentUsable(updated);
+    if (isUsable === isKnownAsUsable) return;
+    try {
+      await followAgentAvailability(updated, isUsable);
+      isKnownAsUsable = isUsable;
+    } catch {
+      toast.error("渠道已保存，但 Agent 默认配置更新失败");
+    }
+  }
+
+  /** True when nothing is left to save. */
+  async function save(): Promise<boolean> {
+    const values = settledValues(editor.read());
+    if (describeObstacle(editor.read(), values)) {
+      queue.cancel();
+      return false;
+    }
+    queue.replace(values);
+    return queue.flush().then(
+      () => true,
+      () => false,
+    );
+  }
+
+  function saveBeforeClosing(): void {
+    const { saved, values } = editor.read();
+    const changes = changesBetween(saved!.values, values);
+    if (!changes || describeObstacle(editor.read(), values)) return;
+    // Sent before this returns, so that the host has it before the window is gone.
+    desktopAPI.updateChannel(saved!.channel.id, changes).catch(() => {});
+  }
+  window.addEventListener("riziro:closing", saveBeforeClosing);
+
+  return {
+    ...editor,
+    async flush() {
+      editor.leaveField();
+      const isSaved = await save();
+      if (isSaved) return true;
+      const state = editor.read();
+      const reason = describeObstacle(state, state.values) ?? state.save.error;
+      toast.warning(reason ?? "渠道保存失败，请重试", { id: "channel-validation" });
+      return false;
+    },
+    discard() {
+      queue.cancel();
+      const { saved, save: lastSave } = editor.read();
+      editor.update({ values: saved!.values, typing: null, save: { ...lastSave, error: null } });
+    },
+    end() {
+      window.removeEventListener("riziro:closing", saveBeforeClosing);
+      editor.end();
+    },
+  };
+}
