@@ -3,19 +3,11 @@
  * page in both themes; in a terminal the page then stays open and follows every edit until Ctrl+C.
  */
 import path from "node:path";
-// By its path, because plain Node.js cannot read the package's TypeScript.
-// eslint-disable-next-line riziro/import-direction
-import { findBrowser } from "../../packages/desktop/src/chromium/find-browser.mjs";
 import { prepareToDevelop } from "../setup/prepare.mjs";
 import { projectFolder } from "../setup/project.mjs";
 
 await prepareToDevelop();
-const [{ createServer }, { default: react }, { default: tailwindcss }, { chromium }] = await Promise.all([
-  import("vite"),
-  import("@vitejs/plugin-react"),
-  import("@tailwindcss/vite"),
-  import("playwright-core"),
-]);
+const { serveControls, startBrowser } = await import("./browse.mjs");
 
 /** What shows only when somebody asks for it, and how to ask. */
 const moments = {
@@ -30,37 +22,31 @@ const moments = {
     await page.getByRole("tooltip").waitFor();
   },
 };
+const sizes = { "": { width: 1280, height: 900 }, "-narrow": { width: 480, height: 900 } };
 
-const server = await createServer({
-  configFile: false,
-  root: path.join(import.meta.dirname, "page"),
-  cacheDir: path.join(projectFolder, "node_modules/.vite-controls"),
-  plugins: [react(), tailwindcss()],
-  server: { host: "127.0.0.1", port: 0, fs: { allow: [projectFolder] } },
-  logLevel: "warn",
-});
-await server.listen();
-const address = server.resolvedUrls.local[0];
-
+const controls = await serveControls();
 await savePictures();
-if (process.stdout.isTTY) console.log(`控件页面：${address}（按 Ctrl+C 结束）`);
-else await server.close();
+if (process.stdout.isTTY) console.log(`控件页面：${controls.address}（按 Ctrl+C 结束）`);
+else await controls.close();
 
 async function savePictures() {
-  const browser = await chromium.launch({ executablePath: findBrowser().path });
+  const browser = await startBrowser();
   for (const theme of ["light", "dark"]) {
-    const page = await browser.newPage({ viewport: { width: 1280, height: 900 } });
+    const page = await browser.newPage({ deviceScaleFactor: 2 });
     const save = async (name, options) => {
-      const file = path.join(projectFolder, `dist/controls/${name}.png`);
+      const file = path.join(projectFolder, `dist/controls/${theme}${name}.png`);
       await page.screenshot({ path: file, ...options });
       console.log(path.relative(projectFolder, file));
     };
-    await page.goto(`${address}?theme=${theme}`);
-    await save(theme, { fullPage: true, animations: "disabled" });
+    await page.goto(`${controls.address}?theme=${theme}`);
+    for (const [name, size] of Object.entries(sizes).reverse()) {
+      await page.setViewportSize(size);
+      await save(name, { fullPage: true, animations: "disabled" });
+    }
     for (const [name, ask] of Object.entries(moments)) {
       await ask(page);
       await page.waitForTimeout(200);
-      await save(`${theme}-${name}`);
+      await save(`-${name}`);
       await page.reload();
     }
   }

@@ -12,7 +12,7 @@ const look = cva(
     variants: {
       kind: {
         primary: "shadow-raised",
-        ordinary: "border border-outline/40 bg-field hover:bg-hover active:bg-pressed",
+        ordinary: "border border-line bg-field hover:bg-field-hover active:bg-field-pressed",
         quiet: "hover:bg-hover active:bg-pressed",
       },
       tone: { neutral: "", danger: "" },

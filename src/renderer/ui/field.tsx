@@ -1,14 +1,15 @@
-import { createContext, use, useId, useMemo, type ReactNode } from "react";
+import { createContext, use, useId, type ReactNode } from "react";
 
 /** What a control says about itself: who names it, who describes it, whether its value is accepted. */
-export interface FieldMarks {
+interface FieldMarks {
   id: string;
-  "aria-labelledby"?: string;
-  "aria-describedby"?: string;
-  "aria-invalid"?: true;
+  "aria-labelledby": string | undefined;
+  "aria-describedby": string | undefined;
+  "aria-invalid": true | undefined;
 }
 
 export interface FieldText {
+  id?: string;
   /** Stands above the control. A control in a `SettingRow` is named by the row and needs none. */
   label?: string;
   description?: ReactNode;
@@ -25,6 +26,7 @@ interface RowMarks {
 
 const RowContext = createContext<RowMarks | null>(null);
 
+/** Lets a row name the control in it. */
 export const NamedByRow = RowContext.Provider;
 
 interface FieldProps extends FieldText {
@@ -34,41 +36,38 @@ interface FieldProps extends FieldText {
 }
 
 /** A control with its label above, and its description and error below. */
-export function Field({ label, description, error, name, children }: FieldProps) {
-  const id = useId();
-  const row = use(RowContext);
-  const isNamedByRow = label === undefined && name === undefined && row !== null;
-  const marks = useMemo(() => {
-    const describedBy = [
-      description ? `${id}-description` : isNamedByRow ? row.descriptionId : undefined,
-      error ? `${id}-error` : undefined,
-    ].filter(Boolean);
-    return {
-      id: isNamedByRow ? row.controlId : id,
-      ...(label !== undefined && { "aria-labelledby": `${id}-label` }),
-      ...(isNamedByRow && { "aria-labelledby": row.labelId }),
-      ...(describedBy.length > 0 && { "aria-describedby": describedBy.join(" ") }),
-      ...(error && { "aria-invalid": true as const }),
-    };
-  }, [id, label, description, error, isNamedByRow, row]);
+export function Field({ id, label, description, error, name, children }: FieldProps) {
+  const ownId = useId();
+  const surroundingRow = use(RowContext);
+  const row = label === undefined && name === undefined ? surroundingRow : null;
+  const controlId = id ?? row?.controlId ?? ownId;
+  const describedBy = [description ? `${ownId}-description` : row?.descriptionId, error && `${ownId}-error`];
 
-  const control = children(marks, label ?? name ?? row?.label ?? "");
+  const control = children(
+    {
+      id: controlId,
+      "aria-labelledby": label === undefined ? row?.labelId : `${ownId}-label`,
+      "aria-describedby": describedBy.filter(Boolean).join(" ") || undefined,
+      "aria-invalid": error ? true : undefined,
+    },
+    label ?? name ?? row?.label ?? "",
+  );
   if (label === undefined && !description && !error) return control;
   return (
     <div className="flex w-full min-w-0 flex-col gap-1.5">
       {label !== undefined && (
-        <label id={`${id}-label`} htmlFor={marks.id} className="text-control font-medium">
+        <label id={`${ownId}-label`} htmlFor={controlId} className="text-control font-medium">
           {label}
         </label>
       )}
       {control}
       {error && (
-        <p id={`${id}-error`} role="alert" className="text-caption wrap-anywhere text-danger">
+        <p id={`${ownId}-error`} role="alert" className="text-caption wrap-anywhere text-danger">
           {error}
         </p>
       )}
       {description && (
-        <p id={`${id}-description`} className="text-caption wrap-anywhere text-muted-foreground">
+        <p id={`${ownId}-description`} className="text-caption wrap-anywhere text-muted-foreground">
           {description}
         </p>
       )}

@@ -1,4 +1,6 @@
+import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from "lucide-react";
 import { Toaster } from "sonner";
+import { Spinner } from "./spinner";
 
 const distanceFromCorner = 96;
 
@@ -11,6 +13,14 @@ export function NoticeStack() {
       mobileOffset={distanceFromCorner}
       containerAriaLabel="通知"
       closeButton
+      icons={{
+        success: <CircleCheck />,
+        info: <Info />,
+        warning: <TriangleAlert />,
+        error: <CircleAlert />,
+        loading: <Spinner />,
+        close: <X />,
+      }}
       toastOptions={{
         unstyled: true,
         closeButtonAriaLabel: "关闭通知",

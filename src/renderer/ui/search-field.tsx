@@ -4,7 +4,10 @@ import { takesEscape } from "./escape-key";
 import { IconButton } from "./icon-button";
 import { TextField } from "./text-field";
 
-interface SearchFieldProps extends Omit<ComponentProps<typeof TextField>, "icon" | "trailing" | "label" | "type"> {
+interface SearchFieldProps extends Omit<
+  ComponentProps<typeof TextField>,
+  "icon" | "trailing" | "label" | "type" | "ref"
+> {
   /** What is searched, for screen readers and as placeholder. */
   label: string;
 }

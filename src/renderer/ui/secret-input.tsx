@@ -5,6 +5,7 @@ import { fieldBox } from "./field-box";
 import { IconButton } from "./icon-button";
 
 interface SecretInputProps {
+  id?: string;
   label: string;
   description?: ReactNode;
   error?: string;
@@ -17,12 +18,12 @@ interface SecretInputProps {
 }
 
 /** A key or password. It holds only what the user types; a stored secret never comes back into it. */
-export function SecretInput({ label, description, error, onChange, ...input }: SecretInputProps) {
+export function SecretInput({ id, label, description, error, onChange, ...input }: SecretInputProps) {
   const [isVisible, setIsVisible] = useState(false);
   return (
-    <Field label={label} description={description} error={error}>
+    <Field {...{ id, label, description, error }}>
       {(marks) => (
-        <span className={fieldBox({ lines: "one", className: "pr-1" })}>
+        <label className={fieldBox({ lines: "one", className: "pr-1" })}>
           <input
             {...input}
             {...marks}
@@ -40,7 +41,7 @@ export function SecretInput({ label, description, error, onChange, ...input }: S
             disabled={input.disabled}
             onClick={() => setIsVisible(!isVisible)}
           />
-        </span>
+        </label>
       )}
     </Field>
   );

@@ -33,7 +33,13 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
   const text = chosen?.label ?? placeholder;
 
   return (
-    <Field label={props.label} description={props.description} error={props.error} name={props["aria-label"]}>
+    <Field
+      id={props.id}
+      label={props.label}
+      description={props.description}
+      error={props.error}
+      name={props["aria-label"]}
+    >
       {(marks, name) => (
         <Popover.Root open={isOpen} onOpenChange={(open) => setIsOpen(open && !isBusy)}>
           <Tooltip>

@@ -24,12 +24,12 @@ export function SettingRow({ label, icon, description, children }: SettingRowPro
   return (
     <div className="flex min-h-12 flex-wrap items-center justify-end gap-x-3 gap-y-2 px-4 py-2.5 [--choice-width:auto] [--field-width:240px]">
       {icon && <span className="flex shrink-0 items-center text-muted-foreground">{icon}</span>}
-      <div className="min-w-0 flex-1 basis-48">
-        <label id={marks.labelId} htmlFor={marks.controlId} className="block text-control wrap-anywhere">
+      <div className="flex min-w-0 flex-1 basis-48 flex-col gap-2.5 py-1">
+        <label id={marks.labelId} htmlFor={marks.controlId} className="trimmed text-control wrap-anywhere">
           {label}
         </label>
         {description && (
-          <div id={marks.descriptionId} className="text-caption wrap-anywhere text-muted-foreground">
+          <div id={marks.descriptionId} className="trimmed text-caption wrap-anywhere text-muted-foreground">
             {description}
           </div>
         )}

@@ -2,7 +2,7 @@ import type { ComponentProps } from "react";
 import { Field, type FieldText } from "./field";
 import { fieldBox } from "./field-box";
 
-type AreaProps = Omit<ComponentProps<"textarea">, "value" | "onChange" | "className" | "id" | "style">;
+type AreaProps = Omit<ComponentProps<"textarea">, "value" | "onChange" | "className" | "style">;
 
 interface TextAreaProps extends FieldText, AreaProps {
   value: string;
@@ -11,9 +11,9 @@ interface TextAreaProps extends FieldText, AreaProps {
 }
 
 /** Text of several lines. The user may pull it taller, never wider. */
-export function TextArea({ label, description, error, onChange, minHeight = 96, ...area }: TextAreaProps) {
+export function TextArea({ id, label, description, error, onChange, minHeight = 96, ...area }: TextAreaProps) {
   return (
-    <Field label={label} description={description} error={error} name={area["aria-label"]}>
+    <Field {...{ id, label, description, error }} name={area["aria-label"]}>
       {(marks) => (
         <textarea
           spellCheck={false}

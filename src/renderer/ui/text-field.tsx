@@ -2,7 +2,7 @@ import type { ComponentProps, ReactNode } from "react";
 import { Field, type FieldText } from "./field";
 import { fieldBox } from "./field-box";
 
-type InputProps = Omit<ComponentProps<"input">, "value" | "onChange" | "className" | "size" | "id">;
+type InputProps = Omit<ComponentProps<"input">, "value" | "onChange" | "className" | "size">;
 
 export interface TextFieldProps extends FieldText, InputProps {
   value: string;
@@ -14,11 +14,12 @@ export interface TextFieldProps extends FieldText, InputProps {
 }
 
 /** One line of text. */
-export function TextField({ label, description, error, onChange, icon, trailing, ...input }: TextFieldProps) {
+export function TextField({ id, label, description, error, onChange, icon, trailing, ...input }: TextFieldProps) {
   return (
-    <Field label={label} description={description} error={error} name={input["aria-label"]}>
+    <Field {...{ id, label, description, error }} name={input["aria-label"]}>
       {(marks) => (
-        <span className={fieldBox({ lines: "one" })}>
+        // A label, so that a click beside the text leads into it.
+        <label className={fieldBox({ lines: "one" })}>
           {icon && <span className="flex shrink-0 text-muted-foreground *:size-4">{icon}</span>}
           <input
             type="text"
@@ -30,7 +31,7 @@ export function TextField({ label, description, error, onChange, icon, trailing,
             className="h-full min-w-0 flex-1 bg-transparent outline-none placeholder:text-muted-foreground"
           />
           {trailing && <span className="flex shrink-0 items-center text-muted-foreground">{trailing}</span>}
-        </span>
+        </label>
       )}
     </Field>
   );

@@ -1,0 +1,19 @@
+import { expect, test } from "vitest";
+import { findOptions } from "./option";
+
+const options = [
+  { value: "deep-think", label: "深度思考", keywords: ["推理"] },
+  { value: "quick", label: "快速思考" },
+  { value: "think", label: "思考" },
+];
+
+test.each([
+  ["", ["deep-think", "quick", "think"]],
+  ["  思考 ", ["think", "deep-think", "quick"]],
+  ["THINK", ["deep-think", "think"]],
+  ["思考 深度", ["deep-think"]],
+  ["推理", ["deep-think"]],
+  ["写作", []],
+])("“%s” finds %j", (query, values) => {
+  expect(findOptions(options, query).map(({ value }) => value)).toEqual(values);
+});
