@@ -53,7 +53,8 @@ export const importDirection = {
     function check(source) {
       if (typeof source?.value !== "string") return;
       const to = houseOfImport(file, source.value);
-      if (!to) return;
+      // Tests meet the same loopback peers as people do.
+      if (!to || (to.kind === "tools" && file.includes(".test."))) return;
       const isOtherPackage = (to.kind === "shared" || to.kind === "package") && to.name !== from.name;
       const fault =
         importFault(from, to) ??

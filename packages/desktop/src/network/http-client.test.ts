@@ -1,0 +1,110 @@
+import { createServer } from "node:net";
+import type { AddressInfo } from "node:net";
+import { afterEach, expect, test } from "vitest";
+import { startLoopbackProxy } from "../../../../tools/loopback-proxy";
+import { startModelProvider, type ModelProvider } from "../../../../tools/model-provider";
+import { createHttpClient, HttpFailure, type HttpClient } from ".";
+
+const releases: (() => unknown)[] = [];
+afterEach(async () => {
+  for (const release of releases.splice(0).reverse()) await release();
+});
+
+function clientThrough(proxyUrl: () => string | undefined = () => undefined): HttpClient {
+  const client = createHttpClient({ proxyUrl: async () => proxyUrl(), userAgent: "Riziro/test" });
+  releases.push(() => client.close());
+  return client;
+}
+
+async function provider(): Promise<ModelProvider> {
+  const started = await startModelProvider({ key: "k" });
+  releases.push(() => started.close());
+  return started;
+}
+
+/** A server that is no web server. */
+async function rawServer(answer: string): Promise<string> {
+  const server = createServer((socket) => void socket.on("error", () => {}).end(answer));
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  releases.push(() => server.close());
+  return `127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+const headers = { Authorization: "Bearer k" };
+
+test("an answer comes whole, in part, or in pieces; a redirect is not followed", async () => {
+  const { url, requests } = await provider();
+  const client = clientThrough();
+  const whole = await client.send({ url: `${url}/v1/models`, headers });
+  expect(whole.status).toBe(200);
+  const { text } = await whole.readText(10_000);
+  expect(JSON.parse(text)).toMatchObject({ object: "list" });
+  expect(requests[0]?.headers).toMatchObject({ "user-agent": "Riziro/test" });
+
+  const part = await client.send({ url: `${url}/v1/models`, headers });
+  expect(await part.readText(10)).toEqual({ text: text.slice(0, 10), isComplete: false });
+
+  const redirect = await client.send({ url: `${url}/redirect/v1/models`, headers });
+  expect([redirect.status, redirect.headers["location"]]).toEqual([307, `${url}/v1/models`]);
+  expect(requests).toHaveLength(3);
+});
+
+test("a request ends when it is cancelled or when the other side says nothing, and others go on", async () => {
+  const { url, requests } = await provider();
+  const client = clientThrough();
+  const cancel = new AbortController();
+  const silent = client.send({ url: `${url}/silence/v1/models`, signal: cancel.signal });
+  const impatient = client.send({ url: `${url}/silence/v1/models`, answerTimeoutMs: 1 });
+  await expect(impatient).rejects.toMatchObject({ kind: "timeout" });
+  cancel.abort(new Error("enough"));
+  await expect(silent).rejects.toThrow("enough");
+  expect((await client.send({ url: `${url}/v1/models`, headers })).status).toBe(200);
+  await expect.poll(() => requests.map(({ isAbandoned }) => isAbandoned)).toEqual([true, true, false]);
+});
+
+test("what went wrong is said in a sentence without path and key", async () => {
+  const { url } = await provider();
+  const client = clientThrough();
+  const failureAt = async (address: string) => {
+    const reading = client.send({ url: `${address}/v1/models?key=secret` }).then((answer) => answer.readText(1000));
+    const failure = await reading.catch((error: unknown) => error);
+    expect(failure).toBeInstanceOf(HttpFailure);
+    expect(String(failure)).not.toMatch(/secret|models/);
+    return (failure as HttpFailure).message;
+  };
+  expect(await failureAt(`${url}/cut`)).toMatch(/^与 127\.0\.0\.1:\d+ 的连接在回答完成前中断了$/);
+  expect(await failureAt("http://127.0.0.1:9")).toMatch(/^127\.0\.0\.1:9 拒绝连接/);
+  expect(await failureAt("http://no-such-host.invalid")).toMatch(/^找不到 no-such-host\.invalid/);
+  expect(await failureAt(`http://${await rawServer("SSH-2.0\r\n")}`)).toMatch(/不是 HTTP/);
+  expect(await failureAt(url.replace("http:", "https:"))).toMatch(/不支持 https/);
+});
+
+test.each(["http", "socks5"])("with a %s proxy every request goes through it, and none around it", async (scheme) => {
+  const { url, requests } = await provider();
+  const { host } = new URL(url);
+  const proxy = await startLoopbackProxy();
+  releases.push(proxy.close);
+  let proxyUrl: string | undefined = `${scheme}://${proxy.address}`;
+  const client = clientThrough(() => proxyUrl);
+  expect((await client.send({ url: `${url}/v1/models`, headers })).status).toBe(200);
+  expect(proxy.targets).toEqual([host]);
+
+  proxyUrl = `${scheme}://127.0.0.1:9`;
+  await expect(client.send({ url: `${url}/v1/models` })).rejects.toMatchObject({ kind: "proxy" });
+  expect(requests).toHaveLength(1);
+  proxyUrl = undefined;
+  expect((await client.send({ url: `${url}/v1/models`, headers })).status).toBe(200);
+  expect(proxy.targets).toHaveLength(1);
+});
+
+test("a proxy gets its login, says when it is wrong, and may refuse a tunnel", async () => {
+  const { url } = await provider();
+  const proxy = await startLoopbackProxy({ login: "我:a b" });
+  releases.push(proxy.close);
+  const through = (login: string) => clientThrough(() => `http://${login}@${proxy.address}`);
+  const right = through(`${encodeURIComponent("我")}:a%20b`);
+  expect((await right.send({ url: `${url}/v1/models`, headers })).status).toBe(200);
+  for (const address of [url, url.replace("http:", "https:")]) {
+    await expect(through("me:wrong").send({ url: address })).rejects.toThrow("代理要求登录");
+  }
+});

@@ -1,0 +1,113 @@
+import type { Dispatcher } from "undici";
+import { explainFailure } from "./http-failure";
+
+/** The one way from the host to the network: every request goes through the proxy that the user has chosen. */
+export interface HttpClient {
+  /**
+   * Resolves when the answer begins, whatever its status is. Redirects are answers too: to follow one would carry the
+   * request's key to wherever it points. Rejects with an `HttpFailure`, or with the reason of the signal.
+   */
+  send(request: HttpRequest): Promise<HttpAnswer>;
+  /** Ends every request that is still under way. */
+  close(): Promise<void>;
+}
+
+export interface HttpRequest {
+  url: string;
+  method?: "GET" | "POST" | "PUT" | "DELETE";
+  headers?: Readonly<Record<string, string>>;
+  body?: string | Uint8Array;
+  /** Ends the request at any moment, also while its answer is read. */
+  signal?: AbortSignal;
+  /** How long the other side may think before the answer begins. */
+  answerTimeoutMs?: number;
+  /** How long it may be silent within the answer. */
+  silenceTimeoutMs?: number;
+}
+
+export interface HttpAnswer {
+  readonly status: number;
+  /** By their names in lower case. */
+  readonly headers: Readonly<Record<string, string | string[] | undefined>>;
+  /** What arrives, as it arrives. To stop reading ends the request. */
+  readonly body: AsyncIterable<Uint8Array>;
+  /** The first so many bytes of the body as text; what follows is never fetched. */
+  readText(maximumBytes: number): Promise<{ text: string; isComplete: boolean }>;
+}
+
+export interface HttpClientOptions {
+  /** The address of the proxy for the next request. What it throws fails the request: nothing goes around a proxy. */
+  proxyUrl(): Promise<string | undefined>;
+  /** Some services turn away who does not say what it is. */
+  userAgent: string;
+}
+
+export function createHttpClient({ proxyUrl, userAgent }: HttpClientOptions): HttpClient {
+  /** Keeps connections open for the next request, until another proxy is chosen. */
+  let road: { proxy: string | undefined; dispatcher: Dispatcher } | undefined;
+
+  function roadThrough(proxy: string | undefined, { Agent, ProxyAgent }: typeof import("undici")): Dispatcher {
+    if (road && road.proxy === proxy) return road.dispatcher;
+    void road?.dispatcher.close(); // once its last answer has been read
+    // Only what is encrypted needs a tunnel; many proxies refuse one for anything else.
+    const dispatcher = proxy ? new ProxyAgent({ uri: proxy, proxyTunnel: false }) : new Agent();
+    road = { proxy, dispatcher };
+    return dispatcher;
+  }
+
+  return {
+    async send({ url, method = "GET", headers, body, signal, answerTimeoutMs = 30_000, silenceTimeoutMs = 120_000 }) {
+      signal?.throwIfAborted();
+      const proxy = await proxyUrl();
+      const explain = (error: unknown) => (signal?.aborted ? signal.reason : explainFailure(error, url, proxy));
+      try {
+        const undici = await import("undici"); // loaded when it is first needed, not at start
+        const answer = await undici.request(url, {
+          dispatcher: roadThrough(proxy, undici),
+          method,
+          headers: { "user-agent": userAgent, "accept-encoding": "identity", ...lowerCased(headers) },
+          body: body ?? null,
+          signal: signal ?? null,
+          headersTimeout: answerTimeoutMs,
+          bodyTimeout: silenceTimeoutMs,
+        });
+        return formAnswer(answer, explain);
+      } catch (error) {
+        throw explain(error);
+      }
+    },
+
+    async close() {
+      await road?.dispatcher.destroy();
+      road = undefined;
+    },
+  };
+}
+
+function formAnswer({ statusCode, headers, body }: Dispatcher.ResponseData, explain: (error: unknown) => unknown) {
+  async function* pieces(): AsyncGenerator<Uint8Array> {
+    try {
+      for await (const piece of body) yield piece as Uint8Array;
+    } catch (error) {
+      throw explain(error);
+    }
+  }
+
+  async function readText(maximumBytes: number) {
+    const parts: Uint8Array[] = [];
+    let bytes = 0;
+    for await (const piece of pieces()) {
+      parts.push(piece.subarray(0, maximumBytes - bytes));
+      bytes += piece.length;
+      if (bytes > maximumBytes) break;
+    }
+    return { text: new TextDecoder().decode(Buffer.concat(parts)), isComplete: bytes <= maximumBytes };
+  }
+
+  return { status: statusCode, headers, body: pieces(), readText } satisfies HttpAnswer;
+}
+
+/** So that a request's own header replaces the usual one, however it is written. */
+function lowerCased(headers: HttpRequest["headers"] = {}): Record<string, string> {
+  return Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
+}

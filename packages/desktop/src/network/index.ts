@@ -1,0 +1,8 @@
+export {
+  createHttpClient,
+  type HttpAnswer,
+  type HttpClient,
+  type HttpClientOptions,
+  type HttpRequest,
+} from "./http-client";
+export { HttpFailure } from "./http-failure";

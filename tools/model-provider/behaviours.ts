@@ -1,0 +1,82 @@
+/**
+ * How the provider treats a request. The first part of an address orders it: a channel at `<provider>/html/v1` meets
+ * a web page where JSON is expected. So each client has its own, and people order by typing an address.
+ */
+import type { ServerResponse } from "node:http";
+import type { CatalogPage, Model, Wire } from "./wires";
+
+export interface Exchange {
+  readonly wire: Wire;
+  readonly response: ServerResponse;
+  /** The page of the catalog that is asked for; undefined for the first one. */
+  readonly page: string | undefined;
+  readonly isCatalog: boolean;
+  readonly model: string;
+  readonly isKeyRight: boolean;
+  readonly key: string;
+  readonly models: readonly Model[];
+  /** Where the order "redirect" points. */
+  readonly elsewhere: string;
+}
+
+type Behaviour = (exchange: Exchange) => void;
+
+const PAGE_LENGTH = 2;
+const SLOW_MS = 3000;
+
+const orderly: Behaviour = (exchange) => {
+  const { wire, response, isCatalog, isKeyRight, key, model, models } = exchange;
+  if (!isKeyRight) {
+    // Some providers repeat the key that they refuse.
+    const { status, body } = wire.formError(401, `Incorrect API key provided: ${key}`);
+    sendJson(response, status, body);
+  } else if (isCatalog) {
+    sendJson(response, 200, wire.formCatalog(pageOf(exchange)));
+  } else if (!models.some(({ id }) => id === model)) {
+    const { status, body } = wire.formError(404, `The model ${model} does not exist`);
+    sendJson(response, status, body);
+  } else {
+    sendJson(response, 200, wire.formAnswer(model, "你好"));
+  }
+};
+
+export const behaviours: Readonly<Record<string, Behaviour>> = {
+  "": orderly,
+  "wrong-key": (exchange) => orderly({ ...exchange, isKeyRight: false }),
+  html: ({ response }) => sendPage(response, 200, "欢迎使用网关"),
+  silence: () => {},
+  slow(exchange) {
+    const timer = setTimeout(() => orderly(exchange), SLOW_MS);
+    exchange.response.on("close", () => clearTimeout(timer));
+  },
+  cut({ response }) {
+    response.writeHead(200, { "content-type": "application/json" });
+    response.write('{"object":"list","data":[', () => response.destroy());
+  },
+  "repeating-catalog": (exchange) => {
+    const { wire, response, models, isCatalog } = exchange;
+    if (!isCatalog) return orderly(exchange);
+    sendJson(response, 200, wire.formCatalog({ models: models.slice(0, PAGE_LENGTH), next: "1" }));
+  },
+  redirect({ response, elsewhere }) {
+    response.writeHead(307, { location: elsewhere }).end();
+  },
+};
+
+/** Protocols without pages get the whole catalog. */
+function pageOf({ wire, page, models }: Exchange): CatalogPage {
+  if (!wire.pageParameter) return { models };
+  const isBegin = page === undefined;
+  const start = isBegin ? 0 : wire.name === "anthropic" ? models.findIndex(({ id }) => id === page) + 1 : Number(page);
+  const end = start + PAGE_LENGTH;
+  return { models: models.slice(start, end), ...(end < models.length && { next: String(end) }) };
+}
+
+export function sendJson(response: ServerResponse, status: number, body: object): void {
+  response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body));
+}
+
+export function sendPage(response: ServerResponse, status: number, title: string): void {
+  const html = `<!DOCTYPE html>\n<html><head><title>${title}</title></head><body><h1>${title}</h1></body></html>\n`;
+  response.writeHead(status, { "content-type": "text/html; charset=utf-8" }).end(html);
+}

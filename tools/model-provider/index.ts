@@ -1,0 +1,107 @@
+/**
+ * A model provider on this machine: it speaks the protocols of the real ones, remembers what it was asked, and
+ * misbehaves on order. Tests start it in their own process, people with `npm run provider`.
+ */
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { behaviours, sendPage } from "./behaviours";
+import { headersWithoutKeys, keysOf, pathWithoutKey, type RecordedRequest } from "./record";
+import { wireOf, type Model } from "./wires";
+
+export type { RecordedRequest } from "./record";
+
+export interface ModelProvider {
+  /** Without "/" at its end. An order may follow: `${url}/silence/v1`. */
+  readonly url: string;
+  /** Everything that was asked so far, oldest first. */
+  readonly requests: readonly RecordedRequest[];
+  close(): Promise<void>;
+}
+
+export interface ModelProviderOptions {
+  /** The only key that is right. */
+  key: string;
+  port?: number;
+  models?: readonly Model[];
+  /** Where the order "redirect" points; to this provider itself when absent. */
+  elsewhere?: string;
+  onRequest?(request: RecordedRequest): void;
+}
+
+const MODELS: readonly Model[] = [
+  { id: "riziro-small", name: "Riziro Small" },
+  { id: "riziro-large", name: "Riziro Large" },
+  { id: "text-embedding-3-large", name: "Embedding" },
+];
+
+export async function startModelProvider(options: ModelProviderOptions): Promise<ModelProvider> {
+  const { key, port = 0, models = MODELS, onRequest } = options;
+  const requests: RecordedRequest[] = [];
+  const server = createServer((request, response) => void answer(request, response));
+  await new Promise<void>((resolve, reject) => {
+    server.once("error", reject).listen(port, "127.0.0.1", resolve);
+  });
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const address = new URL(request.url ?? "/", url);
+    const body = parse(await readBody(request));
+    const [, first = ""] = address.pathname.split("/");
+    const order = Object.hasOwn(behaviours, first) ? first : "";
+    const path = order ? address.pathname.slice(order.length + 1) : address.pathname;
+    const wire = wireOf(request.method ?? "", path, "anthropic-version" in request.headers);
+    const sent = keysOf(request, address);
+    const model = /\/models\/([^/:]+):/.exec(path)?.[1] ?? (body as { model?: string } | null)?.model;
+
+    const record: RecordedRequest = {
+      method: request.method ?? "",
+      path: pathWithoutKey(address),
+      wire: wire?.name ?? "unknown",
+      headers: headersWithoutKeys(request),
+      key: sent.length === 0 ? "none" : sent.every((one) => one === key) ? "right" : "wrong",
+      model: model && decodeURIComponent(model),
+      body,
+      isAbandoned: false,
+    };
+    requests.push(record);
+    onRequest?.(record);
+    response.on("close", () => (record.isAbandoned = !response.writableFinished));
+
+    if (!wire) return sendPage(response, 404, "404 Not Found");
+    behaviours[order]!({
+      wire,
+      response,
+      page: (wire.pageParameter && address.searchParams.get(wire.pageParameter)) ?? undefined,
+      isCatalog: request.method === "GET",
+      model: record.model ?? "",
+      isKeyRight: record.key === "right" || wire.name === "ollama",
+      key: sent[0] ?? "",
+      models,
+      elsewhere: options.elsewhere ?? url + path,
+    });
+  }
+
+  return {
+    url,
+    requests,
+    close: () =>
+      new Promise((resolve) => {
+        server.close(() => resolve());
+        server.closeAllConnections();
+      }),
+  };
+}
+
+async function readBody(request: IncomingMessage): Promise<string> {
+  const pieces: Buffer[] = [];
+  for await (const piece of request) pieces.push(piece as Buffer);
+  return Buffer.concat(pieces).toString("utf8");
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text || null;
+  }
+}
