@@ -1,25 +1,17 @@
 import type { Channel } from "@riziro/shared/messages";
 import type { createStore } from "jotai";
+import { onCatalogChanged } from "../catalog-changes";
 import { desktopAPI } from "../desktop-api";
 import { followHost } from "../follow-host";
 import { channelRefreshTriggerAtom, channelsAtom, channelsFailureAtom } from "./channel-list";
 
 /** Keeps the page's list of channels at what the host has; every window hears when another one changed it. */
 export function followChannels(store: ReturnType<typeof createStore>): () => void {
-  let newestRevision = 0;
   return followHost<readonly Channel[]>({
     name: "渠道目录",
     load: () => desktopAPI.listChannels({ localOnly: true }),
     subscribe(_, reload) {
-      const releases = [
-        desktopAPI.onAgentStreamEvent(({ payload }) => {
-          if (payload.kind !== "catalog_invalidation" || payload.catalog !== "channels") return;
-          if (payload.workspaceSlug !== null || payload.revision <= newestRevision) return;
-          newestRevision = payload.revision;
-          reload();
-        }),
-        store.sub(channelRefreshTriggerAtom, reload),
-      ];
+      const releases = [onCatalogChanged("channels", reload), store.sub(channelRefreshTriggerAtom, reload)];
       return () => releases.forEach((release) => release());
     },
     take(channels) {

@@ -1,6 +1,7 @@
 import { ChannelCatalog } from "../../lib/channels/channel-catalog";
 import { NoticeStack } from "../../ui/notice-stack";
 import { KeyboardShortcuts } from "../keys";
+import { WindowState } from "../state";
 import { App } from "./app";
 import { CoreTargetGate } from "./core-target-gate";
 import { LostLineBar } from "./lost-line-bar";
@@ -18,6 +19,7 @@ export function AppTree() {
       <CoreTargetGate>
         <KeyboardShortcuts />
         <ChannelCatalog />
+        <WindowState />
         <App />
         <NoticeStack />
       </CoreTargetGate>

@@ -3,13 +3,15 @@
 export * from "./core-target/core-rules";
 export { coreTargetStateAtom, isCurrentCoreScope, markCore, type Store } from "./core-target/core-target-atoms";
 export * from "./sessions/activate-tab";
+export { closeTabsOf } from "./sessions/close-tabs-of";
 export * from "./sessions/create-session";
 export { useOpenSession } from "./sessions/open-session";
-export { type SessionRoute } from "./sessions/route-session";
+export { routeToSessionWindow, type SessionRoute } from "./sessions/route-session";
 export * from "./sessions/session-atoms";
 export * from "./tabs/close-tabs";
 export * from "./tabs/open-tab";
 export * from "./tabs/recently-used";
 export * from "./tabs/tab-atoms";
 export * from "./tabs/tab-record";
-export * from "./window-atoms";
+export * from "./window/window-atoms";
+export { WindowState } from "./window/window-state";

@@ -1,29 +1,31 @@
 import type { CoreTarget, CoreTargetSnapshot } from "@riziro/shared";
 
-export type CoreTargetState = CoreTargetSnapshot;
+/** Before the host has said which targets there are. */
+export const unknownCoreTarget: CoreTargetSnapshot = { currentId: "local", generation: 0, targets: [] };
 
-export const unknownCoreTarget: CoreTargetState = { currentId: "local", generation: 0, targets: [] };
-
-export function currentTarget({ currentId, targets }: CoreTargetState): CoreTarget | undefined {
+export function currentTarget({ currentId, targets }: CoreTargetSnapshot): CoreTarget | undefined {
   return targets.find(({ id }) => id === currentId);
 }
 
-/** Whether the selected Core answers now. This desktop always does. */
-export function isCoreReady(state: CoreTargetState): boolean {
-  if (state.currentId === "local") return true;
-  return state.startup === undefined && currentTarget(state)?.status === "connected";
+/** Whether what serves this window can be asked now: this desktop always, a Core once it is connected. */
+export function isCoreReady(state: CoreTargetSnapshot): boolean {
+  const target = currentTarget(state);
+  if (target?.kind === "local") return true;
+  return target?.status === "connected" && state.startup === undefined;
 }
 
-/** Whether conversations live on a Core and not on this desktop. */
-export function doesCoreOwnChats(state: CoreTargetState): boolean {
-  return state.currentId !== "local";
+/** Whether a Core, and not this desktop's own stores, holds the conversations and the agent sessions. */
+export function isOwnedByCore(state: CoreTargetSnapshot): boolean {
+  const target = currentTarget(state);
+  return target?.kind === "remote" || target?.executionOwner === "core";
 }
 
-export function isSameCore(a: CoreTargetState, b: CoreTargetState): boolean {
+/** An answer that was asked of one Core is stale when another one, or a new connection to it, has taken its place. */
+export function isSameCore(a: CoreTargetSnapshot, b: CoreTargetSnapshot): boolean {
   return a.currentId === b.currentId && a.generation === b.generation;
 }
 
-/** The newer of what the page holds and what arrives: answers and pushes can overtake each other. */
-export function newerTargetState(held: CoreTargetState, arrived: CoreTargetState): CoreTargetState {
-  return (arrived.revision ?? 0) < (held.revision ?? 0) ? held : arrived;
+/** The same for one Core through all connections to it. */
+export function coreKey(state: CoreTargetSnapshot): string {
+  return state.currentId === "local" ? "local" : `core:${currentTarget(state)?.coreId ?? state.currentId}`;
 }

@@ -4,7 +4,7 @@ import type { Store } from "../core-target/core-target-atoms";
 import { touchMru } from "../tabs/recently-used";
 import { activeTabIdAtom, tabMruAtom } from "../tabs/tab-atoms";
 import type { TabRecord } from "../tabs/tab-record";
-import { appModeAtom, currentConversationIdAtom, sidebarViewAtom } from "../window-atoms";
+import { appModeAtom, currentConversationIdAtom, sidebarViewAtom } from "../window/window-atoms";
 
 /** Makes a tab the active one, with all that follows from it. Null is a window without an active tab. */
 export function activateTab(store: Store, tab: TabRecord | null): void {

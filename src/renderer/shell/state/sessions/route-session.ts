@@ -1,8 +1,9 @@
+import type { CoreTargetSnapshot } from "@riziro/shared";
 import type { WindowNavigationRequest, WindowSessionRef } from "@riziro/shared/messages";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { coreTargetStateAtom, isCurrentCoreScope, type Store } from "../core-target/core-target-atoms";
-import { isSameCore, type CoreTargetState } from "../core-target/core-rules";
+import { isSameCore } from "../core-target/core-rules";
 import { tabsAtom } from "../tabs/tab-atoms";
 import { activateTab } from "./activate-tab";
 
@@ -11,7 +12,7 @@ export type SessionRoute = "local" | "other" | "blocked";
 
 interface NavigationIntent {
   session: WindowSessionRef;
-  core: CoreTargetState;
+  core: CoreTargetSnapshot;
   open(): void;
 }
 

@@ -1,11 +1,15 @@
 import type { ConversationMeta } from "@riziro/shared/messages";
 import { atom } from "jotai";
 
-/** All conversations of the selected Core, archived ones too, the newest first. */
+/** All conversations of the selected Core, archived ones too, in the host's order. */
 export const conversationsAtom = atom<readonly ConversationMeta[]>([]);
+
+/** Whether the window has its lists and its tabs. An error says that the first reading failed. */
+export const sessionRestoreStatusAtom = atom<"loading" | "ready" | "error">("loading");
+/** Raise it to read the lists anew. */
+export const sessionRefreshTriggerAtom = atom(0);
+
 /** Conversations that were created and not yet written in. */
 export const draftSessionIdsAtom = atom<ReadonlySet<string>>(new Set<string>());
 /** What the user has typed and not sent, by conversation. */
 export const chatDraftsAtom = atom<ReadonlyMap<string, string>>(new Map<string, string>());
-/** Whether the window has its lists and tabs. */
-export const sessionRestoreStatusAtom = atom<"loading" | "ready" | "error">("loading");

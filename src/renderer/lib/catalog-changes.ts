@@ -1,0 +1,12 @@
+import { desktopAPI } from "./desktop-api";
+
+/** Calls back when a list that pages keep has changed in the host; returns the end of it. */
+export function onCatalogChanged(catalog: "channels" | "conversations", changed: () => void): () => void {
+  let newestRevision = 0;
+  return desktopAPI.onAgentStreamEvent(({ payload }) => {
+    if (payload.kind !== "catalog_invalidation" || payload.catalog !== catalog) return;
+    if (payload.workspaceSlug !== null || payload.revision <= newestRevision) return;
+    newestRevision = payload.revision;
+    changed();
+  });
+}

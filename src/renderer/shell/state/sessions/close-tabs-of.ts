@@ -1,0 +1,17 @@
+import type { Store } from "../core-target/core-target-atoms";
+import { closeTabs } from "../tabs/close-tabs";
+import { activeTabIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
+import { activateTab } from "./activate-tab";
+
+/** The one way in which tabs leave the window. A session's tab has the session's id. */
+export function closeTabsOf(store: Store, tabIds: readonly string[]): void {
+  const tabs = store.get(tabsAtom);
+  const activeTabId = store.get(activeTabIdAtom);
+  const next = closeTabs(tabs, activeTabId, tabIds, store.get(tabMruAtom));
+  if (next.tabs === tabs) return;
+  store.set(tabsAtom, next.tabs);
+  store.set(tabMruAtom, next.mru);
+  if (next.activeTabId !== activeTabId) {
+    activateTab(store, next.tabs.find(({ id }) => id === next.activeTabId) ?? null);
+  }
+}

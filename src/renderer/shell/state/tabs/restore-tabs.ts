@@ -1,0 +1,40 @@
+import type { ConversationMeta } from "@riziro/shared/messages";
+import { withScratch } from "./open-tab";
+import { scratchTab, scratchTabId, type TabRecord, type TabState } from "./tab-record";
+
+type Tabs = Pick<TabState, "tabs" | "activeTabId">;
+
+/**
+ * The tabs with which a window begins: the saved ones whose conversation still exists, then those that were opened
+ * while the lists were on their way. What is saved may come from another version, so every field is checked.
+ */
+export function restoreTabs(saved: unknown, opened: Tabs, conversations: readonly ConversationMeta[]): Tabs {
+  const { tabs: savedTabs, activeTabId } = Object(saved) as Record<string, unknown>;
+  const titles = new Map(conversations.map(({ id, title }) => [id, title]));
+  const tabs = new Map<string, TabRecord>();
+  for (const entry of Array.isArray(savedTabs) ? (savedTabs as unknown[]) : []) {
+    const { type, sessionId } = Object(entry) as Record<string, unknown>;
+    if (type === "scratch") tabs.set(scratchTabId, scratchTab);
+    if (type !== "chat" || typeof sessionId !== "string") continue;
+    const title = titles.get(sessionId);
+    if (title !== undefined) tabs.set(sessionId, { id: sessionId, type, sessionId, title });
+  }
+  for (const tab of opened.tabs) if (!tabs.has(tab.id)) tabs.set(tab.id, tab);
+
+  const all = withScratch([...tabs.values()]);
+  const wanted = opened.activeTabId ?? activeTabId;
+  return { tabs: all, activeTabId: all.find(({ id }) => id === wanted)?.id ?? null };
+}
+
+/** The same tabs under the titles that their conversations have now. */
+export function withCurrentTitles(
+  tabs: readonly TabRecord[],
+  conversations: readonly ConversationMeta[],
+): readonly TabRecord[] {
+  const titles = new Map(conversations.map(({ id, title }) => [id, title]));
+  const renamed = tabs.map((tab) => {
+    const title = titles.get(tab.sessionId) ?? tab.title;
+    return title === tab.title ? tab : { ...tab, title };
+  });
+  return renamed.some((tab, index) => tab !== tabs[index]) ? renamed : tabs;
+}
