@@ -2,6 +2,7 @@ import { expect } from "vitest";
 import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { savedSettings } from "./frame/settings";
+import { chooseTheme } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 
 test("settings that were answered for are there after the host was killed while saving", async ({ startRiziro }) => {
@@ -31,7 +32,7 @@ test("a damaged settings file does not keep Riziro from starting, and is kept", 
   const damaged = '{ "themeMode": "dark", "browserHomeUrl": "http://exam';
   const riziro = await startRiziro({ files: { ".riziro/settings.json": damaged } });
   const page = await riziro.mainWindow();
-  await page.getByText("深色").click();
+  await chooseTheme(page, "深色");
   await expect.poll(() => savedSettings(riziro).themeMode).toBe("dark");
 
   const others = readdirSync(riziro.root).filter((name) => name.startsWith("settings.json."));

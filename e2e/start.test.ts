@@ -1,6 +1,7 @@
 import { expect } from "vitest";
 import { processesOf } from "./frame/processes";
 import { savedSettings } from "./frame/settings";
+import { chooseTheme } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 import { placeOf, placeWindow } from "./frame/window";
 
@@ -9,7 +10,7 @@ test("opens a usable window, and comes back as its user left it", async ({ start
   const page = await first.mainWindow();
   expect(await page.title()).toBe("Riziro");
 
-  await page.getByText("深色").click();
+  await chooseTheme(page, "深色");
   await expect.poll(() => page.evaluate(() => document.documentElement.className)).toContain("dark");
   await placeWindow(page, { left: 90, top: 70, width: 1010, height: 720 });
   await expect.poll(() => savedSettings(first).mainWindowState).toMatchObject({ width: 1010, height: 720 });
@@ -20,7 +21,6 @@ test("opens a usable window, and comes back as its user left it", async ({ start
   const returned = await second.mainWindow();
   expect(await placeOf(returned)).toEqual(place);
   expect(await returned.evaluate(() => document.documentElement.className)).toContain("dark");
-  expect(await returned.getByRole("button", { name: "深色", pressed: true }).isVisible()).toBe(true);
 });
 
 test("a window that was only moved comes back at its new place", async ({ startRiziro }) => {

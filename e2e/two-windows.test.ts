@@ -1,5 +1,6 @@
 import { expect } from "vitest";
 import { isUsable } from "./frame/riziro";
+import { chooseTheme } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 
 test("a theme chosen in one window shows in the other", async ({ startRiziro }) => {
@@ -18,9 +19,8 @@ test("a theme chosen in one window shows in the other", async ({ startRiziro }) 
   await expect.poll(() => riziro.windows().length).toBe(2);
   const second = riziro.windows().find((page) => page !== first)!;
   await expect.poll(() => isUsable(second)).toBe(true);
-  await second.getByText("深色").click();
+  await chooseTheme(second, "深色");
   for (const page of [first, second]) {
     await expect.poll(() => page.evaluate(() => document.documentElement.className)).toContain("dark");
-    await expect.poll(() => page.getByRole("button", { name: "深色", pressed: true }).isVisible()).toBe(true);
   }
 });

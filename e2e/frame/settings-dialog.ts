@@ -1,0 +1,12 @@
+import type { Page } from "playwright-core";
+
+/** Opens the settings with the pointer. */
+export async function openSettings(page: Page, tab: "外观" | "模型渠道" | "网络代理"): Promise<void> {
+  await page.getByRole("button", { name: "打开设置" }).click();
+  await page.getByRole("option", { name: tab }).click();
+}
+
+export async function chooseTheme(page: Page, theme: "浅色" | "深色" | "跟随系统"): Promise<void> {
+  await openSettings(page, "外观");
+  await page.getByRole("button", { name: theme }).click();
+}

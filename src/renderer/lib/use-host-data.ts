@@ -1,0 +1,54 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import { followHost } from "./follow-host";
+
+interface HostData<Value> {
+  /** Null until it has been read. What was read before stays while it is read again. */
+  value: Value | null;
+  /** Why it could not be read, in the host's own words. */
+  failure: string | null;
+  isLoading: boolean;
+  reload(): void;
+  /** For who has just got a newer one from the host. */
+  show(value: Value): void;
+}
+
+/** What a view reads from the host while it is there. `load` must stay the same function, as those of `desktopAPI` do. */
+export function useHostData<Value>(name: string, load: () => Promise<Value>): HostData<Value> {
+  const [state, setState] = useState<Pick<HostData<Value>, "value" | "failure" | "isLoading">>({
+    value: null,
+    failure: null,
+    isLoading: true,
+  });
+  const source = useRef<{ take(value: Value): void; reload(): void }>(null);
+
+  useEffect(
+    () =>
+      followHost<Value>({
+        name,
+        load,
+        subscribe(take, reload) {
+          source.current = { take, reload };
+          return () => (source.current = null);
+        },
+        take: (value) => setState({ value, failure: null, isLoading: false }),
+        failed: (error) =>
+          setState(({ value }) => ({
+            value,
+            failure: error instanceof Error ? error.message : String(error),
+            isLoading: false,
+          })),
+      }),
+    [name, load],
+  );
+  const actions = useMemo(
+    () => ({
+      reload() {
+        setState((before) => ({ ...before, isLoading: true }));
+        source.current?.reload();
+      },
+      show: (value: Value) => source.current?.take(value),
+    }),
+    [],
+  );
+  return { ...state, ...actions };
+}

@@ -1,0 +1,62 @@
+import type { ProxySettings } from "@riziro/shared/messages";
+import { useEffect, useEffectEvent, useState } from "react";
+import { SettingRow } from "../../ui/setting-row";
+import { TextField } from "../../ui/text-field";
+import { readProxyAddress } from "./proxy-address";
+
+interface ProxyAddressFieldProps {
+  settings: ProxySettings;
+  /** The user has just asked for it, and is about to type. */
+  isNew: boolean;
+  onChange(address: string): void;
+}
+
+/** Saves an address that can be used as soon as the field, the tab or the window is left. */
+export function ProxyAddressField({ settings, isNew, onChange }: ProxyAddressFieldProps) {
+  const [shown, setShown] = useState(settings);
+  const [typed, setTyped] = useState(settings.manualUrl);
+  const [fault, setFault] = useState<string>();
+
+  // What was saved comes back in full and without its password.
+  if (settings !== shown) {
+    setShown(settings);
+    setTyped(settings.manualUrl);
+  }
+
+  function commit() {
+    if (typed.trim() === settings.manualUrl) return;
+    const read = readProxyAddress(typed);
+    if ("fault" in read) setFault(read.fault);
+    else onChange(read.address);
+  }
+  const leave = useEffectEvent(commit);
+  useEffect(() => {
+    const onClosing = () => leave();
+    window.addEventListener("riziro:closing", onClosing);
+    return () => {
+      window.removeEventListener("riziro:closing", onClosing);
+      leave();
+    };
+  }, []);
+
+  return (
+    <SettingRow
+      label="代理地址"
+      description={settings.hasPassword ? "密码已加密保存，不再显示" : "需要登录时写成 http://用户名:密码@地址:端口"}
+    >
+      <TextField
+        value={typed}
+        onChange={(text) => {
+          setTyped(text);
+          setFault(undefined);
+        }}
+        error={fault}
+        placeholder="http://127.0.0.1:7890"
+        inputMode="url"
+        autoFocus={isNew}
+        onBlur={commit}
+        onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && commit()}
+      />
+    </SettingRow>
+  );
+}

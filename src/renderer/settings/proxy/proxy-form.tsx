@@ -1,0 +1,54 @@
+import type { ProxySettings } from "@riziro/shared/messages";
+import { useState } from "react";
+import { SegmentedChoice } from "../../ui/segmented-choice";
+import { SettingGroup } from "../../ui/setting-group";
+import { SettingRow } from "../../ui/setting-row";
+import { DetectedProxy } from "./detected-proxy";
+import { ProxyAddressField } from "./proxy-address-field";
+import { ProxyTest } from "./proxy-test";
+
+type Use = "off" | "system" | "manual";
+
+const uses: { value: Use; label: string }[] = [
+  { value: "off", label: "不使用" },
+  { value: "system", label: "跟随系统" },
+  { value: "manual", label: "手动设置" },
+];
+
+const useOf = ({ enabled, mode }: ProxySettings): Use => (!enabled ? "off" : mode === "system" ? "system" : "manual");
+
+interface ProxyFormProps {
+  settings: ProxySettings;
+  onChange(settings: ProxySettings): void;
+}
+
+export function ProxyForm({ settings, onChange }: ProxyFormProps) {
+  const inForce = useOf(settings);
+  /** Without an address a manual proxy is only being set up, and what was in force stays so. */
+  const [isSettingUp, setIsSettingUp] = useState(false);
+  const shown = isSettingUp ? "manual" : inForce;
+
+  function choose(use: Use, manualUrl = settings.manualUrl) {
+    const isIncomplete = use === "manual" && manualUrl.trim() === "";
+    setIsSettingUp(isIncomplete);
+    if (isIncomplete || (use === inForce && manualUrl === settings.manualUrl)) return;
+    onChange({ enabled: use !== "off", mode: use === "off" ? settings.mode : use, manualUrl });
+  }
+
+  return (
+    <SettingGroup>
+      <SettingRow label="代理" description="Riziro 经过它连接模型供应商">
+        <SegmentedChoice options={uses} value={shown} onChange={choose} />
+      </SettingRow>
+      {shown === "system" && <DetectedProxy />}
+      {shown === "manual" && (
+        <ProxyAddressField
+          settings={settings}
+          isNew={isSettingUp}
+          onChange={(manualUrl) => choose("manual", manualUrl)}
+        />
+      )}
+      {inForce !== "off" && !isSettingUp && <ProxyTest key={JSON.stringify(settings)} />}
+    </SettingGroup>
+  );
+}

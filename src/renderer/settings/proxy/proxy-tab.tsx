@@ -1,0 +1,35 @@
+import type { ProxySettings } from "@riziro/shared/messages";
+import { useState } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../lib/desktop-api";
+import { createLatestValueQueue } from "../../lib/latest-value-queue";
+import { useHostData } from "../../lib/use-host-data";
+import { SettingGroup } from "../../ui/setting-group";
+import { SkeletonRows } from "../../ui/skeleton";
+import { StatusNotice } from "../../ui/status-notice";
+import { ProxyForm } from "./proxy-form";
+
+export function ProxyTab() {
+  const { value, failure, isLoading, reload, show } = useHostData("代理设置", desktopAPI.getProxySettings);
+  const [saves] = useState(() => createLatestValueQueue(desktopAPI.updateProxySettings));
+
+  async function change(settings: ProxySettings) {
+    show(settings);
+    saves.replace(settings);
+    try {
+      await saves.flush();
+    } catch (error) {
+      saves.cancel();
+      toast.error("代理设置没能保存", { description: error instanceof Error ? error.message : String(error) });
+    }
+    // What is in force now, without the password that may have been in the address.
+    reload();
+  }
+
+  if (value) return <ProxyForm settings={value} onChange={(settings) => void change(settings)} />;
+  return (
+    <SettingGroup>
+      {failure ? <StatusNotice isLoading={isLoading} message={failure} onRetry={reload} /> : <SkeletonRows count={2} />}
+    </SettingGroup>
+  );
+}

@@ -1,0 +1,40 @@
+import { Boxes, Globe, Palette } from "lucide-react";
+import type { ComponentType } from "react";
+import type { Option } from "../../ui/option";
+import { AppearanceTab } from "../appearance/appearance-tab";
+import { ChannelsTab } from "../channels";
+import { ProxyTab } from "../proxy/proxy-tab";
+import type { SettingsTabId } from "./settings-state";
+
+export interface SettingsTab extends Option<SettingsTabId> {
+  group: "工作偏好" | "模型与能力" | "连接" | "账户" | "应用";
+  Panel: ComponentType;
+}
+
+/** Everything that can be set, in the order in which it is shown: group after group, as they stand above. */
+export const settingsTabs: readonly SettingsTab[] = [
+  {
+    value: "appearance",
+    label: "外观",
+    group: "工作偏好",
+    icon: <Palette />,
+    keywords: ["主题", "浅色", "深色", "夜间", "暗色", "跟随系统", "颜色", "theme", "dark"],
+    Panel: AppearanceTab,
+  },
+  {
+    value: "channels",
+    label: "模型渠道",
+    group: "模型与能力",
+    icon: <Boxes />,
+    keywords: ["供应商", "服务端点", "API Key", "密钥", "模型", "测试连接", "channel", "provider"],
+    Panel: ChannelsTab,
+  },
+  {
+    value: "proxy",
+    label: "网络代理",
+    group: "连接",
+    icon: <Globe />,
+    keywords: ["系统代理", "手动", "HTTP", "VPN", "联网", "proxy"],
+    Panel: ProxyTab,
+  },
+];
