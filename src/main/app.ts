@@ -25,11 +25,7 @@ import { createAutoLaunch } from "./shell/settings/auto-launch";
 import { registerSettingsHandlers } from "./shell/settings/handlers";
 import { enterDegradedStart } from "./shell/startup/degraded-start";
 import { runStartupSteps, type StartupStep } from "./shell/startup/steps";
-import { createAppWindows } from "./shell/windows/app-windows";
-import { registerWindowHandlers } from "./shell/windows/handlers";
-import { createMainWindow } from "./shell/windows/main-window";
-import { createOpenAppWindow } from "./shell/windows/open-app-window";
-import { createSessionWindows } from "./shell/windows/session-windows";
+import { createShellWindows } from "./shell/windows";
 
 export interface Host {
   /** The rows may be changed until `start` is called. */
@@ -118,31 +114,17 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   };
   const quitPasses = createQuitPasses({ table: quit, askToQuitAgain: () => application.quit(), recordEvent });
 
-  const appWindows = createAppWindows({
-    isQuitting: () => quitPasses.isQuitting,
-    onPrimaryChanged: (window) => mainWindow.follow(window),
-  });
-  const openWindow = createOpenAppWindow(desktop, isPackaged);
-  const mainWindow = createMainWindow({
+  const { mainWindow } = createShellWindows({
     desktop,
-    appWindows,
-    openWindow,
+    isPackaged,
+    isQuitting: () => quitPasses.isQuitting,
     savedPlace: () => settings.get().mainWindowState,
     savePlace: (mainWindowState) => settings.update({ mainWindowState }),
-  });
-  const sessionWindows = createSessionWindows({
-    openWindow,
-    appWindows,
-    currentCore: () => {
-      const { currentId, targets, startup: state } = core.listTargets();
-      const coreId = targets.find((target) => target.id === currentId)?.coreId;
-      return { targetId: currentId, coreId, isSettled: state !== "restoring" && state !== "offline" };
-    },
+    coreTargets: core.listTargets,
     recordEvent,
   });
 
   const coreScoped = core.withScopeChecks(messages);
-  registerWindowHandlers({ desktop, appWindows, sessionWindows });
   registerSettingsHandlers({ desktop, settings, autoLaunch });
   registerCoreHandlers(messages, core);
   const channels = createChannels({ paths: layout, secrets, channelsChanged: () => catalogChanged("channels") });

@@ -627,8 +627,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "updater:quit-and-install",
 
   // window
-  "window:focus-session",
-  "window:move-reply",
   "window:move-session-here",
   "window:report-phase",
   "window:return-to-main",

@@ -21,6 +21,8 @@ export interface AppWindowRecord {
   /** Set while the window waits for its page to take over a tab. */
   handoffId?: string;
   bootstrapReady: boolean;
+  /** Its page has loaded once; when it loads again, it starts anew. */
+  hasLoaded: boolean;
 }
 
 export interface AppWindowsPorts {
@@ -76,9 +78,11 @@ export function createAppWindows({ isQuitting, onPrimaryChanged }: AppWindowsPor
         initialTab: initialTab ?? null,
         sessions: [],
         bootstrapReady: false,
+        hasLoaded: false,
       };
       records.set(window, record);
       window.on("closed", () => forget(record));
+      window.on("loaded", () => (record.hasLoaded = true));
       window.on("title-changed", notifyChanged);
       tellStateChanges(window, notifyChanged);
       if (isPrimary) onPrimaryChanged(window);

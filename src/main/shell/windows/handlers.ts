@@ -1,16 +1,21 @@
 import type { DesktopRuntime } from "@riziro/desktop";
 import { recordEvent } from "../log/events";
 import type { AppWindows } from "./app-windows";
+import type { LocateSession } from "./session-locator";
 import { withoutDrafts, type SessionWindows } from "./session-windows";
+import type { WindowReplies } from "./window-replies";
 
 export interface WindowHandlerPorts {
   desktop: DesktopRuntime;
   appWindows: AppWindows;
   sessionWindows: SessionWindows;
+  replies: WindowReplies;
+  locateSession: LocateSession;
 }
 
 /** What a page asks of its own window and of the windows beside it. */
-export function registerWindowHandlers({ desktop, appWindows, sessionWindows }: WindowHandlerPorts): void {
+export function registerWindowHandlers(ports: WindowHandlerPorts): void {
+  const { desktop, appWindows, sessionWindows, replies, locateSession } = ports;
   const { messages } = desktop;
 
   messages.handle("window:minimize", ({ window }) => window.minimize());
@@ -42,6 +47,11 @@ export function registerWindowHandlers({ desktop, appWindows, sessionWindows }: 
   messages.handle("window:open-tab-in-new-window", ({ window }, tab) => sessionWindows.open(window, tab));
   messages.handle("window:confirm-bootstrap", ({ window }, handoffId) => sessionWindows.confirm(window, handoffId));
   messages.handle("window:ack-tab-handoff", ({ window }, handoffId) => sessionWindows.acknowledge(window, handoffId));
+
+  messages.handle("window:focus-session", ({ window }, session, intentId, focusOther) =>
+    locateSession(window, session, intentId, focusOther),
+  );
+  messages.onNotice("window:move-reply", ({ window }, handoffId, reply) => replies.receive(window, handoffId, reply));
 
   messages.onNotice("settings:renderer-ready", ({ window }) => {
     recordEvent("window.page-ready", {

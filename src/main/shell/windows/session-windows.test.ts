@@ -1,16 +1,12 @@
-import { createMemoryDesktop } from "@riziro/desktop/memory";
 import type { WindowTab } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createAppWindows } from "./app-windows";
-import { registerWindowHandlers } from "./handlers";
-import { createOpenAppWindow } from "./open-app-window";
-import { createSessionWindows } from "./session-windows";
+import { openShellWindows } from "./testing/open-shell-windows";
 
 const tab: WindowTab = { id: "t1", type: "chat", sessionId: "c1", title: "周报", draft: "还没有写完" };
 
 beforeEach(() => {
   vi.useFakeTimers();
-  vi.spyOn(console, "info").mockImplementation(() => {});
+  for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -18,25 +14,10 @@ afterEach(() => {
 });
 
 async function twoWindows() {
-  const desktop = createMemoryDesktop();
-  const appWindows = createAppWindows({
-    isQuitting: () => false,
-    onPrimaryChanged: () => {},
-  });
-  const currentCore = () => ({ targetId: "local", isSettled: true });
-  const sessionWindows = createSessionWindows({
-    openWindow: createOpenAppWindow(desktop, true),
-    appWindows,
-    currentCore,
-    recordEvent: () => {},
-  });
-  registerWindowHandlers({ desktop, appWindows, sessionWindows });
-
-  const source = await desktop.windows.open({ address: "app:///" });
-  appWindows.register(source, { isPrimary: true });
+  const { desktop, main: source } = await openShellWindows();
   const answer = await source.page.call("window:open-tab-in-new-window", tab);
   const target = desktop.windows.all()[1]!;
-  return { desktop, appWindows, source, target, answer };
+  return { desktop, source, target, answer };
 }
 
 test("a tab goes to its own window when that window's page has taken it over, draft included", async () => {
@@ -71,9 +52,12 @@ test("a window that never takes its tab over goes, and the tab stays recoverable
 });
 
 test("when the primary window closes, the other one takes over and keeps its identity", async () => {
-  const { appWindows, source, target } = await twoWindows();
+  const { source, target } = await twoWindows();
   const bootstrap = await target.page.call("window:get-bootstrap");
   await target.page.call("window:confirm-bootstrap", bootstrap.handoffId);
   await source.userCloses();
-  expect(appWindows.primary()).toMatchObject({ id: bootstrap.windowId, isPrimary: true });
+  expect(await target.page.call("window:get-bootstrap")).toMatchObject({
+    windowId: bootstrap.windowId,
+    isPrimary: true,
+  });
 });

@@ -7,6 +7,7 @@ import type { DesktopWindow, Rectangle } from "@riziro/desktop";
 import type { WindowTab, WindowTabHandoff } from "@riziro/shared/messages";
 import type { AppWindowRecord, AppWindows } from "./app-windows";
 import type { OpenAppWindow } from "./open-app-window";
+import { sessionKey, type WindowCore } from "./window-core";
 import { MINIMUM_WINDOW_SIZE } from "./window-place";
 import { normalizeWindowTab, sameSession } from "./window-tab";
 
@@ -14,17 +15,12 @@ const BOOTSTRAP_LIMIT_MS = 30_000;
 /** Far enough from the old window that both can be seen. */
 const WINDOW_OFFSET = 40;
 
-/** The Core that a window works with, as far as a hand-off must know it. */
-export interface WindowCore {
-  targetId: string;
-  coreId?: string;
-  isSettled: boolean;
-}
-
 export interface SessionWindowsPorts {
   openWindow: OpenAppWindow;
   appWindows: AppWindows;
   currentCore(): WindowCore;
+  /** Keys of the sessions that are on their way between windows, or asked about. */
+  sessionsInTransit: Set<string>;
   recordEvent(name: string, fields: Record<string, unknown>): void;
 }
 
@@ -48,17 +44,16 @@ export interface SessionWindows {
 }
 
 export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows {
-  const { openWindow, appWindows, currentCore, recordEvent } = ports;
+  const { openWindow, appWindows, currentCore, sessionsInTransit, recordEvent } = ports;
   const pending = new Map<string, PendingHandoff>();
   const recoverable = new Map<string, WindowTabHandoff>();
-  const opening = new Set<string>();
 
   async function open(source: DesktopWindow, given: unknown): Promise<OpenAnswer> {
     if (!appWindows.recordOf(source)) throw new Error("仅 Riziro 主应用窗口可以创建新窗口");
     const tab = normalizeWindowTab(given);
     if (!tab) return { ok: false, error: "不支持的标签类型" };
     const core = currentCore();
-    const key = `${core.coreId ?? core.targetId}:${tab.type}:${tab.sessionId}`;
+    const key = sessionKey(core, tab);
 
     const running = pending.get(key);
     if (running) {
@@ -67,17 +62,18 @@ export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows
         ? { ok: true, accepted: true, handoffId: running.handoffId }
         : { ok: false, error: "此会话已有待完成交接，请保留当前草稿" };
     }
-    if (opening.has(key)) return { ok: false, error: "会话正在移窗" };
+    if (sessionsInTransit.has(key)) return { ok: false, error: "会话正在移窗" };
     const [owner] = appWindows.showing(tab, source);
     if (owner && (await appWindows.focus(owner.id))) {
       return { ok: false, error: "会话已在其他窗口打开，当前草稿已保留" };
     }
 
-    opening.add(key);
+    sessionsInTransit.add(key);
     try {
       return { ok: true, accepted: true, handoffId: await begin(source, tab, core, key) };
-    } finally {
-      opening.delete(key);
+    } catch (error) {
+      sessionsInTransit.delete(key);
+      throw error;
     }
   }
 
@@ -94,6 +90,7 @@ export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows
     const complete = (failure?: string) => {
       if (pending.get(key)?.handoffId !== handoffId) return;
       pending.delete(key);
+      sessionsInTransit.delete(key);
       clearTimeout(timer);
       delete target.handoffId;
       const handoff: WindowTabHandoff = {

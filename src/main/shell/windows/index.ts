@@ -1,0 +1,37 @@
+import type { DesktopRuntime } from "@riziro/desktop";
+import type { CoreTargetSnapshot } from "@riziro/shared/core-target";
+import type { SavedWindowState } from "@riziro/shared/settings";
+import { createAppWindows } from "./app-windows";
+import { registerWindowHandlers } from "./handlers";
+import { createMainWindow, type MainWindow } from "./main-window";
+import { createOpenAppWindow } from "./open-app-window";
+import { createSessionLocator } from "./session-locator";
+import { createSessionWindows } from "./session-windows";
+import { windowCoreOf } from "./window-core";
+import { createWindowReplies } from "./window-replies";
+
+export interface ShellWindowsPorts {
+  desktop: DesktopRuntime;
+  isPackaged: boolean;
+  isQuitting(): boolean;
+  savedPlace(): unknown;
+  savePlace(place: SavedWindowState): void;
+  coreTargets(): CoreTargetSnapshot;
+  recordEvent(name: string, fields: Record<string, unknown>): void;
+}
+
+/** The windows with the app page, and what their pages ask about windows. */
+export function createShellWindows(ports: ShellWindowsPorts): { mainWindow: MainWindow } {
+  const { desktop, isPackaged, isQuitting, savedPlace, savePlace, coreTargets, recordEvent } = ports;
+  const appWindows = createAppWindows({ isQuitting, onPrimaryChanged: (window) => mainWindow.follow(window) });
+  const openWindow = createOpenAppWindow(desktop, isPackaged);
+  const mainWindow = createMainWindow({ desktop, appWindows, openWindow, savedPlace, savePlace });
+
+  const currentCore = () => windowCoreOf(coreTargets());
+  const sessionsInTransit = new Set<string>();
+  const sessionWindows = createSessionWindows({ openWindow, appWindows, currentCore, sessionsInTransit, recordEvent });
+  const replies = createWindowReplies();
+  const locateSession = createSessionLocator({ appWindows, replies, currentCore, sessionsInTransit });
+  registerWindowHandlers({ desktop, appWindows, sessionWindows, replies, locateSession });
+  return { mainWindow };
+}
