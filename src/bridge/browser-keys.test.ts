@@ -9,6 +9,7 @@ test.each([
   ["N", { ctrlKey: true, shiftKey: true }, "win32", true],
   ["ArrowLeft", { altKey: true }, "linux", true],
   ["w", { metaKey: true }, "darwin", true],
+  [",", { metaKey: true }, "darwin", true],
   ["F5", {}, "linux", false],
   ["r", { ctrlKey: true }, "win32", false],
   ["r", { metaKey: true }, "darwin", false],

@@ -4,8 +4,8 @@ const alone = new Set(["F1", "F7", "BrowserBack", "BrowserForward", "BrowserHome
 const withAlt = new Set(["ArrowLeft", "ArrowRight", "Home"]);
 /** Close, new, tab, print, save, open, source, bookmark, downloads, history. */
 const withControl = new Set("wntpsoudjh");
-/** The same on macOS, where H hides the application, and back and forward are here. */
-const withCommand = new Set("wntpsoudjy[]");
+/** The same on macOS, where H hides the application; back, forward and the settings are here. */
+const withCommand = new Set("wntpsoudjy[],");
 
 /**
  * Whether a browser would leave, close or print the page for this key, or open a page of its own. The keys that reload
