@@ -1,6 +1,6 @@
 import type { ConversationMeta } from "@riziro/shared/messages";
 import { withScratch } from "./open-tab";
-import { scratchTab, scratchTabId, type TabRecord, type TabState } from "./tab-record";
+import { isSessionTab, scratchTab, scratchTabId, type TabRecord, type TabState } from "./tab-record";
 
 type Tabs = Pick<TabState, "tabs" | "activeTabId">;
 
@@ -19,7 +19,7 @@ export function restoreTabs(saved: unknown, opened: Tabs, conversations: readonl
     const title = titles.get(sessionId);
     if (title !== undefined) tabs.set(sessionId, { id: sessionId, type, sessionId, title });
   }
-  for (const tab of opened.tabs) if (!tabs.has(tab.id)) tabs.set(tab.id, tab);
+  for (const tab of opened.tabs) if (isSessionTab(tab) && !tabs.has(tab.id)) tabs.set(tab.id, tab);
 
   const all = withScratch([...tabs.values()]);
   const wanted = opened.activeTabId ?? activeTabId;
