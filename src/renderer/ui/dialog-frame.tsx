@@ -4,13 +4,13 @@ import { useRef, type ReactNode } from "react";
 import { leaveEscapeToText } from "./escape-key";
 
 const look = cva(
-  "fixed top-1/2 left-1/2 z-50 flex max-h-[calc(100%-32px)] w-[calc(100%-32px)] -translate-1/2 flex-col overflow-hidden rounded-lg bg-popover text-control text-foreground shadow-floating outline-none data-[state=closed]:animate-leave data-[state=open]:animate-rise",
+  "fixed top-1/2 left-1/2 z-50 flex max-h-[calc(100%-32px)] w-[calc(100%-32px)] -translate-1/2 flex-col overflow-hidden rounded-lg text-control text-foreground shadow-floating outline-none data-[state=closed]:animate-leave data-[state=open]:animate-rise",
   {
     variants: {
       size: {
-        small: "max-w-105",
-        medium: "max-w-140",
-        large: "max-w-180",
+        small: "max-w-105 bg-popover",
+        medium: "max-w-140 bg-popover",
+        large: "max-w-180 bg-popover",
         /** A room of its own, such as the settings. */
         room: "h-180 max-w-250 bg-background",
       },

@@ -2,8 +2,7 @@ import type { KeyboardEvent } from "react";
 import { expect, test } from "vitest";
 import { createTypeahead, placeAfterKey } from "./option-keys";
 
-const list = (...labels: string[]) =>
-  labels.map((label) => ({ value: label, label, disabled: label.startsWith("-") }));
+const list = (...labels: string[]) => labels.map((label) => ({ value: label, label, disabled: label.startsWith("-") }));
 
 test.each([
   ["ArrowDown", -1, 1],
