@@ -1,6 +1,6 @@
 import { ChannelCatalog } from "../../lib/channels/channel-catalog";
 import { NoticeStack } from "../../ui/notice-stack";
-import { KeyboardShortcuts } from "../keys";
+import { KeyboardNavigation, KeyboardShortcuts } from "../keys";
 import { WindowState } from "../state";
 import { App } from "./app";
 import { CoreTargetGate } from "./core-target-gate";
@@ -18,6 +18,7 @@ export function AppTree() {
       <LostLineBar />
       <CoreTargetGate>
         <KeyboardShortcuts />
+        <KeyboardNavigation />
         <ChannelCatalog />
         <WindowState />
         <App />

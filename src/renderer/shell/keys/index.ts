@@ -1,2 +1,4 @@
-export { KeyboardShortcuts, shortcutOf, useShortcut } from "./keyboard-shortcuts";
-export { categoryNames, shortcuts, type Shortcut, type ShortcutId } from "./shortcut-table";
+export { KeyboardNavigation } from "./navigation/keyboard-navigation";
+export { onNavigation, type NavigationCommand, type NavigationHandler } from "./navigation/navigation-commands";
+export { KeyboardShortcuts, shortcutOf, useShortcut } from "./shortcuts/keyboard-shortcuts";
+export { categoryNames, shortcuts, type Shortcut, type ShortcutId } from "./shortcuts/shortcut-table";

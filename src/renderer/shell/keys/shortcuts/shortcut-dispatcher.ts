@@ -1,5 +1,5 @@
 import { matchesShortcut, parseAccelerator, type Accelerator } from "./accelerator";
-import { isEditable, isInOverlay } from "./key-target";
+import { isEditable, isInOverlay } from "../key-target";
 import { shortcuts, type Shortcut, type ShortcutId } from "./shortcut-table";
 
 /** The user's own keys by shortcut; null is a shortcut without a key. */

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
-import { desktopAPI } from "../../lib/desktop-api";
-import { keyText } from "../../ui/key-text";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { keyText } from "../../../ui/key-text";
 import { createShortcutDispatcher } from "./shortcut-dispatcher";
 import { shortcuts, type ShortcutId } from "./shortcut-table";
 

@@ -1,0 +1,60 @@
+// Views mark what the keyboard can reach: regions, the items of the sidebar, and the place where most work happens.
+
+export const regionOf = (target: Element | null) => target?.closest<HTMLElement>("[data-riziro-navigation-region]");
+export const isInRegion = (target: Element | null, name: string) =>
+  target?.closest(`[data-riziro-navigation-region="${name}"]`) != null;
+export const itemOf = (target: Element | null) => target?.closest<HTMLElement>("[data-riziro-navigation-item]");
+
+const find = (...selectors: string[]) => {
+  for (const selector of selectors) {
+    const found = [...document.querySelectorAll<HTMLElement>(selector)].find(isVisible);
+    if (found) return found;
+  }
+  return undefined;
+};
+
+/** Where the user writes, else where the open tab shows its content. */
+export const findHome = () =>
+  find("[data-riziro-navigation-home]", "[data-riziro-navigation-region=conversation]", "[role=tabpanel]");
+export const findActiveTab = () => find("[data-tab-surface=main] [aria-selected=true]");
+export const findSidebarItem = () =>
+  find(
+    "[data-riziro-navigation-item=session][aria-current]",
+    "[data-riziro-navigation-item]:not([data-riziro-navigation-item=mode])",
+  );
+export const findLastSidebarItem = () =>
+  [...document.querySelectorAll("[data-riziro-navigation-item]:not([data-riziro-navigation-item=mode])")].at(-1);
+export const findNewSession = () => find("[data-riziro-navigation-item=new-session]");
+export const findToolbar = () => find("[data-input-mode] [data-riziro-navigation-region=toolbar]");
+
+const focusable = [
+  "button:enabled",
+  "a[href]",
+  "input:enabled",
+  "select:enabled",
+  "textarea:enabled",
+  "[tabindex]:not([tabindex='-1'])",
+].join();
+const withOwnArrows = "select, textarea";
+
+export function focusableIn(region: ParentNode, without?: string): HTMLElement[] {
+  return [...region.querySelectorAll<HTMLElement>(focusable)].filter(
+    (element) => isVisible(element) && !(without && element.matches(without)),
+  );
+}
+
+/** Inside a region, fields that use the arrow keys themselves are not among the stops. */
+export const stopsIn = (region: HTMLElement) => focusableIn(region, withOwnArrows);
+
+function isVisible(element: HTMLElement): boolean {
+  return element.checkVisibility() && !element.closest("[aria-hidden=true], [inert]");
+}
+
+/** Places the focus, also on an area that nobody reaches with Tab. */
+export function focusOn(element: HTMLElement | undefined): boolean {
+  if (!element) return false;
+  if (element.tabIndex < 0 && !element.hasAttribute("tabindex")) element.tabIndex = -1;
+  element.focus({ preventScroll: true });
+  element.scrollIntoView({ block: "nearest", inline: "nearest" });
+  return true;
+}
