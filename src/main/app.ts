@@ -9,6 +9,7 @@ import { resolveSessionStorePaths } from "@riziro/session-store/root";
 import { rebuildSessionIndex } from "@riziro/session-store/sessions";
 import { createSettingsStore } from "@riziro/session-store/settings";
 import { seedDefaultSkills } from "@riziro/session-store/skills";
+import { version } from "../../package.json";
 import { createChannels } from "./channels";
 import { createChat } from "./chat";
 import { createCore } from "./core";
@@ -110,7 +111,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   const quit: QuitTable = {
     remoteCleanup: [],
     flush: [{ label: "mainWindowPlace", run: () => mainWindow.savePending() }],
-    services: [],
+    services: [{ label: "network", run: () => channels.close() }],
   };
   const quitPasses = createQuitPasses({ table: quit, askToQuitAgain: () => application.quit(), recordEvent });
 
@@ -127,7 +128,12 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   const coreScoped = core.withScopeChecks(messages);
   registerSettingsHandlers({ desktop, settings, autoLaunch });
   registerCoreHandlers(messages, core);
-  const channels = createChannels({ paths: layout, secrets, channelsChanged: () => catalogChanged("channels") });
+  const channels = createChannels({
+    paths: layout,
+    secrets,
+    productVersion: version,
+    channelsChanged: () => catalogChanged("channels"),
+  });
   channels.registerHandlers(coreScoped);
   chat.registerHandlers(coreScoped);
   sessions.registerHandlers(coreScoped);

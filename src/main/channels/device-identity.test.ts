@@ -3,7 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createDeviceIdentity } from "./device-identity";
-import { createDurableDeviceId, type RunCommand } from "./durable-device-id";
+import { createDurableDeviceId } from "./durable-device-id";
+import type { RunCommand } from "./system-program";
 
 let folder: string;
 let path: string;

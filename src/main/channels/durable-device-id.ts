@@ -1,7 +1,5 @@
 /** The copy of the device id that the operating system keeps, so that it outlives the configuration folder. */
-
-/** Runs a system program with an argument list, without a shell, and resolves with what it wrote. */
-export type RunCommand = (command: string, args: readonly string[]) => Promise<string>;
+import type { RunCommand } from "./system-program";
 
 export interface DurableDeviceId {
   /** Undefined when there is none, or when the system does not tell. */

@@ -1,17 +1,26 @@
 import type { PageMessages } from "@riziro/desktop";
+import type { HttpClient } from "@riziro/desktop/network";
 import type { DeviceIdentity } from "@riziro/shared/messages";
+import { createPageRequests } from "./page-requests";
+import type { ChannelProbes } from "./probes";
+import type { Proxy } from "./proxy";
+import { testProxy } from "./proxy/test-proxy";
 import type { ChannelStore } from "./store/channel-store";
 import { toPageChannel } from "./store/stored-channel";
 
 export interface ChannelHandlerPorts {
   deviceIdentity(): Promise<DeviceIdentity>;
   store: ChannelStore;
+  probes: ChannelProbes;
+  proxy: Proxy;
+  http: HttpClient;
   /** Every window loads its list of channels again. */
   channelsChanged(): void;
 }
 
 export function registerChannelHandlers(messages: PageMessages, ports: ChannelHandlerPorts): void {
-  const { deviceIdentity, store, channelsChanged } = ports;
+  const { deviceIdentity, store, probes, proxy, http, channelsChanged } = ports;
+  const requests = createPageRequests();
 
   messages.handle("auth:get-device-identity", () => deviceIdentity());
 
@@ -31,6 +40,26 @@ export function registerChannelHandlers(messages: PageMessages, ports: ChannelHa
     channelsChanged();
   });
   messages.handle("channel:decrypt-key", (_, id) => (store.find(id)?.apiKey ?? "") !== "");
+
+  messages.handle("channel:test", (_, id) => probes.testSaved(id));
+  messages.handle("channel:test-direct", ({ window }, input) =>
+    requests.run(window, input.requestId, (signal) => probes.test(input, signal)),
+  );
+  messages.handle("channel:fetch-models", ({ window }, input) =>
+    requests.run(window, input.requestId, (signal) => probes.fetchModels(input, signal)),
+  );
+  messages.handle("channel:cancel-request", ({ window }, requestId) => requests.cancel(window, requestId));
+
+  messages.handle("proxy:get-settings", () => proxy.settings());
+  messages.handle("proxy:update-settings", (_, settings) => proxy.update(settings));
+  messages.handle("proxy:detect-system", () => proxy.detectSystem());
+  messages.handle("proxy:test", () =>
+    testProxy({
+      address: proxy.address,
+      http,
+      channelAddress: () => store.list().find(({ enabled, baseUrl }) => enabled && baseUrl)?.baseUrl,
+    }),
+  );
 
   // Without an account there is no official channel, and nothing that one would forbid.
   messages.handle("channel:get-official-health", () => []);

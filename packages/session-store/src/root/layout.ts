@@ -35,6 +35,7 @@ export function layoutOf(root: string) {
     recommendationsPath: at("recommendations.json"),
 
     channelsPath: at("channels.json"),
+    proxySettingsPath: at("proxy-settings.json"),
     accountTokensPath: at("auth-tokens.enc"),
     hostedAccountPath: at("cloud-auth.json"),
     deviceIdentityPath: at("device-identity.json"),

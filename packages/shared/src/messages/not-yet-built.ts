@@ -134,23 +134,15 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:update-browser-home-url",
 
   // channels
-  "channel:cancel-request",
   "channel:codex-login",
   "channel:codex-login-cancel",
   "channel:codex-models",
-  "channel:fetch-models",
   "channel:get-build-target",
   "channel:get-plan-quota",
   "channel:sync-from-server",
-  "channel:test",
-  "channel:test-direct",
   "channel:xai-login",
   "channel:xai-login-cancel",
   "channel:xai-models",
-  "proxy:detect-system",
-  "proxy:get-settings",
-  "proxy:test",
-  "proxy:update-settings",
 
   // chat
   "chat:auto-title",

@@ -6,5 +6,6 @@ export * from "./credentials";
 export { isDeepSeekAnthropicEndpoint, isOfficialDeepSeekAddress } from "./deepseek-addresses";
 export * from "./directory";
 export * from "./protocol";
+export * from "./proxy-address";
 export * from "./request-addresses";
 export * from "./request-headers";

@@ -110,3 +110,8 @@ export function resolveModelListUrl(provider: string, baseUrl: string): string {
       return appendPath(normalizeOpenAiBaseUrl(resolveChatCompletionsUrl(address, provider)), "/models");
   }
 }
+
+/** Gemini takes the key as a part of the address. Only for the request itself: other addresses are shown and logged. */
+export function withGeminiKey(url: string, key: string): string {
+  return `${url}${url.includes("?") ? "&" : "?"}key=${encodeURIComponent(key.trim())}`;
+}

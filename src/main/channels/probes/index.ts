@@ -1,0 +1,133 @@
+/** Questions to providers before anybody relies on them: does the key work, which models are there, do they answer. */
+import type { ChannelModelsResult, ChannelProbeInput, ChannelTestResult } from "@riziro/shared/messages";
+import { resolveAgentEndpoint } from "@riziro/shared/providers";
+import type { ChannelStore } from "../store/channel-store";
+import { isSameAddress } from "../store/normalize-channel";
+import type { StoredChannel } from "../store/stored-channel";
+import { listModels } from "./model-catalog";
+import { testModel } from "./model-test";
+import { openProviderLine, withoutKey, type ProviderLine, type ProviderLinePorts } from "./provider-line";
+import { resolveProbeTarget, type ProbeChannel, type ProbeTarget, type TargetRefusals } from "./target";
+
+export interface ChannelProbes {
+  /** Throws when the channels, or this one's key, cannot be read; every other failure is in the answer. */
+  testSaved(channelId: string): Promise<ChannelTestResult>;
+  test(input: ChannelProbeInput, signal: AbortSignal): Promise<ChannelTestResult>;
+  fetchModels(input: ChannelProbeInput, signal: AbortSignal): Promise<ChannelModelsResult>;
+}
+
+export interface ChannelProbePorts extends ProviderLinePorts {
+  store: ChannelStore;
+  timeLimitMs?: number;
+}
+
+interface Probe<Answer> {
+  channel: ProbeChannel;
+  keyFor(target: ProbeTarget): string;
+  ask(line: ProviderLine): Promise<Answer>;
+  texts: ProbeTexts;
+  cancel?: AbortSignal;
+}
+
+interface ProbeTexts extends TargetRefusals {
+  failed: string;
+  timedOut: string;
+}
+
+const testTexts: ProbeTexts = {
+  failed: "连接测试失败：",
+  timedOut: "连接测试超时（15 秒），请重试",
+  withoutClaude: "此供应商不支持 Claude 内核测试",
+  unsupported: (provider) => `不支持的提供商: ${provider}`,
+};
+
+const savedTestTexts: ProbeTexts = {
+  ...testTexts,
+  failed: "连接测试失败: ",
+  unsupported: (provider) => `不支持的供应商: ${provider}。当前版本不支持该供应商，请更新到支持它的版本。`,
+};
+
+const catalogTexts: ProbeTexts = {
+  failed: "拉取模型失败：",
+  timedOut: "拉取模型超时（15 秒），请重试",
+  withoutClaude: "此供应商不支持 Claude 内核",
+  unsupported: (provider) => `不支持的供应商: ${provider}`,
+};
+
+export function createChannelProbes({ store, timeLimitMs = 15_000, ...ports }: ChannelProbePorts): ChannelProbes {
+  async function run<Answer>({
+    channel,
+    keyFor,
+    ask,
+    texts,
+    cancel,
+  }: Probe<Answer>): Promise<Answer | ChannelTestResult> {
+    const timeLimit = AbortSignal.timeout(timeLimitMs);
+    const signal = cancel ? AbortSignal.any([cancel, timeLimit]) : timeLimit;
+    let line: { target: ProbeTarget; key: string };
+    try {
+      const target = resolveProbeTarget(channel, texts);
+      line = { target, key: keyFor(target) };
+    } catch (error) {
+      return { success: false, message: (error as Error).message };
+    }
+    try {
+      return await ask(openProviderLine(ports, line.target, line.key, signal));
+    } catch (error) {
+      if (cancel?.aborted) return { success: false, cancelled: true, message: "请求已取消" };
+      if (timeLimit.aborted) return { success: false, message: texts.timedOut };
+      const reason = withoutKey(error instanceof Error ? error.message : "", line.key);
+      return { success: false, message: texts.failed + (reason || "请检查端点、凭据或供应商响应") };
+    }
+  }
+
+  /** The typed key, or the stored one: that goes to the addresses which are stored with it, and nowhere else. */
+  function keyFor({ apiKey, channelId }: ChannelProbeInput, { baseUrl }: ProbeTarget): string {
+    if (apiKey.trim() || !channelId) return apiKey;
+    const stored = store.find(channelId);
+    if (!stored) throw new Error("渠道不存在");
+    refuseSubscription(stored);
+    const agentAddress = resolveAgentEndpoint(stored.provider, stored.baseUrl, stored.agentBaseUrl);
+    if (![stored.baseUrl, agentAddress ?? ""].some((address) => isSameAddress(address, baseUrl))) {
+      throw new Error("服务端点与已保存的不同，请重新填写 API Key 后再试");
+    }
+    return store.keyOf(stored);
+  }
+
+  return {
+    async testSaved(channelId) {
+      const channel = store.find(channelId);
+      if (!channel) return { success: false, message: "渠道不存在" };
+      const key = store.keyOf(channel);
+      const ownKey = () => {
+        refuseSubscription(channel);
+        return key;
+      };
+      return run({ channel, keyFor: ownKey, ask: testCatalog, texts: savedTestTexts });
+    },
+
+    async test(input, cancel) {
+      const { modelId } = input;
+      if (modelId !== undefined && !modelId.trim()) return { success: false, message: "测试模型 ID 不能为空" };
+      const ask = (line: ProviderLine) => (modelId === undefined ? testCatalog(line) : testModel(line, modelId));
+      return run({ channel: input, keyFor: (target) => keyFor(input, target), ask, texts: testTexts, cancel });
+    },
+
+    async fetchModels(input, cancel) {
+      const texts = catalogTexts;
+      const answer = run({ channel: input, keyFor: (target) => keyFor(input, target), ask: listModels, texts, cancel });
+      return { models: [], ...(await answer) };
+    },
+  };
+}
+
+async function testCatalog(line: ProviderLine): Promise<ChannelTestResult> {
+  const { success, message } = await listModels(line);
+  return { success, message: success ? "模型目录可达（未验证模型生成）" : message };
+}
+
+/** What is stored there is a login and no key. */
+function refuseSubscription({ provider, credentialMode }: StoredChannel): void {
+  if (provider === "openai-codex") throw new Error("ChatGPT 订阅渠道不支持 API Key 连接测试");
+  if (credentialMode === "oauth") throw new Error("xAI 订阅 OAuth 不支持 API Key 连接测试，请使用 Pi Agent 实验模式");
+}

@@ -1,0 +1,51 @@
+/** The smallest request that proves that a model answers, in each protocol. */
+import type { ChannelTestResult } from "@riziro/shared/messages";
+import {
+  resolveChatCompletionsUrl,
+  resolveGeminiUrl,
+  resolveMessagesEndpoint,
+  resolveResponsesUrl,
+} from "@riziro/shared/providers";
+import type { ProviderLine } from "./provider-line";
+import { isRecord, readJson, type JsonRecord } from "./read-json";
+import { describeRefusal, isRefusal } from "./refusals";
+import type { ProbeProtocol, ProbeTarget } from "./target";
+
+interface SmallRequest {
+  url(target: ProbeTarget, model: string): string;
+  body(model: string): object;
+  isAnswer(answer: JsonRecord): boolean;
+}
+
+const messages = [{ role: "user", content: "hi" }];
+
+const smallRequests: Readonly<Record<ProbeProtocol, SmallRequest>> = {
+  "anthropic-messages": {
+    url: ({ baseUrl, mode }) => resolveMessagesEndpoint(baseUrl, mode),
+    body: (model) => ({ model, max_tokens: 1, messages }),
+    isAnswer: ({ type, content }) => type === "message" && Array.isArray(content),
+  },
+  "openai-completions": {
+    url: ({ baseUrl, provider }) => resolveChatCompletionsUrl(baseUrl, provider),
+    body: (model) => ({ model, messages, max_tokens: 1 }),
+    isAnswer: ({ choices }) => Array.isArray(choices) && isRecord(choices[0]) && isRecord(choices[0]["message"]),
+  },
+  "openai-responses": {
+    url: ({ baseUrl }) => resolveResponsesUrl(baseUrl),
+    body: (model) => ({ model, input: "hi", max_output_tokens: 16 }),
+    isAnswer: ({ object, output }) => object === "response" || Array.isArray(output),
+  },
+  "google-generative-ai": {
+    url: ({ baseUrl }, model) => resolveGeminiUrl(baseUrl, model, "generateContent"),
+    body: () => ({ contents: [{ parts: [{ text: "hi" }] }], generationConfig: { maxOutputTokens: 1 } }),
+    isAnswer: ({ candidates }) => Array.isArray(candidates),
+  },
+};
+
+export async function testModel(line: ProviderLine, model: string): Promise<ChannelTestResult> {
+  const { url, body, isAnswer } = smallRequests[line.target.protocol];
+  const answer = await line.ask(url(line.target, model), body(model));
+  if (isRefusal(answer)) return { success: false, message: describeRefusal(line.target, answer, "test") };
+  if (!isAnswer(readJson(answer))) throw new Error("供应商的回答不是所选协议的格式，请检查供应商类型和服务端点");
+  return { success: true, message: `模型 ${model} 生成测试成功` };
+}

@@ -1,0 +1,87 @@
+/** Which proxy the operating system is set to. */
+import type { RunCommand } from "../system-program";
+
+export type SystemProxy =
+  | { kind: "found"; address: string }
+  /** The system says that it uses none. */
+  | { kind: "none"; message: string }
+  /** The system does not say. */
+  | { kind: "unknown"; message: string };
+
+export interface SystemProxyPorts {
+  platform: NodeJS.Platform;
+  run: RunCommand;
+  environment: NodeJS.ProcessEnv;
+}
+
+export async function detectSystemProxy({ platform, run, environment }: SystemProxyPorts): Promise<SystemProxy> {
+  switch (platform) {
+    case "darwin":
+      return orUnknown("macOS 代理检测失败", () => askMacOs(run));
+    case "win32":
+      return orUnknown("Windows 代理检测失败", () => askWindows(run));
+    case "linux":
+      return readEnvironment(environment);
+    default:
+      return { kind: "unknown", message: `不支持的平台: ${platform}` };
+  }
+}
+
+async function orUnknown(message: string, ask: () => Promise<SystemProxy>): Promise<SystemProxy> {
+  try {
+    return await ask();
+  } catch (error) {
+    console.error(`[系统代理检测] ${message}:`, error);
+    return { kind: "unknown", message };
+  }
+}
+
+async function askMacOs(run: RunCommand): Promise<SystemProxy> {
+  const answer = await run("networksetup", ["-getwebproxy", await macOsService(run)]);
+  const lines = answer.split(/\r?\n/);
+  const valueOf = (name: string) => {
+    const line = lines.find((one) => one.includes(name));
+    return line?.slice(line.indexOf(":") + 1).trim();
+  };
+  const [host, port] = [valueOf("Server:"), valueOf("Port:")];
+  if (!lines.some((line) => line.includes("Enabled: Yes")) || !host || !port) {
+    return { kind: "none", message: "系统未配置代理" };
+  }
+  return { kind: "found", address: `http://${host}:${port}` };
+}
+
+/** The connection that is most likely in use; a star marks those that are switched off. */
+async function macOsService(run: RunCommand): Promise<string> {
+  try {
+    const list = await run("networksetup", ["-listallnetworkservices"]);
+    const services = list.split(/\r?\n/).flatMap((line) => (line.trim() && !line.startsWith("*") ? [line.trim()] : []));
+    return ["Wi-Fi", "Ethernet"].find((name) => services.includes(name)) ?? services[0] ?? "Wi-Fi";
+  } catch {
+    return "Wi-Fi";
+  }
+}
+
+const INTERNET_SETTINGS = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings";
+
+async function askWindows(run: RunCommand): Promise<SystemProxy> {
+  const query = (value: string) => run("reg", ["query", INTERNET_SETTINGS, "/v", value]);
+  if (!(await query("ProxyEnable")).includes("0x1")) return { kind: "none", message: "系统未启用代理" };
+  const server = /ProxyServer\s+REG_SZ\s+(.+)/.exec(await query("ProxyServer"))?.[1]?.trim();
+  const address = server && (server.includes("=") ? fromProtocolList(server) : server);
+  if (!address) return { kind: "unknown", message: "无法读取代理服务器地址" };
+  return { kind: "found", address: /^\w+:\/\//.test(address) ? address : `http://${address}` };
+}
+
+/** Windows can have one proxy for each protocol: "ftp=a:1;https=b:2;socks=c:3". */
+function fromProtocolList(list: string): string | undefined {
+  const entries = list.split(";").map((entry) => entry.trim().split("="));
+  const web = entries.find(([protocol]) => protocol === "http" || protocol === "https")?.[1];
+  const socks = entries.find(([protocol]) => protocol === "socks")?.[1];
+  return web ?? (socks && `socks5://${socks}`);
+}
+
+function readEnvironment(environment: NodeJS.ProcessEnv): SystemProxy {
+  const names = ["HTTPS_PROXY", "https_proxy", "HTTP_PROXY", "http_proxy"];
+  const address = names.map((name) => environment[name]).find(Boolean);
+  return address ? { kind: "found", address } : { kind: "none", message: "系统未配置代理环境变量" };
+}
