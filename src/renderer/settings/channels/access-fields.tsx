@@ -32,6 +32,8 @@ export function AccessFields({ editor, onEnter }: AccessFieldsProps) {
   const known = describeProvider(provider);
   const hasStoredKey = saved?.channel.hasApiKey === true && saved.channel.provider === provider;
   const keyPlaceholder = hasStoredKey ? "已保存，留空则不更改" : needsKey(values) ? "粘贴 API Key" : "可以不填";
+  // Nobody needs to check an address that was filled in for them.
+  const isOwnAddress = values.baseUrl.trim() !== "" && values.baseUrl.trim() !== known?.baseUrl;
   const addressFault = typing === "baseUrl" ? undefined : describeAddressFaults(values).baseUrl;
   const typed = (children: ReactNode) => (
     <TypedField onLeave={editor.leaveField} onEnter={onEnter}>
@@ -57,7 +59,7 @@ export function AccessFields({ editor, onEnter }: AccessFieldsProps) {
       {typed(
         <TextField
           label="服务端点"
-          description={!addressFault && describeAddress(values)}
+          description={!addressFault && isOwnAddress && <AddressHint values={values} />}
           error={addressFault}
           placeholder="https://"
           inputMode="url"
@@ -65,7 +67,7 @@ export function AccessFields({ editor, onEnter }: AccessFieldsProps) {
           onChange={(text) => editor.type("baseUrl", text)}
           trailing={
             known?.baseUrl &&
-            values.baseUrl !== known.baseUrl && (
+            isOwnAddress && (
               <IconButton
                 label="恢复默认端点"
                 icon={<RotateCcw />}
@@ -92,7 +94,7 @@ function KeyPageLink({ address }: { address: string }) {
   return (
     <>
       还没有？在{" "}
-      <a href={address} target="_blank" rel="noreferrer" className="rounded-xs text-primary hover:underline">
+      <a href={address} target="_blank" rel="noreferrer">
         {new URL(address).host}
       </a>{" "}
       创建
@@ -100,8 +102,12 @@ function KeyPageLink({ address }: { address: string }) {
   );
 }
 
-/** Nobody needs to check an address that was filled in for them. */
-function describeAddress({ baseUrl, provider, apiProtocol }: ChannelFormValues): string | undefined {
-  if (baseUrl.trim() === "" || baseUrl.trim() === describeProvider(provider)?.baseUrl) return undefined;
-  return `${describeServiceEndpoint(baseUrl, provider, apiProtocol)}。${describeAddressScope(baseUrl)}`;
+function AddressHint({ values }: { values: ChannelFormValues }) {
+  const { baseUrl, provider, apiProtocol } = values;
+  return (
+    <>
+      <span className="block">{describeServiceEndpoint(baseUrl, provider, apiProtocol)}</span>
+      {describeAddressScope(baseUrl)}
+    </>
+  );
 }

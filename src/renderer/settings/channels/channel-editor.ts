@@ -78,6 +78,7 @@ export function createChannelEditor({ store, initial, changed, settled }: Editor
     const current = ++fetches;
     update({ modelList: { isRunning: true, result: null } });
     await settled?.();
+    if (current !== fetches) return;
     const { values, saved } = read();
     const { provider, credentialMode, apiProtocol } = values;
     const result = await requests

@@ -41,7 +41,7 @@ export function ChannelsTab() {
         <NewChannelView
           provider={view.provider}
           onCreated={({ id }) => setView({ name: "saved", id, isNew: true })}
-          onBack={() => leave(() => setView({ name: "providers" }))}
+          onBack={() => leave(() => showList())}
         />
       ) : view.name === "saved" && edited ? (
         <SavedChannelView
@@ -51,7 +51,12 @@ export function ChannelsTab() {
           onBack={() => leave(() => showList(edited.id))}
         />
       ) : view.name === "providers" || channels.length === 0 ? (
-        <ProviderStep isFirst={channels.length === 0} onChoose={begin} onBack={() => showList()} />
+        <ProviderStep
+          isWanted={view.name === "providers"}
+          hasList={channels.length > 0}
+          onChoose={begin}
+          onBack={() => showList()}
+        />
       ) : (
         <ChannelList
           channels={channels}
@@ -76,23 +81,24 @@ function MissingList() {
 }
 
 interface ProviderStepProps {
-  /** There is no channel yet, and so no list to go back to. */
-  isFirst: boolean;
+  /** The user asked for a new channel; otherwise this stands in for an empty list. */
+  isWanted: boolean;
+  hasList: boolean;
   onChoose(provider: ProviderId): void;
   onBack(): void;
 }
 
-function ProviderStep({ isFirst, onChoose, onBack }: ProviderStepProps) {
+function ProviderStep({ isWanted, hasList, onChoose, onBack }: ProviderStepProps) {
   return (
     <div className="flex flex-col gap-4">
       <header className="flex items-center gap-2">
-        {!isFirst && <IconButton label="返回渠道列表" icon={<ArrowLeft />} onClick={onBack} />}
+        {hasList && <IconButton label="返回渠道列表" icon={<ArrowLeft />} onClick={onBack} />}
         <div>
           <h3 className="text-body font-semibold">添加渠道</h3>
           <p className="text-control text-muted-foreground">选择模型供应商，填入 API Key 就可以开始使用。</p>
         </div>
       </header>
-      <ProviderChooser isWanted={!isFirst} onChoose={onChoose} />
+      <ProviderChooser isWanted={isWanted} onChoose={onChoose} />
     </div>
   );
 }
@@ -106,21 +112,23 @@ interface ChannelListProps {
 
 function ChannelList({ channels, cameFrom, onAdd, onEdit }: ChannelListProps) {
   return (
-    <SettingGroup
-      actions={
+    <div className="flex flex-col gap-3">
+      <header className="flex items-center gap-3">
+        <p className="min-w-0 flex-1 text-control text-muted-foreground">对话和智能体使用这里启用的模型。</p>
         <Button kind="primary" icon={<Plus />} onClick={onAdd}>
           添加渠道
         </Button>
-      }
-    >
-      {channels.map((channel) => (
-        <ChannelRow
-          key={channel.id}
-          channel={channel}
-          isEntrance={channel.id === cameFrom}
-          onEdit={() => onEdit(channel.id)}
-        />
-      ))}
-    </SettingGroup>
+      </header>
+      <SettingGroup>
+        {channels.map((channel) => (
+          <ChannelRow
+            key={channel.id}
+            channel={channel}
+            isEntrance={channel.id === cameFrom}
+            onEdit={() => onEdit(channel.id)}
+          />
+        ))}
+      </SettingGroup>
+    </div>
   );
 }

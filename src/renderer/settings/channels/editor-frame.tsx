@@ -25,12 +25,12 @@ interface EditorFrameProps {
   footer?: ReactNode;
 }
 
-/** What the editors of new and of saved channels have in common. */
+/** What the editors of new and of saved channels have in common. Its head and foot reach to the edges of the dialog. */
 export function EditorFrame({ editor, title, status, onBack, onEnter, footer }: EditorFrameProps) {
   useFormReport(editor);
   return (
-    <div className="flex flex-col gap-5">
-      <header className="sticky top-0 z-10 -mx-1 flex items-center gap-2 bg-background px-1 py-1">
+    <div className="flex min-h-full flex-col gap-5">
+      <header className="sticky top-0 z-10 -mx-6 -mb-2 flex items-center gap-2 bg-background px-5 pb-2">
         <IconButton label="返回渠道列表" icon={<ArrowLeft />} onClick={onBack} />
         <h3 className="min-w-0 flex-1 text-body font-semibold">
           <span className="one-line">{title}</span>
@@ -44,7 +44,7 @@ export function EditorFrame({ editor, title, status, onBack, onEnter, footer }: 
       <ModelList editor={editor} />
       <AgentFields editor={editor} onEnter={onEnter} />
       {footer && (
-        <footer className="sticky bottom-0 z-10 flex justify-end gap-2 border-t border-border bg-background py-3">
+        <footer className="sticky -bottom-6 z-10 -mx-6 mt-auto -mb-6 flex justify-end gap-2 border-t border-border bg-background px-6 py-3">
           {footer}
         </footer>
       )}

@@ -6,6 +6,7 @@ import { followAgentAvailability } from "./agent-defaults";
 import { isChannelAgentUsable } from "./agent-use";
 import { createChannelEditor, type ChannelEditor, type Store } from "./channel-editor";
 import { describeObstacle, initialState, wantsModelList } from "./editor-state";
+import { describeMissingAccess } from "./form-rules";
 import { toCreateInput, valuesFor } from "./form-values";
 
 export interface NewChannelEditor extends ChannelEditor {
@@ -25,28 +26,28 @@ export function createNewChannelEditor(store: Store, provider: string): NewChann
   let creating: Promise<Channel | null> | null = null;
   if (wantsModelList(editor.read())) void editor.fetchModels();
 
+  /** The first list of models, which the form waits for when the user is faster. */
+  async function readModels(): Promise<string | null> {
+    const state = editor.read();
+    if (describeMissingAccess(state.values) || !(state.modelList.isRunning || wantsModelList(state))) return null;
+    await editor.fetchModels();
+    const { result } = editor.read().modelList;
+    return result?.success === false ? result.message : null;
+  }
+
   async function createOnce(): Promise<Channel | null> {
     editor.leaveField();
-    if (editor.read().modelList.isRunning || wantsModelList(editor.read())) {
-      await editor.fetchModels();
-      // Its message stands beside the models and says more than that there are none.
-      if (editor.read().modelList.result?.success === false) return null;
-    }
-    const state = editor.read();
-    const obstacle = describeObstacle(state, state.values);
+    const obstacle = (await readModels()) ?? describeObstacle(editor.read(), editor.read().values);
     if (obstacle) {
       toast.warning(obstacle, { id: "channel-validation" });
       return null;
     }
-    editor.update({ save: { ...state.save, isRunning: true } });
     try {
-      created = await desktopAPI.createChannel(toCreateInput(state.values));
+      created = await desktopAPI.createChannel(toCreateInput(editor.read().values));
     } catch (error) {
       console.error("[模型配置表单] 创建失败:", error);
       toast.error("渠道创建失败，请检查配置后重试", { description: (error as Error).message });
       return null;
-    } finally {
-      editor.update({ save: { ...state.save, isRunning: false } });
     }
     store.set(showChannelAtom, created);
     if (isChannelAgentUsable(created)) {
@@ -56,7 +57,18 @@ export function createNewChannelEditor(store: Store, provider: string): NewChann
     return created;
   }
 
-  const create = async () => created ?? (creating ??= createOnce().finally(() => (creating = null)));
+  function create(): Promise<Channel | null> {
+    if (created) return Promise.resolve(created);
+    if (creating) return creating;
+    const setIsRunning = (isRunning: boolean) => editor.update({ save: { ...editor.read().save, isRunning } });
+    setIsRunning(true);
+    creating = createOnce().finally(() => {
+      creating = null;
+      setIsRunning(false);
+    });
+    return creating;
+  }
+
   return {
     ...editor,
     create,
