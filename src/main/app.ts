@@ -16,12 +16,15 @@ import { createCore } from "./core";
 import { registerCoreHandlers } from "./core/handlers";
 import { QUIT_ARGUMENT, type Ground } from "./ground";
 import { createSessions } from "./sessions";
+import { registerBadgeHandler } from "./shell/badge/handler";
 import { createCatalogNotices } from "./shell/catalog-notices";
 import { startDebugChannel } from "./shell/debug-channel";
 import { createListRecovery } from "./shell/list-recovery";
 import { recordEvent } from "./shell/log/events";
 import { createPageFiles } from "./shell/page-files";
 import { createQuitPasses, type QuitTable } from "./shell/quit/quit-passes";
+import { registerScratchPadHandlers } from "./shell/scratch-pad/handlers";
+import { createScratchPad } from "./shell/scratch-pad/scratch-pad";
 import { createAutoLaunch } from "./shell/settings/auto-launch";
 import { registerSettingsHandlers } from "./shell/settings/handlers";
 import { enterDegradedStart } from "./shell/startup/degraded-start";
@@ -127,6 +130,11 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
 
   const coreScoped = core.withScopeChecks(messages);
   registerSettingsHandlers({ desktop, settings, autoLaunch });
+  registerBadgeHandler(desktop);
+  registerScratchPadHandlers(
+    desktop,
+    createScratchPad({ path: layout.scratchPadPath, changed: () => catalogChanged("scratch-pad") }),
+  );
   registerCoreHandlers(messages, core);
   const channels = createChannels({
     paths: layout,

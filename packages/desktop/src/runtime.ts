@@ -43,6 +43,7 @@ export type Ability =
   | "open-at-login"
   | "link-scheme"
   | "tray"
+  | "badge"
   | "application-menu"
   | "global-shortcuts"
   | "power-events";
@@ -275,6 +276,8 @@ export interface SystemServices {
   showInFolder(path: string): Promise<void>;
   opensAtLogin(): Promise<boolean>;
   setOpensAtLogin(enabled: boolean): Promise<void>;
+  /** Shows a number at the application's icon in the dock or taskbar; 0 shows none. */
+  showBadge(count: number): Promise<void>;
 }
 
 export interface Appearance {

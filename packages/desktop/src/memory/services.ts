@@ -100,13 +100,15 @@ export function createMemorySecureStorage(missing: MissingAbilities): SecureStor
 export interface MemorySystem extends SystemServices {
   /** Everything that was handed to the system, oldest first. */
   readonly opened: { by: "openExternal" | "openPath" | "showInFolder"; target: string }[];
+  badge: number;
 }
 
 export function createMemorySystem(missing: MissingAbilities): MemorySystem {
   const opened: MemorySystem["opened"] = [];
   let opensAtLogin = false;
-  return {
+  const system: MemorySystem = {
     opened,
+    badge: 0,
     async openExternal(address) {
       opened.push({ by: "openExternal", target: externalAddress(address) });
     },
@@ -123,5 +125,10 @@ export function createMemorySystem(missing: MissingAbilities): MemorySystem {
       need(missing, "open-at-login");
       opensAtLogin = enabled;
     },
+    async showBadge(count) {
+      need(missing, "badge");
+      system.badge = count;
+    },
   };
+  return system;
 }

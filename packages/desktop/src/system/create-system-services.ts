@@ -1,4 +1,11 @@
-import type { Ability, Clipboard, Dialogs, SecureStorage, SystemServices } from "../runtime";
+import {
+  UnavailableError,
+  type Ability,
+  type Clipboard,
+  type Dialogs,
+  type SecureStorage,
+  type SystemServices,
+} from "../runtime";
 import { externalAddress } from "./external-address";
 import { createLinux } from "./linux";
 import { createMacos } from "./macos";
@@ -12,9 +19,11 @@ export interface SystemParts {
   readonly clipboard: Clipboard;
   readonly secureStorage: SecureStorage;
   readonly system: SystemServices;
-  /** Knows dialogs, clipboard, secure storage and start at login; undefined for every other ability. */
+  /** Knows dialogs, clipboard, secure storage, start at login and badge; undefined for every other ability. */
   whyUnavailable(ability: Ability): string | undefined;
 }
+
+const whyNoBadge = "任务栏中的图标属于浏览器，无法显示角标。";
 
 /** Nothing runs yet: programs are looked for, and the keychain asked, when they are first needed. */
 export function createSystemServices(options: {
@@ -34,8 +43,14 @@ export function createSystemServices(options: {
       showInFolder: platform.showInFolder,
       opensAtLogin: loginItem.isSet,
       setOpensAtLogin: (enabled) => (enabled ? loginItem.set(options.startCommand) : loginItem.clear()),
+      async showBadge() {
+        throw new UnavailableError("badge", whyNoBadge);
+      },
     },
-    whyUnavailable: (ability) => (ability === "secure-storage" ? whyNoSecrets() : platform.whyUnavailable(ability)),
+    whyUnavailable(ability) {
+      if (ability === "badge") return whyNoBadge;
+      return ability === "secure-storage" ? whyNoSecrets() : platform.whyUnavailable(ability);
+    },
   };
 }
 

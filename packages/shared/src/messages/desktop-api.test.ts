@@ -19,7 +19,7 @@ it("types each kind of operation from its row", () => {
   expectTypeOf<DesktopApi["stopGeneration"]>().parameters.toEqualTypeOf<
     [conversationId: string, runId?: string, expected?: Scope]
   >();
-  expectTypeOf<DesktopApi["saveScratchPadSync"]>().toEqualTypeOf<(content: string) => boolean>();
+  expectTypeOf<DesktopApi["saveScratchPadSync"]>().toEqualTypeOf<(content: string, base?: string) => boolean>();
   expectTypeOf<DesktopApi["setAgentBrowserForeground"]>().toEqualTypeOf<(sessionId: string) => void>();
   expectTypeOf<DesktopApi["onSystemThemeChanged"]>().toEqualTypeOf<
     (callback: (isDark: boolean) => void) => () => void

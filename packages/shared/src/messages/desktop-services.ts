@@ -14,13 +14,15 @@ export const desktopServiceMessages = {
     .as("showDesktopNotification"),
   "desktop-notification:clicked": push().as("onDesktopNotificationClicked"),
 
+  // `base` is the text that the page had from the host, or saved, before its changes: what other windows wrote since
+  // then stays. Every window hears of a new text as a change of the catalog "scratch-pad".
   "scratch-pad:load": request<[], string>().as("loadScratchPad"),
-  "scratch-pad:save": request<[content: string], boolean>().as("saveScratchPad"),
+  "scratch-pad:save": request<[content: string, base?: string], boolean>().as("saveScratchPad"),
   "scratch-pad:export": request<[markdown: string, dirPath: string, filename?: string], string>().as(
     "exportScratchPad",
   ),
   "scratch-pad:choose-export-path": request<[defaultName?: string], string | null>().as("chooseExportPath"),
-  "scratch-pad:save-sync": synchronous<[content: string], boolean>().as("saveScratchPadSync"),
+  "scratch-pad:save-sync": synchronous<[content: string, base?: string], boolean>().as("saveScratchPadSync"),
 
   "app-icon:set": request<[variantId: string], boolean>().as("setAppIcon"),
 

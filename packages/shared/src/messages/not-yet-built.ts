@@ -212,16 +212,10 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   // desktop-services
   "app-icon:set",
   "desktop-notification:show",
-  "dock-badge:set-count",
   "notification-sound:add",
   "notification-sound:get-url",
   "notification-sound:remove",
   "pen:recognize",
-  "scratch-pad:choose-export-path",
-  "scratch-pad:export",
-  "scratch-pad:load",
-  "scratch-pad:save",
-  "scratch-pad:save-sync",
 
   // environment
   "environment:check",
