@@ -1,7 +1,10 @@
 import { desktopAPI } from "./desktop-api";
 
-/** Calls back when a list that pages keep has changed in the host; returns the end of it. */
-export function onCatalogChanged(catalog: "channels" | "conversations", changed: () => void): () => void {
+/** Calls back when something that pages keep has changed in the host; returns the end of it. */
+export function onCatalogChanged(
+  catalog: "channels" | "conversations" | "scratch-pad",
+  changed: () => void,
+): () => void {
   let newestRevision = 0;
   return desktopAPI.onAgentStreamEvent(({ payload }) => {
     if (payload.kind !== "catalog_invalidation" || payload.catalog !== catalog) return;

@@ -2,6 +2,13 @@
 
 export * from "./core-target/core-rules";
 export { coreTargetStateAtom, isCurrentCoreScope, markCore, type Store } from "./core-target/core-target-atoms";
+export {
+  scratchPadContentAtom,
+  scratchPadFailureAtom,
+  scratchPadLoadedAtom,
+  scratchPadRefreshTriggerAtom,
+  scratchPadSaveFailedAtom,
+} from "./scratch-pad/scratch-pad";
 export * from "./sessions/activate-tab";
 export { closeTabsOf } from "./sessions/close-tabs-of";
 export * from "./sessions/create-session";

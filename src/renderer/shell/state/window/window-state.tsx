@@ -2,13 +2,15 @@ import { useStore } from "jotai";
 import { useEffect } from "react";
 import { followCoreTarget } from "../core-target/core-target-atoms";
 import { restoreSessions } from "../sessions/restore-sessions";
+import { keepScratchPad } from "../scratch-pad/scratch-pad";
 import { joinWindows } from "./window-sessions";
 
-/** Shows nothing; while it is there the window has its conversations and tabs, and the host knows of them. */
+/** Shows nothing; while it is there the window has its conversations, tabs and notes, and the host knows
+ * what it shows. */
 export function WindowState() {
   const store = useStore();
   useEffect(() => {
-    const ends = [joinWindows(store), restoreSessions(store), followCoreTarget(store)];
+    const ends = [joinWindows(store), restoreSessions(store), followCoreTarget(store), keepScratchPad(store)];
     return () => ends.forEach((end) => end());
   }, [store]);
   return null;
