@@ -1,34 +1,31 @@
 import { cva } from "class-variance-authority";
 import type { ComponentProps, MouseEvent, ReactNode } from "react";
+import { BusyLine } from "./busy-line";
 import { Spinner } from "./spinner";
 import { Tooltip } from "./tooltip";
 
 const look = cva(
-  [
-    "relative inline-flex max-w-full shrink-0 items-center justify-center gap-1.5 rounded-md font-medium whitespace-nowrap transition-colors",
-    "disabled:pointer-events-none disabled:opacity-50",
-  ],
+  "relative inline-flex max-w-full shrink-0 items-center justify-center gap-1.5 rounded-md font-medium whitespace-nowrap transition-colors disabled:opacity-50",
   {
     variants: {
       kind: {
         primary: "shadow-raised",
-        ordinary: "border border-line bg-field hover:bg-field-hover active:bg-field-pressed",
-        quiet: "hover:bg-hover active:bg-pressed",
+        ordinary: "border border-line bg-field live:hover:bg-field-hover live:active:bg-field-pressed",
+        quiet: "live:hover:bg-hover live:active:bg-pressed",
       },
       tone: { neutral: "", danger: "" },
       size: { medium: "h-8 px-3 text-control", small: "h-7 px-2 text-caption" },
-      isBusy: { true: "cursor-default", false: "" },
     },
     compoundVariants: [
       {
         kind: "primary",
         tone: "neutral",
-        className: "bg-primary text-primary-foreground hover:bg-primary-hover active:bg-primary-pressed",
+        className: "bg-primary text-primary-foreground live:hover:bg-primary-hover live:active:bg-primary-pressed",
       },
       {
         kind: "primary",
         tone: "danger",
-        className: "bg-danger text-danger-foreground hover:bg-danger-hover active:bg-danger-pressed",
+        className: "bg-danger text-danger-foreground live:hover:bg-danger-hover live:active:bg-danger-pressed",
       },
       { kind: ["ordinary", "quiet"], tone: "danger", className: "text-danger" },
     ],
@@ -64,7 +61,7 @@ export function Button({
         aria-busy={isBusy || undefined}
         aria-disabled={isBusy || undefined}
         onClick={isBusy ? stay : onClick}
-        className={look({ kind, tone, size, isBusy })}
+        className={look({ kind, tone, size })}
       >
         {icon && (
           <span className={`flex shrink-0 ${size === "small" ? "*:size-3.5" : "*:size-4"}`}>
@@ -75,15 +72,6 @@ export function Button({
         {isBusy && !icon && <BusyLine />}
       </button>
     </Tooltip>
-  );
-}
-
-/** Takes no room, so that a button without an icon keeps its width and its neighbours their places. */
-function BusyLine() {
-  return (
-    <span aria-hidden className="absolute inset-0 overflow-hidden rounded-[inherit]">
-      <span className="absolute bottom-0 left-0 h-0.5 w-1/3 animate-wander rounded-full bg-current opacity-70" />
-    </span>
   );
 }
 

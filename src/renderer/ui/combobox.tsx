@@ -14,7 +14,7 @@ interface ComboboxProps extends Omit<TextFieldProps, "ref" | "role"> {
 /** A text field that offers what people often want to write there, and takes anything else too. */
 export function Combobox({ suggestions, value, onChange, onKeyDown, onBlur, ...field }: ComboboxProps) {
   const listId = useId();
-  const anchor = useRef<HTMLDivElement>(null);
+  const box = useRef<Element>(null!);
   const [isOpen, setIsOpen] = useState(false);
   const [isTyped, setIsTyped] = useState(false);
   const [active, setActive] = useState(-1);
@@ -45,43 +45,44 @@ export function Combobox({ suggestions, value, onChange, onKeyDown, onBlur, ...f
 
   return (
     <Popover.Root open={isShown} onOpenChange={setIsOpen}>
-      <Popover.Anchor ref={anchor} className="w-full min-w-0">
-        <TextField
-          {...field}
-          value={value}
-          role="combobox"
-          aria-expanded={isShown}
-          aria-autocomplete="list"
-          aria-controls={isShown ? listId : undefined}
-          aria-activedescendant={isShown ? optionId(listId, active) : undefined}
-          onChange={(text) => {
-            onChange(text);
-            setIsTyped(true);
-            setActive(-1);
-            setIsOpen(true);
-          }}
-          onClick={() => !isOpen && open()}
-          onKeyDown={(event) => {
-            takeKey(event);
-            onKeyDown?.(event);
-          }}
-          onBlur={(event) => {
-            setIsOpen(false);
-            onBlur?.(event);
-          }}
-        />
-      </Popover.Anchor>
+      <Popover.Anchor virtualRef={box} />
+      <TextField
+        {...field}
+        ref={(input) => void (box.current = input?.parentElement ?? box.current)}
+        value={value}
+        role="combobox"
+        aria-expanded={isShown}
+        aria-autocomplete="list"
+        aria-controls={isShown ? listId : undefined}
+        aria-activedescendant={isShown ? optionId(listId, active) : undefined}
+        onChange={(text) => {
+          onChange(text);
+          setIsTyped(true);
+          setActive(-1);
+          setIsOpen(true);
+        }}
+        onClick={() => !isOpen && open()}
+        onKeyDown={(event) => {
+          takeKey(event);
+          onKeyDown?.(event);
+        }}
+        onBlur={(event) => {
+          setIsOpen(false);
+          onBlur?.(event);
+        }}
+      />
       <Popover.Portal>
         <Popover.Content
           align="start"
           sideOffset={4}
           collisionPadding={8}
+          role="presentation"
           onOpenAutoFocus={(event) => event.preventDefault()}
           onCloseAutoFocus={(event) => event.preventDefault()}
-          onInteractOutside={(event) => anchor.current?.contains(event.target as Node) && event.preventDefault()}
+          onInteractOutside={(event) => box.current.contains(event.target as Node) && event.preventDefault()}
           // The field keeps the focus while the pointer chooses.
-          onPointerDown={(event) => event.preventDefault()}
-          className={`${floatingSurface} flex max-h-[min(var(--radix-popover-content-available-height),280px)] w-(--radix-popover-trigger-width) origin-(--radix-popover-content-transform-origin) flex-col`}
+          onMouseDown={(event) => event.preventDefault()}
+          className={`${floatingSurface} flex max-h-[min(var(--radix-popover-content-available-height,280px),280px)] w-(--radix-popover-trigger-width) origin-(--radix-popover-content-transform-origin) flex-col`}
         >
           <OptionList
             id={listId}

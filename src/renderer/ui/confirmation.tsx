@@ -42,11 +42,11 @@ export function Confirmation(props: ConfirmationProps) {
         </Radix.Description>
       </div>
       <footer className="flex shrink-0 flex-wrap justify-end gap-2 p-5">
-        <Button disabled={isBusy} onClick={props.onCancel}>
+        <Button disabled={isBusy} onClick={() => props.onCancel()}>
           {props.cancelLabel ?? "取消"}
         </Button>
         {props.alternative}
-        <Button ref={confirm} kind="primary" tone={props.tone} isBusy={isBusy} onClick={props.onConfirm}>
+        <Button ref={confirm} kind="primary" tone={props.tone} isBusy={isBusy} onClick={() => props.onConfirm()}>
           {props.confirmLabel}
         </Button>
       </footer>

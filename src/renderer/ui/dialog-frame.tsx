@@ -32,7 +32,7 @@ interface DialogFrameProps {
 
 /** What all dialogs have in common: they lie over the dimmed page and keep the focus until they are left. */
 export function DialogFrame({ isOpen, onClose, size, hasDescription, children, ...props }: DialogFrameProps) {
-  const opener = useRef<Element>(null);
+  const opener = useRef<HTMLElement>(null);
   return (
     <Radix.Root open={isOpen} onOpenChange={(open) => !open && onClose()}>
       <Radix.Portal>
@@ -43,10 +43,10 @@ export function DialogFrame({ isOpen, onClose, size, hasDescription, children, .
           // Web pages that the window shows step aside for it.
           data-browser-blocking
           onOpenAutoFocus={(event) => {
-            opener.current = document.activeElement;
+            opener.current = document.activeElement as HTMLElement | null;
             props.onOpenAutoFocus?.(event);
           }}
-          onCloseAutoFocus={() => (opener.current as HTMLElement | null)?.focus()}
+          onCloseAutoFocus={() => opener.current?.focus()}
           onEscapeKeyDown={leaveEscapeToText}
           className={look({ size })}
         >

@@ -45,7 +45,7 @@ export function Dialog({ title, description, size = "medium", isBare, ...props }
           <DialogBody {...props} />
           {/* Last in order, so that the first focus is on the content. */}
           <span className="absolute top-3 right-3 flex">
-            <IconButton label="关闭" icon={<X />} size="small" onClick={onClose} />
+            <IconButton label="关闭" icon={<X />} size="small" onClick={() => onClose()} />
           </span>
         </>
       )}

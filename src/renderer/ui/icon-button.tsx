@@ -4,14 +4,11 @@ import { Spinner } from "./spinner";
 import { Tooltip } from "./tooltip";
 
 const look = cva(
-  [
-    "inline-flex shrink-0 items-center justify-center rounded-md text-muted-foreground transition-colors *:size-4",
-    "hover:bg-hover hover:text-foreground active:bg-pressed disabled:pointer-events-none disabled:opacity-50",
-  ],
+  "inline-flex shrink-0 items-center justify-center text-muted-foreground transition-colors *:size-4 live:hover:bg-hover live:hover:text-foreground live:active:bg-pressed disabled:opacity-50",
   {
     variants: {
-      size: { medium: "size-8", small: "size-6 rounded-sm" },
-      tone: { neutral: "", danger: "hover:text-danger" },
+      size: { medium: "size-8 rounded-md", small: "size-6 rounded-sm" },
+      tone: { neutral: "", danger: "live:hover:text-danger" },
     },
   },
 );

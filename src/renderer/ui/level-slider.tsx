@@ -1,10 +1,13 @@
 import { useRef, useState, type PointerEvent } from "react";
+import { Field } from "./field";
 
 const thumbInset = 2;
 const thumbSize = 22;
 
 interface LevelSliderProps<Value extends string> {
-  label: string;
+  label?: string;
+  /** For a slider that nothing visible names. */
+  "aria-label"?: string;
   /** From the least to the most. */
   levels: readonly { value: Value; label: string }[];
   value: Value;
@@ -17,7 +20,7 @@ interface LevelSliderProps<Value extends string> {
 
 /** A few levels from little to much. */
 export function LevelSlider<Value extends string>(props: LevelSliderProps<Value>) {
-  const { label, levels, value, disabled = false, onHover } = props;
+  const { levels, value, disabled = false, onHover } = props;
   const track = useRef<HTMLDivElement>(null);
   const [dragged, setDragged] = useState<number | null>(null);
   const last = levels.length - 1;
@@ -48,59 +51,64 @@ export function LevelSlider<Value extends string>(props: LevelSliderProps<Value>
   }
 
   return (
-    <div
-      ref={track}
-      role="slider"
-      tabIndex={disabled ? -1 : 0}
-      aria-label={label}
-      aria-disabled={disabled || undefined}
-      aria-valuemin={0}
-      aria-valuemax={last}
-      aria-valuenow={shown}
-      aria-valuetext={levels[shown]?.label}
-      onPointerDown={(event) => {
-        if (disabled || last < 1 || event.button !== 0) return;
-        track.current!.setPointerCapture(event.pointerId);
-        drag(event);
-      }}
-      onPointerMove={(event) => dragged !== null && drag(event)}
-      onPointerUp={(event) => {
-        if (dragged === null) return;
-        endDrag();
-        choose(placeUnder(event));
-      }}
-      onPointerCancel={() => dragged !== null && endDrag()}
-      onKeyDown={(event) => {
-        const places: Record<string, number> = {
-          ArrowRight: Math.min(last, chosen + 1),
-          ArrowUp: Math.min(last, chosen + 1),
-          ArrowLeft: Math.max(0, chosen - 1),
-          ArrowDown: Math.max(0, chosen - 1),
-          Home: 0,
-          End: last,
-        };
-        const place = places[event.key];
-        if (disabled || place === undefined) return;
-        event.preventDefault();
-        choose(place);
-      }}
-      className="relative h-6.5 w-full touch-none rounded-full bg-muted aria-disabled:opacity-50"
-    >
-      <div
-        className="absolute inset-y-0 left-0 rounded-full bg-primary transition-[width]"
-        style={{ width: shown === 0 ? 0 : `calc(${centre(shown)} + ${thumbSize / 2 + thumbInset}px)` }}
-      />
-      {levels.map((level, place) => (
-        <span
-          key={level.value}
-          className={`absolute top-1/2 size-1 -translate-1/2 rounded-full ${place < shown ? "bg-primary-foreground/60" : "bg-foreground/30"} ${place === shown ? "invisible" : ""}`}
-          style={{ left: centre(place) }}
-        />
-      ))}
-      <span
-        className="absolute top-1/2 size-5.5 -translate-1/2 rounded-full bg-knob shadow-raised transition-[left]"
-        style={{ left: centre(shown) }}
-      />
-    </div>
+    <Field label={props.label} name={props["aria-label"]}>
+      {(marks) => (
+        <div
+          {...marks}
+          ref={track}
+          role="slider"
+          tabIndex={disabled ? -1 : 0}
+          aria-label={props["aria-label"]}
+          aria-disabled={disabled || undefined}
+          aria-valuemin={0}
+          aria-valuemax={last}
+          aria-valuenow={shown}
+          aria-valuetext={levels[shown]?.label}
+          onPointerDown={(event) => {
+            if (disabled || last < 1 || event.button !== 0) return;
+            track.current!.setPointerCapture(event.pointerId);
+            drag(event);
+          }}
+          onPointerMove={(event) => dragged !== null && drag(event)}
+          onPointerUp={(event) => {
+            if (dragged === null) return;
+            endDrag();
+            choose(placeUnder(event));
+          }}
+          onPointerCancel={() => dragged !== null && endDrag()}
+          onKeyDown={(event) => {
+            const places: Record<string, number> = {
+              ArrowRight: Math.min(last, chosen + 1),
+              ArrowUp: Math.min(last, chosen + 1),
+              ArrowLeft: Math.max(0, chosen - 1),
+              ArrowDown: Math.max(0, chosen - 1),
+              Home: 0,
+              End: last,
+            };
+            const place = places[event.key];
+            if (disabled || place === undefined) return;
+            event.preventDefault();
+            choose(place);
+          }}
+          className="relative h-6.5 w-full touch-none rounded-full bg-muted aria-disabled:opacity-50"
+        >
+          <div
+            className="absolute inset-y-0 left-0 rounded-full bg-primary transition-[width]"
+            style={{ width: `calc(${centre(shown)} + ${thumbSize / 2 + thumbInset}px)` }}
+          />
+          {levels.map((level, place) => (
+            <span
+              key={level.value}
+              className={`absolute top-1/2 size-1 -translate-1/2 rounded-full ${place < shown ? "bg-primary-foreground/60" : "bg-foreground/30"} ${place === shown ? "invisible" : ""}`}
+              style={{ left: centre(place) }}
+            />
+          ))}
+          <span
+            className="absolute top-1/2 size-5.5 -translate-1/2 rounded-full bg-knob shadow-raised transition-[left]"
+            style={{ left: centre(shown) }}
+          />
+        </div>
+      )}
+    </Field>
   );
 }

@@ -1,4 +1,5 @@
 import type { KeyboardEvent, ReactNode } from "react";
+import { BusyLine } from "./busy-line";
 import { Field } from "./field";
 
 interface SegmentedChoiceProps<Value extends string> {
@@ -35,9 +36,10 @@ export function SegmentedChoice<Value extends string>({ options, value, ...props
               tabIndex={option.value === value || (!hasValue && place === 0) ? 0 : -1}
               disabled={props.disabled}
               onClick={() => !props.isBusy && props.onChange(option.value)}
-              className="flex h-7 min-w-0 items-center rounded-sm px-3 text-control text-muted-foreground transition-colors hover:text-foreground disabled:pointer-events-none disabled:opacity-50 aria-pressed:bg-thumb aria-pressed:text-foreground aria-pressed:shadow-raised"
+              className="relative flex h-7 min-w-0 items-center rounded-sm px-3 text-control text-muted-foreground transition-colors live:hover:text-foreground disabled:opacity-50 aria-pressed:bg-thumb aria-pressed:text-foreground aria-pressed:shadow-raised"
             >
               <span className="one-line">{option.label}</span>
+              {props.isBusy && option.value === value && <BusyLine />}
             </button>
           ))}
         </div>

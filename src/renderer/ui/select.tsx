@@ -74,12 +74,14 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
               sideOffset={4}
               collisionPadding={8}
               onEscapeKeyDown={leaveEscapeToText}
-              className={`${floatingSurface} flex max-h-[min(var(--radix-popover-content-available-height),360px)] max-w-[min(var(--radix-popover-content-available-width),max(var(--radix-popover-trigger-width),360px))] min-w-(--radix-popover-trigger-width) origin-(--radix-popover-content-transform-origin) flex-col`}
+              role="presentation"
+              className={`${floatingSurface} flex max-h-[min(var(--radix-popover-content-available-height,360px),360px)] max-w-[min(var(--radix-popover-content-available-width),max(var(--radix-popover-trigger-width),360px))] min-w-(--radix-popover-trigger-width) origin-(--radix-popover-content-transform-origin) flex-col`}
             >
               <OpenSelect
                 name={name}
                 options={options}
                 value={value}
+                onLeave={() => setIsOpen(false)}
                 onChoose={(next) => {
                   setIsOpen(false);
                   if (next !== value) props.onChange(next);
@@ -109,9 +111,10 @@ interface OpenSelectProps<Value extends string> {
   options: readonly Option<Value>[];
   value: Value | null;
   onChoose(value: Value): void;
+  onLeave(): void;
 }
 
-function OpenSelect<Value extends string>({ name, options, value, onChoose }: OpenSelectProps<Value>) {
+function OpenSelect<Value extends string>({ name, options, value, onChoose, onLeave }: OpenSelectProps<Value>) {
   const listId = useId();
   const [query, setQuery] = useState("");
   const [typeahead] = useState(createTypeahead);
@@ -121,6 +124,11 @@ function OpenSelect<Value extends string>({ name, options, value, onChoose }: Op
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;
+    if (event.key === "Tab") {
+      event.preventDefault();
+      onLeave();
+      return;
+    }
     if (event.key === "Enter" || (event.key === " " && !isLong)) {
       event.preventDefault();
       if (found[active]) onChoose(found[active].value);

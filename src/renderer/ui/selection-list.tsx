@@ -1,4 +1,4 @@
-import { Fragment, useId, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import { Fragment, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import type { Option } from "./option";
 import { createTypeahead, placeAfterKey } from "./option-keys";
 import { Tooltip } from "./tooltip";
@@ -17,7 +17,6 @@ interface SelectionListProps<Value extends string> {
 
 /** A list of things of which one is selected. */
 export function SelectionList<Value extends string>({ items, value, ...props }: SelectionListProps<Value>) {
-  const id = useId();
   const list = useRef<HTMLDivElement>(null);
   const [typeahead] = useState(createTypeahead);
   const selected = items.findIndex((item) => item.value === value);
@@ -51,14 +50,13 @@ export function SelectionList<Value extends string>({ items, value, ...props }: 
           )}
           <Tooltip>
             <div
-              id={`${id}-${place}`}
               role="option"
               tabIndex={place === entrance ? 0 : -1}
               aria-selected={place === selected}
               aria-disabled={item.disabled}
               onClick={() => !item.disabled && select(place)}
               onDoubleClick={() => !item.disabled && props.onOpen?.(item.value)}
-              className="flex min-h-8 items-center gap-2.5 rounded-md px-2 py-2 text-control transition-colors -outline-offset-2 hover:bg-hover aria-disabled:pointer-events-none aria-disabled:opacity-50 aria-selected:bg-selected"
+              className="flex min-h-8 items-center gap-2.5 rounded-md px-2 py-2 text-control transition-colors -outline-offset-2 live:hover:bg-hover aria-disabled:opacity-50 aria-selected:bg-selected"
             >
               {item.icon && <span className="flex shrink-0 text-muted-foreground *:size-4">{item.icon}</span>}
               <span className="flex min-w-0 flex-1 flex-col gap-2">

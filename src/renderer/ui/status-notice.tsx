@@ -21,7 +21,7 @@ export function StatusNotice({ isLoading = false, message, onRetry }: StatusNoti
       </span>
       <span className="min-w-0 wrap-anywhere">{message}</span>
       {onRetry && (
-        <Button size="small" disabled={isLoading} onClick={onRetry}>
+        <Button size="small" disabled={isLoading} onClick={() => onRetry()}>
           重试
         </Button>
       )}

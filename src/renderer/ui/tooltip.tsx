@@ -56,7 +56,9 @@ export function Tooltip({ text, side = "top", children }: TooltipProps) {
         }}
         onPointerLeave={hide}
         onPointerDown={hide}
-        onFocus={({ currentTarget }: FocusEvent) => currentTarget.matches(":focus-visible") && show(currentTarget, 0)}
+        onFocus={({ currentTarget }: FocusEvent) =>
+          currentTarget.matches(":focus-visible") && show(currentTarget, delayMs)
+        }
         onBlur={hide}
       >
         {children}

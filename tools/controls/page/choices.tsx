@@ -48,7 +48,7 @@ export function Choices() {
       <Select label="思考强度" options={efforts} value={null} onChange={setEffort} placeholder="选择强度" />
       <SegmentedChoice label="思考强度" options={efforts} value={effort} onChange={setEffort} />
       <Combobox label="模型名称" suggestions={models} value={modelId} onChange={setModelId} />
-      <LevelSlider label="思考强度" levels={efforts} value={effort} onChange={setEffort} />
+      <LevelSlider aria-label="思考强度" levels={efforts} value={effort} onChange={setEffort} />
       <RadioChoice
         label="代理"
         options={[
@@ -65,6 +65,7 @@ export function Choices() {
       <Specimens name="开关">
         <Switch aria-label="开" checked={isOn} onChange={setIsOn} />
         <Switch aria-label="关" checked={!isOn} onChange={(next) => setIsOn(!next)} />
+        <Switch aria-label="正在保存" checked isBusy onChange={setIsOn} />
         <Switch aria-label="停用" checked disabled onChange={setIsOn} />
         <Switch aria-label="停用" checked={false} disabled onChange={setIsOn} />
       </Specimens>

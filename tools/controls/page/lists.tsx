@@ -73,8 +73,8 @@ export function Lists() {
       <Progress label="正在备份" value={0.42} />
       <Progress label="正在连接" value={null} />
       <Specimens name="头像">
-        <UserAvatar avatar="🦊" />
-        <UserAvatar avatar="🐼" size={28} onClick={() => {}} />
+        <UserAvatar avatar="墨" />
+        <UserAvatar avatar="竹" size={28} onClick={() => {}} />
       </Specimens>
       <Specimens name="标记">
         <Badge>默认</Badge>
