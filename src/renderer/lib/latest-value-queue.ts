@@ -17,30 +17,24 @@ export function createLatestValueQueue<Value>(save: (value: Value) => Promise<un
   let cancellations = 0;
 
   async function saveAll(): Promise<void> {
-    try {
-      while (pending) {
-        const taken: { value: Value } = pending;
-        const before = cancellations;
-        pending = null;
-        try {
-          await save(taken.value);
-        } catch (error) {
-          if (cancellations === before) pending ??= taken;
-          throw error;
-        }
+    while (pending) {
+      const taken: { value: Value } = pending;
+      const before = cancellations;
+      pending = null;
+      try {
+        await save(taken.value);
+      } catch (error) {
+        if (cancellations === before) pending ??= taken;
+        throw error;
       }
-    } finally {
-      run = null;
     }
   }
 
   return {
     replace: (value) => void (pending = { value }),
     flush: () => {
-      if (run) return run;
-      if (!pending) return Promise.resolve();
-      // The run must stand here before a save that ends at once can take it away.
-      return (run = Promise.resolve().then(saveAll));
+      if (run || !pending) return run ?? Promise.resolve();
+      return (run = saveAll().finally(() => (run = null)));
     },
     cancel() {
       cancellations++;
