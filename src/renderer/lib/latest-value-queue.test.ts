@@ -36,6 +36,20 @@ test("only the newest of the values that wait is saved, one save at a time", asy
   expect(queue.hasPending()).toBe(false);
 });
 
+test("a save that fails at once leaves a queue that works", async () => {
+  const saved: string[] = [];
+  const queue = createLatestValueQueue((value: string) => {
+    if (saved.push(value) === 1) throw new Error("refused");
+    return Promise.resolve();
+  });
+  queue.replace("a");
+  const run = queue.flush();
+  queue.replace("b");
+  await expect(run).rejects.toThrow("refused");
+  await queue.flush();
+  expect(saved).toEqual(["a", "b"]);
+});
+
 test.each([
   { meanwhile: "nothing", waiting: "a" },
   { meanwhile: "a newer value", waiting: "b" },

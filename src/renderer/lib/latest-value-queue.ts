@@ -17,24 +17,30 @@ export function createLatestValueQueue<Value>(save: (value: Value) => Promise<un
   let cancellations = 0;
 
   async function saveAll(): Promise<void> {
-    while (pending) {
-      const taken: { value: Value } = pending;
-      const before = cancellations;
-      pending = null;
-      try {
-        await save(taken.value);
-      } catch (error) {
-        if (cancellations === before) pending ??= taken;
-        throw error;
+    try {
+      while (pending) {
+        const taken: { value: Value } = pending;
+        const before = cancellations;
+        pending = null;
+        try {
+          await begin(taken.value);
+        } catch (error) {
+          if (cancellations === before) pending ??= taken;
+          throw error;
+        }
       }
+    } finally {
+      run = null;
     }
   }
+  /** Asynchronous even when the save fails at once: the run must stand in `run` before it ends. */
+  const begin = async (value: Value) => save(value);
 
   return {
     replace: (value) => void (pending = { value }),
     flush: () => {
       if (run || !pending) return run ?? Promise.resolve();
-      return (run = saveAll().finally(() => (run = null)));
+      return (run = saveAll());
     },
     cancel() {
       cancellations++;
