@@ -6,7 +6,7 @@ const look = cva(
   {
     variants: {
       tone: {
-        neutral: "bg-muted text-muted-foreground",
+        neutral: "bg-foreground/7 text-muted-foreground",
         primary: "bg-primary-soft text-primary",
         success: "bg-success-soft text-success",
         warning: "bg-warning-soft text-warning",

@@ -33,7 +33,7 @@ export function NoticeStack() {
           description: "text-muted-foreground",
           actionButton: "shrink-0 cursor-pointer font-medium text-primary hover:underline",
           closeButton:
-            "order-last flex size-5 shrink-0 cursor-pointer items-center justify-center rounded-sm text-muted-foreground hover:bg-hover hover:text-foreground",
+            "order-last flex size-5 shrink-0 cursor-pointer items-center justify-center rounded-sm text-muted-foreground *:size-4 hover:bg-hover hover:text-foreground",
           success: "*:data-icon:text-success",
           warning: "*:data-icon:text-warning",
           error: "*:data-icon:text-danger",

@@ -56,7 +56,7 @@ export function SelectionList<Value extends string>({ items, value, ...props }: 
               aria-disabled={item.disabled}
               onClick={() => !item.disabled && select(place)}
               onDoubleClick={() => !item.disabled && props.onOpen?.(item.value)}
-              className="flex min-h-8 items-center gap-2.5 rounded-md px-2 py-2 text-control transition-colors -outline-offset-2 live:hover:bg-hover aria-disabled:opacity-50 aria-selected:bg-selected"
+              className="flex min-h-8 items-center gap-2.5 rounded-md px-2 py-2 text-control transition-colors -outline-offset-2 not-aria-selected:live:hover:bg-hover aria-disabled:opacity-50 aria-selected:bg-selected"
             >
               {item.icon && <span className="flex shrink-0 text-muted-foreground *:size-4">{item.icon}</span>}
               <span className="flex min-w-0 flex-1 flex-col gap-2">

@@ -14,12 +14,15 @@ interface TabsProps<Value extends string> {
 export function Tabs<Value extends string>({ label, tabs, value, onChange, children }: TabsProps<Value>) {
   return (
     <Radix.Root value={value} onValueChange={(next) => onChange(next as Value)} className="flex min-h-0 flex-col">
-      <Radix.List aria-label={label} className="flex shrink-0 gap-5 overflow-x-auto border-b border-border">
+      <Radix.List
+        aria-label={label}
+        className="flex shrink-0 gap-3 overflow-x-auto shadow-[inset_0_-1px_0_hsl(var(--border))]"
+      >
         {tabs.map((tab) => (
           <Radix.Trigger
             key={tab.value}
             value={tab.value}
-            className="-mb-px flex shrink-0 items-center gap-1.5 border-b-2 border-transparent py-2 text-control text-muted-foreground transition-colors *:[svg]:size-4 hover:text-foreground data-[state=active]:border-primary data-[state=active]:font-medium data-[state=active]:text-foreground"
+            className="flex shrink-0 items-center gap-1.5 border-b-2 px-1 -outline-offset-2 border-transparent py-2 text-control text-muted-foreground transition-colors *:[svg]:size-4 hover:text-foreground data-[state=active]:border-primary data-[state=active]:font-medium data-[state=active]:text-foreground"
           >
             {tab.icon}
             {tab.label}
