@@ -16,16 +16,18 @@ export function Tabs<Value extends string>({ label, tabs, value, onChange, child
     <Radix.Root value={value} onValueChange={(next) => onChange(next as Value)} className="flex min-h-0 flex-col">
       <Radix.List
         aria-label={label}
-        className="flex shrink-0 gap-3 overflow-x-auto shadow-[inset_0_-1px_0_hsl(var(--border))]"
+        className="flex shrink-0 gap-1 overflow-x-auto shadow-[inset_0_-1px_0_hsl(var(--border))]"
       >
         {tabs.map((tab) => (
           <Radix.Trigger
             key={tab.value}
             value={tab.value}
-            className="flex shrink-0 items-center gap-1.5 border-b-2 px-1 -outline-offset-2 border-transparent py-2 text-control text-muted-foreground transition-colors *:[svg]:size-4 hover:text-foreground data-[state=active]:border-primary data-[state=active]:font-medium data-[state=active]:text-foreground"
+            className="group shrink-0 border-b-2 border-transparent py-1 text-control text-muted-foreground outline-none hover:text-foreground data-[state=active]:border-primary data-[state=active]:font-medium data-[state=active]:text-foreground"
           >
-            {tab.icon}
-            {tab.label}
+            <span className="flex items-center gap-1.5 rounded-sm px-2 py-1 transition-colors *:[svg]:size-4 group-hover:bg-hover group-focus-visible:outline-2 group-focus-visible:-outline-offset-2 group-focus-visible:outline-ring">
+              {tab.icon}
+              {tab.label}
+            </span>
           </Radix.Trigger>
         ))}
       </Radix.List>
