@@ -119,9 +119,10 @@ function outcomesIn(chat: Chat, step: ChatStep): Outcomes<Chat> {
       const noted = step.kind === "delete" ? discarded : [...discarded, ...removed].sort();
       return {
         done: { messages: left, shown: branch, discarded: noted },
+        // First it is noted, then the branch is cut, if anything will be left to show, then the messages go.
         refused: [
           { ...chat, discarded: noted },
-          { ...chat, discarded: noted, shown: branch },
+          { ...chat, discarded: noted, shown: branch.length > 0 ? branch : shown },
         ],
       };
     }

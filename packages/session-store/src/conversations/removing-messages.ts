@@ -32,7 +32,8 @@ export function createConversationPruning(
     if (left.length === shown.length) return;
     const roots = [...trees.treeOf(id).messages.values()].filter(({ parentId }) => parentId === null);
     const tail = left.at(-1) ?? roots.find((message) => !removed.has(message.id));
-    trees.showBranch(id, tail && { tail: tail.id, length: Math.max(1, left.length) });
+    // Where nothing is left nothing is shown, and until then it is still the branch that the user chose.
+    if (tail) trees.showBranch(id, { tail: tail.id, length: Math.max(1, left.length) });
   }
 
   function deleteUnusedAttachments(id: string, removed: readonly ConversationMessage[]): void {
