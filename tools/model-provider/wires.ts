@@ -13,7 +13,7 @@ export interface CatalogPage {
 
 export interface Wire {
   readonly name: "anthropic" | "openai-chat" | "openai-responses" | "google" | "ollama";
-  /** Ends of the paths under which models are listed and asked. */
+  /** Where models are listed and asked. Every other address is a wrong one. */
   readonly catalogPath: RegExp;
   readonly askPath?: RegExp;
   /** Where the next page's name stands in the address. */
@@ -39,8 +39,8 @@ const openAiCatalog = ({ models, next }: CatalogPage) => ({
 
 const anthropic: Wire = {
   name: "anthropic",
-  catalogPath: /\/models$/,
-  askPath: /\/messages$/,
+  catalogPath: /^(\/anthropic)?\/v1\/models$/,
+  askPath: /^(\/anthropic)?\/v1\/messages$/,
   pageParameter: "after_id",
   formCatalog: ({ models, next }) => ({
     data: models.map(({ id, name }) => ({ type: "model", id, display_name: name, created_at: "2026-01-01T00:00:00Z" })),
@@ -69,8 +69,8 @@ const anthropic: Wire = {
 
 const openAiChat: Wire = {
   name: "openai-chat",
-  catalogPath: /\/models$/,
-  askPath: /\/chat\/completions$/,
+  catalogPath: /^\/v1\/models$/,
+  askPath: /^\/v1\/chat\/completions$/,
   formCatalog: openAiCatalog,
   formAnswer: (model, text) => ({
     id: "chatcmpl-1",
@@ -85,8 +85,8 @@ const openAiChat: Wire = {
 
 const openAiResponses: Wire = {
   name: "openai-responses",
-  catalogPath: /\/models$/,
-  askPath: /\/responses$/,
+  catalogPath: /^\/v1\/models$/,
+  askPath: /^\/v1\/responses$/,
   formCatalog: openAiCatalog,
   formAnswer: (model, text) => ({
     id: "resp_1",
@@ -110,8 +110,8 @@ const openAiResponses: Wire = {
 
 const google: Wire = {
   name: "google",
-  catalogPath: /\/v1beta\/models$/,
-  askPath: /\/v1beta\/models\/[^/]+:generateContent$/,
+  catalogPath: /^\/v1beta\/models$/,
+  askPath: /^\/v1beta\/models\/[^/]+:generateContent$/,
   pageParameter: "pageToken",
   formCatalog: ({ models, next }) => ({
     models: models.map(({ id, name }) => ({
@@ -135,7 +135,7 @@ const google: Wire = {
 
 const ollama: Wire = {
   name: "ollama",
-  catalogPath: /\/api\/tags$/,
+  catalogPath: /^\/api\/tags$/,
   formCatalog: ({ models }) => ({
     models: models.map(({ id }) => ({ name: id, model: id, size: 1, modified_at: "2026-01-01T00:00:00Z" })),
   }),
@@ -148,8 +148,7 @@ export function wireOf(method: string, path: string, isAnthropicClient: boolean)
   if (method === "POST")
     return [anthropic, openAiChat, openAiResponses, google].find((wire) => wire.askPath?.test(path));
   if (method !== "GET") return undefined;
-  if (google.catalogPath.test(path)) return google;
-  if (ollama.catalogPath.test(path)) return ollama;
   // Two protocols list their models under the same path; the client says which one it speaks.
-  return anthropic.catalogPath.test(path) ? (isAnthropicClient ? anthropic : openAiChat) : undefined;
+  const lists = [isAnthropicClient ? anthropic : openAiChat, google, ollama];
+  return lists.find((wire) => wire.catalogPath.test(path));
 }

@@ -9,6 +9,7 @@ test.each([
   ["https://me@proxy.example.com:443", "https://me@proxy.example.com:443", "https://me@proxy.example.com:443"],
 ])("%o is the proxy %s, shown as %s", (typed, address, shown) => {
   expect(readProxyAddress(typed)).toEqual({ address });
+  for (const text of [address, typed]) expect(withoutProxyPassword(text)).not.toContain("p@ss");
   expect(withoutProxyPassword(address)).toBe(shown);
 });
 

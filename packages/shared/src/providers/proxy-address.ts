@@ -12,7 +12,7 @@ export function readProxyAddress(typed: string): { address: string } | { fault: 
 
 /** The address as it may be shown and logged. */
 export function withoutProxyPassword(address: string): string {
-  return address.replace(/^([^/]*\/\/[^/:@]*):[^/]*@/, "$1@");
+  return address.replace(/^((?:[^/]*\/\/)?[^/:@]*):[^/]*@/, "$1@");
 }
 
 export function hasProxyPassword(address: string): boolean {

@@ -35,6 +35,8 @@ export function openProviderLine(
   key: string,
   signal: AbortSignal,
 ): ProviderLine {
+  // People copy more than the key, and a header takes only plain characters.
+  if (/[^ -~]/.test(key.trim())) throw new Error("API Key 含有无法使用的字符，请重新复制");
   const headers = headersFor(target, key, productVersion);
   return {
     target,
