@@ -6,4 +6,5 @@ await prepareToStart();
 process.chdir(projectFolder);
 removeNpmFrom(process.env);
 process.setSourceMapsEnabled(true);
-await import("../dist/main/index.js");
+// By its address, so that no tool reads the bundled host as a source of ours.
+await import(new URL("../dist/main/index.js", import.meta.url).href);
