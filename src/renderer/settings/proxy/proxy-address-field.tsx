@@ -1,8 +1,8 @@
 import type { ProxySettings } from "@riziro/shared/messages";
+import { readProxyAddress } from "@riziro/shared/providers";
 import { useEffect, useEffectEvent, useState } from "react";
 import { SettingRow } from "../../ui/setting-row";
 import { TextField } from "../../ui/text-field";
-import { readProxyAddress } from "./proxy-address";
 
 interface ProxyAddressFieldProps {
   settings: ProxySettings;

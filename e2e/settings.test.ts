@@ -1,0 +1,105 @@
+import type { Page } from "playwright-core";
+import { expect } from "vitest";
+import { openSettings } from "./frame/settings-dialog";
+import { test } from "./frame/test";
+
+test("a theme chosen by keyboard alone survives a restart", async ({ startRiziro }) => {
+  const first = await startRiziro();
+  const page = await first.mainWindow();
+  await page.keyboard.press("Control+,");
+  await expect.poll(() => focused(page)).toBe("搜索设置");
+  await page.keyboard.type("夜间");
+  await page.keyboard.press("Enter");
+  await tabTo(page, "浅色");
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => page.evaluate(() => document.documentElement.className)).toContain("dark");
+
+  // Escape empties the search first, and gives the focus back when it closes the settings.
+  await page.getByRole("searchbox").focus();
+  await page.keyboard.press("Escape");
+  expect(await page.getByRole("searchbox").inputValue()).toBe("");
+  await page.keyboard.press("Escape");
+  await expect.poll(() => page.getByRole("dialog").count()).toBe(0);
+  await first.stop();
+
+  const second = await startRiziro({ home: first.home });
+  const returned = await second.mainWindow();
+  expect(await returned.evaluate(() => document.documentElement.className)).toContain("dark");
+  await openSettings(returned, "外观");
+  expect(await returned.getByRole("button", { name: "深色", pressed: true }).isVisible()).toBe(true);
+});
+
+test("a channel with unsaved changes is not left without a word", async ({ startRiziro }) => {
+  const riziro = await startRiziro();
+  const page = await riziro.mainWindow();
+  const guard = page.getByRole("alertdialog", { name: "放弃未保存的更改？" });
+  const key = page.getByLabel("API Key", { exact: true });
+  await page.getByRole("button", { name: "添加渠道" }).click();
+  await page.getByRole("button", { name: "自定义（OpenAI 兼容）" }).click();
+  await key.fill("sk-unfinished");
+
+  await page.getByRole("option", { name: "外观" }).click();
+  await guard.getByRole("button", { name: "留在当前页" }).click();
+  await guard.waitFor({ state: "detached" });
+  expect(await key.inputValue()).toBe("sk-unfinished");
+
+  await key.press("Escape");
+  // Its address is missing, so it cannot be saved and the user stays.
+  await guard.getByRole("button", { name: "保存并离开" }).click();
+  await page.getByText("请填写服务端点").first().waitFor();
+  expect(await guard.isVisible()).toBe(true);
+  await guard.getByRole("button", { name: "放弃并离开" }).click();
+  await expect.poll(() => page.getByRole("dialog").count()).toBe(0);
+  expect(await page.evaluate(() => window.desktopAPI.listChannels())).toEqual([]);
+});
+
+test("the proxy is off, the system's or one's own, and stays so", async ({ startRiziro }) => {
+  const environment = { http_proxy: "http://127.0.0.1:8118" };
+  let riziro = await startRiziro({ environment });
+  const reopen = async () => {
+    await riziro.stop();
+    riziro = await startRiziro({ home: riziro.home, environment });
+    const page = await riziro.mainWindow();
+    await openSettings(page, "网络代理");
+    return page;
+  };
+
+  let page = await riziro.mainWindow();
+  await openSettings(page, "网络代理");
+  await page.getByRole("button", { name: "跟随系统" }).click();
+  await page.getByText("http://127.0.0.1:8118").waitFor();
+
+  await page.getByRole("button", { name: "手动设置" }).click();
+  await page.keyboard.type("127.0.0.1:端口");
+  await page.keyboard.press("Enter");
+  await page.getByText("请填写完整的地址").waitFor();
+  await page.getByLabel("代理地址").fill("127.0.0.1:1");
+  // Whoever leaves the settings has finished typing.
+  await page.keyboard.press("Escape");
+  await expect.poll(() => savedProxy(page)).toMatchObject({ enabled: true, manualUrl: "http://127.0.0.1:1" });
+
+  page = await reopen();
+  await expect.poll(() => page.getByLabel("代理地址").inputValue()).toBe("http://127.0.0.1:1");
+  await page.getByRole("button", { name: "测试代理" }).click();
+  await page.getByText("无法连接代理 127.0.0.1:1").waitFor();
+  await page.getByRole("button", { name: "不使用" }).click();
+  await expect.poll(() => savedProxy(page)).toMatchObject({ enabled: false });
+
+  page = await reopen();
+  await page.getByRole("button", { name: "不使用", pressed: true }).waitFor();
+});
+
+const savedProxy = (page: Page) => page.evaluate(() => window.desktopAPI.getProxySettings());
+
+/** What a screen reader calls the element that has the focus. */
+const focused = (page: Page) =>
+  page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent ?? "");
+
+async function tabTo(page: Page, name: string): Promise<void> {
+  for (let step = 0; step < 20; step++) {
+    await page.keyboard.press("Tab");
+    if ((await focused(page)) === name) return;
+  }
+  throw new Error(`Tab does not lead to "${name}".`);
+}
