@@ -2,7 +2,7 @@ import { atom, type createStore, type PrimitiveAtom } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import { combineTestResults, planTest } from "./connection-test";
 import { canAskProvider, noAnswer, wantsModelList, type EditorState, type TextFieldName } from "./editor-state";
-import { enableFirstModels, mergeFetchedModels } from "./form-rules";
+import { enableFirstModels, mergeFetchedModels, needsKey } from "./form-rules";
 import { withProvider, type ChannelFormValues } from "./form-values";
 import { createProviderRequests } from "./provider-requests";
 
@@ -104,6 +104,14 @@ export function createChannelEditor({ store, initial, changed, settled }: Editor
 
   const fetchModels = () => (fetching ??= askForModels());
 
+  /**
+   * Where no key is needed, the models show by themselves. A key is never sent before the user asks for something: the
+   * address beside it may still be that of another provider.
+   */
+  function readOpenModels(): void {
+    if (!needsKey(read().values) && wantsModelList(read())) void fetchModels();
+  }
+
   async function test(): Promise<void> {
     if (!canAskProvider(read())) return;
     abandonTest();
@@ -141,12 +149,12 @@ export function createChannelEditor({ store, initial, changed, settled }: Editor
       if (field === null) return;
       update({ typing: null });
       changed?.();
-      if (field !== "name" && wantsModelList(read())) void fetchModels();
+      if (field === "baseUrl") readOpenModels();
     },
     chooseProvider(provider) {
       change(withProvider(read().values, provider), null);
       changed?.();
-      if (wantsModelList(read())) void fetchModels();
+      readOpenModels();
     },
     fetchModels,
     cancelFetch: () => requests.cancel("models"),

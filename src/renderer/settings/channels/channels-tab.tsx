@@ -17,6 +17,7 @@ import { ProviderChooser } from "./provider-chooser";
 import { SavedChannelView } from "./saved-channel-view";
 
 type View =
+  /** `cameFrom` is what the user has just left: a channel, or a new one that came to nothing. */
   | { name: "list"; cameFrom?: string }
   | { name: "providers" }
   | { name: "new"; provider: ProviderId }
@@ -41,7 +42,7 @@ export function ChannelsTab() {
         <NewChannelView
           provider={view.provider}
           onCreated={({ id }) => setView({ name: "saved", id, isNew: true })}
-          onBack={() => leave(() => showList())}
+          onBack={() => leave(() => showList("new"))}
         />
       ) : view.name === "saved" && edited ? (
         <SavedChannelView
@@ -55,7 +56,7 @@ export function ChannelsTab() {
           isWanted={view.name === "providers"}
           hasList={channels.length > 0}
           onChoose={begin}
-          onBack={() => showList()}
+          onBack={() => showList("new")}
         />
       ) : (
         <ChannelList
@@ -115,7 +116,7 @@ function ChannelList({ channels, cameFrom, onAdd, onEdit }: ChannelListProps) {
     <div className="flex flex-col gap-3">
       <header className="flex items-center gap-3">
         <p className="min-w-0 flex-1 text-control text-muted-foreground">对话和智能体使用这里启用的模型。</p>
-        <Button kind="primary" icon={<Plus />} onClick={onAdd}>
+        <Button kind="primary" icon={<Plus />} autoFocus={cameFrom === "new"} onClick={onAdd}>
           添加渠道
         </Button>
       </header>

@@ -1,6 +1,7 @@
+import type { ChannelTestResult } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
+import { CircleAlert, CircleCheck, CircleSlash } from "lucide-react";
 import { Button } from "../../ui/button";
-import { Notice } from "../../ui/notice";
 import type { ChannelEditor } from "./channel-editor";
 import { canAskProvider } from "./editor-state";
 import { isSubscription } from "./form-values";
@@ -10,20 +11,33 @@ export function ConnectionCheck({ editor }: { editor: ChannelEditor }) {
   const state = useAtomValue(editor.stateAtom);
   const { isRunning, result } = state.test;
   if (isSubscription(state.values)) return null;
-  const tone = result?.success ? "success" : result?.cancelled ? "info" : "danger";
   return (
-    <div className="flex flex-col gap-3 p-4">
-      <div className="flex gap-2">
-        <Button isBusy={isRunning} disabled={!canAskProvider(state)} onClick={() => void editor.test()}>
-          测试连接
+    <div className="flex items-start gap-3 p-4">
+      <Button isBusy={isRunning} disabled={!canAskProvider(state)} onClick={() => void editor.test()}>
+        测试连接
+      </Button>
+      {isRunning && (
+        <Button kind="quiet" onClick={editor.cancelTest}>
+          取消
         </Button>
-        {isRunning && (
-          <Button kind="quiet" onClick={editor.cancelTest}>
-            取消
-          </Button>
-        )}
+      )}
+      <div role="status" className="min-w-0 flex-1 py-1.5">
+        {result && <TestResult {...result} />}
       </div>
-      {result && <Notice tone={tone}>{result.message}</Notice>}
     </div>
+  );
+}
+
+function TestResult({ success, cancelled, message }: ChannelTestResult) {
+  const [Icon, tone] = success
+    ? ([CircleCheck, "text-success"] as const)
+    : cancelled
+      ? ([CircleSlash, "text-muted-foreground"] as const)
+      : ([CircleAlert, "text-danger"] as const);
+  return (
+    <p className="flex gap-2 text-control select-text">
+      <Icon aria-hidden className={`mt-0.5 size-4 shrink-0 ${tone}`} />
+      <span className="min-w-0 wrap-anywhere">{message}</span>
+    </p>
   );
 }

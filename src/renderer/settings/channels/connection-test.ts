@@ -35,17 +35,21 @@ function usesAgentEndpoint(provider: string, runtime: AgentRuntime | null): bool
   return runtime === "pi" && isProviderId(provider) && PROVIDER_CAPABILITIES[provider].isAnthropicProtocol;
 }
 
-const runNames = { claude: "Claude", pi: "Pi / Chat" };
-
 export function combineTestResults(runs: readonly TestRun[], results: readonly ChannelTestResult[]): ChannelTestResult {
+  const success = results.every((result) => result.success);
+  const [first] = results;
+  const saySame = results.length > 1 && results.every(({ message }) => message === first!.message);
   return {
-    success: results.every(({ success }) => success),
+    success,
     cancelled: results.some(({ cancelled }) => cancelled),
-    message: results
-      .map(({ message }, place) => {
-        const runtime = runs[place]!.runtime;
-        return `${runtime ? runNames[runtime] : "Chat"}：${message}`;
-      })
-      .join("；"),
+    // What is wrong for all in the same way needs to be said only once.
+    message:
+      !success && saySame
+        ? first!.message
+        : results.map(({ message }, place) => `${nameOf(runs[place]!)}：${message}`).join("；"),
   };
+}
+
+function nameOf({ runtime }: TestRun): string {
+  return runtime === null ? "Chat" : runtime === "pi" ? "Pi / Chat" : "Claude";
 }

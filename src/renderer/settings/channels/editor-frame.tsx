@@ -1,6 +1,6 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { ArrowLeft } from "lucide-react";
-import { useEffect, type ReactNode } from "react";
+import { useEffect, useRef, type ReactNode } from "react";
 import { IconButton } from "../../ui/icon-button";
 import { SettingGroup } from "../../ui/setting-group";
 import { channelFormControllerAtom, channelFormDirtyAtom, type ChannelFormController } from "../channel-form";
@@ -28,11 +28,14 @@ interface EditorFrameProps {
 /** What the editors of new and of saved channels have in common. Its head and foot reach to the edges of the dialog. */
 export function EditorFrame({ editor, title, status, onBack, onEnter, footer }: EditorFrameProps) {
   useFormReport(editor);
+  const heading = useRef<HTMLHeadingElement>(null);
+  // Whoever came here with the keyboard goes on from the top.
+  useEffect(() => heading.current?.focus(), []);
   return (
     <div className="flex min-h-full flex-col gap-5">
       <header className="sticky top-0 z-10 -mx-6 -mb-2 flex items-center gap-2 bg-background px-5 pb-2">
         <IconButton label="返回渠道列表" icon={<ArrowLeft />} onClick={onBack} />
-        <h3 className="min-w-0 flex-1 text-body font-semibold">
+        <h3 ref={heading} tabIndex={-1} className="min-w-0 text-body font-semibold outline-none">
           <span className="one-line">{title}</span>
         </h3>
         {status}

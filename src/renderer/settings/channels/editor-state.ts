@@ -54,7 +54,7 @@ export function canAskProvider({ saved, values }: EditorState): boolean {
   return !isSubscription(values) && !baseUrl && !agentBaseUrl && !isMissingSomething;
 }
 
-/** Whether the models may be read without being asked for: nobody has chosen any yet, and the provider tells them. */
+/** Whether the models can be read on the way: nobody has chosen any yet, and the provider tells them. */
 export function wantsModelList(state: EditorState): boolean {
   const { provider, models } = state.values;
   return models.length === 0 && describeProvider(provider)?.hasModelList === true && canAskProvider(state);

@@ -4,6 +4,7 @@ import { Plus, RefreshCw, X } from "lucide-react";
 import { memo, useCallback, useState } from "react";
 import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
+import { ScrollRegion } from "../../ui/scroll-region";
 import { SearchField } from "../../ui/search-field";
 import { SettingGroup } from "../../ui/setting-group";
 import { StatusNotice } from "../../ui/status-notice";
@@ -70,14 +71,18 @@ export function ModelList({ editor }: { editor: ChannelEditor }) {
         </div>
       )}
       {models.length > 0 && (
-        <ul aria-label="模型" className="max-h-75 overflow-y-auto py-1">
-          {shown.map((model) => (
-            <ModelRow key={model.id} model={model} onSwitch={switchModel} onRemove={removeModel} />
-          ))}
+        <ScrollRegion className="max-h-75 py-1">
+          <ul aria-label="模型">
+            {shown.map((model) => (
+              <ModelRow key={model.id} model={model} onSwitch={switchModel} onRemove={removeModel} />
+            ))}
+          </ul>
           {shown.length === 0 && (
-            <li className="px-4 py-3 text-center text-control text-muted-foreground">没有找到「{query.trim()}」</li>
+            <p role="status" className="px-4 py-3 text-center text-control text-muted-foreground">
+              没有找到「{query.trim()}」
+            </p>
           )}
-        </ul>
+        </ScrollRegion>
       )}
       <AddModels editor={editor} />
     </SettingGroup>

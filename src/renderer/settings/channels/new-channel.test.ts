@@ -61,6 +61,9 @@ test("models of a provider that the user has left are not taken", async () => {
   host.fetchModels.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
   editor.type("apiKey", "sk-1");
   editor.leaveField();
+  // The address may still be that of another provider.
+  expect(host.fetchModels).not.toHaveBeenCalled();
+  void editor.fetchModels();
   await vi.waitFor(() => expect(host.fetchModels).toHaveBeenCalled());
   editor.chooseProvider("zhipu");
   answer({ success: true, message: "", models: [{ id: "a", name: "A" }] });

@@ -24,9 +24,9 @@ export function createNewChannelEditor(store: Store, provider: string): NewChann
   const editor = createChannelEditor({ store, initial: initialState(valuesFor(provider)) });
   let created: Channel | null = null;
   let creating: Promise<Channel | null> | null = null;
-  if (wantsModelList(editor.read())) void editor.fetchModels();
+  editor.chooseProvider(provider);
 
-  /** The first list of models, which the form waits for when the user is faster. */
+  /** So that a key is enough: the models are read on the way. Answers why they could not be. */
   async function readModels(): Promise<string | null> {
     const state = editor.read();
     if (describeMissingAccess(state.values) || !(state.modelList.isRunning || wantsModelList(state))) return null;

@@ -35,7 +35,7 @@ export function SavedChannelView({ channel, isNew, onBack }: SavedChannelViewPro
 function SaveStatus({ state, onRetry }: { state: EditorState; onRetry(): void }) {
   const { save, typing, values } = state;
   const obstacle = typing === null && hasChanges(state) ? describeObstacle(state, values) : null;
-  if (obstacle) return <p className="text-caption text-warning">尚未保存：{obstacle}</p>;
+  if (obstacle) return <p className="min-w-0 text-caption text-warning">尚未保存：{obstacle}</p>;
   if (save.error) {
     return (
       <p role="alert" className="flex items-center gap-2 text-caption text-danger">

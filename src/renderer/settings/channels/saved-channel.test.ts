@@ -127,6 +127,10 @@ test("a test goes by the channel's id, each engine its own way, after everything
     cancelled: false,
     message: "Claude：好；Pi / Chat：好",
   });
+
+  host.testChannelDirect.mockResolvedValue({ success: false, message: "API Key 无效" });
+  await editor.test();
+  expect(editor.read().test.result).toMatchObject({ success: false, message: "API Key 无效" });
   editor.end();
 });
 

@@ -1,7 +1,7 @@
 import type { FocusEvent, KeyboardEvent, ReactNode } from "react";
 
 interface TypedFieldProps {
-  /** The user has left the field, also its own buttons. */
+  /** The user has left the field and its buttons. */
   onLeave(): void;
   onEnter(): void;
   children: ReactNode;
@@ -12,7 +12,8 @@ export function TypedField({ onLeave, onEnter, children }: TypedFieldProps) {
   function onBlur({ currentTarget, relatedTarget, target }: FocusEvent) {
     // Whoever goes to another window for the rest of the text comes back to the field, which keeps its place.
     const isInOtherWindow = target === document.activeElement;
-    if (!isInOtherWindow && !currentTarget.contains(relatedTarget)) onLeave();
+    const isOnButton = relatedTarget instanceof HTMLButtonElement && currentTarget.contains(relatedTarget);
+    if (!isInOtherWindow && !isOnButton) onLeave();
   }
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== "Enter" || event.nativeEvent.isComposing || !(event.target instanceof HTMLInputElement)) return;
