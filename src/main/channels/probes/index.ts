@@ -55,24 +55,19 @@ const catalogTexts: ProbeTexts = {
 };
 
 export function createChannelProbes({ store, timeLimitMs = 15_000, ...ports }: ChannelProbePorts): ChannelProbes {
-  async function run<Answer>({
-    channel,
-    keyFor,
-    ask,
-    texts,
-    cancel,
-  }: Probe<Answer>): Promise<Answer | ChannelTestResult> {
+  async function run<Answer>(probe: Probe<Answer>): Promise<Answer | ChannelTestResult> {
+    const { texts, cancel } = probe;
     const timeLimit = AbortSignal.timeout(timeLimitMs);
     const signal = cancel ? AbortSignal.any([cancel, timeLimit]) : timeLimit;
     let line: { target: ProbeTarget; key: string };
     try {
-      const target = resolveProbeTarget(channel, texts);
-      line = { target, key: keyFor(target) };
+      const target = resolveProbeTarget(probe.channel, texts);
+      line = { target, key: probe.keyFor(target) };
     } catch (error) {
       return { success: false, message: (error as Error).message };
     }
     try {
-      return await ask(openProviderLine(ports, line.target, line.key, signal));
+      return await probe.ask(openProviderLine(ports, line.target, line.key, signal));
     } catch (error) {
       if (cancel?.aborted) return { success: false, cancelled: true, message: "请求已取消" };
       if (timeLimit.aborted) return { success: false, message: texts.timedOut };
@@ -86,7 +81,8 @@ export function createChannelProbes({ store, timeLimitMs = 15_000, ...ports }: C
     if (apiKey.trim() || !channelId) return apiKey;
     const stored = store.find(channelId);
     if (!stored) throw new Error("渠道不存在");
-    refuseSubscription(stored);
+    const refusal = whyWithoutKey(stored);
+    if (refusal) throw new Error(refusal);
     const agentAddress = resolveAgentEndpoint(stored.provider, stored.baseUrl, stored.agentBaseUrl);
     if (![stored.baseUrl, agentAddress ?? ""].some((address) => isSameAddress(address, baseUrl))) {
       throw new Error("服务端点与已保存的不同，请重新填写 API Key 后再试");
@@ -99,11 +95,9 @@ export function createChannelProbes({ store, timeLimitMs = 15_000, ...ports }: C
       const channel = store.find(channelId);
       if (!channel) return { success: false, message: "渠道不存在" };
       const key = store.keyOf(channel);
-      const ownKey = () => {
-        refuseSubscription(channel);
-        return key;
-      };
-      return run({ channel, keyFor: ownKey, ask: testCatalog, texts: savedTestTexts });
+      const refusal = whyWithoutKey(channel);
+      if (refusal) return { success: false, message: refusal };
+      return run({ channel, keyFor: () => key, ask: testCatalog, texts: savedTestTexts });
     },
 
     async test(input, cancel) {
@@ -126,8 +120,8 @@ async function testCatalog(line: ProviderLine): Promise<ChannelTestResult> {
   return { success, message: success ? "模型目录可达（未验证模型生成）" : message };
 }
 
-/** What is stored there is a login and no key. */
-function refuseSubscription({ provider, credentialMode }: StoredChannel): void {
-  if (provider === "openai-codex") throw new Error("ChatGPT 订阅渠道不支持 API Key 连接测试");
-  if (credentialMode === "oauth") throw new Error("xAI 订阅 OAuth 不支持 API Key 连接测试，请使用 Pi Agent 实验模式");
+/** What a subscription's channel stores is a login, which no provider takes for a key. */
+function whyWithoutKey({ provider, credentialMode }: StoredChannel): string | undefined {
+  if (provider === "openai-codex") return "ChatGPT 订阅渠道不支持 API Key 连接测试";
+  return credentialMode === "oauth" ? "xAI 订阅 OAuth 不支持 API Key 连接测试，请使用 Pi Agent 实验模式" : undefined;
 }
