@@ -1,0 +1,51 @@
+import { useAtomValue, useSetAtom } from "jotai";
+import { Plus, Settings } from "lucide-react";
+import { channelsAtom, channelsFailureAtom } from "../../lib/channels/channel-list";
+import { version } from "../../lib/version";
+import { addChannelAtom, openSettingsAtom } from "../../settings/shell/settings-state";
+import { Button } from "../../ui/button";
+import { useCreateSession } from "../state";
+
+/** What a window shows while none of its tabs is open. */
+export function NothingOpen() {
+  const openSettings = useSetAtom(openSettingsAtom);
+  return (
+    <div className="flex h-full flex-col">
+      <div className="flex min-h-0 flex-1 flex-col items-center justify-center gap-4 px-6 text-center">
+        <h1 className="font-word text-word italic">Riziro</h1>
+        <FirstStep />
+      </div>
+      <footer className="flex shrink-0 items-center justify-between px-4 py-3 text-control text-muted-foreground">
+        <Button kind="quiet" icon={<Settings />} aria-label="打开设置" onClick={() => openSettings()}>
+          设置
+        </Button>
+        <span className="px-2 tabular-nums">版本 {version}</span>
+      </footer>
+    </div>
+  );
+}
+
+/** What a new user has to do before anything else works, or what comes next. */
+function FirstStep() {
+  const channels = useAtomValue(channelsAtom);
+  const failure = useAtomValue(channelsFailureAtom);
+  const addChannel = useSetAtom(addChannelAtom);
+  const { createChat } = useCreateSession();
+
+  if (!channels) return failure && <p className="text-reading text-muted-foreground">{failure}</p>;
+  if (channels.length > 0) {
+    return (
+      <Button kind="primary" icon={<Plus />} onClick={() => void createChat()}>
+        新建对话
+      </Button>
+    );
+  }
+  return (
+    <>
+      <p className="text-reading text-muted-foreground">还没有模型渠道。选择一个供应商，粘贴 API Key，就可以开始。</p>
+      <Button kind="primary" icon={<Plus />} onClick={() => addChannel()}>
+        添加渠道
+      </Button>
+    </>
+  );
+}

@@ -1,0 +1,128 @@
+import { NotebookPen, X } from "lucide-react";
+import { useRef, type PointerEvent } from "react";
+import { IconButton } from "../../../ui/icon-button";
+import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
+import { Tooltip } from "../../../ui/tooltip";
+import { shortcutOf } from "../../keys";
+import { isSessionTab, type TabRecord } from "../../state";
+import { closeCandidates, moveTab } from "./tab-order";
+import { TitleField } from "./title-field";
+
+/** Two clicks on a title that follow each other this closely are meant for the title. */
+const doubleClickMs = 320;
+
+export interface TabActions {
+  activate(tab: TabRecord): void;
+  /** `survivor` is shown when the active tab is among the closed ones. */
+  close(tabIds: readonly string[], survivor?: TabRecord): void;
+  rename(tab: TabRecord): void;
+  endRenaming(tab: TabRecord, isByKey: boolean): void;
+  move(tab: TabRecord, place: number): void;
+  drag(tab: TabRecord, press: PointerEvent<HTMLElement>): void;
+}
+
+interface TabItemProps {
+  tab: TabRecord;
+  /** All tabs of the bar. */
+  tabs: readonly TabRecord[];
+  isActive: boolean;
+  /** The one tab that the Tab key reaches; the arrows lead to the others. */
+  isStop: boolean;
+  isRenaming: boolean;
+  actions: TabActions;
+}
+
+export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: TabItemProps) {
+  const lastTitleClick = useRef(-Infinity);
+  const isSession = isSessionTab(tab);
+  const place = tabs.indexOf(tab);
+  const { others, right } = closeCandidates(tabs, tab.id);
+
+  if (isRenaming) {
+    return (
+      <div data-tab-id={tab.id} className="w-50 shrink-0">
+        <TitleField
+          conversationId={tab.sessionId}
+          title={tab.title}
+          onEnd={(isByKey) => actions.endRenaming(tab, isByKey)}
+        />
+      </div>
+    );
+  }
+
+  const item = (
+    <div
+      data-tab-id={tab.id}
+      role="presentation"
+      onPointerDown={(event) => event.button === 0 && isSession && actions.drag(tab, event)}
+      // The middle button would begin to scroll.
+      onMouseDown={(event) => event.button === 1 && event.preventDefault()}
+      onAuxClick={(event) => event.button === 1 && actions.close([tab.id])}
+      className={`group relative flex h-8 items-center rounded-md transition-colors data-tab-dragging:z-10 data-tab-dragging:bg-popover data-tab-dragging:shadow-floating ${
+        isSession ? "min-w-28 flex-[0_1_200px]" : "shrink-0"
+      } ${isActive ? "bg-selected" : "text-muted-foreground hover:bg-hover hover:text-foreground"}`}
+    >
+      <Tooltip side="bottom">
+        <button
+          type="button"
+          role="tab"
+          id={`tab-${tab.id}`}
+          aria-selected={isActive}
+          aria-controls="tab-content"
+          tabIndex={isStop ? 0 : -1}
+          onClick={(event) => {
+            const isOnTitle = event.detail > 0 && (event.target as Element).matches(".one-line");
+            const isSecond = isOnTitle && event.timeStamp - lastTitleClick.current < doubleClickMs;
+            lastTitleClick.current = isOnTitle && !isSecond ? event.timeStamp : -Infinity;
+            if (isSecond && isSession) actions.rename(tab);
+            else actions.activate(tab);
+          }}
+          className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-2.5 text-control focus-visible:-outline-offset-2"
+        >
+          {!isSession && <NotebookPen aria-hidden className="size-4 shrink-0" />}
+          <span className="min-w-0 py-2 one-line">{tab.title}</span>
+        </button>
+      </Tooltip>
+      {isSession && (
+        <span
+          className={`mr-1 flex ${isActive ? "" : "opacity-0 group-hover:opacity-100 focus-within:opacity-100"}`}
+          onPointerDown={(event) => event.stopPropagation()}
+        >
+          <IconButton
+            size="small"
+            tabIndex={-1}
+            label={`关闭 ${tab.title}`}
+            icon={<X />}
+            onClick={() => actions.close([tab.id])}
+          />
+        </span>
+      )}
+    </div>
+  );
+
+  return (
+    <ContextMenu trigger={item}>
+      {isSession && (
+        <>
+          <MenuItem onSelect={() => actions.rename(tab)}>重命名</MenuItem>
+          <MenuItem disabled={moveTab(tabs, tab.id, place - 1) === tabs} onSelect={() => actions.move(tab, place - 1)}>
+            向左移动
+          </MenuItem>
+          <MenuItem disabled={right.length === 0} onSelect={() => actions.move(tab, place + 1)}>
+            向右移动
+          </MenuItem>
+          <MenuDivider />
+          <MenuItem keys={isActive ? shortcutOf("close-tab").keys : undefined} onSelect={() => actions.close([tab.id])}>
+            关闭
+          </MenuItem>
+        </>
+      )}
+      <MenuItem disabled={others.length === 0} onSelect={() => actions.close(others, tab)}>
+        关闭其他
+      </MenuItem>
+      <MenuItem disabled={right.length === 0} onSelect={() => actions.close(right, tab)}>
+        关闭右侧
+      </MenuItem>
+    </ContextMenu>
+  );
+}

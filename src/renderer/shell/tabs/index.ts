@@ -1,0 +1,2 @@
+export { TabBar } from "./bar/tab-bar";
+export { TabContent } from "./content/tab-content";
