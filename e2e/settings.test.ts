@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
+import { focused, tabTo } from "./frame/keyboard";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 
@@ -91,15 +92,3 @@ test("the proxy is off, the system's or one's own, and stays so", async ({ start
 });
 
 const savedProxy = (page: Page) => page.evaluate(() => window.desktopAPI.getProxySettings());
-
-/** What a screen reader calls the element that has the focus. */
-const focused = (page: Page) =>
-  page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent ?? "");
-
-async function tabTo(page: Page, name: string): Promise<void> {
-  for (let step = 0; step < 20; step++) {
-    await page.keyboard.press("Tab");
-    if ((await focused(page)) === name) return;
-  }
-  throw new Error(`Tab does not lead to "${name}".`);
-}

@@ -1,5 +1,5 @@
 import type { ChannelProbeInput, ChannelTestResult } from "@riziro/shared/messages";
-import { isProviderId, PROVIDER_CAPABILITIES } from "@riziro/shared/providers";
+import { resolveProviderProtocol } from "@riziro/shared/providers";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { servedRuntimes } from "./agent-use";
 import type { ChannelFormValues } from "./form-values";
@@ -15,6 +15,10 @@ export function planTest(values: ChannelFormValues): TestRun[] {
   const modelId = values.models.find(({ enabled }) => enabled)?.id;
   const served = servedRuntimes({ ...values, agentRuntimes: [...values.agentRuntimes] });
   const runtimes = values.agentRuntimes.filter((runtime) => served.includes(runtime));
+  /** It is one of Anthropic's protocol, which "pi" speaks only where Chat does too. */
+  const usesAgentEndpoint = (runtime: AgentRuntime | null) =>
+    runtime === "claude" ||
+    (runtime === "pi" && resolveProviderProtocol(provider, baseUrl, apiProtocol) === "anthropic-messages");
   return (runtimes.length > 0 ? runtimes : [null]).map((runtime) => ({
     runtime,
     probe: {
@@ -24,15 +28,9 @@ export function planTest(values: ChannelFormValues): TestRun[] {
       ...(runtime && { runtime }),
       ...(provider === "xai" && credentialMode === "api-key" && { apiProtocol }),
       ...(modelId !== undefined && { modelId }),
-      ...(agentBaseUrl.trim() && usesAgentEndpoint(provider, runtime) && { agentBaseUrl: agentBaseUrl.trim() }),
+      ...(usesAgentEndpoint(runtime) && agentBaseUrl.trim() && { agentBaseUrl: agentBaseUrl.trim() }),
     },
   }));
-}
-
-/** The engine "pi" speaks the provider's own protocol, and the endpoint for agents is one of Anthropic's protocol. */
-function usesAgentEndpoint(provider: string, runtime: AgentRuntime | null): boolean {
-  if (runtime === "claude") return true;
-  return runtime === "pi" && isProviderId(provider) && PROVIDER_CAPABILITIES[provider].isAnthropicProtocol;
 }
 
 export function combineTestResults(runs: readonly TestRun[], results: readonly ChannelTestResult[]): ChannelTestResult {

@@ -1,0 +1,161 @@
+import { readdirSync, readFileSync } from "node:fs";
+import path from "node:path";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished } from "vitest";
+import { startModelProvider, type ModelProvider } from "../tools/model-provider";
+import { focused, tabTo } from "./frame/keyboard";
+import { openSettings } from "./frame/settings-dialog";
+import { test } from "./frame/test";
+
+const key = "sk-riziro-e2e-5f0c1d";
+
+async function startProvider(): Promise<ModelProvider> {
+  const provider = await startModelProvider({ key });
+  onTestFinished(() => provider.close());
+  return provider;
+}
+
+const asked = ({ requests }: ModelProvider) => requests.map((request) => `${request.path} ${request.key}`);
+
+/** The files below a folder in which a text stands, as far as they can be read. */
+function filesWith(folder: string, text: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => path.join(entry.parentPath, entry.name))
+    .filter((file) => readFileSync(file).includes(text));
+}
+
+test("from nothing to a channel that works, with the mouse", async ({ startRiziro }) => {
+  const provider = await startProvider();
+  const first = await startRiziro();
+  const page = await first.mainWindow();
+  await page.getByRole("button", { name: "添加渠道" }).click();
+  await page.getByRole("button", { name: "OpenAI", exact: true }).click();
+  await page.getByLabel("服务端点").fill(`${provider.url}/v1`);
+  await page.getByLabel("API Key", { exact: true }).click();
+  await page.keyboard.insertText(key);
+  await page.getByRole("button", { name: "添加渠道" }).click();
+  await page.getByText("Pi / Chat：模型 riziro-small 生成测试成功").waitFor();
+  expect(await page.getByRole("switch", { name: /^启用 riziro-/ }).count()).toBe(2);
+  expect(asked(provider)).toEqual(["/v1/models right", "/v1/chat/completions right"]);
+
+  expect(JSON.stringify(await page.evaluate(() => window.desktopAPI.listChannels()))).not.toContain(key);
+  expect(await page.content()).not.toContain(key);
+  await first.stop();
+  expect(filesWith(first.home, "riziro-small")).not.toEqual([]);
+  expect(filesWith(first.home, key)).toEqual([]);
+  expect(first.log()).not.toContain(key);
+
+  const second = await startRiziro({ home: first.home });
+  const returned = await second.mainWindow();
+  await openSettings(returned, "模型渠道");
+  await returned.getByText("OpenAI · 2 个模型已启用").click();
+  await returned.getByRole("button", { name: "测试连接" }).click();
+  await returned.getByText("生成测试成功").waitFor();
+  expect(asked(provider).at(-1)).toBe("/v1/chat/completions right");
+});
+
+test("from nothing to a channel that works, with the keyboard alone", async ({ startRiziro }) => {
+  const provider = await startProvider();
+  const page = await (await startRiziro()).mainWindow();
+  await tabTo(page, "添加渠道");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => focused(page)).toBe("搜索供应商");
+  await page.keyboard.type("claude");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => focused(page)).toBe("API Key");
+  await page.keyboard.insertText("sk-wrong");
+  await tabTo(page, "服务端点");
+  await page.keyboard.press("Control+A");
+  await page.keyboard.type(provider.url);
+  await page.keyboard.press("Enter");
+  await page.getByText("API Key 无效").first().waitFor();
+
+  while ((await focused(page)) !== "API Key") await page.keyboard.press("Shift+Tab");
+  await page.keyboard.press("Control+A");
+  await page.keyboard.insertText(key);
+  await page.keyboard.press("Enter");
+  await page.getByText("Claude：模型 riziro-small 生成测试成功").waitFor();
+
+  await tabTo(page, "启用 Riziro Large");
+  await page.keyboard.press("Space");
+  await expect.poll(() => enabledModels(page)).toEqual(["riziro-small", "text-embedding-3-large"]);
+});
+
+test("whatever a provider does wrong is said in one sentence", async ({ startRiziro }) => {
+  const provider = await startProvider();
+  const page = await (await startRiziro()).mainWindow();
+  await page.getByRole("button", { name: "添加渠道" }).click();
+  await page.getByRole("button", { name: "Anthropic", exact: true }).click();
+  const address = page.getByLabel("服务端点");
+  await address.fill(provider.url);
+  await page.getByLabel("API Key", { exact: true }).fill(key);
+  await page.getByRole("button", { name: "获取模型" }).click();
+  await page.getByRole("switch", { name: "启用 Riziro Small" }).waitFor();
+
+  await address.fill(`${provider.url}/html`);
+  await page.getByRole("button", { name: "测试连接" }).click();
+  await page.getByText(/^连接测试失败：返回的是网页/).waitFor();
+  await address.fill(`${provider.url}/repeating-catalog`);
+  await page.getByRole("button", { name: "获取模型" }).click();
+  await page.getByText("模型目录分页未前进").waitFor();
+  await address.fill("http://127.0.0.1:1");
+  await page.getByRole("button", { name: "测试连接" }).click();
+  await page.getByText(/^连接测试失败：/).waitFor();
+
+  await address.fill(`${provider.url}/silence`);
+  await page.getByRole("button", { name: "获取模型" }).click();
+  await page.getByRole("button", { name: "测试连接" }).click();
+  await expect.poll(() => provider.requests.filter(({ path }) => path.startsWith("/silence")).length).toBe(3);
+  await page.getByRole("button", { name: "取消" }).last().click();
+  await page.getByText("请求已取消").waitFor();
+  const abandoned = () => provider.requests.filter(({ isAbandoned }) => isAbandoned).map(({ path }) => path);
+  await expect.poll(abandoned).toEqual(["/silence/v1/models"]);
+});
+
+test("a saved channel saves its changes, also those that were typed last", async ({ startRiziro }) => {
+  const provider = await startProvider();
+  let riziro = await startRiziro();
+  let page = await riziro.mainWindow();
+  await page.evaluate(
+    (baseUrl) =>
+      window.desktopAPI.createChannel({
+        name: "网关",
+        provider: "custom",
+        baseUrl,
+        apiKey: "sk-old",
+        enabled: true,
+        models: [{ id: "riziro-small", name: "riziro-small", enabled: true, source: "manual" }],
+      }),
+    `${provider.url}/v1`,
+  );
+  await openSettings(page, "模型渠道");
+  await page.getByRole("button", { name: "编辑" }).click();
+  await page.getByLabel("供应商名称").fill("公司内部的模型网关");
+  await page.getByLabel("模型 ID").fill("riziro-large");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => enabledModels(page)).toEqual(["riziro-small", "riziro-large"]);
+  await page.getByLabel("API Key", { exact: true }).fill(key);
+  await page.close({ runBeforeUnload: true });
+  await riziro.exit;
+
+  riziro = await startRiziro({ home: riziro.home });
+  page = await riziro.mainWindow();
+  await openSettings(page, "模型渠道");
+  await page.getByText("公司内部的模型网关").click();
+  await page.getByRole("button", { name: "测试连接" }).click();
+  await page.getByText("生成测试成功").waitFor();
+  expect(asked(provider)).toEqual(["/v1/chat/completions right"]);
+
+  await page.getByRole("button", { name: "返回渠道列表" }).click();
+  await page.getByRole("button", { name: "删除" }).click();
+  await page.getByRole("button", { name: "删除渠道" }).click();
+  await page.getByRole("button", { name: "DeepSeek" }).waitFor();
+  expect(await page.evaluate(() => window.desktopAPI.getSettings())).not.toHaveProperty("agentChannelId");
+});
+
+const enabledModels = (page: Page) =>
+  page.evaluate(async () => {
+    const [channel] = await window.desktopAPI.listChannels();
+    return channel?.models.filter(({ enabled }) => enabled).map(({ id }) => id);
+  });
