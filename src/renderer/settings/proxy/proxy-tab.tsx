@@ -26,7 +26,7 @@ export function ProxyTab() {
     reload();
   }
 
-  if (value) return <ProxyForm settings={value} onChange={(settings) => void change(settings)} />;
+  if (value && !failure) return <ProxyForm settings={value} onChange={(settings) => void change(settings)} />;
   return (
     <SettingGroup>
       {failure ? <StatusNotice isLoading={isLoading} message={failure} onRetry={reload} /> : <SkeletonRows count={2} />}

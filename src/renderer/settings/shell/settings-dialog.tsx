@@ -1,6 +1,7 @@
 import { useAtom } from "jotai";
 import { X } from "lucide-react";
 import { useRef, useState } from "react";
+import { Button } from "../../ui/button";
 import { Dialog } from "../../ui/dialog";
 import { IconButton } from "../../ui/icon-button";
 import { ScrollRegion } from "../../ui/scroll-region";
@@ -10,12 +11,21 @@ import { SettingsNavigation } from "./settings-navigation";
 import { settingsActiveTabAtom, settingsOpenAtom, type SettingsTabId } from "./settings-state";
 import { settingsTabs } from "./settings-tabs";
 
+/** In a narrow window the second stands in the place of the first. */
+const entrances = ["settings-nav-search", "settings-mobile-nav"];
+
+function focusEntrance(event: Event): void {
+  const entrance = entrances.map((id) => document.getElementById(id)).find((element) => element?.checkVisibility());
+  if (!entrance) return;
+  event.preventDefault();
+  entrance.focus({ preventScroll: true });
+}
+
 export function SettingsDialog() {
   const [isOpen, setIsOpen] = useAtom(settingsOpenAtom);
   const [wanted, setWanted] = useAtom(settingsActiveTabAtom);
   const [query, setQuery] = useState("");
   const { leave, guard } = useLeaveGuard();
-  const frame = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const active = settingsTabs.find(({ value }) => value === wanted) ?? settingsTabs[0]!;
 
@@ -30,29 +40,27 @@ export function SettingsDialog() {
       description="应用偏好、模型与连接配置"
       size="room"
       isBare
-      onOpenAutoFocus={(event) => {
-        // The search field, or in a narrow window the choice of tabs that stands in its place.
-        const entrance = [...frame.current!.querySelectorAll<HTMLElement>("[data-entrance] :is(input, button)")].find(
-          (element) => element.checkVisibility(),
-        );
-        if (!entrance) return;
-        event.preventDefault();
-        entrance.focus({ preventScroll: true });
-      }}
+      onOpenAutoFocus={focusEntrance}
     >
-      <div ref={frame} className="flex min-h-0 flex-1">
-        <button type="button" onClick={() => content.current?.focus()} className="sr-only">
-          跳到设置内容
-        </button>
+      <div className="flex min-h-0 flex-1">
+        <span className="sr-only focus-within:not-sr-only focus-within:absolute focus-within:top-3 focus-within:left-3 focus-within:z-10">
+          <Button onClick={() => content.current?.focus()}>跳到设置内容</Button>
+        </span>
         <SettingsNavigation query={query} onQueryChange={setQuery} active={active.value} onChoose={choose} />
         <div className="flex min-w-0 flex-1 flex-col">
-          <header className="flex shrink-0 items-center gap-3 px-6 py-3">
+          <header className="flex shrink-0 items-center gap-3 px-6 pt-4 pb-3">
             <div className="min-w-0 flex-1 max-md:hidden">
               <p className="text-caption text-muted-foreground">{active.group}</p>
               <h2 className="text-title font-semibold">{active.label}</h2>
             </div>
-            <div data-entrance className="min-w-0 flex-1 md:hidden">
-              <Select aria-label="设置" options={settingsTabs} value={active.value} onChange={choose} />
+            <div className="min-w-0 flex-1 md:hidden">
+              <Select
+                id="settings-mobile-nav"
+                aria-label="设置"
+                options={settingsTabs}
+                value={active.value}
+                onChange={choose}
+              />
             </div>
             <IconButton label="关闭设置" icon={<X />} onClick={close} />
           </header>
@@ -63,7 +71,7 @@ export function SettingsDialog() {
             role="region"
             aria-label={`${active.label}设置`}
             tabIndex={-1}
-            className="min-h-0 flex-1 px-6 pb-6"
+            className="min-h-0 flex-1 px-6 pt-1 pb-6 outline-none"
           >
             <active.Panel />
           </ScrollRegion>

@@ -27,8 +27,14 @@ export function SettingsNavigation({ query, onQueryChange, active, onChoose }: S
 
   return (
     <nav aria-label="设置导航" className="flex w-52 shrink-0 flex-col border-r border-border max-md:hidden">
-      <div data-entrance className="p-3 pb-1">
-        <SearchField label="搜索设置" value={query} onChange={onQueryChange} onKeyDown={onKeyDown} />
+      <div className="p-3">
+        <SearchField
+          id="settings-nav-search"
+          label="搜索设置"
+          value={query}
+          onChange={onQueryChange}
+          onKeyDown={onKeyDown}
+        />
       </div>
       <div ref={list} className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
         <SelectionList
