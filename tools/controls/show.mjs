@@ -16,11 +16,12 @@ const moments = {
   "long-select": (page) => page.getByRole("combobox", { name: "默认模型" }).click(),
   dialog: (page) => page.getByRole("button", { name: "对话框" }).click(),
   confirmation: (page) => page.getByRole("button", { name: "确认", exact: true }).click(),
-  toast: (page) => page.getByRole("button", { name: "通知" }).click(),
   tooltip: async (page) => {
     await page.getByRole("button", { name: "更多操作" }).hover();
     await page.getByRole("tooltip").waitFor();
   },
+  // Last, because it stays for a while.
+  toast: (page) => page.getByRole("button", { name: "通知" }).click(),
 };
 const sizes = { "": { width: 1280, height: 900 }, "-narrow": { width: 480, height: 900 } };
 
@@ -47,7 +48,9 @@ async function savePictures() {
       await ask(page);
       await page.waitForTimeout(200);
       await save(`-${name}`);
-      await page.reload();
+      await page.keyboard.press("Escape");
+      await page.mouse.move(0, 0);
+      await page.waitForTimeout(200);
     }
   }
   await browser.close();
