@@ -1,6 +1,6 @@
 import { ChannelCatalog } from "../../lib/channels/channel-catalog";
 import { NoticeStack } from "../../ui/notice-stack";
-import { KeyboardNavigation, KeyboardShortcuts } from "../keys";
+import { KeyboardNavigation, KeyboardShortcuts, SessionSwitcher } from "../keys";
 import { WindowState } from "../state";
 import { App } from "./app";
 import { CoreTargetGate } from "./core-target-gate";
@@ -22,6 +22,7 @@ export function AppTree() {
         <ChannelCatalog />
         <WindowState />
         <App />
+        <SessionSwitcher />
         <NoticeStack />
       </CoreTargetGate>
     </>

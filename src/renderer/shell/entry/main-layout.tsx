@@ -1,6 +1,8 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { Settings } from "../../settings/shell/settings";
 import { StatusNotice } from "../../ui/status-notice";
+import { Sidebar } from "../sidebar";
+import { Sidebar } from "../sidebar";
 import { activeTabIdAtom, sessionRefreshTriggerAtom, sessionRestoreStatusAtom } from "../state";
 import { TabBar, TabContent } from "../tabs";
 import { NothingOpen } from "./nothing-open";
@@ -9,6 +11,8 @@ export function MainLayout() {
   return (
     <>
       <div className="flex h-full">
+        <Sidebar />
+        <Sidebar />
         <div className="flex min-w-0 flex-1 flex-col">
           <TabBar />
           <main id="tab-content" role="tabpanel" aria-label="内容" className="min-h-0 flex-1 bg-card">

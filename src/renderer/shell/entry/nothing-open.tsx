@@ -1,26 +1,18 @@
 import { useAtomValue, useSetAtom } from "jotai";
-import { Plus, Settings } from "lucide-react";
+import { Plus } from "lucide-react";
 import { channelsAtom, channelsFailureAtom } from "../../lib/channels/channel-list";
 import { version } from "../../lib/version";
-import { addChannelAtom, openSettingsAtom } from "../../settings/shell/settings-state";
+import { addChannelAtom } from "../../settings/shell/settings-state";
 import { Button } from "../../ui/button";
 import { useCreateSession } from "../state";
 
 /** What a window shows while none of its tabs is open. */
 export function NothingOpen() {
-  const openSettings = useSetAtom(openSettingsAtom);
   return (
-    <div className="flex h-full flex-col">
-      <div className="flex min-h-0 flex-1 flex-col items-center justify-center gap-4 px-6 text-center">
-        <h1 className="font-word text-word italic">Riziro</h1>
-        <FirstStep />
-      </div>
-      <footer className="flex shrink-0 items-center justify-between px-4 py-3 text-control text-muted-foreground">
-        <Button kind="quiet" icon={<Settings />} aria-label="打开设置" onClick={() => openSettings()}>
-          设置
-        </Button>
-        <span className="px-2 tabular-nums">版本 {version}</span>
-      </footer>
+    <div className="relative flex h-full flex-col items-center justify-center gap-4 px-6 pb-10 text-center">
+      <h1 className="font-word text-word italic">Riziro</h1>
+      <FirstStep />
+      <p className="absolute right-6 bottom-4 text-control text-muted-foreground tabular-nums">版本 {version}</p>
     </div>
   );
 }

@@ -1,4 +1,5 @@
 export { KeyboardNavigation } from "./navigation/keyboard-navigation";
 export { onNavigation, type NavigationCommand, type NavigationHandler } from "./navigation/navigation-commands";
+export { SessionSwitcher } from "./switcher/session-switcher";
 export { KeyboardShortcuts, shortcutOf, useShortcut } from "./shortcuts/keyboard-shortcuts";
 export { categoryNames, shortcuts, type Shortcut, type ShortcutId } from "./shortcuts/shortcut-table";

@@ -1,2 +1,3 @@
 export { TabBar } from "./bar/tab-bar";
 export { TabContent } from "./content/tab-content";
+export { TitleField } from "./bar/title-field";

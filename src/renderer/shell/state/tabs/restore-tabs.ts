@@ -1,6 +1,6 @@
 import type { ConversationMeta } from "@riziro/shared/messages";
 import { withScratch } from "./open-tab";
-import { isSessionTab, scratchTab, scratchTabId, type TabRecord, type TabState } from "./tab-record";
+import { isSessionTab, type TabRecord, type TabState } from "./tab-record";
 
 type Tabs = Pick<TabState, "tabs" | "activeTabId">;
 
@@ -14,7 +14,6 @@ export function restoreTabs(saved: unknown, opened: Tabs, conversations: readonl
   const tabs = new Map<string, TabRecord>();
   for (const entry of Array.isArray(savedTabs) ? (savedTabs as unknown[]) : []) {
     const { type, sessionId } = Object(entry) as Record<string, unknown>;
-    if (type === "scratch") tabs.set(scratchTabId, scratchTab);
     if (type !== "chat" || typeof sessionId !== "string") continue;
     const title = titles.get(sessionId);
     if (title !== undefined) tabs.set(sessionId, { id: sessionId, type, sessionId, title });

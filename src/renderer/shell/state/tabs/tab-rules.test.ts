@@ -67,9 +67,9 @@ test.each([
 
 test.each([
   {
-    saved: { tabs: tabsOf("a~b"), activeTabId: "b" },
+    saved: { tabs: tabsOf("~ab"), activeTabId: "b" },
     opened: "",
-    tabs: "a~b",
+    tabs: "~ab",
     active: "b",
     why: "all are back in order",
   },

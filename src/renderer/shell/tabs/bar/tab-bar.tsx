@@ -4,7 +4,7 @@ import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from "react"
 import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuChoice } from "../../../ui/menu";
 import { useShortcut } from "../../keys";
-import { activateTab, activeTabIdAtom, closeTabsOf, tabsAtom, type Store } from "../../state";
+import { activateTab, activeTabIdAtom, closeTabsOf, isSessionTab, tabsAtom, type Store } from "../../state";
 import { useSlidingTabs } from "./sliding-tabs";
 import { followTabDrag } from "./tab-drag";
 import { TabItem, type TabActions } from "./tab-item";
@@ -21,6 +21,10 @@ export function TabBar() {
   const isOverflowing = useIsOverflowing(strip, tabs);
   useSlidingTabs(strip, tabs);
   useShortcut("close-tab", () => activeTabId && closeTabsOf(store, [activeTabId]));
+  useShortcut("rename-item", () => {
+    // Where the sidebar lists the conversations, their titles are written there.
+    if (!document.querySelector("[data-riziro-navigation-item=session]")) setRenamedTabId(activeTabId);
+  });
 
   useEffect(() => {
     const active = activeTabId && document.getElementById(`tab-${activeTabId}`);
@@ -89,7 +93,7 @@ export function TabBar() {
             tabs={tabs}
             isActive={tab.id === activeTabId}
             isStop={tab.id === stopId}
-            isRenaming={tab.id === renamedTabId}
+            isRenaming={tab.id === renamedTabId && isSessionTab(tab)}
             actions={actions}
           />
         ))}

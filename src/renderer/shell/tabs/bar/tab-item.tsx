@@ -59,7 +59,7 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
       onMouseDown={(event) => event.button === 1 && event.preventDefault()}
       onAuxClick={(event) => event.button === 1 && actions.close([tab.id])}
       className={`group relative flex h-8 items-center rounded-md transition-colors data-tab-dragging:z-10 data-tab-dragging:bg-popover data-tab-dragging:shadow-floating ${
-        isSession ? "min-w-28 flex-[0_1_200px]" : "shrink-0"
+        isSession ? "min-w-32 flex-[0_1_200px]" : "shrink-0"
       } ${isActive ? "bg-selected" : "text-muted-foreground hover:bg-hover hover:text-foreground"}`}
     >
       <Tooltip side="bottom">
@@ -85,7 +85,7 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
       </Tooltip>
       {isSession && (
         <span
-          className={`mr-1 flex ${isActive ? "" : "opacity-0 group-hover:opacity-100 focus-within:opacity-100"}`}
+          className={`mr-1 ${isActive ? "flex" : "hidden group-hover:flex"}`}
           onPointerDown={(event) => event.stopPropagation()}
         >
           <IconButton
@@ -104,7 +104,9 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
     <ContextMenu trigger={item}>
       {isSession && (
         <>
-          <MenuItem onSelect={() => actions.rename(tab)}>重命名</MenuItem>
+          <MenuItem keys={isActive ? shortcutOf("rename-item").keys : undefined} onSelect={() => actions.rename(tab)}>
+            重命名
+          </MenuItem>
           <MenuItem disabled={moveTab(tabs, tab.id, place - 1) === tabs} onSelect={() => actions.move(tab, place - 1)}>
             向左移动
           </MenuItem>

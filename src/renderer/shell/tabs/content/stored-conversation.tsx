@@ -33,7 +33,11 @@ export function StoredConversation({ id, title }: { id: string; title: string })
         {title}
       </h1>
       {/* Laid out from its end: it opens at the newest message, and what comes in above moves nothing. */}
-      <ScrollRegion tabIndex={0} aria-label="消息" className="flex min-h-0 flex-1 flex-col-reverse outline-none">
+      <ScrollRegion
+        tabIndex={0}
+        aria-label="消息"
+        className="flex min-h-0 flex-1 flex-col-reverse outline-none [scrollbar-gutter:stable_both-edges]"
+      >
         <div className="mx-auto mb-auto flex w-full max-w-192 flex-col gap-6 px-6 pt-2 pb-10">
           {failure !== null ? (
             <StatusNotice message={`消息加载失败：${failure}`} isLoading={isLoading} onRetry={reload} />

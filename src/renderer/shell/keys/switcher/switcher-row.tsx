@@ -1,0 +1,35 @@
+import { MessageSquare } from "lucide-react";
+import { Badge } from "../../../ui/badge";
+import type { TabRecord } from "../../state";
+
+interface SwitcherRowProps {
+  candidate: TabRecord;
+  index: number;
+  active: boolean;
+  /** False until the pointer moves: a row that opens under it is not meant. */
+  hoverEnabled: boolean;
+  onMouseEnter(): void;
+  onClick(): void;
+}
+
+export function SwitcherRow({ candidate, index, active, hoverEnabled, onMouseEnter, onClick }: SwitcherRowProps) {
+  const highlight = active ? "bg-selected" : hoverEnabled ? "hover:bg-hover" : "";
+  return (
+    <button
+      type="button"
+      tabIndex={-1}
+      role="option"
+      aria-selected={active}
+      data-switcher-index={index}
+      // The focus stays where the user works.
+      onMouseDown={(event) => event.preventDefault()}
+      onMouseEnter={onMouseEnter}
+      onClick={onClick}
+      className={`flex min-h-9 items-center gap-2.5 rounded-md px-2.5 text-left text-control ${highlight}`}
+    >
+      <MessageSquare className="size-4 shrink-0 text-muted-foreground" />
+      <span className="min-w-0 flex-1 one-line">{candidate.title}</span>
+      <Badge>Chat</Badge>
+    </button>
+  );
+}

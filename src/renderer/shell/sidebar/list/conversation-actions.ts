@@ -1,0 +1,47 @@
+import type { ConversationMeta } from "@riziro/shared/messages";
+import { useStore } from "jotai";
+import { useMemo } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { closeTabsOf, conversationsAtom, markCore, type Store } from "../../state";
+
+/** What the user does with a conversation besides reading it. The host tells every window of the change. */
+export function useConversationActions() {
+  const store = useStore();
+  return useMemo(
+    () => ({
+      togglePin: (id: string) => change(store, "置顶状态没能保存", () => desktopAPI.togglePinConversation(id)),
+      toggleArchive: (id: string) => change(store, "归档状态没能保存", () => desktopAPI.toggleArchiveConversation(id)),
+      remove: (id: string) => remove(store, id),
+    }),
+    [store],
+  );
+}
+
+async function change(store: Store, failure: string, request: () => Promise<ConversationMeta>): Promise<void> {
+  const isCurrent = markCore(store);
+  try {
+    const changed = await request();
+    if (!isCurrent()) return;
+    store.set(conversationsAtom, (list) => list.map((each) => (each.id === changed.id ? changed : each)));
+  } catch (error) {
+    report(failure, error);
+  }
+}
+
+async function remove(store: Store, id: string): Promise<void> {
+  const isCurrent = markCore(store);
+  try {
+    await desktopAPI.deleteConversation(id);
+    if (!isCurrent()) return;
+    store.set(conversationsAtom, (list) => list.filter((each) => each.id !== id));
+    closeTabsOf(store, [id]);
+  } catch (error) {
+    report("删除对话失败", error);
+  }
+}
+
+function report(failure: string, error: unknown): void {
+  console.error(`[侧边栏] ${failure}`, error);
+  toast.error(failure, { description: error instanceof Error ? error.message : String(error) });
+}

@@ -1,0 +1,42 @@
+import type { ConversationMeta } from "@riziro/shared/messages";
+import { expect, test } from "vitest";
+import { groupConversations } from "./conversation-groups";
+import { relativeTime } from "./relative-time";
+
+const now = new Date(2026, 2, 10, 9, 30);
+const at = (day: number, hour: number) => new Date(2026, 2, day, hour).getTime();
+const conversation = (id: string, updatedAt: number, pinned = false): ConversationMeta => ({
+  id,
+  title: id,
+  createdAt: 0,
+  updatedAt,
+  pinned,
+});
+
+test("groups follow the calendar, pinned conversations stand above it", () => {
+  const groups = groupConversations(
+    [
+      conversation("midnight", at(10, 0)),
+      conversation("last evening", at(9, 23)),
+      conversation("this morning", at(10, 8)),
+      conversation("pinned", at(1, 8), true),
+    ],
+    now,
+  );
+  expect(groups.map(({ label, conversations }) => [label, conversations.map(({ id }) => id)])).toEqual([
+    ["置顶", ["pinned"]],
+    ["今天", ["this morning", "midnight"]],
+    ["昨天", ["last evening"]],
+  ]);
+});
+
+test.each([
+  [30_000, "刚刚"],
+  [59 * 60_000, "59 分钟"],
+  [23 * 3_600_000, "23 小时"],
+  [6 * 86_400_000, "6 天"],
+  [9 * 86_400_000, "3/1"],
+  [90 * 86_400_000, "2025/12/10"],
+])("%d ms ago reads %s", (ago, text) => {
+  expect(relativeTime(now.getTime() - ago, now.getTime())).toBe(text);
+});
