@@ -7,7 +7,7 @@ import { test } from "./frame/test";
 test("a theme chosen by keyboard alone survives a restart", async ({ startRiziro }) => {
   const first = await startRiziro();
   const page = await first.mainWindow();
-  await page.keyboard.press("Control+,");
+  await page.keyboard.press("ControlOrMeta+,");
   await expect.poll(() => focused(page)).toBe("搜索设置");
   await page.keyboard.type("夜间");
   await page.keyboard.press("Enter");
@@ -21,14 +21,14 @@ test("a theme chosen by keyboard alone survives a restart", async ({ startRiziro
   await page.keyboard.press("Escape");
   expect(await page.getByRole("searchbox").inputValue()).toBe("");
   await page.keyboard.press("Escape");
-  await expect.poll(() => page.getByRole("dialog").count()).toBe(0);
+  await page.getByRole("navigation", { name: "设置导航" }).waitFor({ state: "detached" });
   await first.stop();
 
   const second = await startRiziro({ home: first.home });
   const returned = await second.mainWindow();
   expect(await returned.evaluate(() => document.documentElement.className)).toContain("dark");
-  await openSettings(returned, "外观");
-  expect(await returned.getByRole("button", { name: "深色", pressed: true }).isVisible()).toBe(true);
+  await returned.getByRole("button", { name: "打开设置" }).click();
+  await returned.getByRole("button", { name: "深色", pressed: true }).waitFor();
 });
 
 test("a channel with unsaved changes is not left without a word", async ({ startRiziro }) => {
@@ -51,7 +51,7 @@ test("a channel with unsaved changes is not left without a word", async ({ start
   await page.getByText("请填写服务端点").first().waitFor();
   expect(await guard.isVisible()).toBe(true);
   await guard.getByRole("button", { name: "放弃并离开" }).click();
-  await expect.poll(() => page.getByRole("dialog").count()).toBe(0);
+  await page.getByRole("navigation", { name: "设置导航" }).waitFor({ state: "detached" });
   expect(await page.evaluate(() => window.desktopAPI.listChannels())).toEqual([]);
 });
 

@@ -1,8 +1,7 @@
 import type { Page } from "playwright-core";
 
-/** Opens the settings with the pointer. */
 export async function openSettings(page: Page, tab: "外观" | "模型渠道" | "网络代理"): Promise<void> {
-  await page.getByRole("button", { name: "打开设置" }).click();
+  await page.keyboard.press("ControlOrMeta+,");
   await page.getByRole("option", { name: tab }).click();
 }
 
