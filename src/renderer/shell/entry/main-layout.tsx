@@ -2,7 +2,6 @@ import { useAtomValue, useSetAtom } from "jotai";
 import { Settings } from "../../settings/shell/settings";
 import { StatusNotice } from "../../ui/status-notice";
 import { Sidebar } from "../sidebar";
-import { Sidebar } from "../sidebar";
 import { activeTabIdAtom, sessionRefreshTriggerAtom, sessionRestoreStatusAtom } from "../state";
 import { TabBar, TabContent } from "../tabs";
 import { NothingOpen } from "./nothing-open";
@@ -11,7 +10,6 @@ export function MainLayout() {
   return (
     <>
       <div className="flex h-full">
-        <Sidebar />
         <Sidebar />
         <div className="flex min-w-0 flex-1 flex-col">
           <TabBar />
