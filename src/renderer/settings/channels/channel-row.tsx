@@ -32,8 +32,8 @@ export function ChannelRow({ channel, isEntrance, onEdit }: ChannelRowProps) {
   const toggle = useAction("渠道状态保存失败，请重试", async () => {
     try {
       const updated = await desktopAPI.updateChannel(id, { enabled: !enabled });
-      await followAgentAvailability(updated, isChannelAgentUsable(updated));
       store.set(showChannelAtom, updated);
+      await followAgentAvailability(updated, isChannelAgentUsable(updated));
     } catch (error) {
       console.error("[渠道设置] 切换渠道状态失败:", error);
       throw error;

@@ -50,8 +50,7 @@ export function describeObstacle({ saved }: EditorState, values: ChannelFormValu
 export function canAskProvider({ saved, values }: EditorState): boolean {
   const { baseUrl, agentBaseUrl } = describeAddressFaults(values);
   const hasKeyForIt = saved !== null && saved.channel.hasApiKey && describeOutdatedKey(saved.channel, values) === null;
-  const isMissingSomething = describeMissingAccess({ ...values, name: "-" }, hasKeyForIt) !== null;
-  return !isSubscription(values) && !baseUrl && !agentBaseUrl && !isMissingSomething;
+  return !isSubscription(values) && !baseUrl && !agentBaseUrl && describeMissingAccess(values, hasKeyForIt) === null;
 }
 
 /** Whether the models can be read on the way: nobody has chosen any yet, and the provider tells them. */

@@ -5,12 +5,17 @@ import { isSubscription, type ChannelFormValues } from "./form-values";
 
 /** What keeps a form from being saved, in words for its user; null when nothing does. */
 export function validateChannelForm(values: ChannelFormValues, hasStoredKey = false): string | null {
-  return describeMissingAccess(values, hasStoredKey) ?? describeMissingModel(values.models);
+  return (
+    describeMissingName(values) ?? describeMissingAccess(values, hasStoredKey) ?? describeMissingModel(values.models)
+  );
+}
+
+export function describeMissingName({ name }: ChannelFormValues): string | null {
+  return name.trim() === "" ? "请填写供应商名称" : null;
 }
 
 /** What is missing before the provider can be asked anything. */
-export function describeMissingAccess(values: ChannelFormValues, hasStoredKey = false): string | null {
-  if (values.name.trim() === "") return "请填写供应商名称";
+export function describeMissingAccess(values: ChannelFormValues, hasStoredKey: boolean): string | null {
   if (values.provider !== "openai-codex" && values.baseUrl.trim() === "") return "请填写服务端点";
   if (!hasStoredKey && needsKey(values) && values.apiKey.trim() === "") return "请填写 API Key";
   return null;

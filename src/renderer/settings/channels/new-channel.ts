@@ -6,7 +6,7 @@ import { followAgentAvailability } from "./agent-defaults";
 import { isChannelAgentUsable } from "./agent-use";
 import { createChannelEditor, type ChannelEditor, type Store } from "./channel-editor";
 import { describeObstacle, initialState, wantsModelList } from "./editor-state";
-import { describeMissingAccess } from "./form-rules";
+import { describeMissingName } from "./form-rules";
 import { toCreateInput, valuesFor } from "./form-values";
 
 export interface NewChannelEditor extends ChannelEditor {
@@ -29,7 +29,7 @@ export function createNewChannelEditor(store: Store, provider: string): NewChann
   /** So that a key is enough: the models are read on the way. Answers why they could not be. */
   async function readModels(): Promise<string | null> {
     const state = editor.read();
-    if (describeMissingAccess(state.values) || !(state.modelList.isRunning || wantsModelList(state))) return null;
+    if (describeMissingName(state.values) || !(state.modelList.isRunning || wantsModelList(state))) return null;
     await editor.fetchModels();
     const { result } = editor.read().modelList;
     return result?.success === false ? result.message : null;
