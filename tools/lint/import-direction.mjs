@@ -75,5 +75,6 @@ export const importDirection = {
 function houseOfImport(file, specifier) {
   const [, packageName] = specifier.match(/^@riziro\/([^/]+)/) ?? [];
   if (packageName) return houseOf(`packages/${packageName}`);
+  if (specifier.endsWith("/package.json")) return undefined; // the version, which everybody may know
   return specifier.startsWith(".") ? houseOf(path.posix.join(path.posix.dirname(file), specifier)) : undefined;
 }
