@@ -11,7 +11,10 @@ new RuleTester().run("import-direction", importDirection, {
   valid: [
     file("packages/desktop/src/runtime.ts", `import "@riziro/shared/messages"; import "ws"; import "./other";`),
     file("src/main/shell/index.ts", `import "./quit/quit-passes"; import "@riziro/desktop"; import "node:fs";`),
-    file("src/main/app.ts", `import "./shell"; export * from "./sessions/index"; import "@riziro/session-store"; import "../../package.json";`),
+    file(
+      "src/main/app.ts",
+      `import "./shell"; export * from "./sessions/index"; import "@riziro/session-store"; import "../../package.json";`,
+    ),
     file("src/renderer/shell/app.tsx", `import "../ui/button"; import "@riziro/shared";`),
     file("src/main/channels/channels.test.ts", `import "../../../tools/model-provider";`),
     file("e2e/start.test.ts", `import "../src/main/app"; import "../tools/build/build.mjs";`),
