@@ -1,9 +1,10 @@
 import { atom, type createStore, type PrimitiveAtom } from "jotai";
-import { desktopAPI } from "../../lib/desktop-api";
+import { desktopAPI } from "../../../lib/desktop-api";
+import type { ChannelFormController } from "../../channel-form";
 import { combineTestResults, planTest } from "./connection-test";
 import { canAskProvider, noAnswer, wantsModelList, type EditorState, type TextFieldName } from "./editor-state";
-import { enableFirstModels, mergeFetchedModels, needsKey } from "./form-rules";
-import { withProvider, type ChannelFormValues } from "./form-values";
+import { enableFirstModels, mergeFetchedModels, needsKey } from "../form/form-rules";
+import { withProvider, type ChannelFormValues } from "../form/form-values";
 import { createProviderRequests } from "./provider-requests";
 
 export type Store = ReturnType<typeof createStore>;
@@ -25,6 +26,9 @@ export interface ChannelEditor {
   /** Ends what is under way; answers that come later change nothing. */
   end(): void;
 }
+
+/** An editor that the settings dialog can ask to save or to give up. */
+export interface LeavableEditor extends ChannelEditor, Pick<ChannelFormController, "flush" | "discard"> {}
 
 interface EditorPorts {
   store: Store;

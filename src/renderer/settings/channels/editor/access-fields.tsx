@@ -2,16 +2,16 @@ import { describeProvider, type ChannelApiProtocol } from "@riziro/shared/provid
 import { useAtomValue } from "jotai";
 import { RotateCcw } from "lucide-react";
 import type { ReactNode } from "react";
-import { IconButton } from "../../ui/icon-button";
-import { SecretInput } from "../../ui/secret-input";
-import { SegmentedChoice } from "../../ui/segmented-choice";
-import { Select } from "../../ui/select";
-import { TextField } from "../../ui/text-field";
-import { describeAddressScope, describeServiceEndpoint } from "./address-hints";
+import { IconButton } from "../../../ui/icon-button";
+import { SecretInput } from "../../../ui/secret-input";
+import { SegmentedChoice } from "../../../ui/segmented-choice";
+import { Select } from "../../../ui/select";
+import { TextField } from "../../../ui/text-field";
+import { describeAddressScope, describeServiceEndpoint } from "../form/address-hints";
 import type { ChannelEditor } from "./channel-editor";
-import { describeAddressFaults, needsKey } from "./form-rules";
-import { isSubscription, type ChannelFormValues } from "./form-values";
-import { providerOptions } from "./provider-options";
+import { describeAddressFaults, needsKey } from "../form/form-rules";
+import { isSubscription, type ChannelFormValues } from "../form/form-values";
+import { providerOptions } from "../providers/provider-options";
 import { TypedField } from "./typed-field";
 
 const apiProtocols: readonly { value: ChannelApiProtocol; label: string }[] = [

@@ -10,7 +10,7 @@ const host = vi.hoisted(() => ({
   getSettings: vi.fn(async () => ({})),
   updateSettings: vi.fn<DesktopApi["updateSettings"]>(),
 }));
-vi.mock("../../lib/desktop-api", () => ({ desktopAPI: host }));
+vi.mock("../../../lib/desktop-api", () => ({ desktopAPI: host }));
 
 beforeEach(() => {
   vi.clearAllMocks();

@@ -5,7 +5,7 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 type AgentFields = Pick<Channel, "provider" | "agentExperimentalEnabled"> & { agentRuntimes?: readonly AgentRuntime[] };
 
 /** How far a channel serves agents of the engine "pi". With xAI that is an experiment, which the user switches on. */
-export type PiStatus = "active" | "experimental-active" | "experimental-inactive";
+type PiStatus = "active" | "experimental-active" | "experimental-inactive";
 
 export function piStatusOf({ provider, agentExperimentalEnabled }: AgentFields): PiStatus {
   if (provider !== "xai") return "active";

@@ -1,5 +1,5 @@
 /** Requests to providers that are under way for one editor. They can be cancelled, each kind by itself. */
-export interface ProviderRequests<Kind extends string> {
+interface ProviderRequests<Kind extends string> {
   run<Answer>(kind: Kind, requestId: string, send: (requestId: string) => Promise<Answer>): Promise<Answer>;
   cancel(kind: Kind): void;
 }

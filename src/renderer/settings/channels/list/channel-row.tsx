@@ -3,17 +3,17 @@ import { describeProvider } from "@riziro/shared/providers";
 import { useStore } from "jotai";
 import { Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
-import { showChannelAtom } from "../../lib/channels/channel-list";
-import { desktopAPI } from "../../lib/desktop-api";
-import { useAction } from "../../lib/use-action";
-import { Confirmation } from "../../ui/confirmation";
-import { IconButton } from "../../ui/icon-button";
-import { SettingRow } from "../../ui/setting-row";
-import { Switch } from "../../ui/switch";
-import { followAgentAvailability } from "./agent-defaults";
-import { isChannelAgentUsable } from "./agent-use";
+import { showChannelAtom } from "../../../lib/channels/channel-list";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { useAction } from "../../../lib/use-action";
+import { Confirmation } from "../../../ui/confirmation";
+import { IconButton } from "../../../ui/icon-button";
+import { SettingRow } from "../../../ui/setting-row";
+import { Switch } from "../../../ui/switch";
+import { followAgentAvailability } from "../agents/agent-defaults";
+import { isChannelAgentUsable } from "../agents/agent-use";
 import { deleteChannel } from "./delete-channel";
-import { ProviderMark } from "./provider-mark";
+import { ProviderMark } from "../providers/provider-mark";
 import { RuntimeBadges } from "./runtime-badges";
 
 interface ChannelRowProps {

@@ -1,7 +1,7 @@
 import type { Channel } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { useEffect, useRef } from "react";
-import { Button } from "../../ui/button";
+import { Button } from "../../../ui/button";
 import { EditorFrame } from "./editor-frame";
 import { createNewChannelEditor } from "./new-channel";
 import { useEditor } from "./use-editor";

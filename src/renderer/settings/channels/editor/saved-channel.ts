@@ -1,22 +1,16 @@
 import type { Channel } from "@riziro/shared/messages";
 import { toast } from "sonner";
-import { showChannelAtom } from "../../lib/channels/channel-list";
-import { desktopAPI } from "../../lib/desktop-api";
-import { createLatestValueQueue } from "../../lib/latest-value-queue";
-import { followAgentAvailability } from "./agent-defaults";
-import { isChannelAgentUsable } from "./agent-use";
-import { createChannelEditor, type ChannelEditor, type Store } from "./channel-editor";
+import { showChannelAtom } from "../../../lib/channels/channel-list";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { createLatestValueQueue } from "../../../lib/latest-value-queue";
+import { followAgentAvailability } from "../agents/agent-defaults";
+import { isChannelAgentUsable } from "../agents/agent-use";
+import { createChannelEditor, type LeavableEditor, type Store } from "./channel-editor";
 import { describeObstacle, initialState, settledValues } from "./editor-state";
-import { changesBetween, valuesOf, type ChannelFormValues } from "./form-values";
-
-export interface SavedChannelEditor extends ChannelEditor {
-  /** Saves what waits. False when something stands in the way, which the user has then been told. */
-  flush(): Promise<boolean>;
-  discard(): void;
-}
+import { changesBetween, valuesOf, type ChannelFormValues } from "../form/form-values";
 
 /** Saves every change of a channel by itself, as soon as it counts and the form passes the rules. */
-export function createSavedChannelEditor(store: Store, channel: Channel): SavedChannelEditor {
+export function createSavedChannelEditor(store: Store, channel: Channel): LeavableEditor {
   const queue = createLatestValueQueue(saveChanges);
   const editor = createChannelEditor({
     store,

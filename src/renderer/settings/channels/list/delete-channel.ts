@@ -1,8 +1,8 @@
 import { toast } from "sonner";
-import { channelsAtom } from "../../lib/channels/channel-list";
-import { desktopAPI } from "../../lib/desktop-api";
-import { changeAgentDefaults, withoutChannel } from "./agent-defaults";
-import type { Store } from "./channel-editor";
+import { channelsAtom } from "../../../lib/channels/channel-list";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { changeAgentDefaults, withoutChannel } from "../agents/agent-defaults";
+import type { Store } from "../editor/channel-editor";
 
 export async function deleteChannel(store: Store, id: string): Promise<void> {
   try {

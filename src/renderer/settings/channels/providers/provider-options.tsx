@@ -1,5 +1,5 @@
 import { PROVIDER_DIRECTORY, PROVIDER_GROUPS, type ProviderId } from "@riziro/shared/providers";
-import type { Option } from "../../ui/option";
+import type { Option } from "../../../ui/option";
 import { ProviderMark } from "./provider-mark";
 
 /** Under which other names people look for a provider. */

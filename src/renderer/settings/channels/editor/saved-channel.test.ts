@@ -1,7 +1,7 @@
 import type { Channel, DesktopApi } from "@riziro/shared/messages";
 import { createStore } from "jotai";
 import { beforeEach, expect, test, vi } from "vitest";
-import { channelsAtom } from "../../lib/channels/channel-list";
+import { channelsAtom } from "../../../lib/channels/channel-list";
 import { isAtRisk } from "./editor-state";
 import { createSavedChannelEditor } from "./saved-channel";
 
@@ -13,7 +13,7 @@ const host = vi.hoisted(() => ({
   getSettings: vi.fn(async () => ({})),
   updateSettings: vi.fn(async () => ({})),
 }));
-vi.mock("../../lib/desktop-api", () => ({ desktopAPI: host }));
+vi.mock("../../../lib/desktop-api", () => ({ desktopAPI: host }));
 
 const channel: Channel = {
   id: "c1",

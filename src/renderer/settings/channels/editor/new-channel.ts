@@ -1,23 +1,20 @@
 import type { Channel } from "@riziro/shared/messages";
 import { toast } from "sonner";
-import { showChannelAtom } from "../../lib/channels/channel-list";
-import { desktopAPI } from "../../lib/desktop-api";
-import { followAgentAvailability } from "./agent-defaults";
-import { isChannelAgentUsable } from "./agent-use";
-import { createChannelEditor, type ChannelEditor, type Store } from "./channel-editor";
+import { showChannelAtom } from "../../../lib/channels/channel-list";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { followAgentAvailability } from "../agents/agent-defaults";
+import { isChannelAgentUsable } from "../agents/agent-use";
+import { createChannelEditor, type LeavableEditor, type Store } from "./channel-editor";
 import { describeObstacle, initialState, wantsModelList } from "./editor-state";
-import { describeMissingName } from "./form-rules";
-import { toCreateInput, valuesFor } from "./form-values";
+import { describeMissingName } from "../form/form-rules";
+import { toCreateInput, valuesFor } from "../form/form-values";
 
-export interface NewChannelEditor extends ChannelEditor {
+interface NewChannelEditor extends LeavableEditor {
   /**
    * Creates the channel, once: whoever asks again gets the same one. Null when something is missing, which the user
    * has then been told.
    */
   create(): Promise<Channel | null>;
-  /** True when the channel has been created. */
-  flush(): Promise<boolean>;
-  discard(): void;
 }
 
 export function createNewChannelEditor(store: Store, provider: string): NewChannelEditor {

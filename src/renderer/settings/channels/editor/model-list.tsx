@@ -2,17 +2,17 @@ import type { ChannelModel } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { Plus, RefreshCw, X } from "lucide-react";
 import { memo, useCallback, useState } from "react";
-import { Button } from "../../ui/button";
-import { IconButton } from "../../ui/icon-button";
-import { ScrollRegion } from "../../ui/scroll-region";
-import { SearchField } from "../../ui/search-field";
-import { SettingGroup } from "../../ui/setting-group";
-import { StatusNotice } from "../../ui/status-notice";
-import { Switch } from "../../ui/switch";
-import { TextField } from "../../ui/text-field";
+import { Button } from "../../../ui/button";
+import { IconButton } from "../../../ui/icon-button";
+import { ScrollRegion } from "../../../ui/scroll-region";
+import { SearchField } from "../../../ui/search-field";
+import { SettingGroup } from "../../../ui/setting-group";
+import { StatusNotice } from "../../../ui/status-notice";
+import { Switch } from "../../../ui/switch";
+import { TextField } from "../../../ui/text-field";
 import type { ChannelEditor } from "./channel-editor";
 import { canAskProvider } from "./editor-state";
-import { addModels } from "./form-rules";
+import { addModels } from "../form/form-rules";
 import { TypedField } from "./typed-field";
 
 /** From so many models on, people rather type than scroll. */

@@ -1,16 +1,16 @@
 import { resolveAgentEndpoint } from "@riziro/shared/providers";
 import { agentRuntimeLabel, type AgentRuntime } from "@riziro/shared/sessions";
 import { useAtomValue } from "jotai";
-import { Disclosure } from "../../ui/disclosure";
-import { SettingGroup } from "../../ui/setting-group";
-import { SettingRow } from "../../ui/setting-row";
-import { Switch } from "../../ui/switch";
-import { TextField } from "../../ui/text-field";
-import { describeAgentEndpoint } from "./address-hints";
-import { offeredRuntimes } from "./agent-use";
+import { Disclosure } from "../../../ui/disclosure";
+import { SettingGroup } from "../../../ui/setting-group";
+import { SettingRow } from "../../../ui/setting-row";
+import { Switch } from "../../../ui/switch";
+import { TextField } from "../../../ui/text-field";
+import { describeAgentEndpoint } from "../form/address-hints";
+import { offeredRuntimes } from "../agents/agent-use";
 import type { ChannelEditor } from "./channel-editor";
-import { describeAddressFaults } from "./form-rules";
-import type { ChannelFormValues } from "./form-values";
+import { describeAddressFaults } from "../form/form-rules";
+import type { ChannelFormValues } from "../form/form-values";
 import { TypedField } from "./typed-field";
 
 /** Which agents may use the channel, and where they reach it. Most channels are right as they are. */

@@ -1,11 +1,11 @@
 import type { ChannelProbeInput, ChannelTestResult } from "@riziro/shared/messages";
 import { resolveProviderProtocol } from "@riziro/shared/providers";
 import type { AgentRuntime } from "@riziro/shared/sessions";
-import { servedRuntimes } from "./agent-use";
-import type { ChannelFormValues } from "./form-values";
+import { servedRuntimes } from "../agents/agent-use";
+import type { ChannelFormValues } from "../form/form-values";
 
 /** One request of a test: each engine may go another way to the provider, and so may Chat. */
-export interface TestRun {
+interface TestRun {
   runtime: AgentRuntime | null;
   probe: Omit<ChannelProbeInput, "requestId" | "channelId">;
 }

@@ -1,7 +1,7 @@
 import type { Channel } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { useEffect } from "react";
-import { Button } from "../../ui/button";
+import { Button } from "../../../ui/button";
 import { EditorFrame } from "./editor-frame";
 import { describeObstacle, hasChanges, type EditorState } from "./editor-state";
 import { createSavedChannelEditor } from "./saved-channel";

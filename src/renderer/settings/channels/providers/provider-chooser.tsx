@@ -1,8 +1,8 @@
 import type { ProviderId } from "@riziro/shared/providers";
 import { useRef, useState, type KeyboardEvent } from "react";
-import { findOptions, type Option } from "../../ui/option";
-import { SearchField } from "../../ui/search-field";
-import { Tooltip } from "../../ui/tooltip";
+import { findOptions, type Option } from "../../../ui/option";
+import { SearchField } from "../../../ui/search-field";
+import { Tooltip } from "../../../ui/tooltip";
 import { providerOptions } from "./provider-options";
 
 interface ProviderChooserProps {

@@ -1,7 +1,12 @@
 import type { Channel, ChannelTestResult } from "@riziro/shared/messages";
 import { describeProvider } from "@riziro/shared/providers";
-import { describeAddressFaults, describeMissingAccess, describeOutdatedKey, validateChannelForm } from "./form-rules";
-import { changesBetween, isSubscription, valuesFor, type ChannelFormValues } from "./form-values";
+import {
+  describeAddressFaults,
+  describeMissingAccess,
+  describeOutdatedKey,
+  validateChannelForm,
+} from "../form/form-rules";
+import { changesBetween, isSubscription, valuesFor, type ChannelFormValues } from "../form/form-values";
 
 export type TextFieldName = "name" | "apiKey" | "baseUrl" | "agentBaseUrl";
 

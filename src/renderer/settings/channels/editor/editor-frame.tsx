@@ -1,17 +1,15 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { ArrowLeft } from "lucide-react";
 import { useEffect, useRef, type ReactNode } from "react";
-import { IconButton } from "../../ui/icon-button";
-import { SettingGroup } from "../../ui/setting-group";
-import { channelFormControllerAtom, channelFormDirtyAtom, type ChannelFormController } from "../channel-form";
+import { IconButton } from "../../../ui/icon-button";
+import { SettingGroup } from "../../../ui/setting-group";
+import { channelFormControllerAtom, channelFormDirtyAtom } from "../../channel-form";
 import { AccessFields } from "./access-fields";
 import { AgentFields } from "./agent-fields";
-import type { ChannelEditor } from "./channel-editor";
+import type { LeavableEditor } from "./channel-editor";
 import { ConnectionCheck } from "./connection-check";
 import { isAtRisk } from "./editor-state";
 import { ModelList } from "./model-list";
-
-export interface LeavableEditor extends ChannelEditor, Pick<ChannelFormController, "flush" | "discard"> {}
 
 interface EditorFrameProps {
   editor: LeavableEditor;

@@ -1,12 +1,12 @@
 import type { Channel } from "@riziro/shared/messages";
 import type { AppSettings } from "@riziro/shared/settings";
-import { desktopAPI } from "../../lib/desktop-api";
+import { desktopAPI } from "../../../lib/desktop-api";
 
 /** Which channels agents may use, and with which of them a new conversation begins. */
 type AgentDefaults = Pick<AppSettings, "agentChannelIds" | "agentChannelId" | "agentModelId">;
 
 /** The first channel that agents can use also serves new conversations, with its first model. */
-export function withChannel(defaults: AgentDefaults, { id, models }: Channel): AgentDefaults {
+function withChannel(defaults: AgentDefaults, { id, models }: Channel): AgentDefaults {
   const { agentChannelIds = [], agentChannelId } = defaults;
   return {
     agentChannelIds: [...new Set([...agentChannelIds, id])],
