@@ -1,7 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { keyText } from "../../../ui/key-text";
-import { useCreateSession } from "../../state";
 import { createShortcutDispatcher } from "./shortcut-dispatcher";
 import { shortcuts, type ShortcutId } from "./shortcut-table";
 
@@ -9,10 +8,6 @@ const dispatcher = createShortcutDispatcher(document.documentElement.dataset.pla
 
 /** Shows nothing; while it is there the shortcuts of the window work. */
 export function KeyboardShortcuts() {
-  const { createChat } = useCreateSession();
-  // Belongs to no view: it works whatever the window shows.
-  useShortcut("new-session", () => void createChat());
-
   useEffect(() => {
     desktopAPI.getSettings().then(
       ({ shortcutAccelerators = {} }) => dispatcher.useOwnAccelerators(shortcutAccelerators),
