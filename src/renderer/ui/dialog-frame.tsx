@@ -38,7 +38,7 @@ export function DialogFrame({ isOpen, onClose, size, hasDescription, children, .
       <Radix.Portal>
         <Radix.Overlay className="fixed inset-0 z-50 bg-scrim data-[state=closed]:animate-leave data-[state=open]:animate-appear" />
         <Radix.Content
-          role={props.role}
+          role={props.role ?? "dialog"}
           {...(!hasDescription && { "aria-describedby": undefined })}
           // Web pages that the window shows step aside for it.
           data-browser-blocking
