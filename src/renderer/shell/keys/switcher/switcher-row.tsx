@@ -1,5 +1,4 @@
 import { MessageSquare } from "lucide-react";
-import { Badge } from "../../../ui/badge";
 import type { TabRecord } from "../../state";
 
 interface SwitcherRowProps {
@@ -29,7 +28,6 @@ export function SwitcherRow({ candidate, index, active, hoverEnabled, onMouseEnt
     >
       <MessageSquare className="size-4 shrink-0 text-muted-foreground" />
       <span className="min-w-0 flex-1 one-line">{candidate.title}</span>
-      <Badge>Chat</Badge>
     </button>
   );
 }
