@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import type { Riziro } from "../frame/riziro";
 import { openSettings } from "../frame/settings-dialog";
+import { channelScreens } from "./channel-screens";
 
 /** A screen worth looking at, and how its user gets there from the main window. */
 export interface Screen {
@@ -39,6 +40,7 @@ export const screens: Screen[] = [
       await page.getByRole("alertdialog").waitFor();
     },
   },
+  ...channelScreens,
 ];
 
 export const sizes = [

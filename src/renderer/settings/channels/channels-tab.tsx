@@ -11,10 +11,10 @@ import { SkeletonRows } from "../../ui/skeleton";
 import { StatusNotice } from "../../ui/status-notice";
 import { useLeaveGuard } from "../shell/leave-guard";
 import { newChannelWantedAtom } from "../shell/settings-state";
-import { ChannelRow } from "./list/channel-row";
 import { NewChannelView } from "./editor/new-channel-view";
-import { ProviderChooser } from "./providers/provider-chooser";
 import { SavedChannelView } from "./editor/saved-channel-view";
+import { ChannelRow } from "./list/channel-row";
+import { ProviderChooser } from "./providers/provider-chooser";
 
 type View =
   /** `cameFrom` is what the user has just left: a channel, or a new one that came to nothing. */

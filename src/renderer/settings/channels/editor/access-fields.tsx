@@ -8,10 +8,10 @@ import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { Select } from "../../../ui/select";
 import { TextField } from "../../../ui/text-field";
 import { describeAddressScope, describeServiceEndpoint } from "../form/address-hints";
-import type { ChannelEditor } from "./channel-editor";
 import { describeAddressFaults, needsKey } from "../form/form-rules";
 import { isSubscription, type ChannelFormValues } from "../form/form-values";
 import { providerOptions } from "../providers/provider-options";
+import type { ChannelEditor } from "./channel-editor";
 import { TypedField } from "./typed-field";
 
 const apiProtocols: readonly { value: ChannelApiProtocol; label: string }[] = [

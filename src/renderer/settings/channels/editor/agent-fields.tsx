@@ -6,11 +6,11 @@ import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";
 import { Switch } from "../../../ui/switch";
 import { TextField } from "../../../ui/text-field";
-import { describeAgentEndpoint } from "../form/address-hints";
 import { offeredRuntimes } from "../agents/agent-use";
-import type { ChannelEditor } from "./channel-editor";
+import { describeAgentEndpoint } from "../form/address-hints";
 import { describeAddressFaults } from "../form/form-rules";
 import type { ChannelFormValues } from "../form/form-values";
+import type { ChannelEditor } from "./channel-editor";
 import { TypedField } from "./typed-field";
 
 /** Which agents may use the channel, and where they reach it. Most channels are right as they are. */

@@ -1,10 +1,10 @@
 import { atom, type createStore, type PrimitiveAtom } from "jotai";
 import { desktopAPI } from "../../../lib/desktop-api";
 import type { ChannelFormController } from "../../channel-form";
-import { combineTestResults, planTest } from "./connection-test";
-import { canAskProvider, noAnswer, wantsModelList, type EditorState, type TextFieldName } from "./editor-state";
 import { enableFirstModels, mergeFetchedModels, needsKey } from "../form/form-rules";
 import { withProvider, type ChannelFormValues } from "../form/form-values";
+import { combineTestResults, planTest } from "./connection-test";
+import { canAskProvider, noAnswer, wantsModelList, type EditorState, type TextFieldName } from "./editor-state";
 import { createProviderRequests } from "./provider-requests";
 
 export type Store = ReturnType<typeof createStore>;

@@ -2,9 +2,9 @@ import type { ChannelTestResult } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { CircleAlert, CircleCheck, CircleSlash } from "lucide-react";
 import { Button } from "../../../ui/button";
+import { isSubscription } from "../form/form-values";
 import type { ChannelEditor } from "./channel-editor";
 import { canAskProvider } from "./editor-state";
-import { isSubscription } from "../form/form-values";
 
 /** Says whether the provider answers, with the values on the screen. */
 export function ConnectionCheck({ editor }: { editor: ChannelEditor }) {

@@ -10,9 +10,9 @@ import { SettingGroup } from "../../../ui/setting-group";
 import { StatusNotice } from "../../../ui/status-notice";
 import { Switch } from "../../../ui/switch";
 import { TextField } from "../../../ui/text-field";
+import { addModels } from "../form/form-rules";
 import type { ChannelEditor } from "./channel-editor";
 import { canAskProvider } from "./editor-state";
-import { addModels } from "../form/form-rules";
 import { TypedField } from "./typed-field";
 
 /** From so many models on, people rather type than scroll. */

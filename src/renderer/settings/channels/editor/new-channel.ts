@@ -4,10 +4,10 @@ import { showChannelAtom } from "../../../lib/channels/channel-list";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { followAgentAvailability } from "../agents/agent-defaults";
 import { isChannelAgentUsable } from "../agents/agent-use";
-import { createChannelEditor, type LeavableEditor, type Store } from "./channel-editor";
-import { describeObstacle, initialState, wantsModelList } from "./editor-state";
 import { describeMissingName } from "../form/form-rules";
 import { toCreateInput, valuesFor } from "../form/form-values";
+import { createChannelEditor, type LeavableEditor, type Store } from "./channel-editor";
+import { describeObstacle, initialState, wantsModelList } from "./editor-state";
 
 interface NewChannelEditor extends LeavableEditor {
   /**

@@ -5,9 +5,9 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { createLatestValueQueue } from "../../../lib/latest-value-queue";
 import { followAgentAvailability } from "../agents/agent-defaults";
 import { isChannelAgentUsable } from "../agents/agent-use";
+import { changesBetween, valuesOf, type ChannelFormValues } from "../form/form-values";
 import { createChannelEditor, type LeavableEditor, type Store } from "./channel-editor";
 import { describeObstacle, initialState, settledValues } from "./editor-state";
-import { changesBetween, valuesOf, type ChannelFormValues } from "../form/form-values";
 
 /** Saves every change of a channel by itself, as soon as it counts and the form passes the rules. */
 export function createSavedChannelEditor(store: Store, channel: Channel): LeavableEditor {
@@ -18,6 +18,7 @@ export function createSavedChannelEditor(store: Store, channel: Channel): Leavab
     changed: () => void save(),
     settled: () => queue.flush().catch(() => {}),
   });
+  let hasEnded = false;
   let isKnownAsUsable = isChannelAgentUsable(channel);
 
   async function saveChanges(values: ChannelFormValues): Promise<void> {
@@ -29,7 +30,9 @@ export function createSavedChannelEditor(store: Store, channel: Channel): Leavab
     try {
       take(await desktopAPI.updateChannel(saved.channel.id, changes), values);
     } catch (error) {
-      editor.update({ save: { ...editor.read().save, isRunning: false, error: (error as Error).message } });
+      const { message } = error as Error;
+      editor.update({ save: { ...editor.read().save, isRunning: false, error: message } });
+      if (hasEnded) toast.error(`渠道「${saved.channel.name}」的更改没能保存`, { description: message });
       throw error;
     }
     await tellAgents();
@@ -98,6 +101,7 @@ export function createSavedChannelEditor(store: Store, channel: Channel): Leavab
       editor.update({ values: saved!.values, typing: null, save: { ...lastSave, error: null } });
     },
     end() {
+      hasEnded = true;
       window.removeEventListener("riziro:closing", saveBeforeClosing);
       editor.end();
     },

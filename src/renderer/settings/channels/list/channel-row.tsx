@@ -12,8 +12,8 @@ import { SettingRow } from "../../../ui/setting-row";
 import { Switch } from "../../../ui/switch";
 import { followAgentAvailability } from "../agents/agent-defaults";
 import { isChannelAgentUsable } from "../agents/agent-use";
-import { deleteChannel } from "./delete-channel";
 import { ProviderMark } from "../providers/provider-mark";
+import { deleteChannel } from "./delete-channel";
 import { RuntimeBadges } from "./runtime-badges";
 
 interface ChannelRowProps {
