@@ -1,7 +1,6 @@
 // What the window's page is about: its tabs, its lists of sessions, and how to open, create and close.
 
-export * from "./core-target/core-rules";
-export { coreTargetStateAtom, isCurrentCoreScope, markCore, type Store } from "./core-target/core-target-atoms";
+export { coreTargetStateAtom, markCore, type Store } from "./core-target/core-target-atoms";
 export {
   scratchPadContentAtom,
   scratchPadFailureAtom,
@@ -13,11 +12,8 @@ export * from "./sessions/activate-tab";
 export { closeTabsOf } from "./sessions/close-tabs-of";
 export * from "./sessions/create-session";
 export { useOpenSession } from "./sessions/open-session";
-export { routeToSessionWindow, type SessionRoute } from "./sessions/route-session";
+export type { SessionRoute } from "./sessions/route-session";
 export * from "./sessions/session-atoms";
-export * from "./tabs/close-tabs";
-export * from "./tabs/open-tab";
-export * from "./tabs/recently-used";
 export * from "./tabs/tab-atoms";
 export * from "./tabs/tab-record";
 export * from "./window/window-atoms";

@@ -9,7 +9,5 @@ export const sessionRestoreStatusAtom = atom<"loading" | "ready" | "error">("loa
 /** Raise it to read the lists anew. */
 export const sessionRefreshTriggerAtom = atom(0);
 
-/** Conversations that were created and not yet written in. */
-export const draftSessionIdsAtom = atom<ReadonlySet<string>>(new Set<string>());
 /** What the user has typed and not sent, by conversation. */
 export const chatDraftsAtom = atom<ReadonlyMap<string, string>>(new Map<string, string>());
