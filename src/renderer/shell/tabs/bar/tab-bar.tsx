@@ -1,6 +1,7 @@
 import { useAtomValue, useStore } from "jotai";
 import { ChevronDown } from "lucide-react";
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from "react";
+import { flushSync } from "react-dom";
 import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuChoice } from "../../../ui/menu";
 import { useShortcut } from "../../keys";
@@ -40,8 +41,9 @@ export function TabBar() {
       },
       rename: ({ id }) => setRenamedTabId(id),
       endRenaming({ id }, isByKey) {
-        setRenamedTabId(null);
-        if (isByKey) focusSoon(id);
+        if (!isByKey) return setRenamedTabId(null);
+        flushSync(() => setRenamedTabId(null));
+        focusTab(id);
       },
       move: ({ id }, place) => moveTo(store, id, place),
       drag({ id }, press) {
@@ -65,11 +67,11 @@ export function TabBar() {
     if (target !== undefined) {
       event.preventDefault();
       if (event.ctrlKey && event.shiftKey) moveTo(store, tab.id, target);
-      else focusSoon(tabs.at(target % tabs.length)!.id);
+      else focusTab(tabs.at(target % tabs.length)!.id);
     } else if (event.key === "Delete" && !event.ctrlKey) {
       event.preventDefault();
       closeTabsOf(store, [tab.id]);
-      focusSoon(store.get(activeTabIdAtom));
+      focusTab(store.get(activeTabIdAtom));
     }
   }
 
@@ -115,7 +117,6 @@ function moveTo(store: Store, tabId: string, place: number): void {
   store.set(tabsAtom, (tabs) => moveTab(tabs, tabId, place));
 }
 
-/** Once the tabs have been drawn anew. */
-function focusSoon(tabId: string | null): void {
-  requestAnimationFrame(() => document.getElementById(`tab-${tabId}`)?.focus());
+function focusTab(tabId: string | null): void {
+  document.getElementById(`tab-${tabId}`)?.focus();
 }

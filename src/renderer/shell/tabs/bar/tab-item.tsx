@@ -80,7 +80,7 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
           className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-2.5 text-control focus-visible:-outline-offset-2"
         >
           {!isSession && <NotebookPen aria-hidden className="size-4 shrink-0" />}
-          <span className="min-w-0 py-2 one-line">{tab.title}</span>
+          <span className="min-w-0 flex-1 py-2 text-left one-line">{tab.title}</span>
         </button>
       </Tooltip>
       {isSession && (
