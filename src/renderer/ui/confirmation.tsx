@@ -14,6 +14,8 @@ interface ConfirmationProps {
   isBusy?: boolean;
   onConfirm(): void;
   onCancel(): void;
+  /** It has gone, and the focus is back where it was, if that is still there. */
+  onClosed?(): void;
   cancelLabel?: string;
   /** A third way out, between the two. */
   alternative?: ReactNode;
@@ -30,6 +32,7 @@ export function Confirmation(props: ConfirmationProps) {
       size="small"
       role="alertdialog"
       hasDescription
+      onClosed={props.onClosed}
       onOpenAutoFocus={(event) => {
         event.preventDefault();
         confirm.current?.focus();

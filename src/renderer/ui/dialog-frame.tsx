@@ -27,6 +27,7 @@ interface DialogFrameProps {
   role?: "dialog" | "alertdialog";
   hasDescription: boolean;
   onOpenAutoFocus?(event: Event): void;
+  onClosed?(): void;
   children: ReactNode;
 }
 
@@ -46,7 +47,10 @@ export function DialogFrame({ isOpen, onClose, size, hasDescription, children, .
             opener.current = document.activeElement as HTMLElement | null;
             props.onOpenAutoFocus?.(event);
           }}
-          onCloseAutoFocus={() => opener.current?.focus()}
+          onCloseAutoFocus={() => {
+            opener.current?.focus();
+            props.onClosed?.();
+          }}
           onEscapeKeyDown={leaveEscapeToText}
           className={look({ size })}
         >

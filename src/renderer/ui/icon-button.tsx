@@ -1,5 +1,6 @@
 import { cva } from "class-variance-authority";
 import type { ComponentProps, ReactNode } from "react";
+import type { Side } from "./place-beside";
 import { Spinner } from "./spinner";
 import { Tooltip } from "./tooltip";
 
@@ -16,6 +17,9 @@ const look = cva(
 interface IconButtonProps extends Omit<ComponentProps<"button">, "className" | "aria-label" | "children"> {
   /** Says what the button does: to screen readers, and to everybody in its tooltip. */
   label: string;
+  /** Where the tooltip says more than the label, a shortcut for example. */
+  tooltip?: string;
+  tooltipSide?: Side;
   icon: ReactNode;
   size?: "medium" | "small";
   tone?: "neutral" | "danger";
@@ -24,6 +28,8 @@ interface IconButtonProps extends Omit<ComponentProps<"button">, "className" | "
 
 export function IconButton({
   label,
+  tooltip = label,
+  tooltipSide,
   icon,
   size = "medium",
   tone,
@@ -32,7 +38,7 @@ export function IconButton({
   ...button
 }: IconButtonProps) {
   return (
-    <Tooltip text={label}>
+    <Tooltip text={tooltip} side={tooltipSide}>
       <button
         type="button"
         {...button}

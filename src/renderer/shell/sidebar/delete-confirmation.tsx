@@ -1,32 +1,46 @@
 import { useAtom } from "jotai";
 import { useState } from "react";
 import { Confirmation } from "../../ui/confirmation";
-import { useConversationActions } from "./list/conversation-actions";
+import { useShortcut } from "../keys";
+import { focusNextRow } from "./rows/row-focus";
+import { useConversationActions } from "./rows/conversation-actions";
 import { pendingDeletionAtom } from "./sidebar-atoms";
 
 export function DeleteConfirmation() {
-  const [id, setId] = useAtom(pendingDeletionAtom);
+  const [pending, setPending] = useAtom(pendingDeletionAtom);
+  // Its words stay while it fades.
+  const [title, setTitle] = useState("");
   const [isBusy, setIsBusy] = useState(false);
   const { remove } = useConversationActions();
+  if (pending && pending.title !== title) setTitle(pending.title);
+
+  const cancel = () => !isBusy && setPending(null);
+  useShortcut("delete-item", cancel, { exclusive: true, isActive: pending !== null });
 
   async function confirm() {
-    if (!id) return;
+    if (!pending) return;
     setIsBusy(true);
-    await remove(id);
+    await remove(pending);
     setIsBusy(false);
-    setId((pending) => (pending === id ? null : pending));
+    setPending((current) => (current === pending ? null : current));
   }
 
   return (
     <Confirmation
-      isOpen={id !== null}
+      isOpen={pending !== null}
       title="确认删除对话"
-      description="删除后将无法恢复，确定要删除这个对话吗？"
+      description={
+        <>
+          <p className="mb-1 text-foreground">{title}</p>
+          <p>删除后将无法恢复，确定要删除这个对话吗？</p>
+        </>
+      }
       confirmLabel="删除"
       tone="danger"
       isBusy={isBusy}
       onConfirm={() => void confirm()}
-      onCancel={() => setId(null)}
+      onCancel={cancel}
+      onClosed={focusNextRow}
     />
   );
 }

@@ -1,27 +1,23 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
-import { Archive, ArrowLeft, PanelLeftClose, PanelLeftOpen, Plus, Search, Settings } from "lucide-react";
-import type { ReactNode } from "react";
-import { openSettingsAtom } from "../../settings/shell/settings-state";
-import { Button } from "../../ui/button";
-import { IconButton } from "../../ui/icon-button";
-import { shortcutOf, useShortcut } from "../keys";
-import { useCreateSession } from "../state";
+import { useShortcut } from "../keys";
+import { currentConversationIdAtom } from "../state";
 import { DeleteConfirmation } from "./delete-confirmation";
-import { ConversationList } from "./list/conversation-list";
+import { ListPanel } from "./list-panel";
+import { useNewConversation } from "./new-conversation";
+import { Rail } from "./rail";
+import { useConversationActions } from "./rows/conversation-actions";
+import { rowAt } from "./rows/row-focus";
 import { SearchDialog } from "./search/search-dialog";
-import { listViewAtom, listWidthAtom, searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
+import { listWidthAtom, renamedRowAtom, searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
+import { useSidebarNavigation } from "./sidebar-navigation";
 import { WidthHandle } from "./width-handle";
 
 /** A narrow rail that always stays, and beside it the list of conversations, which the user can put away. */
 export function Sidebar() {
-  const [isCollapsed, setIsCollapsed] = useAtom(sidebarCollapsedAtom);
+  const isCollapsed = useAtomValue(sidebarCollapsedAtom);
   const width = useAtomValue(listWidthAtom);
-  const setSearchOpen = useSetAtom(searchOpenAtom);
-  const { createChat } = useCreateSession();
-
-  useShortcut("toggle-sidebar", () => setIsCollapsed((collapsed) => !collapsed));
-  useShortcut("new-session", () => void createChat());
-  useShortcut("global-search", () => setSearchOpen(true));
+  useSidebarShortcuts();
+  useSidebarNavigation();
 
   return (
     <nav aria-label="侧边栏" data-riziro-sidebar className="relative flex shrink-0 border-r border-border">
@@ -38,85 +34,24 @@ export function Sidebar() {
   );
 }
 
-function Rail() {
+function useSidebarShortcuts(): void {
   const [isCollapsed, setIsCollapsed] = useAtom(sidebarCollapsedAtom);
   const setSearchOpen = useSetAtom(searchOpenAtom);
-  const openSettings = useSetAtom(openSettingsAtom);
-  const { createChat } = useCreateSession();
-  return (
-    <div data-riziro-rail className="flex w-12 shrink-0 flex-col items-center gap-1 py-1">
-      <IconButton
-        label={withKeys(isCollapsed ? "展开侧边栏" : "收起侧边栏", "toggle-sidebar")}
-        aria-expanded={!isCollapsed}
-        icon={isCollapsed ? <PanelLeftOpen /> : <PanelLeftClose />}
-        onClick={() => setIsCollapsed(!isCollapsed)}
-      />
-      {isCollapsed && (
-        <>
-          <IconButton
-            label={withKeys("新建对话", "new-session")}
-            icon={<Plus />}
-            data-riziro-navigation-item="new-session"
-            onClick={() => void createChat()}
-          />
-          <IconButton
-            label={withKeys("搜索对话", "global-search")}
-            icon={<Search />}
-            onClick={() => setSearchOpen(true)}
-          />
-        </>
-      )}
-      <span className="flex-1" />
-      <IconButton label={withKeys("打开设置", "open-settings")} icon={<Settings />} onClick={() => openSettings()} />
-    </div>
-  );
-}
+  const rename = useSetAtom(renamedRowAtom);
+  const currentId = useAtomValue(currentConversationIdAtom);
+  const createConversation = useNewConversation();
+  const { askToDelete } = useConversationActions();
 
-function ListPanel() {
-  const [view, setView] = useAtom(listViewAtom);
-  const setSearchOpen = useSetAtom(searchOpenAtom);
-  const { createChat } = useCreateSession();
-  if (view === "archived") {
-    return (
-      <>
-        <PanelHeader>
-          <IconButton label="返回对话列表" icon={<ArrowLeft />} onClick={() => setView("current")} />
-          <span className="text-control font-medium">已归档</span>
-        </PanelHeader>
-        <ConversationList key={view} />
-      </>
-    );
-  }
-  return (
-    <>
-      <PanelHeader>
-        <span className="flex min-w-0 flex-1">
-          <Button
-            kind="quiet"
-            icon={<Plus />}
-            data-riziro-navigation-item="new-session"
-            onClick={() => void createChat()}
-          >
-            新建对话
-          </Button>
-        </span>
-        <IconButton
-          label={withKeys("搜索对话", "global-search")}
-          icon={<Search />}
-          onClick={() => setSearchOpen(true)}
-        />
-        <IconButton label="已归档的对话" icon={<Archive />} onClick={() => setView("archived")} />
-      </PanelHeader>
-      <ConversationList key={view} />
-    </>
-  );
-}
+  /** The row with the focus, else the open conversation. */
+  const findMeant = () =>
+    rowAt(document.activeElement) ?? (currentId === null ? undefined : { list: "open" as const, id: currentId });
 
-const PanelHeader = ({ children }: { children: ReactNode }) => (
-  <header className="flex h-10 shrink-0 items-center gap-1 pr-2">{children}</header>
-);
-
-function withKeys(label: string, id: Parameters<typeof shortcutOf>[0]): string {
-  const { text } = shortcutOf(id);
-  return text ? `${label} (${text})` : label;
+  useShortcut("toggle-sidebar", () => setIsCollapsed(!isCollapsed));
+  useShortcut("new-session", createConversation);
+  useShortcut("global-search", () => setSearchOpen(true));
+  useShortcut("rename-item", () => !isCollapsed && rename(findMeant() ?? null));
+  useShortcut("delete-item", () => {
+    const meant = findMeant();
+    if (meant) askToDelete(meant.id);
+  });
 }

@@ -1,11 +1,10 @@
-import { useVirtualizer } from "@tanstack/react-virtual";
-import { useAtom, useAtomValue, useSetAtom } from "jotai";
-import { useMemo, useRef, useState } from "react";
+import { defaultRangeExtractor, useVirtualizer } from "@tanstack/react-virtual";
+import { useAtomValue, useSetAtom } from "jotai";
+import { useMemo, useRef } from "react";
 import { EmptyState } from "../../../ui/empty-state";
 import { ScrollRegion } from "../../../ui/scroll-region";
 import { SkeletonRows } from "../../../ui/skeleton";
 import { StatusNotice } from "../../../ui/status-notice";
-import { useShortcut } from "../../keys";
 import {
   chatDraftsAtom,
   conversationsAtom,
@@ -13,11 +12,12 @@ import {
   sessionRefreshTriggerAtom,
   sessionRestoreStatusAtom,
 } from "../../state";
-import { listViewAtom, pendingDeletionAtom } from "../sidebar-atoms";
+import { ConversationRow } from "../rows/conversation-row";
+import { useMinuteClock } from "../rows/minute-clock";
+import { useSessionsOfOtherWindows } from "../rows/other-windows";
+import { useRowFocus } from "../rows/row-focus";
+import { listViewAtom, renamedRowAtom } from "../sidebar-atoms";
 import { groupConversations } from "./conversation-groups";
-import { ConversationRow } from "./conversation-row";
-import { useMinuteClock } from "./minute-clock";
-import { useSessionsOfOtherWindows } from "./other-windows";
 
 const ROW_HEIGHT = 33;
 const HEADING_HEIGHT = 30;
@@ -30,19 +30,22 @@ export function ConversationList() {
   const view = useAtomValue(listViewAtom);
   const currentId = useAtomValue(currentConversationIdAtom);
   const drafts = useAtomValue(chatDraftsAtom);
-  const [pendingDeletion, askToDelete] = useAtom(pendingDeletionAtom);
-  const [renamedId, setRenamedId] = useState<string | null>(null);
+  const renamed = useAtomValue(renamedRowAtom);
+  const renamedId = renamed?.list === "all" ? renamed.id : null;
   const elsewhere = useSessionsOfOtherWindows();
   const now = useMinuteClock();
   const region = useRef<HTMLDivElement>(null);
 
-  useShortcut("rename-item", () => currentId && setRenamedId(currentId));
-  useShortcut("delete-item", () => askToDelete(pendingDeletion ? null : currentId));
-
-  const items = useMemo(() => {
+  const { items, ids } = useMemo(() => {
     const shown = conversations.filter(({ archived = false }) => archived === (view === "archived"));
-    return groupConversations(shown, new Date(now)).flatMap(({ label, conversations: members }) => [label, ...members]);
+    const groups = groupConversations(shown, new Date(now));
+    return {
+      items: groups.flatMap(({ label, conversations: members }) => [label, ...members]),
+      ids: groups.flatMap(({ conversations: members }) => members.map(({ id }) => id)),
+    };
   }, [conversations, view, now]);
+  const { stopId, list } = useRowFocus(ids, currentId);
+
   // eslint-disable-next-line react-hooks/incompatible-library
   const rows = useVirtualizer({
     count: items.length,
@@ -52,7 +55,14 @@ export function ConversationList() {
       const item = items[index]!;
       return typeof item === "string" ? item : item.id;
     },
-    overscan: 12,
+    // Whoever has scrolled away from the row with the focus must find it there again.
+    rangeExtractor: (range) => {
+      const kept = items.flatMap((item, index) =>
+        typeof item !== "string" && (item.id === stopId || item.id === renamedId) ? [index] : [],
+      );
+      return [...new Set([...defaultRangeExtractor(range), ...kept])].sort((a, b) => a - b);
+    },
+    overscan: 8,
   });
 
   if (status === "loading") return <SkeletonRows count={6} />;
@@ -65,6 +75,8 @@ export function ConversationList() {
   return (
     <ScrollRegion ref={region} className="min-h-0 flex-1 px-2 pb-2">
       <ul
+        {...list}
+        data-list="all"
         aria-label={view === "archived" ? "已归档的对话" : "对话"}
         className="relative"
         style={{ height: rows.getTotalSize() }}
@@ -77,13 +89,14 @@ export function ConversationList() {
                 <h2 className="px-2 pt-2.5 pb-0.5 text-caption text-muted-foreground">{item}</h2>
               ) : (
                 <ConversationRow
+                  list="all"
                   conversation={item}
                   isActive={item.id === currentId}
+                  isStop={item.id === stopId}
                   isRenaming={item.id === renamedId}
                   isInOtherWindow={elsewhere.has(item.id)}
                   hasDraft={Boolean(drafts.get(item.id))}
                   now={now}
-                  onRename={setRenamedId}
                 />
               )}
             </li>

@@ -1,7 +1,7 @@
 import type { ConversationMeta } from "@riziro/shared/messages";
 import { expect, test } from "vitest";
 import { groupConversations } from "./conversation-groups";
-import { relativeTime } from "./relative-time";
+import { relativeTime } from "../rows/relative-time";
 
 const now = new Date(2026, 2, 10, 9, 30);
 const at = (day: number, hour: number) => new Date(2026, 2, day, hour).getTime();

@@ -1,6 +1,6 @@
 import { useAtom, useAtomValue } from "jotai";
 import { Archive, MessageSquare } from "lucide-react";
-import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from "react";
+import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { Dialog } from "../../../ui/dialog";
 import { SearchField } from "../../../ui/search-field";
@@ -58,7 +58,7 @@ function Search({ onDone }: { onDone(): void }) {
   }
 
   return (
-    <div className="flex min-h-0 flex-col" onKeyDown={onKeyDown}>
+    <div className="flex h-110 min-h-0 flex-col" onKeyDown={onKeyDown}>
       <div className="p-3">
         <SearchField
           label="搜索标题和内容"
@@ -92,12 +92,15 @@ function Search({ onDone }: { onDone(): void }) {
       </div>
       {content.state === "loading" && <StatusNotice isLoading message="正在搜索对话内容…" />}
       {content.state === "failed" && <StatusNotice message="对话内容没能搜索" onRetry={content.retry} />}
-      {query !== "" && content.state === "done" && results.length === 0 && (
-        <p className="px-5 pb-5 text-control text-muted-foreground">没有找到“{query}”</p>
-      )}
+      {query === "" && <Hint>输入至少两个字，搜索对话的标题和内容</Hint>}
+      {query !== "" && content.state === "done" && results.length === 0 && <Hint>没有找到“{query}”</Hint>}
     </div>
   );
 }
+
+const Hint = ({ children }: { children: ReactNode }) => (
+  <p className="px-6 py-3 text-control wrap-anywhere text-muted-foreground">{children}</p>
+);
 
 /** Asks the host once the user has stopped typing. An answer to an earlier question is dropped. */
 function useContentHits(query: string) {

@@ -4,6 +4,7 @@ import { useMemo } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { closeTabsOf, conversationsAtom, markCore, type Store } from "../../state";
+import { pendingDeletionAtom, type PendingDeletion } from "../sidebar-atoms";
 
 /** What the user does with a conversation besides reading it. The host tells every window of the change. */
 export function useConversationActions() {
@@ -12,7 +13,11 @@ export function useConversationActions() {
     () => ({
       togglePin: (id: string) => change(store, "置顶状态没能保存", () => desktopAPI.togglePinConversation(id)),
       toggleArchive: (id: string) => change(store, "归档状态没能保存", () => desktopAPI.toggleArchiveConversation(id)),
-      remove: (id: string) => remove(store, id),
+      askToDelete(id: string) {
+        const conversation = store.get(conversationsAtom).find((each) => each.id === id);
+        if (conversation) store.set(pendingDeletionAtom, { ...conversation, isSameCore: markCore(store) });
+      },
+      remove: (deletion: PendingDeletion) => remove(store, deletion),
     }),
     [store],
   );
@@ -29,15 +34,18 @@ async function change(store: Store, failure: string, request: () => Promise<Conv
   }
 }
 
-async function remove(store: Store, id: string): Promise<void> {
-  const isCurrent = markCore(store);
+async function remove(store: Store, { id, isSameCore }: PendingDeletion): Promise<void> {
+  if (!isSameCore()) {
+    toast.error("Core 已切换，未发送删除操作");
+    return;
+  }
   try {
     await desktopAPI.deleteConversation(id);
-    if (!isCurrent()) return;
+    if (!isSameCore()) return;
     store.set(conversationsAtom, (list) => list.filter((each) => each.id !== id));
     closeTabsOf(store, [id]);
   } catch (error) {
-    report("删除对话失败", error);
+    if (isSameCore()) report("删除对话失败", error);
   }
 }
 

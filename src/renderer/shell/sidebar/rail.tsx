@@ -1,0 +1,50 @@
+import { useAtom, useSetAtom } from "jotai";
+import { PanelLeftClose, PanelLeftOpen, Plus, Search, Settings } from "lucide-react";
+import type { ComponentProps } from "react";
+import { openSettingsAtom } from "../../settings/shell/settings-state";
+import { IconButton } from "../../ui/icon-button";
+import { shortcutOf, type ShortcutId } from "../keys";
+import { useNewConversation } from "./new-conversation";
+import { searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
+
+/** What can be reached whether the list is shown or not. */
+export function Rail() {
+  const [isCollapsed, setIsCollapsed] = useAtom(sidebarCollapsedAtom);
+  const setSearchOpen = useSetAtom(searchOpenAtom);
+  const openSettings = useSetAtom(openSettingsAtom);
+  const createConversation = useNewConversation();
+  return (
+    <div data-riziro-rail className="flex w-12 shrink-0 flex-col items-center gap-1 py-1">
+      <RailButton
+        label={isCollapsed ? "展开侧边栏" : "收起侧边栏"}
+        shortcut="toggle-sidebar"
+        aria-expanded={!isCollapsed}
+        icon={isCollapsed ? <PanelLeftOpen /> : <PanelLeftClose />}
+        onClick={() => setIsCollapsed(!isCollapsed)}
+      />
+      {isCollapsed && (
+        <>
+          <RailButton
+            label="新建对话"
+            shortcut="new-session"
+            icon={<Plus />}
+            data-riziro-navigation-item="new-session"
+            onClick={createConversation}
+          />
+          <RailButton label="搜索对话" shortcut="global-search" icon={<Search />} onClick={() => setSearchOpen(true)} />
+        </>
+      )}
+      <span className="flex-1" />
+      <RailButton label="打开设置" shortcut="open-settings" icon={<Settings />} onClick={() => openSettings()} />
+    </div>
+  );
+}
+
+function RailButton({ shortcut, ...button }: ComponentProps<typeof IconButton> & { shortcut: ShortcutId }) {
+  return <IconButton {...button} tooltip={withKeys(button.label, shortcut)} tooltipSide="right" />;
+}
+
+export function withKeys(label: string, shortcut: ShortcutId): string {
+  const { text } = shortcutOf(shortcut);
+  return text ? `${label} (${text})` : label;
+}

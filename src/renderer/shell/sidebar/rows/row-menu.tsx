@@ -1,0 +1,68 @@
+import type { ConversationMeta } from "@riziro/shared/messages";
+import { useSetAtom } from "jotai";
+import { AppWindow, Archive, ArchiveRestore, PencilLine, Pin, PinOff, Trash2 } from "lucide-react";
+import { MenuDivider, MenuItem } from "../../../ui/menu";
+import { shortcutOf } from "../../keys";
+import { renamedRowAtom, type ListName } from "../sidebar-atoms";
+import { useConversationActions } from "./conversation-actions";
+import { focusNextRow } from "./row-focus";
+
+/** For rows that stand for a tab. */
+export interface TabClosing {
+  close(): void;
+  /** Missing when there are no others. */
+  closeOthers?(): void;
+  closeAll(): void;
+}
+
+interface RowMenuProps {
+  list: ListName;
+  conversation: ConversationMeta;
+  isActive: boolean;
+  tab?: TabClosing;
+  /** Given while another window shows the conversation. */
+  onGoToWindow?(): void;
+}
+
+/** The entries of a row's context menu and of its "更多操作". */
+export function RowMenu({ list, conversation, isActive, tab, onGoToWindow }: RowMenuProps) {
+  const { id, pinned, archived } = conversation;
+  const { togglePin, toggleArchive, askToDelete } = useConversationActions();
+  const rename = useSetAtom(renamedRowAtom);
+  const keysOf = (shortcut: Parameters<typeof shortcutOf>[0]) => (isActive ? shortcutOf(shortcut).keys : undefined);
+  return (
+    <>
+      {onGoToWindow && (
+        <MenuItem icon={<AppWindow />} onSelect={onGoToWindow}>
+          前往所在窗口
+        </MenuItem>
+      )}
+      {tab && (
+        <>
+          <MenuItem keys={keysOf("close-tab")} onSelect={tab.close}>
+            关闭
+          </MenuItem>
+          {tab.closeOthers && <MenuItem onSelect={tab.closeOthers}>关闭其他</MenuItem>}
+          <MenuItem onSelect={tab.closeAll}>关闭所有</MenuItem>
+          <MenuDivider />
+        </>
+      )}
+      <MenuItem icon={pinned ? <PinOff /> : <Pin />} onSelect={() => void togglePin(id)}>
+        {pinned ? "取消置顶" : "置顶对话"}
+      </MenuItem>
+      <MenuItem icon={<PencilLine />} keys={keysOf("rename-item")} onSelect={() => rename({ list, id })}>
+        重命名
+      </MenuItem>
+      <MenuItem
+        icon={archived ? <ArchiveRestore /> : <Archive />}
+        onSelect={() => void toggleArchive(id).then(focusNextRow)}
+      >
+        {archived ? "取消归档" : "归档"}
+      </MenuItem>
+      <MenuDivider />
+      <MenuItem tone="danger" icon={<Trash2 />} keys={keysOf("delete-item")} onSelect={() => askToDelete(id)}>
+        删除对话
+      </MenuItem>
+    </>
+  );
+}
