@@ -4,18 +4,27 @@ import { isUsable, type Riziro } from "./frame/riziro";
 import { chooseTheme } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 
-/** The main window, and one that was opened for a conversation. */
+const conversationIn = (page: Page) => page.getByRole("navigation").getByText("周报");
+const tabOf = (page: Page) => page.getByRole("tab", { name: "周报" });
+
+/** The main window, and one that its open conversation moved to. */
 async function openTwoWindows(riziro: Riziro): Promise<{ first: Page; second: Page; conversationId: string }> {
   const first = await riziro.mainWindow();
-  const conversationId = await first.evaluate(async () => {
-    const { id, title } = await window.desktopAPI.createConversation("周报");
-    await window.desktopAPI.openTabInNewWindow({ id, type: "chat", sessionId: id, title });
-    return id;
-  });
-  await expect.poll(() => riziro.windows().length).toBe(2);
-  const second = riziro.windows().find((page) => page !== first)!;
+  const conversationId = await first.evaluate(async () => (await window.desktopAPI.createConversation("周报")).id);
+  await conversationIn(first).click();
+  await tabOf(first).waitFor();
+  const second = await openWindowFor(riziro, first, conversationId);
   await expect.poll(() => isUsable(second)).toBe(true);
   return { first, second, conversationId };
+}
+
+async function openWindowFor(riziro: Riziro, first: Page, sessionId: string): Promise<Page> {
+  await first.evaluate(
+    (id) => window.desktopAPI.openTabInNewWindow({ id, type: "chat", sessionId: id, title: "周报" }),
+    sessionId,
+  );
+  await expect.poll(() => riziro.windows().length).toBe(2);
+  return riziro.windows().find((page) => page !== first)!;
 }
 
 test("a theme chosen in one window shows in the other", async ({ startRiziro }) => {
@@ -41,4 +50,26 @@ test("a conversation belongs to the window that shows it until that closes", asy
   await expect.poll(() => riziro.windows().length).toBe(1);
   // Nobody clicked in this window, so its page has nothing to open.
   expect(await whoShowsIt()).toBe("blocked");
+});
+
+test("a conversation leaves its window for a new one, which comes forward when it is opened again", async ({
+  startRiziro,
+}) => {
+  const { first, second } = await openTwoWindows(await startRiziro());
+  await expect.poll(() => tabOf(second).getAttribute("aria-selected")).toBe("true");
+  await expect.poll(() => tabOf(first).count()).toBe(0);
+
+  await first.bringToFront();
+  await expect.poll(() => first.evaluate(() => document.hasFocus())).toBe(true);
+  await conversationIn(first).click();
+  await expect.poll(() => second.evaluate(() => document.hasFocus())).toBe(true);
+  expect(await tabOf(first).count()).toBe(0);
+});
+
+test("a new window that cannot show its conversation goes, and the old one says so", async ({ startRiziro }) => {
+  const riziro = await startRiziro();
+  const first = await riziro.mainWindow();
+  await openWindowFor(riziro, first, "gone");
+  await expect.poll(() => riziro.windows().length).toBe(1);
+  await first.getByText("目标窗口已关闭").waitFor();
 });
