@@ -62,6 +62,17 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
     isOwnedByCore: core.ownsBusinessData,
     listChanged: () => catalogChanged("conversations"),
     listUnreadable: () => void recoverConversations(),
+    channels: {
+      findChannel: (id) => channels.store.find(id),
+      keyOf: (id) => channels.store.keyOf(channels.store.find(id)!),
+    },
+    http: () => channels.http,
+    attachments: {
+      isImage: () => false,
+      isDocument: () => false,
+      readAsBase64: () => "",
+      extractText: async () => "",
+    },
   });
   const sessions = createSessions({
     layout,
@@ -112,7 +123,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   ];
 
   const quit: QuitTable = {
-    remoteCleanup: [],
+    remoteCleanup: [{ label: "chatReplies", run: () => chat.stopReplies() }],
     flush: [{ label: "mainWindowPlace", run: () => mainWindow.savePending() }],
     services: [{ label: "network", run: () => channels.close() }],
   };

@@ -1,29 +1,17 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { createMemoryDesktop } from "@riziro/desktop/memory";
-import { layoutOf } from "@riziro/session-store/root";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createChat } from "./index";
+import { afterEach, expect, test } from "vitest";
+import { startTestChat } from "./test-chat";
 
-let root: string;
-beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), "riziro-chat-"));
-  vi.spyOn(console, "info").mockImplementation(() => {});
-});
-afterEach(() => {
-  vi.restoreAllMocks();
-  rmSync(root, { recursive: true, force: true });
+const releases: (() => Promise<void>)[] = [];
+afterEach(async () => {
+  for (const release of releases.splice(0)) await release();
 });
 
 async function openPage(isOwnedByCore = false) {
-  const desktop = createMemoryDesktop();
-  const listChanged = vi.fn();
-  const layout = layoutOf(root);
-  const chat = createChat({ layout, isOwnedByCore: () => isOwnedByCore, listChanged, listUnreadable: () => {} });
-  chat.registerHandlers(desktop.messages);
-  const { page } = await desktop.windows.open({ address: "app:///" });
-  return { page, listChanged, layout, conversations: chat.conversations };
+  const chat = await startTestChat({ isOwnedByCore });
+  releases.push(chat.end);
+  return chat;
 }
 
 test("a person creates, names, pins, archives, finds and deletes conversations", async () => {
@@ -86,7 +74,7 @@ test.each([
 });
 
 test("while a Core owns the conversations nothing is written", async () => {
-  const { page } = await openPage(true);
+  const { page, layout } = await openPage(true);
   await expect(page.call("chat:create-conversation")).rejects.toThrow("Core 已接管 Chat 业务数据");
-  expect(existsSync(layoutOf(root).conversationsIndexPath)).toBe(false);
+  expect(existsSync(layout.conversationsIndexPath)).toBe(false);
 });

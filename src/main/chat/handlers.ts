@@ -2,9 +2,13 @@ import type { PageMessages } from "@riziro/desktop";
 import type { ConversationStore } from "@riziro/session-store/conversations";
 import type { ConversationMeta } from "@riziro/shared/conversations";
 import { checkedTitle } from "./checked-title";
+import { replyReaderFor } from "./reply-reader";
+import { checkedSendRequest } from "./send-request";
+import type { ChatService } from "./service";
 
 export interface ChatHandlerPorts {
   conversations: ConversationStore;
+  service: ChatService;
   listChanged(): void;
   listUnreadable(): void;
 }
@@ -13,7 +17,7 @@ export interface ChatHandlerPorts {
 const MAX_PAGE_LENGTH = 2000;
 
 export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerPorts): void {
-  const { conversations, listChanged, listUnreadable } = ports;
+  const { conversations, service, listChanged, listUnreadable } = ports;
 
   function existing(id: string): ConversationMeta {
     const conversation = conversations.getConversationMeta(id);
@@ -53,10 +57,21 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
   );
   messages.handle("chat:toggle-pin", (_, id) => tidy(id, ({ pinned }) => ({ pinned: !pinned })));
   messages.handle("chat:toggle-archive", (_, id) => tidy(id, ({ archived }) => ({ archived: !archived })));
-  messages.handle("chat:delete-conversation", (_, id) => {
+  messages.handle("chat:delete-conversation", async (_, id) => {
+    await service.stop(id);
     conversations.deleteConversation(id);
     listChanged();
   });
+
+  messages.handle("chat:send-message", ({ window }, input) => {
+    const request = checkedSendRequest(input);
+    existing(request.conversationId);
+    service.send(request, replyReaderFor(window, messages));
+  });
+  messages.handle("chat:stop-generation", (_, id, runId) => service.stop(id, optionalText(runId)));
+  messages.handle("chat:update-conversation-model", (_, id, modelId, channelId) =>
+    tidy(id, () => ({ modelId: optionalText(modelId), channelId: optionalText(channelId) })),
+  );
 
   messages.handle("chat:get-recent-messages", (_, id, limit) => {
     const count = Number.isSafeInteger(limit) ? Math.min(Math.max(limit, 1), MAX_PAGE_LENGTH) : MAX_PAGE_LENGTH;
@@ -67,6 +82,29 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
   messages.handle("chat:get-message-content", (_, id, messageId) =>
     conversations.getMessageContent(existing(id).id, messageId),
   );
+  messages.handle("chat:get-branch-tree", (_, id) => conversations.getBranchTree(existing(id).id));
+
+  // A reply that is being written hangs under a message of the branch.
+  messages.handle("chat:set-active-path", async (_, id, path) => {
+    await service.stop(id);
+    return conversations.setActivePath(id, path);
+  });
+  messages.handle("chat:fork-branch-at", async (_, id, anchorId, payload) => {
+    await service.stop(id);
+    return conversations.forkBranchAt(id, anchorId, payload);
+  });
+  messages.handle("chat:delete-message", async (_, id, messageId) => {
+    await service.stop(id);
+    return conversations.deleteMessageFromTree(id, messageId);
+  });
+  messages.handle("chat:truncate-messages-from", async (_, id, messageId, keepsFirstAttachments) => {
+    await service.stop(id);
+    return conversations.truncateMessagesFrom(id, messageId, keepsFirstAttachments);
+  });
+  messages.handle("chat:update-context-dividers", (_, id, dividers) => {
+    conversations.updateContextDividers(existing(id).id, dividers);
+  });
+
   messages.handle("chat:search-messages", (_, query) =>
     conversations.searchConversationMessages(optionalText(query)?.trim() ?? ""),
   );

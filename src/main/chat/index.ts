@@ -3,8 +3,11 @@ import { createConversationStore, type ConversationStore } from "@riziro/session
 import type { ConfigLayout } from "@riziro/session-store/root";
 import { createAttachmentRemoval } from "./attachment-removal";
 import { registerChatHandlers } from "./handlers";
+import { createChatService, type ChatServicePorts } from "./service";
 
-export interface ChatPorts {
+export type { AttachmentPorts } from "./service";
+
+export interface ChatPorts extends Pick<ChatServicePorts, "channels" | "http" | "attachments"> {
   layout: Pick<ConfigLayout, "conversationsIndexPath" | "conversationsDir" | "blobsDir" | "attachmentsDir">;
   /** A Core owns the conversations, and the desktop's own must stay as they are. */
   isOwnedByCore(): boolean;
@@ -16,10 +19,12 @@ export interface ChatPorts {
 
 export interface Chat {
   readonly conversations: ConversationStore;
+  /** Ends every reply that is being written, and resolves when what had arrived is stored. */
+  stopReplies(): Promise<void>;
   registerHandlers(messages: PageMessages): void;
 }
 
-export function createChat({ layout, isOwnedByCore, ...listPorts }: ChatPorts): Chat {
+export function createChat({ layout, isOwnedByCore, listChanged, listUnreadable, ...modelPorts }: ChatPorts): Chat {
   const { conversationsIndexPath, conversationsDir, blobsDir, attachmentsDir } = layout;
   const conversations = createConversationStore({
     conversationsIndexPath,
@@ -30,8 +35,15 @@ export function createChat({ layout, isOwnedByCore, ...listPorts }: ChatPorts): 
       if (isOwnedByCore()) throw new Error("Core 已接管 Chat 业务数据，禁止桌面直接写入对话存储");
     },
   });
+  const service = createChatService({
+    ...modelPorts,
+    conversations,
+    tools: { offered: () => ({ tools: [] }), run: async ({ id }) => ({ toolCallId: id, content: "", isError: true }) },
+  });
   return {
     conversations,
-    registerHandlers: (messages) => registerChatHandlers(messages, { conversations, ...listPorts }),
+    stopReplies: service.stopAll,
+    registerHandlers: (messages) =>
+      registerChatHandlers(messages, { conversations, service, listChanged, listUnreadable }),
   };
 }

@@ -35,7 +35,8 @@ export interface ConversationMessage {
   reasoning?: string;
   /** The user stopped the reply. */
   stopped?: boolean;
-  error?: unknown;
+  /** Why the reply is missing or ends too early, in a sentence for the user. */
+  error?: string;
   attachments?: ChatAttachment[];
   toolActivities?: ChatToolActivity[];
 }

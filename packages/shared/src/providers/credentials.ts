@@ -60,3 +60,11 @@ export function parseOAuthCredentials(text: string): OAuthCredentials | null {
   if (!access || !refresh) return null;
   return { access, refresh, expires, ...(typeof accountId === "string" && accountId && { accountId }) };
 }
+
+/** A text from a provider with stars wherever it repeats the key. */
+export function withoutKey(text: string, key: string): string {
+  const secrets = [key.trim(), parseApiKeyCredentials(key)?.apiKey ?? ""].filter(Boolean);
+  return secrets
+    .flatMap((secret) => [secret, encodeURIComponent(secret)])
+    .reduce((result, secret) => result.replaceAll(secret, "***"), text);
+}

@@ -1,12 +1,12 @@
 /** Questions to providers before anybody relies on them: does the key work, which models are there, do they answer. */
 import type { ChannelModelsResult, ChannelProbeInput, ChannelTestResult } from "@riziro/shared/messages";
-import { resolveAgentEndpoint } from "@riziro/shared/providers";
+import { resolveAgentEndpoint, withoutKey } from "@riziro/shared/providers";
 import type { ChannelStore } from "../store/channel-store";
 import { isSameAddress } from "../store/normalize-channel";
 import type { StoredChannel } from "../store/stored-channel";
 import { listModels } from "./model-catalog";
 import { testModel } from "./model-test";
-import { openProviderLine, withoutKey, type ProviderLine, type ProviderLinePorts } from "./provider-line";
+import { openProviderLine, type ProviderLine, type ProviderLinePorts } from "./provider-line";
 import { resolveProbeTarget, type ProbeChannel, type ProbeTarget, type TargetRefusals } from "./target";
 
 export interface ChannelProbes {

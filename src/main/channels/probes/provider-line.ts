@@ -2,8 +2,8 @@ import type { HttpAnswer, HttpClient, HttpRequest } from "@riziro/desktop/networ
 import {
   anthropicRequestHeaders,
   openAiRequestHeaders,
-  parseApiKeyCredentials,
   withGeminiKey,
+  withoutKey,
 } from "@riziro/shared/providers";
 import type { ProbeTarget } from "./target";
 
@@ -73,11 +73,4 @@ function refuseRedirect({ status, headers }: HttpAnswer, url: string): void {
       ? `服务端点转到了 ${place.origin}${place.pathname}，为保护密钥没有跟随；如果这是正确的地址，请直接填写`
       : "服务端点转到了别处，为保护密钥没有跟随",
   );
-}
-
-export function withoutKey(text: string, key: string): string {
-  const secrets = [key.trim(), parseApiKeyCredentials(key)?.apiKey ?? ""].filter(Boolean);
-  return secrets
-    .flatMap((secret) => [secret, encodeURIComponent(secret)])
-    .reduce((result, secret) => result.replaceAll(secret, "***"), text);
 }

@@ -1,0 +1,39 @@
+/** What the user reads when a model provider fails. */
+export interface ShownFailure {
+  message: string;
+  code?: string;
+}
+
+export function describeFailure(provider: string, failure: unknown): ShownFailure {
+  const text = failure instanceof Error ? failure.message : String(failure);
+  const status = Number(/ API 错误 \((\d{3})\)/.exec(text)?.[1] ?? 0);
+  const label = provider.toLowerCase() === "xai" ? "xAI" : "上游模型服务";
+
+  if (status === 429) {
+    return { message: `${label}请求过于频繁（429），系统已自动重试，请稍后再试。`, code: "rate_limited" };
+  }
+  if (status === 408 || status === 425) {
+    return { message: `${label} 暂时未能响应（${status}），系统已自动重试，请稍后再试。`, code: "request_timeout" };
+  }
+  if (status >= 500) {
+    return {
+      message: `${label} 服务暂时不可用（${status}），系统已自动重试，请稍后再试。`,
+      code: "upstream_unavailable",
+    };
+  }
+  if (isUnavailable(text)) {
+    return { message: `${label} 服务暂时不可用，系统已自动重试，请稍后再试。`, code: "upstream_unavailable" };
+  }
+  if (status === 404 && provider.toLowerCase() === "custom") {
+    return {
+      message:
+        "请求地址未匹配到上游接口（404）：OpenAI 兼容格式渠道的地址需指向 /chat/completions（例如 https://host/v1/chat/completions），同时确认模型 ID 在该渠道可用。",
+    };
+  }
+  return { message: text };
+}
+
+/** Some say so with a status that means something else, or in the middle of a reply. */
+export function isUnavailable(text: string): boolean {
+  return /temporarily\s+unavailable|服务暂时不可用|服务繁忙/i.test(text);
+}

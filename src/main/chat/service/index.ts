@@ -1,0 +1,191 @@
+/** Chat with models: one reply at a time in each conversation, streamed to its reader and kept. */
+import type { HttpClient } from "@riziro/desktop/network";
+import type { ConversationStore } from "@riziro/session-store/conversations";
+import type { ConversationMessage } from "@riziro/shared/conversations";
+import type {
+  ChatSendRequest,
+  ChatStreamComplete,
+  ChatStreamDelta,
+  ChatStreamError,
+  ChatStreamToolActivity,
+} from "@riziro/shared/messages";
+import { withoutKey } from "@riziro/shared/providers";
+import { formModelMessage, type AttachmentPorts } from "./attached-content";
+import { describeFailure } from "./failure-message";
+import { selectContextMessages } from "./history";
+import { openModel, type ChannelPorts, type ChatModel } from "./model-access";
+import type { ChatToolDefinition } from "./protocols";
+import type { ChatToolCall, EndReason } from "./stream/reply";
+import { runTurn, type GatheredReply, type ToolOutcome } from "./turn";
+
+export type { AttachmentPorts } from "./attached-content";
+export type { ChannelPorts } from "./model-access";
+
+export interface ChatServicePorts {
+  conversations: ConversationStore;
+  channels: ChannelPorts;
+  http(): HttpClient;
+  attachments: AttachmentPorts;
+  tools: ChatToolPorts;
+}
+
+export interface ChatToolPorts {
+  offered(toolIds: readonly string[] | undefined): { tools: ChatToolDefinition[]; instructions?: string };
+  run(call: ChatToolCall, conversationId: string, signal: AbortSignal): Promise<ToolOutcome>;
+}
+
+/** Where the reply is read while it is written. */
+export interface ReplyReader {
+  asked(event: { conversationId: string; message: ConversationMessage }): void;
+  text(event: ChatStreamDelta): void;
+  reasoning(event: ChatStreamDelta): void;
+  toolActivity(event: ChatStreamToolActivity): void;
+  /** The reply is stored. */
+  complete(event: ChatStreamComplete): void;
+  /** What arrived is stored together with the error. */
+  failed(event: ChatStreamError): void;
+}
+
+export interface ChatService {
+  /** Returns when the question is stored and the model is asked. Throws when nothing of that has happened. */
+  send(request: ChatSendRequest, reader: ReplyReader): void;
+  /** Resolves when what had arrived is stored. Without a run's id it ends whatever is being written. */
+  stop(conversationId: string, runId?: string): Promise<void>;
+  stopAll(): Promise<void>;
+}
+
+interface Generation {
+  runId: string;
+  controller: AbortController;
+  ended: Promise<void>;
+}
+
+const unfinished: Partial<Record<EndReason, string>> = {
+  length: "回复达到了模型的长度上限，在此中断",
+  filter: "回复被模型服务的内容过滤中断",
+};
+
+export function createChatService(ports: ChatServicePorts): ChatService {
+  const { conversations, channels, attachments, tools } = ports;
+  const generations = new Map<string, Generation>();
+
+  function storeQuestion(request: ChatSendRequest): ConversationMessage {
+    const { conversationId, pendingUserMessageId, userMessage, attachments } = request;
+    if (!pendingUserMessageId) {
+      return conversations.appendBranchTail(conversationId, {
+        role: "user",
+        content: userMessage,
+        ...(attachments?.length && { attachments }),
+      });
+    }
+    const branch = conversations.getConversationBranch(conversationId);
+    const question = branch.find(({ id, role }) => id === pendingUserMessageId && role === "user");
+    if (!question) throw new Error("要发送的消息不在当前分支中，请刷新对话后重试");
+    return question;
+  }
+
+  async function readMessages(request: ChatSendRequest, question: ConversationMessage) {
+    const branch = await conversations.getConversationBranchFull(request.conversationId);
+    const place = branch.findIndex(({ id }) => id === question.id);
+    const before = selectContextMessages(branch.slice(0, place), request).filter(({ role }) => role !== "system");
+    return Promise.all([...before, branch[place] ?? question].map((message) => formModelMessage(message, attachments)));
+  }
+
+  async function generate(
+    request: ChatSendRequest,
+    model: ChatModel,
+    question: ConversationMessage,
+    signal: AbortSignal,
+    reader: ReplyReader,
+  ): Promise<() => void> {
+    const { conversationId, runId, enabledToolIds, systemMessage, thinkingEnabled } = request;
+    const run = { conversationId, runId };
+    const reply: GatheredReply = { content: "", reasoning: "", toolActivities: [], attachments: [] };
+
+    const store = (outcome: Pick<ConversationMessage, "stopped" | "error">) =>
+      conversations.appendBranchTail(conversationId, {
+        parentId: question.id,
+        role: "assistant",
+        content: reply.content,
+        model: model.modelId,
+        ...(reply.reasoning && { reasoning: reply.reasoning }),
+        ...(reply.toolActivities.length > 0 && { toolActivities: reply.toolActivities }),
+        ...(reply.attachments.length > 0 && { attachments: reply.attachments }),
+        ...outcome,
+      });
+    const fail = (error: unknown) => {
+      const { message, code } = describeFailure(model.provider, error);
+      return { ...run, error: withoutKey(message, model.apiKey), ...(code && { code }) };
+    };
+
+    try {
+      const { tools: offered, instructions } = tools.offered(enabledToolIds);
+      const input = {
+        model,
+        messages: await readMessages(request, question),
+        systemMessage: [systemMessage, instructions].filter(Boolean).join("\n\n"),
+        thinkingEnabled: thinkingEnabled === true,
+        tools: offered,
+        signal,
+      };
+      signal.throwIfAborted();
+      const endReason = await runTurn(input, reply, {
+        http: ports.http(),
+        runTool: (call) => tools.run(call, conversationId, signal),
+        onEvent(event) {
+          if (event.type === "text") reader.text({ ...run, delta: event.delta });
+          else if (event.type === "reasoning") reader.reasoning({ ...run, delta: event.delta });
+          else if (event.type === "tool-start") {
+            const activity = { type: "start" as const, toolName: event.name, toolCallId: event.id };
+            reader.toolActivity({ ...run, activity });
+          }
+        },
+        onToolResult: (activity) => reader.toolActivity({ ...run, activity }),
+      });
+      const error = unfinished[endReason];
+      store(error ? { error } : {});
+      return () => reader.complete(run);
+    } catch (error) {
+      let failure = fail(error);
+      try {
+        store(signal.aborted ? { stopped: true } : { error: failure.error });
+        if (signal.aborted) return () => reader.complete(run);
+      } catch (refusal) {
+        failure = fail(refusal); // nothing is stored: that is what the user must know
+      }
+      console.error(`[聊天服务] 回复失败 (${conversationId}): ${failure.error}`);
+      return () => reader.failed(failure);
+    }
+  }
+
+  async function stop(conversationId: string, runId?: string): Promise<void> {
+    const generation = generations.get(conversationId);
+    if (!generation || (runId && runId !== generation.runId)) return;
+    generation.controller.abort(new Error("Chat请求已停止"));
+    console.info(`[聊天服务] 已中止对话: ${conversationId}`);
+    await generation.ended;
+  }
+
+  return {
+    send(request, reader) {
+      const { conversationId, runId, channelId, modelId } = request;
+      if (generations.has(conversationId)) throw new Error("这个对话正在回复，请等它写完或先停止");
+      const model = openModel(channels, channelId, modelId);
+      const question = storeQuestion(request);
+      reader.asked({ conversationId, message: question });
+
+      const controller = new AbortController();
+      const ended = generate(request, model, question, controller.signal, reader).then((tell) => {
+        generations.delete(conversationId);
+        tell();
+      });
+      generations.set(conversationId, { runId, controller, ended });
+    },
+    stop,
+    async stopAll() {
+      if (generations.size === 0) return;
+      console.info(`[聊天服务] 正在中止所有活跃对话 (${generations.size} 个)...`);
+      await Promise.all([...generations.keys()].map((id) => stop(id)));
+    },
+  };
+}

@@ -1,0 +1,46 @@
+import { isProviderId, type ChannelApiProtocol } from "@riziro/shared/providers";
+import { chooseProtocolAdapter, type ModelAccess, type ProtocolAdapter } from "./protocols";
+
+/** A channel as Chat needs it. */
+export interface ChatChannel {
+  readonly id: string;
+  readonly name: string;
+  readonly provider: string;
+  readonly baseUrl: string;
+  readonly enabled: boolean;
+  readonly apiProtocol?: ChannelApiProtocol | undefined;
+  readonly credentialMode?: string | undefined;
+  readonly models: readonly { readonly id: string; readonly enabled: boolean }[];
+}
+
+export interface ChannelPorts {
+  findChannel(id: string): ChatChannel | undefined;
+  /** The key in clear. */
+  keyOf(channelId: string): string;
+}
+
+export interface ChatModel extends ModelAccess {
+  adapter: ProtocolAdapter;
+}
+
+/** How Chat reaches a model, for replies and for titles. Throws a sentence for the user when it cannot. */
+export function openModel({ findChannel, keyOf }: ChannelPorts, channelId: string, modelId: string): ChatModel {
+  const channel = findChannel(channelId);
+  if (!channel) throw new Error("所选渠道已不存在，请重新选择模型");
+  if (!channel.enabled) throw new Error(`渠道「${channel.name}」已停用，请在设置中启用它或选择其他模型`);
+  if (!channel.models.some(({ id, enabled }) => id === modelId && enabled)) {
+    throw new Error(`渠道「${channel.name}」没有启用模型 ${modelId}，请重新选择模型`);
+  }
+  const { provider, baseUrl, credentialMode } = channel;
+  if (provider === "xai" && credentialMode === "oauth") {
+    throw new Error("xAI 订阅登录的渠道不支持 Chat 模式，请使用 API Key 渠道");
+  }
+  const adapter = chooseProtocolAdapter();
+  return {
+    adapter,
+    provider: isProviderId(provider) ? provider : "custom",
+    baseUrl,
+    apiKey: keyOf(channelId),
+    modelId,
+  };
+}

@@ -1,0 +1,8 @@
+import { openAiCompletions } from "./openai-completions";
+import type { ProtocolAdapter } from "./adapter";
+
+export type * from "./adapter";
+
+export function chooseProtocolAdapter(): ProtocolAdapter {
+  return openAiCompletions;
+}

@@ -1,0 +1,131 @@
+import { lowestEffortWireValue, resolveReasoningProfile } from "@riziro/shared/reasoning";
+import { openAiRequestHeaders, resolveChatCompletionsUrl } from "@riziro/shared/providers";
+import type { EndReason, ReplyEvent } from "../stream/reply";
+import { textIn, type ModelAccess, type ModelMessage, type ModelRequest, type ProtocolAdapter } from "./adapter";
+
+interface Completion {
+  choices?: ({ delta?: Delta | null; message?: { content?: unknown }; finish_reason?: unknown } | null)[];
+}
+
+interface Delta {
+  content?: unknown;
+  reasoning_content?: unknown;
+  refusal?: unknown;
+  tool_calls?: ({ index?: number; id?: string; function?: { name?: string; arguments?: string } } | null)[];
+}
+
+const endReasons: Readonly<Record<string, EndReason>> = {
+  tool_calls: "tools",
+  function_call: "tools",
+  length: "length",
+  content_filter: "filter",
+};
+
+export const openAiCompletions: ProtocolAdapter = {
+  formRequest: (request) =>
+    post(request, {
+      model: request.modelId,
+      messages: messagesOf(request),
+      stream: true,
+      ...(request.tools.length > 0 && {
+        tools: request.tools.map((definition) => ({ type: "function", function: definition })),
+      }),
+    }),
+
+  openReader: () => (event) => {
+    const choice = (event as Completion).choices?.[0];
+    if (!choice) return [];
+    const { delta } = choice;
+    const events: ReplyEvent[] = [];
+    const { text, reasoning } = readContent(delta?.content);
+    const thoughts = reasoning || textIn(delta?.reasoning_content);
+    if (thoughts) events.push({ type: "reasoning", delta: thoughts });
+    const said = text || textIn(delta?.refusal);
+    if (said) events.push({ type: "text", delta: said });
+    for (const call of delta?.tool_calls ?? []) {
+      if (!call) continue;
+      const { index, id, function: called } = call;
+      if (called?.name) events.push({ type: "tool-start", id: id || `tc_${index ?? 0}`, name: called.name, index });
+      if (called?.arguments) {
+        events.push({ type: "tool-arguments", ...(id && { id }), index, delta: textIn(called.arguments) });
+      }
+    }
+    const reason = textIn(choice.finish_reason);
+    if (reason) events.push({ type: "end", reason: endReasons[reason] ?? "complete" });
+    return events;
+  },
+
+  formTitleRequest(request) {
+    const { modelId, prompt } = request;
+    const profile = resolveReasoningProfile({ modelId, transport: "openai-completions" });
+    const effort =
+      (profile && lowestEffortWireValue(profile, "openai-completions")) ??
+      (/^gpt-6(?:\.\d+)?(?:-|$)/.test(modelId) ? "low" : null);
+    return post(request, {
+      model: modelId,
+      messages: [{ role: "user", content: prompt }],
+      max_tokens: 128,
+      stream: false,
+      ...(/^(?:deepseek-(?:v4-)?(?:flash|pro)|deepseek-v4)/i.test(modelId) && { thinking: { type: "disabled" } }),
+      ...(effort && { reasoning_effort: effort }),
+    });
+  },
+
+  readTitle: (answer) => textIn((answer as Completion).choices?.[0]?.message?.content) || null,
+};
+
+function post({ provider, baseUrl, apiKey }: ModelAccess, body: object) {
+  return {
+    url: resolveChatCompletionsUrl(baseUrl, provider),
+    headers: openAiRequestHeaders(provider, apiKey),
+    body: JSON.stringify(body),
+  };
+}
+
+function messagesOf({ systemMessage, messages, steps }: ModelRequest): object[] {
+  return [
+    ...(systemMessage ? [{ role: "system", content: systemMessage }] : []),
+    ...messages.map(formMessage),
+    ...steps.flatMap(({ content, toolCalls, results }) => [
+      {
+        role: "assistant",
+        content: content || null,
+        tool_calls: toolCalls.map((call) => ({
+          id: call.id,
+          type: "function",
+          function: { name: call.name, arguments: JSON.stringify(call.arguments) },
+        })),
+      },
+      ...results.map((result) => ({ role: "tool", content: result.content, tool_call_id: result.toolCallId })),
+    ]),
+  ];
+}
+
+function formMessage({ role, content, reasoning, images }: ModelMessage): object {
+  if (images.length === 0) return { role, content, ...(reasoning && { reasoning_content: reasoning }) };
+  return {
+    role,
+    content: [
+      ...(content ? [{ type: "text", text: content }] : []),
+      ...images.map(({ mediaType, data }) => ({
+        type: "image_url",
+        image_url: { url: `data:${mediaType};base64,${data}` },
+      })),
+    ],
+  };
+}
+
+/** Most send text; some send a list of parts, with the thoughts among them. */
+function readContent(content: unknown): { text: string; reasoning: string } {
+  if (!Array.isArray(content)) return { text: textIn(content), reasoning: "" };
+  let text = "";
+  let reasoning = "";
+  for (const part of content as (string | { type?: string; text?: unknown; thinking?: unknown } | null)[]) {
+    if (typeof part === "string") text += part;
+    else if (part?.type === "text") text += textIn(part.text);
+    else if (part?.type === "thinking" && Array.isArray(part.thinking)) {
+      reasoning += part.thinking.map((piece: { text?: unknown } | null) => textIn(piece?.text)).join("");
+    }
+  }
+  return { text, reasoning };
+}

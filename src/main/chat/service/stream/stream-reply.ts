@@ -1,0 +1,153 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
+import type { ProtocolAdapter, ProviderRequest } from "../protocols";
+import { isUnavailable } from "../failure-message";
+import { createEventDecoder } from "./event-data";
+import { createReplyGatherer } from "./gather-reply";
+import { ReplyFailure, type ReplyEvent, type ReplyStep } from "./reply";
+
+export interface ReplyStreamOptions {
+  http: HttpClient;
+  adapter: ProtocolAdapter;
+  /** Names the provider where its refusal is shown. */
+  provider: string;
+  request: ProviderRequest;
+  signal: AbortSignal;
+  onEvent(event: ReplyEvent): void;
+  answerTimeoutMs?: number;
+  silenceTimeoutMs?: number;
+  retryDelay?: RetryDelay;
+}
+
+/** How long to wait after an attempt that failed, given what was waited before; 0 to give up. */
+export type RetryDelay = (attempt: number, waitedMs: number) => number;
+
+const MAXIMUM_ATTEMPTS = 5;
+const RETRY_BUDGET_MS = 30_000;
+const LONGEST_DELAY_MS = 8000;
+
+const doublingDelay: RetryDelay = (attempt, waitedMs) => {
+  const delay = Math.min(1000 * 2 ** (attempt - 1), LONGEST_DELAY_MS);
+  return waitedMs + delay > RETRY_BUDGET_MS ? 0 : delay;
+};
+
+/** The provider refused to answer. */
+export class ProviderRefusal extends Error {
+  override name = "HTTPError";
+  constructor(
+    provider: string,
+    readonly status: number,
+    body: string,
+  ) {
+    super(`${provider} API 错误 (${status}): ${body.slice(0, 300)}`);
+  }
+}
+
+/** Asks a model. What fails before the model has said anything is tried again. */
+export async function streamReply(options: ReplyStreamOptions): Promise<ReplyStep> {
+  const { signal, onEvent, retryDelay = doublingDelay } = options;
+  let waitedMs = 0;
+  for (let attempt = 1; ; attempt++) {
+    let hasSpoken = false;
+    try {
+      return await streamOnce({
+        ...options,
+        onEvent(event) {
+          hasSpoken = true;
+          onEvent(event);
+        },
+      });
+    } catch (error) {
+      if (signal.aborted || hasSpoken || attempt === MAXIMUM_ATTEMPTS || !mayPass(error)) throw error;
+      const delay = retryDelay(attempt, waitedMs);
+      if (delay <= 0) throw error;
+      waitedMs += delay;
+      console.warn(`[streamSSE] 首字节前出错，${delay}ms 后第 ${attempt} 次重试: ${(error as Error).message}`);
+      await wait(delay, undefined, { signal });
+    }
+  }
+}
+
+async function streamOnce(options: ReplyStreamOptions): Promise<ReplyStep> {
+  const { http, adapter, provider, request, signal, onEvent } = options;
+  const { answerTimeoutMs = 30_000, silenceTimeoutMs = 120_000 } = options;
+  const lingering = new AbortController();
+  const answer = await http.send({
+    ...request,
+    method: "POST",
+    signal: AbortSignal.any([signal, lingering.signal]),
+    answerTimeoutMs,
+    silenceTimeoutMs,
+  });
+  if (answer.status < 200 || answer.status > 299) {
+    const { text } = await answer.readText(4096).catch(() => ({ text: "" }));
+    throw new ProviderRefusal(provider, answer.status, text);
+  }
+
+  const gatherer = createReplyGatherer();
+  const read = adapter.openReader();
+  const decoder = createEventDecoder((data) => {
+    for (const event of readEvents(data, read)) if (gatherer.add(event)) onEvent(event);
+  });
+  const pieces = answer.body[Symbol.asyncIterator]();
+  try {
+    while (!gatherer.isClosed) {
+      const { done, value } = await pieces.next();
+      if (done) {
+        decoder.end();
+        return gatherer.finish();
+      }
+      decoder.push(value);
+    }
+  } catch (error) {
+    void pieces.return?.();
+    if (error instanceof HttpFailure && error.kind === "timeout") {
+      throw new ReplyFailure(`流式响应空闲超过 ${silenceTimeoutMs}ms`, { cause: error });
+    }
+    throw error;
+  }
+  void readToEnd(pieces, () => lingering.abort());
+  return gatherer.finish();
+}
+
+/** So the connection can serve the next request too. Nobody waits for that. */
+async function readToEnd(pieces: AsyncIterator<Uint8Array>, giveUp: () => void): Promise<void> {
+  const timer = setTimeout(giveUp, 1000);
+  try {
+    while (!(await pieces.next()).done);
+  } catch {
+    // The reply is here; how the connection ends is all the same.
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+function readEvents(data: string, read: (event: unknown) => ReplyEvent[]): ReplyEvent[] {
+  if (data === "[DONE]") return [{ type: "closed" }];
+  let event: unknown;
+  try {
+    event = JSON.parse(data);
+  } catch {
+    return [];
+  }
+  if (typeof event !== "object" || event === null) return [];
+  const failure = failureIn(event);
+  return failure ? [{ type: "failure", message: failure }] : read(event);
+}
+
+/** Every protocol reports a failure in the middle of a reply under this name. */
+function failureIn(event: { error?: unknown }): string | undefined {
+  const { error } = event;
+  if (!error) return undefined;
+  if (typeof error === "string") return error;
+  const { message, code, type } = error as { message?: unknown; code?: unknown; type?: unknown };
+  return String(message || code || type || "供应商报告了错误");
+}
+
+function mayPass(error: unknown): boolean {
+  if (error instanceof ProviderRefusal) {
+    return [408, 425, 429].includes(error.status) || error.status >= 500 || isUnavailable(error.message);
+  }
+  if (error instanceof HttpFailure) return error.kind === "cut-off";
+  return error instanceof ReplyFailure && isUnavailable(error.message);
+}

@@ -1,0 +1,81 @@
+import type { ChatAttachment, ChatToolActivity, ConversationMessage } from "@riziro/shared/conversations";
+import type { HttpClient } from "@riziro/desktop/network";
+import type { ChatModel } from "./model-access";
+import type { ChatToolDefinition, ChatToolResult, ModelMessage, ModelRequest } from "./protocols";
+import type { ChatToolCall, EndReason, ReplyEvent } from "./stream/reply";
+import { streamReply } from "./stream/stream-reply";
+
+export interface TurnPorts {
+  http: HttpClient;
+  runTool(call: ChatToolCall, signal: AbortSignal): Promise<ToolOutcome>;
+  onEvent(event: ReplyEvent): void;
+  onToolResult(activity: ChatToolActivity): void;
+}
+
+export interface ToolOutcome extends ChatToolResult {
+  generatedAttachments?: ChatAttachment[];
+}
+
+export interface TurnInput {
+  model: ChatModel;
+  messages: readonly ModelMessage[];
+  systemMessage?: string | undefined;
+  thinkingEnabled: boolean;
+  tools: readonly ChatToolDefinition[];
+  signal: AbortSignal;
+}
+
+/** What has arrived of a reply, at any moment. */
+export type GatheredReply = Pick<ConversationMessage, "content"> &
+  Required<Pick<ConversationMessage, "reasoning" | "toolActivities" | "attachments">>;
+
+const MAXIMUM_STEPS = 30;
+
+/** One answer to a question: the model speaks, calls tools, and speaks again with their results. */
+export async function runTurn(input: TurnInput, reply: GatheredReply, ports: TurnPorts): Promise<EndReason> {
+  const { model, signal, ...request } = input;
+  const steps: ModelRequest["steps"][number][] = [];
+
+  function onEvent(event: ReplyEvent): void {
+    if (event.type === "text") reply.content += event.delta;
+    if (event.type === "reasoning") reply.reasoning += event.delta;
+    if (event.type === "tool-start") {
+      reply.toolActivities.push({ type: "start", toolName: event.name, toolCallId: event.id });
+    }
+    ports.onEvent(event);
+  }
+
+  for (;;) {
+    const { provider, adapter } = model;
+    const step = await streamReply({
+      http: ports.http,
+      adapter,
+      provider,
+      request: adapter.formRequest({ ...model, ...request, steps }),
+      signal,
+      onEvent,
+    });
+    if (step.toolCalls.length === 0) return step.endReason;
+    if (steps.length === MAXIMUM_STEPS) throw new Error(`工具已连续调用 ${MAXIMUM_STEPS} 轮，回复在此停止`);
+
+    const results: ToolOutcome[] = [];
+    for (const call of step.toolCalls) {
+      signal.throwIfAborted();
+      const result = await ports.runTool(call, signal);
+      signal.throwIfAborted();
+      results.push(result);
+      reply.attachments.push(...(result.generatedAttachments ?? []));
+      const activity: ChatToolActivity = {
+        type: "result",
+        toolName: call.name,
+        toolCallId: call.id,
+        result: result.content,
+        isError: result.isError ?? false,
+        input: call.arguments,
+      };
+      reply.toolActivities.push(activity);
+      ports.onToolResult(activity);
+    }
+    steps.push({ ...step, results });
+  }
+}

@@ -1,0 +1,52 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createMemoryDesktop } from "@riziro/desktop/memory";
+import { createHttpClient } from "@riziro/desktop/network";
+import { layoutOf } from "@riziro/session-store/root";
+import { vi } from "vitest";
+import { createChat } from "./index";
+import type { ChatChannel } from "./service/model-access";
+
+export const TEST_KEY = "sk-riziro-test";
+
+/** Chat on a folder of its own, with a page that uses it and channels that a test adds. */
+export async function startTestChat({ isOwnedByCore = false } = {}) {
+  const root = mkdtempSync(join(tmpdir(), "riziro-chat-"));
+  for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  const desktop = createMemoryDesktop();
+  const listChanged = vi.fn();
+  const layout = layoutOf(root);
+  const channels = new Map<string, ChatChannel>();
+  const http = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro/test" });
+  const chat = createChat({
+    layout,
+    isOwnedByCore: () => isOwnedByCore,
+    listChanged,
+    listUnreadable: () => {},
+    channels: { findChannel: (id) => channels.get(id), keyOf: () => TEST_KEY },
+    http: () => http,
+    attachments: {
+      isImage: (type) => type.startsWith("image/"),
+      isDocument: (type) => type.startsWith("text/"),
+      readAsBase64: (path) => Buffer.from(path).toString("base64"),
+      extractText: async (path) => (path.includes("empty") ? " " : `《${path}》`),
+    },
+  });
+  chat.registerHandlers(desktop.messages);
+  const { page } = await desktop.windows.open({ address: "app:///" });
+  return {
+    page,
+    chat,
+    channels,
+    listChanged,
+    layout,
+    conversations: chat.conversations,
+    async end() {
+      await chat.stopReplies();
+      await http.close();
+      vi.restoreAllMocks();
+      rmSync(root, { recursive: true, force: true });
+    },
+  };
+}
