@@ -1,11 +1,21 @@
 import { provideDisplay } from "../e2e/frame/display";
 import { chatAppend } from "./chat-append";
 import { lastPage } from "./last-page";
+import { manyConversationsShown, oldestFound, oldestScrolledTo } from "./many-conversations";
 import { median, type Measurement } from "./measurement";
 import { largeRoundTrip, smallRoundTrip } from "./round-trip";
 import { start } from "./start";
 
-const measurements: Measurement[] = [start, smallRoundTrip, largeRoundTrip, lastPage, chatAppend];
+const measurements: Measurement[] = [
+  start,
+  smallRoundTrip,
+  largeRoundTrip,
+  lastPage,
+  chatAppend,
+  manyConversationsShown,
+  oldestFound,
+  oldestScrolledTo,
+];
 
 await provideDisplay();
 for (const measurement of measurements) {

@@ -73,7 +73,7 @@ export function ConversationList() {
     return <EmptyState title={view === "archived" ? "没有归档的对话" : "还没有对话"} />;
   }
   return (
-    <ScrollRegion ref={region} className="min-h-0 flex-1 px-2 pb-2">
+    <ScrollRegion ref={region} className="min-h-0 flex-1 [scrollbar-gutter:stable] px-2 pb-2">
       <ul
         {...list}
         data-list="all"

@@ -45,7 +45,7 @@ export function OpenConversationList() {
       <h2 className="flex justify-between px-4 pt-2.5 pb-0.5 text-caption text-muted-foreground tabular-nums">
         当前会话 <span>{entries.length}</span>
       </h2>
-      <ScrollRegion className="min-h-0 px-2 pb-2">
+      <ScrollRegion className="min-h-0 [scrollbar-gutter:stable] px-2 pb-2">
         <ul {...list} data-list="open" aria-label="当前会话" className="flex flex-col gap-px">
           {entries.map(({ tabId, conversation }) => {
             const { id } = conversation;

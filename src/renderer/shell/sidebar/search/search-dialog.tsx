@@ -153,12 +153,12 @@ function ResultRow({ id, result, query, isSelected, onPoint, onChoose }: ResultR
       aria-selected={isSelected}
       onPointerMove={onPoint}
       onClick={onChoose}
-      className={`flex cursor-default gap-2.5 rounded-md px-3 py-2 text-control ${isSelected ? "bg-hover" : ""} ${archived ? "text-muted-foreground" : ""}`}
+      className={`flex min-h-8 cursor-default items-center gap-2.5 rounded-md px-3 py-2.5 text-control ${isSelected ? "bg-hover" : ""} ${archived ? "text-muted-foreground" : ""}`}
     >
-      <span className="mt-0.5 flex shrink-0 text-muted-foreground *:size-4">
+      <span className="flex shrink-0 text-muted-foreground *:size-4">
         {archived ? <Archive aria-label="已归档" /> : <MessageSquare aria-hidden />}
       </span>
-      <span className="flex min-w-0 flex-col">
+      <span className="flex min-w-0 flex-col gap-2.5">
         <span className="one-line">{snippet ? title : <Marked pieces={splitAtMatches(title, query)} />}</span>
         {snippet && (
           <span className="one-line text-caption text-muted-foreground">
@@ -181,7 +181,7 @@ function Marked({ pieces }: { pieces: readonly string[] }) {
     index % 2 === 0 ? (
       piece
     ) : (
-      <mark key={index} className="rounded-xs bg-primary-soft font-medium text-foreground">
+      <mark key={index} className="bg-transparent font-medium text-primary">
         {piece}
       </mark>
     ),
