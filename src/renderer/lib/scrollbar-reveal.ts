@@ -71,7 +71,7 @@ export function attachScrollbarReveal(element: HTMLElement, options: RevealOptio
   };
 }
 
-function scrollsInside(target: EventTarget | null, outer: HTMLElement): boolean {
+export function scrollsInside(target: EventTarget | null, outer: HTMLElement): boolean {
   for (let at = target as Element | null; at && at !== outer; at = at.parentElement) {
     const { overflowY } = getComputedStyle(at);
     if ((overflowY === "auto" || overflowY === "scroll") && at.scrollHeight > at.clientHeight) return true;

@@ -1,0 +1,28 @@
+import { Check, Copy } from "lucide-react";
+import type { ReactNode } from "react";
+import { Button } from "../../ui/button";
+import { useCopied } from "./use-copied";
+
+interface CodeFrameProps {
+  title: string;
+  /** What the copy button copies. */
+  code: string;
+  actions?: ReactNode;
+  children: ReactNode;
+}
+
+export function CodeFrame({ title, code, actions, children }: CodeFrameProps) {
+  const { isCopied, copy } = useCopied("CodeBlock");
+  return (
+    <figure className="code-block-wrapper overflow-hidden rounded-md border border-border bg-field">
+      <figcaption className="flex h-8 items-center gap-1 pr-0.5 pl-3 text-caption text-muted-foreground select-none">
+        <span className="min-w-0 flex-1 one-line">{title}</span>
+        {actions}
+        <Button size="small" kind="quiet" icon={isCopied ? <Check /> : <Copy />} onClick={() => void copy(code)}>
+          {isCopied ? "已复制" : "复制"}
+        </Button>
+      </figcaption>
+      {children}
+    </figure>
+  );
+}

@@ -1,0 +1,76 @@
+import DOMPurify from "dompurify";
+import type { Mermaid } from "mermaid";
+import { countDiagramNodes } from "./flowchart-size";
+import { roundPolylineCorners } from "./polyline-corners";
+
+/** Larger flowcharts are laid out by the slower layout that keeps them apart. */
+const mostSimpleNodes = 30;
+
+const dark = {
+  background: "#0f172a",
+  mainBkg: "#1e293b",
+  primaryColor: "#1e293b",
+  primaryTextColor: "#e2e8f0",
+  primaryBorderColor: "#475569",
+  lineColor: "#94a3b8",
+  textColor: "#e2e8f0",
+};
+const light: typeof dark = {
+  background: "#ffffff",
+  mainBkg: "#f8fafc",
+  primaryColor: "#f8fafc",
+  primaryTextColor: "#0f172a",
+  primaryBorderColor: "#cbd5e1",
+  lineColor: "#64748b",
+  textColor: "#0f172a",
+};
+
+let renderer: Promise<Mermaid> | undefined;
+let renderCount = 0;
+
+/** Loads the renderer with its additions, once. After a failure the next diagram tries again. */
+export function registerDiagramExtensions(): Promise<Mermaid> {
+  renderer ??= loadRenderer().catch((error: unknown) => {
+    renderer = undefined;
+    console.error("[Mermaid] 官方扩展注册失败，将在下次渲染时重试:", error);
+    throw error;
+  });
+  return renderer;
+}
+
+async function loadRenderer(): Promise<Mermaid> {
+  const [{ default: mermaid }, { default: elk }, { default: sequences }] = await Promise.all([
+    import("mermaid"),
+    import("@mermaid-js/layout-elk"),
+    import("@mermaid-js/mermaid-zenuml"),
+  ]);
+  mermaid.registerLayoutLoaders(elk);
+  await mermaid.registerExternalDiagrams([sequences]);
+  return mermaid;
+}
+
+/** Draws a diagram. It comes back clean: no script, no link, nothing that would be fetched. */
+export async function renderMermaidSvg(source: string, isDark: boolean): Promise<string> {
+  const mermaid = await registerDiagramExtensions();
+  mermaid.initialize({
+    startOnLoad: false,
+    securityLevel: "strict",
+    suppressErrorRendering: true,
+    // A diagram cannot bring its own style sheet.
+    secure: ["secure", "securityLevel", "startOnLoad", "maxTextSize", "suppressErrorRendering", "maxEdges", "themeCSS"],
+    flowchart: { defaultRenderer: countDiagramNodes(source) > mostSimpleNodes ? "elk" : "dagre-wrapper" },
+    theme: isDark ? "dark" : "default",
+    themeVariables: isDark ? dark : light,
+    fontFamily: getComputedStyle(document.body).fontFamily,
+  });
+  const { svg } = await mermaid.render(`riziro-mermaid-${Date.now()}-${++renderCount}`, source);
+  const clean = DOMPurify.sanitize(roundPolylineCorners(svg), {
+    USE_PROFILES: { svg: true, svgFilters: true, html: true },
+    ADD_TAGS: ["foreignobject"],
+    ADD_ATTR: ["dominant-baseline"],
+    FORBID_TAGS: ["a", "img", "image", "use", "form", "input", "button", "video", "audio"],
+    HTML_INTEGRATION_POINTS: { foreignobject: true },
+  });
+  if (!/^\s*<svg[\s>][\s\S]*<\/svg>\s*$/.test(clean)) throw new Error("Mermaid 输出了无效 SVG");
+  return clean;
+}

@@ -1,0 +1,7 @@
+// How a conversation is shown. `ChatTimeline` takes its messages and the reply that is being written.
+
+export { ChatTimeline, type ChatTimelineProps } from "./chat-timeline";
+export type { LiveReply, LiveReplyAtom } from "./live-reply";
+export type { InlineEditResult, MessageActions, MessageVersion } from "./message/message-actions";
+export { requestFollowAtom } from "./scroller/follow-requests";
+export { recordSentUserMessage, renameUserMessage } from "./scroller/pop-in";

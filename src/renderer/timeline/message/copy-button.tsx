@@ -1,0 +1,15 @@
+import { Check, Copy } from "lucide-react";
+import { IconButton } from "../../ui/icon-button";
+import { useCopied } from "../code/use-copied";
+
+export function MessageCopyButton({ text }: { text: string }) {
+  const { isCopied, copy } = useCopied();
+  return (
+    <IconButton
+      size="small"
+      label={isCopied ? "已复制" : "复制"}
+      icon={isCopied ? <Check /> : <Copy />}
+      onClick={() => void copy(text)}
+    />
+  );
+}

@@ -1,0 +1,32 @@
+import type { ChatAttachment, ConversationMessage } from "@riziro/shared/messages";
+
+export interface InlineEditResult {
+  content: string;
+  /** Those of the message that stay with it. */
+  keepExistingAttachments: ChatAttachment[];
+  newAttachments: { filename: string; mediaType: string; size: number; data: string }[];
+}
+
+/**
+ * What a reader may do with a message. What is not given is not offered. Keep the object the same from one drawing to
+ * the next, or every message is drawn anew.
+ */
+export interface MessageActions {
+  /** Answers once it is done. Failures are the caller's to report. */
+  onDelete?(messageId: string): Promise<void>;
+  /** Asks the same question again; also offered where a reply failed or never came. */
+  onResend?(question: ConversationMessage): void;
+  onStartEdit?(question: ConversationMessage): void;
+  onSubmitEdit?(question: ConversationMessage, edit: InlineEditResult): void;
+  onCancelEdit?(): void;
+  /** Opens the conversation's tree at this message. */
+  onOpenHistory?(messageId: string): void;
+  /** Shows the next or previous of the messages that stand at the same place. */
+  onShowVersion?(messageId: string, step: -1 | 1): void;
+}
+
+/** Where a message stands among those that answer or ask at the same place; the first has the index 0. */
+export interface MessageVersion {
+  index: number;
+  count: number;
+}

@@ -1,0 +1,22 @@
+import type { ChatToolActivity } from "@riziro/shared/messages";
+
+export interface ToolCall {
+  id: string;
+  toolName: string;
+  isDone: boolean;
+  isError: boolean;
+  input: unknown;
+  result?: string;
+}
+
+/** The calls behind the activities, in the order in which they were first heard of. */
+export function mergeToolCalls(activities: readonly ChatToolActivity[]): ToolCall[] {
+  const calls = new Map<string, ToolCall>();
+  for (const { type, toolCallId: id, toolName, input, isError = false, result } of activities) {
+    const before = calls.get(id);
+    const known = { id, input: input ?? before?.input ?? {} };
+    if (type === "start") calls.set(id, { ...known, toolName, isDone: false, isError: false });
+    else calls.set(id, { ...known, toolName: before?.toolName ?? toolName, isDone: true, isError, result });
+  }
+  return [...calls.values()];
+}

@@ -1,0 +1,155 @@
+import { ArrowDown } from "lucide-react";
+import {
+  createContext,
+  use,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+  type ComponentProps,
+  type ReactNode,
+  type RefObject,
+} from "react";
+import { attachScrollbarReveal } from "../../lib/scrollbar-reveal";
+import { IconButton } from "../../ui/icon-button";
+import { createScrollController, type ConversationScrollController } from "./scroll-controller";
+import { listenToReader } from "./reader-input";
+import type { ConversationScrollPosition } from "./scroll-position";
+
+export interface ConversationScrollContext {
+  /** The element that scrolls. */
+  scrollRef: RefObject<HTMLDivElement | null>;
+  /** What is in it, and grows with the messages. */
+  contentRef: RefObject<HTMLDivElement | null>;
+  /** The view stays at the newest message. */
+  following: boolean;
+  follow(smooth?: boolean): void;
+  pause(): void;
+  navigate(top: number, smooth?: boolean): void;
+  /** Call what it returns once the layout has changed: the element is back where it stood. */
+  beginLayout(element?: Element): () => void;
+  beginPrepend(): void;
+  endPrepend(): void;
+  restore(position: ConversationScrollPosition): void;
+  snapshot(): ConversationScrollPosition | null;
+}
+
+const ScrollContext = createContext<ConversationScrollContext | null>(null);
+
+export function useConversationScroll(): ConversationScrollContext {
+  const context = use(ScrollContext);
+  if (!context) throw new Error("Conversation scroll actions require a Conversation");
+  return context;
+}
+
+/** For what may also be shown outside a conversation. */
+export function useOptionalConversationScroll(): ConversationScrollContext | null {
+  return use(ScrollContext);
+}
+
+interface ConversationProps extends ComponentProps<"div"> {
+  /** How the view follows what grows. */
+  resize?: "smooth" | "instant";
+}
+
+export function Conversation({ resize = "smooth", className = "", children, ...element }: ConversationProps) {
+  return (
+    <div role="log" {...element} className={`relative min-h-0 flex-1 overflow-hidden ${className}`}>
+      <ConversationScroller smoothResize={resize === "smooth"}>{children}</ConversationScroller>
+    </div>
+  );
+}
+
+interface SavedState {
+  following: boolean;
+  position: ConversationScrollPosition;
+}
+
+function ConversationScroller({ smoothResize, children }: { smoothResize: boolean; children: ReactNode }) {
+  const scrollRef = useRef<HTMLDivElement>(null);
+  const contentRef = useRef<HTMLDivElement>(null);
+  const controller = useRef<ConversationScrollController>(null);
+  const saved = useRef<SavedState>(null);
+  const [following, setFollowing] = useState(true);
+  const resized = useEffectEvent(() => controller.current?.resized(smoothResize));
+
+  useEffect(() => {
+    const region = scrollRef.current;
+    const content = contentRef.current;
+    if (!region || !content) return;
+    const scroll = createScrollController({
+      viewport: region,
+      prefersReducedMotion: () => matchMedia("(prefers-reduced-motion: reduce)").matches,
+      changed: () => setFollowing(scroll.following),
+    });
+    controller.current = scroll;
+    const scrollbar = attachScrollbarReveal(region);
+    const stopListening = listenToReader(region, scroll, scrollbar);
+    const sizes = new ResizeObserver(() => resized());
+    sizes.observe(region);
+    sizes.observe(content);
+    if (saved.current?.following === false) scroll.restore(saved.current.position);
+    else scroll.follow(false);
+
+    return () => {
+      saved.current = { following: scroll.following, position: scroll.snapshot() };
+      controller.current = null;
+      scroll.dispose();
+      scrollbar.dispose();
+      sizes.disconnect();
+      stopListening();
+    };
+  }, []);
+
+  const actions = useMemo(
+    () => ({
+      scrollRef,
+      contentRef,
+      follow: (smooth = true) => controller.current?.follow(smooth),
+      pause: () => controller.current?.pause(),
+      navigate: (top: number, smooth = true) => controller.current?.navigate(top, smooth),
+      beginLayout: (element?: Element) => controller.current?.beginLayout(element) ?? (() => {}),
+      beginPrepend: () => controller.current?.beginPrepend(),
+      endPrepend: () => controller.current?.endPrepend(),
+      restore: (position: ConversationScrollPosition) => controller.current?.restore(position),
+      snapshot: () => controller.current?.snapshot() ?? saved.current?.position ?? null,
+    }),
+    [],
+  );
+  const context = useMemo(() => ({ ...actions, following }), [actions, following]);
+  return <ScrollContext value={context}>{children}</ScrollContext>;
+}
+
+const gutter = document.documentElement.dataset.platform === "win32" ? "stable" : "stable both-edges";
+
+interface RegionProps extends ComponentProps<"div"> {
+  scrollClassName?: string;
+}
+
+export function ConversationScrollRegion({ className = "", scrollClassName = "", ...content }: RegionProps) {
+  const { scrollRef, contentRef } = useConversationScroll();
+  return (
+    <div
+      ref={scrollRef}
+      tabIndex={0}
+      className={`riziro-scroll-region h-full overflow-y-auto outline-none ${scrollClassName}`}
+      style={{ scrollbarGutter: gutter, overflowAnchor: "none", scrollBehavior: "auto" }}
+    >
+      <div {...content} ref={contentRef} className={`flex flex-col ${className}`} />
+    </div>
+  );
+}
+
+export function ScrollToLatestButton() {
+  const { following, follow } = useConversationScroll();
+  if (following) return null;
+  return (
+    <span
+      data-scroll-to-bottom
+      className="absolute bottom-3 left-1/2 flex -translate-x-1/2 animate-appear rounded-full bg-popover shadow-floating *:rounded-full"
+    >
+      <IconButton label="回到最新消息" icon={<ArrowDown />} onClick={() => follow()} />
+    </span>
+  );
+}

@@ -1,0 +1,179 @@
+import { captureScrollPosition, resolveScrollTop, type ConversationScrollPosition } from "./scroll-position";
+
+/** So near the end, the reader is at the end. */
+const endTolerance = 8;
+/** The share of the way that a movement covers in each frame of 1/60 s. */
+const stride = 0.34;
+
+interface ControllerPorts {
+  viewport: HTMLElement;
+  prefersReducedMotion(): boolean;
+  /** Called whenever `following` changes. */
+  changed(): void;
+}
+
+export interface ConversationScrollController {
+  readonly following: boolean;
+  follow(smooth?: boolean): void;
+  pause(): void;
+  navigate(top: number, smooth?: boolean): void;
+  beginLayout(element?: Element): () => void;
+  beginPrepend(): void;
+  endPrepend(): void;
+  restore(position: ConversationScrollPosition): void;
+  snapshot(): ConversationScrollPosition;
+  scrolled(): void;
+  userInput(): void;
+  resized(smooth: boolean): void;
+  dispose(): void;
+}
+
+/**
+ * Keeps a conversation at its end while the reader follows it. Once they read elsewhere, it keeps what they read where
+ * it is, whatever grows or shrinks above it.
+ */
+export function createScrollController(ports: ControllerPorts): ConversationScrollController {
+  const { viewport } = ports;
+  let following = true;
+  /** What stands still while nobody follows. */
+  let held: ConversationScrollPosition | null = null;
+  /** Where this controller has put the view; any other place is the reader's doing. */
+  let placedTop = viewport.scrollTop;
+  let lastTop = viewport.scrollTop;
+  let movement = 0;
+
+  const endTop = () => viewport.scrollHeight - viewport.clientHeight;
+  const isAtEnd = () => endTop() - viewport.scrollTop <= endTolerance;
+
+  function setFollowing(next: boolean) {
+    if (next) held = null;
+    if (next === following) return;
+    following = next;
+    ports.changed();
+  }
+  function place(top: number) {
+    viewport.scrollTop = top;
+    placedTop = lastTop = viewport.scrollTop;
+  }
+  function stop() {
+    cancelAnimationFrame(movement);
+    movement = 0;
+  }
+  /** The goal may move on the way: a reply grows while the view runs after it. */
+  function moveTo(goal: () => number, arrived?: () => void) {
+    stop();
+    let last = performance.now();
+    const step = (now: number) => {
+      const rest = goal() - viewport.scrollTop;
+      const share = 1 - (1 - stride) ** ((now - last) / (1000 / 60));
+      last = now;
+      if (Math.abs(rest) <= 1.5) {
+        movement = 0;
+        place(goal());
+        arrived?.();
+        return;
+      }
+      place(viewport.scrollTop + Math.sign(rest) * Math.max(1, Math.abs(rest) * share));
+      movement = requestAnimationFrame(step);
+    };
+    movement = requestAnimationFrame(step);
+  }
+  function toEnd(smooth: boolean) {
+    if (smooth && !ports.prefersReducedMotion()) {
+      if (!movement) moveTo(endTop);
+    } else {
+      stop();
+      place(endTop());
+    }
+  }
+  function hold() {
+    held = captureScrollPosition(viewport);
+  }
+  function keepHeld() {
+    if (!held) return;
+    const top = resolveScrollTop(viewport, held);
+    if (Math.abs(top - viewport.scrollTop) >= 1) place(top);
+  }
+
+  return {
+    get following() {
+      return following;
+    },
+    follow(smooth = true) {
+      stop();
+      setFollowing(true);
+      toEnd(smooth);
+    },
+    pause() {
+      stop();
+      setFollowing(false);
+      hold();
+    },
+    navigate(top, smooth = true) {
+      stop();
+      setFollowing(false);
+      held = null;
+      if (smooth && !ports.prefersReducedMotion()) {
+        moveTo(() => Math.min(Math.max(0, top), endTop()), hold);
+      } else {
+        place(top);
+        hold();
+      }
+    },
+    beginLayout(element) {
+      if (!element) {
+        const before = captureScrollPosition(viewport);
+        return () => {
+          place(resolveScrollTop(viewport, before));
+          if (!following) hold();
+        };
+      }
+      const before = element.getBoundingClientRect().top;
+      return () => {
+        stop();
+        place(viewport.scrollTop + element.getBoundingClientRect().top - before);
+        // What the reader has just opened is what they read now.
+        if (!isAtEnd()) setFollowing(false);
+        if (!following) hold();
+      };
+    },
+    beginPrepend() {
+      stop();
+      setFollowing(false);
+      hold();
+    },
+    endPrepend() {
+      if (!following) hold();
+    },
+    restore(position) {
+      stop();
+      place(resolveScrollTop(viewport, position));
+      setFollowing(isAtEnd());
+      if (!following) hold();
+    },
+    snapshot: () => captureScrollPosition(viewport),
+    scrolled() {
+      const top = viewport.scrollTop;
+      const movedUp = top < lastTop;
+      lastTop = top;
+      if (Math.abs(top - placedTop) < 1) return;
+      placedTop = Number.NaN;
+      if (!movedUp && isAtEnd()) return setFollowing(true);
+      // A view that shrinks is moved by the browser, and then still stands at its end.
+      if (following && (!movedUp || isAtEnd())) return;
+      stop();
+      setFollowing(false);
+      hold();
+    },
+    userInput() {
+      // A hand on the wheel ends a movement to an older place; following goes on until the reader turns back.
+      if (!following) stop();
+      if (!following && !held) hold();
+    },
+    resized(smooth) {
+      if (following) toEnd(smooth);
+      else if (!movement) keepHeld();
+    },
+    dispose: stop,
+  };
+}
