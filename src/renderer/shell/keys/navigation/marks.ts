@@ -19,7 +19,8 @@ export const findHome = () =>
 export const findActiveTab = () => find("[data-tab-surface=main] [aria-selected=true]");
 export const findSidebarItem = () =>
   find(
-    "[data-riziro-navigation-item=session][aria-current]",
+    "[data-riziro-navigation-item=session][data-riziro-navigation-active]",
+    "[data-riziro-navigation-item=session][tabindex='0']",
     "[data-riziro-navigation-item]:not([data-riziro-navigation-item=mode])",
   );
 export const findLastSidebarItem = () =>

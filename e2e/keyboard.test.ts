@@ -1,0 +1,46 @@
+import type { Page } from "playwright-core";
+import { expect } from "vitest";
+import { homeWithOpenConversations } from "./frame/stored-conversations";
+import { test } from "./frame/test";
+
+const selected = (page: Page) => page.getByRole("tab", { selected: true }).innerText();
+const focusedText = (page: Page) =>
+  page.evaluate(() => document.activeElement!.getAttribute("aria-label") ?? document.activeElement!.textContent);
+
+test("Ctrl and Tab go back and forth between the conversations used last", async ({ startRiziro }) => {
+  const home = homeWithOpenConversations(["甲", "乙", "丙"].map((title) => ({ title })));
+  const page = await (await startRiziro({ home })).mainWindow();
+  for (const title of ["乙", "丙"]) await page.getByRole("tab", { name: title }).click();
+
+  await page.keyboard.press("Control+Tab");
+  await expect.poll(() => selected(page)).toBe("乙");
+  await page.keyboard.press("Control+Tab");
+  await expect.poll(() => selected(page)).toBe("丙");
+
+  await page.keyboard.down("Control");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Tab");
+  const choice = page.getByRole("listbox", { name: "切换会话" });
+  await expect.poll(() => choice.getByRole("option", { selected: true }).innerText()).toBe("甲");
+  await page.keyboard.press("Escape");
+  await page.keyboard.up("Control");
+  expect(await choice.count()).toBe(0);
+  expect(await selected(page)).toBe("丙");
+});
+
+test("Alt and the arrows lead from one part of the window to another", async ({ startRiziro }) => {
+  const home = homeWithOpenConversations(["甲", "乙"].map((title) => ({ title })));
+  const page = await (await startRiziro({ home })).mainWindow();
+  await page.getByRole("tab", { name: "草稿" }).click();
+
+  await page.keyboard.press("Alt+ArrowDown");
+  await expect.poll(() => focusedText(page)).toBe("草稿");
+  await page.keyboard.type("写一点");
+  await page.keyboard.press("Alt+ArrowLeft");
+  await expect.poll(() => focusedText(page)).toContain("乙");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => selected(page)).toBe("甲");
+  await page.keyboard.press("Alt+ArrowUp");
+  await expect.poll(() => focusedText(page)).toBe("甲");
+});
