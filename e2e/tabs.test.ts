@@ -1,3 +1,5 @@
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync } from "node:fs";
+import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { homeWithOpenConversations } from "./frame/stored-conversations";
@@ -62,6 +64,7 @@ test("the same by keyboard alone, and one key press closes one tab", async ({ st
   await page.getByRole("menuitem", { name: "重命名" }).waitFor();
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
+  await page.getByRole("textbox", { name: "会话标题" }).waitFor();
   await page.keyboard.type("计划");
   await page.keyboard.press("Enter");
   await expect.poll(() => selected(page)).toBe("计划");
@@ -111,4 +114,44 @@ test("notes typed just before the window closes are kept", async ({ startRiziro 
   const second = await startRiziro({ home: first.home });
   const returned = await second.mainWindow();
   await expect.poll(() => returned.getByRole("textbox", { name: "草稿" }).inputValue()).toBe("# 今天");
+});
+
+test("messages that cannot be read are no empty conversation", async ({ startRiziro }) => {
+  const home = homeWithOpenConversations([{ title: "甲", messages: ["在吗？"] }]);
+  const folder = path.join(home, ".riziro/conversations");
+  const file = path.join(
+    folder,
+    readdirSync(folder).find((name) => name.endsWith(".jsonl"))!,
+  );
+  renameSync(file, `${file}.away`);
+  mkdirSync(file);
+  const page = await (await startRiziro({ home })).mainWindow();
+  await page.getByText("消息加载失败").waitFor();
+
+  rmdirSync(file);
+  renameSync(`${file}.away`, file);
+  await page.getByRole("button", { name: "重试" }).click();
+  await page.getByText("在吗？").waitFor();
+});
+
+test("notes that cannot be read are not written over, and the user knows of notes that are not saved", async ({
+  startRiziro,
+}) => {
+  const riziro = await startRiziro({ files: { ".riziro/scratch-pad.md/in-the-way": "" } });
+  const file = path.join(riziro.root, "scratch-pad.md");
+  const page = await riziro.mainWindow();
+  await tab(page, "草稿").click();
+  await page.getByText("草稿加载失败").waitFor();
+  renameSync(file, `${file}.away`);
+  await page.getByRole("button", { name: "重试" }).click();
+
+  const notes = page.getByRole("textbox", { name: "草稿" });
+  await notes.waitFor();
+  renameSync(`${file}.away`, file);
+  await notes.fill("买菜");
+  const warning = page.getByText("草稿还没有保存");
+  await warning.waitFor();
+  renameSync(file, `${file}.away`);
+  await warning.waitFor({ state: "hidden" });
+  expect(readFileSync(file, "utf8")).toBe("买菜");
 });

@@ -13,7 +13,7 @@ export function MainLayout() {
         <Sidebar />
         <div className="flex min-w-0 flex-1 flex-col">
           <TabBar />
-          <main id="tab-content" role="tabpanel" aria-label="内容" className="min-h-0 flex-1 bg-card">
+          <main className="min-h-0 flex-1 bg-card">
             <OpenTab />
           </main>
         </div>
@@ -28,7 +28,13 @@ function OpenTab() {
   const activeTabId = useAtomValue(activeTabIdAtom);
   const refresh = useSetAtom(sessionRefreshTriggerAtom);
 
-  if (activeTabId) return <TabContent tabId={activeTabId} />;
+  if (activeTabId) {
+    return (
+      <div id="tab-content" role="tabpanel" aria-labelledby={`tab-${activeTabId}`} className="h-full">
+        <TabContent tabId={activeTabId} />
+      </div>
+    );
+  }
   // The tabs are there in a moment.
   if (status === "loading") return null;
   if (status === "error") {

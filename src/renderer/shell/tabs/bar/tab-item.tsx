@@ -1,10 +1,11 @@
 import { NotebookPen, X } from "lucide-react";
 import { useRef, type PointerEvent } from "react";
+import { HoverPanel } from "../../../ui/hover-panel";
 import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
-import { Tooltip } from "../../../ui/tooltip";
 import { shortcutOf } from "../../keys";
 import { isSessionTab, type TabRecord } from "../../state";
+import { ConversationGlance } from "./conversation-glance";
 import { closeCandidates, moveTab } from "./tab-order";
 import { TitleField } from "./title-field";
 
@@ -50,11 +51,35 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
     );
   }
 
+  const button = (
+    <button
+      type="button"
+      role="tab"
+      id={`tab-${tab.id}`}
+      aria-selected={isActive}
+      aria-controls="tab-content"
+      tabIndex={isStop ? 0 : -1}
+      onClick={(event) => {
+        const isOnTitle = event.detail > 0 && (event.target as Element).matches(".one-line");
+        const isSecond = isOnTitle && event.timeStamp - lastTitleClick.current < doubleClickMs;
+        lastTitleClick.current = isOnTitle && !isSecond ? event.timeStamp : -Infinity;
+        if (isSecond && isSession) actions.rename(tab);
+        else actions.activate(tab);
+      }}
+      className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-2.5 text-control focus-visible:-outline-offset-2"
+    >
+      {!isSession && <NotebookPen aria-hidden className="size-4 shrink-0" />}
+      <span className="min-w-0 flex-1 py-2 text-left one-line">{tab.title}</span>
+    </button>
+  );
   const item = (
     <div
       data-tab-id={tab.id}
       role="presentation"
-      onPointerDown={(event) => event.button === 0 && isSession && actions.drag(tab, event)}
+      // A finger scrolls the strip, and a pen is never quite still when it taps.
+      onPointerDown={(event) =>
+        event.button === 0 && event.pointerType === "mouse" && isSession && actions.drag(tab, event)
+      }
       // The middle button would begin to scroll.
       onMouseDown={(event) => event.button === 1 && event.preventDefault()}
       onAuxClick={(event) => event.button === 1 && actions.close([tab.id])}
@@ -62,27 +87,13 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
         isSession ? "min-w-32 flex-[0_1_200px]" : "shrink-0"
       } ${isActive ? "bg-selected" : "text-muted-foreground hover:bg-hover hover:text-foreground"}`}
     >
-      <Tooltip side="bottom">
-        <button
-          type="button"
-          role="tab"
-          id={`tab-${tab.id}`}
-          aria-selected={isActive}
-          aria-controls="tab-content"
-          tabIndex={isStop ? 0 : -1}
-          onClick={(event) => {
-            const isOnTitle = event.detail > 0 && (event.target as Element).matches(".one-line");
-            const isSecond = isOnTitle && event.timeStamp - lastTitleClick.current < doubleClickMs;
-            lastTitleClick.current = isOnTitle && !isSecond ? event.timeStamp : -Infinity;
-            if (isSecond && isSession) actions.rename(tab);
-            else actions.activate(tab);
-          }}
-          className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-2.5 text-control focus-visible:-outline-offset-2"
-        >
-          {!isSession && <NotebookPen aria-hidden className="size-4 shrink-0" />}
-          <span className="min-w-0 flex-1 py-2 text-left one-line">{tab.title}</span>
-        </button>
-      </Tooltip>
+      {isSession ? (
+        <HoverPanel trigger={button}>
+          <ConversationGlance id={tab.sessionId} title={tab.title} />
+        </HoverPanel>
+      ) : (
+        button
+      )}
       {isSession && (
         <span
           className={`mr-1 ${isActive ? "flex" : "hidden group-hover:flex"}`}

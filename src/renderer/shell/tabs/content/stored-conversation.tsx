@@ -11,6 +11,9 @@ const firstLimit = 60;
 /** The host answers no more recent messages than these at once. Who wants more wants all. */
 const longestAnswer = 2000;
 
+/** Leaves the scrollbar its place on both sides, so that title and messages stand under each other. */
+const gutter = "[scrollbar-gutter:stable_both-edges]";
+
 interface Reading {
   messages: readonly ConversationMessage[];
   hasMore: boolean;
@@ -29,20 +32,20 @@ export function StoredConversation({ id, title }: { id: string; title: string })
 
   return (
     <section data-riziro-navigation-region="conversation" className="flex h-full flex-col">
-      <h1 className="mx-auto w-full max-w-192 shrink-0 px-6 pt-4 pb-2 text-body font-medium wrap-anywhere select-text">
-        {title}
-      </h1>
+      <header className={`shrink-0 overflow-hidden ${gutter}`}>
+        <h1 className="mx-auto max-w-192 px-6 pt-4 pb-2 text-body font-medium wrap-anywhere select-text">{title}</h1>
+      </header>
       {/* Laid out from its end: it opens at the newest message, and what comes in above moves nothing. */}
       <ScrollRegion
         tabIndex={0}
         aria-label="消息"
-        className="flex min-h-0 flex-1 flex-col-reverse outline-none [scrollbar-gutter:stable_both-edges]"
+        className={`flex min-h-0 flex-1 flex-col-reverse outline-none ${gutter}`}
       >
         <div className="mx-auto mb-auto flex w-full max-w-192 flex-col gap-6 px-6 pt-2 pb-10">
           {failure !== null ? (
             <StatusNotice message={`消息加载失败：${failure}`} isLoading={isLoading} onRetry={reload} />
           ) : (
-            value?.hasMore && <OlderMessages key={limit} onReach={() => setLimit(limit * 4)} />
+            value?.hasMore && <OlderMessages key={value.messages.length} onReach={() => setLimit(limit * 4)} />
           )}
           {value?.messages.map((message) => (
             <StoredMessage key={message.id} message={message} />
