@@ -1,4 +1,4 @@
-import type { Automation, PlanningTodo } from "@riziro/shared/messages";
+import type { Automation, Channel, PlanningTodo } from "@riziro/shared/messages";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { expect, test } from "vitest";
 import { normalizeAutomationDraft } from "./automation-draft";
@@ -6,6 +6,7 @@ import { diffWorkspaceCapabilities } from "./capability-changes";
 import { buildTodoAgentPrompt } from "./todo-prompt";
 import { planUnreadModeTransition } from "./unread-sessions";
 import { upsertAgentSessionMeta } from "./upsert-session";
+import { usableChatModels } from "./usable-models";
 
 test("changes of a workspace are told server by server, then Skill by Skill, what is gone last", () => {
   const before = {
@@ -72,4 +73,13 @@ test("an agent is sent to a todo with what is known of it", () => {
   const lines = buildTodoAgentPrompt("t1", "pi", todo).split("\n");
   expect(lines[2]).toContain('`mcp__planning__get_todo({ id: "t1" })`');
   expect(lines.slice(5, 8)).toEqual(["- 标题：报告", "- 优先级：中", "- 标签：#急、#周报"]);
+});
+
+test.each([
+  [{ enabled: true, provider: "openai" }, ["on"]],
+  [{ enabled: false, provider: "openai" }, []],
+  [{ enabled: true, provider: "openai-codex" }, []],
+])("conversations can use of the channel %o the models %j", (channel, expected) => {
+  const models = ["on", "off"].map((id) => ({ id, name: id, enabled: id === "on" }));
+  expect(usableChatModels({ ...channel, models } as Channel).map(({ id }) => id)).toEqual(expected);
 });
