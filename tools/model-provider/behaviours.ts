@@ -3,6 +3,10 @@
  * a web page where JSON is expected. So each client has its own, and people order by typing an address.
  */
 import type { ServerResponse } from "node:http";
+import { answerQuestion, answerShortly } from "./conversation";
+import { readQuestion, type Question } from "./question";
+import { replyWriters } from "./reply-writers";
+import { playScript, type Script } from "./script";
 import type { CatalogPage, Model, Wire } from "./wires";
 
 export interface Exchange {
@@ -15,6 +19,11 @@ export interface Exchange {
   readonly isKeyRight: boolean;
   readonly key: string;
   readonly models: readonly Model[];
+  readonly body: unknown;
+  /** The client wants to read the answer while it is written. */
+  readonly isStream: boolean;
+  /** What to answer; undefined leaves it to the provider. */
+  script(question: Question): Script | undefined;
   /** Where the order "redirect" points. */
   readonly elsewhere: string;
 }
@@ -36,9 +45,22 @@ const orderly: Behaviour = (exchange) => {
     const { status, body } = wire.formError(404, `The model ${model} does not exist`);
     sendJson(response, status, body);
   } else {
-    sendJson(response, 200, wire.formAnswer(model, "你好"));
+    answer(exchange);
   }
 };
+
+function answer({ wire, response, model, body, isStream, script }: Exchange): void {
+  const question = readQuestion(body);
+  const formWriter = replyWriters[wire.name];
+  if (!isStream || !formWriter) return sendJson(response, 200, wire.formAnswer(model, answerShortly(question)));
+  const played =
+    script(question) ?? answerQuestion(question, /"(thinking|reasoning|thinkingConfig)"/.test(JSON.stringify(body)));
+  if (played.refusal) {
+    const { status, body: refusal } = wire.formError(played.refusal.status, played.refusal.message);
+    return sendJson(response, status, refusal);
+  }
+  void playScript(played, formWriter(model), response);
+}
 
 export const behaviours: Readonly<Record<string, Behaviour>> = {
   "": orderly,

@@ -6,15 +6,21 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { behaviours, sendPage } from "./behaviours";
 import { headersWithoutKeys, keysOf, pathWithoutKey, type RecordedRequest } from "./record";
+import type { Question } from "./question";
+import type { Script } from "./script";
 import { wireOf, type Model } from "./wires";
 
+export type { Question } from "./question";
 export type { RecordedRequest } from "./record";
+export type { Script, ScriptStep } from "./script";
 
 export interface ModelProvider {
   /** Without "/" at its end. An order may follow: `${url}/silence/v1`. */
   readonly url: string;
   /** Everything that was asked so far, oldest first. */
   readonly requests: readonly RecordedRequest[];
+  /** Answers the next questions with these scripts, one after another. */
+  play(...scripts: readonly Script[]): void;
   close(): Promise<void>;
 }
 
@@ -25,6 +31,8 @@ export interface ModelProviderOptions {
   models?: readonly Model[];
   /** Where the order "redirect" points; to this provider itself when absent. */
   elsewhere?: string;
+  /** What to answer when no script waits; undefined leaves it to the provider, which has something to say. */
+  answer?(question: Question): Script | undefined;
   onRequest?(request: RecordedRequest): void;
 }
 
@@ -37,6 +45,7 @@ const MODELS: readonly Model[] = [
 export async function startModelProvider(options: ModelProviderOptions): Promise<ModelProvider> {
   const { key, port = 0, models = MODELS, onRequest } = options;
   const requests: RecordedRequest[] = [];
+  const waiting: Script[] = [];
   const server = createServer((request, response) => void answer(request, response));
   await new Promise<void>((resolve, reject) => {
     server.once("error", reject).listen(port, "127.0.0.1", resolve);
@@ -77,6 +86,9 @@ export async function startModelProvider(options: ModelProviderOptions): Promise
       isKeyRight: record.key === "right" || wire.name === "ollama",
       key: sent[0] ?? "",
       models,
+      body,
+      isStream: path.endsWith(":streamGenerateContent") || (body as { stream?: boolean } | null)?.stream === true,
+      script: (question) => waiting.shift() ?? options.answer?.(question),
       elsewhere: options.elsewhere ?? url + path,
     });
   }
@@ -84,6 +96,7 @@ export async function startModelProvider(options: ModelProviderOptions): Promise
   return {
     url,
     requests,
+    play: (...scripts) => void waiting.push(...scripts),
     close: () =>
       new Promise((resolve) => {
         server.close(() => resolve());

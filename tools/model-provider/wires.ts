@@ -111,7 +111,7 @@ const openAiResponses: Wire = {
 const google: Wire = {
   name: "google",
   catalogPath: /^\/v1beta\/models$/,
-  askPath: /^\/v1beta\/models\/[^/]+:generateContent$/,
+  askPath: /^\/v1beta\/models\/[^/]+:(generateContent|streamGenerateContent)$/,
   pageParameter: "pageToken",
   formCatalog: ({ models, next }) => ({
     models: models.map(({ id, name }) => ({

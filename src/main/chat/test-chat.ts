@@ -38,7 +38,10 @@ export async function startTestChat({ isOwnedByCore = false } = {}) {
   return {
     page,
     chat,
-    channels,
+    addChannel({ models, ...channel }: Pick<ChatChannel, "id" | "provider" | "baseUrl"> & { models: string[] }) {
+      const enabled = models.map((id) => ({ id, enabled: true }));
+      channels.set(channel.id, { name: channel.id, enabled: true, ...channel, models: enabled });
+    },
     listChanged,
     layout,
     conversations: chat.conversations,

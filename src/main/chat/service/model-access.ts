@@ -1,5 +1,5 @@
-import { isProviderId, type ChannelApiProtocol } from "@riziro/shared/providers";
-import { chooseProtocolAdapter, type ModelAccess, type ProtocolAdapter } from "./protocols";
+import type { ChannelApiProtocol } from "@riziro/shared/providers";
+import { chooseProtocol, type ChosenProtocol, type ModelAccess } from "./protocols";
 
 /** A channel as Chat needs it. */
 export interface ChatChannel {
@@ -19,9 +19,7 @@ export interface ChannelPorts {
   keyOf(channelId: string): string;
 }
 
-export interface ChatModel extends ModelAccess {
-  adapter: ProtocolAdapter;
-}
+export type ChatModel = ModelAccess & ChosenProtocol;
 
 /** How Chat reaches a model, for replies and for titles. Throws a sentence for the user when it cannot. */
 export function openModel({ findChannel, keyOf }: ChannelPorts, channelId: string, modelId: string): ChatModel {
@@ -31,16 +29,9 @@ export function openModel({ findChannel, keyOf }: ChannelPorts, channelId: strin
   if (!channel.models.some(({ id, enabled }) => id === modelId && enabled)) {
     throw new Error(`渠道「${channel.name}」没有启用模型 ${modelId}，请重新选择模型`);
   }
-  const { provider, baseUrl, credentialMode } = channel;
+  const { provider, baseUrl, apiProtocol, credentialMode } = channel;
   if (provider === "xai" && credentialMode === "oauth") {
     throw new Error("xAI 订阅登录的渠道不支持 Chat 模式，请使用 API Key 渠道");
   }
-  const adapter = chooseProtocolAdapter();
-  return {
-    adapter,
-    provider: isProviderId(provider) ? provider : "custom",
-    baseUrl,
-    apiKey: keyOf(channelId),
-    modelId,
-  };
+  return { ...chooseProtocol(provider, baseUrl, apiProtocol), baseUrl, apiKey: keyOf(channelId), modelId };
 }

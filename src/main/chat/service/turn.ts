@@ -36,9 +36,18 @@ export async function runTurn(input: TurnInput, reply: GatheredReply, ports: Tur
   const { model, signal, ...request } = input;
   const steps: ModelRequest["steps"][number][] = [];
 
+  /** What the model says after a tool has run, or thinks anew, begins a paragraph. */
+  const beginsAnew = { text: false, reasoning: false };
+
   function onEvent(event: ReplyEvent): void {
-    if (event.type === "text") reply.content += event.delta;
-    if (event.type === "reasoning") reply.reasoning += event.delta;
+    if (event.type === "text" || event.type === "reasoning") {
+      const field = event.type === "text" ? "content" : "reasoning";
+      const delta = beginsAnew[event.type] && reply[field] ? `\n\n${event.delta}` : event.delta;
+      beginsAnew[event.type] = false;
+      reply[field] += delta;
+      return ports.onEvent({ type: event.type, delta });
+    }
+    if (event.type === "reasoning-start") beginsAnew.reasoning = true;
     if (event.type === "tool-start") {
       reply.toolActivities.push({ type: "start", toolName: event.name, toolCallId: event.id });
     }
@@ -77,5 +86,6 @@ export async function runTurn(input: TurnInput, reply: GatheredReply, ports: Tur
       ports.onToolResult(activity);
     }
     steps.push({ ...step, results });
+    beginsAnew.text = beginsAnew.reasoning = true;
   }
 }

@@ -15,8 +15,6 @@ interface Delta {
 }
 
 const endReasons: Readonly<Record<string, EndReason>> = {
-  tool_calls: "tools",
-  function_call: "tools",
   length: "length",
   content_filter: "filter",
 };

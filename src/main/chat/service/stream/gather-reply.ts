@@ -103,12 +103,14 @@ export function createReplyGatherer(): ReplyGatherer {
     finish() {
       if (!hasEvents) throw new ReplyFailure("供应商的回答不是所选协议的格式，请检查供应商类型和服务端点");
       if (!endReason && !isClosed) throw new ReplyFailure("连接在回复写完之前关闭了，内容可能不完整");
+      const ending = { content, reasoning, thinkingBlocks, endReason: endReason ?? "complete" };
+      // What was cut off may have been in the middle of a call.
+      if (endReason === "length" || endReason === "filter") return { ...ending, toolCalls: [] };
       const toolCalls = [...calls.values()].map(({ argumentsText, ...call }) => ({
         ...call,
         arguments: parseArguments(call.name, argumentsText),
       }));
-      const reason = toolCalls.length > 0 && (!endReason || endReason === "complete") ? "tools" : endReason;
-      return { content, reasoning, thinkingBlocks, toolCalls, endReason: reason ?? "complete" };
+      return { ...ending, toolCalls };
     },
   };
 }

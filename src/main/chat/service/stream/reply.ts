@@ -18,7 +18,7 @@ export type ReplyEvent =
   | { type: "closed" }
   | { type: "failure"; message: string };
 
-export type EndReason = "complete" | "tools" | "length" | "filter";
+export type EndReason = "complete" | "length" | "filter";
 
 /** What the protocol wants to see again together with the result. */
 export interface ToolCallMetadata {

@@ -1,0 +1,155 @@
+import { openAiRequestHeaders, resolveResponsesUrl } from "@riziro/shared/providers";
+import { lowestEffortWireValue, resolveReasoningProfile } from "@riziro/shared/reasoning";
+import type { EndReason, ReplyEvent } from "../stream/reply";
+import { textIn, type ModelAccess, type ModelMessage, type ModelRequest, type ProtocolAdapter } from "./adapter";
+
+interface ResponseEvent {
+  type?: unknown;
+  delta?: unknown;
+  message?: unknown;
+  code?: unknown;
+  arguments?: unknown;
+  output_index?: number;
+  item?: { type?: unknown; id?: unknown; call_id?: unknown; name?: unknown; arguments?: unknown } | null;
+  response?: {
+    error?: { message?: unknown; code?: unknown } | null;
+    incomplete_details?: { reason?: unknown } | null;
+  } | null;
+}
+
+interface Answer {
+  output_text?: unknown;
+  output?: ({ content?: ({ text?: unknown } | null)[] } | null)[];
+}
+
+export const openAiResponses: ProtocolAdapter = {
+  formRequest(request) {
+    const { provider, modelId, thinkingEnabled, tools } = request;
+    const thinks = thinkingEnabled && (provider === "xai" || modelId === "gpt-6-astra");
+    return post(request, {
+      model: modelId,
+      input: inputOf(request),
+      stream: true,
+      ...(tools.length > 0 && { tools: tools.map((definition) => ({ type: "function", ...definition })) }),
+      ...(thinks && { reasoning: { effort: "medium" } }),
+    });
+  },
+
+  openReader: () => (event) => readEvent(event as ResponseEvent),
+
+  formTitleRequest(request) {
+    const { modelId, prompt } = request;
+    const profile = resolveReasoningProfile({ modelId, transport: "openai-responses" });
+    const effort =
+      profile &&
+      (profile.encodings["openai-responses"]?.effortMap.off ?? lowestEffortWireValue(profile, "openai-responses"));
+    return post(request, {
+      model: modelId,
+      input: [{ role: "user", content: prompt }],
+      max_output_tokens: 50,
+      stream: false,
+      ...(effort && { reasoning: { effort } }),
+    });
+  },
+
+  readTitle(answer) {
+    const { output_text: text, output } = answer as Answer;
+    if (textIn(text).trim()) return textIn(text).trim();
+    const parts = Array.isArray(output) ? output.flatMap((item) => item?.content ?? []) : [];
+    return parts.map((part) => textIn(part?.text)).join("") || null;
+  },
+};
+
+function readEvent(event: ResponseEvent): ReplyEvent[] {
+  const { type, delta, item, response, output_index: index } = event;
+  switch (type) {
+    case "response.output_text.delta":
+    case "response.refusal.delta":
+      return textIn(delta) ? [{ type: "text", delta: textIn(delta) }] : [];
+    case "response.reasoning_summary_text.delta":
+    case "response.reasoning_text.delta":
+      return textIn(delta) ? [{ type: "reasoning", delta: textIn(delta) }] : [];
+    case "response.reasoning_summary_part.done":
+      return [{ type: "reasoning", delta: "\n\n" }];
+    case "response.output_item.added":
+    case "response.output_item.done": {
+      if (item?.type !== "function_call") return [];
+      const id = joinCallId(textIn(item.call_id), textIn(item.id));
+      const whole = textIn(item.arguments);
+      return [
+        { type: "tool-start", id, name: textIn(item.name) || "function", index },
+        ...(whole ? [{ type: "tool-arguments" as const, id, whole }] : []),
+      ];
+    }
+    case "response.function_call_arguments.delta":
+      return [{ type: "tool-arguments", index, delta: textIn(delta) }];
+    case "response.function_call_arguments.done":
+      return textIn(event.arguments) ? [{ type: "tool-arguments", index, whole: textIn(event.arguments) }] : [];
+    case "response.completed":
+      return [{ type: "end", reason: "complete" }, { type: "closed" }];
+    case "response.incomplete": {
+      const reason: EndReason = response?.incomplete_details?.reason === "content_filter" ? "filter" : "length";
+      return [{ type: "end", reason }, { type: "closed" }];
+    }
+    case "response.failed": {
+      const { error, incomplete_details: details } = response ?? {};
+      const message = textIn(error?.message) || textIn(details?.reason) || "OpenAI Responses 请求失败";
+      return [{ type: "failure", message: error?.code ? `${textIn(error.code)}: ${message}` : message }];
+    }
+    case "error":
+      return [{ type: "failure", message: textIn(event.message) || textIn(event.code) || "OpenAI Responses 流式错误" }];
+    default:
+      return [];
+  }
+}
+
+/** A call has two names here: one for its result, and one for the call itself. */
+const joinCallId = (callId: string, itemId: string) => (itemId ? `${callId}|${itemId}` : callId);
+const splitCallId = (id: string): [callId: string, itemId?: string] => id.split("|") as [string, string?];
+
+function post({ provider, baseUrl, apiKey }: ModelAccess, body: object) {
+  return {
+    url: resolveResponsesUrl(baseUrl),
+    headers: openAiRequestHeaders(provider, apiKey),
+    body: JSON.stringify(body),
+  };
+}
+
+function inputOf({ systemMessage, messages, steps }: ModelRequest): object[] {
+  return [
+    ...(systemMessage ? [{ role: "system", content: systemMessage }] : []),
+    ...messages.filter(({ role, content }) => role === "user" || content !== "").map(formMessage),
+    ...steps.flatMap(({ content, toolCalls, results }) => [
+      ...(content ? [{ role: "assistant", content }] : []),
+      ...toolCalls.map((call) => {
+        const [callId, itemId] = splitCallId(call.id);
+        return {
+          type: "function_call",
+          ...(itemId && { id: itemId }),
+          call_id: callId,
+          name: call.name,
+          arguments: JSON.stringify(call.arguments),
+        };
+      }),
+      ...results.map((result) => ({
+        type: "function_call_output",
+        call_id: splitCallId(result.toolCallId)[0],
+        output: result.content,
+      })),
+    ]),
+  ];
+}
+
+function formMessage({ role, content, images }: ModelMessage): object {
+  if (images.length === 0) return { role, content };
+  return {
+    role,
+    content: [
+      ...(content ? [{ type: "input_text", text: content }] : []),
+      ...images.map(({ mediaType, data }) => ({
+        type: "input_image",
+        image_url: `data:${mediaType};base64,${data}`,
+      })),
+    ],
+  };
+}

@@ -1,0 +1,92 @@
+/** What the provider says when nobody has written a script for it: enough to see every side of a conversation. */
+import type { Question } from "./question";
+import type { Script } from "./script";
+
+const topics: readonly (readonly [word: RegExp, script: Script])[] = [
+  [
+    /代码/,
+    {
+      steps: [
+        {
+          say: "下面的函数按月份合计支出：\n\n```ts\ninterface Expense {\n  date: string;\n  amount: number;\n}\n\nexport function totalByMonth(expenses: readonly Expense[]): Map<string, number> {\n  const totals = new Map<string, number>();\n  for (const { date, amount } of expenses) {\n    const month = date.slice(0, 7);\n    totals.set(month, (totals.get(month) ?? 0) + amount);\n  }\n  return totals;\n}\n```\n\n调用时传入账目列表，`Map` 会保持月份第一次出现的顺序。",
+        },
+      ],
+    },
+  ],
+  [
+    /公式/,
+    {
+      steps: [
+        {
+          say: "每月还款额由本金 $P$、月利率 $r$ 和期数 $n$ 决定：\n\n$$\nM = P \\cdot \\frac{r(1+r)^n}{(1+r)^n - 1}\n$$\n\n利率越高，前几期里利息占的部分越大。",
+        },
+      ],
+    },
+  ],
+  [
+    /图/,
+    {
+      steps: [
+        {
+          say: "请假的流程是这样的：\n\n```mermaid\nflowchart TD\n  A[提交申请] --> B{超过三天？}\n  B -- 是 --> C[部门主管审批]\n  B -- 否 --> D[组长审批]\n  C --> E[人事备案]\n  D --> E\n```\n",
+        },
+      ],
+    },
+  ],
+  [
+    /表格/,
+    {
+      steps: [
+        {
+          say: "| 城市 | 一月 | 七月 | 适合 |\n| --- | ---: | ---: | --- |\n| 昆明 | 9 °C | 20 °C | 全年 |\n| 哈尔滨 | −18 °C | 23 °C | 看雪 |\n| 广州 | 14 °C | 29 °C | 过冬 |\n",
+        },
+      ],
+    },
+  ],
+  [/出错/, { refusal: { status: 500, message: "The server had an error while processing your request" } }],
+  [/中断/, { steps: [{ say: "这句话还没有说完，连接就" }, "cut"] }],
+  [/沉默/, { steps: [{ say: "让我想一想……" }, "silence"] }],
+  [/截断/, { steps: [{ say: "这个回答太长了，所以到这里" }, { end: "length" }] }],
+  [
+    /长文/,
+    {
+      piecesPerSecond: 200,
+      steps: [
+        {
+          say: Array.from(
+            { length: 60 },
+            (_, index) =>
+              `## 第 ${index + 1} 节\n\n春天播种，夏天除草，秋天收获。每一块地都有自己的脾气，种得久了才知道哪里积水、哪里缺肥。把这些记下来，明年就少走一段弯路。`,
+          ).join("\n\n"),
+        },
+      ],
+    },
+  ],
+];
+
+const introduction = `你好！我是运行在这台电脑上的演示模型，不需要密钥，也不会把任何内容发到网上。
+
+发给我含有下面这些词的消息，可以看到不同的回答：
+
+- **代码**、**公式**、**流程图**、**表格**
+- **长文**：边写边滚动
+- **出错**、**中断**、**截断**、**沉默**：模型服务遇到问题时的样子
+
+打开“思考”后，我会先说说自己怎么想。`;
+
+const thoughts = "用户想了解我能做什么。先看看问题里有没有我认识的词，再决定怎么回答。";
+
+export function answerQuestion({ text, hasToolResults, toolNames }: Question, thinks: boolean): Script {
+  if (!hasToolResults && /搜索/.test(text) && toolNames.includes("web_search")) {
+    return { piecesPerSecond: 60, steps: [{ say: "我先查一下。" }, { call: "web_search", with: { query: text } }] };
+  }
+  const script = topics.find(([word]) => word.test(text))?.[1];
+  const steps = script?.steps ?? [{ say: introduction }];
+  return { piecesPerSecond: 60, ...script, steps: [...(thinks ? [{ think: thoughts }] : []), ...steps] };
+}
+
+/** For requests that want a whole answer at once, as those for titles do. */
+export function answerShortly({ text }: Question): string {
+  const lastLine = text.trim().split("\n").at(-1) ?? "";
+  return lastLine.length > 4 ? lastLine.replace(/^\W*\d*\W*/, "").slice(0, 12) : "你好";
+}

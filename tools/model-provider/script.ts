@@ -1,0 +1,92 @@
+import { setImmediate as nextTurn, setTimeout as wait } from "node:timers/promises";
+import type { ServerResponse } from "node:http";
+import type { ReplyWriter } from "./reply-writers";
+
+/** What the provider does when it is asked, whatever the protocol is. */
+export interface Script {
+  /** It answers with this instead of a reply. */
+  refusal?: { status: number; message: string };
+  /** A reply that no step has ended ends as it should. */
+  steps?: readonly ScriptStep[];
+  /** As fast as the connection takes them when absent. */
+  piecesPerSecond?: number;
+  /** The texts, and the bytes on their way, are cut at random places; the same seed cuts them at the same ones. */
+  seed?: number;
+}
+
+export type ScriptStep =
+  | { think: string }
+  | { say: string }
+  | { call: string; with: object }
+  | { waitMs: number }
+  /** Stops before the reply is whole. */
+  | { end: "length" | "filter" }
+  /** Reports a failure inside the reply. */
+  | { fail: string }
+  /** The connection breaks, or is closed in order but too early, or stays open without a word. */
+  | "cut"
+  | "close"
+  | "silence";
+
+export async function playScript(script: Script, writer: ReplyWriter, response: ServerResponse): Promise<void> {
+  const { steps = [], piecesPerSecond = 0, seed } = script;
+  const random = randomNumbers(seed ?? 1);
+  const began = performance.now();
+  let count = 0;
+
+  async function send(frames: readonly string[]): Promise<void> {
+    const bytes = Buffer.from(frames.join(""));
+    if (seed === undefined) {
+      if (!response.write(bytes))
+        await new Promise((resolve) => response.once("drain", resolve).once("close", resolve));
+      return;
+    }
+    const cut = Math.floor(random() * bytes.length);
+    for (const part of [bytes.subarray(0, cut), bytes.subarray(cut)]) {
+      if (part.length > 0) response.write(part);
+      await nextTurn();
+    }
+  }
+
+  async function sendPieces(text: string, write: (piece: string) => string[]): Promise<void> {
+    const letters = Array.from(text);
+    while (letters.length > 0 && !response.destroyed) {
+      await send(write(letters.splice(0, 1 + Math.floor(random() * 8)).join("")));
+      count++;
+      if (piecesPerSecond === 0) continue;
+      const early = began + (count * 1000) / piecesPerSecond - performance.now();
+      if (early > 1) await wait(early);
+    }
+  }
+
+  response.writeHead(200, { "content-type": "text/event-stream; charset=utf-8", "cache-control": "no-cache" });
+  response.flushHeaders();
+  await send(writer.begin());
+  for (const step of steps) {
+    if (response.destroyed) return;
+    if (step === "silence") return;
+    if (step === "cut") {
+      await wait(50); // what was written before must arrive
+      return void response.destroy();
+    }
+    if (step === "close") return void response.end();
+    if ("think" in step) await sendPieces(step.think, writer.think);
+    else if ("say" in step) await sendPieces(step.say, writer.say);
+    else if ("call" in step) await send(writer.call(step.call, JSON.stringify(step.with)));
+    else if ("waitMs" in step) await wait(step.waitMs);
+    else {
+      await send("fail" in step ? writer.fail(step.fail) : writer.end(step.end));
+      return void response.end();
+    }
+  }
+  await send(writer.end("complete"));
+  response.end();
+}
+
+function randomNumbers(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return state / 2 ** 32;
+  };
+}
