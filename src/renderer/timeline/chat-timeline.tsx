@@ -34,8 +34,7 @@ export interface ChatTimelineProps {
   children?: ReactNode;
 }
 
-/** The messages of a conversation, and the reply as it comes in. */
-export function ChatTimeline(props: ChatTimelineProps) {
+export default function LoadedChatTimeline(props: ChatTimelineProps) {
   // Another conversation begins anew, with its own place and state.
   return <Timeline key={props.conversationId} {...props} />;
 }
@@ -51,7 +50,7 @@ function Timeline({ conversationId, messages, isLoaded, hasMore, onLoadMore, ...
       <ConversationScrollRestorer id={conversationId} isReady={isLoaded} />
       <EarlierMessagesLoader hasMore={hasMore} isLoading={earlier.isLoading} onLoadMore={earlier.load} />
       <FollowIntentWatcher sessionId={conversationId} isLoaded={isLoaded} />
-      <ConversationScrollRegion className="mx-auto min-h-full w-full max-w-184 gap-7 px-6 pt-6 pb-10">
+      <ConversationScrollRegion className="mx-auto min-h-full w-full max-w-184 gap-6 px-6 pt-6 pb-10">
         {earlier.failure !== null && (
           <StatusNotice message={earlier.failure} onRetry={() => void earlier.load().catch(() => {})} />
         )}

@@ -1,7 +1,8 @@
 // How a conversation is shown. `ChatTimeline` takes its messages and the reply that is being written.
 
-export { ChatTimeline, type ChatTimelineProps } from "./chat-timeline";
+export { ChatTimeline } from "./lazy-chat-timeline";
+export type { ChatTimelineProps } from "./chat-timeline";
 export type { LiveReply, LiveReplyAtom } from "./live-reply";
 export type { InlineEditResult, MessageActions, MessageVersion } from "./message/message-actions";
-export { requestFollowAtom } from "./scroller/follow-requests";
+export { requestFollowAtom } from "./scroller/follow-count";
 export { recordSentUserMessage, renameUserMessage } from "./scroller/pop-in";

@@ -12,6 +12,8 @@ const dark = {
   primaryColor: "#1e293b",
   primaryTextColor: "#e2e8f0",
   primaryBorderColor: "#475569",
+  nodeBorder: "#475569",
+  actorBorder: "#475569",
   lineColor: "#94a3b8",
   textColor: "#e2e8f0",
 };
@@ -21,6 +23,8 @@ const light: typeof dark = {
   primaryColor: "#f8fafc",
   primaryTextColor: "#0f172a",
   primaryBorderColor: "#cbd5e1",
+  nodeBorder: "#94a3b8",
+  actorBorder: "#94a3b8",
   lineColor: "#64748b",
   textColor: "#0f172a",
 };
@@ -68,7 +72,9 @@ export async function renderMermaidSvg(source: string, isDark: boolean): Promise
     USE_PROFILES: { svg: true, svgFilters: true, html: true },
     ADD_TAGS: ["foreignobject"],
     ADD_ATTR: ["dominant-baseline"],
-    FORBID_TAGS: ["a", "img", "image", "use", "form", "input", "button", "video", "audio"],
+    // Some renderers place a node by its link, so the link stays and leads nowhere.
+    FORBID_ATTR: ["href", "xlink:href", "target"],
+    FORBID_TAGS: ["img", "image", "use", "form", "input", "button", "video", "audio"],
     HTML_INTEGRATION_POINTS: { foreignobject: true },
   });
   if (!/^\s*<svg[\s>][\s\S]*<\/svg>\s*$/.test(clean)) throw new Error("Mermaid 输出了无效 SVG");

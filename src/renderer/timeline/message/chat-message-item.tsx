@@ -50,7 +50,7 @@ function Question({ message, actions, isEditing = false, ...rest }: ChatMessageI
     );
   }
   return (
-    <div className="ml-auto flex w-fit max-w-[88%] flex-col items-end gap-2">
+    <div className="-mb-3 ml-auto flex w-fit max-w-[88%] flex-col items-end gap-2">
       {attachments.length > 0 && <MessageAttachments attachments={attachments} />}
       {text && (
         <div className="riziro-question max-w-full rounded-lg bg-muted px-4 py-2.5">

@@ -28,7 +28,7 @@ export function MessageActionRow({ conversationId, message, copiedText, actions,
     "flex items-center opacity-0 transition-opacity group-focus-within/message:opacity-100 group-hover/message:opacity-100";
   return (
     <footer
-      className={`mt-1 flex h-6 items-center gap-1 text-caption text-muted-foreground ${isQuestion ? "-mr-1" : "-ml-1"}`}
+      className={`flex h-6 items-center gap-1 text-caption text-muted-foreground ${isQuestion ? "-mt-1 -mr-1" : "mt-1 -ml-1"}`}
     >
       {isQuestion && (
         <time className={`message-time tabular-nums ${onHover}`}>{formatMessageTime(message.createdAt)}</time>

@@ -1,0 +1,16 @@
+import { lazy, Suspense } from "react";
+import type { ChatTimelineProps } from "./chat-timeline";
+
+const LoadedChatTimeline = lazy(() => import("./chat-timeline"));
+
+/**
+ * The messages of a conversation, and the reply as it comes in. What it is made of is loaded with the first
+ * conversation, so that a window opens without it.
+ */
+export function ChatTimeline(props: ChatTimelineProps) {
+  return (
+    <Suspense fallback={<div className="min-h-0 flex-1" />}>
+      <LoadedChatTimeline {...props} />
+    </Suspense>
+  );
+}
