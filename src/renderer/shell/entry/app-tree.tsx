@@ -1,3 +1,4 @@
+import { LiveReplies } from "../../conversation";
 import { ChannelCatalog } from "../../lib/channels/channel-catalog";
 import { NoticeStack } from "../../ui/notice-stack";
 import { KeyboardNavigation, KeyboardShortcuts, SessionSwitcher } from "../keys";
@@ -21,6 +22,7 @@ export function AppTree() {
         <KeyboardNavigation />
         <ChannelCatalog />
         <WindowState />
+        <LiveReplies />
         <App />
         <SessionSwitcher />
         <NoticeStack />

@@ -1,8 +1,8 @@
 import { useAtomValue } from "jotai";
 import type { ReactNode } from "react";
+import { ChatView } from "../../../conversation";
 import { tabsAtom, type TabRecord } from "../../state";
 import { ScratchPadView } from "./scratch-pad-view";
-import { StoredConversation } from "./stored-conversation";
 import { TabErrorBoundary } from "./tab-error-boundary";
 
 export function TabContent({ tabId }: { tabId: string }) {
@@ -12,11 +12,11 @@ export function TabContent({ tabId }: { tabId: string }) {
   return <TabErrorBoundary key={tab.id}>{viewOf(tab)}</TabErrorBoundary>;
 }
 
-function viewOf({ type, sessionId, title }: TabRecord): ReactNode {
+function viewOf({ type, sessionId }: TabRecord): ReactNode {
   switch (type) {
     case "scratch":
       return <ScratchPadView />;
     case "chat":
-      return <StoredConversation id={sessionId} title={title} />;
+      return <ChatView conversationId={sessionId} />;
   }
 }

@@ -1,0 +1,2 @@
+export { ChatView } from "./chat-view";
+export { LiveReplies } from "./live-replies-follower";
