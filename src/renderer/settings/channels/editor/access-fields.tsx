@@ -19,6 +19,8 @@ const apiProtocols: readonly { value: ChannelApiProtocol; label: string }[] = [
   { value: "chat-completions", label: "Chat Completions" },
 ];
 
+export const keyFieldId = "channel-api-key";
+
 interface AccessFieldsProps {
   editor: ChannelEditor;
   /** Enter in one of the fields. */
@@ -49,6 +51,7 @@ export function AccessFields({ editor, onEnter }: AccessFieldsProps) {
       {!isSubscription(values) &&
         typed(
           <SecretInput
+            id={keyFieldId}
             label="API Key"
             description={known?.keyPage && !hasStoredKey && <KeyPageLink address={known.keyPage} />}
             placeholder={keyPlaceholder}

@@ -1,7 +1,8 @@
 import type { Channel } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
-import { useEffect, useRef } from "react";
+import { useEffect } from "react";
 import { Button } from "../../../ui/button";
+import { keyFieldId } from "./access-fields";
 import { EditorFrame } from "./editor-frame";
 import { createNewChannelEditor } from "./new-channel";
 import { useEditor } from "./use-editor";
@@ -15,28 +16,25 @@ interface NewChannelViewProps {
 export function NewChannelView({ provider, onCreated, onBack }: NewChannelViewProps) {
   const editor = useEditor((store) => createNewChannelEditor(store, provider));
   const { save } = useAtomValue(editor.stateAtom);
-  const view = useRef<HTMLDivElement>(null);
 
   // The key is all that is left to fill in.
-  useEffect(() => view.current?.querySelector<HTMLElement>("input[type=password]")?.focus(), []);
+  useEffect(() => document.getElementById(keyFieldId)?.focus(), []);
 
   async function create() {
     const channel = await editor.create();
     if (channel) onCreated(channel);
   }
   return (
-    <div ref={view}>
-      <EditorFrame
-        editor={editor}
-        title="添加渠道"
-        onBack={onBack}
-        onEnter={() => void create()}
-        footer={
-          <Button kind="primary" isBusy={save.isRunning} onClick={() => void create()}>
-            添加渠道
-          </Button>
-        }
-      />
-    </div>
+    <EditorFrame
+      editor={editor}
+      title="添加渠道"
+      onBack={onBack}
+      onEnter={() => void create()}
+      footer={
+        <Button kind="primary" isBusy={save.isRunning} onClick={() => void create()}>
+          添加渠道
+        </Button>
+      }
+    />
   );
 }
