@@ -55,15 +55,38 @@ function useColouredCode(code: string, grammar: string | null): ReadCode {
   return result;
 }
 
+/** The height of one line of code in pixels. A group that is out of sight costs nothing but its place. */
+const lineHeight = 20;
+
 const LineGroup = memo(function LineGroup({ lines, isLast }: { lines: readonly Line[]; isLast: boolean }) {
-  return lines.map((line, index) => (
-    <span key={index}>
-      {line.map(({ content, color }, at) => (
-        <span key={at} style={{ color }}>
-          {content}
+  const runs = joinRuns(lines, isLast);
+  return (
+    <span className="block [content-visibility:auto]" style={{ containIntrinsicHeight: lines.length * lineHeight }}>
+      {runs.map(({ text, color }, index) => (
+        <span key={index} style={{ color }}>
+          {text}
         </span>
       ))}
-      {(!isLast || index < lines.length - 1) && "\n"}
     </span>
-  ));
+  );
 });
+
+interface Run {
+  text: string;
+  color: string | undefined;
+}
+
+/** Neighbours of one colour become one element: long code has ten thousands of tokens. */
+function joinRuns(lines: readonly Line[], isLast: boolean): Run[] {
+  const runs: Run[] = [];
+  const add = (text: string, color: string | undefined) => {
+    const before = runs.at(-1);
+    if (before && (before.color === color || text.trim() === "")) before.text += text;
+    else runs.push({ text, color });
+  };
+  lines.forEach((line, index) => {
+    for (const { content, color } of line) add(content, color);
+    if (!isLast || index < lines.length - 1) add("\n", undefined);
+  });
+  return runs;
+}

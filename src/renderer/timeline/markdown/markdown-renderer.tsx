@@ -16,7 +16,7 @@ const components: Components = {
   // A picture from elsewhere is never fetched; its address is there to be opened.
   img: ({ src, alt }) => <MarkdownLink href={typeof src === "string" ? src : undefined}>{alt || "图片"}</MarkdownLink>,
   table: ({ children }) => (
-    <div className="overflow-x-auto">
+    <div className="riziro-table overflow-x-auto">
       <table>{children}</table>
     </div>
   ),
