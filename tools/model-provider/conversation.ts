@@ -88,5 +88,5 @@ export function answerQuestion({ text, hasToolResults, toolNames }: Question, th
 /** For requests that want a whole answer at once, as those for titles do. */
 export function answerShortly({ text }: Question): string {
   const lastLine = text.trim().split("\n").at(-1) ?? "";
-  return lastLine.length > 4 ? lastLine.replace(/^\W*\d*\W*/, "").slice(0, 12) : "你好";
+  return lastLine.length > 4 ? lastLine.replace(/^\d+\.\s*/, "").slice(0, 12) : "你好";
 }

@@ -5,10 +5,12 @@ import { checkedTitle } from "./checked-title";
 import { replyReaderFor } from "./reply-reader";
 import { checkedSendRequest } from "./send-request";
 import type { ChatService } from "./service";
+import type { ConversationTitles } from "./service/titles";
 
 export interface ChatHandlerPorts {
   conversations: ConversationStore;
   service: ChatService;
+  titles: ConversationTitles;
   listChanged(): void;
   listUnreadable(): void;
 }
@@ -17,7 +19,7 @@ export interface ChatHandlerPorts {
 const MAX_PAGE_LENGTH = 2000;
 
 export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerPorts): void {
-  const { conversations, service, listChanged, listUnreadable } = ports;
+  const { conversations, service, titles, listChanged, listUnreadable } = ports;
 
   function existing(id: string): ConversationMeta {
     const conversation = conversations.getConversationMeta(id);
@@ -31,6 +33,11 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
     const changes = { archived: conversation.archived, ...change(conversation) };
     const changed = conversations.updateConversationMeta(id, changes, { touchUpdatedAt: false });
     listChanged();
+    return changed;
+  }
+
+  function listed(changed: ConversationMeta | null): ConversationMeta | null {
+    if (changed) listChanged();
     return changed;
   }
 
@@ -54,6 +61,11 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
   // The time tells automatic naming that a person has decided.
   messages.handle("chat:update-title", (_, id, title) =>
     tidy(id, () => ({ title: checkedTitle(title), titleLockedAt: Date.now() })),
+  );
+  messages.handle("chat:generate-title", (_, input) => titles.generate(input));
+  messages.handle("chat:auto-title", async (_, input) => listed(await titles.followConversation(input)));
+  messages.handle("chat:regenerate-title", async (_, id, channelId, modelId) =>
+    listed(await titles.regenerate(id, channelId, modelId)),
   );
   messages.handle("chat:toggle-pin", (_, id) => tidy(id, ({ pinned }) => ({ pinned: !pinned })));
   messages.handle("chat:toggle-archive", (_, id) => tidy(id, ({ archived }) => ({ archived: !archived })));

@@ -4,6 +4,7 @@ import type { ConfigLayout } from "@riziro/session-store/root";
 import { createAttachmentRemoval } from "./attachment-removal";
 import { registerChatHandlers } from "./handlers";
 import { createChatService, type ChatServicePorts } from "./service";
+import { createConversationTitles } from "./service/titles";
 
 export type { AttachmentPorts } from "./service";
 
@@ -40,10 +41,11 @@ export function createChat({ layout, isOwnedByCore, listChanged, listUnreadable,
     conversations,
     tools: { offered: () => ({ tools: [] }), run: async ({ id }) => ({ toolCallId: id, content: "", isError: true }) },
   });
+  const titles = createConversationTitles({ ...modelPorts, conversations });
   return {
     conversations,
     stopReplies: service.stopAll,
     registerHandlers: (messages) =>
-      registerChatHandlers(messages, { conversations, service, listChanged, listUnreadable }),
+      registerChatHandlers(messages, { conversations, service, titles, listChanged, listUnreadable }),
   };
 }

@@ -143,3 +143,104 @@ for (const [protocol, wire] of protocols) {
     await expect.poll(() => provider.requests.at(-1)?.isAbandoned).toBe(true);
   });
 }
+
+test("a provider that cannot answer just now is asked again, until the page has heard something", async () => {
+  const busy: Script = { refusal: { status: 503, message: "overloaded" } };
+  provider.play(busy, { steps: [{ say: "蓝光散射" }] });
+  expect((await hear(await ask("openai"))).text).toBe("蓝光散射");
+  expect(provider.requests).toHaveLength(2);
+
+  chat.addChannel({ id: "web", provider: "custom", baseUrl: `${provider.url}/html/v1`, models: [MODEL] });
+  expect((await hear(await ask("web"))).error?.error).toMatch(/不是所选协议的格式/);
+});
+
+test("what can go nowhere is refused before anything is stored", async () => {
+  const { id } = await chat.page.call("chat:create-conversation");
+  const question = { conversationId: id };
+  await expect(ask("gone", question)).rejects.toThrow("渠道已不存在");
+  await expect(ask("openai", { ...question, modelId: "other" })).rejects.toThrow("没有启用模型 other");
+  await expect(ask("openai", { ...question, userMessage: " " })).rejects.toThrow("消息不能为空");
+  chat.addChannel({ id: "codex", provider: "openai-codex", baseUrl: "", models: [MODEL] });
+  await expect(ask("codex", question)).rejects.toThrow("不支持的供应商: openai-codex");
+  expect(await chat.page.call("chat:get-messages", id)).toEqual([]);
+});
+
+test("the model is given the branch, its documents and pictures, and as many turns as wanted", async () => {
+  const attachment = (filename: string, mediaType: string) => ({
+    id: filename,
+    filename,
+    mediaType,
+    localPath: filename,
+    size: 1,
+  });
+  const first = await ask("openai", {
+    userMessage: "",
+    attachments: [
+      attachment("a.txt", "text/plain"),
+      attachment("empty.txt", "text/plain"),
+      attachment("a.png", "image/png"),
+    ],
+  });
+  const { branch } = await hear(first);
+  const { conversationId } = first;
+  await hear(await ask("openai", { conversationId, userMessage: "二", systemMessage: "说中文" }));
+  const sent = () => (provider.requests.at(-1)!.body as { messages: { role: string; content: unknown }[] }).messages;
+  const documents = '\n<file name="a.txt">\n《a.txt》\n</file>\n<file name="empty.txt">\n[文件内容为空]\n</file>';
+  expect(sent()).toMatchObject([
+    { role: "system", content: "说中文" },
+    { role: "user", content: [{ text: documents }, { image_url: { url: "data:image/png;base64,YS5wbmc=" } }] },
+    { role: "assistant" },
+    { role: "user", content: "二" },
+  ]);
+  const rolesWith = async (limits: Partial<ChatSendRequest>) => {
+    await hear(await ask("openai", { conversationId, userMessage: "三", ...limits }));
+    return sent()
+      .map(({ role }) => role[0])
+      .join("");
+  };
+  expect(await rolesWith({ contextLength: 0 })).toBe("u");
+  expect(await rolesWith({ contextLength: 2 })).toBe("uauau");
+  expect(await rolesWith({ contextDividers: ["gone"], contextLength: 1 })).toBe("uau");
+  expect(await rolesWith({ contextDividers: [branch[1]!.id], contextLength: -1 })).toBe("uauauauau");
+});
+
+test("a question is sent again or anew: every reply stays, in a branch of its own", async () => {
+  const first = await ask("openai");
+  const { branch } = await hear(first);
+  const { conversationId } = first;
+  const again = await hear(await ask("openai", { conversationId, pendingUserMessageId: branch[0]!.id }));
+  expect(again.branch.map(({ id }) => id)).toEqual([branch[0]!.id, again.reply.id]);
+
+  const edited = await chat.page.call("chat:fork-branch-at", conversationId, branch[0]!.id, {
+    role: "user",
+    content: "为什么海是蓝的？",
+  });
+  await hear(await ask("openai", { conversationId, pendingUserMessageId: edited.id }));
+  expect(provider.requests.at(-1)!.body).toMatchObject({ messages: [{ content: "为什么海是蓝的？" }] });
+  expect(await chat.page.call("chat:get-messages", conversationId)).toHaveLength(5);
+  await expect(ask("openai", { conversationId, pendingUserMessageId: branch[0]!.id })).rejects.toThrow("当前分支");
+});
+
+test("quitting stores what has arrived, and a conversation takes its reply along", async () => {
+  provider.play({ steps: [{ say: "阳光" }, "silence"] }, { steps: [{ say: "海水" }, "silence"] });
+  const kept = await ask("openai");
+  const deleted = await ask("google");
+  await expect.poll(() => chat.page.received("chat:stream:chunk").length).toBeGreaterThan(1);
+  await chat.page.call("chat:delete-conversation", deleted.conversationId);
+  await chat.chat.stopReplies();
+  expect(chat.conversations.getConversationBranch(kept.conversationId).at(-1)).toMatchObject({ stopped: true });
+  expect(chat.conversations.getConversationMessages(deleted.conversationId)).toEqual([]);
+});
+
+test("a conversation is named after what it is about, until a person names it", async () => {
+  const request = await ask("openai", { userMessage: "为什么天是蓝的？" });
+  await hear(request);
+  const { conversationId: id, channelId, modelId } = request;
+  const follow = () => chat.page.call("chat:auto-title", { conversationId: id, channelId, modelId });
+  expect(await follow()).toMatchObject({ title: "为什么天是蓝的", titleRefineAttempts: 1 });
+  await chat.page.call("chat:update-title", id, "天空");
+  expect(await follow()).toBeNull();
+  await expect(chat.page.call("chat:regenerate-title", id)).rejects.toThrow("没有可用渠道或模型");
+  const renamed = await chat.page.call("chat:regenerate-title", id, "google", modelId);
+  expect(renamed).toMatchObject({ title: "为什么天是蓝的", titleLockedAt: expect.any(Number) });
+});

@@ -15,6 +15,7 @@ import type {
   CoreChatRequestStatus,
   CoreChatSnapshot,
   FileDialogSelection,
+  GenerateTitleRequest,
 } from "./types/chat";
 
 /** Chat mode: conversations, their branches and attachments, and replies as they stream in. */
@@ -31,9 +32,10 @@ export const chatMessages = {
   >().scoped("getRecentMessages"),
   "chat:update-title": request<[id: string, title: string], ConversationMeta>().scoped("updateConversationTitle"),
   "chat:auto-title": request<[input: AutoTitleRequest], ConversationMeta | null>().scoped("autoTitleConversation"),
-  "chat:regenerate-title": request<[id: string, channelId?: string, modelId?: string], ConversationMeta>().scoped(
-    "regenerateConversationTitle",
-  ),
+  "chat:regenerate-title": request<
+    [id: string, channelId?: string, modelId?: string],
+    ConversationMeta | null
+  >().scoped("regenerateConversationTitle"),
   "chat:delete-conversation": request<[id: string], void>().scoped("deleteConversation"),
   "chat:update-conversation-model": request<[id: string, modelId: string, channelId: string], ConversationMeta>()
     .scoped("updateConversationModel")
@@ -71,7 +73,7 @@ export const chatMessages = {
   "chat:update-context-dividers": request<[conversationId: string, dividers: string[]], void>().scoped(
     "updateContextDividers",
   ),
-  "chat:generate-title": request<[input: unknown]>().scoped("generateTitle"),
+  "chat:generate-title": request<[input: GenerateTitleRequest], string | null>().scoped("generateTitle"),
   "chat:save-attachment": request<
     [input: { conversationId: string; filename: string; mediaType: string; data: string }],
     { attachment: ChatAttachment }

@@ -49,7 +49,15 @@ export interface CoreChatRequestStatus {
   messageId?: string;
 }
 
-/** Text that names a conversation for the title model. */
+export interface GenerateTitleRequest {
+  userMessage: string;
+  channelId: string;
+  modelId: string;
+  /** What the user has written in the whole conversation; the first message alone when absent. */
+  contextMessages?: string[];
+}
+
+/** The conversation and the model that names it. */
 export interface AutoTitleRequest {
   conversationId: string;
   channelId: string;

@@ -1,0 +1,2 @@
+export * from "./naming-window";
+export * from "./title-texts";

@@ -1,0 +1,68 @@
+import type { HttpClient } from "@riziro/desktop/network";
+import { withoutKey } from "@riziro/shared/providers";
+import type { ChatModel } from "../model-access";
+import type { ProviderRequest } from "../protocols";
+
+export type TitleAnswer = { title: string } | { title: null; status?: number; reason: string };
+
+const TIME_LIMIT_MS = 30_000;
+const MAXIMUM_BYTES = 256 * 1024;
+
+/** Asks for a title at once. A provider that refuses the usual request gets a plainer one. */
+export async function askForTitle(http: HttpClient, model: ChatModel, prompt: string): Promise<TitleAnswer> {
+  const request = model.adapter.formTitleRequest({ ...model, prompt });
+  const first = await askOnce(http, model, request);
+  if (first.title !== null || model.provider === "google" || [401, 403, 404].includes(first.status ?? 0)) return first;
+  const body = plainerBody(request.body);
+  if (body === request.body) return first;
+  console.info("[fetchTitle] 首次未取得标题，使用兼容参数重试一次");
+  const second = await askOnce(http, model, { ...request, body });
+  if (second.title !== null) return second;
+  const status = second.status ?? first.status;
+  const reason = `首次失败: ${first.reason}；兼容重试失败: ${second.reason}`;
+  return { title: null, ...(status && { status }), reason };
+}
+
+function plainerBody(text: string): string {
+  const { thinking: _, reasoning: _1, reasoning_effort: _2, ...body } = JSON.parse(text) as Record<string, unknown>;
+  body["stream"] = true;
+  for (const limit of ["max_tokens", "max_output_tokens"]) if (limit in body) body[limit] = 512;
+  return JSON.stringify(body);
+}
+
+async function askOnce(http: HttpClient, model: ChatModel, request: ProviderRequest): Promise<TitleAnswer> {
+  try {
+    const answer = await http.send({ ...request, method: "POST", signal: AbortSignal.timeout(TIME_LIMIT_MS) });
+    const { status } = answer;
+    const { text } = await answer.readText(MAXIMUM_BYTES);
+    const excerpt = withoutKey(text.trim(), model.apiKey).slice(0, 300);
+    const withExcerpt = (reason: string) => (excerpt ? `${reason}: ${excerpt}` : reason);
+    if (status < 200 || status > 299) return { title: null, status, reason: withExcerpt(`HTTP ${status}`) };
+    const title = readTitle(model, text);
+    return title ? { title } : { title: null, status, reason: withExcerpt("响应中没有可用的标题文本") };
+  } catch (error) {
+    return { title: null, reason: error instanceof Error ? error.message : String(error) };
+  }
+}
+
+/** Some providers stream whatever they are asked for. */
+function readTitle({ adapter }: ChatModel, text: string): string | null {
+  const answer = parse(text);
+  if (answer) return adapter.readTitle(answer);
+  const read = adapter.openReader();
+  let title = "";
+  for (const line of text.split(/\r?\n/)) {
+    const event = line.startsWith("data:") ? parse(line.slice(5)) : undefined;
+    if (event) for (const part of read(event)) if (part.type === "text") title += part.delta;
+  }
+  return title.trim() || null;
+}
+
+function parse(text: string): object | undefined {
+  try {
+    const value: unknown = JSON.parse(text);
+    return typeof value === "object" && value !== null ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
