@@ -1,4 +1,6 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import type { ConversationMeta } from "@riziro/shared/messages";
+import { randomUUID } from "node:crypto";
+import { copyFileSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { removeHome } from "../e2e/frame/host-process";
@@ -8,12 +10,11 @@ import { until } from "../e2e/frame/until";
 import type { Measurement } from "./measurement";
 
 const runs = 5;
-const conversations = Array.from({ length: 2000 }, (_, index) => ({
-  title: `第 ${index + 1} 个对话`,
-  messages: [index === 0 ? "那只走失的猫后来找到了吗" : "帮我看看这份周报", "好的。先看数据，再看结论。"],
-}));
-const oldestTitle = "第 1 个对话";
-const wordsOfOldest = "走失的猫";
+const count = 2000;
+const oldest = { title: "最早的对话", messages: ["那只走失的猫后来找到了吗", "找到了。"] };
+const ordinary = { title: "周报", messages: ["帮我看看这份周报", "好的。先看数据，再看结论。"] };
+/** Every search is for other words: an answer that is there already takes no time. */
+const wordsOfOldest = ["走失的猫", "那只走失", "猫后来", "后来找到", "只走失的猫"];
 
 export const manyConversationsShown: Measurement = {
   title: "从启动到侧边栏显示 2000 个对话",
@@ -44,13 +45,13 @@ export const oldestFound: Measurement = {
       const times = { ours: [] as number[], bare: [] as number[] };
       await page.keyboard.press("ControlOrMeta+Shift+F");
       const field = page.getByRole("searchbox");
-      for (let run = 0; run < runs; run++) {
+      for (const words of wordsOfOldest) {
         const startedAt = performance.now();
-        await field.fill(wordsOfOldest);
-        await page.getByRole("option", { name: oldestTitle }).waitFor();
+        await field.fill(words);
+        await page.getByRole("option", { name: oldest.title }).waitFor();
         times.ours.push(performance.now() - startedAt);
         await field.fill("");
-        times.bare.push(readAll(path.join(root, "conversations")));
+        times.bare.push(readAll(path.join(root, "conversations"), words));
       }
       return times;
     }),
@@ -68,17 +69,28 @@ export const oldestScrolledTo: Measurement = {
         times.ours.push(await slowFrames(page, 600));
         await page
           .getByRole("list", { name: "对话" })
-          .getByRole("button", { name: oldestTitle, exact: true })
+          .getByRole("button", { name: oldest.title, exact: true })
           .waitFor();
       }
       return times;
     }),
 };
 
-/** The conversations are stored, and none has a tab. */
+/** One conversation is written as the application does it, and copied. None has a tab. */
 function createHome(): string {
-  const home = homeWithOpenConversations(conversations);
-  writeFileSync(path.join(home, ".riziro/settings.json"), "{}");
+  const home = homeWithOpenConversations([oldest, ordinary]);
+  const root = path.join(home, ".riziro");
+  const index = path.join(root, "conversations.json");
+  const logOf = (id: string) => path.join(root, "conversations", `${id}.jsonl`);
+  const stored = JSON.parse(readFileSync(index, "utf8")) as { conversations: ConversationMeta[] };
+  const original = stored.conversations.find(({ title }) => title === ordinary.title)!;
+  for (let number = stored.conversations.length; number < count; number++) {
+    const id = randomUUID();
+    copyFileSync(logOf(original.id), logOf(id));
+    stored.conversations.push({ ...original, id, title: `${ordinary.title} ${number}` });
+  }
+  writeFileSync(index, JSON.stringify(stored));
+  writeFileSync(path.join(root, "settings.json"), "{}");
   return home;
 }
 
@@ -102,11 +114,9 @@ async function startUntil(home: string, selector: string): Promise<number> {
   return elapsed;
 }
 
-function readAll(folder: string): number {
+function readAll(folder: string, words: string): number {
   const startedAt = performance.now();
-  const found = readdirSync(folder).filter((name) =>
-    readFileSync(path.join(folder, name), "utf8").includes(wordsOfOldest),
-  );
+  const found = readdirSync(folder).filter((name) => readFileSync(path.join(folder, name), "utf8").includes(words));
   if (found.length === 0) throw new Error("The oldest conversation is not there.");
   return performance.now() - startedAt;
 }

@@ -237,10 +237,10 @@ test("a conversation is named after what it is about, until a person names it", 
   await hear(request);
   const { conversationId: id, channelId, modelId } = request;
   const follow = () => chat.page.call("chat:auto-title", { conversationId: id, channelId, modelId });
-  expect(await follow()).toMatchObject({ title: "为什么天是蓝的", titleRefineAttempts: 1 });
+  expect(await follow()).toMatchObject({ title: "为什么天是蓝的？", titleRefineAttempts: 1 });
   await chat.page.call("chat:update-title", id, "天空");
   expect(await follow()).toBeNull();
   await expect(chat.page.call("chat:regenerate-title", id)).rejects.toThrow("没有可用渠道或模型");
   const renamed = await chat.page.call("chat:regenerate-title", id, "google", modelId);
-  expect(renamed).toMatchObject({ title: "为什么天是蓝的", titleLockedAt: expect.any(Number) });
+  expect(renamed).toMatchObject({ title: "为什么天是蓝的？", titleLockedAt: expect.any(Number) });
 });

@@ -65,7 +65,7 @@ export function followTabDrag(press: PointerEvent, { strip, tab, moveTo, cancel 
   );
   window.addEventListener("pointerup", finish, options);
   window.addEventListener("pointercancel", giveUp, options);
-  window.addEventListener("blur", giveUp, options);
+  window.addEventListener("blur", ({ target }) => target === window && giveUp(), options);
   window.addEventListener(
     "keydown",
     (event) => {
