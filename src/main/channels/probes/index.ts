@@ -1,6 +1,6 @@
 /** Questions to providers before anybody relies on them: does the key work, which models are there, do they answer. */
 import type { ChannelModelsResult, ChannelProbeInput, ChannelTestResult } from "@riziro/shared/messages";
-import { resolveAgentEndpoint, withoutKey } from "@riziro/shared/providers";
+import { describeProvider, resolveAgentEndpoint, withoutKey } from "@riziro/shared/providers";
 import type { ChannelStore } from "../store/channel-store";
 import { isSameAddress } from "../store/normalize-channel";
 import type { StoredChannel } from "../store/stored-channel";
@@ -31,11 +31,13 @@ interface Probe<Answer> {
 
 interface ProbeTexts extends TargetRefusals {
   failed: string;
+  failedWithoutReason: string;
   timedOut: string;
 }
 
 const testTexts: ProbeTexts = {
   failed: "连接测试失败：",
+  failedWithoutReason: "连接测试失败，请检查端点、凭据或供应商响应",
   timedOut: "连接测试超时（15 秒），请重试",
   withoutClaude: "此供应商不支持 Claude 内核测试",
   unsupported: (provider) => `不支持的提供商: ${provider}`,
@@ -44,11 +46,13 @@ const testTexts: ProbeTexts = {
 const savedTestTexts: ProbeTexts = {
   ...testTexts,
   failed: "连接测试失败: ",
+  failedWithoutReason: "连接测试失败: 未知错误",
   unsupported: (provider) => `不支持的供应商: ${provider}。当前版本不支持该供应商，请更新到支持它的版本。`,
 };
 
 const catalogTexts: ProbeTexts = {
   failed: "拉取模型失败：",
+  failedWithoutReason: "拉取模型失败，请检查端点、凭据或供应商响应",
   timedOut: "拉取模型超时（15 秒），请重试",
   withoutClaude: "此供应商不支持 Claude 内核",
   unsupported: (provider) => `不支持的供应商: ${provider}`,
@@ -72,15 +76,18 @@ export function createChannelProbes({ store, timeLimitMs = 15_000, ...ports }: C
       if (cancel?.aborted) return { success: false, cancelled: true, message: "请求已取消" };
       if (timeLimit.aborted) return { success: false, message: texts.timedOut };
       const reason = withoutKey(error instanceof Error ? error.message : "", line.key);
-      return { success: false, message: texts.failed + (reason || "请检查端点、凭据或供应商响应") };
+      return { success: false, message: reason ? texts.failed + reason : texts.failedWithoutReason };
     }
   }
 
   /** The typed key, or the stored one: that goes to the addresses which are stored with it, and nowhere else. */
-  function keyFor({ apiKey, channelId }: ChannelProbeInput, { baseUrl }: ProbeTarget): string {
+  function keyFor({ apiKey, channelId, provider }: ChannelProbeInput, { baseUrl }: ProbeTarget): string {
     if (apiKey.trim() || !channelId) return apiKey;
     const stored = store.find(channelId);
     if (!stored) throw new Error("渠道不存在");
+    // Who moves a channel to a service without keys leaves the key behind, and may ask that service anywhere.
+    const leavesKey = provider !== stored.provider && describeProvider(provider)?.keyOptional;
+    if (leavesKey || stored.apiKey === "") return "";
     const refusal = whyWithoutKey(stored);
     if (refusal) throw new Error(refusal);
     const agentAddress = resolveAgentEndpoint(stored.provider, stored.baseUrl, stored.agentBaseUrl);
@@ -103,7 +110,11 @@ export function createChannelProbes({ store, timeLimitMs = 15_000, ...ports }: C
     async test(input, cancel) {
       const { modelId } = input;
       if (modelId !== undefined && !modelId.trim()) return { success: false, message: "测试模型 ID 不能为空" };
-      const ask = (line: ProviderLine) => (modelId === undefined ? testCatalog(line) : testModel(line, modelId));
+      async function ask(line: ProviderLine): Promise<ChannelTestResult> {
+        const result = await (modelId === undefined ? testCatalog(line) : testModel(line, modelId));
+        // It may be another address than the one that the person has typed.
+        return input.runtime === "claude" ? { ...result, message: `Claude 端点：${result.message}` } : result;
+      }
       return run({ channel: input, keyFor: (target) => keyFor(input, target), ask, texts: testTexts, cancel });
     },
 

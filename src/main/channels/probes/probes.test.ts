@@ -70,7 +70,8 @@ test.each<[name: string, path: string, input: Partial<ChannelProbeInput>, asked:
   const catalogRequests = provider.requests.length;
 
   const result = await desktop.page.call("channel:test-direct", { ...channel, modelId: "riziro-small" });
-  expect(result).toEqual({ success: true, message: "模型 riziro-small 生成测试成功" });
+  const place = input.runtime === "claude" ? "Claude 端点：" : "";
+  expect(result).toEqual({ success: true, message: `${place}模型 riziro-small 生成测试成功` });
   const [catalog, answer] = [provider.requests[0]!, provider.requests[catalogRequests]!];
   expect([catalog, answer].flatMap(({ wire, path: where }) => [wire, where.split("?")[0]])).toEqual(asked);
   expect(answer.model).toBe("riziro-small");
@@ -179,4 +180,12 @@ test("a saved channel is tested with its key, which goes to its address only and
   const said = desktop.everythingSaid();
   expect(said).toContain("我的渠道");
   for (const form of [KEY, encodeURIComponent(KEY), "0123456789abcdef"]) expect(said).not.toContain(form);
+});
+
+test("a channel on its way to a service without keys can ask that service, and its key stays behind", async () => {
+  const { id } = await create();
+  const moved = probe({ provider: "ollama", baseUrl: elsewhere.url, apiKey: "", channelId: id });
+  expect(await desktop.page.call("channel:fetch-models", moved)).toMatchObject({ success: true });
+  expect(elsewhere.requests).toHaveLength(1);
+  expect(elsewhere.requests[0]!.key).not.toBe("right");
 });

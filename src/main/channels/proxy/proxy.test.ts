@@ -118,6 +118,11 @@ test.each<[platform: NodeJS.Platform, run: RunCommand, found: string]>([
     answers({ "-listallnetworkservices": "An asterisk (*) …\n*Wi-Fi\nEthernet\n", Ethernet: macProxy }),
     "http://10.0.0.1:8080",
   ],
+  [
+    "darwin",
+    answers({ "-listallnetworkservices": "An asterisk (*) …\nUSB LAN\n", "USB LAN": macProxy }),
+    "http://10.0.0.1:8080",
+  ],
   ["darwin", answers({ "Wi-Fi": macProxy }), "http://10.0.0.1:8080"],
   ["darwin", answers({ "Wi-Fi": "Enabled: No\nServer: \nPort: 0\n" }), "系统未配置代理"],
   ["darwin", answers({}), "macOS 代理检测失败"],

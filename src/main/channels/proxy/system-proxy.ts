@@ -50,11 +50,13 @@ async function askMacOs(run: RunCommand): Promise<SystemProxy> {
   return { kind: "found", address: `http://${host}:${port}` };
 }
 
-/** The connection that is most likely in use; a star marks those that are switched off. */
+/** The connection that is most likely in use; a star marks those that are switched off, and the line that says so. */
 async function macOsService(run: RunCommand): Promise<string> {
   try {
     const list = await run("networksetup", ["-listallnetworkservices"]);
-    const services = list.split(/\r?\n/).flatMap((line) => (line.trim() && !line.startsWith("*") ? [line.trim()] : []));
+    const services = list
+      .split(/\r?\n/)
+      .flatMap((line) => (line.trim() && !/^\*|\(\*\)/.test(line) ? [line.trim()] : []));
     return ["Wi-Fi", "Ethernet"].find((name) => services.includes(name)) ?? services[0] ?? "Wi-Fi";
   } catch {
     return "Wi-Fi";

@@ -35,16 +35,17 @@ export function planTest(values: ChannelFormValues): TestRun[] {
 
 export function combineTestResults(runs: readonly TestRun[], results: readonly ChannelTestResult[]): ChannelTestResult {
   const success = results.every((result) => result.success);
-  const [first] = results;
-  const saySame = results.length > 1 && results.every(({ message }) => message === first!.message);
+  // Every sentence gets the name of its run here; the host's own name for one of them would stand twice.
+  const messages = results.map(({ message }) => message.replace(/^Claude 端点：/, ""));
+  const saySame = messages.length > 1 && new Set(messages).size === 1;
   return {
     success,
     cancelled: results.some(({ cancelled }) => cancelled),
     // What is wrong for all in the same way needs to be said only once.
     message:
       !success && saySame
-        ? first!.message
-        : results.map(({ message }, place) => `${nameOf(runs[place]!)}：${message}`).join("；"),
+        ? messages[0]!
+        : messages.map((message, place) => `${nameOf(runs[place]!)}：${message}`).join("；"),
   };
 }
 

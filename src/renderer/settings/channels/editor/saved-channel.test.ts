@@ -64,6 +64,17 @@ test("text is saved when its field is left, and a key leaves the page with it", 
   editor.end();
 });
 
+test("the agents' endpoint that the form shows stays when the channel moves", async () => {
+  const { editor, sent } = open();
+  const agentBaseUrl = "https://agents.example.com";
+  editor.choose({ agentBaseUrl });
+  await editor.flush();
+  editor.choose({ baseUrl: "https://gateway.example.com" });
+  await editor.flush();
+  expect(sent()).toEqual([{ agentBaseUrl }, { baseUrl: "https://gateway.example.com", agentBaseUrl }]);
+  editor.end();
+});
+
 test("what breaks the rules waits, and its user decides", async () => {
   const { editor, sent, isAtRisk } = open();
   editor.type("baseUrl", "api.deepseek.com");

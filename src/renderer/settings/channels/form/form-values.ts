@@ -92,7 +92,10 @@ export function toCreateInput(values: ChannelFormValues): ChannelCreateInput {
 /** What a save has to tell the host; null when that is nothing. */
 export function changesBetween(saved: ChannelFormValues, values: ChannelFormValues): ChannelChanges | null {
   const before: Record<string, unknown> = { ...recordOf(saved), apiKey: "" };
-  const changes = Object.entries(recordOf(values)).filter(
+  const after = recordOf(values);
+  // The host forgets the agents' endpoint of a channel that moves, unless it is told again.
+  if (after.baseUrl !== before["baseUrl"] && after.agentBaseUrl) delete before["agentBaseUrl"];
+  const changes = Object.entries(after).filter(
     ([field, value]) => JSON.stringify(value) !== JSON.stringify(before[field]),
   );
   return changes.length > 0 ? Object.fromEntries(changes) : null;

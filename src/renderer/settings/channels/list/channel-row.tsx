@@ -4,6 +4,7 @@ import { useStore } from "jotai";
 import { Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { showChannelAtom } from "../../../lib/channels/channel-list";
+import { ProviderLogo } from "../../../lib/channels/provider-logo";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { Confirmation } from "../../../ui/confirmation";
@@ -12,7 +13,6 @@ import { SettingRow } from "../../../ui/setting-row";
 import { Switch } from "../../../ui/switch";
 import { followAgentAvailability } from "../agents/agent-defaults";
 import { isChannelAgentUsable } from "../agents/agent-use";
-import { ProviderMark } from "../providers/provider-mark";
 import { deleteChannel } from "./delete-channel";
 import { RuntimeBadges } from "./runtime-badges";
 
@@ -47,7 +47,7 @@ export function ChannelRow({ channel, isEntrance, onEdit }: ChannelRowProps) {
   return (
     <div onClick={onEdit} className="group transition-colors first:rounded-t-lg last:rounded-b-lg hover:bg-hover">
       <SettingRow
-        icon={<ProviderMark provider={provider} isLarge />}
+        icon={<ProviderLogo provider={provider} isLarge />}
         label={name}
         description={providerLabel + (enabledModels > 0 ? ` · ${enabledModels} 个模型已启用` : "")}
       >

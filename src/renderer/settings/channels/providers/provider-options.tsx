@@ -1,6 +1,6 @@
 import { PROVIDER_DIRECTORY, PROVIDER_GROUPS, type ProviderId } from "@riziro/shared/providers";
+import { ProviderLogo } from "../../../lib/channels/provider-logo";
 import type { Option } from "../../../ui/option";
-import { ProviderMark } from "./provider-mark";
 
 /** Under which other names people look for a provider. */
 const keywords: Partial<Record<ProviderId, readonly string[]>> = {
@@ -35,6 +35,6 @@ export const providerOptions: readonly Option<ProviderId>[] = offered.map((id) =
   value: id,
   label: PROVIDER_DIRECTORY[id].label,
   group: PROVIDER_GROUPS[PROVIDER_DIRECTORY[id].group],
-  icon: <ProviderMark provider={id} />,
+  icon: <ProviderLogo provider={id} />,
   keywords: keywords[id],
 }));
