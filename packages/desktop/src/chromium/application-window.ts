@@ -69,12 +69,14 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
   let title = "";
   let isFocused = false;
   let isClosed = false;
+  /** The browser was told to close it, and may still obey other calls for a moment. */
+  let isDoomed = false;
   let closing: Promise<boolean> | undefined;
   let reloading: Promise<void> | undefined;
   const closed = new Promise<void>((resolve) => events.closed.add(resolve));
 
   function present<Part>(part: Part | undefined): Part {
-    if (isClosed || part === undefined) throw new WindowClosedError();
+    if (isClosed || isDoomed || part === undefined) throw new WindowClosedError();
     return part;
   }
 
@@ -83,7 +85,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
     try {
       await work();
     } catch (error) {
-      await Promise.race([closed, delay(closingMs)]);
+      await (isDoomed ? closed : Promise.race([closed, delay(closingMs)]));
       throw isClosed ? new WindowClosedError() : error;
     }
   }
@@ -161,6 +163,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
   async function destroy(): Promise<void> {
     if (isClosed) return;
     if (!page) return end();
+    isDoomed = true;
     page.close().catch(end);
     await closed;
   }
