@@ -89,7 +89,7 @@ test.each<Row>([
   ["doubao-seed-2-0-pro-260215", completions, null, "", "", 262_144, 65_536],
   ["mistral-medium-latest", mistral, "mistral-effort", "off high", "high", 262_144, 65_536],
   ["mistral-large-latest", mistral, "mistral-reasoning", "low medium high", "high", 1_048_576, 262_144],
-  ["mistral-large-2512", mistral, null, "", "", 262_144, 65_536],
+  ["mistral-large-2512", mistral, "mistral-reasoning", "low medium high", "high", 262_144, 65_536],
   ["unheard-of", completions, null, "", "", null, null],
 ])("%s through %s", (modelId, transport, profile, levels, defaultLevel, contextWindow, outputLimit) => {
   const found = resolveReasoningProfile({ modelId, transport });

@@ -21,6 +21,9 @@ export const MISTRAL_REASONING_MODELS: ModelRule = {
   matches: (name) => /^(?:magistral-|mistral-large-(?:latest|[4-9])(?:-|$)|zai-glm-5-[3-9])/.test(name),
 };
 
+/** Which members of the family do not think, their entries in the catalog of models say. */
+const MISTRAL_FAMILY: ModelRule = { matches: (name) => /^mistral-(?:large-|small-|medium)/.test(name) };
+
 export const CLAUDE_ADAPTIVE_MODELS: readonly ModelRule[] = [
   { prefix: "claude-opus-", minVersion: 4.6 },
   { prefix: "claude-sonnet-", minVersion: 4.6 },
@@ -60,5 +63,6 @@ export const REASONING_MODEL_FAMILIES: readonly (readonly [models: ModelRule, pr
   [{ prefix: "qwen", minVersion: 3 }, profiles.QWEN_TOGGLE_PROFILE],
   [{ prefix: "mimo-v", minVersion: 2.5 }, profiles.MIMO_TOGGLE_PROFILE],
   [MISTRAL_EFFORT_MODELS, profiles.MISTRAL_EFFORT_PROFILE],
+  [MISTRAL_FAMILY, profiles.MISTRAL_REASONING_PROFILE],
   [MISTRAL_REASONING_MODELS, profiles.MISTRAL_REASONING_PROFILE],
 ];
