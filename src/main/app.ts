@@ -132,6 +132,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   const { mainWindow } = createShellWindows({
     desktop,
     isPackaged,
+    diagnostics: { directory: layout.diagnosticsDir, isDetailed: process.env.RIZIRO_DEV_DIAGNOSTICS === "1" },
     isQuitting: () => quitPasses.isQuitting,
     savedPlace: () => settings.get().mainWindowState,
     savePlace: (mainWindowState) => settings.update({ mainWindowState }),

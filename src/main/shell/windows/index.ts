@@ -2,6 +2,7 @@ import type { DesktopRuntime } from "@riziro/desktop";
 import type { CoreTargetSnapshot } from "@riziro/shared/core-target";
 import type { SavedWindowState } from "@riziro/shared/settings";
 import { createAppWindows } from "./app-windows";
+import type { DiagnosticsOptions } from "./diagnostics";
 import { registerWindowHandlers } from "./handlers";
 import { createMainWindow, type MainWindow } from "./main-window";
 import { createOpenAppWindow } from "./open-app-window";
@@ -13,6 +14,8 @@ import { createWindowReplies } from "./window-replies";
 export interface ShellWindowsPorts {
   desktop: DesktopRuntime;
   isPackaged: boolean;
+  /** Written in development only. */
+  diagnostics?: DiagnosticsOptions;
   isQuitting(): boolean;
   savedPlace(): unknown;
   savePlace(place: SavedWindowState): void;
@@ -24,7 +27,7 @@ export interface ShellWindowsPorts {
 export function createShellWindows(ports: ShellWindowsPorts): { mainWindow: MainWindow } {
   const { desktop, isPackaged, isQuitting, savedPlace, savePlace, coreTargets, recordEvent } = ports;
   const appWindows = createAppWindows({ isQuitting, onPrimaryChanged: (window) => mainWindow.follow(window) });
-  const openWindow = createOpenAppWindow(desktop, isPackaged);
+  const openWindow = createOpenAppWindow(desktop, isPackaged, ports.diagnostics);
   const mainWindow = createMainWindow({ desktop, appWindows, openWindow, savedPlace, savePlace });
 
   const currentCore = () => windowCoreOf(coreTargets());

@@ -3,7 +3,7 @@ import type { DesktopRuntime, DesktopWindow, Release } from "@riziro/desktop";
 import type { SavedWindowState } from "@riziro/shared/settings";
 import type { AppWindows } from "./app-windows";
 import { summarizeGraphicsFeatures } from "./graphics-report";
-import { isSavedPlace, mainWindowBounds, placeToSave } from "./window-place";
+import { hasLostDisplay, isSavedPlace, mainWindowBounds, placeToSave } from "./window-place";
 import type { OpenAppWindow } from "./open-app-window";
 
 const SAVE_DELAY_MS = 500;
@@ -37,7 +37,12 @@ export function createMainWindow({
 
   async function open(): Promise<void> {
     const saved = savedPlace();
-    const window = await openWindow({ bounds: (workAreas) => mainWindowBounds(saved, workAreas) });
+    const window = await openWindow({
+      bounds(workAreas) {
+        if (hasLostDisplay(saved, workAreas)) console.info("[窗口] 窗口已重新定位到主显示器");
+        return mainWindowBounds(saved, workAreas);
+      },
+    });
     appWindows.register(window, { isPrimary: true });
     reportGraphicsOnce(window, desktop);
     if (!isSavedPlace(saved)) return;

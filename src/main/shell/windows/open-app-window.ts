@@ -1,16 +1,22 @@
 import type { DesktopRuntime, DesktopWindow, WindowOptions } from "@riziro/desktop";
+import { recordDiagnostics, type DiagnosticsOptions } from "./diagnostics";
 
 const SYSTEM_SCHEMES = ["http:", "https:", "mailto:"];
 
 export type OpenAppWindow = (options: Omit<WindowOptions, "address"> & { query?: string }) => Promise<DesktopWindow>;
 
 /** Every window with the app page is opened here, so that all are guarded and heard alike. */
-export function createOpenAppWindow(desktop: DesktopRuntime, isPackaged: boolean): OpenAppWindow {
+export function createOpenAppWindow(
+  desktop: DesktopRuntime,
+  isPackaged: boolean,
+  diagnostics?: DiagnosticsOptions,
+): OpenAppWindow {
   return async ({ query = "", ...options }) => {
     const address = desktop.schemes.addressOf("app", "") + query;
     const window = await desktop.windows.open({ ...options, address });
     openLinksInSystem(window, desktop);
     logPage(window, isPackaged);
+    if (diagnostics && !isPackaged) recordDiagnostics(window, diagnostics);
     return window;
   };
 }

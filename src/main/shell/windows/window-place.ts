@@ -10,13 +10,26 @@ const REACHABLE_PIXELS = 120;
 export function mainWindowBounds(saved: unknown, workAreas: readonly Rectangle[]): Rectangle {
   const primary = workAreas[0] ?? { x: 0, y: 0, width: 1920, height: 1080 };
   if (!isSavedPlace(saved)) return centredIn(primary, FIRST_WINDOW_SIZE);
-  const size = {
-    width: Math.max(saved.width, MINIMUM_WINDOW_SIZE.width),
-    height: Math.max(saved.height, MINIMUM_WINDOW_SIZE.height),
+  const bounds = boundsOf(saved);
+  const area = workAreas.length === 0 ? primary : areaUnder(bounds, workAreas);
+  return area ? reachableIn(area, bounds) : centredIn(primary, bounds);
+}
+
+export function hasLostDisplay(saved: unknown, workAreas: readonly Rectangle[]): boolean {
+  return isSavedPlace(saved) && workAreas.length > 0 && !areaUnder(boundsOf(saved), workAreas);
+}
+
+function boundsOf({ x, y, width, height }: SavedWindowState): Rectangle {
+  return {
+    x,
+    y,
+    width: Math.max(width, MINIMUM_WINDOW_SIZE.width),
+    height: Math.max(height, MINIMUM_WINDOW_SIZE.height),
   };
-  const centre = { x: saved.x + size.width / 2, y: saved.y + size.height / 2 };
-  const area = workAreas.length === 0 ? primary : workAreas.find((candidate) => contains(candidate, centre));
-  return area ? reachableIn(area, { x: saved.x, y: saved.y, ...size }) : centredIn(primary, size);
+}
+
+function areaUnder({ x, y, width, height }: Rectangle, workAreas: readonly Rectangle[]): Rectangle | undefined {
+  return workAreas.find((area) => contains(area, { x: x + width / 2, y: y + height / 2 }));
 }
 
 /** The bounds are the normal ones, also while the window is maximised. */
