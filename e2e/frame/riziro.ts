@@ -4,6 +4,9 @@ import { chromium, type Browser, type Page } from "playwright-core";
 import { startHostProcess, type HostOptions, type HostProcess } from "./host-process";
 import { until } from "./until";
 
+/** Generous: on a machine that runs many tests at once a browser starts ten times slower. */
+const startLimitMs = 60_000;
+
 /** The running application: its host and the real pages in its windows. */
 export interface Riziro extends HostProcess {
   /** The pages of all windows that are open now. */
@@ -21,10 +24,14 @@ export async function startRiziro(options: HostOptions = {}): Promise<Riziro> {
       ...host,
       windows,
       mainWindow: () =>
-        until("the main window can be used", async () => {
-          const [first] = windows();
-          return first && (await isUsable(first)) && first;
-        }),
+        until(
+          "the main window can be used",
+          async () => {
+            const [first] = windows();
+            return first && (await isUsable(first)) && first;
+          },
+          startLimitMs,
+        ),
     };
   } catch (error) {
     await host.end();
@@ -55,13 +62,17 @@ async function attach(host: HostProcess): Promise<Browser> {
 export async function attachToBrowser(profile: string, check = () => {}): Promise<Browser> {
   const file = path.join(profile, "DevToolsActivePort");
   rmSync(file, { force: true }); // left by an earlier browser
-  const port = await until("the browser tells its port", () => {
-    check();
-    try {
-      return readFileSync(file, "utf8").match(/^(\d+)\n/)?.[1];
-    } catch {
-      return undefined;
-    }
-  });
+  const port = await until(
+    "the browser tells its port",
+    () => {
+      check();
+      try {
+        return readFileSync(file, "utf8").match(/^(\d+)\n/)?.[1];
+      } catch {
+        return undefined;
+      }
+    },
+    startLimitMs,
+  );
   return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
 }
