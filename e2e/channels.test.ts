@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync, readFileSync, renameSync } from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
@@ -9,8 +9,8 @@ import { test } from "./frame/test";
 
 const key = "sk-riziro-e2e-5f0c1d";
 
-async function startProvider(): Promise<ModelProvider> {
-  const provider = await startModelProvider({ key });
+async function startProvider(elsewhere?: string): Promise<ModelProvider> {
+  const provider = await startModelProvider({ key, elsewhere });
   onTestFinished(() => provider.close());
   return provider;
 }
@@ -83,7 +83,8 @@ test("from nothing to a channel that works, with the keyboard alone", async ({ s
 });
 
 test("whatever a provider does wrong is said in one sentence", async ({ startRiziro }) => {
-  const provider = await startProvider();
+  const elsewhere = await startProvider();
+  const provider = await startProvider(`${elsewhere.url}/v1/models`);
   const page = await (await startRiziro()).mainWindow();
   await page.getByRole("button", { name: "添加渠道" }).click();
   await page.getByRole("button", { name: "Anthropic", exact: true }).click();
@@ -101,7 +102,11 @@ test("whatever a provider does wrong is said in one sentence", async ({ startRiz
   await page.getByText("模型目录分页未前进").waitFor();
   await address.fill("http://127.0.0.1:1");
   await page.getByRole("button", { name: "测试连接" }).click();
-  await page.getByText(/^连接测试失败：/).waitFor();
+  await page.getByText(/^连接测试失败：127.0.0.1:1 拒绝连接/).waitFor();
+  await address.fill(`${provider.url}/redirect`);
+  await page.getByRole("button", { name: "测试连接" }).click();
+  await page.getByText("为保护密钥没有跟随").waitFor();
+  expect(elsewhere.requests).toEqual([]);
 
   await address.fill(`${provider.url}/silence`);
   await page.getByRole("button", { name: "获取模型" }).click();
@@ -111,6 +116,7 @@ test("whatever a provider does wrong is said in one sentence", async ({ startRiz
   await page.getByText("请求已取消").waitFor();
   const abandoned = () => provider.requests.filter(({ isAbandoned }) => isAbandoned).map(({ path }) => path);
   await expect.poll(abandoned).toEqual(["/silence/v1/models"]);
+  await page.getByText("连接测试超时（15 秒），请重试").waitFor();
 });
 
 test("a saved channel saves its changes, also those that were typed last", async ({ startRiziro }) => {
@@ -135,6 +141,8 @@ test("a saved channel saves its changes, also those that were typed last", async
   await page.getByLabel("模型 ID").fill("riziro-large");
   await page.keyboard.press("Enter");
   await expect.poll(() => enabledModels(page)).toEqual(["riziro-small", "riziro-large"]);
+  await page.getByRole("button", { name: "移除 riziro-small" }).click();
+  await expect.poll(() => enabledModels(page)).toEqual(["riziro-large"]);
   await page.getByLabel("API Key", { exact: true }).fill(key);
   await page.close({ runBeforeUnload: true });
   await riziro.exit;
@@ -144,7 +152,7 @@ test("a saved channel saves its changes, also those that were typed last", async
   await openSettings(page, "模型渠道");
   await page.getByText("公司内部的模型网关").click();
   await page.getByRole("button", { name: "测试连接" }).click();
-  await page.getByText("生成测试成功").waitFor();
+  await page.getByText("riziro-large 生成测试成功").waitFor();
   expect(asked(provider)).toEqual(["/v1/chat/completions right"]);
 
   await page.getByRole("button", { name: "返回渠道列表" }).click();
@@ -152,6 +160,22 @@ test("a saved channel saves its changes, also those that were typed last", async
   await page.getByRole("button", { name: "删除渠道" }).click();
   await page.getByRole("button", { name: "DeepSeek" }).waitFor();
   expect(await page.evaluate(() => window.desktopAPI.getSettings())).not.toHaveProperty("agentChannelId");
+  expect(filesWith(riziro.root, provider.url).filter((file) => file.includes("channels.json"))).toEqual([]);
+});
+
+test("channels that cannot be read stay as they are, and their owner is told what to do", async ({ startRiziro }) => {
+  const newer = JSON.stringify({ version: 2, channels: [] });
+  const riziro = await startRiziro({ files: { ".riziro/channels.json": newer } });
+  const file = path.join(riziro.root, "channels.json");
+  const page = await riziro.mainWindow();
+  await openSettings(page, "模型渠道");
+  const settings = page.getByRole("dialog");
+  await settings.getByText(`请更新 Riziro，或修复、移走 ${file} 后重试`).waitFor();
+  expect(readFileSync(file, "utf8")).toBe(newer);
+
+  renameSync(file, `${file}.newer`);
+  await settings.getByRole("button", { name: "重试" }).click();
+  await settings.getByRole("button", { name: "DeepSeek" }).waitFor();
 });
 
 const enabledModels = (page: Page) =>

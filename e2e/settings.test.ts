@@ -1,5 +1,7 @@
 import type { Page } from "playwright-core";
-import { expect } from "vitest";
+import { expect, onTestFinished } from "vitest";
+import { startLoopbackProxy } from "../tools/loopback-proxy";
+import { startModelProvider } from "../tools/model-provider";
 import { focused, tabTo } from "./frame/keyboard";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
@@ -89,6 +91,32 @@ test("the proxy is off, the system's or one's own, and stays so", async ({ start
 
   page = await reopen();
   await page.getByRole("button", { name: "不使用", pressed: true }).waitFor();
+});
+
+test("an address that has just been typed is the one that is tested and taken", async ({ startRiziro }) => {
+  const provider = await startModelProvider({ key: "sk-1" });
+  const proxy = await startLoopbackProxy({ login: "me:geheim" });
+  onTestFinished(() => {
+    proxy.close();
+    return provider.close();
+  });
+  const before = JSON.stringify({ enabled: true, mode: "manual", manualUrl: "http://127.0.0.1:1" });
+  const riziro = await startRiziro({ files: { ".riziro/proxy-settings.json": before } });
+  const page = await riziro.mainWindow();
+  await openSettings(page, "网络代理");
+  await page.getByLabel("代理地址").fill(`me:geheim@${proxy.address}`);
+  await page.getByRole("button", { name: "测试代理" }).click();
+  await page.getByText(`代理 ${proxy.address} 有响应`).waitFor();
+  await expect.poll(() => page.getByLabel("代理地址").inputValue()).toBe(`http://me@${proxy.address}`);
+
+  await page.getByRole("option", { name: "模型渠道" }).click();
+  await page.getByRole("button", { name: "OpenAI", exact: true }).click();
+  await page.getByLabel("API Key", { exact: true }).fill("sk-1");
+  await page.getByLabel("服务端点").fill(`${provider.url}/v1`);
+  await page.getByRole("button", { name: "获取模型" }).click();
+  await page.getByRole("switch", { name: "启用 riziro-small" }).waitFor();
+  expect(proxy.targets).toEqual([new URL(provider.url).host]);
+  expect(riziro.log()).not.toContain("geheim");
 });
 
 const savedProxy = (page: Page) => page.evaluate(() => window.desktopAPI.getProxySettings());

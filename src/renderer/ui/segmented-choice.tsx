@@ -1,6 +1,7 @@
-import type { KeyboardEvent, ReactNode } from "react";
+import type { ReactNode } from "react";
 import { BusyLine } from "./busy-line";
 import { Field } from "./field";
+import { moveFocus } from "./move-focus";
 
 interface SegmentedChoiceProps<Value extends string> {
   label?: string;
@@ -46,12 +47,4 @@ export function SegmentedChoice<Value extends string>({ options, value, ...props
       )}
     </Field>
   );
-}
-
-/** The group is one stop for Tab; the arrow keys move within it. */
-function moveFocus({ key, currentTarget, target }: KeyboardEvent<HTMLElement>) {
-  const step = key === "ArrowRight" ? 1 : key === "ArrowLeft" ? -1 : 0;
-  const buttons = [...currentTarget.querySelectorAll("button")];
-  const place = buttons.indexOf(target as HTMLButtonElement) + step;
-  if (step !== 0) buttons.at(place % buttons.length)?.focus();
 }

@@ -19,7 +19,7 @@ export function StatusNotice({ isLoading = false, message, onRetry }: StatusNoti
       <span className={`flex shrink-0 *:size-4 ${isLoading ? "" : "text-danger"}`}>
         {isLoading ? <Spinner /> : <CircleAlert aria-hidden />}
       </span>
-      <span className="min-w-0 wrap-anywhere">{message}</span>
+      <span className={`min-w-0 wrap-anywhere ${isLoading ? "" : "text-foreground select-text"}`}>{message}</span>
       {onRetry && (
         <Button size="small" disabled={isLoading} onClick={() => onRetry()}>
           重试

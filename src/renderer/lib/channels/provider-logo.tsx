@@ -9,7 +9,7 @@ import minimax from "@lobehub/icons-static-svg/icons/minimax-color.svg";
 import ollama from "@lobehub/icons-static-svg/icons/ollama.svg";
 import openai from "@lobehub/icons-static-svg/icons/openai.svg";
 import opencode from "@lobehub/icons-static-svg/icons/opencode.svg";
-import qwen from "@lobehub/icons-static-svg/icons/qwen-color.svg";
+import qwen from "@lobehub/icons-static-svg/icons/qwen.svg";
 import volcengine from "@lobehub/icons-static-svg/icons/volcengine-color.svg";
 import xiaomi from "@lobehub/icons-static-svg/icons/xiaomimimo.svg";
 import zhipu from "@lobehub/icons-static-svg/icons/zhipu-color.svg";
@@ -31,8 +31,8 @@ const logos: Readonly<Record<ProviderId, ReactElement>> = {
   zhipu: inColour(zhipu),
   "zhipu-coding": inColour(zhipu),
   "zhipu-coding-team": inColour(zhipu),
-  qwen: inColour(qwen),
-  "qwen-anthropic": inColour(qwen),
+  qwen: inInk(qwen),
+  "qwen-anthropic": inInk(qwen),
   doubao: inColour(doubao),
   "ark-coding-plan": inColour(volcengine),
   minimax: inColour(minimax),

@@ -1,11 +1,10 @@
 import type { ProxySettings } from "@riziro/shared/messages";
-import { useState } from "react";
+import { useState, type ReactNode } from "react";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { DetectedProxy } from "./detected-proxy";
 import { ProxyAddressField } from "./proxy-address-field";
-import { ProxyTest } from "./proxy-test";
 
 type Use = "off" | "system" | "manual";
 
@@ -20,9 +19,11 @@ const useOf = ({ enabled, mode }: ProxySettings): Use => (!enabled ? "off" : mod
 interface ProxyFormProps {
   settings: ProxySettings;
   onChange(settings: ProxySettings): void;
+  /** Shown while a proxy is in force. */
+  test: ReactNode;
 }
 
-export function ProxyForm({ settings, onChange }: ProxyFormProps) {
+export function ProxyForm({ settings, onChange, test }: ProxyFormProps) {
   const inForce = useOf(settings);
   /** Without an address a manual proxy is only being set up, and what was in force stays so. */
   const [isSettingUp, setIsSettingUp] = useState(false);
@@ -48,7 +49,7 @@ export function ProxyForm({ settings, onChange }: ProxyFormProps) {
           onChange={(manualUrl) => choose("manual", manualUrl)}
         />
       )}
-      {inForce !== "off" && !isSettingUp && <ProxyTest key={JSON.stringify(settings)} />}
+      {inForce !== "off" && !isSettingUp && test}
     </SettingGroup>
   );
 }

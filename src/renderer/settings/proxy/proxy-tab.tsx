@@ -8,12 +8,15 @@ import { SettingGroup } from "../../ui/setting-group";
 import { SkeletonRows } from "../../ui/skeleton";
 import { StatusNotice } from "../../ui/status-notice";
 import { ProxyForm } from "./proxy-form";
+import { ProxyTest } from "./proxy-test";
 
 export function ProxyTab() {
   const { value, failure, isLoading, reload, show } = useHostData("代理设置", desktopAPI.getProxySettings);
   const [saves] = useState(() => createLatestValueQueue(desktopAPI.updateProxySettings));
+  const [revision, setRevision] = useState(0);
 
   async function change(settings: ProxySettings) {
+    setRevision((count) => count + 1);
     show(settings);
     saves.replace(settings);
     try {
@@ -26,7 +29,10 @@ export function ProxyTab() {
     reload();
   }
 
-  if (value && !failure) return <ProxyForm settings={value} onChange={(settings) => void change(settings)} />;
+  if (value && !failure) {
+    const test = <ProxyTest revision={revision} whenSaved={saves.settle} />;
+    return <ProxyForm settings={value} onChange={(settings) => void change(settings)} test={test} />;
+  }
   return (
     <SettingGroup>
       {failure ? <StatusNotice isLoading={isLoading} message={failure} onRetry={reload} /> : <SkeletonRows count={2} />}

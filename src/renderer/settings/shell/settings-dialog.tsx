@@ -47,7 +47,7 @@ export function SettingsDialog() {
           <Button onClick={() => content.current?.focus()}>跳到设置内容</Button>
         </span>
         <SettingsNavigation query={query} onQueryChange={setQuery} active={active.value} onChoose={choose} />
-        <div className="flex min-w-0 flex-1 flex-col">
+        <div className="@container flex min-w-0 flex-1 flex-col">
           <header className="flex shrink-0 items-center gap-3 px-6 pt-4 pb-3">
             <div className="min-w-0 flex-1 max-md:hidden">
               <p className="text-caption text-muted-foreground">{active.group}</p>
@@ -71,7 +71,8 @@ export function SettingsDialog() {
             role="region"
             aria-label={`${active.label}设置`}
             tabIndex={-1}
-            className="min-h-0 flex-1 px-6 pt-1 pb-6 outline-none"
+            // A panel has its width from the dialog, so that nothing moves when a scrollbar comes or goes.
+            className="min-h-0 flex-1 overflow-x-hidden px-6 pt-1 pb-6 outline-none *:w-[calc(100cqw-(--spacing(12)))]"
           >
             <active.Panel />
           </ScrollRegion>

@@ -53,7 +53,9 @@ export function AccessFields({ editor, onEnter }: AccessFieldsProps) {
           <SecretInput
             id={keyFieldId}
             label="API Key"
-            description={known?.keyPage && !hasStoredKey && <KeyPageLink address={known.keyPage} />}
+            description={
+              <>加密保存在这台电脑上。{known?.keyPage && !hasStoredKey && <KeyPageLink address={known.keyPage} />}</>
+            }
             placeholder={keyPlaceholder}
             value={values.apiKey}
             onChange={(text) => editor.type("apiKey", text)}
@@ -107,6 +109,8 @@ function KeyPageLink({ address }: { address: string }) {
 
 function AddressHint({ values }: { values: ChannelFormValues }) {
   const { baseUrl, provider, apiProtocol } = values;
+  // One line, like the fault that takes its place when the field is left: what is being clicked below must not move.
+  if (describeAddressFaults(values).baseUrl) return describeAddressScope(baseUrl);
   return (
     <>
       <span className="block">{describeServiceEndpoint(baseUrl, provider, apiProtocol)}</span>

@@ -1,6 +1,6 @@
 import type { ChannelTestResult } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
-import { CircleAlert, CircleCheck, CircleSlash } from "lucide-react";
+import { CircleAlert, CircleCheck, CircleSlash, PlugZap } from "lucide-react";
 import { Button } from "../../../ui/button";
 import { isSubscription } from "../form/form-values";
 import type { ChannelEditor } from "./channel-editor";
@@ -11,19 +11,21 @@ export function ConnectionCheck({ editor }: { editor: ChannelEditor }) {
   const state = useAtomValue(editor.stateAtom);
   const { isRunning, result } = state.test;
   if (isSubscription(state.values)) return null;
+  const canAsk = canAskProvider(state);
+  const note = isRunning ? "正在测试…" : canAsk ? "" : "填好上面的内容后即可测试";
   return (
     <div className="flex items-start gap-3 p-4">
-      <Button isBusy={isRunning} disabled={!canAskProvider(state)} onClick={() => void editor.test()}>
+      <Button icon={<PlugZap />} isBusy={isRunning} disabled={!canAsk} onClick={() => void editor.test()}>
         测试连接
       </Button>
+      <div role="status" className="min-w-0 flex-1 py-1.5">
+        {result ? <TestResult {...result} /> : <p className="text-control text-muted-foreground">{note}</p>}
+      </div>
       {isRunning && (
         <Button kind="quiet" onClick={editor.cancelTest}>
           取消
         </Button>
       )}
-      <div role="status" className="min-w-0 flex-1 py-1.5">
-        {result && <TestResult {...result} />}
-      </div>
     </div>
   );
 }

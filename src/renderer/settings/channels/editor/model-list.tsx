@@ -44,7 +44,9 @@ export function ModelList({ editor }: { editor: ChannelEditor }) {
   return (
     <SettingGroup
       title="模型"
-      description={models.length > 0 ? `已启用 ${enabledCount} 个，共 ${models.length} 个` : undefined}
+      description={
+        models.length > 0 ? `已启用 ${enabledCount} 个，共 ${models.length} 个` : "还没有模型：从供应商获取，或手动添加"
+      }
       actions={
         <>
           {isRunning && (
@@ -66,7 +68,7 @@ export function ModelList({ editor }: { editor: ChannelEditor }) {
     >
       {result && !result.success && <StatusNotice message={result.message} />}
       {models.length >= longList && (
-        <div className="p-2">
+        <div className="px-4 py-3">
           <SearchField label="搜索模型" value={query} onChange={setQuery} />
         </div>
       )}
@@ -119,7 +121,7 @@ function AddModels({ editor }: { editor: ChannelEditor }) {
     setText("");
   }
   return (
-    <div className="flex items-center gap-2 p-2">
+    <div className="flex items-center gap-2 px-4 py-3">
       <div className="min-w-0 flex-1">
         <TypedField onLeave={add} onEnter={add}>
           <TextField aria-label="模型 ID" placeholder="手动添加：输入模型 ID" value={text} onChange={setText} />

@@ -35,10 +35,10 @@ export function SavedChannelView({ channel, isNew, onBack }: SavedChannelViewPro
 function SaveStatus({ state, onRetry }: { state: EditorState; onRetry(): void }) {
   const { save, typing, values } = state;
   const obstacle = typing === null && hasChanges(state) ? describeObstacle(state, values) : null;
-  if (obstacle) return <p className="min-w-0 text-caption text-warning">尚未保存：{obstacle}</p>;
+  if (obstacle) return <p className="ml-auto min-w-0 text-caption text-warning">尚未保存：{obstacle}</p>;
   if (save.error) {
     return (
-      <p role="alert" className="flex items-center gap-2 text-caption text-danger">
+      <p role="alert" className="ml-auto flex items-center gap-2 text-caption text-danger">
         没能保存：{save.error}
         <Button size="small" onClick={onRetry}>
           重试
@@ -46,9 +46,9 @@ function SaveStatus({ state, onRetry }: { state: EditorState; onRetry(): void })
       </p>
     );
   }
-  const text = save.isRunning ? "正在保存…" : save.count > 0 ? "已保存" : "";
+  const text = save.isRunning ? "正在保存…" : save.count > 0 ? "已保存" : "更改会自动保存";
   return (
-    <p role="status" className="text-caption text-muted-foreground">
+    <p role="status" className="ml-auto shrink-0 text-caption text-muted-foreground">
       {text}
     </p>
   );
