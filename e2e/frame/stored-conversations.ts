@@ -5,7 +5,7 @@ import { createConversationStore } from "@riziro/session-store/conversations";
 import { layoutOf } from "@riziro/session-store/root";
 import type { SavedTabState } from "@riziro/shared/settings";
 
-interface StoredConversation {
+export interface StoredConversation {
   title: string;
   /** Question and answer in turn. */
   messages?: readonly string[];

@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { test as plainTest } from "vitest";
 import { projectFolder } from "../../tools/setup/project.mjs";
+import { startChat, type Chat, type ChatOptions } from "./chat";
 import { removeHome, startHostProcess, type HostOptions, type HostProcess } from "./host-process";
 import { startRiziro, type Riziro } from "./riziro";
 
@@ -14,6 +15,7 @@ const failuresFolder = path.join(projectFolder, "dist/test-results/failures");
 export const test = plainTest.extend<{
   startRiziro: typeof startRiziro;
   startHostProcess: typeof startHostProcess;
+  startChat: (options?: ChatOptions) => Promise<Chat>;
 }>({
   startRiziro: async ({ task }, use) => {
     const started: Riziro[] = [];
@@ -24,6 +26,15 @@ export const test = plainTest.extend<{
     });
     if (task.result?.state === "fail") await keepWhatWasSeen(task.name, started);
     await endAll(started);
+  },
+  startChat: async ({ startRiziro }, use) => {
+    const started: Chat[] = [];
+    await use(async (options) => {
+      const chat = await startChat(options, startRiziro);
+      started.push(chat);
+      return chat;
+    });
+    await Promise.all(started.map(({ provider }) => provider.close()));
   },
   // eslint-disable-next-line no-empty-pattern -- vitest reads the names of the fixtures that are needed
   startHostProcess: async ({}, use) => {

@@ -2,7 +2,7 @@ import type { PageMessages } from "@riziro/desktop";
 import type { ConversationStore } from "@riziro/session-store/conversations";
 import type { ConversationMeta } from "@riziro/shared/conversations";
 import { checkedTitle } from "./checked-title";
-import { replyReaderFor } from "./reply-reader";
+import { createReplyAudience } from "./reply-audience";
 import { checkedSendRequest } from "./send-request";
 import type { ChatService } from "./service";
 import type { ConversationTitles } from "./service/titles";
@@ -15,11 +15,12 @@ export interface ChatHandlerPorts {
   listUnreadable(): void;
 }
 
-/** So many messages leave the host at once. A page that wants older ones asks again with a larger number. */
+/** So many messages leave the host at once. A page that wants older ones asks for those before its first. */
 const MAX_PAGE_LENGTH = 2000;
 
 export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerPorts): void {
   const { conversations, service, titles, listChanged, listUnreadable } = ports;
+  const audience = createReplyAudience(messages);
 
   function existing(id: string): ConversationMeta {
     const conversation = conversations.getConversationMeta(id);
@@ -77,17 +78,24 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
 
   messages.handle("chat:send-message", ({ window }, input) => {
     const request = checkedSendRequest(input);
-    existing(request.conversationId);
-    service.send(request, replyReaderFor(window, messages));
+    const { conversationId, channelId, modelId } = request;
+    const before = existing(conversationId);
+    service.send(request, audience.readerFor(conversationId, window));
+    if (before.channelId === channelId && before.modelId === modelId) listChanged();
+    else tidy(conversationId, () => ({ channelId, modelId }));
   });
   messages.handle("chat:stop-generation", (_, id, runId) => service.stop(id, optionalText(runId)));
   messages.handle("chat:update-conversation-model", (_, id, modelId, channelId) =>
     tidy(id, () => ({ modelId: optionalText(modelId), channelId: optionalText(channelId) })),
   );
 
-  messages.handle("chat:get-recent-messages", (_, id, limit) => {
+  messages.handle("chat:get-recent-messages", ({ window }, id, limit, options) => {
     const count = Number.isSafeInteger(limit) ? Math.min(Math.max(limit, 1), MAX_PAGE_LENGTH) : MAX_PAGE_LENGTH;
-    return conversations.getRecentMessages(existing(id).id, count);
+    const page = conversations.getRecentMessages(existing(id).id, count, optionalText(options?.beforeId));
+    const reply = options?.followsReply ? service.replyInProgress(id) : undefined;
+    if (!reply) return page;
+    audience.join(id, window);
+    return { ...page, reply };
   });
   messages.handle("chat:get-branch", (_, id) => conversations.getConversationBranch(existing(id).id));
   messages.handle("chat:get-messages", (_, id) => conversations.getConversationMessages(existing(id).id));
@@ -114,7 +122,9 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
     return conversations.truncateMessagesFrom(id, messageId, keepsFirstAttachments);
   });
   messages.handle("chat:update-context-dividers", (_, id, dividers) => {
+    if (!Array.isArray(dividers) || !dividers.every(optionalText)) throw new Error("上下文分隔线无效");
     conversations.updateContextDividers(existing(id).id, dividers);
+    listChanged();
   });
 
   messages.handle("chat:search-messages", (_, query) =>

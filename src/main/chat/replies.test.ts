@@ -240,6 +240,7 @@ test("a conversation is named after what it is about, until a person names it", 
   expect(await follow()).toMatchObject({ title: "为什么天是蓝的？", titleRefineAttempts: 1 });
   await chat.page.call("chat:update-title", id, "天空");
   expect(await follow()).toBeNull();
+  await chat.page.call("chat:update-conversation-model", id, "", "");
   await expect(chat.page.call("chat:regenerate-title", id)).rejects.toThrow("没有可用渠道或模型");
   const renamed = await chat.page.call("chat:regenerate-title", id, "google", modelId);
   expect(renamed).toMatchObject({ title: "为什么天是蓝的？", titleLockedAt: expect.any(Number) });

@@ -1,56 +1,70 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
-import { selectAtom } from "jotai/utils";
-import { useMemo } from "react";
-import { channelsAtom } from "../lib/channels/channel-list";
-import { conversationsAtom } from "../shell/state";
+import { useCallback, useEffect, useMemo } from "react";
 import { ChatTimeline } from "../timeline";
+import { Notice } from "../ui/notice";
 import { StatusNotice } from "../ui/status-notice";
 import { ChatComposer } from "./composer/chat-composer";
-import { replyAtomOf } from "./live-replies";
+import { removeDivider } from "./context/context-dividers";
 import { createMessageActions } from "./message-actions";
-import { chosenModel, listModelChoices } from "./model-choice";
-import { sendMessage } from "./send-message";
-import { useStoredMessages } from "./use-stored-messages";
+import { chatStateOf } from "./state/chat-state";
+import { useConversation } from "./state/conversation-entry";
+import { readEarlier, readNewest } from "./state/read-messages";
 
 /** A conversation with a model: its messages, and below them the place to write. */
 export function ChatView({ conversationId }: { conversationId: string }) {
-  const store = useStore();
-  const channels = useAtomValue(channelsAtom);
-  const conversation = useAtomValue(conversationsAtom).find(({ id }) => id === conversationId);
-  const replyAtom = replyAtomOf(conversationId);
-  const isReplying = useAtomValue(
-    useMemo(() => selectAtom(replyAtom, (reply) => reply?.streaming ?? false), [replyAtom]),
-  );
-  const { stored, failure, reload, loadMore } = useStoredMessages(conversationId);
-
-  const choices = useMemo(() => listModelChoices(channels ?? []), [channels]);
-  const model = useMemo(() => chosenModel(choices, conversation), [choices, conversation]);
-  const actions = useMemo(
-    () =>
-      createMessageActions(conversationId, {
-        resend: model && ((question) => void sendMessage(store, model, { conversationId, question })),
-        reload,
-      }),
-    [store, conversationId, model, reload],
-  );
-
   return (
     <div className="flex h-full flex-col">
-      {failure !== null && <StatusNotice message={`消息加载失败：${failure}`} onRetry={reload} />}
-      <ChatTimeline
-        conversationId={conversationId}
-        messages={stored?.messages ?? none}
-        isLoaded={stored !== null}
-        hasMore={stored?.hasMore ?? false}
-        onLoadMore={loadMore}
-        replyAtom={replyAtom}
-        actions={actions}
-        contextDividers={conversation?.contextDividers}
-      />
-      <ChatComposer conversationId={conversationId} choices={choices} model={model} isReplying={isReplying} />
+      <ChatMessages conversationId={conversationId} />
+      <ChatComposer conversationId={conversationId} />
     </div>
   );
 }
 
 const none: readonly ConversationMessage[] = [];
+
+function ChatMessages({ conversationId }: { conversationId: string }) {
+  const store = useStore();
+  const state = chatStateOf(conversationId);
+  const conversation = useConversation(conversationId);
+  const branch = useAtomValue(state.branch);
+  const messages = useAtomValue(state.messages);
+  const readFailure = useAtomValue(state.readFailure);
+  const error = useAtomValue(state.error);
+  const isReplying = useAtomValue(state.isReplying);
+  const editingId = useAtomValue(state.editingId);
+
+  useEffect(() => void readNewest(store, conversationId), [store, conversationId]);
+  const loadMore = useCallback(() => readEarlier(store, conversationId), [store, conversationId]);
+  const actions = useMemo(
+    () => createMessageActions(store, conversationId, isReplying),
+    [store, conversationId, isReplying],
+  );
+
+  return (
+    <>
+      {readFailure !== null && (
+        <StatusNotice message={readFailure} onRetry={() => void readNewest(store, conversationId)} />
+      )}
+      <ChatTimeline
+        conversationId={conversationId}
+        messages={messages ?? none}
+        isLoaded={messages !== undefined}
+        hasMore={branch?.hasMore ?? false}
+        onLoadMore={loadMore}
+        replyAtom={state.reply}
+        actions={actions}
+        editingId={editingId}
+        versions={branch?.versions}
+        contextDividers={conversation?.contextDividers}
+        onDeleteDivider={(messageId) => void removeDivider(store, conversationId, messageId)}
+      >
+        {error !== null && (
+          <Notice tone="danger">
+            <span className="select-text">{error}</span>
+          </Notice>
+        )}
+      </ChatTimeline>
+    </>
+  );
+}

@@ -1,2 +1,3 @@
+export { ChatToolbar } from "./chat-toolbar";
 export { ChatView } from "./chat-view";
-export { LiveReplies } from "./live-replies-follower";
+export { GlobalChatListeners } from "./state/chat-listeners";

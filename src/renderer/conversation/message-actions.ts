@@ -1,23 +1,69 @@
-import type { ConversationMessage } from "@riziro/shared/messages";
+import { pathThrough } from "@riziro/shared/conversations";
 import { toast } from "sonner";
 import { desktopAPI } from "../lib/desktop-api";
+import { failureText } from "../lib/failure-text";
+import type { Store } from "../shell/state";
 import type { MessageActions } from "../timeline";
+import { askAgain, resendEditedMessage } from "./sending/send-message";
+import { chatStateOf } from "./state/chat-state";
+import { readNewest } from "./state/read-messages";
 
-interface Ports {
-  resend: ((question: ConversationMessage) => void) | undefined;
-  reload(): void;
+/** What can be done with the messages of a conversation. While a reply is written its branch stays as it is. */
+export function createMessageActions(store: Store, conversationId: string, isReplying: boolean): MessageActions {
+  if (isReplying) return {};
+  const state = chatStateOf(conversationId);
+
+  async function showVersion(messageId: string, step: -1 | 1): Promise<void> {
+    const versions = store.get(state.branch)?.versions[messageId] ?? [];
+    const wanted = versions[versions.indexOf(messageId) + step];
+    if (!wanted) return;
+    await showBranch(store, conversationId, await pathVia(conversationId, wanted));
+  }
+
+  return {
+    onResend: (question) => void askAgain(store, conversationId, question),
+    onStartEdit: ({ id }) => store.set(state.editingId, id),
+    onCancelEdit: () => store.set(state.editingId, null),
+    onSubmitEdit: (question, { content, keepExistingAttachments, newAttachments }) =>
+      resendEditedMessage(store, conversationId, question, {
+        text: content,
+        attachments: newAttachments,
+        kept: keepExistingAttachments,
+      }),
+    onDelete: (messageId) => deleteMessage(store, conversationId, messageId),
+    onShowVersion: (messageId, step) =>
+      void showVersion(messageId, step).catch((error: unknown) => {
+        toast.error("没能切换版本", { description: failureText(error) });
+      }),
+  };
 }
 
-export function createMessageActions(conversationId: string, { resend, reload }: Ports): MessageActions {
-  return {
-    ...(resend && { onResend: resend }),
-    async onDelete(messageId) {
-      try {
-        await desktopAPI.deleteMessage(conversationId, messageId);
-      } catch (error) {
-        toast.error("删除消息失败", { description: error instanceof Error ? error.message : String(error) });
-      }
-      reload();
-    },
-  };
+/** `path` leads from a first message down the tree. */
+export async function showBranch(store: Store, conversationId: string, path: string[]): Promise<void> {
+  await desktopAPI.setActivePath(conversationId, path);
+  await showChangedBranch(store, conversationId);
+}
+
+async function pathVia(conversationId: string, messageId: string): Promise<string[]> {
+  return pathThrough(await desktopAPI.getBranchTree(conversationId), messageId);
+}
+
+/** With all that hangs under it; another version takes its place. A failure is told, not thrown. */
+export async function deleteMessage(store: Store, conversationId: string, messageId: string): Promise<void> {
+  const versions = store.get(chatStateOf(conversationId).branch)?.versions[messageId];
+  const heir = versions?.findLast((id) => id !== messageId);
+  try {
+    await desktopAPI.deleteMessage(conversationId, messageId);
+    if (heir) await desktopAPI.setActivePath(conversationId, await pathVia(conversationId, heir));
+  } catch (error) {
+    toast.error("删除消息失败", { description: failureText(error) });
+  }
+  await showChangedBranch(store, conversationId);
+}
+
+function showChangedBranch(store: Store, conversationId: string): Promise<void> {
+  const { error, reply } = chatStateOf(conversationId);
+  store.set(error, null);
+  store.set(reply, null);
+  return readNewest(store, conversationId);
 }

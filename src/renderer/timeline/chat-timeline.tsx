@@ -6,7 +6,7 @@ import { ContextDividerRow } from "./context-divider-row";
 import { EarlierMessagesLoader } from "./earlier-messages-loader";
 import { LiveReplyView, type LiveReplyAtom } from "./live-reply";
 import { ChatMessageItem } from "./message/chat-message-item";
-import type { MessageActions, MessageVersion } from "./message/message-actions";
+import type { MessageActions } from "./message/message-actions";
 import { Conversation, ConversationScrollRegion, ScrollToLatestButton } from "./scroller/conversation";
 import { FollowIntentWatcher } from "./scroller/follow-requests";
 import { ConversationScrollRestorer } from "./scroller/saved-positions";
@@ -24,7 +24,8 @@ export interface ChatTimelineProps {
   actions: MessageActions;
   /** The question that is being changed in its place. */
   editingId?: string | null;
-  versions?: ReadonlyMap<string, MessageVersion>;
+  /** For the messages that are not alone at their place: the ids of all that stand there. */
+  versions?: Readonly<Record<string, readonly string[]>>;
   /** The messages after which the model forgets what was before. */
   contextDividers?: readonly string[];
   onDeleteDivider?(messageId: string): void;
@@ -62,7 +63,7 @@ function Timeline({ conversationId, messages, isLoaded, hasMore, onLoadMore, ...
               question={message.error ? questionOf(messages, index) : undefined}
               actions={actions}
               isEditing={message.id === editingId}
-              version={versions?.get(message.id)}
+              versions={versions?.[message.id]}
             />
             {contextDividers.includes(message.id) && (
               <ContextDividerRow onDelete={onDeleteDivider && (() => onDeleteDivider(message.id))} />

@@ -3,6 +3,6 @@
 export { ChatTimeline } from "./lazy-chat-timeline";
 export type { ChatTimelineProps } from "./chat-timeline";
 export type { LiveReply, LiveReplyAtom } from "./live-reply";
-export type { InlineEditResult, MessageActions, MessageVersion } from "./message/message-actions";
+export type { InlineEditResult, MessageActions } from "./message/message-actions";
 export { requestFollowAtom } from "./scroller/follow-count";
 export { recordSentUserMessage, renameUserMessage } from "./scroller/pop-in";

@@ -52,6 +52,7 @@ export function OptionList<Value extends string>(props: OptionListProps<Value>) 
                 <span className="block text-caption text-muted-foreground">{option.description}</span>
               )}
             </span>
+            {option.note && <span className="shrink-0 text-caption text-muted-foreground">{option.note}</span>}
             <Check
               aria-hidden
               className={`size-4 shrink-0 text-primary ${option.value === chosen ? "" : "invisible"}`}

@@ -6,6 +6,8 @@ export interface Option<Value extends string = string> {
   label: string;
   description?: string;
   icon?: ReactNode;
+  /** A word at the end of the row. */
+  note?: string;
   /** Neighbours with the same group stand under one heading. */
   group?: string;
   /** Other words under which people look for it. */

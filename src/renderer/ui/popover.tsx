@@ -13,11 +13,19 @@ interface PopoverProps {
   /** Only for who must open or close it from outside. */
   isOpen?: boolean;
   onOpenChange?(isOpen: boolean): void;
+  /** It holds a list, which reaches its edges and scrolls by itself. */
+  isList?: boolean;
+  /** It has gone. Who answers true has put the focus somewhere, and the button does not get it back. */
+  takesFocus?(): boolean;
   children: ReactNode;
 }
 
 /** A small surface with controls of its own, beside the button that opened it. */
-export function Popover({ trigger, label, side, align = "start", isOpen, onOpenChange, children }: PopoverProps) {
+export function Popover(props: PopoverProps) {
+  const { trigger, label, side, align = "start", isOpen, onOpenChange, isList, takesFocus, children } = props;
+  const room = isList
+    ? "flex max-h-[min(var(--radix-popover-content-available-height),420px)] w-84 flex-col"
+    : "max-h-(--radix-popover-content-available-height) w-72 overflow-y-auto p-3";
   return (
     <Radix.Root open={isOpen} onOpenChange={onOpenChange}>
       <Radix.Trigger asChild>{trigger}</Radix.Trigger>
@@ -28,8 +36,9 @@ export function Popover({ trigger, label, side, align = "start", isOpen, onOpenC
           align={align}
           sideOffset={4}
           collisionPadding={8}
+          onCloseAutoFocus={(event) => takesFocus?.() && event.preventDefault()}
           onEscapeKeyDown={leaveEscapeToText}
-          className={`${floatingSurface} max-h-(--radix-popover-content-available-height) w-72 origin-(--radix-popover-content-transform-origin) overflow-y-auto p-3`}
+          className={`${floatingSurface} ${room} origin-(--radix-popover-content-transform-origin)`}
         >
           {children}
         </Radix.Content>

@@ -1,13 +1,12 @@
 import { ChevronsUpDown } from "lucide-react";
 import { Popover } from "radix-ui";
-import { useId, useMemo, useState, type KeyboardEvent } from "react";
+import { useState } from "react";
 import { leaveEscapeToText } from "./escape-key";
 import { Field, type FieldText } from "./field";
 import { fieldBox } from "./field-box";
 import { floatingSurface } from "./floating";
-import { findOptions, type Option } from "./option";
-import { createTypeahead, firstPlace, placeAfterKey } from "./option-keys";
-import { OptionList, optionId } from "./option-list";
+import type { Option } from "./option";
+import { OptionChooser } from "./option-chooser";
 import { Spinner } from "./spinner";
 import { Tooltip } from "./tooltip";
 
@@ -77,7 +76,8 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
               role="presentation"
               className={`${floatingSurface} flex max-h-[min(var(--radix-popover-content-available-height,360px),360px)] max-w-[min(var(--radix-popover-content-available-width),max(var(--radix-popover-trigger-width),360px))] min-w-(--radix-popover-trigger-width) origin-(--radix-popover-content-transform-origin) flex-col`}
             >
-              <OpenSelect
+              <OptionChooser
+                isSearchable={options.length >= longList}
                 name={name}
                 options={options}
                 value={value}
@@ -103,81 +103,5 @@ function WidestLabel({ options }: { options: readonly Option[] }) {
     <span aria-hidden className="invisible h-0 one-line">
       {widest}
     </span>
-  );
-}
-
-interface OpenSelectProps<Value extends string> {
-  name: string;
-  options: readonly Option<Value>[];
-  value: Value | null;
-  onChoose(value: Value): void;
-  onLeave(): void;
-}
-
-function OpenSelect<Value extends string>({ name, options, value, onChoose, onLeave }: OpenSelectProps<Value>) {
-  const listId = useId();
-  const [query, setQuery] = useState("");
-  const [typeahead] = useState(createTypeahead);
-  const found = useMemo(() => findOptions(options, query), [options, query]);
-  const [active, setActive] = useState(() => options.findIndex((option) => option.value === value));
-  const isLong = options.length >= longList;
-
-  function onKeyDown(event: KeyboardEvent) {
-    if (event.nativeEvent.isComposing) return;
-    if (event.key === "Tab") {
-      event.preventDefault();
-      onLeave();
-      return;
-    }
-    if (event.key === "Enter" || (event.key === " " && !isLong)) {
-      event.preventDefault();
-      if (found[active]) onChoose(found[active].value);
-      return;
-    }
-    const isForText = isLong && (event.key === "Home" || event.key === "End");
-    const place = isForText ? undefined : placeAfterKey(found, active, event.key);
-    const typed = isLong ? undefined : typeahead(found, active, event);
-    if (place !== undefined) event.preventDefault();
-    if ((place ?? typed) !== undefined) setActive((place ?? typed)!);
-  }
-
-  const focusMarks = { "aria-controls": listId, "aria-activedescendant": optionId(listId, active), onKeyDown };
-  const list = (
-    <OptionList
-      id={listId}
-      label={name}
-      options={found}
-      chosen={value}
-      active={active}
-      onActivate={setActive}
-      onChoose={onChoose}
-    />
-  );
-  if (!isLong) {
-    return (
-      <div {...focusMarks} tabIndex={0} className="flex min-h-0 flex-col outline-none">
-        {list}
-      </div>
-    );
-  }
-  return (
-    <>
-      <input
-        {...focusMarks}
-        role="combobox"
-        aria-expanded
-        aria-autocomplete="list"
-        aria-label={`搜索${name}`}
-        placeholder="搜索"
-        spellCheck={false}
-        value={query}
-        onChange={(event) => {
-          setQuery(event.target.value);
-          setActive(firstPlace(findOptions(options, event.target.value)));
-        }}
-        className="h-9 shrink-0 border-b border-border bg-transparent px-3 outline-none placeholder:text-muted-foreground"
-      />
-      {found.length > 0 ? list : <p className="px-3 py-4 text-center text-muted-foreground">没有匹配的选项</p>}
-    </>
   );
 }

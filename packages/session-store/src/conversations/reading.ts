@@ -1,7 +1,10 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import {
+  branchTo,
   pathFault,
   treeSnapshot,
+  versionsOf,
+  type BranchPage,
   type BranchTreeSnapshot,
   type ConversationMessage,
 } from "@riziro/shared/conversations";
@@ -10,11 +13,11 @@ import type { ConversationFiles } from "./conversation-files";
 import type { ConversationList } from "./conversation-list";
 import type { PlacedMessage } from "./placed-message";
 import type { ConversationStorePorts } from "./ports";
-import type { ConversationTrees } from "./shown-branch";
+import type { ConversationTrees, ShownBranch } from "./shown-branch";
 
 export interface ConversationReading {
-  /** The newest messages of the active branch. Fails when they cannot be read. */
-  getRecentMessages(id: string, limit: number): { messages: ConversationMessage[]; total: number; hasMore: boolean };
+  /** The newest messages of the active branch, or those that lead up to a message. Fails when they cannot be read. */
+  getRecentMessages(id: string, limit: number, beforeId?: string): BranchPage;
   /** The active branch. */
   getConversationBranch(id: string): ConversationMessage[];
   /** The same for a model, with whole texts. Refuses a branch that is not exactly what the user chose. */
@@ -66,11 +69,25 @@ export function createConversationReading(
     return trees.shownBranch(id).places;
   }
 
+  function branchBefore(id: string, messageId: string): ShownBranch {
+    const { messages } = trees.treeOf(id);
+    const places = branchTo(messages, messageId).slice(0, -1);
+    return { places, length: places.length, read: messages };
+  }
+
   return {
-    getRecentMessages(id, limit) {
+    getRecentMessages(id, limit, beforeId) {
       try {
-        const { places, length } = trees.shownBranch(id, limit);
-        return { messages: trees.textsOf(id, places), total: length, hasMore: length > places.length };
+        // With one more, the other versions of the first are among what is read: all were stored after their parent.
+        const branch = beforeId === undefined ? trees.shownBranch(id, limit + 1) : branchBefore(id, beforeId);
+        const places = branch.places.slice(Math.max(0, branch.places.length - limit));
+        const versions = versionsOf(places[0]?.parentId === null ? trees.treeOf(id).messages : branch.read, places);
+        return {
+          messages: trees.textsOf(id, places),
+          total: branch.length,
+          hasMore: branch.length > places.length,
+          ...(versions.length > 0 && { versions: Object.fromEntries(versions) }),
+        };
       } catch (error) {
         console.error(`[对话管理] 读取最近消息失败 (${id}):`, error);
         throw new Error("读取最近消息失败", { cause: error });

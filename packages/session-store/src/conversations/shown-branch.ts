@@ -9,11 +9,18 @@ import type { ConversationList } from "./conversation-list";
 import type { PlacedMessage } from "./placed-message";
 import type { StoredTree } from "./stored-tree";
 
+export interface ShownBranch {
+  places: PlacedMessage[];
+  length: number;
+  /** What was read to find them: at least all that was stored after the first. */
+  read: StoredTree["messages"];
+}
+
 /** Reads conversations as their users see them: along the active branch. */
 export interface ConversationTrees {
   treeOf(id: string): StoredTree;
   /** The active branch, or its newest messages, and how long all of it is. Asks only for what it needs. */
-  shownBranch(id: string, count?: number): { places: PlacedMessage[]; length: number };
+  shownBranch(id: string, count?: number): ShownBranch;
   /** From now on the user sees the branch that ends there. It also brings the conversation back from the archive. */
   showBranch(id: string, branch: ConversationMeta["activeBranch"]): ConversationMeta;
   /** Throws when nothing of them can be read: messages that are lost are no empty conversation. */
@@ -55,13 +62,14 @@ export function createConversationTrees(
         for (const { messages, isLegacy } of files.log(id).newest()) {
           if (isLegacy) break;
           const places = branchTo(messages, tail.tail, count);
-          if (places[0]?.parentId === null) return { places, length: places.length };
-          if (places.length >= count) return { places, length: Math.max(tail.length, places.length + 1) };
+          if (places[0]?.parentId === null) return { places, length: places.length, read: messages };
+          if (places.length >= count)
+            return { places, length: Math.max(tail.length, places.length + 1), read: messages };
         }
       }
       const { messages } = treeOf(id);
       const branch = activeBranchIn(messages, list.find(id) ?? {});
-      return { places: branch.slice(Math.max(0, branch.length - count)), length: branch.length };
+      return { places: branch.slice(Math.max(0, branch.length - count)), length: branch.length, read: messages };
     },
 
     showBranch: (id, activeBranch) =>

@@ -3,8 +3,10 @@ export {
   activeBranchIn,
   branchTo,
   pathFault,
+  pathThrough,
   subtreeOf,
   treeSnapshot,
+  versionsOf,
   type MessageTree,
   type TreeMessage,
 } from "./message-tree";

@@ -88,6 +88,28 @@ export function subtreeOf(tree: MessageTree<TreeMessage>, id: string): Set<strin
   return subtree;
 }
 
+/** What else stands where these messages stand: other replies to a question, other wordings of one. */
+export function versionsOf(tree: MessageTree<TreeMessage>, messages: readonly TreeMessage[]): [string, string[]][] {
+  const childIds = childIdsOf(tree);
+  return messages.flatMap(({ id, parentId }) => {
+    const siblings = childIds.get(parentId) ?? [];
+    return siblings.length > 1 ? [[id, siblings] as [string, string[]]] : [];
+  });
+}
+
+/** The branch from the beginning through this message and on to the newest of what hangs under it. */
+export function pathThrough({ nodes }: Pick<BranchTreeSnapshot, "nodes">, id: string): string[] {
+  const tree = new Map(Object.entries(nodes));
+  let newest = tree.get(id);
+  for (const member of subtreeOf(tree, id)) {
+    const node = tree.get(member);
+    if (node?.childIds.length === 0 && (newest!.childIds.length > 0 || node.createdAt >= newest!.createdAt)) {
+      newest = node;
+    }
+  }
+  return branchTo(tree, newest?.id ?? "").map((node) => node.id);
+}
+
 /** The whole tree, as pages show it. A message whose parent is lost is neither a root nor a child. */
 export function treeSnapshot(
   tree: MessageTree<Omit<BranchTreeNode, "childIds" | "preview"> & { preview?: string }>,

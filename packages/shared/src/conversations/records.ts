@@ -41,6 +41,16 @@ export interface ConversationMessage {
   toolActivities?: ChatToolActivity[];
 }
 
+/** A stretch of a branch, oldest first. */
+export interface BranchPage {
+  messages: ConversationMessage[];
+  /** How long the branch is up to the last of them. */
+  total: number;
+  hasMore: boolean;
+  /** For those that are not alone at their place: the ids of all that stand there, oldest first. */
+  versions?: Record<string, string[]>;
+}
+
 export interface ChatAttachment {
   id: string;
   filename: string;

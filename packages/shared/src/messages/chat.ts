@@ -16,6 +16,8 @@ import type {
   CoreChatSnapshot,
   FileDialogSelection,
   GenerateTitleRequest,
+  RecentMessages,
+  RecentMessagesOptions,
 } from "./types/chat";
 
 /** Chat mode: conversations, their branches and attachments, and replies as they stream in. */
@@ -27,8 +29,8 @@ export const chatMessages = {
   >().scoped("createConversation"),
   "chat:get-messages": request<[id: string], ConversationMessage[]>().scoped("getConversationMessages"),
   "chat:get-recent-messages": request<
-    [id: string, limit: number],
-    { messages: ConversationMessage[]; total: number; hasMore: boolean }
+    [id: string, limit: number, options?: RecentMessagesOptions],
+    RecentMessages
   >().scoped("getRecentMessages"),
   "chat:update-title": request<[id: string, title: string], ConversationMeta>().scoped("updateConversationTitle"),
   "chat:auto-title": request<[input: AutoTitleRequest], ConversationMeta | null>().scoped("autoTitleConversation"),

@@ -8,6 +8,7 @@ import type {
   ChatStreamDelta,
   ChatStreamError,
   ChatStreamToolActivity,
+  ReplyInProgress,
 } from "@riziro/shared/messages";
 import { withoutKey } from "@riziro/shared/providers";
 import { formModelMessage, type AttachmentPorts } from "./attached-content";
@@ -49,6 +50,8 @@ export interface ReplyReader {
 export interface ChatService {
   /** Returns when the question is stored and the model is asked. Throws when nothing of that has happened. */
   send(request: ChatSendRequest, reader: ReplyReader): void;
+  /** What its reader has been told so far of the reply that is being written. */
+  replyInProgress(conversationId: string): ReplyInProgress | undefined;
   /** Resolves when what had arrived is stored. Without a run's id it ends whatever is being written. */
   stop(conversationId: string, runId?: string): Promise<void>;
   stopAll(): Promise<void>;
@@ -56,6 +59,7 @@ export interface ChatService {
 
 interface Generation {
   runId: string;
+  progress(): ReplyInProgress;
   controller: AbortController;
   ended: Promise<void>;
 }
@@ -95,12 +99,12 @@ export function createChatService(ports: ChatServicePorts): ChatService {
     request: ChatSendRequest,
     model: ChatModel,
     question: ConversationMessage,
+    reply: GatheredReply,
     signal: AbortSignal,
     reader: ReplyReader,
   ): Promise<() => void> {
     const { conversationId, runId, enabledToolIds, systemMessage, thinkingEnabled } = request;
     const run = { conversationId, runId };
-    const reply: GatheredReply = { content: "", reasoning: "", toolActivities: [], attachments: [] };
 
     const store = (outcome: Pick<ConversationMessage, "stopped" | "error">) =>
       conversations.appendBranchTail(conversationId, {
@@ -175,12 +179,19 @@ export function createChatService(ports: ChatServicePorts): ChatService {
       reader.asked({ conversationId, message: question });
 
       const controller = new AbortController();
-      const ended = generate(request, model, question, controller.signal, reader).then((tell) => {
+      const reply: GatheredReply = { content: "", reasoning: "", toolActivities: [], attachments: [] };
+      const run = { runId, questionId: question.id, model: model.modelId, startedAt: Date.now() };
+      const progress = () => {
+        const { content, reasoning, toolActivities } = reply;
+        return { ...run, content, reasoning, toolActivities: [...toolActivities] };
+      };
+      const ended = generate(request, model, question, reply, controller.signal, reader).then((tell) => {
         generations.delete(conversationId);
         tell();
       });
-      generations.set(conversationId, { runId, controller, ended });
+      generations.set(conversationId, { runId, progress, controller, ended });
     },
+    replyInProgress: (conversationId) => generations.get(conversationId)?.progress(),
     stop,
     async stopAll() {
       if (generations.size === 0) return;

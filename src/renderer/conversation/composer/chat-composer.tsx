@@ -1,53 +1,73 @@
-import { useAtom, useStore } from "jotai";
-import { toast } from "sonner";
-import { desktopAPI } from "../../lib/desktop-api";
-import { chatDraftsAtom, conversationsAtom } from "../../shell/state";
-import { replyAtomOf } from "../live-replies";
-import type { ModelChoice } from "../model-choice";
-import { sendMessage } from "../send-message";
+import { useAtom, useAtomValue, useStore } from "jotai";
+import { Brain, Eraser } from "lucide-react";
+import { useRef } from "react";
+import { shortcutOf, useShortcut } from "../../shell/keys";
+import { chatDraftsAtom } from "../../shell/state";
+import { IconButton } from "../../ui/icon-button";
+import { ContextControl } from "../context/context-control";
+import { clearContext } from "../context/context-dividers";
+import { ModelSelector } from "../models/model-selector";
+import { thinkingEnabledAtom } from "../models/model-state";
+import { sendChatMessage, stopReply } from "../sending/send-message";
+import { chatStateOf } from "../state/chat-state";
 import { Composer } from "./composer";
 
-interface ChatComposerProps {
-  conversationId: string;
-  choices: readonly ModelChoice[];
-  model: ModelChoice | undefined;
-  isReplying: boolean;
-}
-
 /** Keeps what is written in a conversation, and sends it. */
-export function ChatComposer({ conversationId, choices, model, isReplying }: ChatComposerProps) {
+export function ChatComposer({ conversationId }: { conversationId: string }) {
   const store = useStore();
+  const state = chatStateOf(conversationId);
+  const isReplying = useAtomValue(state.isReplying);
+  const hasMessages = (useAtomValue(state.messages)?.length ?? 0) > 0;
+  const [isThinking, setIsThinking] = useAtom(thinkingEnabledAtom);
+  const area = useRef<HTMLTextAreaElement>(null);
   const [drafts, setDrafts] = useAtom(chatDraftsAtom);
   const text = drafts.get(conversationId) ?? "";
   const setText = (next: string) => setDrafts((all) => new Map(all).set(conversationId, next));
 
+  const focus = () => requestAnimationFrame(() => area.current?.focus());
+  const stop = () => stopReply(store, conversationId);
+  const clear = () => void clearContext(store, conversationId);
+  useShortcut("focus-input", focus);
+  useShortcut("clear-context", clear);
+  useShortcut("stop-generation", stop, { isActive: isReplying });
+
   async function send(): Promise<void> {
-    if (!model) return;
     setText("");
-    if (await sendMessage(store, model, { conversationId, text })) return;
+    if (await sendChatMessage(store, conversationId, { text, attachments: [] })) return;
     // What was refused comes back, unless something else has been written meanwhile.
     setDrafts((all) => (all.get(conversationId) ? all : new Map(all).set(conversationId, text)));
   }
 
-  async function chooseModel({ modelId, channelId }: ModelChoice): Promise<void> {
-    try {
-      const changed = await desktopAPI.updateConversationModel(conversationId, modelId, channelId);
-      store.set(conversationsAtom, (list) => list.map((each) => (each.id === conversationId ? changed : each)));
-    } catch (error) {
-      toast.error("模型没能切换", { description: error instanceof Error ? error.message : String(error) });
-    }
-  }
-
   return (
     <Composer
+      ref={area}
       text={text}
       onChange={setText}
-      choices={choices}
-      model={model}
-      onChooseModel={(choice) => void chooseModel(choice)}
       isReplying={isReplying}
       onSend={() => void send()}
-      onStop={() => void desktopAPI.stopGeneration(conversationId, store.get(replyAtomOf(conversationId))?.runId)}
-    />
+      onStop={stop}
+    >
+      <ModelSelector conversationId={conversationId} onChosen={focus} />
+      <IconButton
+        label={isThinking ? "关闭思考模式" : "开启思考模式"}
+        aria-pressed={isThinking}
+        icon={<Brain />}
+        onClick={() => {
+          setIsThinking(!isThinking);
+          focus();
+        }}
+      />
+      <ContextControl conversationId={conversationId} />
+      <IconButton
+        label="清除上下文"
+        tooltip={`清除上下文 (${shortcutOf("clear-context").text})`}
+        icon={<Eraser />}
+        disabled={isReplying || !hasMessages}
+        onClick={() => {
+          clear();
+          focus();
+        }}
+      />
+    </Composer>
   );
 }

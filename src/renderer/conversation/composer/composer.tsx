@@ -1,33 +1,25 @@
-import { useSetAtom } from "jotai";
-import { ArrowUp, Plus, Square } from "lucide-react";
-import { useEffect, useRef, type KeyboardEvent } from "react";
-import { addChannelAtom } from "../../settings/shell/settings-state";
+import { ArrowUp, Square } from "lucide-react";
+import { useEffect, type KeyboardEvent, type ReactNode, type RefObject } from "react";
 import { Button } from "../../ui/button";
-import { Select } from "../../ui/select";
-import type { ModelChoice } from "../model-choice";
 
 interface ComposerProps {
+  ref: RefObject<HTMLTextAreaElement | null>;
   text: string;
   onChange(text: string): void;
-  choices: readonly ModelChoice[];
-  model: ModelChoice | undefined;
-  onChooseModel(model: ModelChoice): void;
   isReplying: boolean;
   onSend(): void;
   onStop(): void;
+  /** The tools. */
+  children: ReactNode;
 }
 
-const keyOf = ({ channelId, modelId }: ModelChoice) => `${channelId}/${modelId}`;
-
 /** Where the user writes. Enter sends, with Shift it begins a new line. */
-export function Composer({ text, onChange, choices, model, isReplying, ...props }: ComposerProps) {
-  const addChannel = useSetAtom(addChannelAtom);
-  const area = useRef<HTMLTextAreaElement>(null);
-  const canSend = text.trim() !== "" && model !== undefined && !isReplying;
+export function Composer({ ref: area, text, onChange, isReplying, ...props }: ComposerProps) {
+  const canSend = text.trim() !== "" && !isReplying;
 
   useEffect(() => {
     if (!document.querySelector(":focus-visible")) area.current?.focus();
-  }, []);
+  }, [area]);
 
   function onKeyDown(event: KeyboardEvent) {
     // The Enter that ends a composition of Chinese text belongs to the input method.
@@ -51,24 +43,7 @@ export function Composer({ text, onChange, choices, model, isReplying, ...props 
           className="field-sizing-content max-h-[40vh] min-h-12 resize-none bg-transparent px-4 pt-3 pb-1 text-reading outline-none placeholder:text-muted-foreground"
         />
         <div className="flex items-center gap-2 p-2">
-          {model ? (
-            <div className="w-64 min-w-0">
-              <Select
-                aria-label="模型"
-                value={keyOf(model)}
-                options={choices.map((choice) => ({
-                  value: keyOf(choice),
-                  label: choice.label,
-                  group: choice.channelName,
-                }))}
-                onChange={(key) => props.onChooseModel(choices.find((choice) => keyOf(choice) === key)!)}
-              />
-            </div>
-          ) : (
-            <Button kind="quiet" icon={<Plus />} onClick={() => addChannel()}>
-              添加渠道
-            </Button>
-          )}
+          {props.children}
           <span className="flex-1" />
           {isReplying ? (
             <Button icon={<Square />} onClick={() => props.onStop()}>

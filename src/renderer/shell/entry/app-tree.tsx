@@ -1,4 +1,4 @@
-import { LiveReplies } from "../../conversation";
+import { GlobalChatListeners } from "../../conversation";
 import { ChannelCatalog } from "../../lib/channels/channel-catalog";
 import { NoticeStack } from "../../ui/notice-stack";
 import { KeyboardNavigation, KeyboardShortcuts, SessionSwitcher } from "../keys";
@@ -22,7 +22,7 @@ export function AppTree() {
         <KeyboardNavigation />
         <ChannelCatalog />
         <WindowState />
-        <LiveReplies />
+        <GlobalChatListeners />
         <App />
         <SessionSwitcher />
         <NoticeStack />

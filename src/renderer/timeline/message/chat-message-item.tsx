@@ -9,7 +9,7 @@ import { MessageAttachments } from "./attachments";
 import { AuthorRow } from "./author-row";
 import { InlineEditForm } from "./inline-edit-form";
 import { MessageActionRow } from "./message-action-row";
-import type { MessageActions, MessageVersion } from "./message-actions";
+import type { MessageActions } from "./message-actions";
 import { Reasoning } from "./reasoning";
 import { ToolActivitySummary } from "./tool-summary";
 
@@ -19,7 +19,7 @@ export interface ChatMessageItemProps {
   actions: MessageActions;
   /** The question that a failed reply answers, so that it can be asked again. */
   question?: ConversationMessage;
-  version?: MessageVersion;
+  versions?: readonly string[];
   isEditing?: boolean;
 }
 
@@ -44,7 +44,7 @@ function Question({ message, actions, isEditing = false, ...rest }: ChatMessageI
     return (
       <InlineEditForm
         message={message}
-        onSubmit={(edit) => actions.onSubmitEdit?.(message, edit)}
+        onSubmit={(edit) => void actions.onSubmitEdit?.(message, edit)}
         onCancel={() => actions.onCancelEdit?.()}
       />
     );

@@ -4,7 +4,7 @@ import { useState } from "react";
 import { IconButton } from "../../ui/icon-button";
 import { MessageCopyButton } from "./copy-button";
 import { DeleteMessageDialog } from "./delete-dialog";
-import type { MessageActions, MessageVersion } from "./message-actions";
+import type { MessageActions } from "./message-actions";
 import { formatMessageTime } from "./message-time";
 
 interface MessageActionRowProps {
@@ -12,11 +12,11 @@ interface MessageActionRowProps {
   message: ConversationMessage;
   copiedText: string;
   actions: MessageActions;
-  version?: MessageVersion;
+  versions?: readonly string[];
 }
 
 /** Shown while the pointer or the focus is in the message. What says something about it always shows. */
-export function MessageActionRow({ conversationId, message, copiedText, actions, version }: MessageActionRowProps) {
+export function MessageActionRow({ conversationId, message, copiedText, actions, versions }: MessageActionRowProps) {
   const [isDeleting, setIsDeleting] = useState(false);
   const { id, role, content, error, stopped, attachments = [] } = message;
   const hasFailed = error !== undefined && error !== null;
@@ -48,21 +48,21 @@ export function MessageActionRow({ conversationId, message, copiedText, actions,
           <IconButton size="small" label="查看历史版本" icon={<GitBranch />} onClick={() => onOpenHistory(id)} />
         )}
       </div>
-      {version && version.count > 1 && onShowVersion && (
+      {versions && onShowVersion && (
         <div role="group" aria-label="版本" className="flex items-center tabular-nums">
           <IconButton
             size="small"
             label="上一个版本"
             icon={<ChevronLeft />}
-            disabled={version.index === 0}
+            disabled={id === versions[0]}
             onClick={() => onShowVersion(id, -1)}
           />
-          {version.index + 1} / {version.count}
+          {versions.indexOf(id) + 1} / {versions.length}
           <IconButton
             size="small"
             label="下一个版本"
             icon={<ChevronRight />}
-            disabled={version.index === version.count - 1}
+            disabled={id === versions.at(-1)}
             onClick={() => onShowVersion(id, 1)}
           />
         </div>

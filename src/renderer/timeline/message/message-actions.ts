@@ -17,16 +17,11 @@ export interface MessageActions {
   /** Asks the same question again; also offered where a reply failed or never came. */
   onResend?(question: ConversationMessage): void;
   onStartEdit?(question: ConversationMessage): void;
-  onSubmitEdit?(question: ConversationMessage, edit: InlineEditResult): void;
+  /** Answers whether the edit is stored; if not, the user has been told why and keeps the form. */
+  onSubmitEdit?(question: ConversationMessage, edit: InlineEditResult): Promise<boolean>;
   onCancelEdit?(): void;
   /** Opens the conversation's tree at this message. */
   onOpenHistory?(messageId: string): void;
   /** Shows the next or previous of the messages that stand at the same place. */
   onShowVersion?(messageId: string, step: -1 | 1): void;
-}
-
-/** Where a message stands among those that answer or ask at the same place; the first has the index 0. */
-export interface MessageVersion {
-  index: number;
-  count: number;
 }

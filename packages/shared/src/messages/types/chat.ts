@@ -1,4 +1,4 @@
-import type { ChatAttachment, ChatToolActivity, ConversationMeta } from "../../conversations";
+import type { BranchPage, ChatAttachment, ChatToolActivity, ConversationMeta } from "../../conversations";
 
 export type {
   BranchTreeNode,
@@ -29,6 +29,29 @@ export interface ChatSendRequest {
   /** The user's message when it is stored already. */
   pendingUserMessageId?: string;
   fork?: { anchorMessageId: string; expectedActiveTailId: string };
+}
+
+export interface RecentMessagesOptions {
+  /** The messages that lead up to this one, instead of the newest. */
+  beforeId?: string;
+  /** The window shows the conversation: from now on it hears the rest of a reply that is being written. */
+  followsReply?: boolean;
+}
+
+export interface RecentMessages extends BranchPage {
+  /** For who follows: what has arrived so far of the reply that is being written. */
+  reply?: ReplyInProgress;
+}
+
+export interface ReplyInProgress {
+  runId: string;
+  /** The stored message that it answers. */
+  questionId: string;
+  model: string;
+  startedAt: number;
+  content: string;
+  reasoning: string;
+  toolActivities: ChatToolActivity[];
 }
 
 export interface ChatRequestReceipt {

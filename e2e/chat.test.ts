@@ -1,0 +1,109 @@
+import type { Page } from "playwright-core";
+import { expect } from "vitest";
+import { ask, composerOf, messagesOf, replyHasEnded, send, storedMessages } from "./frame/chat";
+import { test } from "./frame/test";
+
+const says = (...texts: string[]) => texts.map((say) => ({ steps: [{ say }] }));
+/** The words that the tests have put between angle brackets, as the window shows them. */
+const shown = async (page: Page) => (await messagesOf(page).allInnerTexts()).map((text) => /〈(.*)〉/.exec(text)?.[1]);
+
+async function act(page: Page, words: string, action: string): Promise<void> {
+  const message = messagesOf(page).filter({ hasText: `〈${words}〉` });
+  await message.hover();
+  await message.getByRole("button", { name: action }).click();
+}
+
+test("an edited question and a second reply are branches, and all is there after a restart", async ({
+  startChat,
+  startRiziro,
+}) => {
+  const { page, provider, riziro } = await startChat();
+  provider.play(...says("〈答一〉", "〈答二〉", "〈答改〉", "〈再答〉"));
+  await ask(page, "〈问一〉");
+  await ask(page, "〈问二〉");
+
+  await act(page, "问一", "编辑后重发");
+  await page.getByPlaceholder("编辑消息...").fill("〈问改〉");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => shown(page)).toEqual(["问改", "答改"]);
+  await replyHasEnded(page);
+  expect(storedMessages(riziro)).toHaveLength(6);
+
+  await act(page, "问改", "上一个版本");
+  await expect.poll(() => shown(page)).toEqual(["问一", "答一", "问二", "答二"]);
+  await act(page, "问二", "重新发送");
+  await expect.poll(() => shown(page)).toEqual(["问一", "答一", "问二", "再答"]);
+  await replyHasEnded(page);
+  await act(page, "再答", "删除");
+  await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
+  await expect.poll(() => shown(page)).not.toContain("再答");
+
+  await riziro.stop();
+  const again = await (await startRiziro({ home: riziro.home })).mainWindow();
+  await expect.poll(() => shown(again)).toEqual(["问一", "答一", "问二", "答二"]);
+  await act(again, "问一", "下一个版本");
+  await expect.poll(() => shown(again)).toEqual(["问改", "答改"]);
+});
+
+test("model, thinking and how much is sent along are the user's choice", async ({ startChat }) => {
+  const { page, provider } = await startChat({
+    conversations: [{ title: "长谈", messages: ["甲", "乙", "丙", "丁"] }],
+  });
+  const lastAsked = () => {
+    const { model, body } = provider.requests.findLast(({ body }) => (body as { stream?: boolean }).stream)!;
+    const { messages, thinking } = body as { messages: unknown[]; thinking?: { type: string } };
+    return { model, messages: messages.length, isThinking: thinking !== undefined && thinking.type !== "disabled" };
+  };
+  await ask(page, "第一问");
+  expect(lastAsked()).toEqual({ model: "riziro-small", messages: 5, isThinking: false });
+
+  await page.getByRole("button", { name: /^模型：/ }).press("Enter");
+  await page.getByRole("combobox", { name: "搜索模型" }).fill("large");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "模型：Riziro Large" }).waitFor();
+  await expect.poll(() => composerOf(page).evaluate((field) => field === document.activeElement)).toBe(true);
+  await page.getByRole("button", { name: "开启思考模式" }).click();
+  await page.getByRole("button", { name: "上下文：全部历史" }).click();
+  await page.getByRole("slider").press("Home");
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("Escape");
+  await ask(page, "第二问");
+  expect(lastAsked()).toEqual({ model: "riziro-large", messages: 3, isThinking: true });
+
+  await page.keyboard.press("ControlOrMeta+K");
+  await ask(page, "第三问");
+  expect(lastAsked().messages).toBe(1);
+  await page.getByRole("button", { name: "删除分隔线" }).click();
+  await page.getByRole("button", { name: "删除分隔线" }).waitFor({ state: "detached" });
+});
+
+test("a reply goes on behind another tab and through a reload, and stops with its key", async ({ startChat }) => {
+  const { page, provider, riziro } = await startChat({ conversations: [{ title: "甲" }, { title: "乙" }] });
+  provider.play({ steps: [{ say: "〈写到一半〉" }, "silence"] });
+  await send(page, "〈请写〉");
+  await expect.poll(() => shown(page)).toEqual(["请写", "写到一半"]);
+
+  await page.getByRole("tab", { name: "乙" }).click();
+  await expect.poll(() => shown(page)).toEqual([]);
+  await page.getByRole("tab", { name: "甲" }).click();
+  await Promise.all([page.waitForEvent("load"), page.keyboard.press("F5")]);
+  await expect.poll(() => shown(page)).toEqual(["请写", "写到一半"]);
+
+  await page.getByRole("button", { name: /^停止/ }).waitFor();
+  await page.keyboard.press("ControlOrMeta+Shift+Backspace");
+  await page.getByText("（已中止）").waitFor();
+  expect(storedMessages(riziro).at(-1)).toMatchObject({ content: "〈写到一半〉", stopped: true });
+});
+
+test("a conversation whose model is gone sends nothing elsewhere, and keeps what was written", async ({
+  startChat,
+}) => {
+  const { page, provider } = await startChat({ providers: ["anthropic-compatible", "custom"] });
+  await ask(page, "你好");
+  await page.evaluate(() => window.desktopAPI.updateChannel("anthropic-compatible", { enabled: false }));
+  await page.getByRole("button", { name: "选择模型" }).waitFor();
+  await send(page, "还在吗");
+  await page.getByText("当前模型不可用，请重新选择已启用的 Chat 模型").waitFor();
+  await expect.poll(() => composerOf(page).evaluate((field) => field.textContent)).toBe("还在吗");
+  expect(JSON.stringify(provider.requests)).not.toContain("还在吗");
+});

@@ -1,0 +1,44 @@
+import type { DesktopWindow, PageMessages } from "@riziro/desktop";
+import type { ArgumentsOf, PushName } from "@riziro/shared/messages";
+import type { ReplyReader } from "./service";
+
+/** Which windows hear the replies that are being written. */
+export interface ReplyAudience {
+  /** The window that asks reads the reply; once all its readers are closed, every window does. */
+  readerFor(conversationId: string, window: DesktopWindow): ReplyReader;
+  /** For a window that has come to show the conversation in the middle of a reply. */
+  join(conversationId: string, window: DesktopWindow): void;
+}
+
+export function createReplyAudience(messages: PageMessages): ReplyAudience {
+  const audiences = new Map<string, Set<DesktopWindow>>();
+
+  return {
+    readerFor(conversationId, asker) {
+      const windows = new Set([asker]);
+      function push<Name extends PushName>(name: Name, ...payload: ArgumentsOf<Name>): void {
+        const open = [...windows].filter(({ isClosed }) => !isClosed);
+        if (open.length === 0) messages.sendToAll(name, ...payload);
+        for (const window of open) window.send(name, ...payload);
+      }
+      return {
+        asked(event) {
+          audiences.set(conversationId, windows);
+          push("chat:stream:user", event);
+        },
+        text: (event) => push("chat:stream:chunk", event),
+        reasoning: (event) => push("chat:stream:reasoning", event),
+        toolActivity: (event) => push("chat:stream:tool-activity", event),
+        complete(event) {
+          audiences.delete(conversationId);
+          push("chat:stream:complete", event);
+        },
+        failed(event) {
+          audiences.delete(conversationId);
+          push("chat:stream:error", event);
+        },
+      };
+    },
+    join: (conversationId, window) => void audiences.get(conversationId)?.add(window),
+  };
+}

@@ -1,0 +1,155 @@
+import type { ChatAttachment, ChatSendRequest, ConversationMessage } from "@riziro/shared/messages";
+import { toast } from "sonner";
+import { desktopAPI } from "../../lib/desktop-api";
+import { failureText } from "../../lib/failure-text";
+import { markCore, type Store } from "../../shell/state";
+import { recordSentUserMessage, requestFollowAtom } from "../../timeline";
+import { contextLengthsAtom } from "../context/context-length";
+import { isSameModel, type ModelBinding } from "../models/model-options";
+import { modelOf, thinkingEnabledAtom } from "../models/model-state";
+import { chatStateOf } from "../state/chat-state";
+import { conversationIn } from "../state/conversation-entry";
+import { temporaryIdOf, withQuestion } from "../state/loaded-branch";
+import { readNewest } from "../state/read-messages";
+import { discardAttachments, saveAttachments, type NewAttachment } from "./save-attachments";
+
+/** What the user has written. */
+export interface Writing {
+  text: string;
+  attachments: readonly NewAttachment[];
+}
+
+/** Answers whether the host has taken the question. When it has not, the user has been told why. */
+export function sendChatMessage(
+  store: Store,
+  conversationId: string,
+  { text, attachments }: Writing,
+): Promise<boolean> {
+  return withSavedAttachments(store, conversationId, attachments, (model, saved) =>
+    ask(store, conversationId, model, { content: text, attachments: saved }),
+  );
+}
+
+/** Another reply to a stored question. What followed it until now stays as a branch. */
+export async function askAgain(store: Store, conversationId: string, question: ConversationMessage): Promise<boolean> {
+  const model = readyModel(store, conversationId);
+  return model !== undefined && ask(store, conversationId, model, question);
+}
+
+/** The changed question becomes a branch beside the old one. Answers whether it is stored. */
+export function resendEditedMessage(
+  store: Store,
+  conversationId: string,
+  original: ConversationMessage,
+  { text, attachments, kept }: Writing & { kept: readonly ChatAttachment[] },
+): Promise<boolean> {
+  return withSavedAttachments(store, conversationId, attachments, async (model, saved) => {
+    const all = [...kept, ...saved];
+    const payload = { role: "user" as const, content: text, ...(all.length > 0 && { attachments: all }) };
+    const question = await desktopAPI.forkBranchAt(conversationId, original.id, payload);
+    recordSentUserMessage(question.id);
+    await readNewest(store, conversationId);
+    store.set(chatStateOf(conversationId).editingId, null);
+    await ask(store, conversationId, model, question);
+    return true;
+  });
+}
+
+function readyModel(store: Store, conversationId: string): ModelBinding | undefined {
+  if (store.get(chatStateOf(conversationId).isReplying)) return undefined;
+  const model = modelOf(store, conversationId);
+  if (!model) toast.error("当前模型不可用，请重新选择已启用的 Chat 模型");
+  return model;
+}
+
+/** Files that no stored question comes to name do not stay behind. */
+async function withSavedAttachments(
+  store: Store,
+  conversationId: string,
+  attachments: readonly NewAttachment[],
+  send: (model: ModelBinding, saved: ChatAttachment[]) => Promise<boolean>,
+): Promise<boolean> {
+  const model = readyModel(store, conversationId);
+  if (!model) return false;
+  const isSameCore = markCore(store);
+  let saved: ChatAttachment[] = [];
+  try {
+    // Without files nothing is waited for: the question shows in the frame of the key press.
+    if (attachments.length > 0) saved = await saveAttachments(conversationId, attachments);
+    if (!isSameCore()) return false;
+    if (!isSameModel(modelOf(store, conversationId), model)) throw new Error("模型配置已变化，请重新发送");
+    if (readyModel(store, conversationId) && (await send(model, saved))) return true;
+  } catch (error) {
+    refuse(store, conversationId, error);
+  }
+  discardAttachments(saved);
+  return false;
+}
+
+type Question = Pick<ConversationMessage, "content" | "attachments"> & { id?: string };
+
+async function ask(store: Store, conversationId: string, model: ModelBinding, question: Question): Promise<boolean> {
+  const state = chatStateOf(conversationId);
+  const runId = crypto.randomUUID();
+  const temporaryId = temporaryIdOf(runId);
+  const startedAt = Date.now();
+  const { channelId, modelId } = model;
+
+  state.reading++; // what is being read knows nothing of this question
+  if (question.content) state.naming = { channelId, modelId };
+  store.set(state.error, null);
+  store.set(state.editingId, null);
+  store.set(requestFollowAtom, conversationId);
+  const nothingYet = { content: "", reasoning: "", toolActivities: [] };
+  store.set(state.reply, { runId, questionId: question.id, model: modelId, startedAt, streaming: true, ...nothingYet });
+  if (!question.id) {
+    const shown = { ...question, id: temporaryId, parentId: null, role: "user" as const, createdAt: startedAt };
+    recordSentUserMessage(temporaryId);
+    store.set(state.branch, (held) => held && withQuestion(held, shown));
+  }
+
+  try {
+    await desktopAPI.sendMessage(formRequest(store, { conversationId, runId, channelId, modelId }, question));
+    return true;
+  } catch (error) {
+    store.set(state.reply, (reply) => (reply?.runId === runId ? null : reply));
+    store.set(
+      state.branch,
+      (held) => held && { ...held, messages: held.messages.filter(({ id }) => id !== temporaryId) },
+    );
+    refuse(store, conversationId, error);
+    return false;
+  } finally {
+    if (!store.get(state.branch)) void readNewest(store, conversationId);
+  }
+}
+
+function formRequest(
+  store: Store,
+  run: ModelBinding & Pick<ChatSendRequest, "conversationId" | "runId">,
+  { id, content, attachments = [] }: Question,
+): ChatSendRequest {
+  return {
+    ...run,
+    userMessage: content,
+    messageHistory: [],
+    contextLength: store.get(contextLengthsAtom)[run.conversationId],
+    contextDividers: conversationIn(store, run.conversationId)?.contextDividers,
+    ...(attachments.length > 0 && { attachments }),
+    ...(store.get(thinkingEnabledAtom) && { thinkingEnabled: true }),
+    ...(id && { pendingUserMessageId: id }),
+  };
+}
+
+function refuse(store: Store, conversationId: string, error: unknown): void {
+  const text = failureText(error, "消息发送失败，请重试");
+  store.set(chatStateOf(conversationId).error, text);
+  toast.error(text);
+}
+
+export function stopReply(store: Store, conversationId: string): void {
+  const runId = store.get(chatStateOf(conversationId).reply)?.runId;
+  desktopAPI.stopGeneration(conversationId, runId).catch((error: unknown) => {
+    toast.error("没能停止回复", { description: failureText(error) });
+  });
+}
