@@ -86,7 +86,7 @@ test("a reply goes on behind another tab and through a reload, and stops with it
   await page.getByRole("tab", { name: "乙" }).click();
   await expect.poll(() => shown(page)).toEqual([]);
   await page.getByRole("tab", { name: "甲" }).click();
-  await Promise.all([page.waitForEvent("load"), page.keyboard.press("F5")]);
+  await Promise.all([page.waitForEvent("load"), page.evaluate(() => void setTimeout(() => location.reload()))]);
   await expect.poll(() => shown(page)).toEqual(["请写", "写到一半"]);
 
   await page.getByRole("button", { name: /^停止/ }).waitFor();

@@ -5,7 +5,7 @@ import { toast } from "sonner";
 import { channelsAtom } from "../../lib/channels/channel-list";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
-import { ProviderMark } from "../../settings/channels/providers/provider-mark";
+import { ProviderLogo } from "../../lib/channels/provider-logo";
 import { addChannelAtom, openSettingsAtom } from "../../settings/shell/settings-state";
 import { Button } from "../../ui/button";
 import { OptionChooser } from "../../ui/option-chooser";
@@ -38,7 +38,7 @@ export function ModelSelector({ conversationId, onChosen }: ModelSelectorProps) 
         value: keyOf(each),
         label: each.modelName,
         group: each.channelName,
-        icon: <ProviderMark provider={each.provider} />,
+        icon: <ProviderLogo provider={each.provider} />,
         note: each.protocol,
       })),
     [models],
@@ -82,7 +82,7 @@ export function ModelSelector({ conversationId, onChosen }: ModelSelectorProps) 
           className="flex h-8 max-w-56 min-w-0 items-center gap-1.5 rounded-md px-2 text-control transition-colors hover:bg-hover active:bg-pressed aria-expanded:bg-hover"
         >
           {model ? (
-            <ProviderMark provider={model.provider} />
+            <ProviderLogo provider={model.provider} />
           ) : (
             channels && <CircleAlert aria-hidden className="size-4 shrink-0 text-warning" />
           )}
