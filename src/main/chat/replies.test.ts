@@ -154,6 +154,11 @@ test("a provider that cannot answer just now is asked again, until the page has 
   expect((await hear(await ask("web"))).error?.error).toMatch(/不是所选协议的格式/);
 });
 
+test("a reply without a word says so", async () => {
+  provider.play({ steps: [{ think: "想一想……" }] });
+  expect((await hear(await ask("openai"))).reply).toMatchObject({ error: expect.stringContaining("没有写出任何内容") });
+});
+
 test("what can go nowhere is refused before anything is stored", async () => {
   const { id } = await chat.page.call("chat:create-conversation");
   const question = { conversationId: id };
@@ -201,7 +206,9 @@ test("the model is given the branch, its documents and pictures, and as many tur
   expect(await rolesWith({ contextLength: 0 })).toBe("u");
   expect(await rolesWith({ contextLength: 2 })).toBe("uauau");
   expect(await rolesWith({ contextDividers: ["gone"], contextLength: 1 })).toBe("uau");
-  expect(await rolesWith({ contextDividers: [branch[1]!.id], contextLength: -1 })).toBe("uauauauau");
+  expect(await rolesWith({ contextDividers: [branch[1]!.id, "on another branch"], contextLength: -1 })).toBe(
+    "uauauauau",
+  );
 });
 
 test("a question is sent again or anew: every reply stays, in a branch of its own", async () => {

@@ -42,6 +42,22 @@ function conversation(...contents: string[]) {
   return { id, messages, ids: messages.map((message) => message.id) };
 }
 
+test("a long branch is read from its end in pages, each with the other versions of its messages", () => {
+  const store = open();
+  const { id } = store.createConversation();
+  const add = (content: string, parentId?: string) => store.appendBranchTail(id, { role: "user", content, parentId });
+  const [first, second] = [add("a"), add("b")];
+  // More than is searched at first lies between two versions.
+  const other = add("c".repeat(40_000));
+  const chosen = add("C", second.id);
+  add("d");
+
+  const newest = open().getRecentMessages(id, 2);
+  expect(texts(newest.messages)).toBe("C d");
+  expect(newest).toMatchObject({ hasMore: true, versions: { [chosen.id]: [other.id, chosen.id] } });
+  expect(open().getRecentMessages(id, 5, chosen.id)).toEqual({ messages: [first, second], total: 2, hasMore: false });
+});
+
 test("what is written is there after a restart, and every message was one more line", () => {
   const { id, messages } = conversation("问", "答");
   const before = readFileSync(logPath(id), "utf8");

@@ -146,7 +146,8 @@ export function createChatService(ports: ChatServicePorts): ChatService {
         },
         onToolResult: (activity) => reader.toolActivity({ ...run, activity }),
       });
-      const error = unfinished[endReason];
+      const isEmpty = reply.content.trim() === "" && reply.attachments.length === 0;
+      const error = unfinished[endReason] ?? (isEmpty ? "模型结束了回复，但没有写出任何内容" : undefined);
       store(error ? { error } : {});
       return () => reader.complete(run);
     } catch (error) {

@@ -84,10 +84,12 @@ function messagesOf({ systemMessage, messages, steps }: ModelRequest): object[] 
   return [
     ...(systemMessage ? [{ role: "system", content: systemMessage }] : []),
     ...messages.map(formMessage),
-    ...steps.flatMap(({ content, toolCalls, results }) => [
+    ...steps.flatMap(({ content, reasoning, toolCalls, results }) => [
       {
         role: "assistant",
         content: content || null,
+        // Models that think between their calls refuse to go on without those thoughts.
+        ...(reasoning && { reasoning_content: reasoning }),
         tool_calls: toolCalls.map((call) => ({
           id: call.id,
           type: "function",

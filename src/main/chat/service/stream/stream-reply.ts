@@ -71,6 +71,7 @@ export async function streamReply(options: ReplyStreamOptions): Promise<ReplySte
 async function streamOnce(options: ReplyStreamOptions): Promise<ReplyStep> {
   const { http, adapter, provider, request, signal, onEvent } = options;
   const { answerTimeoutMs = 30_000, silenceTimeoutMs = 120_000 } = options;
+  if (process.env["RIZIRO_DEBUG_REQUEST"]) console.info("[Request]", provider, "→", request.body.slice(0, 4000));
   const lingering = new AbortController();
   const answer = await http.send({
     ...request,
@@ -84,9 +85,11 @@ async function streamOnce(options: ReplyStreamOptions): Promise<ReplyStep> {
     throw new ProviderRefusal(provider, answer.status, text);
   }
 
+  const isTraced = Boolean(process.env["RIZIRO_DEBUG_SSE"]);
   const gatherer = createReplyGatherer();
   const read = adapter.openReader();
   const decoder = createEventDecoder((data) => {
+    if (isTraced) console.info("[SSE]", data.slice(0, 400));
     for (const event of readEvents(data, read)) if (gatherer.add(event)) onEvent(event);
   });
   const pieces = answer.body[Symbol.asyncIterator]();
