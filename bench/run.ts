@@ -1,3 +1,4 @@
+/** `npm run bench -- [words of a title …]`: without words, every measurement. */
 import { provideDisplay } from "../e2e/frame/display";
 import { chatAppend } from "./chat-append";
 import { lastPage } from "./last-page";
@@ -17,8 +18,12 @@ const measurements: Measurement[] = [
   oldestScrolledTo,
 ];
 
+const words = process.argv.slice(3);
+const chosen = measurements.filter(({ title }) => words.length === 0 || words.some((word) => title.includes(word)));
+if (chosen.length === 0) throw new Error(`没有这项测量。现有：${measurements.map(({ title }) => title).join("、")}`);
+
 await provideDisplay();
-for (const measurement of measurements) {
+for (const measurement of chosen) {
   const { ours, bare } = await measurement.run();
   const [ourTime, bareTime] = [median(ours), median(bare)];
   const { aim } = measurement;
