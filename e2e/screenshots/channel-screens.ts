@@ -46,7 +46,7 @@ export const channelScreens: Screen[] = [
       await page.getByText(longName).click();
       await page.getByLabel("服务端点").fill("gateway.example.com");
       await page.getByText("智能体设置").click();
-      await page.getByLabel("Agent 端点").scrollIntoViewIfNeeded();
+      await page.getByRole("switch", { name: "Pi 智能体" }).scrollIntoViewIfNeeded();
     },
   },
   {
