@@ -3,6 +3,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { startModelProvider, type ModelProvider } from "../tools/model-provider";
+import { ask } from "./frame/chat";
 import { focused, tabTo } from "./frame/keyboard";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
@@ -53,6 +54,11 @@ test("from nothing to a channel that works, with the mouse", async ({ startRizir
   await returned.getByRole("button", { name: "测试连接" }).click();
   await returned.getByText("生成测试成功").waitFor();
   expect(asked(provider).at(-1)).toBe("/v1/chat/completions right");
+
+  await returned.getByRole("button", { name: "关闭设置" }).click();
+  await returned.getByRole("button", { name: "新建对话" }).first().click();
+  await ask(returned, "你好");
+  expect(provider.requests.findLast(({ body }) => JSON.stringify(body).includes("你好"))?.model).toBe("riziro-small");
 });
 
 test("from nothing to a channel that works, with the keyboard alone", async ({ startRiziro }) => {

@@ -42,6 +42,12 @@ test("a channel with unsaved changes is not left without a word", async ({ start
   await page.getByRole("button", { name: "自定义（OpenAI 兼容）" }).click();
   await key.fill("sk-unfinished");
 
+  // A notice lies over the dialog; to close it is not to leave the dialog.
+  await key.press("Enter");
+  await page.getByRole("button", { name: "关闭通知" }).click();
+  await page.getByText("请填写服务端点").waitFor({ state: "detached" });
+  expect(await guard.isVisible()).toBe(false);
+
   await page.getByRole("option", { name: "外观" }).click();
   await guard.getByRole("button", { name: "留在当前页" }).click();
   await guard.waitFor({ state: "detached" });

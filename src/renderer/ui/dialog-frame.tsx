@@ -52,6 +52,10 @@ export function DialogFrame({ isOpen, onClose, size, hasDescription, children, .
             props.onClosed?.();
           }}
           onEscapeKeyDown={leaveEscapeToText}
+          onInteractOutside={(event) => {
+            // Notices lie over the dialog and are mostly about it.
+            if (event.target instanceof Element && event.target.closest("[data-sonner-toast]")) event.preventDefault();
+          }}
           className={look({ size })}
         >
           {children}

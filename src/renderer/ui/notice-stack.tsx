@@ -26,7 +26,7 @@ export function NoticeStack() {
         closeButtonAriaLabel: "关闭通知",
         classNames: {
           toast:
-            "flex w-(--width) items-start gap-3 rounded-lg bg-popover p-4 font-sans text-control text-foreground shadow-floating duration-150!",
+            "pointer-events-auto flex w-(--width) items-start gap-3 rounded-lg bg-popover p-4 font-sans text-control text-foreground shadow-floating duration-150!",
           icon: "flex h-5 shrink-0 items-center *:size-4",
           content: "min-w-0 flex-1",
           title: "font-medium",

@@ -19,7 +19,7 @@ export function AppearanceTab() {
   const choose = useAction("外观没能保存", (themeMode: ThemeMode) => chooseTheme(store, { themeMode }));
   const entrance = modes.find(({ value }) => value === mode) ?? modes[0];
   return (
-    <SettingGroup title="主题" description="所有窗口立即改变">
+    <SettingGroup title="主题" description="对所有窗口立即生效">
       <div
         role="group"
         aria-label="主题"

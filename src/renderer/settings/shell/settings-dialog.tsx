@@ -72,7 +72,7 @@ export function SettingsDialog() {
             aria-label={`${active.label}设置`}
             tabIndex={-1}
             // A panel has its width from the dialog, so that nothing moves when a scrollbar comes or goes.
-            className="min-h-0 flex-1 overflow-x-hidden px-6 pt-1 pb-6 outline-none *:w-[calc(100cqw-(--spacing(12)))]"
+            className="min-h-0 flex-1 scroll-py-16 overflow-x-hidden px-6 pt-1 pb-6 outline-none *:w-[calc(100cqw-(--spacing(12)))]"
           >
             <active.Panel />
           </ScrollRegion>
