@@ -10,6 +10,8 @@ const row =
   "flex min-h-7 cursor-default items-center gap-2 rounded-sm px-2 py-1 outline-none select-none data-disabled:pointer-events-none data-disabled:opacity-50 data-highlighted:bg-hover data-[state=open]:bg-hover";
 const iconPlace = "flex w-4 shrink-0 justify-center *:size-4";
 
+export { row as menuRow, surface as menuSurface };
+
 const dropdown = {
   parts: DropdownRadix,
   surface: `${surface} max-h-(--radix-dropdown-menu-content-available-height) origin-(--radix-dropdown-menu-content-transform-origin)`,

@@ -3,6 +3,7 @@ import { ChannelCatalog } from "../../lib/channels/channel-catalog";
 import { NoticeStack } from "../../ui/notice-stack";
 import { KeyboardNavigation, KeyboardShortcuts, SessionSwitcher } from "../keys";
 import { WindowState } from "../state";
+import { TextMenu } from "../text-menu/text-menu";
 import { App } from "./app";
 import { CoreTargetGate } from "./core-target-gate";
 import { LostLineBar } from "./lost-line-bar";
@@ -17,6 +18,7 @@ export function AppTree() {
     <>
       <ThemeInitializer />
       <LostLineBar />
+      <TextMenu />
       <CoreTargetGate>
         <KeyboardShortcuts />
         <KeyboardNavigation />

@@ -3,3 +3,5 @@ export { onNavigation, type NavigationCommand, type NavigationHandler } from "./
 export { SessionSwitcher } from "./switcher/session-switcher";
 export { KeyboardShortcuts, shortcutOf, useShortcut } from "./shortcuts/keyboard-shortcuts";
 export { categoryNames, shortcuts, type Shortcut, type ShortcutId } from "./shortcuts/shortcut-table";
+export { isEditable } from "./key-target";
+export { focusHome } from "./navigation/marks";

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { isEditable, isInOverlay } from "../key-target";
+import { useShortcut } from "../shortcuts/keyboard-shortcuts";
 import * as marks from "./marks";
 import { moveFocusFallback, moveInRegion, moveToNearest, moveToPart, scrollConversation } from "./moves";
 import {
@@ -12,6 +13,7 @@ import {
 
 /** Shows nothing; while it is there the window can be worked with arrows, Enter and Escape. */
 export function KeyboardNavigation() {
+  useShortcut("focus-input", marks.focusHome);
   useEffect(() => {
     const forget = onNavigation(fallback, -100);
     // Views hear their keys first: what they have used is none of our business.
@@ -46,6 +48,6 @@ function moveWithoutAlt(target: HTMLElement, command: NavigationCommand): boolea
 
 function fallback(command: NavigationCommand): boolean {
   const item = marks.itemOf(document.activeElement);
-  if (item && command === "next" && item === marks.findLastSidebarItem()) return marks.focusOn(marks.findHome());
+  if (item && command === "next" && item === marks.findLastSidebarItem()) return marks.focusHome();
   return moveFocusFallback(command);
 }

@@ -59,3 +59,5 @@ export function focusOn(element: HTMLElement | undefined): boolean {
   element.scrollIntoView({ block: "nearest", inline: "nearest" });
   return true;
 }
+
+export const focusHome = () => focusOn(findHome());
