@@ -59,6 +59,8 @@ test("a conversation leaves its window for a new one, which comes forward when i
   await expect.poll(() => tabOf(second).getAttribute("aria-selected")).toBe("true");
   await expect.poll(() => tabOf(first).count()).toBe(0);
 
+  expect([await first.title(), await second.title()]).toEqual(["Riziro", "周报"]);
+
   await first.bringToFront();
   await expect.poll(() => first.evaluate(() => document.hasFocus())).toBe(true);
   await conversationIn(first).click();

@@ -4,13 +4,20 @@ import { followCoreTarget } from "../core-target/core-target-atoms";
 import { restoreSessions } from "../sessions/restore-sessions";
 import { keepScratchPad } from "../scratch-pad/scratch-pad";
 import { joinWindows } from "./window-sessions";
+import { nameWindow } from "./window-title";
 
 /** Shows nothing; while it is there the window has its conversations, tabs and notes, and the host knows
  * what it shows. */
 export function WindowState() {
   const store = useStore();
   useEffect(() => {
-    const ends = [joinWindows(store), restoreSessions(store), followCoreTarget(store), keepScratchPad(store)];
+    const ends = [
+      joinWindows(store),
+      restoreSessions(store),
+      followCoreTarget(store),
+      keepScratchPad(store),
+      nameWindow(store),
+    ];
     return () => ends.forEach((end) => end());
   }, [store]);
   return null;
