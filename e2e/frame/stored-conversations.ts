@@ -1,17 +1,21 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { createConversationStore } from "@riziro/session-store/conversations";
 import { layoutOf } from "@riziro/session-store/root";
+import type { ConversationMeta } from "@riziro/shared/messages";
 import type { SavedTabState } from "@riziro/shared/settings";
 
 export interface StoredConversation {
   title: string;
   /** Question and answer in turn. */
   messages?: readonly string[];
+  hasTab?: boolean;
+  meta?: Pick<ConversationMeta, "pinned" | "archived">;
+  hoursAgo?: number;
 }
 
-/** A home folder in which these conversations were held, and are open in tabs. */
+/** A home folder in which these conversations were held, and are open in tabs unless they say otherwise. */
 export function homeWithOpenConversations(conversations: readonly StoredConversation[], settings = {}): string {
   const home = mkdtempSync(path.join(tmpdir(), "riziro-home-"));
   const layout = layoutOf(path.join(home, ".riziro"));
@@ -21,14 +25,25 @@ export function homeWithOpenConversations(conversations: readonly StoredConversa
     deleteConversationAttachments: () => {},
     deleteAttachment: () => {},
   });
-  const tabs = conversations.map(({ title, messages = [] }) => {
+  const times = new Map<string, number>();
+  const tabs = conversations.flatMap(({ title, messages = [], hasTab = true, meta, hoursAgo }) => {
     const { id } = store.createConversation(title);
     for (const [index, content] of messages.entries()) {
       store.appendBranchTail(id, { role: index % 2 === 0 ? "user" : "assistant", content });
     }
-    return { id, type: "chat", sessionId: id, title };
+    if (meta) store.updateConversationMeta(id, meta);
+    if (hoursAgo) times.set(id, Date.now() - hoursAgo * 3_600_000);
+    return hasTab ? [{ id, type: "chat", sessionId: id, title }] : [];
   });
+  if (times.size > 0) setTimes(path.join(layout.configDir, "conversations.json"), times);
   const tabState: SavedTabState = { tabs, activeTabId: tabs[0]?.id ?? null };
   writeFileSync(layout.settingsPath, JSON.stringify({ ...settings, tabState }));
   return home;
+}
+
+/** The store lets nobody choose the time of a change. */
+function setTimes(indexFile: string, times: ReadonlyMap<string, number>): void {
+  const index = JSON.parse(readFileSync(indexFile, "utf8")) as { conversations: ConversationMeta[] };
+  for (const each of index.conversations) each.updatedAt = times.get(each.id) ?? each.updatedAt;
+  writeFileSync(indexFile, JSON.stringify(index));
 }

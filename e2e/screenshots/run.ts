@@ -13,7 +13,11 @@ const chosen = screens.filter(({ name }) => wanted.length === 0 || wanted.includ
 await provideDisplay();
 for (const themeMode of ["light", "dark"]) {
   for (const screen of chosen) {
-    const riziro = await startRiziro({ files: { ".riziro/settings.json": JSON.stringify({ themeMode }) } });
+    const riziro = await startRiziro(
+      screen.home
+        ? { home: screen.home({ themeMode }) }
+        : { files: { ".riziro/settings.json": JSON.stringify({ themeMode }) } },
+    );
     const main = await riziro.mainWindow();
     const page = (await screen.show(main, riziro)) ?? main;
     for (const size of sizes) {

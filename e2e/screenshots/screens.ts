@@ -2,10 +2,13 @@ import type { Page } from "playwright-core";
 import type { Riziro } from "../frame/riziro";
 import { openSettings } from "../frame/settings-dialog";
 import { channelScreens } from "./channel-screens";
+import { windowScreens } from "./window-screens";
 
 /** A screen worth looking at, and how its user gets there from the main window. */
 export interface Screen {
   name: string;
+  /** Makes the home folder with which it starts, where an empty one does not do. */
+  home?(settings: object): string;
   show(page: Page, riziro: Riziro): Promise<Page | void>;
 }
 
@@ -41,6 +44,7 @@ export const screens: Screen[] = [
     },
   },
   ...channelScreens,
+  ...windowScreens,
 ];
 
 export const sizes = [
