@@ -44,3 +44,11 @@ test("Alt and the arrows lead from one part of the window to another", async ({ 
   await page.keyboard.press("Alt+ArrowUp");
   await expect.poll(() => focusedText(page)).toBe("甲");
 });
+
+test("a new conversation can be written in at once", async ({ startRiziro }) => {
+  const riziro = await startRiziro({ home: homeWithOpenConversations([{ title: "甲" }]) });
+  const page = await riziro.mainWindow();
+  await page.getByRole("tab", { name: "甲" }).press("Control+n");
+  await expect.poll(() => page.getByRole("tab").count()).toBe(3);
+  await expect.poll(() => focusedText(page)).toBe("消息");
+});

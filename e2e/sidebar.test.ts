@@ -1,8 +1,9 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
-import { expect } from "vitest";
-import { focused } from "./frame/keyboard";
+import { expect, onTestFinished } from "vitest";
+import { startModelProvider } from "../tools/model-provider";
+import { focused, tabTo } from "./frame/keyboard";
 import { homeWithOpenConversations } from "./frame/stored-conversations";
 import { test } from "./frame/test";
 
@@ -84,7 +85,9 @@ test("the same by keyboard alone", async ({ startRiziro }) => {
   expect(await focused(page)).toBe("乙");
   await press("Shift+F10");
   await page.getByRole("menuitem", { name: "置顶对话" }).waitFor();
-  await press("ArrowDown", "Enter");
+  await press("Home");
+  await expect.poll(() => focused(page)).toBe("置顶对话");
+  await press("Enter");
   await expect.poll(() => titles(page, "对话")).toEqual(["乙", "周报", "丙", "甲"]);
   expect(await focused(page)).toBe("乙");
 
@@ -108,6 +111,21 @@ test("the same by keyboard alone", async ({ startRiziro }) => {
   await press("Enter");
   await expect.poll(() => page.getByRole("tab", { selected: true }).innerText()).toBe("周报");
 
+  await row(page, "甲").focus();
+  await tabTo(page, "归档");
+  await press("Enter", "Enter");
+  await expect.poll(() => titles(page, "对话")).toEqual(["乙", "周报"]);
+  await tabTo(page, "已归档的对话");
+  await press("Enter");
+  await tabTo(page, "取消归档");
+  await press("Enter");
+  await page.getByText("没有归档的对话").waitFor();
+  await tabTo(page, "返回对话列表");
+  await press("Enter");
+  await expect.poll(() => titles(page, "对话")).toEqual(["乙", "周报", "甲"]);
+
+  await press("Control+l");
+  expect(await focused(page)).toBe("消息");
   await press("Control+b");
   await expect.poll(() => list(page, "对话").count()).toBe(0);
 });
@@ -136,4 +154,78 @@ test("a list that cannot be read says so, and is there after 重试", async ({ s
   writeFileSync(index, readable);
   await sidebar.getByRole("button", { name: "重试" }).click();
   await expect.poll(() => titles(page, "对话")).toHaveLength(3);
+});
+
+test("in a narrow window the list is put away, and lies over the conversation until one is chosen", async ({
+  startRiziro,
+}) => {
+  const page = await (await startRiziro({ home: threeConversations() })).mainWindow();
+  await row(page, "甲").waitFor();
+  await page.setViewportSize({ width: 420, height: 600 });
+  await page.getByRole("button", { name: "展开侧边栏" }).click();
+  await row(page, "乙").press("Escape");
+  await page.getByRole("button", { name: "展开侧边栏" }).click();
+  await row(page, "丙").click();
+  await list(page, "对话").waitFor({ state: "detached" });
+  const close = page.getByRole("button", { name: "关闭 丙" });
+  await expect.poll(() => close.evaluate((button) => button.getBoundingClientRect().right < innerWidth)).toBe(true);
+
+  await page.setViewportSize({ width: 1200, height: 600 });
+  await row(page, "甲").waitFor();
+});
+
+test("the first channel leads into a conversation; its row shows a reply on its way, and gets a title from the model", async ({
+  startRiziro,
+}) => {
+  const provider = await startModelProvider({ key: "sk-1" });
+  onTestFinished(() => provider.close());
+  const page = await (await startRiziro()).mainWindow();
+  await page.evaluate(
+    (baseUrl) =>
+      window.desktopAPI.createChannel({
+        ...{ name: "本机", provider: "custom", baseUrl, apiKey: "sk-1", enabled: true },
+        models: [{ id: "riziro-small", name: "Riziro Small", enabled: true }],
+      }),
+    `${provider.url}/v1`,
+  );
+  provider.play({ steps: [{ say: "好的" }, "silence"] });
+  await page.getByRole("textbox", { name: "消息" }).fill("帮我安排下周去杭州的行程");
+  await page.getByRole("button", { name: "发送", exact: true }).click();
+  const mark = list(page, "对话").getByRole("img", { name: "正在回复" });
+  await mark.waitFor();
+  await page.getByText("好的", { exact: true }).waitFor();
+  await page.getByRole("button", { name: "停止" }).click();
+  await mark.waitFor({ state: "detached" });
+
+  await list(page, "对话").locator("[aria-current=true]").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "重新生成标题" }).click();
+  await expect.poll(() => titles(page, "对话")).not.toEqual(["新对话"]);
+  expect(await page.getByRole("tab", { selected: true }).innerText()).toBe((await titles(page, "对话"))[0]);
+});
+
+test("every control has a name that a screen reader can say", async ({ startRiziro }) => {
+  const page = await (await startRiziro({ home: threeConversations() })).mainWindow();
+  const session = await page.context().newCDPSession(page);
+  const controls = /^(button|tab|textbox|searchbox|combobox|menuitem\w*|option|splitter|(alert)?dialog|listbox)$/i;
+  const states: Record<string, () => Promise<unknown>> = {
+    "row under the pointer": () => row(page, "甲").hover(),
+    "open row under the pointer": () => list(page, "当前会话").getByText("乙").hover(),
+    menu: () => row(page, "甲").click({ button: "right" }),
+    renaming: () => row(page, "甲").dblclick(),
+    deletion: () => choose(page, "甲", "删除对话").then(() => page.getByRole("alertdialog").waitFor()),
+    search: () => page.getByRole("button", { name: "搜索对话" }).click(),
+    archive: () => page.getByRole("button", { name: "已归档的对话" }).click(),
+    rail: () => page.getByRole("button", { name: "收起侧边栏" }).click(),
+  };
+  for (const [state, reach] of Object.entries(states)) {
+    await reach();
+    const { nodes } = await session.send("Accessibility.getFullAXTree");
+    const shown = nodes.filter(({ ignored, role }) => !ignored && controls.test(String(role?.value)));
+    expect(shown.length, state).toBeGreaterThan(0);
+    expect(
+      shown.filter(({ name }) => !name?.value).map(({ role }) => role?.value as string),
+      state,
+    ).toEqual([]);
+    await page.keyboard.press("Escape");
+  }
 });

@@ -4,7 +4,7 @@ import { StatusNotice } from "../../ui/status-notice";
 import { Sidebar } from "../sidebar";
 import { activeTabIdAtom, sessionRefreshTriggerAtom, sessionRestoreStatusAtom } from "../state";
 import { TabBar, TabContent } from "../tabs";
-import { NothingOpen } from "./nothing-open";
+import { WelcomeView } from "./welcome-view";
 
 export function MainLayout() {
   return (
@@ -40,5 +40,5 @@ function OpenTab() {
   if (status === "error") {
     return <StatusNotice message="会话列表加载失败" onRetry={() => refresh((count) => count + 1)} />;
   }
-  return <NothingOpen />;
+  return <WelcomeView />;
 }

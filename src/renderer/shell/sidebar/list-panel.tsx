@@ -12,7 +12,7 @@ export function ListPanel() {
   const [view, setView] = useAtom(listViewAtom);
   return (
     <>
-      <header className="flex h-10 shrink-0 items-center gap-1 pr-2">
+      <header className="flex h-10 shrink-0 items-center gap-1 pr-2 pl-1">
         {view === "archived" ? (
           <>
             <IconButton autoFocus label="返回对话列表" icon={<ArrowLeft />} onClick={() => setView("current")} />

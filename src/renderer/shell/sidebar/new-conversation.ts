@@ -1,13 +1,18 @@
 import { useSetAtom } from "jotai";
+import { focusHome } from "../keys";
 import { useCreateSession } from "../state";
 import { listViewAtom } from "./sidebar-atoms";
 
-/** Creates a conversation and shows the list in which it stands. */
+/** Creates a conversation to write in at once, and shows the list in which it stands. */
 export function useNewConversation(): () => void {
   const setView = useSetAtom(listViewAtom);
   const { createChat } = useCreateSession();
   return () => {
     setView("current");
-    void createChat();
+    const focused = document.activeElement;
+    // Not for whoever has gone on to something else meanwhile.
+    void createChat().then(
+      (id) => id && requestAnimationFrame(() => document.activeElement === focused && focusHome()),
+    );
   };
 }

@@ -25,23 +25,38 @@ export function Rail() {
       {isCollapsed && (
         <>
           <RailButton
-            label="新建对话"
+            label="新建 Chat 对话"
+            hint="新对话"
             shortcut="new-session"
             icon={<Plus />}
             data-riziro-navigation-item="new-session"
             onClick={createConversation}
           />
-          <RailButton label="搜索对话" shortcut="global-search" icon={<Search />} onClick={() => setSearchOpen(true)} />
+          <RailButton
+            label="搜索"
+            hint="搜索会话"
+            shortcut="global-search"
+            icon={<Search />}
+            onClick={() => setSearchOpen(true)}
+          />
         </>
       )}
       <span className="flex-1" />
-      <RailButton label="打开设置" shortcut="open-settings" icon={<Settings />} onClick={() => openSettings()} />
+      <RailButton
+        label="打开设置"
+        hint="设置"
+        shortcut="open-settings"
+        icon={<Settings />}
+        onClick={() => openSettings()}
+      />
     </div>
   );
 }
 
-function RailButton({ shortcut, ...button }: ComponentProps<typeof IconButton> & { shortcut: ShortcutId }) {
-  return <IconButton {...button} tooltip={withKeys(button.label, shortcut)} tooltipSide="right" />;
+type RailButtonProps = ComponentProps<typeof IconButton> & { shortcut: ShortcutId; hint?: string };
+
+function RailButton({ shortcut, hint, ...button }: RailButtonProps) {
+  return <IconButton {...button} tooltip={withKeys(hint ?? button.label, shortcut)} tooltipSide="right" />;
 }
 
 export function withKeys(label: string, shortcut: ShortcutId): string {

@@ -7,7 +7,25 @@ function remembered<Value>(key: string, initial: Value) {
   return atomWithStorage(key, initial, { ...storage, subscribe: undefined }, { getOnInit: true });
 }
 
-export const sidebarCollapsedAtom = remembered("riziro-sidebar-collapsed", false);
+const narrowWindow = matchMedia("(width < 720px)");
+const isDrawerOpenAtom = atom(false);
+
+/** There is no room for the list beside a conversation: it is put away, and lies over it when it is asked for. */
+export const isNarrowAtom = atom(narrowWindow.matches);
+isNarrowAtom.onMount = (set) => {
+  const follow = () => set(narrowWindow.matches);
+  follow();
+  narrowWindow.addEventListener("change", follow);
+  return () => narrowWindow.removeEventListener("change", follow);
+};
+
+/** What the user has chosen for a wide window comes back with the room. */
+const isPutAwayAtom = remembered("riziro-sidebar-collapsed", false);
+export const sidebarCollapsedAtom = atom(
+  (get) => (get(isNarrowAtom) ? !get(isDrawerOpenAtom) : get(isPutAwayAtom)),
+  (get, set, isCollapsed: boolean) =>
+    get(isNarrowAtom) ? set(isDrawerOpenAtom, !isCollapsed) : set(isPutAwayAtom, isCollapsed),
+);
 export const listWidthAtom = remembered("riziro-sidebar-width", 246);
 
 /** Which conversations the list shows. */
@@ -17,6 +35,9 @@ export const searchOpenAtom = atom(false);
 /** "all" lists conversations by day, "open" those that have a tab. The same conversation can stand in both. */
 export type ListName = "all" | "open";
 export const renamedRowAtom = atom<{ list: ListName; id: string } | null>(null);
+
+/** Conversations for which a model is thinking of a title. */
+export const regeneratingTitleIdsAtom = atom<readonly string[]>([]);
 
 export interface PendingDeletion {
   id: string;

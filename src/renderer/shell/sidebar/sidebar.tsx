@@ -2,19 +2,21 @@ import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { useShortcut } from "../keys";
 import { currentConversationIdAtom } from "../state";
 import { DeleteConfirmation } from "./delete-confirmation";
+import { ListDrawer } from "./list-drawer";
 import { ListPanel } from "./list-panel";
 import { useNewConversation } from "./new-conversation";
 import { Rail } from "./rail";
 import { useConversationActions } from "./rows/conversation-actions";
 import { rowAt } from "./rows/row-focus";
 import { SearchDialog } from "./search/search-dialog";
-import { listWidthAtom, renamedRowAtom, searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
+import { isNarrowAtom, listWidthAtom, renamedRowAtom, searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
 import { useSidebarNavigation } from "./sidebar-navigation";
 import { WidthHandle } from "./width-handle";
 
 /** A narrow rail that always stays, and beside it the list of conversations, which the user can put away. */
 export function Sidebar() {
   const isCollapsed = useAtomValue(sidebarCollapsedAtom);
+  const isNarrow = useAtomValue(isNarrowAtom);
   const width = useAtomValue(listWidthAtom);
   useSidebarShortcuts();
   useSidebarNavigation();
@@ -22,8 +24,13 @@ export function Sidebar() {
   return (
     <nav aria-label="侧边栏" data-riziro-sidebar className="relative flex shrink-0 border-r border-border">
       <Rail />
-      {!isCollapsed && (
-        <div className="flex max-w-[50vw] min-w-0 flex-col" style={{ width }}>
+      {!isCollapsed && isNarrow && (
+        <ListDrawer>
+          <ListPanel />
+        </ListDrawer>
+      )}
+      {!isCollapsed && !isNarrow && (
+        <div className="flex max-w-[40vw] min-w-0 flex-col border-l border-border" style={{ width }}>
           <ListPanel />
           <WidthHandle />
         </div>

@@ -1,6 +1,6 @@
 import { useAtomValue, useStore } from "jotai";
 import { GripVertical } from "lucide-react";
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import { ScrollRegion } from "../../../ui/scroll-region";
 import { chatDraftsAtom, closeTabsOf, conversationsAtom, currentConversationIdAtom, tabsAtom } from "../../state";
 import { ConversationRow } from "../rows/conversation-row";
@@ -26,6 +26,10 @@ export function OpenConversationList() {
     entries.map(({ conversation }) => conversation.id),
     currentId,
   );
+  const { ref } = list;
+  useEffect(() => {
+    ref.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest" });
+  }, [ref, currentId]);
   if (entries.length === 0) return null;
 
   const closingOf = (tabId: string) => ({
@@ -41,8 +45,8 @@ export function OpenConversationList() {
   });
 
   return (
-    <section className="flex max-h-2/5 shrink-0 flex-col border-t border-border">
-      <h2 className="flex justify-between px-4 pt-2.5 pb-0.5 text-caption text-muted-foreground tabular-nums">
+    <section className="flex max-h-1/3 shrink-0 flex-col border-t border-border">
+      <h2 className="flex justify-between pr-5.5 pl-4 pt-2.5 pb-0.5 text-caption text-muted-foreground tabular-nums">
         当前会话 <span>{entries.length}</span>
       </h2>
       <ScrollRegion className="min-h-0 [scrollbar-gutter:stable] px-2 pb-2">

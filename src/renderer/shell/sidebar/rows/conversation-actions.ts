@@ -2,9 +2,11 @@ import type { ConversationMeta } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { useMemo } from "react";
 import { toast } from "sonner";
+import { chosenModel, listModelChoices } from "../../../conversation";
+import { channelsAtom } from "../../../lib/channels/channel-list";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { closeTabsOf, conversationsAtom, markCore, type Store } from "../../state";
-import { pendingDeletionAtom, type PendingDeletion } from "../sidebar-atoms";
+import { pendingDeletionAtom, regeneratingTitleIdsAtom, type PendingDeletion } from "../sidebar-atoms";
 
 /** What the user does with a conversation besides reading it. The host tells every window of the change. */
 export function useConversationActions() {
@@ -13,6 +15,15 @@ export function useConversationActions() {
     () => ({
       togglePin: (id: string) => change(store, "置顶状态没能保存", () => desktopAPI.togglePinConversation(id)),
       toggleArchive: (id: string) => change(store, "归档状态没能保存", () => desktopAPI.toggleArchiveConversation(id)),
+      async regenerateTitle(id: string) {
+        const conversation = store.get(conversationsAtom).find((each) => each.id === id);
+        const model = chosenModel(listModelChoices(store.get(channelsAtom) ?? []), conversation);
+        store.set(regeneratingTitleIdsAtom, (ids) => [...ids, id]);
+        await change(store, "标题没能重新生成", () =>
+          desktopAPI.regenerateConversationTitle(id, model?.channelId, model?.modelId),
+        );
+        store.set(regeneratingTitleIdsAtom, (ids) => ids.filter((each) => each !== id));
+      },
       askToDelete(id: string) {
         const conversation = store.get(conversationsAtom).find((each) => each.id === id);
         if (conversation) store.set(pendingDeletionAtom, { ...conversation, isSameCore: markCore(store) });
@@ -23,11 +34,11 @@ export function useConversationActions() {
   );
 }
 
-async function change(store: Store, failure: string, request: () => Promise<ConversationMeta>): Promise<void> {
+async function change(store: Store, failure: string, request: () => Promise<ConversationMeta | null>): Promise<void> {
   const isCurrent = markCore(store);
   try {
     const changed = await request();
-    if (!isCurrent()) return;
+    if (!changed || !isCurrent()) return;
     store.set(conversationsAtom, (list) => list.map((each) => (each.id === changed.id ? changed : each)));
   } catch (error) {
     report(failure, error);

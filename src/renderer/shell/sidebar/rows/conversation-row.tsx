@@ -1,13 +1,14 @@
 import type { ConversationMeta } from "@riziro/shared/messages";
-import { useSetAtom } from "jotai";
+import { useAtomValue, useSetAtom } from "jotai";
 import { AppWindow, Ellipsis, PencilLine, Pin, X } from "lucide-react";
 import { memo, useState, type ReactNode } from "react";
 import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu, Menu } from "../../../ui/menu";
+import { Spinner } from "../../../ui/spinner";
 import { Tooltip } from "../../../ui/tooltip";
 import { useOpenSession } from "../../state";
-import { TitleField } from "../../tabs";
-import { renamedRowAtom, type ListName } from "../sidebar-atoms";
+import { ReplyMark, TitleField } from "../../tabs";
+import { regeneratingTitleIdsAtom, renamedRowAtom, type ListName } from "../sidebar-atoms";
 import { ArchiveButton } from "./archive-button";
 import { useConversationActions } from "./conversation-actions";
 import { relativeTime } from "./relative-time";
@@ -34,6 +35,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
   const openSession = useOpenSession();
   const setRenamed = useSetAtom(renamedRowAtom);
   const { togglePin } = useConversationActions();
+  const isRegenerating = useAtomValue(regeneratingTitleIdsAtom).includes(id);
   const open = () => void openSession("chat", id, title);
 
   if (props.isRenaming) {
@@ -86,6 +88,16 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
               onDoubleClick={() => setRenamed({ list, id })}
               className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-2 text-left focus-visible:-outline-offset-2"
             >
+              <ReplyMark conversationId={id} />
+              {isRegenerating && (
+                <span
+                  role="img"
+                  aria-label="正在重新生成标题"
+                  className="flex shrink-0 text-muted-foreground *:size-3.5"
+                >
+                  <Spinner />
+                </span>
+              )}
               <span className="min-w-0 one-line">{title}</span>
               {props.hasDraft && (
                 <PencilLine aria-label="输入框有未发送内容" className="size-3.5 shrink-0 text-muted-foreground" />

@@ -1,9 +1,21 @@
 import type { ConversationMeta } from "@riziro/shared/messages";
-import { useSetAtom } from "jotai";
-import { AppWindow, Archive, ArchiveRestore, PencilLine, Pin, PinOff, Trash2 } from "lucide-react";
+import { useAtomValue, useSetAtom } from "jotai";
+import {
+  AppWindow,
+  Archive,
+  ArchiveRestore,
+  CopyX,
+  ListX,
+  PencilLine,
+  Pin,
+  PinOff,
+  Sparkles,
+  Trash2,
+  X,
+} from "lucide-react";
 import { MenuDivider, MenuItem } from "../../../ui/menu";
 import { shortcutOf } from "../../keys";
-import { renamedRowAtom, type ListName } from "../sidebar-atoms";
+import { regeneratingTitleIdsAtom, renamedRowAtom, type ListName } from "../sidebar-atoms";
 import { useConversationActions } from "./conversation-actions";
 import { focusNextRow } from "./row-focus";
 
@@ -27,7 +39,8 @@ interface RowMenuProps {
 /** The entries of a row's context menu and of its "更多操作". */
 export function RowMenu({ list, conversation, isActive, tab, onGoToWindow }: RowMenuProps) {
   const { id, pinned, archived } = conversation;
-  const { togglePin, toggleArchive, askToDelete } = useConversationActions();
+  const { togglePin, toggleArchive, regenerateTitle, askToDelete } = useConversationActions();
+  const isRegenerating = useAtomValue(regeneratingTitleIdsAtom).includes(id);
   const rename = useSetAtom(renamedRowAtom);
   const keysOf = (shortcut: Parameters<typeof shortcutOf>[0]) => (isActive ? shortcutOf(shortcut).keys : undefined);
   return (
@@ -39,11 +52,17 @@ export function RowMenu({ list, conversation, isActive, tab, onGoToWindow }: Row
       )}
       {tab && (
         <>
-          <MenuItem keys={keysOf("close-tab")} onSelect={tab.close}>
+          <MenuItem icon={<X />} keys={keysOf("close-tab")} onSelect={tab.close}>
             关闭
           </MenuItem>
-          {tab.closeOthers && <MenuItem onSelect={tab.closeOthers}>关闭其他</MenuItem>}
-          <MenuItem onSelect={tab.closeAll}>关闭所有</MenuItem>
+          {tab.closeOthers && (
+            <MenuItem icon={<CopyX />} onSelect={tab.closeOthers}>
+              关闭其他
+            </MenuItem>
+          )}
+          <MenuItem icon={<ListX />} onSelect={tab.closeAll}>
+            关闭所有
+          </MenuItem>
           <MenuDivider />
         </>
       )}
@@ -52,6 +71,9 @@ export function RowMenu({ list, conversation, isActive, tab, onGoToWindow }: Row
       </MenuItem>
       <MenuItem icon={<PencilLine />} keys={keysOf("rename-item")} onSelect={() => rename({ list, id })}>
         重命名
+      </MenuItem>
+      <MenuItem icon={<Sparkles />} disabled={isRegenerating} onSelect={() => void regenerateTitle(id)}>
+        {isRegenerating ? "正在生成标题…" : "重新生成标题"}
       </MenuItem>
       <MenuItem
         icon={archived ? <ArchiveRestore /> : <Archive />}

@@ -29,8 +29,14 @@ export function TabBar() {
 
   useEffect(() => {
     const active = activeTabId && document.getElementById(`tab-${activeTabId}`);
-    if (active) active.scrollIntoView({ block: "nearest", inline: "nearest" });
-  }, [activeTabId, isOverflowing]);
+    if (!active) return;
+    // It tells of the first size too. The whole tab comes into view, with its close button.
+    const sizes = new ResizeObserver(() =>
+      active.closest("[data-tab-id]")?.scrollIntoView({ block: "nearest", inline: "nearest" }),
+    );
+    sizes.observe(strip.current!);
+    return () => sizes.disconnect();
+  }, [activeTabId, renamedTabId]);
 
   const actions = useMemo<TabActions>(
     () => ({

@@ -6,11 +6,16 @@ import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
 import { shortcutOf } from "../../keys";
 import { isSessionTab, type TabRecord } from "../../state";
 import { ConversationGlance } from "./conversation-glance";
+import { ReplyMark } from "./reply-mark";
 import { closeCandidates, moveTab } from "./tab-order";
 import { TitleField } from "./title-field";
 
 /** Two clicks on a title that follow each other this closely are meant for the title. */
 const doubleClickMs = 320;
+
+/** A hairline in the gap before a tab, unless it or its neighbour has a surface that sets it apart. */
+const divider =
+  "before:absolute before:inset-y-2 before:-left-0.5 before:w-px before:bg-border first:before:hidden hover:before:hidden data-active:before:hidden [:is([data-active],:hover)+&]:before:hidden";
 
 export interface TabActions {
   activate(tab: TabRecord): void;
@@ -68,13 +73,18 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
       }}
       className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-2.5 text-control focus-visible:-outline-offset-2"
     >
-      {!isSession && <NotebookPen aria-hidden className="size-4 shrink-0" />}
+      {isSession ? (
+        <ReplyMark conversationId={tab.sessionId} />
+      ) : (
+        <NotebookPen aria-hidden className="size-4 shrink-0" />
+      )}
       <span className="min-w-0 flex-1 py-2 text-left one-line">{tab.title}</span>
     </button>
   );
   const item = (
     <div
       data-tab-id={tab.id}
+      data-active={isActive || undefined}
       role="presentation"
       // A finger scrolls the strip, and a pen is never quite still when it taps.
       onPointerDown={(event) =>
@@ -83,7 +93,7 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
       // The middle button would begin to scroll.
       onMouseDown={(event) => event.button === 1 && event.preventDefault()}
       onAuxClick={(event) => event.button === 1 && actions.close([tab.id])}
-      className={`group relative flex h-8 items-center rounded-md transition-colors data-tab-dragging:z-10 data-tab-dragging:bg-popover data-tab-dragging:shadow-floating ${
+      className={`group relative flex h-8 items-center rounded-md transition-colors ${divider} data-tab-dragging:z-10 data-tab-dragging:bg-popover data-tab-dragging:shadow-floating ${
         isSession ? "min-w-32 flex-[0_1_200px]" : "shrink-0"
       } ${isActive ? "bg-selected" : "text-muted-foreground hover:bg-hover hover:text-foreground"}`}
     >

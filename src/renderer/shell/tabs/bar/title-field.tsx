@@ -30,6 +30,7 @@ export function TitleField({ conversationId, title, onEnd }: TitleFieldProps) {
     <TextField
       ref={input}
       aria-label="会话标题"
+      maxLength={100}
       value={text}
       onChange={setText}
       onBlur={() => void end(false)}
