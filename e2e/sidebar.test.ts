@@ -37,7 +37,7 @@ test("conversations are created, renamed, pinned, archived, found and deleted wi
   await expect.poll(() => titles(page, "对话")).toEqual(["甲", "周报", "丙", "乙"]);
 
   await row(page, "乙").hover();
-  await page.getByRole("button", { name: "归档", exact: true }).click();
+  await page.locator("[data-conversation-row]:hover").getByRole("button", { name: "归档", exact: true }).click();
   await page.getByRole("button", { name: "再次点击确认归档" }).click();
   await expect.poll(() => titles(page, "对话")).toEqual(["甲", "周报", "丙"]);
   await page.getByRole("button", { name: "已归档的对话" }).click();
@@ -111,6 +111,7 @@ test("the same by keyboard alone", async ({ startRiziro }) => {
   await press("Enter");
   await expect.poll(() => page.getByRole("tab", { selected: true }).innerText()).toBe("周报");
 
+  await page.getByRole("dialog").waitFor({ state: "detached" });
   await row(page, "甲").focus();
   await tabTo(page, "归档");
   await press("Enter", "Enter");
@@ -162,8 +163,10 @@ test("in a narrow window the list is put away, and lies over the conversation un
   const page = await (await startRiziro({ home: threeConversations() })).mainWindow();
   await row(page, "甲").waitFor();
   await page.setViewportSize({ width: 420, height: 600 });
-  await page.getByRole("button", { name: "展开侧边栏" }).click();
-  await row(page, "乙").press("Escape");
+  await list(page, "对话").waitFor({ state: "detached" });
+  await page.keyboard.press("Control+b");
+  await row(page, "乙").waitFor();
+  await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "展开侧边栏" }).click();
   await row(page, "丙").click();
   await list(page, "对话").waitFor({ state: "detached" });

@@ -52,6 +52,14 @@ export const windowScreens: Screen[] = [
     },
   },
   {
+    name: "window-notes",
+    home: full,
+    async show(page) {
+      await page.getByRole("tab", { name: "草稿" }).click();
+      await page.getByRole("textbox", { name: "草稿" }).fill(`# 今天\n\n- ${longName}`);
+    },
+  },
+  {
     name: "window-narrow-list",
     home: full,
     async show(page) {

@@ -105,7 +105,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
             </button>
           </Tooltip>
           {tab ? (
-            <span className="hidden group-hover:flex group-has-focus-visible:flex">
+            <span className="hidden group-hover:flex group-focus-within:flex">
               <IconButton
                 size="small"
                 tabIndex={isStop ? 0 : -1}
@@ -147,13 +147,13 @@ function RowActions({ conversation, isStop, now, children }: RowActionsProps) {
       <Tooltip text={`最后更新：${new Date(updatedAt).toLocaleString("zh-CN")}`}>
         <time
           className={`shrink-0 pr-1 text-caption text-muted-foreground tabular-nums ${
-            areShown ? "hidden" : "group-hover:hidden group-has-focus-visible:hidden"
+            areShown ? "hidden" : "group-hover:hidden group-focus-within:hidden"
           }`}
         >
           {relativeTime(updatedAt, now)}
         </time>
       </Tooltip>
-      <span className={areShown ? "flex" : "hidden group-hover:flex group-has-focus-visible:flex"}>
+      <span className={areShown ? "flex" : "hidden group-hover:flex group-focus-within:flex"}>
         <ArchiveButton
           isArchived={archived}
           tabIndex={tabIndex}
