@@ -1,6 +1,5 @@
 export { ChatToolbar } from "./chat-toolbar";
 export { ChatView } from "./chat-view";
 export { GlobalChatListeners } from "./state/chat-listeners";
-export { LiveReplies } from "./live-replies-follower";
-export { replyAtomOf } from "./live-replies";
-export { chosenModel, listModelChoices } from "./model-choice";
+export { modelOf } from "./models/model-state";
+export { chatStateOf, chatStates } from "./state/chat-state";

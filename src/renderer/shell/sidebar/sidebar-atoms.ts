@@ -1,11 +1,5 @@
 import { atom } from "jotai";
-import { atomWithStorage, createJSONStorage } from "jotai/utils";
-
-/** A window begins as the last one was left, and then goes its own way. */
-function remembered<Value>(key: string, initial: Value) {
-  const storage = createJSONStorage<Value>(() => localStorage);
-  return atomWithStorage(key, initial, { ...storage, subscribe: undefined }, { getOnInit: true });
-}
+import { remembered } from "../../lib/remembered";
 
 const narrowWindow = matchMedia("(width < 720px)");
 const isDrawerOpenAtom = atom(false);

@@ -2,8 +2,7 @@ import type { ConversationMeta } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { useMemo } from "react";
 import { toast } from "sonner";
-import { chosenModel, listModelChoices } from "../../../conversation";
-import { channelsAtom } from "../../../lib/channels/channel-list";
+import { modelOf } from "../../../conversation";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { closeTabsOf, conversationsAtom, markCore, type Store } from "../../state";
 import { pendingDeletionAtom, regeneratingTitleIdsAtom, type PendingDeletion } from "../sidebar-atoms";
@@ -16,8 +15,7 @@ export function useConversationActions() {
       togglePin: (id: string) => change(store, "置顶状态没能保存", () => desktopAPI.togglePinConversation(id)),
       toggleArchive: (id: string) => change(store, "归档状态没能保存", () => desktopAPI.toggleArchiveConversation(id)),
       async regenerateTitle(id: string) {
-        const conversation = store.get(conversationsAtom).find((each) => each.id === id);
-        const model = chosenModel(listModelChoices(store.get(channelsAtom) ?? []), conversation);
+        const model = modelOf(store, id);
         store.set(regeneratingTitleIdsAtom, (ids) => [...ids, id]);
         await change(store, "标题没能重新生成", () =>
           desktopAPI.regenerateConversationTitle(id, model?.channelId, model?.modelId),
