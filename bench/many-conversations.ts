@@ -24,8 +24,8 @@ export const manyConversationsShown: Measurement = {
     const homes = { ours: createHome(), bare: homeWithOpenConversations([]) };
     const times = { ours: [] as number[], bare: [] as number[] };
     for (let run = 0; run <= runs; run++) {
-      const bare = await startUntil(homes.bare, "text=还没有对话");
-      const ours = await startUntil(homes.ours, "[data-list=all] [data-conversation-id]");
+      const bare = await startUntil(homes.bare, "还没有对话");
+      const ours = await startUntil(homes.ours, ordinary.title);
       // The first start makes new folders.
       if (run === 0) continue;
       times.bare.push(bare);
@@ -48,7 +48,8 @@ export const oldestFound: Measurement = {
       for (const words of wordsOfOldest) {
         const startedAt = performance.now();
         await field.fill(words);
-        await page.getByRole("option", { name: oldest.title }).waitFor();
+        // In every frame: a locator would look only twice a second.
+        await page.waitForFunction((text) => document.querySelector("[role=option] mark")?.textContent === text, words);
         times.ours.push(performance.now() - startedAt);
         await field.fill("");
         times.bare.push(readAll(path.join(root, "conversations"), words));
@@ -104,15 +105,17 @@ async function withManyConversations<Result>(work: (page: Page, root: string) =>
   return result;
 }
 
-async function startUntil(home: string, selector: string): Promise<number> {
+async function startUntil(home: string, text: string): Promise<number> {
   const startedAt = performance.now();
   const riziro = await startRiziro({ home });
   const page = await until("the window is there", () => riziro.windows()[0]);
-  await page.waitForSelector(selector);
+  await page.waitForFunction(isShown, text);
   const elapsed = performance.now() - startedAt;
   await riziro.stop();
   return elapsed;
 }
+
+const isShown = (text: string) => document.querySelector("[data-riziro-sidebar]")?.textContent.includes(text);
 
 function readAll(folder: string, words: string): number {
   const startedAt = performance.now();

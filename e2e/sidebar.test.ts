@@ -135,11 +135,15 @@ test("open conversations are put in order, and their tabs with them", async ({ s
   const page = await (await startRiziro({ home: threeConversations() })).mainWindow();
   await expect.poll(() => titles(page, "当前会话")).toEqual(["甲", "乙", "丙"]);
   const open = list(page, "当前会话").getByRole("listitem");
-  await open.last().hover();
-  await open
-    .last()
-    .locator("[data-riziro-reorder-handle]")
-    .dragTo(open.first(), { targetPosition: { x: 60, y: 4 } });
+  const handle = open.last().locator("[data-riziro-reorder-handle]");
+  // The handle comes when the pointer rests. A window that opens on the same display takes the pointer away.
+  await expect
+    .poll(async () => {
+      await open.last().hover();
+      return handle.evaluate((element) => getComputedStyle(element).opacity);
+    })
+    .toBe("1");
+  await handle.dragTo(open.first(), { targetPosition: { x: 60, y: 4 } });
   await expect.poll(() => titles(page, "当前会话")).toEqual(["丙", "甲", "乙"]);
   expect(await page.getByRole("tab").allInnerTexts()).toEqual(["草稿", "丙", "甲", "乙"]);
 });

@@ -123,7 +123,7 @@ test("messages that cannot be read are no empty conversation", async ({ startRiz
   renameSync(file, `${file}.away`);
   mkdirSync(file);
   const page = await (await startRiziro({ home })).mainWindow();
-  await page.getByText("消息加载失败").waitFor();
+  await page.getByRole("tabpanel").getByRole("button", { name: "重试" }).waitFor();
 
   rmdirSync(file);
   renameSync(`${file}.away`, file);
