@@ -19,6 +19,7 @@ export default defineConfig({
           name: "e2e",
           include: ["e2e/**/*.test.ts"],
           globalSetup: "e2e/frame/global-setup.ts",
+          setupFiles: "e2e/frame/file-setup.ts",
           testTimeout: 180_000,
           hookTimeout: 60_000,
           expect: { poll: { timeout: 20_000 } },

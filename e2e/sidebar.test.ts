@@ -52,6 +52,7 @@ test("conversations are created, renamed, pinned, archived, found and deleted wi
   expect(await page.getByRole("tab").allInnerTexts()).not.toContain("丙");
 
   const handle = page.getByRole("separator", { name: "侧边栏宽度" });
+  await handle.hover(); // once the dialog has faded
   const { x, y } = (await handle.boundingBox())!;
   await page.mouse.move(x + 4, y + 300);
   await page.mouse.down();
@@ -136,13 +137,7 @@ test("open conversations are put in order, and their tabs with them", async ({ s
   await expect.poll(() => titles(page, "当前会话")).toEqual(["甲", "乙", "丙"]);
   const open = list(page, "当前会话").getByRole("listitem");
   const handle = open.last().locator("[data-riziro-reorder-handle]");
-  // The handle comes when the pointer rests. A window that opens on the same display takes the pointer away.
-  await expect
-    .poll(async () => {
-      await open.last().hover();
-      return handle.evaluate((element) => getComputedStyle(element).opacity);
-    })
-    .toBe("1");
+  await open.last().hover();
   await handle.dragTo(open.first(), { targetPosition: { x: 60, y: 4 } });
   await expect.poll(() => titles(page, "当前会话")).toEqual(["丙", "甲", "乙"]);
   expect(await page.getByRole("tab").allInnerTexts()).toEqual(["草稿", "丙", "甲", "乙"]);

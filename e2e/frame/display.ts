@@ -1,11 +1,13 @@
-import { spawn } from "node:child_process";
+import { spawn, type ChildProcess } from "node:child_process";
 import type { Socket } from "node:net";
 import { createInterface } from "node:readline";
 import { ownProcess } from "./own-process";
 
+const programs: ChildProcess[] = [];
+
 /**
  * Windows are real wherever that is possible: on the screen that there is, else on a virtual one with a small window
- * manager, for as long as this process lives. Without either the application runs headless.
+ * manager, until `endDisplay` or the end of this process. Without either the application runs headless.
  */
 export async function provideDisplay(): Promise<void> {
   if (process.platform !== "linux" || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return;
@@ -17,10 +19,15 @@ export async function provideDisplay(): Promise<void> {
   if (await manager.firstLine) process.env.DISPLAY = display;
 }
 
+export function endDisplay(): void {
+  for (const program of programs.splice(0)) program.kill();
+}
+
 function start(command: string, args: string[], environment = {}): { firstLine: Promise<string | undefined> } {
   const program = ownProcess(
     spawn(command, args, { env: { ...process.env, ...environment }, stdio: ["ignore", "pipe", "ignore"] }),
   );
+  programs.push(program);
   // It serves this process and does not keep it alive.
   const stopWaiting = () => {
     program.unref();

@@ -1,7 +1,5 @@
 import { prepareToTest } from "../../tools/setup/prepare.mjs";
-import { provideDisplay } from "./display";
 
 export default async function setup() {
   await prepareToTest();
-  await provideDisplay();
 }
