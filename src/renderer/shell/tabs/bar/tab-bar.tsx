@@ -2,6 +2,7 @@ import { useAtomValue, useStore } from "jotai";
 import { ChevronDown } from "lucide-react";
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from "react";
 import { flushSync } from "react-dom";
+import { ChatToolbar } from "../../../conversation";
 import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuChoice } from "../../../ui/menu";
 import { useShortcut } from "../../keys";
@@ -81,7 +82,8 @@ export function TabBar() {
     }
   }
 
-  const stopId = tabs.some(({ id }) => id === activeTabId) ? activeTabId : tabs[0]?.id;
+  const activeTab = tabs.find(({ id }) => id === activeTabId);
+  const stopId = (activeTab ?? tabs[0])?.id;
   return (
     <div className="flex h-10 shrink-0 items-center gap-1 border-b border-border px-1">
       <div
@@ -115,6 +117,7 @@ export function TabBar() {
           />
         </Menu>
       )}
+      {activeTab?.type === "chat" && <ChatToolbar key={activeTab.id} conversationId={activeTab.sessionId} />}
     </div>
   );
 }
