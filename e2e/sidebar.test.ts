@@ -137,7 +137,13 @@ test("open conversations are put in order, and their tabs with them", async ({ s
   await expect.poll(() => titles(page, "当前会话")).toEqual(["甲", "乙", "丙"]);
   const open = list(page, "当前会话").getByRole("listitem");
   const handle = open.last().locator("[data-riziro-reorder-handle]");
-  await open.last().hover();
+  // The handle comes when the pointer rests, and a window that has just opened can lose its first hover.
+  await expect
+    .poll(async () => {
+      await open.last().hover();
+      return handle.evaluate((element) => getComputedStyle(element).opacity);
+    })
+    .toBe("1");
   await handle.dragTo(open.first(), { targetPosition: { x: 60, y: 4 } });
   await expect.poll(() => titles(page, "当前会话")).toEqual(["丙", "甲", "乙"]);
   expect(await page.getByRole("tab").allInnerTexts()).toEqual(["草稿", "丙", "甲", "乙"]);
