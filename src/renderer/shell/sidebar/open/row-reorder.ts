@@ -15,6 +15,7 @@ export function useRowReorder() {
   const [hoveredId, setHoveredId] = useState<string | null>(null);
   const [place, setPlace] = useState<DropPlace | null>(null);
   const hover = useRef<number>(undefined);
+  const pointedId = useRef<string>(null);
   useEffect(() => () => clearTimeout(hover.current), []);
 
   function end() {
@@ -45,11 +46,15 @@ export function useRowReorder() {
       onDragEnd: end,
     }),
     rowOf: (tabId: string) => ({
-      onMouseEnter() {
+      // Not on entering: just after the start a row can be under the pointer without having been told.
+      onMouseMove() {
+        if (pointedId.current === tabId) return;
+        pointedId.current = tabId;
         clearTimeout(hover.current);
         hover.current = window.setTimeout(() => setHoveredId(tabId), hoverMs);
       },
       onMouseLeave() {
+        pointedId.current = null;
         clearTimeout(hover.current);
         setHoveredId(null);
       },
