@@ -42,6 +42,9 @@ export interface AppSettings {
   previewModePreference: "tab" | "split";
   manualReadConfirmEnabled: boolean;
   sendWithCmdEnter?: boolean;
+  /** The composer shows Markdown as formatting, and keeps that of pasted pages. */
+  richTextRenderingEnabled?: boolean;
+  longTextPasteAsAttachmentEnabled?: boolean;
   sessionHoverPreviewEnabled?: boolean;
   scratchPadActive?: boolean;
   /** The tabs of the main window, by the Core whose sessions they show. */

@@ -42,6 +42,8 @@ const rules: { [Key in keyof AppSettings]-?: (stored: unknown) => AppSettings[Ke
   previewModePreference: (stored) => (stored === "split" ? "split" : "tab"),
   manualReadConfirmEnabled: (stored) => stored === true,
   sendWithCmdEnter: flag,
+  richTextRenderingEnabled: flag,
+  longTextPasteAsAttachmentEnabled: flag,
   sessionHoverPreviewEnabled: flag,
   scratchPadActive: flag,
   coreTabStates: record,

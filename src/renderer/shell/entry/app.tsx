@@ -1,4 +1,6 @@
+import { useStore } from "jotai";
 import { useEffect, useRef, useState } from "react";
+import { followAppSettings } from "../../lib/app-settings";
 import { desktopAPI } from "../../lib/desktop-api";
 import { Spinner } from "../../ui/spinner";
 import { announcePageReady } from "./boot-sheet";
@@ -6,6 +8,7 @@ import { MainLayout } from "./main-layout";
 
 /** What an app window shows. Once the host has answered, it tells the host and the boot sheet that the page is ready. */
 export function App() {
+  const store = useStore();
   const [isLoading, setIsLoading] = useState(true);
   const renders = useRef(0);
 
@@ -15,6 +18,8 @@ export function App() {
       console.warn(`[FLASH-DEBUG] App re-render #${renders.current}, isLoading/showOnboarding may have changed`);
     }
   });
+
+  useEffect(() => followAppSettings(store), [store]);
 
   useEffect(() => {
     desktopAPI
