@@ -1,7 +1,7 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
 import { useCallback, useEffect, useMemo } from "react";
-import { ChatTimeline } from "../timeline";
+import { ChatTimeline, WelcomeEmptyState } from "../timeline";
 import { Notice } from "../ui/notice";
 import { StatusNotice } from "../ui/status-notice";
 import { ChatComposer } from "./composer/chat-composer";
@@ -57,6 +57,7 @@ function ChatMessages({ conversationId }: { conversationId: string }) {
         editingId={editingId}
         versions={branch?.versions}
         contextDividers={conversation?.contextDividers}
+        emptyState={<WelcomeEmptyState />}
         onDeleteDivider={(messageId) => void removeDivider(store, conversationId, messageId)}
       >
         {error !== null && (

@@ -1,34 +1,19 @@
-import type { ConversationMessage } from "@riziro/shared/messages";
 import { useCallback, useEffect, useRef, useState, type ReactNode } from "react";
-import { Button } from "../ui/button";
+import { failureText } from "../lib/failure-text";
 import { StatusNotice } from "../ui/status-notice";
-import { ContextDividerRow } from "./context-divider-row";
 import { EarlierMessagesLoader } from "./earlier-messages-loader";
-import { LiveReplyView, type LiveReplyAtom } from "./live-reply";
-import { ChatMessageItem } from "./message/chat-message-item";
-import type { MessageActions } from "./message/message-actions";
+import { useHasLiveReply } from "./live-reply";
+import { MessageRows, type MessageRowsProps } from "./message-rows";
+import { MissingReply } from "./message/missing-reply";
 import { Conversation, ConversationScrollRegion, ScrollToLatestButton } from "./scroller/conversation";
 import { FollowIntentWatcher } from "./scroller/follow-requests";
 import { ConversationScrollRestorer } from "./scroller/saved-positions";
 
-export interface ChatTimelineProps {
-  conversationId: string;
-  /** Those of the active branch that have been loaded, oldest first. A message that did not change stays the same object. */
-  messages: readonly ConversationMessage[];
+export interface ChatTimelineProps extends Omit<MessageRowsProps, "side"> {
   isLoaded: boolean;
   /** There are older ones; `onLoadMore` puts them in front. */
   hasMore: boolean;
   onLoadMore(): Promise<void>;
-  /** Keep the atom the same: the reply alone reads it. Null once the reply stands among the messages. */
-  replyAtom: LiveReplyAtom;
-  actions: MessageActions;
-  /** The question that is being changed in its place. */
-  editingId?: string | null;
-  /** For the messages that are not alone at their place: the ids of all that stand there. */
-  versions?: Readonly<Record<string, readonly string[]>>;
-  /** The messages after which the model forgets what was before. */
-  contextDividers?: readonly string[];
-  onDeleteDivider?(messageId: string): void;
   /** Shown when there is no message. */
   emptyState?: ReactNode;
   /** Shown after the last message: what went wrong, or what to do next. */
@@ -40,58 +25,39 @@ export default function LoadedChatTimeline(props: ChatTimelineProps) {
   return <Timeline key={props.conversationId} {...props} />;
 }
 
-function Timeline({ conversationId, messages, isLoaded, hasMore, onLoadMore, ...props }: ChatTimelineProps) {
-  const { replyAtom, actions, editingId, versions, contextDividers = [], onDeleteDivider } = props;
+function Timeline({ isLoaded, hasMore, onLoadMore, emptyState, children, ...rows }: ChatTimelineProps) {
+  const { conversationId, messages, actions, editingId } = rows;
   const earlier = useEarlierMessages(hasMore, onLoadMore);
+  const hasReply = useHasLiveReply(rows.replyAtom);
+  const isAtRest = isLoaded && !hasReply;
   const last = messages.at(-1);
-  const { onResend } = actions;
 
   return (
-    <Conversation aria-label="消息" data-riziro-navigation-region="conversation">
+    <Conversation
+      aria-label="消息"
+      data-riziro-navigation-region="conversation"
+      resize={hasReply ? "smooth" : "instant"}
+    >
       <ConversationScrollRestorer id={conversationId} isReady={isLoaded} />
       <EarlierMessagesLoader hasMore={hasMore} isLoading={earlier.isLoading} onLoadMore={earlier.load} />
       <FollowIntentWatcher sessionId={conversationId} isLoaded={isLoaded} />
-      <ConversationScrollRegion className="mx-auto min-h-full w-full max-w-184 gap-6 px-6 pt-6 pb-10">
+      <ConversationScrollRegion className="chat-column min-h-full gap-4 py-6">
         {earlier.failure !== null && (
           <StatusNotice message={earlier.failure} onRetry={() => void earlier.load().catch(() => {})} />
         )}
-        {messages.map((message, index) => (
-          <div key={message.id} data-message-id={message.id}>
-            <ChatMessageItem
-              conversationId={conversationId}
-              message={message}
-              question={message.error ? questionOf(messages, index) : undefined}
-              actions={actions}
-              isEditing={message.id === editingId}
-              versions={versions?.[message.id]}
-            />
-            {contextDividers.includes(message.id) && (
-              <ContextDividerRow onDelete={onDeleteDivider && (() => onDeleteDivider(message.id))} />
-            )}
-          </div>
-        ))}
-        <LiveReplyView replyAtom={replyAtom}>
-          {isLoaded && !last && props.emptyState}
-          {isLoaded && last?.role === "user" && last.id !== editingId && (
-            <div className="flex items-center gap-3 text-control text-muted-foreground">
-              这个问题还没有得到回复
-              {onResend && (
-                <Button size="small" onClick={() => onResend(last)}>
-                  重新发送
-                </Button>
-              )}
-            </div>
-          )}
-        </LiveReplyView>
-        {props.children}
+        <MessageRows {...rows} />
+        {isAtRest && !last && emptyState}
+        {isAtRest && last?.role === "user" && last.id !== editingId && (
+          <MissingReply question={last} actions={actions}>
+            这个问题还没有得到回复
+          </MissingReply>
+        )}
+        {children}
       </ConversationScrollRegion>
+      <div className="pointer-events-none absolute inset-x-(--scrollbar-size) bottom-0 h-5 bg-linear-to-t from-card" />
       <ScrollToLatestButton />
     </Conversation>
   );
-}
-
-function questionOf(messages: readonly ConversationMessage[], reply: number): ConversationMessage | undefined {
-  return messages.slice(0, reply).findLast(({ role }) => role === "user");
 }
 
 interface EarlierMessages {
@@ -121,7 +87,7 @@ function useEarlierMessages(hasMore: boolean, onLoadMore: () => Promise<void>): 
     try {
       await onLoadMore();
     } catch (error) {
-      failure = (error instanceof Error && error.message) || "历史消息加载失败";
+      failure = failureText(error, "历史消息加载失败");
       throw error;
     } finally {
       isRunning.current = false;

@@ -6,3 +6,4 @@ export type { LiveReply, LiveReplyAtom } from "./live-reply";
 export type { InlineEditResult, MessageActions } from "./message/message-actions";
 export { requestFollowAtom } from "./scroller/follow-count";
 export { recordSentUserMessage, renameUserMessage } from "./scroller/pop-in";
+export { WelcomeEmptyState } from "./welcome/welcome-empty-state";

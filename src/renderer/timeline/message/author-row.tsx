@@ -1,13 +1,29 @@
-import { useAtomValue } from "jotai";
+import { atom, useAtomValue } from "jotai";
+import { memo } from "react";
+import { channelsAtom } from "../../lib/channels/channel-list";
+import { ProviderLogo } from "../../lib/channels/provider-logo";
 import { formatMessageTime } from "./message-time";
-import { modelNamesAtom } from "./model-name";
 
-export function AuthorRow({ model, time }: { model: string | undefined; time: number }) {
-  const name = useAtomValue(modelNamesAtom).get(model ?? "") ?? model;
+/** By a model's id: what people call it, and whose it is. Where several channels have it, the first one says. */
+const knownModelsAtom = atom((get) => {
+  const models = (get(channelsAtom) ?? []).flatMap(({ provider, models }) =>
+    models.map(({ id, name }) => [id, { name, provider }] as const),
+  );
+  return new Map(models.reverse());
+});
+
+/** Who has replied, and when. */
+export const MessageAuthorRow = memo(function MessageAuthorRow({ model, time }: { model?: string; time: number }) {
+  const known = useAtomValue(knownModelsAtom).get(model ?? "");
   return (
-    <header className="mb-1.5 flex items-baseline gap-2 text-caption text-muted-foreground">
-      <span className="message-header-model min-w-0 font-medium wrap-anywhere">{name || "助手"}</span>
-      <time className="message-time shrink-0 tabular-nums">{formatMessageTime(time)}</time>
+    <header className="mb-2.5 flex items-center gap-2.5">
+      <ProviderLogo provider={known?.provider ?? ""} isLarge />
+      <div className="flex min-w-0 flex-col">
+        <span className="message-header-model truncate text-control font-medium">{known?.name || model || "助手"}</span>
+        <time className="message-time -mt-0.5 text-caption text-muted-foreground tabular-nums">
+          {formatMessageTime(time)}
+        </time>
+      </div>
     </header>
   );
-}
+});

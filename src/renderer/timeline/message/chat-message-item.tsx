@@ -1,43 +1,57 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
 import { stripContextBlocks } from "@riziro/shared/sessions";
-import { memo, useMemo, useState } from "react";
-import { Button } from "../../ui/button";
-import { Notice } from "../../ui/notice";
+import { useMemo, useState } from "react";
+import { Spinner } from "../../ui/spinner";
 import { MessageMarkdown } from "../markdown/message-markdown";
 import { decideUserMessagePopIn } from "../scroller/pop-in";
 import { MessageAttachments } from "./attachments";
-import { AuthorRow } from "./author-row";
+import { MessageAuthorRow } from "./author-row";
+import { CollapsibleMessageBubble } from "./collapsible-bubble";
 import { InlineEditForm } from "./inline-edit-form";
 import { MessageActionRow } from "./message-action-row";
 import type { MessageActions } from "./message-actions";
+import { MissingReply } from "./missing-reply";
 import { Reasoning } from "./reasoning";
+import { ReplyFailure } from "./reply-failure";
 import { ToolActivitySummary } from "./tool-summary";
+import { useElapsedSeconds } from "./use-elapsed-seconds";
 
 export interface ChatMessageItemProps {
   conversationId: string;
   message: ConversationMessage;
+  /** Names its parts for the scroller. Unlike the message's id it stays the same when the message is stored. */
+  place: string;
   actions: MessageActions;
-  /** The question that a failed reply answers, so that it can be asked again. */
+  /** The question that a reply answers, so that it can be asked again. */
   question?: ConversationMessage;
   versions?: readonly string[];
   isEditing?: boolean;
+  isStreaming?: boolean;
+  /** Nothing can be done with a reply that the host does not hold. */
+  isStored?: boolean;
+  /** Questions and replies stand in columns of their own, so all begin at the left. */
+  isParallelMode?: boolean;
 }
 
-export const ChatMessageItem = memo(function ChatMessageItem(props: ChatMessageItemProps) {
+export function ChatMessageItem(props: ChatMessageItemProps) {
   const { message } = props;
   const [popIn] = useState(() => decideUserMessagePopIn(message));
+  const isOnRight = message.role === "user" && !props.isParallelMode;
   return (
     <article
       data-pop-in={popIn}
       data-message-role={message.role}
+      data-side={isOnRight ? "right" : "left"}
+      aria-busy={props.isStreaming}
       className={`group/message ${popIn === "none" ? "" : "animate-user-message-pop-in"}`}
     >
       {message.role === "user" ? <Question {...props} /> : <Reply {...props} />}
     </article>
   );
-});
+}
 
-function Question({ message, actions, isEditing = false, ...rest }: ChatMessageItemProps) {
+function Question(props: ChatMessageItemProps) {
+  const { message, actions, isEditing = false } = props;
   const { content, attachments = [] } = message;
   const text = useMemo(() => stripContextBlocks(content), [content]);
   if (isEditing) {
@@ -50,59 +64,75 @@ function Question({ message, actions, isEditing = false, ...rest }: ChatMessageI
     );
   }
   return (
-    <div className="-mb-3 ml-auto flex w-fit max-w-[88%] flex-col items-end gap-2">
-      {attachments.length > 0 && <MessageAttachments attachments={attachments} />}
-      {text && (
-        <div className="riziro-question max-w-full rounded-lg bg-muted px-4 py-2.5">
-          <MessageMarkdown id={message.id}>{text}</MessageMarkdown>
-        </div>
-      )}
-      <MessageActionRow message={message} copiedText={text} actions={actions} {...rest} />
+    <div className="-mb-2 flex flex-col items-start group-data-[side=right]/message:ml-[12%] group-data-[side=right]/message:items-end">
+      <div className="flex max-w-full flex-col [align-items:inherit] gap-2">
+        {attachments.length > 0 && <MessageAttachments attachments={attachments} />}
+        {text && <CollapsibleMessageBubble id={`${props.place}:question`}>{text}</CollapsibleMessageBubble>}
+      </div>
+      <MessageActionRow {...props} text={text} />
     </div>
   );
 }
 
-function Reply({ message, question, ...rest }: ChatMessageItemProps) {
-  const { id, content, reasoning, error, stopped, toolActivities = [], attachments = [] } = message;
-  const hasFailed = error !== undefined && error !== null;
-  const { onResend } = rest.actions;
+function Reply(props: ChatMessageItemProps) {
+  const { message, place, question, actions, isStreaming = false, isStored = true } = props;
+  const { content, reasoning, error, stopped, createdAt, toolActivities = [], attachments = [] } = message;
+  const { onResend } = actions;
+  const thought = reasoning?.trim();
   return (
     <>
-      <AuthorRow model={message.model} time={message.createdAt} />
-      {toolActivities.length > 0 && <ToolActivitySummary activities={toolActivities} />}
-      {reasoning?.trim() && <Reasoning>{reasoning}</Reasoning>}
-      {content && <MessageMarkdown id={id}>{content}</MessageMarkdown>}
-      {!content && stopped && !hasFailed && <p className="text-muted-foreground">回复在开始之前已停止</p>}
-      {hasFailed && (
-        <div className={content ? "mt-3" : ""}>
-          <Notice
-            tone="danger"
-            title={content ? "回复中断了" : "没有得到回复"}
-            actions={
-              question &&
-              onResend && (
-                <Button size="small" onClick={() => onResend(question)}>
-                  重试
-                </Button>
-              )
-            }
-          >
-            <span className="select-text">{errorText(error)}</span>
-          </Notice>
-        </div>
+      <MessageAuthorRow model={message.model} time={createdAt} />
+      {toolActivities.length > 0 && (
+        <ToolActivitySummary activities={toolActivities} isStreaming={isStreaming} startedAt={createdAt} />
+      )}
+      {thought && (
+        <Reasoning
+          id={`${place}:reasoning`}
+          isStreaming={isStreaming && !content}
+          isOpenAtFirst={isStreaming && props.isParallelMode === true}
+        >
+          {thought}
+        </Reasoning>
+      )}
+      {content && (
+        <MessageMarkdown id={place} isStreaming={isStreaming}>
+          {content}
+        </MessageMarkdown>
+      )}
+      {!content && isStreaming && !thought && <Waiting since={createdAt} />}
+      {!content && isStored && !error && attachments.length === 0 && (
+        <MissingReply question={question} actions={actions}>
+          {stopped ? "回复在开始之前已停止" : "模型没有给出内容"}
+        </MissingReply>
+      )}
+      {error && (
+        <ReplyFailure
+          error={error}
+          hasBegun={Boolean(content)}
+          onRetry={question && onResend && (() => onResend(question))}
+        />
       )}
       {attachments.length > 0 && (
         <div className="mt-3">
           <MessageAttachments attachments={attachments} />
         </div>
       )}
-      <MessageActionRow message={message} copiedText={content} {...rest} />
+      {/* The actions have their room from the start: nothing moves when the reply ends. */}
+      {isStreaming ? (
+        <div className="mt-1.5 h-6" />
+      ) : (
+        <MessageActionRow {...props} actions={isStored ? actions : {}} text={content} />
+      )}
     </>
   );
 }
 
-function errorText(error: unknown): string {
-  if (typeof error === "string") return error;
-  if (typeof error === "object" && error !== null && "message" in error) return String(error.message);
-  return JSON.stringify(error);
+function Waiting({ since }: { since: number }) {
+  const seconds = useElapsedSeconds(true, since);
+  return (
+    <p role="status" className="flex h-6 items-center gap-1.5 text-control text-muted-foreground tabular-nums *:size-4">
+      <Spinner />
+      正在等待回复{seconds > 0 && `（${seconds} 秒）`}
+    </p>
+  );
 }

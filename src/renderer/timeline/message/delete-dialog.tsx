@@ -1,6 +1,7 @@
 import type { BranchTreeSnapshot } from "@riziro/shared/messages";
 import { useEffect, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
+import { focusHome } from "../../shell/keys";
 import { Confirmation } from "../../ui/confirmation";
 
 interface DeleteMessageDialogProps {
@@ -13,13 +14,16 @@ interface DeleteMessageDialogProps {
 /** Asks before a message goes, and says what goes with it. */
 export function DeleteMessageDialog({ conversationId, messageId, onConfirm, onClose }: DeleteMessageDialogProps) {
   const [isDeleting, setIsDeleting] = useState(false);
-  const [following, setFollowing] = useState<number | null>(null);
+  const [extent, setExtent] = useState<string | null>(null);
 
   useEffect(() => {
     let isCurrent = true;
     desktopAPI.getBranchTree(conversationId).then(
-      (tree) => isCurrent && setFollowing(countFollowing(tree, messageId)),
-      (error: unknown) => console.error("[DeleteMessageDialog] 读取节点树失败:", error),
+      (tree) => isCurrent && setExtent(describeExtent(countFollowing(tree, messageId))),
+      (error: unknown) => {
+        console.error("[DeleteMessageDialog] 读取节点树失败:", error);
+        if (isCurrent) setExtent("将删除这条消息和它后面的所有消息。");
+      },
     );
     return () => {
       isCurrent = false;
@@ -32,21 +36,24 @@ export function DeleteMessageDialog({ conversationId, messageId, onConfirm, onCl
       await onConfirm();
     } finally {
       onClose();
+      // The button that had the focus may have gone with its message.
+      requestAnimationFrame(focusHome);
     }
   }
+  if (extent === null) return null;
   return (
     <Confirmation
       isOpen
       title="确认删除"
       description={
         <>
-          删除后无法恢复。
-          {following !== null && following > 0 && (
-            <>
-              它后面的 <strong className="font-semibold tabular-nums">{following}</strong>{" "}
-              条消息（包括其他分支里的）会一起删除。
-            </>
-          )}
+          <p>
+            <span className="text-foreground">{extent}</span>
+            <span>删除后无法恢复。</span>
+          </p>
+          <p className="mt-2 text-control text-warning">
+            提示：建议同时删除对话对（用户消息和对应的助手回复），否则可能因数据结构变化导致模型无法正常返回对话。
+          </p>
         </>
       }
       tone="danger"
@@ -58,7 +65,12 @@ export function DeleteMessageDialog({ conversationId, messageId, onConfirm, onCl
   );
 }
 
-export function countFollowing({ nodes }: Pick<BranchTreeSnapshot, "nodes">, messageId: string): number {
+function describeExtent(following: number): string {
+  if (following === 0) return "将删除这 1 条消息。";
+  return `将删除 ${following + 1} 条消息：这一条，以及各个分支里跟在它后面的 ${following} 条。`;
+}
+
+function countFollowing({ nodes }: Pick<BranchTreeSnapshot, "nodes">, messageId: string): number {
   let count = 0;
   const waiting = [...(nodes[messageId]?.childIds ?? [])];
   for (let id = waiting.pop(); id !== undefined; id = waiting.pop()) {

@@ -1,5 +1,5 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
-import { ChevronLeft, ChevronRight, GitBranch, Pencil, RotateCw, Trash2 } from "lucide-react";
+import { ChevronLeft, ChevronRight, CircleAlert, GitBranch, Pencil, RotateCw, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { IconButton } from "../../ui/icon-button";
 import { MessageCopyButton } from "./copy-button";
@@ -10,31 +10,34 @@ import { formatMessageTime } from "./message-time";
 interface MessageActionRowProps {
   conversationId: string;
   message: ConversationMessage;
-  copiedText: string;
+  /** What the message shows, and so what is copied. */
+  text: string;
   actions: MessageActions;
   versions?: readonly string[];
 }
 
-/** Shown while the pointer or the focus is in the message. What says something about it always shows. */
-export function MessageActionRow({ conversationId, message, copiedText, actions, versions }: MessageActionRowProps) {
-  const [isDeleting, setIsDeleting] = useState(false);
-  const { id, role, content, error, stopped, attachments = [] } = message;
-  const hasFailed = error !== undefined && error !== null;
-  if (!content && !hasFailed && attachments.length === 0) return null;
+const onHover =
+  "flex items-center opacity-0 transition-opacity group-focus-within/message:opacity-100 group-hover/message:opacity-100";
 
+/** Shown while the pointer or the focus is in the message. What says something about it always shows. */
+export function MessageActionRow({ conversationId, message, text, actions, versions }: MessageActionRowProps) {
+  // The id, for another version may come to stand in this row while the dialog is open.
+  const [deletingId, setDeletingId] = useState<string | null>(null);
+  const { id, role, error, stopped } = message;
   const isQuestion = role === "user";
   const { onDelete, onResend, onStartEdit, onOpenHistory, onShowVersion } = actions;
-  const onHover =
-    "flex items-center opacity-0 transition-opacity group-focus-within/message:opacity-100 group-hover/message:opacity-100";
   return (
-    <footer
-      className={`flex h-6 items-center gap-1 text-caption text-muted-foreground ${isQuestion ? "-mt-1 -mr-1" : "mt-1 -ml-1"}`}
-    >
-      {isQuestion && (
-        <time className={`message-time tabular-nums ${onHover}`}>{formatMessageTime(message.createdAt)}</time>
+    <footer className="-mx-1 mt-1.5 flex h-6 items-center gap-1.5 text-caption whitespace-nowrap text-muted-foreground group-data-[side=right]/message:flex-row-reverse">
+      {versions && <Versions id={id} versions={versions} onShow={onShowVersion} />}
+      {!isQuestion && error && (
+        <span className="flex items-center gap-1 pl-1 text-danger">
+          <CircleAlert aria-hidden className="size-3.5" />
+          生成失败
+        </span>
       )}
-      <div className={onHover}>
-        {copiedText && <MessageCopyButton text={copiedText} />}
+      {!isQuestion && stopped && !error && text && <span>（已中止）</span>}
+      <div className={`gap-0.5 ${onHover}`}>
+        {text && <MessageCopyButton text={text} copiesPlainText={isQuestion} />}
         {isQuestion && onResend && (
           <IconButton size="small" label="重新发送" icon={<RotateCw />} onClick={() => onResend(message)} />
         )}
@@ -42,40 +45,44 @@ export function MessageActionRow({ conversationId, message, copiedText, actions,
           <IconButton size="small" label="编辑后重发" icon={<Pencil />} onClick={() => onStartEdit(message)} />
         )}
         {onDelete && (
-          <IconButton size="small" tone="danger" label="删除" icon={<Trash2 />} onClick={() => setIsDeleting(true)} />
+          <IconButton size="small" tone="danger" label="删除" icon={<Trash2 />} onClick={() => setDeletingId(id)} />
         )}
         {isQuestion && onOpenHistory && (
           <IconButton size="small" label="查看历史版本" icon={<GitBranch />} onClick={() => onOpenHistory(id)} />
         )}
       </div>
-      {versions && onShowVersion && (
-        <div role="group" aria-label="版本" className="flex items-center tabular-nums">
-          <IconButton
-            size="small"
-            label="上一个版本"
-            icon={<ChevronLeft />}
-            disabled={id === versions[0]}
-            onClick={() => onShowVersion(id, -1)}
-          />
-          {versions.indexOf(id) + 1} / {versions.length}
-          <IconButton
-            size="small"
-            label="下一个版本"
-            icon={<ChevronRight />}
-            disabled={id === versions.at(-1)}
-            onClick={() => onShowVersion(id, 1)}
-          />
-        </div>
+      {isQuestion && (
+        <time className={`message-time tabular-nums ${onHover}`}>{formatMessageTime(message.createdAt)}</time>
       )}
-      {!isQuestion && stopped && !hasFailed && <span>（已中止）</span>}
-      {isDeleting && onDelete && (
+      {deletingId === id && onDelete && (
         <DeleteMessageDialog
           conversationId={conversationId}
           messageId={id}
           onConfirm={() => onDelete(id)}
-          onClose={() => setIsDeleting(false)}
+          onClose={() => setDeletingId(null)}
         />
       )}
     </footer>
+  );
+}
+
+interface VersionsProps {
+  id: string;
+  versions: readonly string[];
+  onShow: MessageActions["onShowVersion"];
+}
+
+function Versions({ id, versions, onShow }: VersionsProps) {
+  const index = versions.indexOf(id);
+  const step = (by: -1 | 1) => ({
+    disabled: !onShow || versions[index + by] === undefined,
+    onClick: () => onShow?.(id, by),
+  });
+  return (
+    <div role="group" aria-label="版本" className="flex items-center tabular-nums">
+      <IconButton size="small" label="上一个版本" icon={<ChevronLeft />} {...step(-1)} />
+      {index + 1} / {versions.length}
+      <IconButton size="small" label="下一个版本" icon={<ChevronRight />} {...step(1)} />
+    </div>
   );
 }

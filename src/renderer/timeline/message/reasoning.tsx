@@ -1,47 +1,38 @@
 import { ChevronRight } from "lucide-react";
-import { useLayoutEffect, useRef, useState } from "react";
 import { Spinner } from "../../ui/spinner";
 import { MessageMarkdown } from "../markdown/message-markdown";
-import { useOptionalConversationScroll } from "../scroller/conversation";
+import { useOpened } from "./use-opened";
 
-/** What the model thought before it answered. Closed until the reader asks for it. */
-export function Reasoning({ children, isStreaming = false }: { children: string; isStreaming?: boolean }) {
-  const [isOpen, setIsOpen] = useState(false);
-  const trigger = useRef<HTMLButtonElement>(null);
-  const finishLayout = useRef<() => void>(null);
-  const scroll = useOptionalConversationScroll();
+interface ReasoningProps {
+  id: string;
+  children: string;
+  isStreaming: boolean;
+  isOpenAtFirst: boolean;
+}
 
-  // The line that was clicked stays under the pointer.
-  useLayoutEffect(() => {
-    finishLayout.current?.();
-    finishLayout.current = null;
-  }, [isOpen]);
-  function toggle() {
-    finishLayout.current = scroll?.beginLayout(trigger.current!) ?? null;
-    setIsOpen(!isOpen);
-  }
-
+/** What the model thought before it answered. */
+export function Reasoning({ id, children, isStreaming, isOpenAtFirst }: ReasoningProps) {
+  const { isOpen, toggle } = useOpened(id, isOpenAtFirst);
   return (
-    <section className="mb-3">
+    <section className="mb-2.5">
       <button
-        ref={trigger}
         type="button"
         aria-expanded={isOpen}
-        onClick={toggle}
-        className="-ml-1 flex items-center gap-1.5 rounded-sm px-1 py-0.5 text-control text-muted-foreground transition-colors hover:text-foreground"
+        onClick={({ currentTarget }) => toggle(currentTarget)}
+        className="-ml-1 flex items-center gap-1.5 rounded-sm px-1 py-0.5 text-control text-muted-foreground transition-colors *:size-4 hover:text-foreground"
       >
         {isStreaming ? (
-          <span className="flex *:size-4">
-            <Spinner />
-          </span>
+          <Spinner />
         ) : (
-          <ChevronRight aria-hidden className={`size-4 transition-transform ${isOpen ? "rotate-90" : ""}`} />
+          <ChevronRight aria-hidden className={`transition-transform ${isOpen ? "rotate-90" : ""}`} />
         )}
         {isStreaming ? "正在思考…" : "思考过程"}
       </button>
       {isOpen && (
-        <div className="riziro-thinking mt-1.5 ml-1.5 border-l-2 border-border pl-4 text-muted-foreground">
-          <MessageMarkdown isStreaming={isStreaming}>{children}</MessageMarkdown>
+        <div className="riziro-thinking mt-1.5 mb-4 ml-1.75 border-l-2 border-border pl-3.25 text-muted-foreground">
+          <MessageMarkdown id={id} isStreaming={isStreaming}>
+            {children}
+          </MessageMarkdown>
         </div>
       )}
     </section>

@@ -2,8 +2,8 @@ import { ArrowDown } from "lucide-react";
 import {
   createContext,
   use,
-  useEffect,
   useEffectEvent,
+  useLayoutEffect,
   useMemo,
   useRef,
   useState,
@@ -74,7 +74,8 @@ function ConversationScroller({ smoothResize, children }: { smoothResize: boolea
   const [following, setFollowing] = useState(true);
   const resized = useEffectEvent(() => controller.current?.resized(smoothResize));
 
-  useEffect(() => {
+  // Before the first paint, or the reader would see another place for a moment.
+  useLayoutEffect(() => {
     const region = scrollRef.current;
     const content = contentRef.current;
     if (!region || !content) return;
@@ -112,7 +113,11 @@ function ConversationScroller({ smoothResize, children }: { smoothResize: boolea
       beginLayout: (element?: Element) => controller.current?.beginLayout(element) ?? (() => {}),
       beginPrepend: () => controller.current?.beginPrepend(),
       endPrepend: () => controller.current?.endPrepend(),
-      restore: (position: ConversationScrollPosition) => controller.current?.restore(position),
+      restore(position: ConversationScrollPosition) {
+        // What stands inside is set up before the scroller is.
+        if (controller.current) controller.current.restore(position);
+        else saved.current = { following: false, position };
+      },
       snapshot: () => controller.current?.snapshot() ?? saved.current?.position ?? null,
     }),
     [],
@@ -133,7 +138,9 @@ export function ConversationScrollRegion({ className = "", scrollClassName = "",
     <div
       ref={scrollRef}
       tabIndex={0}
-      className={`riziro-scroll-region h-full overflow-y-auto outline-none ${scrollClassName}`}
+      role="group"
+      aria-label="对话内容"
+      className={`riziro-scroll-region h-full overflow-x-hidden overflow-y-auto -outline-offset-2 ${scrollClassName}`}
       style={{ scrollbarGutter: gutter, overflowAnchor: "none", scrollBehavior: "auto" }}
     >
       <div {...content} ref={contentRef} className={`flex flex-col ${className}`} />
@@ -142,14 +149,19 @@ export function ConversationScrollRegion({ className = "", scrollClassName = "",
 }
 
 export function ScrollToLatestButton() {
-  const { following, follow } = useConversationScroll();
+  const { following, follow, scrollRef } = useConversationScroll();
   if (following) return null;
+  function returnToLatest() {
+    // The button goes away, and the keys are to go on working.
+    if (document.activeElement?.matches(":focus-visible")) scrollRef.current?.focus();
+    follow();
+  }
   return (
     <span
       data-scroll-to-bottom
       className="absolute bottom-3 left-1/2 flex -translate-x-1/2 animate-appear rounded-full bg-popover shadow-floating *:rounded-full"
     >
-      <IconButton label="回到最新消息" icon={<ArrowDown />} onClick={() => follow()} />
+      <IconButton label="回到最新消息" icon={<ArrowDown />} onClick={returnToLatest} />
     </span>
   );
 }

@@ -32,6 +32,9 @@ export function listenToReader(
       if (scrollsInside(target, region)) return;
       turned();
       if (deltaY < 0 && region.scrollHeight > region.clientHeight) controller.pause();
+      // At the end there is nothing to scroll, so nothing else would tell that the reader wants to go on.
+      const isAtEnd = region.scrollHeight - region.clientHeight - region.scrollTop < 1;
+      if (deltaY > 0 && isAtEnd) controller.follow();
     },
     passively,
   );
@@ -45,10 +48,16 @@ export function listenToReader(
   );
   region.addEventListener(
     "keydown",
-    ({ target, key }) => {
+    (event) => {
+      const { target, key } = event;
       if (!scrollKeys.has(key) || isEditable(target) || scrollsInside(target, region)) return;
       turned();
-      if (upwardKeys.has(key)) controller.pause();
+      if (upwardKeys.has(key) && region.scrollHeight > region.clientHeight) controller.pause();
+      if (key === "End" && !event.shiftKey) {
+        // The browser would go to where the end is now, and a growing reply has moved it by then.
+        event.preventDefault();
+        controller.follow();
+      }
     },
     { signal: end.signal },
   );

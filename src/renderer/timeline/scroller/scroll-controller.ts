@@ -1,7 +1,7 @@
 import { captureScrollPosition, resolveScrollTop, type ConversationScrollPosition } from "./scroll-position";
 
 /** So near the end, the reader is at the end. */
-const endTolerance = 8;
+const endTolerance = 16;
 /** The share of the way that a movement covers in each frame of 1/60 s. */
 const stride = 0.34;
 
@@ -41,6 +41,8 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
   let placedTop = viewport.scrollTop;
   let lastTop = viewport.scrollTop;
   let movement = 0;
+  /** The end as it was last drawn: a reader cannot scroll to what has been added since. */
+  let drawnEnd = Infinity;
 
   const endTop = () => viewport.scrollHeight - viewport.clientHeight;
   const isAtEnd = () => endTop() - viewport.scrollTop <= endTolerance;
@@ -65,7 +67,7 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
     let last = performance.now();
     const step = (now: number) => {
       const rest = goal() - viewport.scrollTop;
-      const share = 1 - (1 - stride) ** ((now - last) / (1000 / 60));
+      const share = 1 - (1 - stride) ** (Math.max(0, now - last) / (1000 / 60));
       last = now;
       if (Math.abs(rest) <= 1.5) {
         movement = 0;
@@ -89,10 +91,19 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
   function hold() {
     held = captureScrollPosition(viewport);
   }
+  /** Makes up for what has grown or shrunk above. The reader may have scrolled in the same frame, and that counts too. */
   function keepHeld() {
-    if (!held) return;
-    const top = resolveScrollTop(viewport, held);
-    if (Math.abs(top - viewport.scrollTop) >= 1) place(top);
+    const drift = held ? resolveScrollTop(viewport, held) - held.top : 0;
+    if (held && Math.abs(drift) >= 0.5) {
+      const wasPushedByEnd = drift < 0 && isAtEnd();
+      place((wasPushedByEnd ? held.top : viewport.scrollTop) + drift);
+    }
+    hold();
+  }
+  function pause() {
+    stop();
+    setFollowing(false);
+    keepHeld();
   }
 
   return {
@@ -104,11 +115,7 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
       setFollowing(true);
       toEnd(smooth);
     },
-    pause() {
-      stop();
-      setFollowing(false);
-      hold();
-    },
+    pause,
     navigate(top, smooth = true) {
       stop();
       setFollowing(false);
@@ -137,13 +144,9 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
         if (!following) hold();
       };
     },
-    beginPrepend() {
-      stop();
-      setFollowing(false);
-      hold();
-    },
+    beginPrepend: pause,
     endPrepend() {
-      if (!following) hold();
+      if (!following) keepHeld();
     },
     restore(position) {
       stop();
@@ -158,12 +161,10 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
       lastTop = top;
       if (Math.abs(top - placedTop) < 1) return;
       placedTop = Number.NaN;
-      if (!movedUp && isAtEnd()) return setFollowing(true);
+      if (!movedUp && Math.min(drawnEnd, endTop()) - top <= endTolerance) return setFollowing(true);
       // A view that shrinks is moved by the browser, and then still stands at its end.
       if (following && (!movedUp || isAtEnd())) return;
-      stop();
-      setFollowing(false);
-      hold();
+      pause();
     },
     userInput() {
       // A hand on the wheel ends a movement to an older place; following goes on until the reader turns back.
@@ -171,6 +172,7 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
       if (!following && !held) hold();
     },
     resized(smooth) {
+      drawnEnd = endTop();
       if (following) toEnd(smooth);
       else if (!movement) keepHeld();
     },

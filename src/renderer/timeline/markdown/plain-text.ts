@@ -1,0 +1,23 @@
+/** In the order in which they count: nothing inside code or behind a backslash is a mark. */
+const marks = new RegExp(
+  [
+    /^(?<fence>`{3,}|~{3,})[^\n`]*\n(?<block>[^]*?)\n\k<fence>$/,
+    /(?<ticks>`{1,3})(?<code>[^\n]{1,2000}?)\k<ticks>/,
+    /\\(?<escaped>[!-/:-@[-`{-~\n])/,
+    /!?\[(?<label>[^\]\n]{0,500})\]\((?<address>[^)\s]{1,2000})\)/,
+    /(?<stress>\*{1,3}|~~)(?<stressed>[^\s*](?:[^\n]{0,2000}?[^\s*\\])?)\k<stress>/,
+    /^(?:#{1,6} |> ?)/,
+  ]
+    .map(({ source }) => source)
+    .join("|"),
+  "gm",
+);
+
+/** The words without the marks of Markdown. Lists keep their dashes and numbers, as people write them anyway. */
+export function plainTextOf(markdown: string): string {
+  return markdown.replace(marks, (...found) => {
+    const { block, code, escaped, label, address, stressed } = found.at(-1) as Partial<Record<string, string>>;
+    if (address) return label && label !== address ? `${plainTextOf(label)} (${address})` : address;
+    return stressed ? plainTextOf(stressed) : (block ?? code ?? escaped ?? "");
+  });
+}

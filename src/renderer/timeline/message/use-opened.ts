@@ -1,0 +1,24 @@
+import { useLayoutEffect, useRef, useState } from "react";
+import { useOptionalConversationScroll } from "../scroller/conversation";
+
+/** What the reader has opened or closed. It outlives a change of tabs, as their place in the conversation does. */
+const choices = new Map<string, boolean>();
+
+/** A part of a message that opens and closes. The element given to `toggle` stays where it is on the screen. */
+export function useOpened(id: string, isOpenAtFirst = false): { isOpen: boolean; toggle(still: Element): void } {
+  const [isOpen, setIsOpen] = useState(choices.get(id) ?? isOpenAtFirst);
+  const finishLayout = useRef<() => void>(null);
+  const scroll = useOptionalConversationScroll();
+
+  useLayoutEffect(() => {
+    finishLayout.current?.();
+    finishLayout.current = null;
+  }, [isOpen]);
+
+  function toggle(still: Element) {
+    finishLayout.current = scroll?.beginLayout(still) ?? null;
+    choices.set(id, !isOpen);
+    setIsOpen(!isOpen);
+  }
+  return { isOpen, toggle };
+}
