@@ -9,15 +9,18 @@ import { projectFolder } from "./setup/project.mjs";
 
 await prepareToStart();
 const { runnerImport } = await import("vite");
-const { module } = await runnerImport(path.join(projectFolder, "tools/model-provider/index.ts"), {
-  configFile: false,
-  root: projectFolder,
-  logLevel: "warn",
-});
+const load = async (/** @type {string} */ file) =>
+  (await runnerImport(path.join(projectFolder, file), { configFile: false, root: projectFolder, logLevel: "warn" }))
+    .module;
+const { startModelProvider } = await load("tools/model-provider/index.ts");
+const { startSearchService } = await load("tools/search-service/index.ts");
 
 const home = path.join(tmpdir(), `riziro-demo-${userInfo().username}`);
 const key = "sk-riziro-demo";
-const provider = await module.startModelProvider({ key, port: 4020 }).catch((/** @type {Error} */ error) => {
+const [provider, search] = await Promise.all([
+  startModelProvider({ key, port: 4020 }),
+  startSearchService({ key, port: 4021 }),
+]).catch((/** @type {Error} */ error) => {
   console.error(`演示模型无法启动，可能已经有一个演示在运行：${error.message}`);
   process.exit(1);
 });
@@ -43,6 +46,12 @@ if (!existsSync(channels)) {
   mkdirSync(path.dirname(channels), { recursive: true });
   writeFileSync(channels, JSON.stringify({ version: 1, channels: [channel] }, undefined, 2));
 }
+const tools = path.join(home, ".riziro/chat-tools.json");
+if (!existsSync(tools)) {
+  const toolStates = { "web-search": { enabled: true } };
+  const toolCredentials = { "web-search": { apiKey: key, baseUrl: search.url } };
+  writeFileSync(tools, JSON.stringify({ toolStates, toolCredentials }, undefined, 2));
+}
 console.log(`演示数据保存在 ${home}，删除这个文件夹就能从头开始。`);
 
 const { RIZIRO_CONFIG_DIR: _, ...environment } = removeNpmFrom({ ...process.env, HOME: home, USERPROFILE: home });
@@ -53,4 +62,4 @@ const host = spawn(process.execPath, ["--enable-source-maps", "dist/main/index.j
 });
 for (const signal of /** @type {const} */ (["SIGINT", "SIGTERM", "SIGHUP"]))
   process.on(signal, () => host.kill(signal));
-host.once("exit", (code) => void provider.close().then(() => process.exit(code ?? 1)));
+host.once("exit", (code) => void Promise.all([provider.close(), search.close()]).then(() => process.exit(code ?? 1)));

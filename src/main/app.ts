@@ -59,7 +59,9 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   const catalogChanged = createCatalogNotices(messages);
   const chat = createChat({
     layout,
+    secrets,
     isOwnedByCore: core.ownsBusinessData,
+    promptsChanged: () => catalogChanged("system-prompts"),
     listChanged: () => catalogChanged("conversations"),
     listUnreadable: () => void recoverConversations(),
     channels: {

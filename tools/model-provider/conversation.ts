@@ -69,10 +69,13 @@ const introduction = `你好！我是运行在这台电脑上的演示模型，�
 发给我含有下面这些词的消息，可以看到不同的回答：
 
 - **代码**、**公式**、**流程图**、**表格**
+- **搜索**：先用“联网搜索”工具查一查，再回答
 - **长文**：边写边滚动
 - **出错**、**中断**、**截断**、**沉默**：模型服务遇到问题时的样子
 
 打开“思考”后，我会先说说自己怎么想。`;
+
+const afterTools: Script = { steps: [{ say: "查到了。点开上面那一行，可以看到工具返回的内容。" }] };
 
 const thoughts = "用户想了解我能做什么。先看看问题里有没有我认识的词，再决定怎么回答。";
 
@@ -80,7 +83,7 @@ export function answerQuestion({ text, hasToolResults, toolNames }: Question, th
   if (!hasToolResults && /搜索/.test(text) && toolNames.includes("web_search")) {
     return { piecesPerSecond: 60, steps: [{ say: "我先查一下。" }, { call: "web_search", with: { query: text } }] };
   }
-  const script = topics.find(([word]) => word.test(text))?.[1];
+  const script = hasToolResults ? afterTools : topics.find(([word]) => word.test(text))?.[1];
   const steps = script?.steps ?? [{ say: introduction }];
   return { piecesPerSecond: 60, ...script, steps: [...(thinks ? [{ think: thoughts }] : []), ...steps] };
 }

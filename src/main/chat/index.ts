@@ -1,21 +1,29 @@
 import type { PageMessages } from "@riziro/desktop";
 import { createConversationStore, type ConversationStore } from "@riziro/session-store/conversations";
 import type { ConfigLayout } from "@riziro/session-store/root";
+import type { SecretBox } from "@riziro/session-store/secrets";
 import { createAttachmentRemoval } from "./attachment-removal";
 import { registerChatHandlers } from "./handlers";
 import { createChatService, type ChatServicePorts } from "./service";
 import { createConversationTitles } from "./service/titles";
+import { createSystemPrompts } from "./system-prompts";
+import { registerSystemPromptHandlers } from "./system-prompts/handlers";
+import { createChatTools } from "./tools";
+import { registerToolHandlers } from "./tools/handlers";
 
 export type { AttachmentPorts } from "./service";
 
 export interface ChatPorts extends Pick<ChatServicePorts, "channels" | "http" | "attachments"> {
-  layout: Pick<ConfigLayout, "conversationsIndexPath" | "conversationsDir" | "blobsDir" | "attachmentsDir">;
+  layout: ConfigLayout;
+  secrets: SecretBox;
   /** A Core owns the conversations, and the desktop's own must stay as they are. */
   isOwnedByCore(): boolean;
   /** Every window must look at the list of conversations again. */
   listChanged(): void;
   /** A page asked for the list, and it cannot be read. */
   listUnreadable(): void;
+  /** Every window must look at the system prompts again. */
+  promptsChanged(): void;
 }
 
 export interface Chat {
@@ -25,7 +33,8 @@ export interface Chat {
   registerHandlers(messages: PageMessages): void;
 }
 
-export function createChat({ layout, isOwnedByCore, listChanged, listUnreadable, ...modelPorts }: ChatPorts): Chat {
+export function createChat(ports: ChatPorts): Chat {
+  const { layout, secrets, isOwnedByCore, listChanged, listUnreadable, promptsChanged, ...modelPorts } = ports;
   const { conversationsIndexPath, conversationsDir, blobsDir, attachmentsDir } = layout;
   const conversations = createConversationStore({
     conversationsIndexPath,
@@ -36,16 +45,17 @@ export function createChat({ layout, isOwnedByCore, listChanged, listUnreadable,
       if (isOwnedByCore()) throw new Error("Core 已接管 Chat 业务数据，禁止桌面直接写入对话存储");
     },
   });
-  const service = createChatService({
-    ...modelPorts,
-    conversations,
-    tools: { offered: () => ({ tools: [] }), run: async ({ id }) => ({ toolCallId: id, content: "", isError: true }) },
-  });
+  const tools = createChatTools({ path: layout.chatToolsPath, secrets, http: modelPorts.http });
+  const prompts = createSystemPrompts({ path: layout.systemPromptsPath, changed: promptsChanged });
+  const service = createChatService({ ...modelPorts, conversations, tools });
   const titles = createConversationTitles({ ...modelPorts, conversations });
   return {
     conversations,
     stopReplies: service.stopAll,
-    registerHandlers: (messages) =>
-      registerChatHandlers(messages, { conversations, service, titles, listChanged, listUnreadable }),
+    registerHandlers(messages) {
+      registerChatHandlers(messages, { conversations, service, titles, listChanged, listUnreadable });
+      registerToolHandlers(messages, tools);
+      registerSystemPromptHandlers(messages, prompts);
+    },
   };
 }

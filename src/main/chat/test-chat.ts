@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { createHttpClient } from "@riziro/desktop/network";
 import { layoutOf } from "@riziro/session-store/root";
+import { createSecretBox } from "@riziro/session-store/secrets";
 import { vi } from "vitest";
 import { createChat } from "./index";
 import type { ChatChannel } from "./service/model-access";
@@ -21,6 +22,8 @@ export async function startTestChat({ isOwnedByCore = false } = {}) {
   const http = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro/test" });
   const chat = createChat({
     layout,
+    secrets: createSecretBox({ ...layout, secureStorage: desktop.secureStorage }),
+    promptsChanged: () => {},
     isOwnedByCore: () => isOwnedByCore,
     listChanged,
     listUnreadable: () => {},

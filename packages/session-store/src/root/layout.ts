@@ -11,6 +11,7 @@ export function layoutOf(root: string) {
     settingsPath: at("settings.json"),
     userProfilePath: at("user-profile.json"),
     systemPromptsPath: at("system-prompts.json"),
+    chatToolsPath: at("chat-tools.json"),
     scratchPadPath: at("scratch-pad.md"),
     skinsDir: at("skins"),
 

@@ -161,19 +161,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "chat:save-resource-file-as",
 
   // chat-tools
-  "chat-tool:create-custom",
-  "chat-tool:delete-custom",
-  "chat-tool:get-all-tools",
-  "chat-tool:get-credentials",
-  "chat-tool:test",
-  "chat-tool:update-credentials",
-  "chat-tool:update-state",
-  "system-prompt:create",
-  "system-prompt:delete",
-  "system-prompt:get-config",
-  "system-prompt:set-default",
-  "system-prompt:update",
-  "system-prompt:update-append-setting",
 
   // core-targets
   "core-connection:invite",

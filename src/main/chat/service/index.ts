@@ -32,7 +32,11 @@ export interface ChatServicePorts {
 
 export interface ChatToolPorts {
   offered(toolIds: readonly string[] | undefined): { tools: ChatToolDefinition[]; instructions?: string };
-  run(call: ChatToolCall, conversationId: string, signal: AbortSignal): Promise<ToolOutcome>;
+  /** Never rejects: a failure is a result too. `toolIds` are those with which the tools were offered. */
+  run(
+    call: ChatToolCall,
+    request: { toolIds: readonly string[] | undefined; signal: AbortSignal },
+  ): Promise<ToolOutcome>;
 }
 
 /** Where the reply is read while it is written. */
@@ -135,7 +139,7 @@ export function createChatService(ports: ChatServicePorts): ChatService {
       signal.throwIfAborted();
       const endReason = await runTurn(input, reply, {
         http: ports.http(),
-        runTool: (call) => tools.run(call, conversationId, signal),
+        runTool: (call) => tools.run(call, { toolIds: enabledToolIds, signal }),
         onEvent(event) {
           if (event.type === "text") reader.text({ ...run, delta: event.delta });
           else if (event.type === "reasoning") reader.reasoning({ ...run, delta: event.delta });

@@ -1,0 +1,43 @@
+import type { HttpClient, HttpRequest } from "@riziro/desktop/network";
+import { withoutKey } from "@riziro/shared/providers";
+
+const TIME_LIMIT_MS = 30_000;
+const MAXIMUM_BYTES = 2 * 1024 * 1024;
+
+export interface ServiceAnswer {
+  status: number;
+  isSuccess: boolean;
+  isJson: boolean;
+  /** False when there was more than is read. */
+  isComplete: boolean;
+  text: string;
+}
+
+/**
+ * One request of a tool, read to its end within a time limit. The answer goes to the model, the window and the disk,
+ * so the secrets of the request are struck out of it: some services repeat the key that they refuse.
+ */
+export async function askService(
+  http: HttpClient,
+  { signal, ...request }: HttpRequest,
+  secrets: readonly string[],
+): Promise<ServiceAnswer> {
+  const limit = new AbortController();
+  const timer = setTimeout(() => limit.abort(new Error(`timeout:${TIME_LIMIT_MS}`)), TIME_LIMIT_MS);
+  try {
+    const answer = await http.send({
+      ...request,
+      signal: signal ? AbortSignal.any([signal, limit.signal]) : limit.signal,
+    });
+    const { text, isComplete } = await answer.readText(MAXIMUM_BYTES);
+    return {
+      status: answer.status,
+      isSuccess: answer.status >= 200 && answer.status < 300,
+      isJson: String(answer.headers["content-type"]).includes("application/json"),
+      isComplete,
+      text: secrets.reduce((rest, secret) => withoutKey(rest, secret), text),
+    };
+  } finally {
+    clearTimeout(timer);
+  }
+}

@@ -1,0 +1,172 @@
+/** What models can do in Chat mode, beside writing. */
+import type { HttpClient } from "@riziro/desktop/network";
+import type { SecretBox } from "@riziro/session-store/secrets";
+import type { ChatToolInfo, ChatToolMeta } from "@riziro/shared/messages";
+import type { ChatToolPorts } from "../service";
+import type { ChatToolCall } from "../service/stream/reply";
+import { checkedNewTool, isCustomToolId, isRecord } from "./custom-tool";
+import { defineHttpTool, runHttpTool } from "./http-tool";
+import { createToolSettings, type ToolSettings } from "./settings";
+import {
+  checkedServiceAddress,
+  formatSearchResults,
+  PUBLIC_SEARCH_SERVICE,
+  SearchRefusal,
+  searchWeb,
+  webSearchDefinition,
+  webSearchMeta,
+} from "./web-search";
+
+export interface ChatTools extends ChatToolPorts {
+  list(): ChatToolInfo[];
+  setEnabled(toolId: string, enabled: boolean): void;
+  /** What a page may know of a tool's credentials: never a key. */
+  describeCredentials(toolId: string): Record<string, string>;
+  saveCredentials(toolId: string, credentials: Record<string, string>): void;
+  test(toolId: string): Promise<{ success: boolean; message: string }>;
+  create(tool: ChatToolMeta): void;
+  remove(toolId: string): void;
+}
+
+export function createChatTools(ports: { path: string; secrets: SecretBox; http(): HttpClient }): ChatTools {
+  const store = createToolSettings(ports);
+  const searchServiceOf = (settings: ToolSettings) => ({
+    http: ports.http(),
+    apiKey: settings.credential(webSearchMeta.id, "apiKey"),
+    baseUrl: settings.credential(webSearchMeta.id, "baseUrl"),
+  });
+
+  function assertKnown(toolId: string): void {
+    if (!toolsIn(store.read()).some(({ meta }) => meta.id === toolId)) throw new Error(`未知工具: ${toolId}`);
+  }
+
+  async function answer(call: ChatToolCall, signal: AbortSignal, toolIds?: readonly string[]): Promise<string> {
+    const { name, arguments: args } = call;
+    const settings = store.read();
+    const tool = name === webSearchDefinition.name ? webSearchMeta : settings.customTools.find(({ id }) => id === name);
+    if (!tool && isCustomToolId(name)) throw new Error(`自定义工具未找到: ${name}`);
+    if (!tool) {
+      console.warn(`[Chat 工具执行器] 未知工具: ${name}`);
+      throw new Error(`未知工具: ${name}`);
+    }
+    // A model can name a tool that it was not offered, and a page that it has read can talk it into that.
+    if (!isChosen(tool, settings, toolIds)) throw new Error(`工具未启用: ${name}`);
+
+    const failure = (logged: string, told: string, error: unknown) => {
+      const { message } = error as Error;
+      if (!signal.aborted) console.error(logged, message);
+      return new Error(told + message);
+    };
+    if (tool === webSearchMeta) {
+      const { query } = args;
+      if (typeof query !== "string" || query === "") throw new Error("搜索参数缺失: query");
+      try {
+        return formatSearchResults(await searchWeb(searchServiceOf(settings), { query, signal }));
+      } catch (error) {
+        throw failure("[联网搜索] 执行失败:", "Search failed: ", error);
+      }
+    }
+    if (!tool.httpConfig) throw new Error(`工具 ${name} 缺少 HTTP 配置`);
+    try {
+      return await runHttpTool(ports.http(), settings.inClear(tool.httpConfig), args, signal);
+    } catch (error) {
+      throw failure(`[HTTP 工具] ${name} 执行失败:`, "HTTP 请求失败: ", error);
+    }
+  }
+
+  return {
+    offered(toolIds) {
+      const settings = store.read();
+      const chosen = toolsIn(settings)
+        .filter(({ meta, available }) => available && isChosen(meta, settings, toolIds))
+        .map(({ meta }) => meta);
+      const instructions = chosen.flatMap(({ systemPromptAppend }) => systemPromptAppend || []).join("\n");
+      return {
+        tools: chosen.map((tool) => (tool === webSearchMeta ? webSearchDefinition : defineHttpTool(tool))),
+        ...(instructions && { instructions }),
+      };
+    },
+
+    async run(call, { signal, toolIds }) {
+      try {
+        return { toolCallId: call.id, content: await answer(call, signal, toolIds) };
+      } catch (error) {
+        return { toolCallId: call.id, content: (error as Error).message, isError: true };
+      }
+    },
+
+    list: () => toolsIn(store.read()),
+
+    setEnabled(toolId, enabled) {
+      assertKnown(toolId);
+      store.setEnabled(toolId, enabled);
+    },
+
+    describeCredentials(toolId): Record<string, string> {
+      const settings = store.read();
+      const hasApiKey = String(settings.hasCredential(toolId, "apiKey"));
+      if (toolId !== webSearchMeta.id) return { hasApiKey };
+      return { hasApiKey, baseUrl: settings.credential(toolId, "baseUrl"), defaultBaseUrl: PUBLIC_SEARCH_SERVICE };
+    },
+
+    saveCredentials(toolId, credentials) {
+      assertKnown(toolId);
+      if (!isRecord(credentials) || Object.values(credentials).some((value) => typeof value !== "string")) {
+        throw new Error("凭据必须是文字");
+      }
+      const { apiKey, baseUrl } = credentials;
+      if (apiKey && /[^!-~]/.test(apiKey.trim())) throw new Error("API Key 中不能有空格或中文字符，请重新复制");
+      store.saveCredentials(toolId, {
+        ...credentials,
+        ...(apiKey && { apiKey: apiKey.trim() }),
+        ...(baseUrl && { baseUrl: checkedServiceAddress(baseUrl) }),
+      });
+    },
+
+    async test(toolId) {
+      if (toolId !== webSearchMeta.id) return { success: false, message: `工具 ${toolId} 不支持测试` };
+      const settings = store.read();
+      if (!settings.hasCredential(toolId, "apiKey")) return { success: false, message: "请先填写 Tavily API Key" };
+      try {
+        await searchWeb(searchServiceOf(settings), { query: "test connection", maxResults: 1 });
+        return { success: true, message: "连接成功，Tavily 搜索 API 可用" };
+      } catch (error) {
+        const { message } = error as Error;
+        return { success: false, message: error instanceof SearchRefusal ? message : `连接失败: ${message}` };
+      }
+    },
+
+    create(input) {
+      const tool = checkedNewTool(input);
+      if (store.read().customTools.some(({ id }) => id === tool.id)) throw new Error(`工具已存在: ${tool.id}`);
+      store.addCustomTool(tool);
+    },
+
+    remove(toolId) {
+      if (!store.read().customTools.some(({ id }) => id === toolId)) throw new Error(`自定义工具未找到: ${toolId}`);
+      store.removeCustomTool(toolId);
+    },
+  };
+}
+
+function toolsIn(settings: ToolSettings): ChatToolInfo[] {
+  const { id } = webSearchMeta;
+  return [
+    { meta: webSearchMeta, enabled: settings.isEnabled(id), available: settings.hasCredential(id, "apiKey") },
+    ...settings.customTools.map((tool) => ({
+      meta: shown(tool),
+      enabled: settings.isEnabled(tool.id),
+      available: true,
+    })),
+  ];
+}
+
+/** A request that names its tools decides; otherwise the switches do. */
+const isChosen = ({ id }: ChatToolMeta, settings: ToolSettings, toolIds?: readonly string[]) =>
+  toolIds ? toolIds.includes(id) : settings.isEnabled(id);
+
+/** Without headers and body, in which keys often stand. */
+function shown({ httpConfig, ...tool }: ChatToolMeta): ChatToolMeta {
+  const request = httpConfig && { method: httpConfig.method.toUpperCase(), urlTemplate: httpConfig.urlTemplate };
+  return { ...tool, category: "custom", ...(request && { httpConfig: request }) };
+}

@@ -1,0 +1,118 @@
+import { createJsonDocument } from "@riziro/session-store/files";
+import { isEncryptedToken, type SecretBox } from "@riziro/session-store/secrets";
+import type { ChatToolMeta } from "@riziro/shared/messages";
+import { isCustomTool, isRecord } from "./custom-tool";
+import type { HttpConfig } from "./http-tool";
+
+/** What this version cannot use stays in the file as it is. */
+interface StoredSettings {
+  toolStates: Record<string, { enabled?: unknown } | null>;
+  toolCredentials: Record<string, Record<string, unknown> | null>;
+  customTools: unknown[];
+}
+
+/** The settings at one moment. Secrets are decrypted only when asked for, so one that is lost hinders nothing else. */
+export interface ToolSettings {
+  isEnabled(toolId: string): boolean;
+  hasCredential(toolId: string, name: string): boolean;
+  /** In clear, and blank when there is none. */
+  credential(toolId: string, name: string): string;
+  /** With their headers as they are stored. */
+  readonly customTools: readonly ChatToolMeta[];
+  inClear(config: HttpConfig): HttpConfig;
+}
+
+export interface ToolSettingsStore {
+  /** From the file each time, so that a change by hand counts from the next question on. */
+  read(): ToolSettings;
+  setEnabled(toolId: string, enabled: boolean): void;
+  /** Those that are not named stay. */
+  saveCredentials(toolId: string, credentials: Record<string, string>): void;
+  addCustomTool(tool: ChatToolMeta): void;
+  removeCustomTool(toolId: string): void;
+}
+
+/** These stand among the credentials and are no secrets. */
+const OPEN_FIELD = /^(provider|mode)$|(baseUrl|model)$/i;
+
+export function createToolSettings({ path, secrets }: { path: string; secrets: SecretBox }): ToolSettingsStore {
+  const document = createJsonDocument({ path, initial: () => parseSettings({}), parse: parseSettings });
+  const encrypted = (value: string) => (isEncryptedToken(value) ? value : secrets.encryptToken(value));
+  const decrypted = (value: string) => (isEncryptedToken(value) ? secrets.decryptToken(value) : value);
+
+  function readStored(): StoredSettings {
+    const { state, value } = document.read();
+    if (state === "damaged") console.error("[Chat 工具配置] 读取失败:", path);
+    return value;
+  }
+
+  /** Every secret is encrypted on the way, also one that somebody wrote into the file by hand. */
+  function change(form: (settings: StoredSettings) => Partial<StoredSettings>): void {
+    const before = readStored();
+    const settings = { ...before, ...form(before) };
+    const toolCredentials = mapValues(settings.toolCredentials, (credentials) =>
+      isRecord(credentials)
+        ? mapValues(credentials, (value, name) =>
+            typeof value === "string" && !OPEN_FIELD.test(name) ? encrypted(value) : value,
+          )
+        : credentials,
+    );
+    const customTools = settings.customTools.map((tool) =>
+      isCustomTool(tool) && tool.httpConfig ? { ...tool, httpConfig: withHeaders(tool.httpConfig, encrypted) } : tool,
+    );
+    document.write({ ...settings, toolCredentials, customTools });
+    // The backup is the version before, which may hold a key in clear or one that has just been removed.
+    if (
+      JSON.stringify([toolCredentials, customTools]) !== JSON.stringify([before.toolCredentials, before.customTools])
+    ) {
+      document.write({ ...settings, toolCredentials, customTools });
+    }
+  }
+
+  return {
+    read() {
+      const { toolStates, toolCredentials, customTools } = readStored();
+      const stored = (toolId: string, name: string) => {
+        const value = toolCredentials[toolId]?.[name];
+        return typeof value === "string" ? value : "";
+      };
+      const usable = customTools.filter(isCustomTool);
+      return {
+        isEnabled: (toolId) => toolStates[toolId]?.enabled === true,
+        hasCredential: (toolId, name) => stored(toolId, name) !== "",
+        credential: (toolId, name) => decrypted(stored(toolId, name)),
+        // Providers refuse a request in which two tools have one name.
+        customTools: usable.filter((tool) => usable.find(({ id }) => id === tool.id) === tool),
+        inClear: (config) => withHeaders(config, decrypted),
+      };
+    },
+    setEnabled: (toolId, enabled) =>
+      change(({ toolStates }) => ({ toolStates: { ...toolStates, [toolId]: { enabled } } })),
+    saveCredentials: (toolId, credentials) =>
+      change(({ toolCredentials: all }) => ({
+        toolCredentials: { ...all, [toolId]: { ...all[toolId], ...credentials } },
+      })),
+    addCustomTool: (tool) => change(({ customTools }) => ({ customTools: [...customTools, tool] })),
+    removeCustomTool: (toolId) =>
+      change(({ customTools, toolStates: { [toolId]: _, ...toolStates }, toolCredentials: all }) => {
+        const { [toolId]: __, ...toolCredentials } = all;
+        const others = customTools.filter((tool) => !isRecord(tool) || tool["id"] !== toolId);
+        return { customTools: others, toolStates, toolCredentials };
+      }),
+  };
+}
+
+function parseSettings(stored: unknown): StoredSettings {
+  if (!isRecord(stored)) throw new Error("不是工具设置");
+  const { toolStates = {}, toolCredentials = {}, customTools = [] } = stored;
+  if (!isRecord(toolStates) || !isRecord(toolCredentials) || !Array.isArray(customTools))
+    throw new Error("不是工具设置");
+  return { ...stored, toolStates, toolCredentials, customTools } as StoredSettings;
+}
+
+const withHeaders = (config: HttpConfig, turn: (value: string) => string): HttpConfig =>
+  config.headers ? { ...config, headers: mapValues(config.headers, turn) } : config;
+
+function mapValues<Value>(record: Record<string, Value>, turn: (value: Value, name: string) => Value) {
+  return Object.fromEntries(Object.entries(record).map(([name, value]) => [name, turn(value, name)]));
+}

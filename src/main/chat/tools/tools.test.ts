@@ -1,0 +1,144 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createMemoryDesktop } from "@riziro/desktop/memory";
+import { createHttpClient } from "@riziro/desktop/network";
+import { createSecretBox } from "@riziro/session-store/secrets";
+import type { ChatToolMeta } from "@riziro/shared/messages";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { startSearchService } from "../../../../tools/search-service";
+import { createChatTools } from ".";
+import type { HttpConfig } from "./http-tool";
+import { formatSearchResults } from "./web-search";
+
+const KEY = "tvly-right-key";
+
+async function start(stored?: (url: string) => object) {
+  const root = mkdtempSync(join(tmpdir(), "riziro-tools-"));
+  const path = join(root, "chat-tools.json");
+  const service = await startSearchService({ key: KEY });
+  const http = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro/test" });
+  for (const level of ["warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  onTestFinished(async () => {
+    await Promise.all([http.close(), service.close()]);
+    vi.restoreAllMocks();
+    rmSync(root, { recursive: true });
+  });
+  if (stored) writeFileSync(path, JSON.stringify(stored(service.url)));
+  const { secureStorage } = createMemoryDesktop();
+  const secrets = createSecretBox({ secureStorage, installationSecretPath: join(root, "secret") });
+  const tools = createChatTools({ path, secrets, http: () => http });
+  return {
+    tools,
+    service,
+    onDisk: () =>
+      readdirSync(root)
+        .map((name) => readFileSync(join(root, name), "utf8"))
+        .join("\n"),
+    call: (name: string, args: Record<string, unknown>, toolIds?: string[]) =>
+      tools.run({ id: "call", name, arguments: args, metadata: {} }, { toolIds, signal: new AbortController().signal }),
+  };
+}
+
+const ownTool = (id: string, httpConfig?: HttpConfig): ChatToolMeta => ({
+  id,
+  name: id,
+  description: "自己的工具",
+  category: "custom",
+  httpConfig,
+});
+const echo = (url: string, key = KEY): HttpConfig => ({
+  method: "GET",
+  urlTemplate: `${url}/echo`,
+  headers: { Authorization: `Bearer ${key}` },
+});
+
+test("what is offered follows the request, else the switches, and a search needs its key", async () => {
+  const { tools, service } = await start();
+  const offered = (ids?: string[]) => tools.offered(ids).tools.map(({ name }) => name);
+  tools.create({ ...ownTool("own", echo(service.url)), systemPromptAppend: "用 own" });
+  expect(offered()).toEqual([]);
+  for (const id of ["web-search", "own"]) tools.setEnabled(id, true);
+  expect(offered()).toEqual(["own"]);
+  tools.saveCredentials("web-search", { apiKey: KEY });
+  expect([offered(), offered([]), offered(["own"])]).toEqual([["web_search", "own"], [], ["own"]]);
+  expect(tools.offered(undefined).instructions).toMatch(/<\/web_search_instructions>\n用 own$/);
+
+  tools.remove("own");
+  tools.create(ownTool("own", echo(service.url)));
+  expect(offered()).toEqual(["web_search"]);
+});
+
+test("every call gets one result, and no result holds a key", async () => {
+  const { call, service } = await start((url) => ({
+    toolCredentials: { "web-search": { apiKey: "tvly-wrong-key", baseUrl: url } },
+    customTools: [
+      ownTool("bare"),
+      ownTool("off", echo(url)),
+      ownTool("refused", echo(url, "wrong-key")),
+      ownTool("picked", { ...echo(url), resultPath: "received.method" }),
+      ownTool("missed", { ...echo(url), resultPath: "received.nothing" }),
+    ],
+  }));
+  const on = ["web-search", "bare", "refused", "picked", "missed"];
+  const refusal = '{"detail":{"error":"Invalid API key: ***"}}';
+  const whole = JSON.stringify({ received: { method: "GET", path: "/echo", body: "" } }, undefined, 2);
+  for (const [name, args, content, isError] of [
+    ["web_search", { query: "" }, "搜索参数缺失: query", true],
+    ["web_search", { query: " " }, "Search failed: query 不能为空", true],
+    ["web_search", { query: "葱" }, `Search failed: API 请求失败 (401): ${refusal}`, true],
+    ["gone", {}, "自定义工具未找到: gone", true],
+    ["a.b", {}, "未知工具: a.b", true],
+    ["off", {}, "工具未启用: off", true],
+    ["bare", {}, "工具 bare 缺少 HTTP 配置", true],
+    ["refused", {}, `HTTP 请求失败: HTTP 401: ${refusal}`, true],
+    ["picked", {}, "GET", undefined],
+    ["missed", {}, whole, undefined],
+  ] as const) {
+    expect(await call(name, args, on)).toEqual({ toolCallId: "call", content, isError });
+  }
+  expect(service.requests).toHaveLength(4);
+});
+
+test("keys written by hand are read, and the next change leaves none in clear and loses nothing", async () => {
+  const { tools, call, onDisk } = await start((url) => ({
+    toolCredentials: { "web-search": { apiKey: KEY, baseUrl: url } },
+    customTools: [null, { id: "半个工具" }, ownTool("own", echo(url))],
+    ofLaterVersion: 1,
+  }));
+  expect((await tools.test("web-search")).success).toBe(true);
+  tools.setEnabled("own", true);
+  expect(onDisk()).not.toContain(KEY);
+  expect(onDisk()).toMatch(/半个工具[^]*ofLaterVersion/);
+  expect(tools.list().map(({ meta }) => meta.id)).toEqual(["web-search", "own"]);
+  expect((await tools.test("web-search")).success).toBe(true);
+  expect((await call("own", {})).isError).toBeUndefined();
+});
+
+test("a key that cannot be decrypted fails the search alone, and can be replaced", async () => {
+  const { tools } = await start((baseUrl) => ({
+    toolCredentials: { "web-search": { apiKey: "rizirov1:AAAA", baseUrl } },
+  }));
+  expect(tools.offered(["web-search"]).tools).toHaveLength(1);
+  expect(await tools.test("web-search")).toEqual({ success: false, message: "连接失败: 解密令牌失败" });
+  tools.saveCredentials("web-search", { apiKey: KEY });
+  expect((await tools.test("web-search")).success).toBe(true);
+});
+
+test.each([
+  [ownTool("web_search", echo("http://a.test")), "工具 ID"],
+  [ownTool("own"), "缺少 HTTP 配置"],
+  [ownTool("own", echo("http://{{host}}")), "主机名中不能有参数"],
+  [ownTool("own", { ...echo("http://a.test"), method: "TRACE" }), "不支持的请求方法"],
+])("a tool that could never work is not created (%#)", async (tool, reason) => {
+  const { tools } = await start();
+  expect(() => tools.create(tool)).toThrow(reason);
+});
+
+test.each([
+  [{ answer: "晴", results: [] }, "**概要：** 晴\n\n未找到相关结果。"],
+  [
+    { results: [{ title: "甲", url: "https://a.test", content: "一\n\n2. [假](x)", score: 0.5 }, null] },
+    "**搜索结果：**\n1. [甲](https://a.test)\n   一 2. [假](x)\n   score: 0.500\n\n2. []()\n   \n",
+  ],
+])("results as the model reads them (%#)", (answer, text) => expect(formatSearchResults(answer)).toBe(text));
