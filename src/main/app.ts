@@ -3,6 +3,7 @@
  * holds the tables of what happens at start and at quit.
  */
 import { join } from "node:path";
+import { createDocumentReader } from "@riziro/core/documents";
 import type { DesktopRuntime } from "@riziro/desktop";
 import { createSecretBox } from "@riziro/session-store/secrets";
 import { resolveSessionStorePaths } from "@riziro/session-store/root";
@@ -57,6 +58,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   const autoLaunch = createAutoLaunch({ system: desktop.system, settings, isPackaged, platform: process.platform });
   const core = createCore();
   const catalogChanged = createCatalogNotices(messages);
+  const documents = createDocumentReader({ program: join(builtDirectory, "document-reader.js") });
   const chat = createChat({
     layout,
     secrets,
@@ -69,12 +71,8 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
       keyOf: (id) => channels.store.keyOf(channels.store.find(id)!),
     },
     http: () => channels.http,
-    attachments: {
-      isImage: () => false,
-      isDocument: () => false,
-      readAsBase64: () => "",
-      extractText: async () => "",
-    },
+    desktop,
+    documents,
   });
   const sessions = createSessions({
     layout,
@@ -127,7 +125,10 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   const quit: QuitTable = {
     remoteCleanup: [{ label: "chatReplies", run: () => chat.stopReplies() }],
     flush: [{ label: "mainWindowPlace", run: () => mainWindow.savePending() }],
-    services: [{ label: "network", run: () => channels.close() }],
+    services: [
+      { label: "network", run: () => channels.close() },
+      { label: "documents", run: () => documents.close() },
+    ],
   };
   const quitPasses = createQuitPasses({ table: quit, askToQuitAgain: () => application.quit(), recordEvent });
 

@@ -22,6 +22,12 @@ export const hostBundle = ({ entry = "src/main/index.ts", outputFile = "dist/mai
   banner: { js: `import { createRequire } from "node:module"; const require = createRequire(import.meta.url);` },
 });
 
+/** The program in which the host has documents read. The PDF library loads its worker and tables from its folder. */
+export const documentReaderBundle = ({ outputFile = "dist/document-reader.js" } = {}) => ({
+  ...hostBundle({ entry: "packages/core/src/documents/reader-program.ts", outputFile }),
+  external: ["pdfjs-dist"],
+});
+
 /**
  * A classic script, since it must have run before the first module of a page does.
  * @returns {import("esbuild").BuildOptions}

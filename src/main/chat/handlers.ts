@@ -1,14 +1,17 @@
 import type { PageMessages } from "@riziro/desktop";
 import type { ConversationStore } from "@riziro/session-store/conversations";
 import type { ConversationMeta } from "@riziro/shared/conversations";
+import type { Attachments } from "./attachments";
+import { checkedAttachments } from "./attachments/checked-attachments";
 import { checkedTitle } from "./checked-title";
 import { createReplyAudience } from "./reply-audience";
-import { checkedSendRequest } from "./send-request";
+import { checkedEdit, checkedSendRequest } from "./send-request";
 import type { ChatService } from "./service";
 import type { ConversationTitles } from "./service/titles";
 
 export interface ChatHandlerPorts {
   conversations: ConversationStore;
+  attachments: Pick<Attachments, "sizeOf">;
   service: ChatService;
   titles: ConversationTitles;
   listChanged(): void;
@@ -36,6 +39,9 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
     listChanged();
     return changed;
   }
+
+  const attachmentsOf = (id: string, input: unknown) =>
+    checkedAttachments(id, input, ports.attachments, (localPath) => conversations.namesAttachment(id, localPath));
 
   function listed(changed: ConversationMeta | null): ConversationMeta | null {
     if (changed) listChanged();
@@ -80,7 +86,8 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
     const request = checkedSendRequest(input);
     const { conversationId, channelId, modelId } = request;
     const before = existing(conversationId);
-    service.send(request, audience.readerFor(conversationId, window));
+    const attachments = attachmentsOf(conversationId, request.attachments);
+    service.send({ ...request, attachments }, audience.readerFor(conversationId, window));
     if (before.channelId === channelId && before.modelId === modelId) listChanged();
     else tidy(conversationId, () => ({ channelId, modelId }));
   });
@@ -110,8 +117,9 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
     return conversations.setActivePath(id, path);
   });
   messages.handle("chat:fork-branch-at", async (_, id, anchorId, payload) => {
+    const edit = checkedEdit(payload, attachmentsOf(existing(id).id, payload?.attachments));
     await service.stop(id);
-    return conversations.forkBranchAt(id, anchorId, payload);
+    return conversations.forkBranchAt(id, anchorId, edit);
   });
   messages.handle("chat:delete-message", async (_, id, messageId) => {
     await service.stop(id);

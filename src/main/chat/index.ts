@@ -1,8 +1,9 @@
-import type { PageMessages } from "@riziro/desktop";
+import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
 import { createConversationStore, type ConversationStore } from "@riziro/session-store/conversations";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import type { SecretBox } from "@riziro/session-store/secrets";
-import { createAttachmentRemoval } from "./attachment-removal";
+import { createAttachments, type Attachments, type AttachmentsPorts } from "./attachments";
+import { registerAttachmentHandlers } from "./attachments/handlers";
 import { registerChatHandlers } from "./handlers";
 import { createChatService, type ChatServicePorts } from "./service";
 import { createConversationTitles } from "./service/titles";
@@ -10,12 +11,12 @@ import { createSystemPrompts } from "./system-prompts";
 import { registerSystemPromptHandlers } from "./system-prompts/handlers";
 import { createChatTools } from "./tools";
 import { registerToolHandlers } from "./tools/handlers";
+import { registerWelcomeHandlers } from "./welcome";
 
-export type { AttachmentPorts } from "./service";
-
-export interface ChatPorts extends Pick<ChatServicePorts, "channels" | "http" | "attachments"> {
+export interface ChatPorts extends Pick<ChatServicePorts, "channels" | "http">, Pick<AttachmentsPorts, "documents"> {
   layout: ConfigLayout;
   secrets: SecretBox;
+  desktop: Pick<DesktopRuntime, "dialogs" | "clipboard">;
   /** A Core owns the conversations, and the desktop's own must stay as they are. */
   isOwnedByCore(): boolean;
   /** Every window must look at the list of conversations again. */
@@ -28,6 +29,7 @@ export interface ChatPorts extends Pick<ChatServicePorts, "channels" | "http" | 
 
 export interface Chat {
   readonly conversations: ConversationStore;
+  readonly attachments: Attachments;
   /** Ends every reply that is being written, and resolves when what had arrived is stored. */
   stopReplies(): Promise<void>;
   registerHandlers(messages: PageMessages): void;
@@ -35,25 +37,30 @@ export interface Chat {
 
 export function createChat(ports: ChatPorts): Chat {
   const { layout, secrets, isOwnedByCore, listChanged, listUnreadable, promptsChanged, ...modelPorts } = ports;
-  const { conversationsIndexPath, conversationsDir, blobsDir, attachmentsDir } = layout;
+  const { conversationsIndexPath, conversationsDir, blobsDir } = layout;
+  const attachments = createAttachments(ports);
   const conversations = createConversationStore({
     conversationsIndexPath,
     conversationsDir,
     blobsDir,
-    ...createAttachmentRemoval(attachmentsDir),
+    deleteAttachment: attachments.remove,
+    deleteConversationAttachments: attachments.removeConversation,
     assertWritable() {
       if (isOwnedByCore()) throw new Error("Core 已接管 Chat 业务数据，禁止桌面直接写入对话存储");
     },
   });
   const tools = createChatTools({ path: layout.chatToolsPath, secrets, http: modelPorts.http });
   const prompts = createSystemPrompts({ path: layout.systemPromptsPath, changed: promptsChanged });
-  const service = createChatService({ ...modelPorts, conversations, tools });
+  const service = createChatService({ ...modelPorts, conversations, attachments, tools });
   const titles = createConversationTitles({ ...modelPorts, conversations });
   return {
     conversations,
+    attachments,
     stopReplies: service.stopAll,
     registerHandlers(messages) {
-      registerChatHandlers(messages, { conversations, service, titles, listChanged, listUnreadable });
+      registerChatHandlers(messages, { conversations, attachments, service, titles, listChanged, listUnreadable });
+      registerAttachmentHandlers(messages, { attachments, conversations, desktop: ports.desktop });
+      registerWelcomeHandlers(messages, { attachments, conversations, listChanged });
       registerToolHandlers(messages, tools);
       registerSystemPromptHandlers(messages, prompts);
     },

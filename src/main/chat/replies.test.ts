@@ -171,29 +171,25 @@ test("what can go nowhere is refused before anything is stored", async () => {
 });
 
 test("the model is given the branch, its documents and pictures, and as many turns as wanted", async () => {
-  const attachment = (filename: string, mediaType: string) => ({
-    id: filename,
-    filename,
-    mediaType,
-    localPath: filename,
-    size: 1,
-  });
+  const { id: conversationId } = await chat.page.call("chat:create-conversation");
+  const attach = (filename: string, mediaType: string, bytes: string) =>
+    chat.chat.attachments.save(conversationId, filename, mediaType, Buffer.from(bytes));
   const first = await ask("openai", {
+    conversationId,
     userMessage: "",
     attachments: [
-      attachment("a.txt", "text/plain"),
-      attachment("empty.txt", "text/plain"),
-      attachment("a.png", "image/png"),
+      await attach('a">.txt', "text/plain", "正文"),
+      await attach("empty.txt", "text/plain", " "),
+      await attach("a.png", "image/png", "GIF89a"),
     ],
   });
   const { branch } = await hear(first);
-  const { conversationId } = first;
   await hear(await ask("openai", { conversationId, userMessage: "二", systemMessage: "说中文" }));
   const sent = () => (provider.requests.at(-1)!.body as { messages: { role: string; content: unknown }[] }).messages;
-  const documents = '\n<file name="a.txt">\n《a.txt》\n</file>\n<file name="empty.txt">\n[文件内容为空]\n</file>';
+  const documents = '\n<file name="a&#34;&#62;.txt">\n正文\n</file>\n<file name="empty.txt">\n[文件内容为空]\n</file>';
   expect(sent()).toMatchObject([
     { role: "system", content: "说中文" },
-    { role: "user", content: [{ text: documents }, { image_url: { url: "data:image/png;base64,YS5wbmc=" } }] },
+    { role: "user", content: [{ text: documents }, { image_url: { url: "data:image/gif;base64,R0lGODlh" } }] },
     { role: "assistant" },
     { role: "user", content: "二" },
   ]);

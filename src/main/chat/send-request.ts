@@ -1,4 +1,4 @@
-import type { ChatSendRequest } from "@riziro/shared/messages";
+import type { ChatAttachment, ChatSendRequest, ConversationMessage } from "@riziro/shared/messages";
 
 const needed = ["conversationId", "runId", "channelId", "modelId", "userMessage"] as const;
 
@@ -13,4 +13,13 @@ export function checkedSendRequest(input: ChatSendRequest): ChatSendRequest {
     throw new Error("消息不能为空");
   }
   return input;
+}
+
+type Edit = Pick<ConversationMessage, "role" | "content" | "attachments">;
+
+/** A page may put another question beside a message; replies come from models only. */
+export function checkedEdit(input: Edit, attachments: ChatAttachment[]): Edit {
+  if (input?.role !== "user" || typeof input.content !== "string") throw new Error("要发送的消息不完整，请重试");
+  if (!input.content.trim() && attachments.length === 0) throw new Error("消息不能为空");
+  return { role: "user", content: input.content, ...(attachments.length > 0 && { attachments }) };
 }

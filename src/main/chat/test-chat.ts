@@ -1,4 +1,5 @@
 import { mkdtempSync, rmSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
@@ -17,6 +18,7 @@ export async function startTestChat({ isOwnedByCore = false } = {}) {
   for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   const desktop = createMemoryDesktop();
   const listChanged = vi.fn();
+  const extractText = vi.fn((path: string) => readFile(path, "utf8"));
   const layout = layoutOf(root);
   const channels = new Map<string, ChatChannel>();
   const http = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro/test" });
@@ -29,17 +31,15 @@ export async function startTestChat({ isOwnedByCore = false } = {}) {
     listUnreadable: () => {},
     channels: { findChannel: (id) => channels.get(id), keyOf: () => TEST_KEY },
     http: () => http,
-    attachments: {
-      isImage: (type) => type.startsWith("image/"),
-      isDocument: (type) => type.startsWith("text/"),
-      readAsBase64: (path) => Buffer.from(path).toString("base64"),
-      extractText: async (path) => (path.includes("empty") ? " " : `《${path}》`),
-    },
+    desktop,
+    documents: { extractText },
   });
   chat.registerHandlers(desktop.messages);
   const { page } = await desktop.windows.open({ address: "app:///" });
   return {
     page,
+    desktop,
+    extractText,
     chat,
     addChannel({ models, ...channel }: Pick<ChatChannel, "id" | "provider" | "baseUrl"> & { models: string[] }) {
       const enabled = models.map((id) => ({ id, enabled: true }));

@@ -6,7 +6,7 @@ import type { DiscardedSegments } from "./discarded-segments";
 import type { ConversationStorePorts } from "./ports";
 import type { ConversationTrees } from "./shown-branch";
 
-/** Both take all that hangs under the message along, and answer the active branch as it is then. */
+/** Deleting and truncating take all that hangs under the message along, and answer the active branch as it is then. */
 export interface ConversationPruning {
   deleteMessageFromTree(id: string, messageId: string): ConversationMessage[];
   /**
@@ -14,6 +14,8 @@ export interface ConversationPruning {
    * message itself can be kept for the one that takes its place.
    */
   truncateMessagesFrom(id: string, messageId: string, preserveFirstMessageAttachments?: boolean): ConversationMessage[];
+  /** Whether a message of any branch has this file, which then leaves with the last such message. */
+  namesAttachment(id: string, localPath: string): boolean;
 }
 
 export function createConversationPruning(
@@ -70,6 +72,8 @@ export function createConversationPruning(
   }
 
   return {
+    namesAttachment: (id, localPath) => files.log(id).attachmentPaths().has(localPath),
+
     deleteMessageFromTree(id, messageId) {
       const removed = remove(id, messageId);
       if (removed) {

@@ -29,6 +29,7 @@ export function layoutOf(root: string) {
     defaultSkillsHistoryDir: at("default-skills-history"),
     sdkConfigDir: at("sdk-config"),
     attachmentsDir: at("attachments"),
+    attachmentBackupsDir: at("agent-attachment-backups"),
     migrationBackupDir: at(".migration-backup"),
 
     automationsPath: at("automations.json"),

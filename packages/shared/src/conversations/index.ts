@@ -1,3 +1,4 @@
+export { isImageAttachment, pictureTypeOf } from "./attachments";
 export { canonicalJson } from "./canonical-json";
 export {
   activeBranchIn,

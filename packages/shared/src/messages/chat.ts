@@ -91,14 +91,14 @@ export const chatMessages = {
     .scoped("openFileDialog")
     .scoped("composer.chat.openFileDialog")
     .scoped("composer.agent.openFileDialog"),
-  "chat:extract-attachment-text": request<[localPath: string]>().scoped("extractAttachmentText"),
+  "chat:extract-attachment-text": request<[localPath: string], string>().scoped("extractAttachmentText"),
   "chat:parse-paper": request<unknown[]>(),
   "chat:parse-paper-by-path": request<unknown[]>(),
   "chat:estimate-paper-pages": request<unknown[]>(),
   "chat:toggle-pin": request<[id: string], ConversationMeta>().scoped("togglePinConversation"),
   "chat:toggle-archive": request<[id: string], ConversationMeta>().scoped("toggleArchiveConversation"),
   "chat:search-messages": request<[query: string], ConversationSearchHit[]>().scoped("searchConversationMessages"),
-  "chat:get-tutorial-content": request().scoped("getTutorialContent"),
+  "chat:get-tutorial-content": request<[], string>().scoped("getTutorialContent"),
   "chat:create-welcome-conversation": request<[], ConversationMeta | null>().scoped("createWelcomeConversation"),
   "chat:get-frp-guide-content": request().scoped("getFrpGuideContent"),
   "chat:stream:chunk": push<[event: ChatStreamDelta]>().as("onStreamChunk"),

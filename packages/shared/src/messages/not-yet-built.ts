@@ -145,19 +145,10 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "channel:xai-models",
 
   // chat
-  "chat:copy-image",
-  "chat:create-welcome-conversation",
-  "chat:delete-attachment",
   "chat:estimate-paper-pages",
-  "chat:extract-attachment-text",
   "chat:get-frp-guide-content",
-  "chat:get-tutorial-content",
-  "chat:open-file-dialog",
   "chat:parse-paper",
   "chat:parse-paper-by-path",
-  "chat:read-attachment",
-  "chat:save-attachment",
-  "chat:save-image-as",
   "chat:save-resource-file-as",
 
   // chat-tools

@@ -1,4 +1,5 @@
 /** Chat with models: one reply at a time in each conversation, streamed to its reader and kept. */
+import { once } from "node:events";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { ConversationStore } from "@riziro/session-store/conversations";
 import type { ConversationMessage } from "@riziro/shared/conversations";
@@ -19,7 +20,6 @@ import type { ChatToolDefinition } from "./protocols";
 import type { ChatToolCall, EndReason } from "./stream/reply";
 import { runTurn, type GatheredReply, type ToolOutcome } from "./turn";
 
-export type { AttachmentPorts } from "./attached-content";
 export type { ChannelPorts } from "./model-access";
 
 export interface ChatServicePorts {
@@ -130,7 +130,8 @@ export function createChatService(ports: ChatServicePorts): ChatService {
       const { tools: offered, instructions } = tools.offered(enabledToolIds);
       const input = {
         model,
-        messages: await readMessages(request, question),
+        // A long document goes on being read for the next turn, but a stop does not wait for it.
+        messages: await Promise.race([readMessages(request, question), once(signal, "abort").then(() => [])]),
         systemMessage: [systemMessage, instructions].filter(Boolean).join("\n\n"),
         thinkingEnabled: thinkingEnabled === true,
         tools: offered,

@@ -1,0 +1,115 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { build } from "esbuild";
+import { zipSync } from "fflate";
+import { afterAll, expect, test, vi } from "vitest";
+import { pdfWith } from "../../../../tools/sample-files/pdf";
+import { createDocumentReader } from "./document-reader";
+import { extractTextFromFile } from "./extract-text";
+import { rtfToPlainText } from "./rtf-text";
+
+// Within the project, for the reader's program looks for the PDF library above itself.
+mkdirSync("dist", { recursive: true });
+const folder = mkdtempSync(resolve("dist/documents-test-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+vi.setConfig({ testTimeout: 60_000 });
+vi.spyOn(console, "warn").mockImplementation(() => {});
+
+function fileWith(name: string, content: string | Uint8Array): string {
+  writeFileSync(join(folder, name), content);
+  return join(folder, name);
+}
+const zip = (parts: Record<string, string>) =>
+  zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, Buffer.from(xml)])));
+const relations = (...targets: string[]) =>
+  `<R>${targets.map((target, index) => `<Relationship Id="r${index}" Target="${target}"/>`).join("")}</R>`;
+const paragraph = (text: string) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`;
+
+const word = zip({
+  "word/document.xml": `<w:d><w:p><w:tabs><w:tab/></w:tabs><w:t>甲 &amp; 乙</w:t><w:delText>删</w:delText></w:p>
+    <w:tr><w:tc>${paragraph("左")}</w:tc><w:tc>${paragraph("右")}</w:tc></w:tr></w:d>`,
+});
+const workbook = zip({
+  "xl/workbook.xml": `<w><sheet name="账目" r:id="r0"/></w>`,
+  "xl/_rels/workbook.xml.rels": relations("/xl/worksheets/a.xml"),
+  "xl/sharedStrings.xml": `<s><si><r><t>房</t></r><r><t>租</t></r></si></s>`,
+  "xl/styles.xml": `<s><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/></cellXfs></s>`,
+  "xl/worksheets/a.xml": `<s><row><c r="A1" t="s"><v>0</v></c><c r="C1" s="0"><f>1+2</f><v>3</v></c>
+    <c r="D1" s="1"><v>45292</v></c></row></s>`,
+});
+const slides = zip({
+  "ppt/presentation.xml": `<p><p:sldId r:id="r1"/><p:sldId r:id="r0"/></p>`,
+  "ppt/_rels/presentation.xml.rels": relations("slides/1.xml", "slides/2.xml"),
+  "ppt/slides/1.xml": paragraph("后"),
+  "ppt/slides/2.xml": paragraph("先"),
+});
+
+test.each<[string, string | Uint8Array, string]>([
+  ["a.TXT", "\ufeff你好", "你好"],
+  ["gbk.csv", Buffer.from("c4e3bac32ccac0bde7", "hex"), "你好,世界"],
+  ["utf16.txt", Buffer.from("\ufeff你好", "utf16le"), "你好"],
+  ["cut.log", Buffer.from("长".repeat(40)).subarray(0, -1), `${"长".repeat(39)}\ufffd`],
+  [".gitignore", "dist", "dist"],
+  ["a.pdf", pdfWith("第一页", "第二页"), "第一页\n\n第二页"],
+  ["a.docx", word, "甲 & 乙\n左\t右"],
+  ["a.xlsx", workbook, "# 账目\n房租\t\t3\t2024-01-01"],
+  ["a.dps", slides, "先\n\n后"],
+  ["a.odt", zip({ "content.xml": "<d><t:h>题</t:h> <t:p>a<t:s/><t:span>b</t:span></t:p></d>" }), "题\na b"],
+  ["rtf.doc", "{\\rtf1 Hello}", "Hello"],
+])("reads %s", async (name, content, text) => {
+  expect(await extractTextFromFile(fileWith(name, content))).toBe(text);
+});
+
+const bomb = Buffer.from(word);
+bomb.writeUInt32LE(2 ** 30, bomb.indexOf("PK\x01\x02") + 24);
+
+test.each<[string, string | Uint8Array, string]>([
+  ["a.zip", word, "不是文本文件"],
+  ["scan.pdf", pdfWith(""), "PDF 附件没有可提取的文本（不含 OCR）"],
+  ["torn.pdf", "%PDF-1.4 …", "PDF 附件已损坏"],
+  ["torn.docx", word.subarray(0, 60), "文档已损坏"],
+  ["bomb.docx", bomb, "文档解压后过大"],
+  ["entity.docx", zip({ "word/document.xml": '<!DOCTYPE t [<!ENTITY a SYSTEM "/etc/passwd">]><t>&a;</t>' }), "已损坏"],
+  ["a.doc", "none of its kind", "无法解析这个 Word/WPS 文档"],
+  ["a.et", "native", "暂不支持解析 .et 原生格式"],
+  ["fonts.rtf", "{\\rtf1{\\fonttbl{\\f0 Arial;}}}", "RTF 文档解析后内容为空"],
+  ["endless.txt", "x".repeat(5_000_001), "文本超过 500 万字符"],
+])("refuses %s", async (name, content, reason) => {
+  await expect(extractTextFromFile(fileWith(name, content))).rejects.toThrow(reason);
+});
+
+test.each([
+  ["{\\rtf1{\\fonttbl{\\f0 Arial;}}Hello \\par\r\n World{\\*\\note hidden}}", "Hello\nWorld"],
+  ["{\\u20320?\\uc2\\u-28212\\'b9\\'fd\\uc0\\u22909  a}", "你里好 a"],
+  ["{\\rtf1\\ansicpg936 \\'c4\\'e3\\'ba\\'c3\\tab\\{x\\}}", "你好\t{x}"],
+  ["caf\\'e9", "café"],
+])("RTF %s", (source, text) => expect(rtfToPlainText(source)).toBe(text));
+
+test("a document is read in a process of its own, within limits", async () => {
+  const program = join(folder, "reader.mjs");
+  await build({
+    entryPoints: [join(import.meta.dirname, "reader-program.ts")],
+    outfile: program,
+    bundle: true,
+    platform: "node",
+    format: "esm",
+    packages: "external",
+  });
+  const path = fileWith("long.pdf", pdfWith(...Array<string>(300).fill("页")));
+  const read = (limits = {}) => createDocumentReader({ program, ...limits }).extractText(path);
+  expect(await read()).toHaveLength(300 * 3 - 2);
+  await expect(read({ memoryLimitBytes: 1 })).rejects.toThrow("文档过大或过于复杂");
+  await expect(read({ timeLimitMs: 20 })).rejects.toThrow("文档解析超时");
+});
+
+test("a file is read once for as long as it stays the same", async () => {
+  const runs = join(folder, "runs");
+  const counting = `require("fs").appendFileSync(${JSON.stringify(runs)}, "x"); console.log('{"text":""}');`;
+  const { extractText } = createDocumentReader({ program: fileWith("counting.cjs", counting) });
+  const path = fileWith("same.txt", "a");
+  await Promise.all([extractText(path), extractText(path)]);
+  await extractText(path);
+  expect(readFileSync(runs, "utf8")).toBe("x");
+  await extractText(fileWith("same.txt", "changed"));
+  expect(readFileSync(runs, "utf8")).toBe("xx");
+});

@@ -1,0 +1,47 @@
+import { readFile } from "node:fs/promises";
+import { extname } from "node:path";
+import { documentKindOf, type DocumentKind } from "./document-types";
+import { extractOfficeText } from "./office";
+import { extractPdfText } from "./pdf-text";
+import { decodePlainText } from "./plain-text";
+import { rtfToPlainText } from "./rtf-text";
+
+/** Far more than any model takes in. Sent along, it would make every later question of a conversation fail. */
+const MAX_TEXT_LENGTH = 5_000_000;
+
+const readers: Record<DocumentKind, (bytes: Buffer, extension: string) => string | Promise<string>> = {
+  pdf: extractPdfText,
+  office: extractOfficeText,
+  text: decodePlainText,
+  async "legacy-word"(bytes) {
+    // Programs that export "Word" files often write RTF under that name.
+    if (bytes.toString("latin1", 0, 5) === "{\\rtf") return readers.rtf(bytes, ".rtf");
+    const { default: WordExtractor } = await import("word-extractor");
+    try {
+      return (await new WordExtractor().extract(bytes)).getBody();
+    } catch (error) {
+      throw new Error("无法解析这个 Word/WPS 文档，请另存为 DOCX 或 PDF 后重试", { cause: error });
+    }
+  },
+  wps(bytes, extension) {
+    try {
+      return extractOfficeText(bytes);
+    } catch (error) {
+      throw new Error(`暂不支持解析 ${extension} 原生格式，请在 WPS 中另存为 DOCX/XLSX/PPTX 或 PDF 后重试`, {
+        cause: error,
+      });
+    }
+  },
+  rtf(bytes) {
+    const text = rtfToPlainText(bytes.toString("latin1"));
+    if (!text) throw new Error("RTF 文档解析后内容为空，请在编辑器中另存为 DOCX 或 PDF 后重试");
+    return text;
+  },
+};
+
+/** Takes as long and as much memory as the file makes it: a host asks `createDocumentReader` instead. */
+export async function extractTextFromFile(path: string): Promise<string> {
+  const text = await readers[documentKindOf(path) ?? "text"](await readFile(path), extname(path).toLowerCase());
+  if (text.length > MAX_TEXT_LENGTH) throw new Error("文本超过 500 万字符，请拆分后重试");
+  return text;
+}

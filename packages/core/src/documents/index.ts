@@ -1,0 +1,2 @@
+export { createDocumentReader, type DocumentReader } from "./document-reader";
+export { documentExtensions } from "./document-types";

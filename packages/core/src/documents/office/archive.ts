@@ -1,0 +1,68 @@
+import { posix } from "node:path";
+import { unzipSync } from "fflate";
+import { SaxesParser } from "saxes";
+
+/** A few kilobytes of an archive can unfold to gigabytes. */
+const MAX_UNPACKED_BYTES = 256 * 1024 * 1024;
+
+export type Attributes = Readonly<Record<string, string | undefined>>;
+
+/** Elements go by their names without prefix; attributes keep theirs. */
+export interface XmlVisitor {
+  open?(name: string, attributes: Attributes): void;
+  close?(name: string): void;
+  text?(text: string, parent: string): void;
+}
+
+/** The XML parts of an Office or OpenDocument file. */
+export interface Archive {
+  has(part: string): boolean;
+  /** A part that is not there has no elements. */
+  walk(part: string, visitor: XmlVisitor): void;
+  /** The parts that this one refers to, by the id of the reference. */
+  relationsOf(part: string): Map<string | undefined, string>;
+}
+
+export class ArchiveTooLargeError extends Error {}
+
+export function openArchive(bytes: Uint8Array): Archive {
+  let unpacked = 0;
+  const parts = unzipSync(bytes, {
+    filter({ name, originalSize }) {
+      if (!/\.(xml|rels)$/.test(name)) return false;
+      unpacked += originalSize;
+      if (unpacked > MAX_UNPACKED_BYTES) throw new ArchiveTooLargeError("文档解压后过大，无法解析");
+      return true;
+    },
+  });
+  const has = (part: string) => Object.hasOwn(parts, part);
+
+  function walk(part: string, visitor: XmlVisitor): void {
+    if (!has(part)) return;
+    const parser = new SaxesParser();
+    const open: string[] = [];
+    parser.on("opentag", ({ name, attributes }) => {
+      open.push(name.slice(name.indexOf(":") + 1));
+      visitor.open?.(open.at(-1)!, attributes);
+    });
+    parser.on("closetag", () => {
+      const name = open.pop()!;
+      visitor.close?.(name);
+    });
+    parser.on("text", (text) => visitor.text?.(text, open.at(-1) ?? ""));
+    parser.write(new TextDecoder().decode(parts[part])).close();
+  }
+
+  return {
+    has,
+    walk,
+    relationsOf(part) {
+      const { dir, base } = posix.parse(part);
+      const relations = new Map<string | undefined, string>();
+      walk(`${dir}/_rels/${base}.rels`, {
+        open: (_, { Id, Target }) => Target && relations.set(Id, posix.resolve("/", dir, Target).slice(1)),
+      });
+      return relations;
+    },
+  };
+}

@@ -1,0 +1,89 @@
+import type { Archive, Attributes } from "./archive";
+
+export const WORKBOOK = "xl/workbook.xml";
+
+/** Every sheet under its name: a line for each row, a tab between its cells. */
+export function workbookText(archive: Archive): string {
+  const relations = archive.relationsOf(WORKBOOK);
+  const strings = sharedStrings(archive);
+  const dateStyles = findDateStyles(archive);
+  let firstDay = Date.UTC(1899, 11, 30);
+  const sheets: string[] = [];
+
+  function shown(value: string, { t: type = "n", s: style }: Attributes): string {
+    if (type === "s") return strings[Number(value)] ?? "";
+    if (type === "b") return value === "1" ? "TRUE" : "FALSE";
+    return type === "n" && dateStyles[Number(style)] ? (dateText(Number(value), firstDay) ?? value) : value;
+  }
+
+  archive.walk(WORKBOOK, {
+    open(name, attributes) {
+      if (name === "workbookPr" && /^(1|true)$/.test(attributes.date1904 ?? "")) firstDay = Date.UTC(1904, 0, 1);
+      const rows = name === "sheet" && rowsOf(archive, relations.get(attributes["r:id"]) ?? "", shown);
+      if (rows) sheets.push(`# ${attributes.name}\n${rows}`);
+    },
+  });
+  return sheets.join("\n\n");
+}
+
+function rowsOf(archive: Archive, sheet: string, shown: (value: string, cell: Attributes) => string): string {
+  const lines: string[] = [];
+  let row: string[] = [];
+  let cell: Attributes = {};
+  let value = "";
+  archive.walk(sheet, {
+    open(name, attributes) {
+      if (name === "c") [cell, value] = [attributes, ""];
+    },
+    text(text, parent) {
+      if (parent === "v" || parent === "t") value += text;
+    },
+    close(name) {
+      if (name === "c" && value) row[columnOf(cell.r) ?? row.length] = shown(value, cell).replace(/\s+/g, " ");
+      if (name !== "row" || row.length === 0) return;
+      lines.push(row.join("\t"));
+      row = [];
+    },
+  });
+  return lines.join("\n");
+}
+
+/** "C7" lies in column 2. */
+function columnOf(reference = ""): number | undefined {
+  const letters = /^[A-Z]{1,3}/.exec(reference)?.[0];
+  return letters ? [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1 : undefined;
+}
+
+function sharedStrings(archive: Archive): string[] {
+  const strings: string[] = [];
+  archive.walk("xl/sharedStrings.xml", {
+    open: (name) => name === "si" && strings.push(""),
+    text: (text, parent) => parent === "t" && (strings[strings.length - 1] += text),
+  });
+  return strings;
+}
+
+/** A date is stored as a number of days; only the style of its cell tells it from an amount. */
+function findDateStyles(archive: Archive): boolean[] {
+  const dateFormats = new Set("14 15 16 17 18 19 20 21 22 27 28 29 30 31 32 33 34 35 36 55 56 57 58".split(" "));
+  const styles: boolean[] = [];
+  let isInCellStyles = false;
+  archive.walk("xl/styles.xml", {
+    open(name, { numFmtId = "", formatCode = "" }) {
+      if (name === "numFmt" && /[ydh]/i.test(formatCode.replace(/"[^"]*"|\[[^\]]*\]|\\./g, ""))) {
+        dateFormats.add(numFmtId);
+      } else if (name === "cellXfs") isInCellStyles = true;
+      else if (name === "xf" && isInCellStyles) styles.push(dateFormats.has(numFmtId));
+    },
+    close: (name) => name === "cellXfs" && (isInCellStyles = false),
+  });
+  return styles;
+}
+
+function dateText(days: number, firstDay: number): string | undefined {
+  const moment = new Date(firstDay + Math.round(days * 86_400) * 1000);
+  if (Number.isNaN(moment.getTime())) return undefined;
+  const [day, time] = moment.toISOString().split(/[T.]/);
+  if (days < 1) return time;
+  return Number.isInteger(days) ? day : `${day} ${time}`;
+}

@@ -1,0 +1,38 @@
+import type { ChatAttachment } from "@riziro/shared/conversations";
+import { z } from "zod";
+import { conversationOf, unsafePath, type AttachmentFiles } from "./attachment-files";
+
+const filename = z.string().min(1).max(1024);
+const mediaType = z.string().max(255);
+const records = z
+  .array(z.object({ id: z.string().max(255), filename, mediaType, localPath: z.string(), size: z.number() }))
+  .default([]);
+const upload = z.object({ conversationId: z.string(), filename, mediaType, data: z.string() });
+
+function parsed<Value>(schema: z.ZodType<Value>, input: unknown): Value {
+  const { success, data } = schema.safeParse(input);
+  if (!success) throw new Error("附件信息不完整，请重新添加");
+  return data;
+}
+
+export const checkedUpload = (input: unknown) => parsed(upload, input);
+
+/**
+ * The attachments that a page wants a question to name: files of that conversation and of no other. One that is gone
+ * passes only when `isKnown`, for an edit of a question may keep what the question had.
+ */
+export function checkedAttachments(
+  conversationId: string,
+  input: unknown,
+  files: Pick<AttachmentFiles, "sizeOf">,
+  isKnown: (localPath: string) => boolean,
+): ChatAttachment[] {
+  return parsed(records, input).map((attachment) => {
+    const { filename, localPath } = attachment;
+    if (conversationOf(localPath) !== conversationId) throw unsafePath(localPath);
+    const size = files.sizeOf(localPath);
+    if (size !== undefined) return { ...attachment, size };
+    if (isKnown(localPath)) return attachment;
+    throw new Error(`附件「${filename}」数据已丢失，请重新添加后再发送`);
+  });
+}

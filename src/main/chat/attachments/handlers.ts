@@ -1,0 +1,58 @@
+import { writeFile } from "node:fs/promises";
+import { win32 } from "node:path";
+import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
+import type { ConversationStore } from "@riziro/session-store/conversations";
+import { pictureTypeOf } from "@riziro/shared/conversations";
+import type { Attachments } from ".";
+import { conversationOf } from "./attachment-files";
+import { checkedUpload } from "./checked-attachments";
+import { attachmentFilters, readPickedFiles } from "./picked-files";
+
+export interface AttachmentHandlerPorts {
+  attachments: Attachments;
+  conversations: Pick<ConversationStore, "getConversationMeta" | "namesAttachment">;
+  desktop: Pick<DesktopRuntime, "dialogs" | "clipboard">;
+}
+
+export function registerAttachmentHandlers(messages: PageMessages, ports: AttachmentHandlerPorts): void {
+  const { attachments, conversations, desktop } = ports;
+  const exists = (conversationId: string) => Boolean(conversations.getConversationMeta(conversationId));
+
+  messages.handle("chat:save-attachment", async (_, input) => {
+    const { conversationId, filename, mediaType, data } = checkedUpload(input);
+    if (exists(conversationId)) {
+      const attachment = await attachments.save(conversationId, filename, mediaType, Buffer.from(data, "base64"));
+      if (exists(conversationId)) return { attachment };
+      attachments.removeConversation(conversationId); // deleted while the file was written
+    }
+    throw new Error(`对话不存在: ${conversationId}`);
+  });
+  messages.handle("chat:read-attachment", async (_, path) => (await attachments.read(path)).toString("base64"));
+  messages.handle("chat:extract-attachment-text", (_, path) => attachments.extractText(path));
+  // A draft that outlived a crash may still list what was sent. Such a file leaves with its message only.
+  messages.handle("chat:delete-attachment", (_, localPath) => {
+    const conversationId = conversationOf(localPath);
+    if (!exists(conversationId) || !conversations.namesAttachment(conversationId, localPath)) {
+      attachments.remove(localPath);
+    }
+  });
+
+  messages.handle("chat:open-file-dialog", async ({ window }) =>
+    readPickedFiles(await desktop.dialogs.openFiles({ window, multiple: true, filters: attachmentFilters })),
+  );
+  messages.handle("chat:copy-image", async (_, path) => {
+    const bytes = await attachments.read(path);
+    if (pictureTypeOf(bytes) !== "image/png") return false;
+    await desktop.clipboard.writeImage(bytes);
+    return true;
+  });
+  messages.handle("chat:save-image-as", async ({ window }, path, name) => {
+    const bytes = await attachments.read(path);
+    // The page proposes a name, never a folder; this form of `basename` knows both kinds of separator.
+    const suggestedPath = (typeof name === "string" && win32.basename(name).replaceAll("\0", "")) || "image.png";
+    const chosen = await desktop.dialogs.saveFile({ window, title: "保存图片", suggestedPath });
+    if (!chosen) return false;
+    await writeFile(chosen, bytes);
+    return true;
+  });
+}
