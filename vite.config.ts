@@ -22,6 +22,8 @@ export default defineConfig({
     target: "chrome120",
     modulePreload: { polyfill: false },
   },
+  // A worker loads its parts when it needs them, as a page does.
+  worker: { format: "es" },
   server: { host: "127.0.0.1", port, strictPort: true },
 });
 

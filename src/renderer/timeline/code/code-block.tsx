@@ -1,9 +1,17 @@
-import { memo, useEffect, useMemo, useState } from "react";
+import { memo, useEffect, useMemo, useRef, useState } from "react";
+import { UnformattedText } from "../markdown/unformatted-text";
+import { useHasComeNear } from "../scroller/use-has-come-near";
 import { CodeFrame } from "./code-frame";
-import { highlighterFor, loadGrammar } from "./highlighter";
+import { startColouring, type ColouredGroup, type Colouring } from "./highlighter";
 import { grammarOf, languageDisplayName } from "./languages";
-import { createLineReader, type Line, type ReadCode } from "./line-reader";
 import { useIsDark } from "./page-theme";
+
+const linesInGroup = 40;
+const mostColouredGroups = 150;
+/** In longer code, what is out of sight costs nothing but its place. */
+const mostPlainGroups = 5;
+/** Nobody scrolls sideways through a longer line. */
+const longestLine = 10_000;
 
 interface CodeBlockProps {
   /** The word behind the fence; may be empty. */
@@ -12,81 +20,62 @@ interface CodeBlockProps {
 }
 
 export const CodeBlock = memo(function CodeBlock({ language, code }: CodeBlockProps) {
-  const { groups, rest } = useColouredCode(code, grammarOf(language));
+  const area = useRef<HTMLPreElement>(null);
+  const groups = useMemo(() => groupLines(code), [code]);
+  const coloured = useColours(groups, useHasComeNear(area) ? grammarOf(language) : null);
   return (
     <CodeFrame title={languageDisplayName(language)} code={code}>
-      <pre tabIndex={-1} className="overflow-x-auto px-3 pb-3 font-mono text-control">
-        <code>
-          {groups.map((lines, index) => (
-            <LineGroup key={index} lines={lines} isLast={index === groups.length - 1 && !rest} />
-          ))}
-          {rest}
+      <pre ref={area} className="overflow-x-auto px-3.5 py-3 font-mono text-control -outline-offset-2 [tab-size:4]">
+        <code className={groups ? "block w-max min-w-full" : "block"}>
+          {groups?.map((text, index) => (
+            <LineGroup key={index} text={text} coloured={coloured[index]} isLazy={groups.length > mostPlainGroups} />
+          )) ?? <UnformattedText text={code} />}
         </code>
       </pre>
     </CodeFrame>
   );
 });
 
-function useColouredCode(code: string, grammar: string | null): ReadCode {
-  const theme = useIsDark() ? "github-dark" : "github-light";
-  // Raised when the grammar has come, and for every further part of a long text.
-  const [turn, setTurn] = useState(0);
-  const highlighter = grammar === null ? undefined : highlighterFor(grammar);
-  const read = useMemo(
-    () => (highlighter && grammar !== null ? createLineReader(highlighter, grammar, theme) : null),
-    [highlighter, grammar, theme],
+/** A group that is full never changes, so it is coloured and drawn once. */
+function groupLines(code: string): string[] | undefined {
+  const lines = code.split("\n");
+  if (lines.some((line) => line.length > longestLine)) return undefined;
+  return Array.from({ length: Math.ceil(lines.length / linesInGroup) }, (_, group) =>
+    lines.slice(group * linesInGroup, (group + 1) * linesInGroup).join("\n"),
   );
-  const result = useMemo<ReadCode>(
-    () => (read ? read(code) : { groups: [], rest: code }),
-    // eslint-disable-next-line react-hooks/exhaustive-deps -- a new turn reads on
-    [read, code, turn],
-  );
-
-  useEffect(() => {
-    if (grammar === null || result.rest === "") return;
-    let isCurrent = true;
-    const goOn = () => isCurrent && setTurn((count) => count + 1);
-    const timer = read ? setTimeout(goOn) : void loadGrammar(grammar).then(() => highlighterFor(grammar) && goOn());
-    return () => {
-      isCurrent = false;
-      clearTimeout(timer);
-    };
-  }, [grammar, read, result]);
-  return result;
 }
 
-/** The height of one line of code in pixels. A group that is out of sight costs nothing but its place. */
-const lineHeight = 20;
+function useColours(groups: readonly string[] | undefined, grammar: string | null): readonly ColouredGroup[] {
+  const theme = useIsDark() ? "github-dark" : "github-light";
+  const [coloured, setColoured] = useState<readonly ColouredGroup[]>([]);
+  const colouring = useRef<Colouring>(null);
 
-const LineGroup = memo(function LineGroup({ lines, isLast }: { lines: readonly Line[]; isLast: boolean }) {
-  const runs = joinRuns(lines, isLast);
+  useEffect(() => {
+    colouring.current = grammar === null ? null : startColouring(grammar, theme, setColoured);
+    return () => colouring.current?.dispose();
+  }, [grammar, theme]);
+  useEffect(() => colouring.current?.update(groups?.slice(0, mostColouredGroups) ?? []), [groups, grammar, theme]);
+  return grammar === null ? [] : coloured;
+}
+
+interface LineGroupProps {
+  text: string;
+  coloured: ColouredGroup | undefined;
+  isLazy: boolean;
+}
+
+/** The newest letters show at once, and get their colour a moment later. */
+const LineGroup = memo(function LineGroup({ text, coloured, isLazy }: LineGroupProps) {
+  const known = coloured && text.startsWith(coloured.text) ? coloured : { text: "", runs: [] };
+  const lazily = { contentVisibility: "auto", containIntrinsicSize: `auto 0 ${text.split("\n").length}lh` } as const;
   return (
-    <span className="block [content-visibility:auto]" style={{ containIntrinsicHeight: lines.length * lineHeight }}>
-      {runs.map(({ text, color }, index) => (
-        <span key={index} style={{ color }}>
-          {text}
+    <span className="block" style={isLazy ? lazily : undefined}>
+      {known.runs.map((run, index) => (
+        <span key={index} style={{ color: run.color }}>
+          {run.text}
         </span>
       ))}
+      {`${text.slice(known.text.length)}\n`}
     </span>
   );
 });
-
-interface Run {
-  text: string;
-  color: string | undefined;
-}
-
-/** Neighbours of one colour become one element: long code has ten thousands of tokens. */
-function joinRuns(lines: readonly Line[], isLast: boolean): Run[] {
-  const runs: Run[] = [];
-  const add = (text: string, color: string | undefined) => {
-    const before = runs.at(-1);
-    if (before && (before.color === color || text.trim() === "")) before.text += text;
-    else runs.push({ text, color });
-  };
-  lines.forEach((line, index) => {
-    for (const { content, color } of line) add(content, color);
-    if (!isLast || index < lines.length - 1) add("\n", undefined);
-  });
-  return runs;
-}

@@ -1,39 +1,82 @@
-import type { GrammarState, HighlighterCore, ThemedToken } from "shiki/core";
-import { grammars } from "./languages";
-
-export type { GrammarState, HighlighterCore, ThemedToken };
-
-let creation: Promise<HighlighterCore> | undefined;
-const loaded = new Map<string, HighlighterCore>();
-const loading = new Map<string, Promise<void>>();
-
-/** Without WebAssembly, which the pages may not run. */
-async function createHighlighter(): Promise<HighlighterCore> {
-  const [{ createHighlighterCore }, { createJavaScriptRegexEngine }] = await Promise.all([
-    import("shiki/core"),
-    import("shiki/engine/javascript"),
-  ]);
-  return createHighlighterCore({
-    themes: [import("shiki/themes/github-light.mjs"), import("shiki/themes/github-dark.mjs")],
-    engine: createJavaScriptRegexEngine({ forgiving: true }),
-  });
+export interface Run {
+  text: string;
+  color: string | undefined;
 }
 
-/** The highlighter, if it already knows this grammar. */
-export function highlighterFor(grammar: string): HighlighterCore | undefined {
-  return loaded.get(grammar);
+export interface ColourQuestion {
+  block: number;
+  group: number;
+  text: string;
+  grammar: string;
+  theme: string;
 }
 
-/** Loads what the grammar needs, once. Code whose grammar cannot be loaded stays plain. */
-export function loadGrammar(grammar: string): Promise<void> {
-  let work = loading.get(grammar);
-  if (!work) {
-    work = (async () => {
-      const highlighter = await (creation ??= createHighlighter());
-      await highlighter.loadLanguage(grammars[grammar]!());
-      loaded.set(grammar, highlighter);
-    })().catch((error: unknown) => console.error(`[Highlighter] ${grammar} 加载失败:`, error));
-    loading.set(grammar, work);
+export interface ColourAnswer {
+  block: number;
+  /** Null where there is no grammar for it. */
+  runs: Run[] | null;
+}
+
+export type WorkerMessage = ColourQuestion | { forget: number };
+
+/** A group of lines with its colours. The lines may have grown since. */
+export interface ColouredGroup {
+  text: string;
+  runs: readonly Run[];
+}
+
+export interface Colouring {
+  /** The groups of lines as they are now. */
+  update(groups: readonly string[]): void;
+  dispose(): void;
+}
+
+let worker: Worker | undefined;
+let lastBlock = 0;
+const listeners = new Map<number, (runs: Run[] | null) => void>();
+
+function startWorker(): Worker {
+  const started = new Worker(new URL("./highlight-worker.ts", import.meta.url), { type: "module" });
+  started.onmessage = ({ data }: MessageEvent<ColourAnswer>) => listeners.get(data.block)?.(data.runs);
+  started.onerror = ({ message }) => console.error("[Highlighter] 加载失败，代码保持无色:", message);
+  return started;
+}
+
+/** Colours one block of code, group by group. One question is under way at a time, about the newest text. */
+export function startColouring(
+  grammar: string,
+  theme: string,
+  show: (coloured: readonly ColouredGroup[]) => void,
+): Colouring {
+  const block = ++lastBlock;
+  const send = (message: WorkerMessage) => (worker ??= startWorker()).postMessage(message);
+  let groups: readonly string[] = [];
+  let coloured: readonly ColouredGroup[] = [];
+  let isWaiting = false;
+
+  function askNext() {
+    const group = groups.findIndex((text, index) => coloured[index]?.text !== text);
+    if (isWaiting || group < 0) return;
+    const text = groups[group]!;
+    isWaiting = true;
+    listeners.set(block, (runs) => {
+      if (!runs) return;
+      isWaiting = false;
+      // What follows may begin inside another string or comment now.
+      coloured = [...coloured.slice(0, group), { text, runs }];
+      show(coloured);
+      askNext();
+    });
+    send({ block, group, text, grammar, theme });
   }
-  return work;
+
+  return {
+    update(next) {
+      groups = next;
+      askNext();
+    },
+    dispose() {
+      if (listeners.delete(block)) send({ forget: block });
+    },
+  };
 }

@@ -1,38 +1,3 @@
-import type { LanguageRegistration } from "shiki/core";
-
-type Grammar = () => Promise<{ default: LanguageRegistration[] }>;
-
-/** Each grammar is loaded when the first code in its language is shown. */
-export const grammars: Readonly<Record<string, Grammar>> = {
-  javascript: () => import("shiki/langs/javascript.mjs"),
-  typescript: () => import("shiki/langs/typescript.mjs"),
-  python: () => import("shiki/langs/python.mjs"),
-  java: () => import("shiki/langs/java.mjs"),
-  json: () => import("shiki/langs/json.mjs"),
-  markdown: () => import("shiki/langs/markdown.mjs"),
-  html: () => import("shiki/langs/html.mjs"),
-  css: () => import("shiki/langs/css.mjs"),
-  shellscript: () => import("shiki/langs/shellscript.mjs"),
-  go: () => import("shiki/langs/go.mjs"),
-  rust: () => import("shiki/langs/rust.mjs"),
-  sql: () => import("shiki/langs/sql.mjs"),
-  tsx: () => import("shiki/langs/tsx.mjs"),
-  jsx: () => import("shiki/langs/jsx.mjs"),
-  yaml: () => import("shiki/langs/yaml.mjs"),
-  toml: () => import("shiki/langs/toml.mjs"),
-  c: () => import("shiki/langs/c.mjs"),
-  cpp: () => import("shiki/langs/cpp.mjs"),
-  ruby: () => import("shiki/langs/ruby.mjs"),
-  csharp: () => import("shiki/langs/csharp.mjs"),
-  kotlin: () => import("shiki/langs/kotlin.mjs"),
-  terraform: () => import("shiki/langs/terraform.mjs"),
-  docker: () => import("shiki/langs/docker.mjs"),
-  swift: () => import("shiki/langs/swift.mjs"),
-  php: () => import("shiki/langs/php.mjs"),
-  xml: () => import("shiki/langs/xml.mjs"),
-  diff: () => import("shiki/langs/diff.mjs"),
-};
-
 const aliases: Readonly<Record<string, string>> = {
   sh: "shellscript",
   bash: "shellscript",
@@ -53,11 +18,11 @@ const aliases: Readonly<Record<string, string>> = {
   dockerfile: "docker",
 };
 
-/** The grammar for the word behind a code fence, or null when there is none: then the code stays plain. */
+/** The name of the grammar for the word behind a code fence; null for what is no language. */
 export function grammarOf(word: string): string | null {
   const name = word.toLowerCase();
-  const grammar = Object.hasOwn(aliases, name) ? aliases[name]! : name;
-  return Object.hasOwn(grammars, grammar) ? grammar : null;
+  if (["", "text", "plaintext", "txt", "plain", "mermaid"].includes(name)) return null;
+  return Object.hasOwn(aliases, name) ? aliases[name]! : name;
 }
 
 const displayNames: Readonly<Record<string, string>> = {

@@ -1,68 +1,93 @@
-import { Code, Image } from "lucide-react";
+import { Code, Workflow } from "lucide-react";
 import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { failureText } from "../../lib/failure-text";
 import { Button } from "../../ui/button";
 import { StatusNotice } from "../../ui/status-notice";
-import { CodeBlock } from "../code/code-block";
 import { CodeFrame } from "../code/code-frame";
 import { useIsDark } from "../code/page-theme";
+import { UnformattedText } from "../markdown/unformatted-text";
+import { useHasComeNear } from "../scroller/use-has-come-near";
 
-interface Drawing {
-  source: string;
-  isDark: boolean;
-  result: { svg: string } | { failure: string };
-}
+type Drawing = { svg: string } | { failure: string };
+
+/** A diagram is laid out on the window's own thread, so a long one waits until the reader asks for it. */
+const longSource = 4_000;
+const longestSource = 30_000;
+
+/** A diagram that comes back with its tab is there at once, and has the height that it had. */
+const drawings = new Map<string, Drawing>();
+const mostDrawings = 60;
 
 export const DiagramBlock = memo(function DiagramBlock({ source }: { source: string }) {
-  const isDark = useIsDark();
-  const [drawing, setDrawing] = useState<Drawing | null>(null);
-  const [showsSource, setShowsSource] = useState(false);
+  const area = useRef<HTMLDivElement>(null);
+  const [choice, setChoice] = useState<{ source: string; showsSource: boolean }>();
+  const showsSource = choice?.source === source ? choice.showsSource : source.length > longSource;
+  const drawing = useDrawing(source, useHasComeNear(area) && !showsSource);
+  const failure = drawing && "failure" in drawing ? drawing.failure : undefined;
 
-  useEffect(() => {
-    let isCurrent = true;
-    const show = (result: Drawing["result"]) => isCurrent && setDrawing({ source, isDark, result });
-    import("./render-diagram")
-      .then(({ renderMermaidSvg }) => renderMermaidSvg(source, isDark))
-      .then(
-        (svg) => show({ svg }),
-        (error: unknown) => show({ failure: error instanceof Error ? error.message : String(error) }),
-      );
-    return () => {
-      isCurrent = false;
-    };
-  }, [source, isDark]);
-
-  // The last drawing stays until the next is ready.
-  const result = drawing?.source === source ? drawing.result : null;
-  if (result && "failure" in result) {
-    return (
-      <>
-        <CodeBlock language="mermaid" code={source} />
-        <p className="text-caption text-muted-foreground">图表无法绘制：{result.failure.split("\n")[0]}</p>
-      </>
-    );
-  }
-  if (showsSource) {
-    return (
-      <CodeFrame title="Mermaid" code={source} actions={<Toggle isSource onToggle={() => setShowsSource(false)} />}>
-        <pre className="overflow-x-auto px-3 pb-3 font-mono text-control">{source}</pre>
-      </CodeFrame>
-    );
-  }
+  const toggle = failure === undefined && (
+    <Button
+      size="small"
+      kind="quiet"
+      icon={showsSource ? <Workflow /> : <Code />}
+      onClick={() => setChoice({ source, showsSource: !showsSource })}
+    >
+      {showsSource ? "显示图表" : "源码"}
+    </Button>
+  );
   return (
-    <CodeFrame title="图表" code={source} actions={<Toggle onToggle={() => setShowsSource(true)} />}>
-      <div className="mermaid-block-scroll overflow-x-auto px-3 pb-3">
-        {result ? <Svg svg={result.svg} /> : <StatusNotice isLoading message="正在绘制图表…" />}
+    <CodeFrame title="Mermaid" code={source} actions={toggle}>
+      <div ref={area} className="mermaid-block-scroll overflow-x-auto px-3.5 py-3 -outline-offset-2">
+        {showsSource || failure !== undefined ? (
+          <div className="font-mono text-control *:my-0!">
+            <UnformattedText text={source} />
+          </div>
+        ) : drawing && "svg" in drawing ? (
+          <Svg svg={drawing.svg} />
+        ) : (
+          <StatusNotice isLoading message="正在绘制图表…" />
+        )}
       </div>
+      {failure !== undefined && (
+        <div className="truncate border-t border-border px-3.5 py-2 text-caption text-muted-foreground">
+          图表无法绘制：{failure}
+        </div>
+      )}
     </CodeFrame>
   );
 });
 
-function Toggle({ isSource = false, onToggle }: { isSource?: boolean; onToggle(): void }) {
-  return (
-    <Button size="small" kind="quiet" icon={isSource ? <Image /> : <Code />} onClick={onToggle}>
-      {isSource ? "图表" : "源码"}
-    </Button>
-  );
+function useDrawing(source: string, isWanted: boolean): Drawing | undefined {
+  const isDark = useIsDark();
+  const key = `${isDark}\n${source}`;
+  const [last, setLast] = useState<{ source: string; drawing: Drawing }>();
+
+  useEffect(() => {
+    if (!isWanted) return;
+    let isCurrent = true;
+    void Promise.resolve(drawings.get(key) ?? draw(source, isDark)).then((drawing) => {
+      if ("svg" in drawing) drawings.set(key, drawing);
+      if (drawings.size > mostDrawings) drawings.delete(drawings.keys().next().value!);
+      if (isCurrent) setLast({ source, drawing });
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [key, source, isDark, isWanted]);
+  // In another theme the last drawing stays until the next is ready.
+  return drawings.get(key) ?? (last?.source === source ? last.drawing : undefined);
+}
+
+async function draw(source: string, isDark: boolean): Promise<Drawing> {
+  if (source.length > longestSource) return { failure: "内容太长" };
+  try {
+    const { renderMermaidSvg } = await import("./render-diagram");
+    return { svg: await renderMermaidSvg(source, isDark) };
+  } catch (error) {
+    const text = failureText(error);
+    const line = /^(?:Parse|Lexical) error on line (\d+)/.exec(text)?.[1];
+    return { failure: line ? `第 ${line} 行附近有语法错误` : text.slice(0, 200) };
+  }
 }
 
 /** A tree of its own: the styles that a diagram brings reach nothing else, and it paints nowhere else. */
@@ -70,7 +95,14 @@ function Svg({ svg }: { svg: string }) {
   const host = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const root = host.current!.shadowRoot ?? host.current!.attachShadow({ mode: "open" });
-    root.innerHTML = `<style>svg{display:block;margin:auto;max-width:none;height:auto}</style>${svg}`;
+    root.innerHTML = `<style>svg{display:block;margin:auto;height:auto}</style>${svg}`;
+    // It shrinks to fit as long as its words can be read; beyond that it scrolls.
+    const width = root.querySelector("svg")!.viewBox.baseVal.width;
+    host.current!.style.minWidth = `${Math.round(width * 0.7)}px`;
   }, [svg]);
-  return <div ref={host} role="img" aria-label="图表" className="isolate w-full contain-paint" />;
+  return (
+    <div className="isolate w-fit min-w-full contain-paint">
+      <div ref={host} role="img" aria-label="图表" />
+    </div>
+  );
 }

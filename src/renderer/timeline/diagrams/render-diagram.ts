@@ -16,6 +16,9 @@ const dark = {
   actorBorder: "#475569",
   lineColor: "#94a3b8",
   textColor: "#e2e8f0",
+  edgeLabelBackground: "#1e293b",
+  clusterBkg: "transparent",
+  clusterBorder: "#475569",
 };
 const light: typeof dark = {
   background: "#ffffff",
@@ -27,7 +30,12 @@ const light: typeof dark = {
   actorBorder: "#94a3b8",
   lineColor: "#64748b",
   textColor: "#0f172a",
+  edgeLabelBackground: "#ffffff",
+  clusterBkg: "transparent",
+  clusterBorder: "#cbd5e1",
 };
+
+const loadingTags = ["img", "image", "use", "form", "input", "button", "video", "audio", "source"];
 
 let renderer: Promise<Mermaid> | undefined;
 let renderCount = 0;
@@ -53,18 +61,30 @@ async function loadRenderer(): Promise<Mermaid> {
   return mermaid;
 }
 
+let queue: Promise<unknown> = Promise.resolve();
+
 /** Draws a diagram. It comes back clean: no script, no link, nothing that would be fetched. */
-export async function renderMermaidSvg(source: string, isDark: boolean): Promise<string> {
+export function renderMermaidSvg(source: string, isDark: boolean): Promise<string> {
+  // The renderer has one set of settings, and the window gets a turn between two diagrams.
+  const drawing = queue.then(() => draw(source, isDark));
+  queue = drawing.catch(() => {}).then(() => new Promise((resolve) => setTimeout(resolve)));
+  return drawing;
+}
+
+async function draw(source: string, isDark: boolean): Promise<string> {
   const mermaid = await registerDiagramExtensions();
   mermaid.initialize({
     startOnLoad: false,
     securityLevel: "strict",
     suppressErrorRendering: true,
+    maxEdges: 200,
+    // The renderer measures labels in the page itself, before the result is cleaned.
+    dompurifyConfig: { FORBID_TAGS: ["style", ...loadingTags], FORBID_ATTR: ["style", "background"] },
     // A diagram cannot bring its own style sheet.
-    secure: ["secure", "securityLevel", "startOnLoad", "maxTextSize", "suppressErrorRendering", "maxEdges", "themeCSS"],
+    secure: ["secure", "securityLevel", "startOnLoad", "maxTextSize", "suppressErrorRendering", "maxEdges", "themeCSS", "dompurifyConfig"],
     flowchart: { defaultRenderer: countDiagramNodes(source) > mostSimpleNodes ? "elk" : "dagre-wrapper" },
     theme: isDark ? "dark" : "default",
-    themeVariables: isDark ? dark : light,
+    themeVariables: { ...(isDark ? dark : light), fontSize: getComputedStyle(document.body).fontSize },
     fontFamily: getComputedStyle(document.body).fontFamily,
   });
   const { svg } = await mermaid.render(`riziro-mermaid-${Date.now()}-${++renderCount}`, source);
@@ -74,7 +94,7 @@ export async function renderMermaidSvg(source: string, isDark: boolean): Promise
     ADD_ATTR: ["dominant-baseline"],
     // Some renderers place a node by its link, so the link stays and leads nowhere.
     FORBID_ATTR: ["href", "xlink:href", "target"],
-    FORBID_TAGS: ["img", "image", "use", "form", "input", "button", "video", "audio"],
+    FORBID_TAGS: loadingTags,
     HTML_INTEGRATION_POINTS: { foreignobject: true },
   });
   if (!/^\s*<svg[\s>][\s\S]*<\/svg>\s*$/.test(clean)) throw new Error("Mermaid 输出了无效 SVG");

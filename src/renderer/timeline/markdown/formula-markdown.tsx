@@ -1,17 +1,15 @@
 import "katex/dist/katex.min.css";
 import rehypeKatex from "rehype-katex";
 import remarkMath from "remark-math";
-import { formulaNodes } from "./formula-nodes";
-import { MarkdownRenderer } from "./markdown-renderer";
+import { displayedFormulas } from "./formula-nodes";
+import { MarkdownRenderer, type MarkdownRendererProps } from "./markdown-renderer";
 
-const markdownPlugins = [remarkMath, formulaNodes];
-const elementPlugins = [[rehypeKatex, { strict: "ignore" }]] as [typeof rehypeKatex, object][];
+const plugins: Pick<MarkdownRendererProps, "markdownPlugins" | "elementPlugins"> = {
+  markdownPlugins: [[remarkMath, { singleDollarTextMath: false }], displayedFormulas],
+  elementPlugins: [[rehypeKatex, { strict: "ignore", maxSize: 40, errorColor: "var(--color-muted-foreground)" }]],
+};
 
 /** Markdown with formulas. It stands apart, for the typesetter is loaded only when there is something to set. */
-export default function FormulaMarkdown({ children }: { children: string }) {
-  return (
-    <MarkdownRenderer markdownPlugins={markdownPlugins} elementPlugins={elementPlugins}>
-      {children}
-    </MarkdownRenderer>
-  );
+export default function FormulaMarkdown(props: MarkdownRendererProps) {
+  return <MarkdownRenderer {...props} {...plugins} />;
 }

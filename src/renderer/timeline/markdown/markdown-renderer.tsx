@@ -1,56 +1,67 @@
-import { isValidElement, memo, type ComponentProps, type ReactNode } from "react";
-import Markdown, { defaultUrlTransform, type Components, type Options } from "react-markdown";
-import remarkCjkFriendly from "remark-cjk-friendly";
+import { createContext, isValidElement, use, type ComponentProps, type ReactNode } from "react";
+import Markdown, { type Components, type Options } from "react-markdown";
+import remarkCjkFriendly from "remark-cjk-friendly/parseOnly";
 import remarkGfm from "remark-gfm";
 import { CodeBlock } from "../code/code-block";
+import { DiagramBlock } from "../diagrams/diagram-block";
 import { MarkdownLink } from "./markdown-link";
+import { writtenText } from "./written-text";
 import "./reading.css";
 
 type Plugins = NonNullable<Options["remarkPlugins"]>;
 
-const textPlugins: Plugins = [[remarkGfm, { singleTilde: false }], remarkCjkFriendly];
+const textPlugins: Plugins = [[remarkGfm, { singleTilde: false }], remarkCjkFriendly, writtenText];
 
-const components: Components = {
+export const readingComponents: Components = {
   a: ({ href, children }) => <MarkdownLink href={href}>{children}</MarkdownLink>,
   pre: ({ children }) => <CodeElement>{children}</CodeElement>,
   // A picture from elsewhere is never fetched; its address is there to be opened.
   img: ({ src, alt }) => <MarkdownLink href={typeof src === "string" ? src : undefined}>{alt || "图片"}</MarkdownLink>,
-  table: ({ children }) => (
-    <div className="riziro-table overflow-x-auto">
-      <table>{children}</table>
-    </div>
-  ),
+  table: ({ children }) => <Table>{children}</Table>,
 };
 
-interface MarkdownRendererProps {
+export interface MarkdownRendererProps {
   children: string;
   markdownPlugins?: Plugins;
   elementPlugins?: Options["rehypePlugins"];
+  components?: Components;
 }
 
 /** Draws Markdown. HTML in it is text like any other. */
-export const MarkdownRenderer = memo(function MarkdownRenderer({
-  children,
-  markdownPlugins,
-  elementPlugins,
-}: MarkdownRendererProps) {
+export function MarkdownRenderer({ children, markdownPlugins = [], elementPlugins, components }: MarkdownRendererProps) {
   return (
     <Markdown
-      remarkPlugins={markdownPlugins ? [...textPlugins, ...markdownPlugins] : textPlugins}
+      remarkPlugins={[...textPlugins, ...markdownPlugins]}
       rehypePlugins={elementPlugins}
-      urlTransform={defaultUrlTransform}
-      components={components}
+      components={components ?? readingComponents}
     >
       {children}
     </Markdown>
   );
-});
+}
+
+export function Table({ children }: { children: ReactNode }) {
+  return (
+    <div className="riziro-table">
+      <table>{children}</table>
+    </div>
+  );
+}
+
+/** True inside the block that is still being written. */
+export const IsGrowingContext = createContext(false);
+
+/** Half a diagram cannot be drawn, so it is code until it is whole. */
+export function FencedCode({ language, code, isWhole }: { language: string; code: string; isWhole: boolean }) {
+  if (isWhole && language.toLowerCase() === "mermaid") return <DiagramBlock source={code} />;
+  return <CodeBlock language={language} code={code} />;
+}
 
 /** Code inside a list or quotation; other code never comes through the parser. */
 function CodeElement({ children }: { children: ReactNode }) {
+  const isGrowing = use(IsGrowingContext);
   if (!isValidElement<ComponentProps<"code">>(children)) return <pre>{children}</pre>;
   const { className = "", children: code } = children.props;
-  return (
-    <CodeBlock language={/language-(\S+)/.exec(className)?.[1] ?? ""} code={String(code ?? "").replace(/\n$/, "")} />
-  );
+  const language = /language-(\S+)/.exec(className)?.[1] ?? "";
+  return <FencedCode language={language} code={String(code ?? "").replace(/\n$/, "")} isWhole={!isGrowing} />;
 }

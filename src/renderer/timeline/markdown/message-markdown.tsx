@@ -1,11 +1,10 @@
-import { lazy, memo, Suspense, useMemo } from "react";
-import { CodeBlock } from "../code/code-block";
-import { DiagramBlock } from "../diagrams/diagram-block";
-import { MarkdownRenderer } from "./markdown-renderer";
-import { normalizeMathDelimiters } from "./prepare-text";
+import { memo, useEffect, useMemo, useState } from "react";
 import { splitBlocks, type TextBlock } from "./split-blocks";
+import { TextBlockView } from "./text-block";
 
-const FormulaMarkdown = lazy(() => import("./formula-markdown"));
+/** So much is parsed at once, and so much more in each later turn: a text of any length leaves the window usable. */
+const firstTurn = 16_000;
+const laterTurn = 4_000;
 
 interface MessageMarkdownProps {
   children: string;
@@ -15,32 +14,49 @@ interface MessageMarkdownProps {
 }
 
 /** The text of a message. What has been drawn stays; a text that grows redraws its last block. */
-export const MessageMarkdown = memo(function MessageMarkdown({
-  children,
-  id,
-  isStreaming = false,
-}: MessageMarkdownProps) {
-  const blocks = useMemo(() => splitBlocks(normalizeMathDelimiters(children)), [children]);
+export const MessageMarkdown = memo(function MessageMarkdown({ children, id, isStreaming }: MessageMarkdownProps) {
+  const { blocks, definitions } = useMemo(() => splitBlocks(children), [children]);
+  const [allowance, setAllowance] = useState(firstTurn);
+  const { shown, isAmple } = withinAllowance(blocks, allowance);
+
+  useEffect(() => {
+    if (isAmple) return;
+    const timer = setTimeout(() => setAllowance(allowance + laterTurn));
+    return () => clearTimeout(timer);
+  }, [isAmple, allowance]);
+
   return (
     <div className="riziro-reading select-text" data-streaming={isStreaming || undefined}>
-      {blocks.map((block, index) => (
-        <div key={index} data-scroll-anchor={id && `${id}:${index}`}>
-          <Block block={block} isGrowing={isStreaming && index === blocks.length - 1} />
+      {shown.map((block, index) => (
+        <div
+          key={index}
+          data-scroll-anchor={id && `${id}:${index}`}
+          data-continues={(block.kind === "markdown" && block.continues) || undefined}
+        >
+          <TextBlockView
+            block={block}
+            definitions={definitions}
+            isGrowing={isStreaming === true && index === blocks.length - 1}
+          />
         </div>
       ))}
     </div>
   );
 });
 
-function Block({ block, isGrowing }: { block: TextBlock; isGrowing: boolean }) {
-  if (block.kind === "code") {
-    if (block.language === "mermaid" && !isGrowing) return <DiagramBlock source={block.code} />;
-    return <CodeBlock language={block.language} code={block.code} />;
-  }
-  if (!block.source.includes("$")) return <MarkdownRenderer>{block.source}</MarkdownRenderer>;
-  return (
-    <Suspense fallback={<MarkdownRenderer>{block.source}</MarkdownRenderer>}>
-      <FormulaMarkdown>{block.source}</FormulaMarkdown>
-    </Suspense>
-  );
+/** What lies beyond it waits as plain text. `isAmple` leaves room for what a reply adds next. */
+function withinAllowance(blocks: readonly TextBlock[], allowance: number) {
+  let left = allowance;
+  const shown = blocks.map((block): TextBlock => {
+    if (block.kind === "markdown") {
+      const isWaiting = left <= 0;
+      left -= Math.min(block.source.length, laterTurn);
+      return isWaiting ? { kind: "plain", text: block.source } : block;
+    }
+    if (block.kind !== "table") return block;
+    // Cells cost the parser more than sentences do.
+    const rows = block.rows.filter((group) => (left -= Math.min(group.length * 2, laterTurn)) > 0);
+    return { ...block, rows };
+  });
+  return { shown, isAmple: left > laterTurn };
 }

@@ -1,58 +1,139 @@
 /** A piece of a message that is drawn by itself, so that a growing text redraws only its last piece. */
-export type TextBlock = { kind: "markdown"; source: string } | { kind: "code"; language: string; code: string };
+export type TextBlock =
+  /** `continues`: it is the next part of a long list or paragraph, and no gap sets it apart. */
+  | { kind: "markdown"; source: string; continues: boolean }
+  /** `head` is the first row with the rule below it; the other rows come in groups. */
+  | { kind: "table"; head: string; rows: string[] }
+  | { kind: "code"; language: string; code: string; isClosed: boolean }
+  | { kind: "plain"; text: string };
 
-const fencePattern = /^(`{3,}|~{3,})[ \t]*([^\s`]*)[^`]*$/;
-const listItemPattern = /^(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
-/** What a definition or footnote says holds for the whole text. */
-const definitionPattern = /^ {0,3}\[[^\]\n]+\]:/m;
+export interface SplitText {
+  blocks: TextBlock[];
+  /** The lines that say where `[text][name]` leads. They hold for every block. */
+  definitions: string;
+}
 
-/**
- * Cuts a text where its pieces mean the same apart as together: around code, and at blank lines that end a block. A
- * list stays whole, and so does a formula over several lines.
- */
-export function splitBlocks(text: string): TextBlock[] {
-  if (definitionPattern.test(text)) return [{ kind: "markdown", source: text }];
-  const lines = text.replace(/\r\n?/g, "\n").split("\n");
+const fencePattern = /^( *)(`{3,}(?=[^`]*$)|~{3,}) *([^\s`]*)/;
+const itemPattern = /^([-*+]|\d{1,9}[.)])(?:\s|$)/;
+const definitionPattern = /^\[[^\]^]{1,200}\]: +<?https?:\/\/\S+(?: +["'(].*)?$/;
+const footnotePattern = /^(\[\^[^\]\s]{1,40}\]):/;
+const ruleCellPattern = /^\s*:?-+:?\s*$/;
+
+/** A block that has grown so long is cut at the next chance. */
+const longBlock = 2_000;
+const rowsInGroup = 16;
+/** Longer code leaves the list in which it stands: the parser would read all of it again for each new word. */
+const mostNestedLines = 60;
+const mostBlocks = 4_000;
+
+/** Cuts a text where its pieces mean the same apart as together: around code and tables, and at blank lines. */
+export function splitBlocks(text: string): SplitText {
+  const lines = text.split(/\r\n?|\n/);
   const blocks: TextBlock[] = [];
-  let open: string[] = [];
-  let isList = false;
-  let isFormula = false;
-  let isAfterBlank = false;
+  const definitions: string[] = [];
+  let open = emptyBlock(false);
 
-  function close() {
-    if (open.some((line) => line.trim() !== "")) blocks.push({ kind: "markdown", source: open.join("\n") });
-    open = [];
-    isList = isFormula = isAfterBlank = false;
+  function close(continues = false) {
+    if (open.source) blocks.push({ kind: "markdown", source: open.source, continues: open.continues });
+    open = emptyBlock(continues);
+  }
+  function add(line: string) {
+    open.source += open.source ? "\n".repeat(open.blankLines + 1) + line : line;
+    open.blankLines = 0;
   }
 
   for (let index = 0; index < lines.length; index++) {
     const line = lines[index]!;
-    const fence = isFormula ? null : fencePattern.exec(line);
-    if (fence) {
+    if (blocks.length >= mostBlocks) {
       close();
-      const end = endOfFence(lines, index + 1, fence[1]!);
-      blocks.push({ kind: "code", language: fence[2]!, code: lines.slice(index + 1, end).join("\n") });
-      index = end;
-      continue;
+      blocks.push({ kind: "plain", text: lines.slice(index).join("\n") });
+      break;
     }
     if (line.trim() === "") {
-      isAfterBlank = true;
-    } else {
-      const isItem = listItemPattern.test(line);
-      if (isAfterBlank && !isFormula && !/^\s/.test(line) && !(isList && isItem)) close();
-      if (open.length === 0) isList = isItem;
-      if ((line.match(/\$\$/g)?.length ?? 0) % 2 === 1) isFormula = !isFormula;
-      isAfterBlank = false;
+      open.blankLines++;
+      continue;
     }
-    open.push(line);
+    const fence = readFence(lines, index, open.lastMarker !== undefined);
+    if (fence) {
+      if (fence.block) {
+        close();
+        blocks.push(fence.block);
+      } else lines.slice(index, fence.end + 1).forEach(add);
+      index = fence.end;
+      continue;
+    }
+    if (open.isInFormula) {
+      add(line);
+      open.isInFormula = !/\$\$|\\\]/.test(line);
+      continue;
+    }
+    const table = readTable(lines, index);
+    if (table) {
+      close();
+      blocks.push(table.block);
+      index = table.end;
+      continue;
+    }
+    if (definitionPattern.test(line)) {
+      definitions.push(line);
+      continue;
+    }
+
+    const marker = itemPattern.exec(line)?.[1];
+    if (!/^\s/.test(line)) {
+      const isNextItem = marker !== undefined && open.lastMarker !== undefined;
+      // Where every item is "1." the parser counts, and would begin anew.
+      const isCounted = isNextItem && marker === open.lastMarker && /\d/.test(marker);
+      if (open.blankLines > 0 && !isNextItem) close();
+      else if (open.source.length > longBlock && !isCounted && (isNextItem || !open.lastMarker)) close(true);
+    }
+    open.lastMarker = marker ?? open.lastMarker;
+    open.isInFormula = /^\s*(?:\$\$(?!.*\$\$)|\\\[\s*$)/.test(line);
+    // A footnote stays where it was written.
+    add(line.replace(footnotePattern, "$1"));
   }
   close();
-  return blocks;
+  return { blocks, definitions: definitions.join("\n") };
 }
 
-/** The line that closes the fence, or the end of a text that is still being written. */
-function endOfFence(lines: readonly string[], from: number, marker: string): number {
-  const closing = new RegExp(`^ {0,3}${marker[0]}{${marker.length},}[ \\t]*$`);
-  for (let index = from; index < lines.length; index++) if (closing.test(lines[index]!)) return index;
-  return lines.length;
+function emptyBlock(continues: boolean) {
+  return { source: "", continues, blankLines: 0, isInFormula: false, lastMarker: undefined as string | undefined };
+}
+
+/** `end` is the line that closes the fence. Without `block` the code stays in its list. */
+function readFence(lines: readonly string[], start: number, isInList: boolean) {
+  const [, indent, marker, language] = fencePattern.exec(lines[start]!) ?? [];
+  if (indent === undefined || !marker || (indent.length > 3 && !isInList)) return undefined;
+  const closing = new RegExp(`^ {0,${indent.length + 3}}${marker[0]}{${marker.length},}\\s*$`);
+  let end = start + 1;
+  while (end < lines.length && !closing.test(lines[end]!)) end++;
+  const inside = lines.slice(start + 1, end);
+  const isIndented = (line: string) => line.startsWith(indent) || line.trim() === "";
+  if (isInList && indent && inside.length <= mostNestedLines && inside.every(isIndented)) return { end };
+  const code = inside.map((line) => (isIndented(line) ? line.slice(indent.length) : line)).join("\n");
+  return { end, block: { kind: "code", language: language ?? "", code, isClosed: end < lines.length } as const };
+}
+
+/** `end` is its last row. A table inside a list or quotation is the parser's. */
+function readTable(lines: readonly string[], start: number) {
+  const [first = "", rule = ""] = lines.slice(start, start + 2);
+  if (!first.includes("|") || !rule.includes("|") || !rule.includes("-")) return undefined;
+  if ([first, rule].some((line) => /^(?:\s|>|#+ )/.test(line) || itemPattern.test(line))) return undefined;
+  const cells = cellsOf(rule);
+  if (cells.length !== cellsOf(first).length || !cells.every((cell) => ruleCellPattern.test(cell))) return undefined;
+  let after = start + 2;
+  while (lines[after]?.includes("|") && !/^\s*(?:>|#+ |[-*+] |\d+[.)] |```|~~~|<)/.test(lines[after]!)) after++;
+  const rows: string[] = [];
+  for (let row = start + 2; row < after; row += rowsInGroup) {
+    rows.push(lines.slice(row, Math.min(after, row + rowsInGroup)).join("\n"));
+  }
+  return { end: after - 1, block: { kind: "table", head: `${first}\n${rule}`, rows } as const };
+}
+
+function cellsOf(row: string): string[] {
+  return row
+    .trim()
+    .replaceAll("\\|", "x")
+    .replace(/^\||\|$/g, "")
+    .split("|");
 }

@@ -1,0 +1,106 @@
+import { Component, lazy, memo, Suspense, type ReactNode } from "react";
+import type { Components } from "react-markdown";
+import { markFormulas } from "./formula-marks";
+import { FencedCode, IsGrowingContext, MarkdownRenderer, readingComponents, Table } from "./markdown-renderer";
+import { isTooHardToParse } from "./parser-limits";
+import type { TextBlock } from "./split-blocks";
+import { calmUnfinished, calmUnfinishedCode, calmUnfinishedLine } from "./unfinished-text";
+import { UnformattedText } from "./unformatted-text";
+
+const FormulaMarkdown = lazy(() => import("./formula-markdown"));
+
+interface TextBlockViewProps {
+  block: TextBlock;
+  definitions: string;
+  isGrowing: boolean;
+}
+
+export function TextBlockView({ block, definitions, isGrowing }: TextBlockViewProps) {
+  switch (block.kind) {
+    case "plain":
+      return <UnformattedText text={block.text} />;
+    case "code": {
+      const isWhole = block.isClosed || !isGrowing;
+      const code = isWhole ? block.code : calmUnfinishedCode(block.code);
+      return <FencedCode language={block.language} code={code} isWhole={isWhole} />;
+    }
+    case "markdown":
+      return <Prose source={block.source} definitions={definitions} isGrowing={isGrowing} />;
+    case "table": {
+      const groups = block.rows.length > 0 ? block.rows : [""];
+      const sources = groups.map((rows) => `${block.head}\n${rows}`);
+      if (sources.some(isTooHardToParse)) return <UnformattedText text={[block.head, ...block.rows].join("\n")} />;
+      return (
+        <Table>
+          {sources.map((source, index) => (
+            <TableRows
+              key={index}
+              source={isGrowing && index === groups.length - 1 ? calmUnfinishedLine(source) : source}
+              definitions={definitions}
+              hasHead={index === 0}
+            />
+          ))}
+        </Table>
+      );
+    }
+  }
+}
+
+interface SourceProps {
+  source: string;
+  definitions: string;
+}
+
+const Prose = memo(function Prose({ source, definitions, isGrowing }: SourceProps & { isGrowing: boolean }) {
+  const unformatted = <UnformattedText text={source} />;
+  if (isTooHardToParse(source)) return unformatted;
+  return (
+    <IsGrowingContext value={isGrowing}>
+      <Contained source={source} instead={unformatted}>
+        <Parsed source={isGrowing ? calmUnfinished(source) : source} definitions={definitions} />
+      </Contained>
+    </IsGrowingContext>
+  );
+});
+
+const firstRows: Components = { ...readingComponents, table: ({ children }) => children };
+const laterRows: Components = { ...firstRows, thead: () => null };
+
+/** Each group of rows is parsed as a table of its own, so a long table costs no more than a short one as it grows. */
+const TableRows = memo(function TableRows({ hasHead, ...text }: SourceProps & { hasHead: boolean }) {
+  return <Parsed {...text} components={hasHead ? firstRows : laterRows} />;
+});
+
+function Parsed({ source, definitions, components }: SourceProps & { components?: Components }) {
+  const withLinks = (text: string) =>
+    definitions && text.includes("[") && !isTooHardToParse(definitions) ? `${text}\n\n${definitions}` : text;
+  const marked = markFormulas(source);
+  const withoutFormulas = <MarkdownRenderer components={components}>{withLinks(source)}</MarkdownRenderer>;
+  if (!marked.hasFormula) return withoutFormulas;
+  return (
+    <Suspense fallback={withoutFormulas}>
+      <FormulaMarkdown components={components}>{withLinks(marked.source)}</FormulaMarkdown>
+    </Suspense>
+  );
+}
+
+interface ContainedProps {
+  source: string;
+  instead: ReactNode;
+  children: ReactNode;
+}
+
+/** A block that cannot be drawn is shown as it was written, and takes nothing else with it. */
+class Contained extends Component<ContainedProps, { hasFailed: boolean }> {
+  override state = { hasFailed: false };
+
+  static getDerivedStateFromError() {
+    return { hasFailed: true };
+  }
+  override componentDidUpdate({ source }: ContainedProps) {
+    if (this.state.hasFailed && source !== this.props.source) this.setState({ hasFailed: false });
+  }
+  override render() {
+    return this.state.hasFailed ? this.props.instead : this.props.children;
+  }
+}

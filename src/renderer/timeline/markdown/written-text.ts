@@ -1,0 +1,23 @@
+import type { Root, RootContent } from "mdast";
+import { visitNodes } from "./visit-nodes";
+
+const holdsBlocks: ReadonlySet<string> = new Set(["root", "blockquote", "listItem"]);
+
+/** Shows text as it was written: a line ends where its writer ended it, and HTML is words like any other. */
+export function writtenText() {
+  return (tree: Root) =>
+    visitNodes(tree, (node, parent) => {
+      if (node.type === "text") return piecesOf(node.value);
+      if (node.type !== "html") return;
+      const pieces = piecesOf(node.value);
+      return holdsBlocks.has(parent.type) ? [{ type: "paragraph", children: pieces } as RootContent] : pieces;
+    });
+}
+
+function piecesOf(text: string): RootContent[] {
+  return text.split(/(\n|\[\^[^\]\s]{1,40}\])/).flatMap((value, index): RootContent[] => {
+    if (index % 2 === 0) return value ? [{ type: "text", value }] : [];
+    if (value === "\n") return [{ type: "break" }];
+    return [{ type: "emphasis", data: { hName: "sup" }, children: [{ type: "text", value: `[${value.slice(2)}` }] }];
+  });
+}
