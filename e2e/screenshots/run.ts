@@ -1,6 +1,7 @@
 /** `npm run screenshots [-- name …]`: pictures of the named screens, light and dark, in every size. */
 import path from "node:path";
 import { projectFolder } from "../../tools/setup/project.mjs";
+import { startChat } from "../frame/chat";
 import { provideDisplay } from "../frame/display";
 import { removeHome } from "../frame/host-process";
 import { startRiziro } from "../frame/riziro";
@@ -13,11 +14,15 @@ const chosen = screens.filter(({ name }) => wanted.length === 0 || wanted.includ
 await provideDisplay();
 for (const themeMode of ["light", "dark"]) {
   for (const screen of chosen) {
-    const riziro = await startRiziro(
-      screen.home
-        ? { home: screen.home({ themeMode }) }
-        : { files: { ".riziro/settings.json": JSON.stringify({ themeMode }) } },
-    );
+    const chat = screen.chat && (await startChat({ ...screen.chat, settings: { ...screen.chat.settings, themeMode } }));
+    chat?.provider.play(...(screen.replies ?? []));
+    const riziro =
+      chat?.riziro ??
+      (await startRiziro(
+        screen.home
+          ? { home: screen.home({ themeMode }) }
+          : { files: { ".riziro/settings.json": JSON.stringify({ themeMode }) } },
+      ));
     const main = await riziro.mainWindow();
     const page = (await screen.show(main, riziro)) ?? main;
     for (const size of sizes) {
@@ -27,6 +32,7 @@ for (const themeMode of ["light", "dark"]) {
       console.log(path.relative(projectFolder, file));
     }
     await riziro.end();
+    await chat?.provider.close();
     removeHome(riziro.home);
   }
 }

@@ -1,7 +1,10 @@
 import type { Page } from "playwright-core";
+import type { Script } from "../../tools/model-provider";
+import type { ChatOptions } from "../frame/chat";
 import type { Riziro } from "../frame/riziro";
 import { openSettings } from "../frame/settings-dialog";
 import { channelScreens } from "./channel-screens";
+import { readingScreens } from "./reading-screens";
 import { windowScreens } from "./window-screens";
 
 /** A screen worth looking at, and how its user gets there from the main window. */
@@ -9,6 +12,9 @@ export interface Screen {
   name: string;
   /** Makes the home folder with which it starts, where an empty one does not do. */
   home?(settings: object): string;
+  /** Starts with an open conversation and a provider that has these replies ready. */
+  chat?: ChatOptions;
+  replies?: readonly Script[];
   show(page: Page, riziro: Riziro): Promise<Page | void>;
 }
 
@@ -45,6 +51,7 @@ export const screens: Screen[] = [
   },
   ...channelScreens,
   ...windowScreens,
+  ...readingScreens,
 ];
 
 export const sizes = [

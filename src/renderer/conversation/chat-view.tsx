@@ -1,6 +1,7 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
-import { useCallback, useEffect, useMemo } from "react";
+import { useCallback, useEffect, useMemo, type CSSProperties } from "react";
+import { useAppSetting } from "../lib/app-settings";
 import { ChatTimeline, WelcomeEmptyState } from "../timeline";
 import { Notice } from "../ui/notice";
 import { StatusNotice } from "../ui/status-notice";
@@ -13,8 +14,9 @@ import { readEarlier, readNewest } from "./state/read-messages";
 
 /** A conversation with a model: its messages, and below them the place to write. */
 export function ChatView({ conversationId }: { conversationId: string }) {
+  const width = useAppSetting("chatContentWidth");
   return (
-    <div className="flex h-full flex-col">
+    <div className="flex h-full flex-col" style={{ "--chat-width": `${width}px` } as CSSProperties}>
       <ChatMessages conversationId={conversationId} />
       <ChatComposer conversationId={conversationId} />
     </div>

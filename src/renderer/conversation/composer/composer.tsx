@@ -50,7 +50,7 @@ export function Composer({ ref, draft, tools, children, hasAttachments, isReplyi
   }
 
   return (
-    <div className="mx-auto w-full max-w-184 px-6 pb-4">
+    <div className="chat-column pb-4">
       <div className="flex flex-col rounded-lg border border-line bg-field shadow-raised focus-within:border-ring">
         {children}
         <textarea

@@ -35,4 +35,3 @@ export const grammars: Readonly<Record<string, Grammar>> = {
   powershell: () => import("shiki/langs/powershell.mjs"),
   diff: () => import("shiki/langs/diff.mjs"),
 };
-

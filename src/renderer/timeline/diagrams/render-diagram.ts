@@ -81,7 +81,16 @@ async function draw(source: string, isDark: boolean): Promise<string> {
     // The renderer measures labels in the page itself, before the result is cleaned.
     dompurifyConfig: { FORBID_TAGS: ["style", ...loadingTags], FORBID_ATTR: ["style", "background"] },
     // A diagram cannot bring its own style sheet.
-    secure: ["secure", "securityLevel", "startOnLoad", "maxTextSize", "suppressErrorRendering", "maxEdges", "themeCSS", "dompurifyConfig"],
+    secure: [
+      "secure",
+      "securityLevel",
+      "startOnLoad",
+      "maxTextSize",
+      "suppressErrorRendering",
+      "maxEdges",
+      "themeCSS",
+      "dompurifyConfig",
+    ],
     flowchart: { defaultRenderer: countDiagramNodes(source) > mostSimpleNodes ? "elk" : "dagre-wrapper" },
     theme: isDark ? "dark" : "default",
     themeVariables: { ...(isDark ? dark : light), fontSize: getComputedStyle(document.body).fontSize },

@@ -28,7 +28,12 @@ export interface MarkdownRendererProps {
 }
 
 /** Draws Markdown. HTML in it is text like any other. */
-export function MarkdownRenderer({ children, markdownPlugins = [], elementPlugins, components }: MarkdownRendererProps) {
+export function MarkdownRenderer({
+  children,
+  markdownPlugins = [],
+  elementPlugins,
+  components,
+}: MarkdownRendererProps) {
   return (
     <Markdown
       remarkPlugins={[...textPlugins, ...markdownPlugins]}

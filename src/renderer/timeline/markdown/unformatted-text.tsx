@@ -16,7 +16,7 @@ export const UnformattedText = memo(function UnformattedText({ text }: { text: s
 
 function piecesOf(text: string): string[] {
   const pieces: string[] = [];
-  for (let start = 0; start < text.length; ) {
+  for (let start = 0; start < text.length;) {
     let piece = text.slice(start, start + pieceLength);
     if (start + pieceLength < text.length) {
       // After a line if there is one, and never through a character.

@@ -1,6 +1,7 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
-import { stripContextBlocks } from "@riziro/shared/sessions";
+import { parseQuotedFileBlocks } from "@riziro/shared/quotes";
 import { useMemo, useState } from "react";
+import { useAppSetting } from "../../lib/app-settings";
 import { Spinner } from "../../ui/spinner";
 import { MessageMarkdown } from "../markdown/message-markdown";
 import { decideUserMessagePopIn } from "../scroller/pop-in";
@@ -11,6 +12,7 @@ import { InlineEditForm } from "./inline-edit-form";
 import { MessageActionRow } from "./message-action-row";
 import type { MessageActions } from "./message-actions";
 import { MissingReply } from "./missing-reply";
+import { QuoteChips } from "./quote-chips";
 import { Reasoning } from "./reasoning";
 import { ReplyFailure } from "./reply-failure";
 import { ToolActivitySummary } from "./tool-summary";
@@ -36,7 +38,8 @@ export interface ChatMessageItemProps {
 export function ChatMessageItem(props: ChatMessageItemProps) {
   const { message } = props;
   const [popIn] = useState(() => decideUserMessagePopIn(message));
-  const isOnRight = message.role === "user" && !props.isParallelMode;
+  const position = useAppSetting("userMessagePosition");
+  const isOnRight = message.role === "user" && position === "right" && !props.isParallelMode;
   return (
     <article
       data-pop-in={popIn}
@@ -53,7 +56,7 @@ export function ChatMessageItem(props: ChatMessageItemProps) {
 function Question(props: ChatMessageItemProps) {
   const { message, actions, isEditing = false } = props;
   const { content, attachments = [] } = message;
-  const text = useMemo(() => stripContextBlocks(content), [content]);
+  const { quotes, text } = useMemo(() => parseQuotedFileBlocks(content), [content]);
   if (isEditing) {
     return (
       <InlineEditForm
@@ -67,6 +70,7 @@ function Question(props: ChatMessageItemProps) {
     <div className="-mb-2 flex flex-col items-start group-data-[side=right]/message:ml-[12%] group-data-[side=right]/message:items-end">
       <div className="flex max-w-full flex-col [align-items:inherit] gap-2">
         {attachments.length > 0 && <MessageAttachments attachments={attachments} />}
+        {quotes.length > 0 && <QuoteChips quotes={quotes} />}
         {text && <CollapsibleMessageBubble id={`${props.place}:question`}>{text}</CollapsibleMessageBubble>}
       </div>
       <MessageActionRow {...props} text={text} />

@@ -5,10 +5,13 @@ export function useHasComeNear(element: RefObject<Element | null>): boolean {
   const [isNear, setIsNear] = useState(false);
   useEffect(() => {
     if (isNear || !element.current) return;
-    const sight = new IntersectionObserver((entries) => entries.some((each) => each.isIntersecting) && setIsNear(true), {
-      root: element.current.closest(".riziro-scroll-region"),
-      rootMargin: "200% 0px",
-    });
+    const sight = new IntersectionObserver(
+      (entries) => entries.some((each) => each.isIntersecting) && setIsNear(true),
+      {
+        root: element.current.closest(".riziro-scroll-region"),
+        rootMargin: "200% 0px",
+      },
+    );
     sight.observe(element.current);
     return () => sight.disconnect();
   }, [element, isNear]);
