@@ -1,6 +1,7 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
 import { useCallback, useEffect, useMemo, type CSSProperties } from "react";
+import { draftTrayOf, FileDropZone } from "../attachments";
 import { useAppSetting } from "../lib/app-settings";
 import { ChatTimeline, WelcomeEmptyState } from "../timeline";
 import { Notice } from "../ui/notice";
@@ -16,10 +17,14 @@ import { readEarlier, readNewest } from "./state/read-messages";
 export function ChatView({ conversationId }: { conversationId: string }) {
   const width = useAppSetting("chatContentWidth");
   return (
-    <div className="flex h-full flex-col" style={{ "--chat-width": `${width}px` } as CSSProperties}>
+    <FileDropZone
+      onFiles={draftTrayOf(conversationId).add}
+      className="flex h-full flex-col"
+      style={{ "--chat-width": `${width}px` } as CSSProperties}
+    >
       <ChatMessages conversationId={conversationId} />
       <ChatComposer conversationId={conversationId} />
-    </div>
+    </FileDropZone>
   );
 }
 

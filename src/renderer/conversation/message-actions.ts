@@ -24,12 +24,8 @@ export function createMessageActions(store: Store, conversationId: string, isRep
     onResend: (question) => void askAgain(store, conversationId, question),
     onStartEdit: ({ id }) => store.set(state.editingId, id),
     onCancelEdit: () => store.set(state.editingId, null),
-    onSubmitEdit: (question, { content, keepExistingAttachments, newAttachments }) =>
-      resendEditedMessage(store, conversationId, question, {
-        text: content,
-        attachments: newAttachments,
-        kept: keepExistingAttachments,
-      }),
+    onSubmitEdit: (question, { content, attachments }) =>
+      resendEditedMessage(store, conversationId, question, { text: content, attachments }),
     onDelete: (messageId) => deleteMessage(store, conversationId, messageId),
     onShowVersion: (messageId, step) =>
       void showVersion(messageId, step).catch((error: unknown) => {

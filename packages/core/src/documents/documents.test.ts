@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { build } from "esbuild";
@@ -60,8 +61,8 @@ test.each<[string, string | Uint8Array, string]>([
   expect(await extractTextFromFile(fileWith(name, content))).toBe(text);
 });
 
-const bomb = Buffer.from(word);
-bomb.writeUInt32LE(2 ** 30, bomb.indexOf("PK\x01\x02") + 24);
+const bomb = Buffer.from(zipSync({ "word/document.xml": randomBytes(400_000) }));
+bomb.writeUInt32LE(300_000_000, bomb.lastIndexOf("PK\x01\x02") + 24);
 
 test.each<[string, string | Uint8Array, string]>([
   ["a.zip", word, "不是文本文件"],

@@ -1,6 +1,7 @@
 import { useAtom, useAtomValue, useStore } from "jotai";
 import { Brain, Eraser } from "lucide-react";
 import { useRef } from "react";
+import { AttachButton, AttachmentTiles, draftTrayOf, sendDraftAttachments, useTrayEntries } from "../../attachments";
 import { useAppSetting } from "../../lib/app-settings";
 import { shortcutOf, useShortcut } from "../../shell/keys";
 import { IconButton } from "../../ui/icon-button";
@@ -24,6 +25,8 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
   const preferences = useAppSetting("composerToolbarPreferences")?.chat;
   const composer = useRef<ComposerHandle>(null);
   const draft = useChatDraft(conversationId);
+  const tray = draftTrayOf(conversationId);
+  const hasAttachments = useTrayEntries(tray).length > 0;
 
   const focus = () => requestAnimationFrame(() => composer.current?.focus());
   const stop = () => stopReply(store, conversationId);
@@ -32,13 +35,22 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
   useShortcut("stop-generation", stop, { isActive: isReplying });
 
   async function send(text: string): Promise<void> {
-    if (await sendChatMessage(store, conversationId, { text, attachments: [] })) return;
+    if (
+      await sendDraftAttachments(tray, (attachments) => sendChatMessage(store, conversationId, { text, attachments }))
+    )
+      return;
     putBack(store, draft, text);
+  }
+
+  function attach(files: File[]): void {
+    tray.add(files);
+    focus();
   }
 
   // The default order: model, attach, thinking, tools, context, clear.
   const tools: ComposerTool[] = [
     { key: "model", isCore: true, node: <ModelSelector conversationId={conversationId} onChosen={focus} /> },
+    { key: "attach", node: <AttachButton onFiles={attach} /> },
     {
       key: "thinking",
       node: (
@@ -79,6 +91,11 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
       isReplying={isReplying}
       onSend={(text) => void send(text)}
       onStop={stop}
-    />
+      hasAttachments={hasAttachments}
+      onPasteFiles={attach}
+      onPasteLongText={tray.addText}
+    >
+      <AttachmentTiles tray={tray} onRemoved={focus} />
+    </Composer>
   );
 }

@@ -2,32 +2,30 @@ import type { ChatAttachment, ChatSendRequest, ConversationMessage } from "@rizi
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
-import { markCore, type Store } from "../../shell/state";
+import type { Store } from "../../shell/state";
 import { recordSentUserMessage, requestFollowAtom } from "../../timeline";
 import { contextLengthsAtom } from "../context/context-length";
-import { isSameModel, type ModelBinding } from "../models/model-options";
+import type { ModelBinding } from "../models/model-options";
 import { modelOf, thinkingEnabledAtom } from "../models/model-state";
 import { chatStateOf } from "../state/chat-state";
 import { conversationIn } from "../state/conversation-entry";
 import { temporaryIdOf, withQuestion } from "../state/loaded-branch";
 import { readNewest } from "../state/read-messages";
-import { discardAttachments, saveAttachments, type NewAttachment } from "./save-attachments";
 
 /** What the user has written. */
 export interface Writing {
   text: string;
-  attachments: readonly NewAttachment[];
+  attachments: ChatAttachment[];
 }
 
 /** Answers whether the host has taken the question. When it has not, the user has been told why. */
-export function sendChatMessage(
+export async function sendChatMessage(
   store: Store,
   conversationId: string,
   { text, attachments }: Writing,
 ): Promise<boolean> {
-  return withSavedAttachments(store, conversationId, attachments, (model, saved) =>
-    ask(store, conversationId, model, { content: text, attachments: saved }),
-  );
+  const model = readyModel(store, conversationId);
+  return model !== undefined && ask(store, conversationId, model, { content: text, attachments });
 }
 
 /** Another reply to a stored question. What followed it until now stays as a branch. */
@@ -37,22 +35,25 @@ export async function askAgain(store: Store, conversationId: string, question: C
 }
 
 /** The changed question becomes a branch beside the old one. Answers whether it is stored. */
-export function resendEditedMessage(
+export async function resendEditedMessage(
   store: Store,
   conversationId: string,
   original: ConversationMessage,
-  { text, attachments, kept }: Writing & { kept: readonly ChatAttachment[] },
+  { text, attachments }: Writing,
 ): Promise<boolean> {
-  return withSavedAttachments(store, conversationId, attachments, async (model, saved) => {
-    const all = [...kept, ...saved];
-    const payload = { role: "user" as const, content: text, ...(all.length > 0 && { attachments: all }) };
-    const question = await desktopAPI.forkBranchAt(conversationId, original.id, payload);
-    recordSentUserMessage(question.id);
-    await readNewest(store, conversationId);
-    store.set(chatStateOf(conversationId).editingId, null);
-    await ask(store, conversationId, model, question);
-    return true;
-  });
+  const model = readyModel(store, conversationId);
+  if (!model) return false;
+  let question: ConversationMessage;
+  try {
+    question = await desktopAPI.forkBranchAt(conversationId, original.id, { role: "user", content: text, attachments });
+  } catch (error) {
+    refuse(store, conversationId, error);
+    return false;
+  }
+  recordSentUserMessage(question.id);
+  await readNewest(store, conversationId);
+  await ask(store, conversationId, model, question);
+  return true;
 }
 
 function readyModel(store: Store, conversationId: string): ModelBinding | undefined {
@@ -60,30 +61,6 @@ function readyModel(store: Store, conversationId: string): ModelBinding | undefi
   const model = modelOf(store, conversationId);
   if (!model) toast.error("当前模型不可用，请重新选择已启用的 Chat 模型");
   return model;
-}
-
-/** Files that no stored question comes to name do not stay behind. */
-async function withSavedAttachments(
-  store: Store,
-  conversationId: string,
-  attachments: readonly NewAttachment[],
-  send: (model: ModelBinding, saved: ChatAttachment[]) => Promise<boolean>,
-): Promise<boolean> {
-  const model = readyModel(store, conversationId);
-  if (!model) return false;
-  const isSameCore = markCore(store);
-  let saved: ChatAttachment[] = [];
-  try {
-    // Without files nothing is waited for: the question shows in the frame of the key press.
-    if (attachments.length > 0) saved = await saveAttachments(conversationId, attachments);
-    if (!isSameCore()) return false;
-    if (!isSameModel(modelOf(store, conversationId), model)) throw new Error("模型配置已变化，请重新发送");
-    if (readyModel(store, conversationId) && (await send(model, saved))) return true;
-  } catch (error) {
-    refuse(store, conversationId, error);
-  }
-  discardAttachments(saved);
-  return false;
 }
 
 type Question = Pick<ConversationMessage, "content" | "attachments"> & { id?: string };

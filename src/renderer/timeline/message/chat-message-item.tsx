@@ -1,11 +1,11 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
 import { parseQuotedFileBlocks } from "@riziro/shared/quotes";
 import { useMemo, useState } from "react";
+import { MessageAttachments } from "../../attachments";
 import { useAppSetting } from "../../lib/app-settings";
 import { Spinner } from "../../ui/spinner";
 import { MessageMarkdown } from "../markdown/message-markdown";
 import { decideUserMessagePopIn } from "../scroller/pop-in";
-import { MessageAttachments } from "./attachments";
 import { MessageAuthorRow } from "./author-row";
 import { CollapsibleMessageBubble } from "./collapsible-bubble";
 import { InlineEditForm } from "./inline-edit-form";
@@ -60,8 +60,9 @@ function Question(props: ChatMessageItemProps) {
   if (isEditing) {
     return (
       <InlineEditForm
+        conversationId={props.conversationId}
         message={message}
-        onSubmit={(edit) => void actions.onSubmitEdit?.(message, edit)}
+        onSubmit={(edit) => actions.onSubmitEdit?.(message, edit)}
         onCancel={() => actions.onCancelEdit?.()}
       />
     );

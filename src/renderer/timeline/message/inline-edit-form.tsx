@@ -1,113 +1,98 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
-import { Paperclip, X } from "lucide-react";
-import { useRef, useState, type ClipboardEvent, type DragEvent, type KeyboardEvent } from "react";
+import { useEffect, useRef, useState, type ClipboardEvent, type KeyboardEvent } from "react";
+import { AttachButton, attachmentsIn, AttachmentTiles, FileDropZone, useTrayEntries } from "../../attachments";
+import { useAction } from "../../lib/use-action";
 import { Button } from "../../ui/button";
-import { IconButton } from "../../ui/icon-button";
-import { existingEntries, pickAttachments, readAttachments, type EditedAttachment } from "./edited-attachments";
 import type { InlineEditResult } from "./message-actions";
+import { unsentEditOf } from "./unsent-edits";
 
 interface InlineEditFormProps {
+  conversationId: string;
   message: ConversationMessage;
-  onSubmit(edit: InlineEditResult): void;
+  /** Unless it answers that the edit is stored, the form stays as it is. */
+  onSubmit(edit: InlineEditResult): Promise<boolean> | undefined;
   onCancel(): void;
 }
 
-/** A question in the place where it stands, to be changed and asked again. */
-export function InlineEditForm({ message, onSubmit, onCancel }: InlineEditFormProps) {
-  const [text, setText] = useState(message.content);
-  const [entries, setEntries] = useState(() => existingEntries(message.attachments));
-  const [isDropTarget, setIsDropTarget] = useState(false);
-  const isSubmitted = useRef(false);
-  const isEmpty = text.trim() === "" && entries.length === 0;
+/** While Chinese is being composed, Enter and Escape belong to the input method. */
+const isComposing = (event: KeyboardEvent) => event.nativeEvent.isComposing || event.keyCode === 229;
 
-  const add = async (more: Promise<EditedAttachment[]>) => {
-    const added = await more;
-    setEntries((before) => [...before, ...added]);
-  };
-  function submit() {
-    if (isEmpty || isSubmitted.current) return;
-    isSubmitted.current = true;
-    onSubmit({
-      content: text.trim(),
-      keepExistingAttachments: entries.flatMap((entry) => (entry.kind === "existing" ? [entry.attachment] : [])),
-      newAttachments: entries.flatMap((entry) => (entry.kind === "new" ? [entry.attachment] : [])),
-    });
+/** A question in the place where it stands, to be changed and asked again. */
+export function InlineEditForm({ conversationId, message, onSubmit, onCancel }: InlineEditFormProps) {
+  const [edit] = useState(() => unsentEditOf(conversationId, message));
+  const [text, setText] = useState(edit.text);
+  const { tray } = edit;
+  const isEmpty = useTrayEntries(tray).length === 0 && text.trim() === "";
+  const field = useRef<HTMLTextAreaElement>(null);
+  const focus = () => field.current?.focus({ preventScroll: true });
+
+  useEffect(() => {
+    focus();
+    field.current?.setSelectionRange(field.current.value.length, field.current.value.length);
+  }, []);
+
+  const submit = useAction("消息发送失败，请重试", async () => {
+    if (isEmpty || (await tray.arrival()) === false) return;
+    if (await onSubmit({ content: text.trim(), attachments: attachmentsIn(tray.entries()) })) edit.end();
+  });
+  function cancel(): void {
+    if (submit.isBusy) return;
+    edit.end();
+    onCancel();
   }
-  function onKeyDown(event: KeyboardEvent) {
-    // While Chinese is being composed, these keys belong to the input method.
-    if (event.nativeEvent.isComposing || event.keyCode === 229) return;
-    if (event.key === "Escape") {
-      event.stopPropagation();
-      onCancel();
-    } else if (event.key === "Enter" && !event.shiftKey) {
-      event.preventDefault();
-      submit();
-    }
+  function add(files: File[], folders?: string[]): void {
+    tray.add(files, folders);
+    focus();
   }
-  function onPaste(event: ClipboardEvent) {
-    const files = [...event.clipboardData.files];
-    if (files.length === 0) return;
-    event.preventDefault();
-    void add(readAttachments(files));
-  }
-  function onDrag(event: DragEvent, isOver: boolean) {
-    event.preventDefault();
+
+  function cancelOnEscape(event: KeyboardEvent): void {
+    // The keys of a picture's preview and menu pass through here too.
+    if (event.key !== "Escape" || isComposing(event) || !event.currentTarget.contains(event.target as Node)) return;
     event.stopPropagation();
-    setIsDropTarget(isOver);
+    cancel();
+  }
+  function submitOnEnter(event: KeyboardEvent): void {
+    if (event.key !== "Enter" || event.shiftKey || isComposing(event)) return;
+    event.preventDefault();
+    submit.run();
+  }
+  function onPaste(event: ClipboardEvent): void {
+    if (event.clipboardData.files.length === 0) return;
+    event.preventDefault();
+    add([...event.clipboardData.files]);
   }
 
   return (
-    <div
-      onDragOver={(event) => onDrag(event, true)}
-      onDragLeave={(event) => onDrag(event, false)}
-      onDrop={(event) => {
-        onDrag(event, false);
-        void add(readAttachments([...event.dataTransfer.files]));
-      }}
-      className={`rounded-lg border bg-field p-3 ${isDropTarget ? "border-primary bg-primary-soft" : "border-line"}`}
+    <FileDropZone
+      onFiles={add}
+      onKeyDown={cancelOnEscape}
+      className="flex flex-col rounded-lg border border-line bg-field focus-within:border-ring"
     >
-      {entries.length > 0 && (
-        <ul aria-label="附件" className="mb-2 flex flex-wrap gap-2">
-          {entries.map(({ id, attachment: { filename } }) => (
-            <li key={id} className="flex max-w-60 items-center gap-1 rounded-md border border-border pl-2 text-control">
-              <Paperclip aria-hidden className="size-4 shrink-0 text-muted-foreground" />
-              <span className="one-line" title={filename}>
-                {filename}
-              </span>
-              <IconButton
-                size="small"
-                label={`移除 ${filename}`}
-                icon={<X />}
-                onClick={() => setEntries(entries.filter((entry) => entry.id !== id))}
-              />
-            </li>
-          ))}
-        </ul>
-      )}
+      <AttachmentTiles tray={tray} onRemoved={focus} />
       <textarea
-        autoFocus
+        ref={field}
         aria-label="编辑消息"
         placeholder="编辑消息..."
         value={text}
-        onChange={({ target }) => setText(target.value)}
-        onFocus={({ target }) => target.setSelectionRange(target.value.length, target.value.length)}
-        onKeyDown={onKeyDown}
+        readOnly={submit.isBusy}
+        onChange={({ target }) => {
+          setText(target.value);
+          edit.setText(target.value);
+        }}
+        onKeyDown={submitOnEnter}
         onPaste={onPaste}
-        className="field-sizing-content max-h-[50vh] min-h-23 w-full resize-y bg-transparent text-reading outline-none"
+        className="field-sizing-content max-h-[50vh] min-h-23 w-full resize-y bg-transparent px-4 pt-3 text-reading outline-none placeholder:text-muted-foreground"
       />
-      <div className="flex flex-wrap justify-end gap-2">
-        <span className="mr-auto flex">
-          <Button size="small" kind="quiet" icon={<Paperclip />} onClick={() => void add(pickAttachments())}>
-            添加附件
-          </Button>
-        </span>
-        <Button size="small" onClick={onCancel}>
+      <div className="flex flex-wrap items-center gap-2 p-2">
+        <AttachButton onFiles={add} />
+        <span className="flex-1" />
+        <Button size="small" disabled={submit.isBusy} onClick={cancel}>
           取消 (Esc)
         </Button>
-        <Button size="small" kind="primary" disabled={isEmpty} onClick={submit}>
+        <Button size="small" kind="primary" disabled={isEmpty} isBusy={submit.isBusy} onClick={() => submit.run()}>
           发送 (Enter)
         </Button>
       </div>
-    </div>
+    </FileDropZone>
   );
 }

@@ -2,9 +2,8 @@ import type { ChatAttachment, ConversationMessage } from "@riziro/shared/message
 
 export interface InlineEditResult {
   content: string;
-  /** Those of the message that stay with it. */
-  keepExistingAttachments: ChatAttachment[];
-  newAttachments: { filename: string; mediaType: string; size: number; data: string }[];
+  /** Those that were kept and those that were added; the host has all of them. */
+  attachments: ChatAttachment[];
 }
 
 /**

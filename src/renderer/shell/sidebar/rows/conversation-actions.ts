@@ -3,6 +3,7 @@ import { useStore } from "jotai";
 import { useMemo } from "react";
 import { toast } from "sonner";
 import { modelOf } from "../../../conversation";
+import { forgetDraftAttachments } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { closeTabsOf, conversationsAtom, markCore, type Store } from "../../state";
 import { pendingDeletionAtom, regeneratingTitleIdsAtom, type PendingDeletion } from "../sidebar-atoms";
@@ -50,6 +51,7 @@ async function remove(store: Store, { id, isSameCore }: PendingDeletion): Promis
   }
   try {
     await desktopAPI.deleteConversation(id);
+    forgetDraftAttachments(id);
     if (!isSameCore()) return;
     store.set(conversationsAtom, (list) => list.filter((each) => each.id !== id));
     closeTabsOf(store, [id]);

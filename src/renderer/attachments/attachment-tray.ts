@@ -1,0 +1,139 @@
+import { isImageAttachment, type ChatAttachment } from "@riziro/shared/conversations";
+import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
+import { useSyncExternalStore } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../lib/desktop-api";
+import { failureText } from "../lib/failure-text";
+import { refusalText, upload, type Refusal } from "./upload";
+
+export interface TrayEntry {
+  key: string;
+  filename: string;
+  /** Absent until the host has the file. */
+  attachment?: ChatAttachment;
+  /** Why a model will get nothing of its content. */
+  problem?: string;
+}
+
+/**
+ * The files of a question that is being written. Each goes to the host as soon as it is added, so that a draft holds
+ * only names, a send waits for nothing, and what no model can read is known before the question is asked.
+ */
+export interface AttachmentTray {
+  entries(): readonly TrayEntry[];
+  subscribe(listener: () => void): () => void;
+  /** What is left out is told, once for each reason. Folders come by their names. */
+  add(files: readonly File[], folders?: readonly string[]): void;
+  addText(text: string): void;
+  remove(key: string): void;
+  /** Changes the list and no file. */
+  update(change: (entries: readonly TrayEntry[]) => readonly TrayEntry[]): void;
+  /** Undefined when nothing is on its way to the host; otherwise it tells whether all of that arrived. */
+  arrival(): Promise<boolean> | undefined;
+}
+
+export function createAttachmentTray(conversationId: string, initial: readonly TrayEntry[]): AttachmentTray {
+  let entries = initial;
+  let arrival: Promise<boolean> | undefined;
+  const listeners = new Set<() => void>();
+
+  const update: AttachmentTray["update"] = (change) => {
+    entries = change(entries);
+    for (const listener of listeners) listener();
+  };
+  const find = (key: string) => entries.find((entry) => entry.key === key);
+  const drop = (key: string) => update((all) => all.filter((entry) => entry.key !== key));
+  const amend = (key: string, changes: Partial<TrayEntry>) =>
+    update((all) => all.map((entry) => (entry.key === key ? { ...entry, ...changes } : entry)));
+
+  /** One after another: a file is in memory several times over while it travels. */
+  async function save(batch: readonly { key: string; file: File }[]): Promise<boolean> {
+    const refused = new Map<Refusal, string[]>();
+    for (const { key, file } of batch) {
+      if (!find(key)) continue;
+      const outcome = await upload(conversationId, file);
+      if (typeof outcome === "string") {
+        refused.set(outcome, [...(refused.get(outcome) ?? []), file.name]);
+        drop(key);
+      } else if (find(key)) {
+        amend(key, { attachment: outcome, filename: outcome.filename });
+        if (!isImageAttachment(outcome.mediaType)) void tryReading(key, outcome);
+      } else {
+        deleteFile(outcome);
+      }
+    }
+    for (const [refusal, names] of refused) tell(refusal, names);
+    return refused.size === 0;
+  }
+
+  /** The host keeps the text that it finds, so the question will not wait for it again. */
+  async function tryReading(key: string, attachment: ChatAttachment): Promise<void> {
+    const problem = await desktopAPI.extractAttachmentText(attachment.localPath).then(
+      (text) => (text.trim() ? undefined : "文件里没有文字"),
+      (error: unknown) => failureText(error),
+    );
+    if (!problem || removed.has(attachment)) return;
+    amend(key, { problem });
+    toast.warning(`模型读不到「${attachment.filename}」的内容`, { description: problem });
+  }
+
+  const add: AttachmentTray["add"] = (files, folders = []) => {
+    const large = files.filter(({ size }) => size > MAX_ATTACHMENT_SIZE);
+    tell("folder", folders);
+    tell("large", large.map(nameOf));
+    const batch = files
+      .filter((file) => !large.includes(file))
+      .map((file) => ({
+        key: crypto.randomUUID(),
+        file: file.name ? file : new File([file], nameOf(file), { type: file.type }),
+      }));
+    update((all) => [...all, ...batch.map(({ key, file }) => ({ key, filename: file.name }))]);
+    const saving = Promise.resolve(arrival ?? true).then(async (wasWhole) => (await save(batch)) && wasWhole);
+    arrival = saving;
+    void saving.then(() => arrival === saving && (arrival = undefined));
+  };
+
+  return {
+    entries: () => entries,
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    add,
+    addText: (text) => add([new File([text], `粘贴文本-${Date.now()}.txt`, { type: "text/plain" })]),
+    remove(key) {
+      const attachment = find(key)?.attachment;
+      drop(key);
+      if (attachment) deleteFile(attachment);
+    },
+    update,
+    arrival: () => arrival,
+  };
+}
+
+export const useTrayEntries = (tray: AttachmentTray) => useSyncExternalStore(tray.subscribe, tray.entries);
+
+export const attachmentsIn = (entries: readonly TrayEntry[]): ChatAttachment[] =>
+  entries.flatMap(({ attachment }) => attachment ?? []);
+
+export const entryOf = (attachment: ChatAttachment): TrayEntry => ({
+  key: attachment.localPath,
+  filename: attachment.filename,
+  attachment,
+});
+
+const nameOf = (file: File) => file.name || `粘贴附件-${Date.now()}`;
+
+function tell(refusal: Refusal, names: readonly string[]): void {
+  if (names.length > 0) toast[refusal === "unreadable" ? "warning" : "error"](refusalText(refusal, names));
+}
+
+const removed = new WeakSet<ChatAttachment>();
+
+/** The host keeps a file that a stored message names. */
+function deleteFile(attachment: ChatAttachment): void {
+  removed.add(attachment);
+  desktopAPI
+    .deleteAttachment(attachment.localPath)
+    .catch((error: unknown) => console.warn("[ChatView] 删除附件失败:", error));
+}

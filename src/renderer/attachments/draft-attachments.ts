@@ -1,0 +1,64 @@
+import type { ChatAttachment } from "@riziro/shared/conversations";
+import { attachmentsIn, createAttachmentTray, type AttachmentTray, type TrayEntry } from "./attachment-tray";
+
+const trays = new Map<string, AttachmentTray>();
+const storageKeyOf = (conversationId: string) => `riziro-draft-attachments:${conversationId}`;
+
+/** The files of a conversation's draft: the same in every window, and after a restart. */
+export function draftTrayOf(conversationId: string): AttachmentTray {
+  const known = trays.get(conversationId);
+  if (known) return known;
+  const key = storageKeyOf(conversationId);
+  const tray = createAttachmentTray(conversationId, readEntries(key));
+  tray.subscribe(() => {
+    const saved = tray.entries().filter(({ attachment }) => attachment);
+    try {
+      if (saved.length > 0) localStorage.setItem(key, JSON.stringify(saved));
+      else localStorage.removeItem(key);
+    } catch (error) {
+      console.warn("[ChatView] 保存草稿附件失败:", error);
+    }
+  });
+  trays.set(conversationId, tray);
+  return tray;
+}
+
+/** Follows what other windows do to drafts, for as long as the page lives. */
+addEventListener("storage", ({ key }) => {
+  for (const [conversationId, tray] of trays) {
+    if (key !== storageKeyOf(conversationId)) continue;
+    tray.update((entries) => [...readEntries(key), ...entries.filter(({ attachment }) => !attachment)]);
+  }
+});
+
+/** The conversation is deleted, and its files with it. */
+export function forgetDraftAttachments(conversationId: string): void {
+  trays.delete(conversationId);
+  localStorage.removeItem(storageKeyOf(conversationId));
+}
+
+/** The files leave the draft for `send`, and return when that answers false. */
+export async function sendDraftAttachments(
+  tray: AttachmentTray,
+  send: (attachments: ChatAttachment[]) => Promise<boolean>,
+): Promise<boolean> {
+  // Mostly nothing is waited for, and the question shows in the frame of the key press.
+  const arrival = tray.arrival();
+  if (arrival && !(await arrival)) return false;
+  const taken = tray.entries().filter(({ attachment }) => attachment);
+  tray.update((entries) => entries.filter((entry) => !taken.includes(entry)));
+  if (await send(attachmentsIn(taken))) return true;
+  tray.update((entries) => [...taken, ...entries]);
+  return false;
+}
+
+function readEntries(key: string): TrayEntry[] {
+  try {
+    return (JSON.parse(localStorage.getItem(key) ?? "[]") as TrayEntry[]).filter(
+      ({ key, filename, attachment, problem = "" }) =>
+        [key, filename, problem, attachment?.localPath, attachment?.mediaType].every((one) => typeof one === "string"),
+    );
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,75 @@
+import { isImageAttachment, type ChatAttachment } from "@riziro/shared/conversations";
+import { Download, FileText, FileX } from "lucide-react";
+import { IconButton } from "../ui/icon-button";
+import { Tooltip } from "../ui/tooltip";
+import { cornerPlate, Picture } from "./picture";
+import { savePicture } from "./picture-actions";
+import { usePictureAddress } from "./picture-address";
+
+const row = "flex max-w-full flex-wrap items-start gap-2 group-data-[side=right]/message:justify-end";
+const chip = "flex h-8 max-w-full items-center gap-1.5 rounded-md border border-border bg-field px-2.5 text-control";
+
+/** Pictures first, then the other files. */
+export function MessageAttachments({ attachments }: { attachments: readonly ChatAttachment[] }) {
+  const pictures = attachments.filter(({ mediaType }) => isImageAttachment(mediaType));
+  const files = attachments.filter((attachment) => !pictures.includes(attachment));
+  return (
+    <div className="flex max-w-full flex-col gap-2">
+      {pictures.length > 0 && (
+        <div className={row}>
+          {pictures.map((picture) => (
+            <AttachedPicture key={picture.localPath} attachment={picture} isAlone={attachments.length === 1} />
+          ))}
+        </div>
+      )}
+      {files.length > 0 && (
+        <ul aria-label="附件" className={row}>
+          {files.map(({ localPath, filename }) => (
+            <Tooltip key={localPath} text={filename}>
+              <li className={chip}>
+                <FileText aria-hidden className="size-4 shrink-0 text-muted-foreground" />
+                <span className="one-line">{shortened(filename)}</span>
+              </li>
+            </Tooltip>
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}
+
+function shortened(filename: string): string {
+  const characters = [...filename];
+  return characters.length > 20 ? `${characters.slice(0, 17).join("")}...` : filename;
+}
+
+function AttachedPicture({ attachment, isAlone }: { attachment: ChatAttachment; isAlone: boolean }) {
+  const { localPath, filename } = attachment;
+  const address = usePictureAddress(attachment);
+  if (address === undefined) {
+    return (
+      <span className={`w-70 max-w-full rounded-md bg-muted motion-safe:animate-pulse ${isAlone ? "h-50" : "h-70"}`} />
+    );
+  }
+  if (address === null) {
+    return (
+      <span className={`${chip} border-dashed text-muted-foreground`} title={`附件文件已丢失：${localPath}`}>
+        <FileX aria-hidden className="size-4 shrink-0" />
+        <span className="one-line">{filename}</span>
+        <span className="shrink-0 trimmed">文件已丢失</span>
+      </span>
+    );
+  }
+  const save = () => void savePicture(attachment, address);
+  const size = isAlone
+    ? "max-h-[min(--spacing(125),50vh)] min-h-10 min-w-10 object-scale-down"
+    : "size-70 object-cover";
+  return (
+    <div className="group/picture relative max-w-[min(--spacing(125),100%)]">
+      <Picture address={address} name={filename} className={size} onSave={save} />
+      <span className={cornerPlate}>
+        <IconButton size="small" label="保存图片" icon={<Download />} onClick={save} />
+      </span>
+    </div>
+  );
+}

@@ -1,0 +1,44 @@
+import { Copy, Download } from "lucide-react";
+import { ContextMenu, MenuItem } from "../ui/menu";
+import { ImagePreviewDialog, ImagePreviewTrigger } from "./image-preview-dialog";
+import { copyPicture } from "./picture-actions";
+
+interface PictureProps {
+  address: string;
+  name: string;
+  /** Its size. */
+  className: string;
+  onSave?: () => void;
+}
+
+/** A click shows it large; its menu copies and saves. */
+export function Picture({ address, name, className, onSave }: PictureProps) {
+  const copy = () => void copyPicture(address);
+  return (
+    <ImagePreviewDialog address={address} name={name} onCopy={copy} onSave={onSave}>
+      <ContextMenu
+        trigger={
+          <ImagePreviewTrigger
+            aria-label={`预览 ${name}`}
+            className="block max-w-full cursor-zoom-in overflow-hidden rounded-md border border-border bg-muted transition-colors hover:border-outline"
+          >
+            <img src={address} alt={name} draggable={false} className={className} />
+          </ImagePreviewTrigger>
+        }
+      >
+        <MenuItem icon={<Copy />} onSelect={copy}>
+          复制图片
+        </MenuItem>
+        {onSave && (
+          <MenuItem icon={<Download />} onSelect={onSave}>
+            保存图片
+          </MenuItem>
+        )}
+      </ContextMenu>
+    </ImagePreviewDialog>
+  );
+}
+
+/** For a button that lies on a picture's corner: it shows when the pointer or the focus is on the picture. */
+export const cornerPlate =
+  "absolute top-1 right-1 flex rounded-sm bg-popover opacity-0 shadow-raised transition-opacity group-focus-within/picture:opacity-100 group-hover/picture:opacity-100";

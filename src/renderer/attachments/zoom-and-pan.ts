@@ -1,0 +1,54 @@
+import { easedTowards, noZoom, wheelFactor, zoomedAt, type Zoom } from "./zoom";
+
+const keyFactors: Record<string, number> = { "+": 1.25, "=": 1.25, "-": 0.8 };
+
+/** Lets wheel and keys zoom the picture and the pointer drag it, with no view drawn anew. Returns the end of it. */
+export function zoomAndPan(picture: HTMLElement): () => void {
+  const listening = new AbortController();
+  const { signal } = listening;
+  const isStill = matchMedia("(prefers-reduced-motion: reduce)").matches;
+  let shown = noZoom;
+  let frame = 0;
+
+  function show(zoom: Zoom): void {
+    cancelAnimationFrame(frame);
+    shown = zoom;
+    picture.style.transform = `translate(${zoom.x}px, ${zoom.y}px) scale(${zoom.scale})`;
+  }
+  function easeTo(target: Zoom): void {
+    show(isStill ? target : easedTowards(shown, target));
+    if (shown !== target) frame = requestAnimationFrame(() => easeTo(target));
+  }
+
+  function onWheel(event: WheelEvent): void {
+    event.preventDefault();
+    const { left, top } = picture.getBoundingClientRect();
+    easeTo(zoomedAt(shown, wheelFactor(event), { x: event.clientX - left, y: event.clientY - top }));
+  }
+  function onKeyDown({ key, ctrlKey, metaKey }: KeyboardEvent): void {
+    if (ctrlKey || metaKey) return;
+    const { width, height } = picture.getBoundingClientRect();
+    const factor = keyFactors[key];
+    if (factor) easeTo(zoomedAt(shown, factor, { x: width / 2, y: height / 2 }));
+    else if (key === "0") easeTo(noZoom);
+  }
+  function onPointerDown(down: PointerEvent): void {
+    if (down.button !== 0) return;
+    down.preventDefault();
+    picture.setPointerCapture(down.pointerId);
+    const start = shown;
+    const drag = ({ clientX, clientY }: PointerEvent) =>
+      show({ ...shown, x: start.x + clientX - down.clientX, y: start.y + clientY - down.clientY });
+    picture.addEventListener("pointermove", drag, { signal });
+    const release = () => picture.removeEventListener("pointermove", drag);
+    picture.addEventListener("lostpointercapture", release, { signal, once: true });
+  }
+
+  picture.addEventListener("wheel", onWheel, { signal, passive: false });
+  picture.addEventListener("pointerdown", onPointerDown, { signal });
+  addEventListener("keydown", onKeyDown, { signal });
+  return () => {
+    listening.abort();
+    cancelAnimationFrame(frame);
+  };
+}

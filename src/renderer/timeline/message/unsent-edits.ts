@@ -1,0 +1,36 @@
+import type { ConversationMessage } from "@riziro/shared/messages";
+import { createAttachmentTray, entryOf, type AttachmentTray } from "../../attachments";
+
+/** A question's changes outlive their form, which leaves the page with its tab or when it is scrolled far away. */
+export interface UnsentEdit {
+  readonly messageId: string;
+  readonly tray: AttachmentTray;
+  text(): string;
+  setText(text: string): void;
+  /** Sent or given up. Files that no stored message has come to name are deleted. */
+  end(): void;
+}
+
+const edits = new Map<string, UnsentEdit>();
+
+/** A conversation has one at a time. */
+export function unsentEditOf(conversationId: string, message: ConversationMessage): UnsentEdit {
+  const earlier = edits.get(conversationId);
+  if (earlier?.messageId === message.id) return earlier;
+  earlier?.end();
+
+  const tray = createAttachmentTray(conversationId, (message.attachments ?? []).map(entryOf));
+  let text = message.content;
+  const edit: UnsentEdit = {
+    messageId: message.id,
+    tray,
+    text: () => text,
+    setText: (written) => void (text = written),
+    end() {
+      if (edits.get(conversationId) === edit) edits.delete(conversationId);
+      for (const { key } of tray.entries()) tray.remove(key);
+    },
+  };
+  edits.set(conversationId, edit);
+  return edit;
+}
