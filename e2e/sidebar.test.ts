@@ -198,7 +198,7 @@ test("the first channel leads into a conversation; its row shows a reply on its 
   );
   provider.play({ steps: [{ say: "好的" }, "silence"] });
   await page.getByRole("textbox", { name: "消息" }).fill("帮我安排下周去杭州的行程");
-  await page.getByRole("button", { name: "发送", exact: true }).click();
+  await page.getByRole("button", { name: "发送消息（Enter）" }).click();
   const mark = list(page, "对话").getByRole("img", { name: "正在回复" });
   await mark.waitFor();
   await page.getByText("好的", { exact: true }).waitFor();

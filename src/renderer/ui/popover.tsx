@@ -15,6 +15,8 @@ interface PopoverProps {
   onOpenChange?(isOpen: boolean): void;
   /** It holds a list, which reaches its edges and scrolls by itself. */
   isList?: boolean;
+  /** It continues a row of tools: it is as wide as they are, and a click that opens it leaves the focus alone. */
+  isToolRow?: boolean;
   /** It has gone. Who answers true has put the focus somewhere, and the button does not get it back. */
   takesFocus?(): boolean;
   children: ReactNode;
@@ -25,7 +27,9 @@ export function Popover(props: PopoverProps) {
   const { trigger, label, side, align = "start", isOpen, onOpenChange, isList, takesFocus, children } = props;
   const room = isList
     ? "flex max-h-[min(var(--radix-popover-content-available-height),420px)] w-84 flex-col"
-    : "max-h-(--radix-popover-content-available-height) w-72 overflow-y-auto p-3";
+    : props.isToolRow
+      ? "flex flex-wrap gap-0.5 p-1"
+      : "max-h-(--radix-popover-content-available-height) w-72 overflow-y-auto p-3";
   return (
     <Radix.Root open={isOpen} onOpenChange={onOpenChange}>
       <Radix.Trigger asChild>{trigger}</Radix.Trigger>
@@ -36,6 +40,9 @@ export function Popover(props: PopoverProps) {
           align={align}
           sideOffset={4}
           collisionPadding={8}
+          onOpenAutoFocus={(event) =>
+            props.isToolRow && !document.querySelector(":focus-visible") && event.preventDefault()
+          }
           onCloseAutoFocus={(event) => takesFocus?.() && event.preventDefault()}
           onEscapeKeyDown={leaveEscapeToText}
           className={`${floatingSurface} ${room} origin-(--radix-popover-content-transform-origin)`}

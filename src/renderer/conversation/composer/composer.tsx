@@ -1,9 +1,12 @@
-import { useAtom } from "jotai";
-import { ArrowUp, Square } from "lucide-react";
-import { Fragment, useEffect, useImperativeHandle, useRef, type KeyboardEvent, type ReactNode, type Ref } from "react";
-import { Button } from "../../ui/button";
+import { atom, useAtomValue, useStore } from "jotai";
+import { useImperativeHandle, useMemo, useRef, type MouseEvent, type ReactNode, type Ref } from "react";
+import { updateAppSettingsAtom, useAppSetting } from "../../lib/app-settings";
 import type { DraftAtom } from "./chat-draft";
+import { SendButton, StopButton } from "./send-button";
+import { ComposerToolbar } from "./toolbar/composer-toolbar";
 import type { ComposerTool } from "./toolbar/tool-order";
+import { WritingField, type WritingHandle } from "./writing-field";
+import { asMessage } from "./writing-rules";
 
 export interface ComposerHandle {
   focus(): void;
@@ -26,64 +29,77 @@ interface ComposerProps {
   onPasteLongText?(text: string): void;
 }
 
-/** Where the user writes. Enter sends, with Shift it begins a new line. */
-export function Composer({ ref, draft, tools, children, hasAttachments, isReplying, ...props }: ComposerProps) {
-  const area = useRef<HTMLTextAreaElement>(null);
-  const [text, setText] = useAtom(draft);
-  const canSend = (text.trim() !== "" || hasAttachments) && !isReplying;
+/** Where the user writes: the text, and below it the tools and the button that sends. */
+export function Composer({ ref, draft, tools, children, hasAttachments = false, isReplying, ...props }: ComposerProps) {
+  const store = useStore();
+  const field = useRef<WritingHandle>(null);
+  const isRich = useAppSetting("richTextRenderingEnabled") ?? false;
+  const attachesLongText = useAppSetting("longTextPasteAsAttachmentEnabled");
+  const sendWithCmdEnter = useAppSetting("sendWithCmdEnter") ?? false;
+  const hasText = useAtomValue(useMemo(() => atom((get) => get(draft).trim() !== ""), [draft]));
 
-  useImperativeHandle(ref, () => ({ focus: () => area.current?.focus() }), []);
-  useEffect(() => {
-    if (!document.querySelector(":focus-visible")) area.current?.focus();
-  }, []);
+  const focus = () => field.current?.focus();
+  useImperativeHandle(ref, () => ({ focus }), []);
 
-  function send() {
-    setText("");
+  function send(): void {
+    field.current?.flush();
+    const text = asMessage(store.get(draft));
+    if (isReplying || (!text && !hasAttachments)) return;
+    store.set(draft, "");
     props.onSend(text);
   }
 
-  function onKeyDown(event: KeyboardEvent) {
-    // The Enter that ends a composition of Chinese text belongs to the input method.
-    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing || event.keyCode === 229) return;
+  /** A press on the box where there is no control means the text. */
+  function onMouseDown(event: MouseEvent): void {
+    const pressed = event.target as Element;
+    if (!event.currentTarget.contains(pressed) || pressed.closest("button, a, input, textarea, [tabindex]")) return;
+    if (pressed.scrollHeight > pressed.clientHeight) return; // its scrollbar
     event.preventDefault();
-    if (canSend) send();
+    focus();
   }
 
   return (
-    <div className="chat-column pb-4">
-      <div className="flex flex-col rounded-lg border border-line bg-field shadow-raised focus-within:border-ring">
+    <div className="chat-column shrink-0 pb-4">
+      <div
+        data-input-mode="chat"
+        onMouseDown={onMouseDown}
+        className="flex cursor-text flex-col rounded-lg border border-line bg-field shadow-raised transition-colors focus-within:border-outline [&_button]:cursor-default"
+      >
         {children}
-        <textarea
-          ref={area}
-          data-riziro-navigation-home
-          aria-label="消息"
-          placeholder="写点什么…"
-          rows={1}
-          value={text}
-          onChange={(event) => setText(event.target.value)}
-          onKeyDown={onKeyDown}
-          onPaste={(event) => {
-            if (event.clipboardData.files.length === 0 || !props.onPasteFiles) return;
-            event.preventDefault();
-            props.onPasteFiles([...event.clipboardData.files]);
+        <WritingField
+          ref={field}
+          draft={draft}
+          isRich={isRich}
+          rules={{
+            sendWithCmdEnter,
+            onSubmit: send,
+            onPasteFiles: props.onPasteFiles,
+            onPasteLongText: attachesLongText ? props.onPasteLongText : undefined,
           }}
-          className="field-sizing-content max-h-[40vh] min-h-12 resize-none bg-transparent px-4 pt-3 pb-1 text-reading outline-none placeholder:text-muted-foreground"
         />
-        <div className="flex items-center gap-2 p-2">
-          {tools.map(({ key, node }) => (
-            <Fragment key={key}>{node}</Fragment>
-          ))}
-          <span className="flex-1" />
+        <ComposerToolbar tools={tools}>
           {isReplying ? (
-            <Button icon={<Square />} onClick={() => props.onStop()}>
-              停止
-            </Button>
+            <StopButton
+              onStop={() => {
+                props.onStop();
+                focus();
+              }}
+            />
           ) : (
-            <Button kind="primary" icon={<ArrowUp />} disabled={!canSend} onClick={send}>
-              发送
-            </Button>
+            <SendButton
+              canSend={hasText || hasAttachments}
+              sendWithCmdEnter={sendWithCmdEnter}
+              onToggleSendWithCmdEnter={(isOn) => {
+                void store.set(updateAppSettingsAtom, { sendWithCmdEnter: isOn });
+                focus();
+              }}
+              onSend={() => {
+                send();
+                focus();
+              }}
+            />
           )}
-        </div>
+        </ComposerToolbar>
       </div>
     </div>
   );

@@ -6,6 +6,7 @@ import { themeModeAtom } from "../../shell/entry/theme/theme-state";
 import { moveFocus } from "../../ui/move-focus";
 import { SettingGroup } from "../../ui/setting-group";
 import { ThemeSample } from "./theme-sample";
+import { WritingSettings } from "./writing-settings";
 
 const modes = [
   { value: "light", label: "浅色" },
@@ -14,6 +15,15 @@ const modes = [
 ] as const;
 
 export function AppearanceTab() {
+  return (
+    <div className="flex flex-col gap-6">
+      <ThemeChoice />
+      <WritingSettings />
+    </div>
+  );
+}
+
+function ThemeChoice() {
   const store = useStore();
   const mode = useAtomValue(themeModeAtom);
   const choose = useAction("外观没能保存", (themeMode: ThemeMode) => chooseTheme(store, { themeMode }));

@@ -18,7 +18,7 @@ export const settingsTabs: readonly SettingsTab[] = [
     label: "外观",
     group: "工作偏好",
     icon: <Palette />,
-    keywords: ["主题", "浅色", "深色", "夜间", "暗色", "跟随系统", "颜色", "theme", "dark"],
+    keywords: ["主题", "浅色", "深色", "夜间", "暗色", "跟随系统", "颜色", "输入框", "富文本", "发送", "theme", "dark"],
     Panel: AppearanceTab,
   },
   {

@@ -1,6 +1,7 @@
 import { useStore } from "jotai";
 import { useEffect } from "react";
 import { followCoreTarget } from "../core-target/core-target-atoms";
+import { keepDrafts } from "../sessions/keep-drafts";
 import { restoreSessions } from "../sessions/restore-sessions";
 import { keepScratchPad } from "../scratch-pad/scratch-pad";
 import { joinWindows } from "./window-sessions";
@@ -16,6 +17,7 @@ export function WindowState() {
       restoreSessions(store),
       followCoreTarget(store),
       keepScratchPad(store),
+      keepDrafts(store),
       nameWindow(store),
     ];
     return () => ends.forEach((end) => end());

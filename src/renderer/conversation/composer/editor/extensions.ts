@@ -1,0 +1,59 @@
+import { Extension, markInputRule, type EditorOptions } from "@tiptap/core";
+import { TableKit } from "@tiptap/extension-table";
+import StarterKit from "@tiptap/starter-kit";
+
+type Setup = Pick<EditorOptions, "extensions" | "enableInputRules">;
+
+/** Only signs that are written back as they were typed, and none behind a backtick that is still open. */
+const typedMarks = Extension.create({
+  name: "typedMarks",
+  addInputRules() {
+    const { bold, strike, code } = this.editor.schema.marks;
+    return [
+      markInputRule({ type: bold!, find: /(?<![\w*])\*\*(?<!`.*)([^\s*](?:[^*\n]*[^\s*])?)\*\*$/ }),
+      markInputRule({ type: strike!, find: /(?<![\w~])~~(?<!`.*)([^\s~](?:[^~\n]*[^\s~])?)~~$/ }),
+      markInputRule({ type: code!, find: /(?<!`)`([^\s`](?:[^`\n]*[^\s`])?)`$/ }),
+    ];
+  },
+});
+
+export const richText: Setup = {
+  extensions: [
+    StarterKit.configure({
+      dropcursor: { color: "currentColor" },
+      link: {
+        openOnClick: false,
+        autolink: false,
+        linkOnPaste: false,
+        isAllowedUri: (address) => /^(https?|mailto):/i.test(address),
+      },
+      trailingNode: { notAfter: ["heading", "bulletList", "orderedList", "blockquote"] },
+    }),
+    TableKit,
+    typedMarks,
+  ],
+  enableInputRules: ["typedMarks", "bulletList", "orderedList", "codeBlock", "blockquote", "heading"],
+};
+
+export const plainText: Setup = {
+  extensions: [
+    StarterKit.configure({
+      dropcursor: { color: "currentColor" },
+      blockquote: false,
+      bold: false,
+      bulletList: false,
+      code: false,
+      codeBlock: false,
+      heading: false,
+      horizontalRule: false,
+      italic: false,
+      link: false,
+      listItem: false,
+      listKeymap: false,
+      orderedList: false,
+      strike: false,
+      underline: false,
+    }),
+  ],
+  enableInputRules: false,
+};

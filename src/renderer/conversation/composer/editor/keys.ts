@@ -1,0 +1,45 @@
+import type { Editor } from "@tiptap/core";
+import { isEnter, meaningOfEnter, type WritingRules } from "../writing-rules";
+
+/** Answers whether the key is used up. */
+export function pressKey(editor: Editor, event: KeyboardEvent, rules: WritingRules): boolean {
+  if (isEnter(event)) return pressEnter(editor, event, rules);
+  if (event.key === "Backspace") return isInEmptyItem(editor) && editor.commands.liftListItem("listItem");
+
+  // Cmd+B belongs to the sidebar.
+  const isMacCtrl = document.documentElement.dataset.platform === "darwin" && event.ctrlKey;
+  if (!isMacCtrl || event.metaKey || event.altKey || event.shiftKey) return false;
+  const mark =
+    event.key === "b" ? editor.schema.marks.bold : event.key === "s" ? editor.schema.marks.strike : undefined;
+  return mark !== undefined && editor.commands.toggleMark(mark);
+}
+
+function pressEnter(editor: Editor, event: KeyboardEvent, rules: WritingRules): boolean {
+  const { commands, schema, state } = editor;
+  const { $from } = state.selection;
+  if ($from.parent.type.spec.code) return event.shiftKey && commands.newlineInCode();
+
+  const fence = schema.nodes.codeBlock && /^```([\w+#-]*)$/.exec($from.parent.textContent);
+  if (fence && editor.can().setCodeBlock()) {
+    const line = { from: $from.start(), to: $from.end() };
+    return editor.chain().deleteRange(line).setCodeBlock({ language: fence[1]! }).scrollIntoView().run();
+  }
+
+  const meaning = meaningOfEnter(event, rules.sendWithCmdEnter, state.doc.textBetween(0, $from.pos, "\n", "\n"));
+  if (meaning === "send") rules.onSubmit();
+  else if (isInEmptyItem(editor)) commands.liftListItem("listItem");
+  else if (isInItem(editor)) commands.splitListItem("listItem");
+  else if (meaning === "line") commands.setHardBreak();
+  else commands.first(({ commands }) => [() => commands.liftEmptyBlock(), () => commands.splitBlock()]);
+  if (meaning !== "send") editor.commands.scrollIntoView();
+  return true;
+}
+
+function isInItem({ state: { selection } }: Editor): boolean {
+  return selection.$from.depth > 1 && selection.$from.node(-1).type.name === "listItem";
+}
+
+function isInEmptyItem(editor: Editor): boolean {
+  const { empty, $from } = editor.state.selection;
+  return empty && isInItem(editor) && $from.node(-1).textContent === "";
+}

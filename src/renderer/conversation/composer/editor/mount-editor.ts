@@ -1,0 +1,125 @@
+import { Editor } from "@tiptap/core";
+import { Selection, TextSelection } from "@tiptap/pm/state";
+import type { Store } from "../../../shell/state";
+import type { DraftAtom } from "../chat-draft";
+import { readMarkdown, readPlainText } from "../markdown/read-markdown";
+import { writeMarkdown } from "../markdown/write-markdown";
+import { fieldMarks, type WritingRules } from "../writing-rules";
+import { copy, insertText, paste, sliceOf, withLineFeeds } from "./clipboard";
+import "./editor.css";
+import { plainText, richText } from "./extensions";
+import { pressKey } from "./keys";
+
+const pauseMs = 180;
+
+export interface EditorSetting {
+  store: Store;
+  draft: DraftAtom;
+  isRich: boolean;
+  rules(): WritingRules;
+  /** What is selected at first, as places in the draft's text. Otherwise the caret stands at the end. */
+  selected?: { from: number; to: number };
+}
+
+export interface MountedEditor {
+  focus(): void;
+  hasFocus(): boolean;
+  /** Brings the draft up to the last key. */
+  flush(): void;
+  destroy(): void;
+}
+
+/** An editor that shows a draft. The draft follows it whenever typing pauses, and it follows the draft. */
+export function mountEditor(element: HTMLElement, setting: EditorSetting): MountedEditor {
+  const { store, draft, isRich, rules, selected } = setting;
+  const read = isRich ? readMarkdown : readPlainText;
+  /** The draft as both last knew it. */
+  let shared = "";
+  let pause: number | undefined;
+
+  const editor: Editor = new Editor({
+    element,
+    ...(isRich ? richText : plainText),
+    enablePasteRules: false,
+    injectCSS: false,
+    editorProps: {
+      attributes: { ...fieldMarks, role: "textbox", "aria-multiline": "true", spellcheck: "false" },
+      scrollMargin: 12,
+      handleKeyDown: (_, event) => pressKey(editor, event, rules()),
+      clipboardTextParser: (text) => sliceOf(readPlainText(withLineFeeds(text), editor.schema)),
+      handleDOMEvents: {
+        copy,
+        cut: copy,
+        paste(view, event) {
+          event.preventDefault();
+          if (event.clipboardData) paste(view, event.clipboardData, isRich, rules());
+          return true;
+        },
+        // Files are for the view around it.
+        drop: (_, event) => event.dataTransfer?.types.includes("Files"),
+        // Dictation and text expanders type several lines at once, and the browser would make a paragraph of each.
+        beforeinput(view, event) {
+          if (event.inputType !== "insertText" || !event.data?.includes("\n")) return false;
+          event.preventDefault();
+          insertText(view, event.data);
+          return true;
+        },
+      },
+    },
+    onUpdate() {
+      clearTimeout(pause);
+      pause = window.setTimeout(flush, pauseMs);
+      // Whether there is anything to send is known at once.
+      if (!shared.trim() || !editor.state.doc.textContent.trim()) flush();
+    },
+    onBlur: flush,
+  });
+
+  function flush(): void {
+    if (pause === undefined) return;
+    clearTimeout(pause);
+    pause = undefined;
+    store.set(draft, (shared = writeMarkdown(editor.state.doc)));
+  }
+
+  function followDraft(): void {
+    const text = store.get(draft);
+    if (text === shared) return;
+    const { tr, doc, schema } = editor.state;
+    if (shared && text.endsWith(`\n\n${shared}`)) {
+      // Something is put in front: the caret, a composition and the keys since the last pause stay as they are.
+      tr.insert(0, read(text.slice(0, -shared.length - 2), schema));
+    } else {
+      tr.replaceWith(0, doc.content.size, read(text, schema));
+      tr.setSelection(Selection.atEnd(tr.doc)).setStoredMarks([]).scrollIntoView();
+    }
+    shared = text;
+    editor.view.dispatch(tr.setMeta("addToHistory", false).setMeta("preventUpdate", true));
+  }
+
+  followDraft();
+  if (selected && editor.state.doc.content.size === shared.length + 2) {
+    // Without formatting each character of the draft is one place in the document.
+    const { tr, doc } = editor.state;
+    editor.view.dispatch(
+      tr.setSelection(TextSelection.between(doc.resolve(selected.from + 1), doc.resolve(selected.to + 1))),
+    );
+  }
+  const unsubscribe = store.sub(draft, followDraft);
+  window.addEventListener("riziro:closing", flush);
+
+  return {
+    focus() {
+      editor.view.focus();
+      editor.commands.scrollIntoView();
+    },
+    hasFocus: () => editor.view.hasFocus(),
+    flush,
+    destroy() {
+      flush();
+      unsubscribe();
+      window.removeEventListener("riziro:closing", flush);
+      editor.destroy();
+    },
+  };
+}

@@ -1,0 +1,74 @@
+import { ArrowUp, Square } from "lucide-react";
+import { HoverCard } from "radix-ui";
+import { useState } from "react";
+import { shortcutOf } from "../../shell/keys";
+import { floatingSurface } from "../../ui/floating";
+import { Switch } from "../../ui/switch";
+import { Tooltip } from "../../ui/tooltip";
+
+const round = "flex size-8 shrink-0 items-center justify-center rounded-full transition-colors";
+
+interface SendButtonProps {
+  canSend: boolean;
+  sendWithCmdEnter: boolean;
+  onToggleSendWithCmdEnter(isOn: boolean): void;
+  onSend(): void;
+}
+
+/** Whoever rests on it learns which key sends, and can choose the other. */
+export function SendButton({ canSend, sendWithCmdEnter, ...props }: SendButtonProps) {
+  const [isOpen, setIsOpen] = useState(false);
+  const modifier = document.documentElement.dataset.platform === "darwin" ? "⌘" : "Ctrl";
+  const key = sendWithCmdEnter ? `${modifier}+Enter` : "Enter";
+  return (
+    <HoverCard.Root open={isOpen} onOpenChange={setIsOpen} openDelay={300} closeDelay={200}>
+      <HoverCard.Trigger asChild>
+        <span className="flex">
+          <button
+            type="button"
+            aria-label={`发送消息（${key}）`}
+            disabled={!canSend}
+            onClick={({ detail: clicks }) => {
+              setIsOpen(false);
+              if (clicks < 2) props.onSend();
+            }}
+            className={`${round} bg-primary text-primary-foreground disabled:pointer-events-none disabled:bg-pressed disabled:text-muted-foreground live:hover:bg-primary-hover live:active:bg-primary-pressed`}
+          >
+            <ArrowUp className="size-4.5" />
+          </button>
+        </span>
+      </HoverCard.Trigger>
+      <HoverCard.Portal>
+        <HoverCard.Content
+          side="top"
+          sideOffset={8}
+          collisionPadding={8}
+          className={`${floatingSurface} flex origin-(--radix-hover-card-content-transform-origin) flex-col gap-2 p-3`}
+        >
+          <p className="font-medium">发送（{key}）</p>
+          <label className="flex items-center gap-3 text-muted-foreground">
+            切换发送快捷键
+            <Switch aria-label="切换发送快捷键" checked={sendWithCmdEnter} onChange={props.onToggleSendWithCmdEnter} />
+          </label>
+        </HoverCard.Content>
+      </HoverCard.Portal>
+    </HoverCard.Root>
+  );
+}
+
+/** Takes the place of the send button while a reply is written. The second half of a double click is not for it. */
+export function StopButton({ onStop }: { onStop(): void }) {
+  const keys = shortcutOf("stop-generation").text;
+  return (
+    <Tooltip text={keys ? `停止 (${keys})` : "停止"}>
+      <button
+        type="button"
+        aria-label="停止"
+        onClick={({ detail: clicks }) => clicks < 2 && onStop()}
+        className={`${round} bg-foreground text-background hover:bg-foreground/85 active:bg-foreground/70`}
+      >
+        <Square className="size-3 fill-current" />
+      </button>
+    </Tooltip>
+  );
+}

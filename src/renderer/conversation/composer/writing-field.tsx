@@ -1,0 +1,124 @@
+import { useAtom, useStore } from "jotai";
+import { useCallback, useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
+import type { Ref, RefObject } from "react";
+import { flushSync } from "react-dom";
+import type { DraftAtom } from "./chat-draft";
+import type { EditorSetting, MountedEditor, mountEditor } from "./editor/mount-editor";
+import { fieldMarks, handOver, isEnter, meaningOfEnter, type WritingRules } from "./writing-rules";
+
+export type WritingHandle = Pick<MountedEditor, "focus" | "flush">;
+
+interface WritingFieldProps {
+  ref: Ref<WritingHandle>;
+  draft: DraftAtom;
+  isRich: boolean;
+  rules: WritingRules;
+}
+
+/** What one field leaves to the one that takes its place. */
+type Legacy = Pick<EditorSetting, "selected"> & { hadFocus: boolean };
+
+let loadedEditor: { mountEditor: typeof mountEditor } | undefined;
+
+/** Whoever moves through tabs or lists with the keys keeps the focus there. */
+const mayTakeFocus = () => !document.querySelector(":focus-visible");
+
+/** The editor is heavy and comes a moment after the window. Until then a plain field takes the keys. */
+export function WritingField({ ref, draft, isRich, rules }: WritingFieldProps) {
+  const store = useStore();
+  const [code, setCode] = useState(loadedEditor);
+  const place = useRef<HTMLDivElement>(null);
+  const standIn = useRef<HTMLTextAreaElement>(null);
+  const isComposing = useRef(false);
+  const editor = useRef<MountedEditor>(null);
+  const legacy = useRef<Legacy>(null);
+  const currentRules = useEffectEvent(() => rules);
+
+  useImperativeHandle(
+    ref,
+    () => ({ focus: () => (editor.current ?? standIn.current)?.focus(), flush: () => editor.current?.flush() }),
+    [],
+  );
+
+  const replaceStandIn = useCallback(() => {
+    if (!loadedEditor || !standIn.current || isComposing.current) return;
+    const { selectionStart: from, selectionEnd: to } = standIn.current;
+    legacy.current = { hadFocus: document.activeElement === standIn.current, selected: { from, to } };
+    // In one step, so that no key falls between the two.
+    flushSync(() => setCode(loadedEditor));
+  }, []);
+
+  useEffect(() => {
+    import("./editor/mount-editor").then(
+      (loaded) => {
+        loadedEditor = loaded;
+        replaceStandIn();
+      },
+      (error: unknown) => console.error("[输入框] 编辑器加载失败:", error),
+    );
+  }, [replaceStandIn]);
+
+  function onComposing(isOn: boolean): void {
+    isComposing.current = isOn;
+    if (!isOn) setTimeout(replaceStandIn);
+  }
+
+  useLayoutEffect(() => {
+    if (!code) return;
+    const { hadFocus = mayTakeFocus(), selected } = legacy.current ?? {};
+    const mounted = code.mountEditor(place.current!, { store, draft, isRich, selected, rules: () => currentRules() });
+    editor.current = mounted;
+    if (hadFocus) mounted.focus();
+    return () => {
+      legacy.current = { hadFocus: mounted.hasFocus() };
+      editor.current = null;
+      mounted.destroy();
+    };
+  }, [code, store, draft, isRich]);
+
+  return (
+    <div className="riziro-writing mt-1 max-h-[40vh] overflow-y-auto px-4 pt-2 pb-1 text-reading">
+      {code ? <div ref={place} /> : <StandIn ref={standIn} onComposing={onComposing} draft={draft} rules={rules} />}
+    </div>
+  );
+}
+
+interface StandInProps extends Pick<WritingFieldProps, "draft" | "rules"> {
+  ref: RefObject<HTMLTextAreaElement | null>;
+  /** An input method begins or ends its work. */
+  onComposing(isOn: boolean): void;
+}
+
+function StandIn({ ref, onComposing, draft, rules }: StandInProps) {
+  const [text, setText] = useAtom(draft);
+
+  useLayoutEffect(() => {
+    const field = ref.current!;
+    field.setSelectionRange(field.value.length, field.value.length);
+    if (mayTakeFocus()) field.focus();
+  }, [ref]);
+
+  return (
+    <textarea
+      ref={ref}
+      {...fieldMarks}
+      placeholder={fieldMarks["aria-placeholder"]}
+      spellCheck={false}
+      value={text}
+      onChange={(event) => setText(event.target.value)}
+      onCompositionStart={() => onComposing(true)}
+      onCompositionEnd={() => onComposing(false)}
+      onKeyDown={({ nativeEvent: press, currentTarget: field }) => {
+        const before = field.value.slice(0, field.selectionStart);
+        if (!isEnter(press) || meaningOfEnter(press, rules.sendWithCmdEnter, before) !== "send") return;
+        press.preventDefault();
+        rules.onSubmit();
+      }}
+      onPaste={(event) => {
+        const { clipboardData } = event;
+        if (handOver(clipboardData.files, clipboardData.getData("text/plain"), rules)) event.preventDefault();
+      }}
+      className="block field-sizing-content w-full resize-none bg-transparent outline-none placeholder:text-muted-foreground"
+    />
+  );
+}

@@ -1,0 +1,35 @@
+/** What the view around a field for writing decides. It is asked anew at every key and paste. */
+export interface WritingRules {
+  sendWithCmdEnter: boolean;
+  onSubmit(): void;
+  onPasteFiles?(files: File[]): void;
+  onPasteLongText?(text: string): void;
+}
+
+export const fieldMarks = { "aria-label": "消息", "aria-placeholder": "写点什么…", "data-riziro-navigation-home": "" };
+
+const longTextLength = 2000;
+
+type Press = Pick<KeyboardEvent, "key" | "keyCode" | "isComposing" | "shiftKey" | "ctrlKey" | "metaKey">;
+
+/** The Enter that ends a composition of Chinese text belongs to the input method. */
+export const isEnter = ({ key, keyCode, isComposing }: Press) => key === "Enter" && !isComposing && keyCode !== 229;
+
+/** What Enter does outside lists and formatted code. `before` is the text in front of the caret. */
+export function meaningOfEnter(press: Press, sendWithCmdEnter: boolean, before: string): "send" | "line" | "paragraph" {
+  if (press.ctrlKey || press.metaKey) return sendWithCmdEnter ? "send" : press.shiftKey ? "line" : "paragraph";
+  const isInCode = (before.match(/^ {0,3}`{3,}[^`\n]*$/gm)?.length ?? 0) % 2 === 1;
+  if (press.shiftKey || isInCode) return "line";
+  return sendWithCmdEnter ? "paragraph" : "send";
+}
+
+/** Gives the view what is its to take of a paste, and answers whether there was any. */
+export function handOver(files: FileList, text: string, rules: WritingRules): boolean {
+  if (files.length > 0 && rules.onPasteFiles) rules.onPasteFiles([...files]);
+  else if (text.length >= longTextLength && rules.onPasteLongText) rules.onPasteLongText(text);
+  else return false;
+  return true;
+}
+
+/** Without the blank lines around it. The first line keeps its indentation. */
+export const asMessage = (draft: string) => draft.trimEnd().replace(/^\s*\n/, "");
