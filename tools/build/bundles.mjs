@@ -19,7 +19,7 @@ export const hostBundle = ({ entry = "src/main/index.ts", outputFile = "dist/mai
   legalComments: "none",
   logLevel: "warning",
   // Libraries in the older module form ask for `require`, which a module does not have by itself.
-  banner: { js: `import { createRequire } from "node:module"; const require = createRequire(import.meta.url);` },
+  banner: { js: `const require = process.getBuiltinModule("node:module").createRequire(import.meta.url);` },
 });
 
 /** The program in which the host has documents read. The PDF library loads its worker and tables from its folder. */

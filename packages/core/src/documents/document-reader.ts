@@ -49,6 +49,7 @@ export function createDocumentReader(options: DocumentReaderOptions): DocumentRe
     closing.signal.throwIfAborted();
     if (exitCode === 0 && !interruption && stdout) return JSON.parse(stdout) as Outcome;
     console.warn(`[文档解析] 没能读完 (${interruption ?? exitCode}): ${path}`, stderr.slice(-1000));
+    if (exitCode !== null && stderr && !interruption) throw new Error("文档解析程序没能运行，详情见日志");
     return { refusal: interruption === "timeout" ? "文档解析超时" : "文档过大或过于复杂，无法解析" };
   }
 

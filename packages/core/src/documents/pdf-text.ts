@@ -1,9 +1,9 @@
-import Module from "node:module";
+import { createRequire } from "node:module";
 import { dirname } from "node:path";
 
 export async function extractPdfText(bytes: Uint8Array): Promise<string> {
   const { getDocument, VerbosityLevel } = await import("pdfjs-dist/legacy/build/pdf.mjs");
-  const library = dirname(Module.createRequire(import.meta.url).resolve("pdfjs-dist/package.json"));
+  const library = dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json"));
   const opening = getDocument({
     data: Uint8Array.from(bytes),
     // Many Chinese documents only name their character set; without these tables they seem to hold no text.
