@@ -3,7 +3,7 @@ import path from "node:path";
 import type { ConversationMessage, ConversationMeta } from "@riziro/shared/conversations";
 import type { ProviderId } from "@riziro/shared/providers";
 import type { Locator, Page } from "playwright-core";
-import { startModelProvider, type ModelProvider } from "../../tools/model-provider";
+import { startModelProvider, type ModelProvider, type RecordedRequest } from "../../tools/model-provider";
 import type { HostOptions } from "./host-process";
 import { startRiziro, type Riziro } from "./riziro";
 import { homeWithOpenConversations, type StoredConversation } from "./stored-conversations";
@@ -82,4 +82,11 @@ export function storedMessages({ root }: Pick<Riziro, "root">): ConversationMess
   const { id } = list.conversations.reduce((last, each) => (each.updatedAt > last.updatedAt ? each : last));
   const lines = readFileSync(path.join(root, "conversations", `${id}.jsonl`), "utf8").split("\n");
   return lines.filter(Boolean).map((line) => JSON.parse(line) as ConversationMessage);
+}
+
+/** The body of the last request for a reply, as JSON. Requests for titles come in between, and do not count. */
+export function lastAsked({ requests }: ModelProvider): string {
+  const isForReply = ({ path, body }: RecordedRequest) =>
+    path.includes(":streamGenerateContent") || (body as { stream?: boolean } | null)?.stream === true;
+  return JSON.stringify(requests.findLast(isForReply)?.body);
 }

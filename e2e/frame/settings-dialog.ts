@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 
-export async function openSettings(page: Page, tab: "外观" | "模型渠道" | "网络代理"): Promise<void> {
+export async function openSettings(page: Page, tab: "外观" | "模型渠道" | "Chat 工具" | "网络代理"): Promise<void> {
   await page.keyboard.press("ControlOrMeta+,");
   await page.getByRole("option", { name: tab }).click();
 }

@@ -5,6 +5,7 @@ import type { Riziro } from "../frame/riziro";
 import { openSettings } from "../frame/settings-dialog";
 import { channelScreens } from "./channel-screens";
 import { readingScreens } from "./reading-screens";
+import { toolScreens } from "./tool-screens";
 import { windowScreens } from "./window-screens";
 
 /** A screen worth looking at, and how its user gets there from the main window. */
@@ -52,6 +53,7 @@ export const screens: Screen[] = [
   ...channelScreens,
   ...windowScreens,
   ...readingScreens,
+  ...toolScreens,
 ];
 
 export const sizes = [

@@ -126,10 +126,17 @@ const google: Wire = {
     modelVersion: model,
     usageMetadata: { promptTokenCount: 1, candidatesTokenCount: 1, totalTokenCount: 2 },
   }),
-  // Gemini calls a wrong key a bad request.
+  // Gemini calls a wrong key a bad request, and names the reason in the details.
   formError: (status, message) => ({
     status: status === 401 ? 400 : status,
-    body: { error: { code: status === 401 ? 400 : status, message, status: "INVALID_ARGUMENT" } },
+    body: {
+      error: {
+        code: status === 401 ? 400 : status,
+        message,
+        status: "INVALID_ARGUMENT",
+        ...(status === 401 && { details: [{ reason: "API_KEY_INVALID" }] }),
+      },
+    },
   }),
 };
 

@@ -3,6 +3,7 @@ import { Pin } from "lucide-react";
 import { desktopAPI } from "../lib/desktop-api";
 import { useAction } from "../lib/use-action";
 import { IconButton } from "../ui/icon-button";
+import { SystemPromptSelector } from "./prompts/prompt-selector";
 import { showConversation, useConversation } from "./state/conversation-entry";
 
 /** What can be done with the conversation as a whole. It stands beside the tabs. */
@@ -17,6 +18,7 @@ export function ChatToolbar({ conversationId }: { conversationId: string }) {
   const { pinned = false } = conversation;
   return (
     <div role="toolbar" aria-label="对话操作" className="flex shrink-0 items-center">
+      <SystemPromptSelector conversationId={conversationId} />
       <IconButton
         label={pinned ? "取消置顶" : "置顶对话"}
         tooltipSide="bottom"

@@ -9,6 +9,7 @@ import { StatusNotice } from "../ui/status-notice";
 import { ChatComposer } from "./composer/chat-composer";
 import { removeDivider } from "./context/context-dividers";
 import { createMessageActions } from "./message-actions";
+import { PromptSidebar } from "./prompts/prompt-sidebar";
 import { chatStateOf } from "./state/chat-state";
 import { useConversation } from "./state/conversation-entry";
 import { readEarlier, readNewest } from "./state/read-messages";
@@ -17,14 +18,17 @@ import { readEarlier, readNewest } from "./state/read-messages";
 export function ChatView({ conversationId }: { conversationId: string }) {
   const width = useAppSetting("chatContentWidth");
   return (
-    <FileDropZone
-      onFiles={draftTrayOf(conversationId).add}
-      className="flex h-full flex-col"
-      style={{ "--chat-width": `${width}px` } as CSSProperties}
-    >
-      <ChatMessages conversationId={conversationId} />
-      <ChatComposer conversationId={conversationId} />
-    </FileDropZone>
+    <div className="@container/chat relative flex h-full">
+      <FileDropZone
+        onFiles={draftTrayOf(conversationId).add}
+        className="flex min-w-0 flex-1 flex-col"
+        style={{ "--chat-width": `${width}px` } as CSSProperties}
+      >
+        <ChatMessages conversationId={conversationId} />
+        <ChatComposer conversationId={conversationId} />
+      </FileDropZone>
+      <PromptSidebar conversationId={conversationId} />
+    </div>
   );
 }
 

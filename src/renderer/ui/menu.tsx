@@ -124,10 +124,12 @@ interface MenuCheckItemProps {
   checked: boolean;
   onChange(checked: boolean): void;
   disabled?: boolean;
+  /** Marks after the text, which stay when that is cut off. */
+  trailing?: ReactNode;
   children: ReactNode;
 }
 
-export function MenuCheckItem({ checked, onChange, disabled, children }: MenuCheckItemProps) {
+export function MenuCheckItem({ checked, onChange, disabled, trailing, children }: MenuCheckItemProps) {
   const { CheckboxItem, ItemIndicator } = use(OpenMenu).kind.parts;
   return (
     <Tooltip side="right">
@@ -138,6 +140,7 @@ export function MenuCheckItem({ checked, onChange, disabled, children }: MenuChe
           </ItemIndicator>
         </span>
         <span className="min-w-0 flex-1 one-line">{children}</span>
+        {trailing}
       </CheckboxItem>
     </Tooltip>
   );

@@ -11,6 +11,7 @@ import { ModelSelector } from "../models/model-selector";
 import { thinkingEnabledAtom } from "../models/model-state";
 import { sendChatMessage, stopReply } from "../sending/send-message";
 import { chatStateOf } from "../state/chat-state";
+import { ToolSelectorPopover } from "../tools/tool-selector";
 import { putBack, useChatDraft } from "./chat-draft";
 import { Composer, type ComposerHandle } from "./composer";
 import { orderComposerTools, type ComposerTool } from "./toolbar/tool-order";
@@ -65,6 +66,7 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
         />
       ),
     },
+    { key: "tools", node: <ToolSelectorPopover /> },
     { key: "context", node: <ContextControl conversationId={conversationId} /> },
     {
       key: "clear",

@@ -1,5 +1,6 @@
 import type { ChatAttachment, ChatSendRequest, ConversationMessage } from "@riziro/shared/messages";
 import { toast } from "sonner";
+import { enabledChatToolIdsAtom } from "../../lib/chat-tools/chat-tools";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import type { Store } from "../../shell/state";
@@ -7,6 +8,7 @@ import { recordSentUserMessage, requestFollowAtom } from "../../timeline";
 import { contextLengthsAtom } from "../context/context-length";
 import type { ModelBinding } from "../models/model-options";
 import { modelOf, thinkingEnabledAtom } from "../models/model-state";
+import { keepPromptChoice, systemMessageFor } from "../prompts/system-message";
 import { chatStateOf } from "../state/chat-state";
 import { conversationIn } from "../state/conversation-entry";
 import { temporaryIdOf, withQuestion } from "../state/loaded-branch";
@@ -87,6 +89,7 @@ async function ask(store: Store, conversationId: string, model: ModelBinding, qu
 
   try {
     await desktopAPI.sendMessage(formRequest(store, { conversationId, runId, channelId, modelId }, question));
+    keepPromptChoice(store, conversationId);
     return true;
   } catch (error) {
     store.set(state.reply, (reply) => (reply?.runId === runId ? null : reply));
@@ -106,10 +109,13 @@ function formRequest(
   run: ModelBinding & Pick<ChatSendRequest, "conversationId" | "runId">,
   { id, content, attachments = [] }: Question,
 ): ChatSendRequest {
+  const enabledToolIds = store.get(enabledChatToolIdsAtom);
   return {
     ...run,
     userMessage: content,
     messageHistory: [],
+    systemMessage: systemMessageFor(store, run.conversationId),
+    ...(enabledToolIds.length > 0 && { enabledToolIds }),
     contextLength: store.get(contextLengthsAtom)[run.conversationId],
     contextDividers: conversationIn(store, run.conversationId)?.contextDividers,
     ...(attachments.length > 0 && { attachments }),

@@ -1,9 +1,12 @@
 import type { ChatStreamComplete, ConversationMessage } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { useEffect } from "react";
+import { followChatTools } from "../../lib/chat-tools/chat-tools";
 import { desktopAPI } from "../../lib/desktop-api";
 import { tabsAtom, type Store } from "../../shell/state";
 import { renameUserMessage } from "../../timeline";
+import { savePromptsWhenClosing } from "../prompts/prompt-autosave";
+import { followPromptConfig } from "../prompts/prompt-state";
 import { chatStates, type ChatState } from "./chat-state";
 import { temporaryIdOf, withQuestion } from "./loaded-branch";
 import { readNewest } from "./read-messages";
@@ -13,6 +16,10 @@ import { addPiece, showWaitingPieces } from "./reply-pieces";
 export function GlobalChatListeners() {
   const store = useStore();
   useEffect(() => listen(store), [store]);
+  // What goes out with every question is known before the first one is written.
+  useEffect(() => followChatTools(store), [store]);
+  useEffect(() => followPromptConfig(store), [store]);
+  useEffect(() => savePromptsWhenClosing(store), [store]);
   return null;
 }
 

@@ -1,9 +1,10 @@
-import { Boxes, Globe, Palette } from "lucide-react";
+import { Boxes, Globe, Palette, Wrench } from "lucide-react";
 import type { ComponentType } from "react";
 import type { Option } from "../../ui/option";
 import { AppearanceTab } from "../appearance/appearance-tab";
 import { ChannelsTab } from "../channels";
 import { ProxyTab } from "../proxy/proxy-tab";
+import { ToolsTab } from "../tools/tools-tab";
 import type { SettingsTabId } from "./settings-state";
 
 export interface SettingsTab extends Option<SettingsTabId> {
@@ -28,6 +29,14 @@ export const settingsTabs: readonly SettingsTab[] = [
     icon: <Boxes />,
     keywords: ["供应商", "服务端点", "API Key", "密钥", "模型", "测试连接", "channel", "provider"],
     Panel: ChannelsTab,
+  },
+  {
+    value: "tools",
+    label: "Chat 工具",
+    group: "模型与能力",
+    icon: <Wrench />,
+    keywords: ["联网搜索", "网页", "Tavily", "自定义工具", "search", "tools"],
+    Panel: ToolsTab,
   },
   {
     value: "proxy",

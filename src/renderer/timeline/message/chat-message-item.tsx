@@ -6,6 +6,7 @@ import { useAppSetting } from "../../lib/app-settings";
 import { Spinner } from "../../ui/spinner";
 import { MessageMarkdown } from "../markdown/message-markdown";
 import { decideUserMessagePopIn } from "../scroller/pop-in";
+import { ToolActivitySummary } from "../tools/tool-summary";
 import { MessageAuthorRow } from "./author-row";
 import { CollapsibleMessageBubble } from "./collapsible-bubble";
 import { InlineEditForm } from "./inline-edit-form";
@@ -15,7 +16,6 @@ import { MissingReply } from "./missing-reply";
 import { QuoteChips } from "./quote-chips";
 import { Reasoning } from "./reasoning";
 import { ReplyFailure } from "./reply-failure";
-import { ToolActivitySummary } from "./tool-summary";
 import { useElapsedSeconds } from "./use-elapsed-seconds";
 
 export interface ChatMessageItemProps {
@@ -88,7 +88,12 @@ function Reply(props: ChatMessageItemProps) {
     <>
       <MessageAuthorRow model={message.model} time={createdAt} />
       {toolActivities.length > 0 && (
-        <ToolActivitySummary activities={toolActivities} isStreaming={isStreaming} startedAt={createdAt} />
+        <ToolActivitySummary
+          id={`${place}:tools`}
+          activities={toolActivities}
+          isStreaming={isStreaming}
+          startedAt={createdAt}
+        />
       )}
       {thought && (
         <Reasoning

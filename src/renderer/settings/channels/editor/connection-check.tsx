@@ -1,7 +1,7 @@
-import type { ChannelTestResult } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
-import { CircleAlert, CircleCheck, CircleSlash, PlugZap } from "lucide-react";
+import { PlugZap } from "lucide-react";
 import { Button } from "../../../ui/button";
+import { TestResult } from "../../../ui/test-result";
 import { isSubscription } from "../form/form-values";
 import type { ChannelEditor } from "./channel-editor";
 import { canAskProvider } from "./editor-state";
@@ -27,19 +27,5 @@ export function ConnectionCheck({ editor }: { editor: ChannelEditor }) {
         </Button>
       )}
     </div>
-  );
-}
-
-function TestResult({ success, cancelled, message }: ChannelTestResult) {
-  const [Icon, tone] = success
-    ? ([CircleCheck, "text-success"] as const)
-    : cancelled
-      ? ([CircleSlash, "text-muted-foreground"] as const)
-      : ([CircleAlert, "text-danger"] as const);
-  return (
-    <p className="flex gap-2 text-control select-text">
-      <Icon aria-hidden className={`mt-0.5 size-4 shrink-0 ${tone}`} />
-      <span className="min-w-0 wrap-anywhere">{message}</span>
-    </p>
   );
 }

@@ -1,0 +1,41 @@
+import { useAtomValue, useSetAtom } from "jotai";
+import { BookOpen, Pencil } from "lucide-react";
+import { IconButton } from "../../ui/icon-button";
+import { Menu, MenuCheckItem, MenuDivider, MenuItem } from "../../ui/menu";
+import { PromptMarks } from "./prompt-marks";
+import {
+  promptChoiceOf,
+  promptName,
+  promptSidebarOpenAtom,
+  systemPromptConfigAtom,
+  useChosenPrompt,
+} from "./prompt-state";
+
+/** Which prompt goes before a conversation's messages. */
+export function SystemPromptSelector({ conversationId }: { conversationId: string }) {
+  const { prompts, defaultPromptId } = useAtomValue(systemPromptConfigAtom);
+  const chosen = useChosenPrompt(conversationId);
+  const choose = useSetAtom(promptChoiceOf(conversationId));
+  const setSidebarOpen = useSetAtom(promptSidebarOpenAtom);
+  return (
+    <Menu
+      align="end"
+      trigger={<IconButton label={`提示词: ${promptName(chosen)}`} tooltipSide="bottom" icon={<BookOpen />} />}
+    >
+      {prompts.map((prompt) => (
+        <MenuCheckItem
+          key={prompt.id}
+          checked={prompt.id === chosen.id}
+          onChange={() => choose(prompt.id)}
+          trailing={<PromptMarks isBuiltin={prompt.isBuiltin} isDefault={prompt.id === defaultPromptId} />}
+        >
+          {promptName(prompt)}
+        </MenuCheckItem>
+      ))}
+      <MenuDivider />
+      <MenuItem icon={<Pencil />} onSelect={() => setSidebarOpen(true)}>
+        编辑提示词
+      </MenuItem>
+    </Menu>
+  );
+}

@@ -1,0 +1,87 @@
+import type { ChatToolInfo } from "@riziro/shared/messages";
+import { useAtomValue, useSetAtom, useStore } from "jotai";
+import { Globe, Settings2, Wrench } from "lucide-react";
+import { useState } from "react";
+import {
+  chatToolsAtom,
+  chatToolsFailureAtom,
+  enabledChatToolIdsAtom,
+  refreshChatTools,
+} from "../../lib/chat-tools/chat-tools";
+import { ToolSwitch } from "../../lib/chat-tools/tool-switch";
+import { openSettingsAtom } from "../../settings/shell/settings-state";
+import { Badge } from "../../ui/badge";
+import { Button } from "../../ui/button";
+import { IconButton } from "../../ui/icon-button";
+import { Popover } from "../../ui/popover";
+import { StatusNotice } from "../../ui/status-notice";
+import { Tooltip } from "../../ui/tooltip";
+
+/** Which tools the model is offered with the next question. */
+export function ToolSelectorPopover() {
+  const store = useStore();
+  const tools = useAtomValue(chatToolsAtom);
+  const failure = useAtomValue(chatToolsFailureAtom);
+  const isAnyOn = useAtomValue(enabledChatToolIdsAtom).length > 0;
+  const openSettings = useSetAtom(openSettingsAtom);
+  const [isOpen, setIsOpen] = useState(false);
+
+  return (
+    <Popover
+      label="工具"
+      side="top"
+      align="center"
+      isList
+      isOpen={isOpen}
+      onOpenChange={(isOpening) => {
+        if (isOpening) refreshChatTools(store);
+        setIsOpen(isOpening);
+      }}
+      trigger={<IconButton label="工具" aria-pressed={isAnyOn} icon={<Wrench />} />}
+    >
+      <h2 className="px-3 pt-2.5 pb-1 font-medium">工具</h2>
+      {failure !== null && <StatusNotice message={failure} onRetry={() => refreshChatTools(store)} />}
+      {failure === null && !tools && <StatusNotice isLoading message="加载中..." />}
+      <ul className="min-h-0 overflow-y-auto pb-1.5">
+        {tools?.map((tool) => (
+          <ToolRow key={tool.meta.id} {...tool} />
+        ))}
+      </ul>
+      <div className="border-t border-border p-1">
+        <Button
+          kind="quiet"
+          size="small"
+          icon={<Settings2 />}
+          onClick={() => {
+            setIsOpen(false);
+            openSettings("tools");
+          }}
+        >
+          管理工具
+        </Button>
+      </div>
+    </Popover>
+  );
+}
+
+function ToolRow({ meta, enabled, available }: ChatToolInfo) {
+  const Icon = meta.icon === "Globe" ? Globe : Wrench;
+  return (
+    <li>
+      <label className="flex h-9 items-center gap-2 px-3">
+        <Icon aria-hidden className="size-4 shrink-0 text-muted-foreground" />
+        <Tooltip>
+          <span className={`min-w-0 flex-1 one-line ${available ? "" : "text-muted-foreground"}`}>{meta.name}</span>
+        </Tooltip>
+        {!available && <Badge>需配置</Badge>}
+        <ToolSwitch
+          toolId={meta.id}
+          label={meta.name}
+          checked={enabled && available}
+          disabled={!available}
+          failure="工具开关保存失败，请重试"
+        />
+      </label>
+    </li>
+  );
+}

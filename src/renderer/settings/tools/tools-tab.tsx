@@ -1,0 +1,16 @@
+import { useStore } from "jotai";
+import { useEffect } from "react";
+import { refreshChatTools } from "../../lib/chat-tools/chat-tools";
+import { CustomToolsSection } from "./custom-tools-section";
+import { WebSearchSettingsCard } from "./web-search-card";
+
+export function ToolsTab() {
+  const store = useStore();
+  useEffect(() => refreshChatTools(store), [store]);
+  return (
+    <div className="flex flex-col gap-6">
+      <WebSearchSettingsCard />
+      <CustomToolsSection />
+    </div>
+  );
+}

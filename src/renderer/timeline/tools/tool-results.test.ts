@@ -1,0 +1,36 @@
+import { expect, test } from "vitest";
+import { computeCollapsedOutput } from "./collapse-output";
+import { parseKeyValueRows, parseWebSearchResults } from "./read-result";
+
+const lines = (count: number) => Array.from({ length: count }, () => "行").join("\n");
+
+test.each([
+  ["15 lines", lines(15), {}, lines(15), false],
+  ["16 lines", lines(16), {}, lines(15), true],
+  ["more lines asked for", lines(99), { revealedLines: 65 }, lines(65), true],
+  ["all asked for", lines(99), { revealedLines: Infinity }, lines(99), false],
+  ["lines that do not count", lines(99), { foldByLines: false }, lines(99), false],
+  ["one long line", "字".repeat(3001), {}, `${"字".repeat(3000)}…`, true],
+  ["a cut within a character", "a😀😀", { maxChars: 4 }, "a😀…", true],
+])("folding %s", (_, content, rule, text, truncated) => {
+  const usual = { maxChars: 3000, previewLines: 15, foldByLines: true, revealedLines: 15 };
+  expect(computeCollapsedOutput(content, { ...usual, ...rule })).toMatchObject({ text, truncated });
+});
+
+const item = { title: "甲", url: "https://a.test/(1)", snippet: "摘要" };
+test.each([
+  [
+    "**概要：** 晴\n\n**搜索结果：**\n1. [甲](https://a.test/(1))\n   摘要\n   score: 0.5\n",
+    { summary: "晴", items: [item] },
+  ],
+  ["未找到相关结果。", { items: [] }],
+  ['[{"title":"甲","link":"https://a.test/(1)","content":"摘要"},7,{}]', { items: [item] }],
+  ["找到了\n\n1. **甲**\n见 https://a.test/(1)\n摘要", { items: [item] }],
+  ["甲\nhttps://a.test", undefined],
+])("search results in %j", (text, found) => expect(parseWebSearchResults(text)).toEqual(found));
+
+test.each([
+  ['{"温度":21,"晴":true}', ["温度=21", "晴=true"]],
+  ['{"a":{"b":1}}', undefined],
+  ["[1]", undefined],
+])("rows in %s", (text, rows) => expect(parseKeyValueRows(text)?.map((row) => row.join("="))).toEqual(rows));
