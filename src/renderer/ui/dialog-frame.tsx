@@ -3,16 +3,20 @@ import { Dialog as Radix } from "radix-ui";
 import { useRef, type ReactNode } from "react";
 import { leaveEscapeToText } from "./escape-key";
 
+const centred =
+  "top-1/2 left-1/2 max-h-[calc(100%-32px)] w-[calc(100%-32px)] -translate-1/2 overflow-hidden rounded-lg data-[state=open]:animate-rise";
+
 const look = cva(
-  "fixed top-1/2 left-1/2 z-50 flex max-h-[calc(100%-32px)] w-[calc(100%-32px)] -translate-1/2 flex-col overflow-hidden rounded-lg text-control text-foreground shadow-floating outline-none data-[state=closed]:animate-leave data-[state=open]:animate-rise",
+  "fixed z-50 flex flex-col text-control text-foreground shadow-floating outline-none data-[state=closed]:animate-leave",
   {
     variants: {
       size: {
-        small: "max-w-105 bg-popover",
-        medium: "max-w-140 bg-popover",
-        large: "max-w-180 bg-popover",
+        small: [centred, "max-w-105 bg-popover"],
+        medium: [centred, "max-w-140 bg-popover"],
+        large: [centred, "max-w-180 bg-popover"],
         /** A room of its own, such as the settings. */
-        room: "h-180 max-w-250 bg-background",
+        room: [centred, "h-180 max-w-250 bg-background"],
+        sheet: "inset-y-0 right-0 max-w-[calc(100%-32px)] bg-popover data-[state=open]:animate-appear",
       },
     },
   },
@@ -24,6 +28,8 @@ interface DialogFrameProps {
   isOpen: boolean;
   onClose(): void;
   size: DialogSize;
+  /** Of a sheet, in pixels. */
+  width?: number;
   role?: "dialog" | "alertdialog";
   hasDescription: boolean;
   onOpenAutoFocus?(event: Event): void;
@@ -57,6 +63,7 @@ export function DialogFrame({ isOpen, onClose, size, hasDescription, children, .
             if (event.target instanceof Element && event.target.closest("[data-sonner-toast]")) event.preventDefault();
           }}
           className={look({ size })}
+          style={{ width: props.width }}
         >
           {children}
         </Radix.Content>

@@ -1,48 +1,117 @@
-import { HoverCard } from "radix-ui";
-import { useRef, useState, type PointerEvent, type ReactElement, type ReactNode } from "react";
+import {
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type DOMAttributes,
+  type ReactNode,
+  type SyntheticEvent,
+} from "react";
+import { createPortal } from "react-dom";
 import { floatingSurface } from "./floating";
+import { createHoverIntent, type HoverIntent, type ShownPanel } from "./hover-intent";
+import { placeBeside, type Side } from "./place-beside";
 
-interface HoverPanelProps {
-  /** One element that takes a ref and event handlers. */
-  trigger: ReactElement;
-  /** Is drawn only while the panel shows. */
+export interface HoverPanelOptions {
+  /** What it is about, for screen readers. */
+  label: string;
+  side: Side;
+  openDelayMs?: number;
+  isDisabled?: boolean;
+}
+
+/**
+ * Tells more about what the pointer or the focus rests on; `content` is drawn only meanwhile and holds no controls.
+ * Spread `anchor` over that element, or tell `hover` yourself where there are many, and draw `panel`.
+ */
+export function useHoverPanel(options: HoverPanelOptions, content: ReactNode) {
+  const { label, side, openDelayMs = 600, isDisabled = false } = options;
+  const [shown, setShown] = useState<ShownPanel | null>(null);
+  const [hover] = useState(() => createHoverIntent(openDelayMs, setShown));
+  useEffect(() => hover.close, [hover, isDisabled]);
+
+  const panel = shown && content && !isDisabled && <Panel {...{ label, side, hover, ...shown }}>{content}</Panel>;
+  return { hover, panel, isDisabled, anchor: isDisabled ? {} : anchorHandlers(hover) };
+}
+
+function anchorHandlers(hover: HoverIntent): DOMAttributes<HTMLElement> {
+  // React also brings here what happens in the menus of the anchor.
+  const isInside = ({ currentTarget, target }: SyntheticEvent) => currentTarget.contains(target as Node);
+  const anchorOf =
+    ({ currentTarget }: SyntheticEvent) =>
+    () =>
+      currentTarget;
+  return {
+    onPointerEnter: (event) => event.pointerType !== "touch" && isInside(event) && hover.enter(anchorOf(event), event),
+    onPointerMove: (event) => event.pointerType !== "touch" && hover.move(event),
+    onPointerLeave: (event) => event.pointerType !== "touch" && hover.leave(),
+    onPointerDownCapture: hover.dismiss,
+    // Only a key that has brought the focus here is let go here.
+    onKeyUp: (event) => /^(Arrow|Tab$)/.test(event.key) && isInside(event) && hover.focus(anchorOf(event)),
+    onKeyDownCapture: hover.dismiss,
+    onBlur: hover.dismiss,
+    onTouchStart: (event) => hover.touchStart(anchorOf(event), event.touches[0]!),
+    onTouchMove: (event) => hover.touchMove(event.touches[0]!),
+    onTouchEnd: (event) => hover.touchEnd() && event.preventDefault(),
+    onTouchCancel: hover.touchEnd,
+  };
+}
+
+interface PanelProps extends ShownPanel, Pick<HoverPanelOptions, "label" | "side"> {
+  hover: HoverIntent;
   children: ReactNode;
 }
 
-/** Tells more about what the pointer rests on. It holds no controls: nobody who works with keys misses anything. */
-export function HoverPanel({ trigger, children }: HoverPanelProps) {
-  const [isOpen, setIsOpen] = useState(false);
-  /** Whoever has pressed here knows where they are, until they come back. */
-  const isQuiet = useRef(false);
-  return (
-    <HoverCard.Root
-      open={isOpen}
-      onOpenChange={(open) => setIsOpen(open && !isQuiet.current)}
-      openDelay={500}
-      closeDelay={120}
+const keepToItself = (event: SyntheticEvent) => event.stopPropagation();
+
+function Panel({ label, side, hover, findAnchor, isLeaving, children }: PanelProps) {
+  const element = useRef<HTMLElement>(null);
+
+  useLayoutEffect(() => {
+    const panel = element.current!;
+    function place() {
+      const anchor = findAnchor();
+      if (!anchor?.isConnected) return hover.close();
+      const size = { width: panel.offsetWidth, height: panel.offsetHeight };
+      const room = { width: window.innerWidth, height: window.innerHeight };
+      const { left, top } = placeBeside(anchor.getBoundingClientRect(), size, room, side);
+      Object.assign(panel.style, { left: `${left}px`, top: `${top}px` });
+    }
+    const sizes = new ResizeObserver(place);
+    sizes.observe(panel);
+    const end = new AbortController();
+    const options = { capture: true, passive: true, signal: end.signal };
+    window.addEventListener("resize", place, options);
+    window.addEventListener("scroll", place, options);
+    window.addEventListener("pointerdown", hover.dismiss, options);
+    window.addEventListener("keydown", ({ key }) => key === "Escape" && hover.dismiss(), options);
+    window.addEventListener("wheel", ({ target }) => panel.contains(target as Node) || hover.dismiss(), options);
+    window.addEventListener("blur", hover.dismiss, { signal: end.signal });
+    return () => {
+      sizes.disconnect();
+      end.abort();
+    };
+  }, [findAnchor, side, hover]);
+
+  return createPortal(
+    <aside
+      ref={element}
+      aria-label={label}
+      data-state={isLeaving ? "closed" : "open"}
+      onPointerEnter={hover.enterPanel}
+      onPointerLeave={hover.leave}
+      // React would pass these on to the anchor, and a dialog would take the wheel for its own.
+      onPointerDown={keepToItself}
+      onClick={keepToItself}
+      onContextMenu={keepToItself}
+      onWheel={keepToItself}
+      onTouchStart={keepToItself}
+      onTouchMove={keepToItself}
+      onTouchEnd={keepToItself}
+      className={`${floatingSurface} pointer-events-auto fixed flex max-h-[max(120px,min(420px,100vh-16px))] w-80 flex-col overflow-hidden data-[state=closed]:animate-leave`}
     >
-      <HoverCard.Trigger
-        asChild
-        onFocus={(event) => event.preventDefault()}
-        onPointerDown={() => {
-          isQuiet.current = true;
-          setIsOpen(false);
-        }}
-        onPointerLeave={(event: PointerEvent) => (isQuiet.current = event.buttons > 0)}
-      >
-        {trigger}
-      </HoverCard.Trigger>
-      <HoverCard.Portal>
-        <HoverCard.Content
-          side="bottom"
-          align="start"
-          sideOffset={4}
-          collisionPadding={8}
-          className={`${floatingSurface} max-h-[min(420px,60vh)] w-70 origin-(--radix-hover-card-content-transform-origin) overflow-y-auto p-3`}
-        >
-          {children}
-        </HoverCard.Content>
-      </HoverCard.Portal>
-    </HoverCard.Root>
+      {children}
+    </aside>,
+    document.body,
   );
 }

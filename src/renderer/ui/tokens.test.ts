@@ -11,6 +11,7 @@ const pairs: [string, string[], number][] = [
   ["text-danger", ["background", "card", "popover"], 4.5],
   ["success", ["background", "card", "popover"], 4.5],
   ["warning", ["background", "card", "popover"], 4.5],
+  ["popover", ["lane-0", "lane-1", "lane-2", "lane-3", "lane-4"], 4.5],
   ["primary-foreground", ["primary"], 4.5],
   ["danger-foreground", ["danger"], 4.5],
   ["tooltip-foreground", ["tooltip"], 4.5],

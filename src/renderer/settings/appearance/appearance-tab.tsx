@@ -5,6 +5,7 @@ import { chooseTheme } from "../../shell/entry/theme/theme-settings";
 import { themeModeAtom } from "../../shell/entry/theme/theme-state";
 import { moveFocus } from "../../ui/move-focus";
 import { SettingGroup } from "../../ui/setting-group";
+import { HoverPreviewSetting } from "./hover-preview-setting";
 import { ThemeSample } from "./theme-sample";
 import { WritingSettings } from "./writing-settings";
 
@@ -19,6 +20,7 @@ export function AppearanceTab() {
     <div className="flex flex-col gap-6">
       <ThemeChoice />
       <WritingSettings />
+      <HoverPreviewSetting />
     </div>
   );
 }

@@ -1,4 +1,5 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
+import { WidthHandle } from "../../ui/width-handle";
 import { useShortcut } from "../keys";
 import { currentConversationIdAtom } from "../state";
 import { DeleteConfirmation } from "./delete-confirmation";
@@ -11,13 +12,12 @@ import { rowAt } from "./rows/row-focus";
 import { SearchDialog } from "./search/search-dialog";
 import { isNarrowAtom, listWidthAtom, renamedRowAtom, searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
 import { useSidebarNavigation } from "./sidebar-navigation";
-import { WidthHandle } from "./width-handle";
 
 /** A narrow rail that always stays, and beside it the list of conversations, which the user can put away. */
 export function Sidebar() {
   const isCollapsed = useAtomValue(sidebarCollapsedAtom);
   const isNarrow = useAtomValue(isNarrowAtom);
-  const width = useAtomValue(listWidthAtom);
+  const [width, setWidth] = useAtom(listWidthAtom);
   useSidebarShortcuts();
   useSidebarNavigation();
 
@@ -32,7 +32,7 @@ export function Sidebar() {
       {!isCollapsed && !isNarrow && (
         <div className="flex max-w-[40vw] min-w-0 flex-col border-l border-border" style={{ width }}>
           <ListPanel />
-          <WidthHandle />
+          <WidthHandle label="侧边栏宽度" edge="right" width={width} narrowest={200} widest={420} onChange={setWidth} />
         </div>
       )}
       <SearchDialog />

@@ -6,6 +6,7 @@ import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu, Menu } from "../../../ui/menu";
 import { Spinner } from "../../../ui/spinner";
 import { Tooltip } from "../../../ui/tooltip";
+import { useConversationPreview } from "../../preview/conversation-preview";
 import { useOpenSession } from "../../state";
 import { ReplyMark, TitleField } from "../../tabs";
 import { regeneratingTitleIdsAtom, renamedRowAtom, type ListName } from "../sidebar-atoms";
@@ -37,6 +38,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
   const { togglePin } = useConversationActions();
   const isRegenerating = useAtomValue(regeneratingTitleIdsAtom).includes(id);
   const open = () => void openSession("chat", id, title);
+  const preview = useConversationPreview(conversation, { side: "right", isDisabled: isActive });
 
   if (props.isRenaming) {
     const end = (isByKey: boolean) => {
@@ -56,6 +58,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
       trigger={
         <div
           data-conversation-row
+          {...preview.anchor}
           // The middle button would begin to scroll.
           onMouseDown={(event) => event.button === 1 && event.preventDefault()}
           onAuxClick={(event) => event.button === 1 && tab?.close()}
@@ -76,7 +79,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
               onClick={open}
             />
           )}
-          <Tooltip side="right">
+          <Tooltip side={preview.isDisabled ? "right" : "top"}>
             <button
               type="button"
               tabIndex={isStop ? 0 : -1}
@@ -119,6 +122,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
               {menu}
             </RowActions>
           )}
+          {preview.panel}
         </div>
       }
     >

@@ -3,8 +3,10 @@ import { Archive, MessageSquare } from "lucide-react";
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { Dialog } from "../../../ui/dialog";
+import { MarkedText } from "../../../ui/marked-text";
 import { SearchField } from "../../../ui/search-field";
 import { StatusNotice } from "../../../ui/status-notice";
+import { useConversationPreview } from "../../preview/conversation-preview";
 import { conversationsAtom, useOpenSession } from "../../state";
 import { searchOpenAtom } from "../sidebar-atoms";
 import {
@@ -146,12 +148,14 @@ interface ResultRowProps {
 
 function ResultRow({ id, result, query, isSelected, onPoint, onChoose }: ResultRowProps) {
   const { title, archived, snippet } = result;
+  const preview = useConversationPreview(result, { side: "right", openDelayMs: 400 });
   return (
     <div
+      {...preview.anchor}
       id={id}
       role="option"
       aria-selected={isSelected}
-      onPointerMove={onPoint}
+      onMouseMove={onPoint}
       onClick={onChoose}
       className={`flex min-h-8 cursor-default items-center gap-2.5 rounded-md px-3 py-2.5 text-control ${isSelected ? "bg-hover" : ""} ${archived ? "text-muted-foreground" : ""}`}
     >
@@ -159,10 +163,10 @@ function ResultRow({ id, result, query, isSelected, onPoint, onChoose }: ResultR
         {archived ? <Archive aria-label="已归档" /> : <MessageSquare aria-hidden />}
       </span>
       <span className="flex min-w-0 flex-col gap-2.5">
-        <span className="one-line">{snippet ? title : <Marked pieces={splitAtMatches(title, query)} />}</span>
+        <span className="one-line">{snippet ? title : <MarkedText pieces={splitAtMatches(title, query)} />}</span>
         {snippet && (
           <span className="one-line text-caption text-muted-foreground">
-            <Marked
+            <MarkedText
               pieces={[
                 snippet.text.slice(0, snippet.start),
                 snippet.text.slice(snippet.start, snippet.start + snippet.length),
@@ -172,18 +176,7 @@ function ResultRow({ id, result, query, isSelected, onPoint, onChoose }: ResultR
           </span>
         )}
       </span>
+      {preview.panel}
     </div>
-  );
-}
-
-function Marked({ pieces }: { pieces: readonly string[] }) {
-  return pieces.map((piece, index) =>
-    index % 2 === 0 ? (
-      piece
-    ) : (
-      <mark key={index} className="bg-transparent font-medium text-primary">
-        {piece}
-      </mark>
-    ),
   );
 }

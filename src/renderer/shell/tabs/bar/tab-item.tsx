@@ -1,11 +1,10 @@
 import { NotebookPen, X } from "lucide-react";
 import { useRef, type PointerEvent } from "react";
-import { HoverPanel } from "../../../ui/hover-panel";
 import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
 import { shortcutOf } from "../../keys";
+import { useConversationPreview } from "../../preview/conversation-preview";
 import { isSessionTab, type TabRecord } from "../../state";
-import { ConversationGlance } from "./conversation-glance";
 import { ReplyMark } from "./reply-mark";
 import { closeCandidates, moveTab } from "./tab-order";
 import { TitleField } from "./title-field";
@@ -43,6 +42,10 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
   const isSession = isSessionTab(tab);
   const place = tabs.indexOf(tab);
   const { others, right } = closeCandidates(tabs, tab.id);
+  const preview = useConversationPreview(
+    { id: tab.sessionId, title: tab.title },
+    { side: "bottom", isDisabled: !isSession },
+  );
 
   if (isRenaming) {
     return (
@@ -58,6 +61,7 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
 
   const button = (
     <button
+      {...preview.anchor}
       type="button"
       role="tab"
       id={`tab-${tab.id}`}
@@ -97,13 +101,8 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
         isSession ? "min-w-32 flex-[0_1_200px]" : "shrink-0"
       } ${isActive ? "bg-selected" : "text-muted-foreground hover:bg-hover hover:text-foreground"}`}
     >
-      {isSession ? (
-        <HoverPanel trigger={button}>
-          <ConversationGlance id={tab.sessionId} title={tab.title} />
-        </HoverPanel>
-      ) : (
-        button
-      )}
+      {button}
+      {preview.panel}
       {isSession && (
         <span
           className={`mr-1 ${isActive ? "flex" : "hidden group-hover:flex"}`}
