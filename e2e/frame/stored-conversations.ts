@@ -1,7 +1,9 @@
+import { randomUUID } from "node:crypto";
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { createConversationStore } from "@riziro/session-store/conversations";
+import { createLineLog } from "@riziro/session-store/files";
 import { layoutOf } from "@riziro/session-store/root";
 import type { ConversationMeta } from "@riziro/shared/messages";
 import type { SavedTabState } from "@riziro/shared/settings";
@@ -28,9 +30,8 @@ export function homeWithOpenConversations(conversations: readonly StoredConversa
   const times = new Map<string, number>();
   const tabs = conversations.flatMap(({ title, messages = [], hasTab = true, meta, hoursAgo }) => {
     const { id } = store.createConversation(title);
-    for (const [index, content] of messages.entries()) {
-      store.appendBranchTail(id, { role: index % 2 === 0 ? "user" : "assistant", content });
-    }
+    if (messages.length > 0)
+      store.setActivePath(id, writeBranch(path.join(layout.conversationsDir, `${id}.jsonl`), messages));
     if (meta) store.updateConversationMeta(id, meta);
     if (hoursAgo) times.set(id, Date.now() - hoursAgo * 3_600_000);
     return hasTab ? [{ id, type: "chat", sessionId: id, title }] : [];
@@ -39,6 +40,23 @@ export function homeWithOpenConversations(conversations: readonly StoredConversa
   const tabState: SavedTabState = { tabs, activeTabId: tabs[0]?.id ?? null };
   writeFileSync(layout.settingsPath, JSON.stringify({ ...settings, tabState }));
   return home;
+}
+
+/** In one piece: the store would wait for the disk after each of thousands. Answers the ids. */
+function writeBranch(logFile: string, texts: readonly string[]): string[] {
+  const ids = texts.map(() => randomUUID());
+  const messages = texts.map((content, index) => {
+    const role = index % 2 === 0 ? "user" : "assistant";
+    return {
+      id: ids[index],
+      parentId: ids[index - 1] ?? null,
+      role,
+      createdAt: Date.now() - texts.length + index,
+      content,
+    };
+  });
+  createLineLog(logFile).append(messages.map((message) => JSON.stringify(message)));
+  return ids;
 }
 
 /** The store lets nobody choose the time of a change. */

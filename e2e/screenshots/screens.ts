@@ -6,6 +6,7 @@ import { openSettings } from "../frame/settings-dialog";
 import { channelScreens } from "./channel-screens";
 import { readingScreens } from "./reading-screens";
 import { toolScreens } from "./tool-screens";
+import { navigationScreens } from "./navigation-screens";
 import { windowScreens } from "./window-screens";
 
 /** A screen worth looking at, and how its user gets there from the main window. */
@@ -54,6 +55,7 @@ export const screens: Screen[] = [
   ...windowScreens,
   ...readingScreens,
   ...toolScreens,
+  ...navigationScreens,
 ];
 
 export const sizes = [

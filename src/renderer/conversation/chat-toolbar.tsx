@@ -4,7 +4,10 @@ import { desktopAPI } from "../lib/desktop-api";
 import { useAction } from "../lib/use-action";
 import { IconButton } from "../ui/icon-button";
 import { SystemPromptSelector } from "./prompts/prompt-selector";
+import { MessageSearch } from "./navigation/message-search";
+import { SideBySideButton } from "./side-by-side-button";
 import { showConversation, useConversation } from "./state/conversation-entry";
+import { TreeSheet } from "./tree/tree-sheet";
 
 /** What can be done with the conversation as a whole. It stands beside the tabs. */
 export function ChatToolbar({ conversationId }: { conversationId: string }) {
@@ -18,6 +21,8 @@ export function ChatToolbar({ conversationId }: { conversationId: string }) {
   const { pinned = false } = conversation;
   return (
     <div role="toolbar" aria-label="对话操作" className="flex shrink-0 items-center">
+      <MessageSearch conversationId={conversationId} />
+      <TreeSheet conversationId={conversationId} />
       <SystemPromptSelector conversationId={conversationId} />
       <IconButton
         label={pinned ? "取消置顶" : "置顶对话"}
@@ -26,6 +31,7 @@ export function ChatToolbar({ conversationId }: { conversationId: string }) {
         icon={<Pin />}
         onClick={() => pin.run()}
       />
+      <SideBySideButton />
     </div>
   );
 }

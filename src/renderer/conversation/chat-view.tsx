@@ -3,13 +3,15 @@ import { useAtomValue, useStore } from "jotai";
 import { useCallback, useEffect, useMemo, type CSSProperties } from "react";
 import { draftTrayOf, FileDropZone } from "../attachments";
 import { useAppSetting } from "../lib/app-settings";
-import { ChatTimeline, WelcomeEmptyState } from "../timeline";
+import { ChatTimeline, noReplyAtom, WelcomeEmptyState } from "../timeline";
 import { Notice } from "../ui/notice";
 import { StatusNotice } from "../ui/status-notice";
 import { ChatComposer } from "./composer/chat-composer";
 import { removeDivider } from "./context/context-dividers";
 import { createMessageActions } from "./message-actions";
 import { PromptSidebar } from "./prompts/prompt-sidebar";
+import { ChatNavigation, ExcerptBar } from "./navigation/chat-navigation";
+import { sideBySideAtom } from "./side-by-side-button";
 import { chatStateOf } from "./state/chat-state";
 import { useConversation } from "./state/conversation-entry";
 import { readEarlier, readNewest } from "./state/read-messages";
@@ -39,11 +41,13 @@ function ChatMessages({ conversationId }: { conversationId: string }) {
   const state = chatStateOf(conversationId);
   const conversation = useConversation(conversationId);
   const branch = useAtomValue(state.branch);
+  const excerpt = useAtomValue(state.excerpt);
   const messages = useAtomValue(state.messages);
   const readFailure = useAtomValue(state.readFailure);
   const error = useAtomValue(state.error);
   const isReplying = useAtomValue(state.isReplying);
   const editingId = useAtomValue(state.editingId);
+  const isSideBySide = useAtomValue(sideBySideAtom);
 
   useEffect(() => void readNewest(store, conversationId), [store, conversationId]);
   const loadMore = useCallback(() => readEarlier(store, conversationId), [store, conversationId]);
@@ -59,24 +63,27 @@ function ChatMessages({ conversationId }: { conversationId: string }) {
       )}
       <ChatTimeline
         conversationId={conversationId}
-        messages={messages ?? none}
+        isSideBySide={isSideBySide}
+        messages={excerpt?.messages ?? messages ?? none}
         isLoaded={messages !== undefined}
-        hasMore={branch?.hasMore ?? false}
+        hasMore={(excerpt ?? branch)?.hasMore ?? false}
         onLoadMore={loadMore}
-        replyAtom={state.reply}
+        replyAtom={excerpt ? noReplyAtom : state.reply}
         actions={actions}
         editingId={editingId}
-        versions={branch?.versions}
+        versions={(excerpt ?? branch)?.versions}
         contextDividers={conversation?.contextDividers}
+        navigation={<ChatNavigation conversationId={conversationId} />}
         emptyState={<WelcomeEmptyState />}
         onDeleteDivider={(messageId) => void removeDivider(store, conversationId, messageId)}
       >
-        {error !== null && (
+        {error !== null && !excerpt && (
           <Notice tone="danger">
             <span className="select-text">{error}</span>
           </Notice>
         )}
       </ChatTimeline>
+      {excerpt && <ExcerptBar conversationId={conversationId} lastId={excerpt.messages.at(-1)?.id} />}
     </>
   );
 }

@@ -7,20 +7,23 @@ import type { MessageActions } from "../timeline";
 import { askAgain, resendEditedMessage } from "./sending/send-message";
 import { chatStateOf } from "./state/chat-state";
 import { readNewest } from "./state/read-messages";
+import { openedTreeAtom } from "./tree/opened-tree";
 
 /** What can be done with the messages of a conversation. While a reply is written its branch stays as it is. */
 export function createMessageActions(store: Store, conversationId: string, isReplying: boolean): MessageActions {
-  if (isReplying) return {};
+  const onOpenHistory = (messageId: string) => store.set(openedTreeAtom, { conversationId, messageId });
+  if (isReplying) return { onOpenHistory };
   const state = chatStateOf(conversationId);
 
   async function showVersion(messageId: string, step: -1 | 1): Promise<void> {
-    const versions = store.get(state.branch)?.versions[messageId] ?? [];
+    const versions = versionsOf(store, conversationId, messageId);
     const wanted = versions[versions.indexOf(messageId) + step];
     if (!wanted) return;
     await showBranch(store, conversationId, await pathVia(conversationId, wanted));
   }
 
   return {
+    onOpenHistory,
     onResend: (question) => void askAgain(store, conversationId, question),
     onStartEdit: ({ id }) => store.set(state.editingId, id),
     onCancelEdit: () => store.set(state.editingId, null),
@@ -40,14 +43,19 @@ export async function showBranch(store: Store, conversationId: string, path: str
   await showChangedBranch(store, conversationId);
 }
 
+function versionsOf(store: Store, conversationId: string, messageId: string): readonly string[] {
+  const { branch, excerpt } = chatStateOf(conversationId);
+  return store.get(branch)?.versions[messageId] ?? store.get(excerpt)?.versions[messageId] ?? [];
+}
+
 async function pathVia(conversationId: string, messageId: string): Promise<string[]> {
   return pathThrough(await desktopAPI.getBranchTree(conversationId), messageId);
 }
 
 /** With all that hangs under it; another version takes its place. A failure is told, not thrown. */
 export async function deleteMessage(store: Store, conversationId: string, messageId: string): Promise<void> {
-  const versions = store.get(chatStateOf(conversationId).branch)?.versions[messageId];
-  const heir = versions?.findLast((id) => id !== messageId);
+  const versions = versionsOf(store, conversationId, messageId);
+  const heir = versions.findLast((id) => id !== messageId);
   try {
     await desktopAPI.deleteMessage(conversationId, messageId);
     if (heir) await desktopAPI.setActivePath(conversationId, await pathVia(conversationId, heir));
@@ -58,8 +66,9 @@ export async function deleteMessage(store: Store, conversationId: string, messag
 }
 
 function showChangedBranch(store: Store, conversationId: string): Promise<void> {
-  const { error, reply } = chatStateOf(conversationId);
+  const { error, reply, excerpt } = chatStateOf(conversationId);
   store.set(error, null);
   store.set(reply, null);
+  store.set(excerpt, null);
   return readNewest(store, conversationId);
 }

@@ -1,5 +1,4 @@
-import { useCallback, useEffect, useRef, useState, type ReactNode } from "react";
-import { failureText } from "../lib/failure-text";
+import type { ReactNode } from "react";
 import { StatusNotice } from "../ui/status-notice";
 import { EarlierMessagesLoader } from "./earlier-messages-loader";
 import { useHasLiveReply } from "./live-reply";
@@ -8,6 +7,7 @@ import { MissingReply } from "./message/missing-reply";
 import { Conversation, ConversationScrollRegion, ScrollToLatestButton } from "./scroller/conversation";
 import { FollowIntentWatcher } from "./scroller/follow-requests";
 import { ConversationScrollRestorer } from "./scroller/saved-positions";
+import { useEarlierMessages } from "./use-earlier-messages";
 
 export interface ChatTimelineProps extends Omit<MessageRowsProps, "side"> {
   isLoaded: boolean;
@@ -16,6 +16,8 @@ export interface ChatTimelineProps extends Omit<MessageRowsProps, "side"> {
   onLoadMore(): Promise<void>;
   /** Shown when there is no message. */
   emptyState?: ReactNode;
+  /** Lies over the single column, and may use its scroller. */
+  navigation?: ReactNode;
   /** Shown after the last message: what went wrong, or what to do next. */
   children?: ReactNode;
 }
@@ -25,7 +27,7 @@ export default function LoadedChatTimeline(props: ChatTimelineProps) {
   return <Timeline key={props.conversationId} {...props} />;
 }
 
-function Timeline({ isLoaded, hasMore, onLoadMore, emptyState, children, ...rows }: ChatTimelineProps) {
+function Timeline({ isLoaded, hasMore, onLoadMore, emptyState, navigation, children, ...rows }: ChatTimelineProps) {
   const { conversationId, messages, actions, editingId } = rows;
   const earlier = useEarlierMessages(hasMore, onLoadMore);
   const hasReply = useHasLiveReply(rows.replyAtom);
@@ -55,44 +57,8 @@ function Timeline({ isLoaded, hasMore, onLoadMore, emptyState, children, ...rows
         {children}
       </ConversationScrollRegion>
       <div className="pointer-events-none absolute inset-x-(--scrollbar-size) bottom-0 h-5 bg-linear-to-t from-card" />
+      {navigation}
       <ScrollToLatestButton />
     </Conversation>
   );
-}
-
-interface EarlierMessages {
-  isLoading: boolean;
-  failure: string | null;
-  load(): Promise<void>;
-}
-
-/** One load at a time; what comes after the view has gone changes nothing. */
-function useEarlierMessages(hasMore: boolean, onLoadMore: () => Promise<void>): EarlierMessages {
-  const [state, setState] = useState<{ isLoading: boolean; failure: string | null }>({
-    isLoading: false,
-    failure: null,
-  });
-  const isRunning = useRef(false);
-  const isGone = useRef(false);
-  useEffect(() => {
-    isGone.current = false;
-    return () => void (isGone.current = true);
-  }, []);
-
-  const load = useCallback(async () => {
-    if (isRunning.current || !hasMore) return;
-    isRunning.current = true;
-    setState({ isLoading: true, failure: null });
-    let failure: string | null = null;
-    try {
-      await onLoadMore();
-    } catch (error) {
-      failure = failureText(error, "历史消息加载失败");
-      throw error;
-    } finally {
-      isRunning.current = false;
-      if (!isGone.current) setState({ isLoading: false, failure });
-    }
-  }, [hasMore, onLoadMore]);
-  return { ...state, load };
 }

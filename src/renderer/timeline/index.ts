@@ -2,8 +2,11 @@
 
 export { ChatTimeline } from "./lazy-chat-timeline";
 export type { ChatTimelineProps } from "./chat-timeline";
-export type { LiveReply, LiveReplyAtom } from "./live-reply";
+export { noReplyAtom, type LiveReply, type LiveReplyAtom } from "./live-reply";
 export type { InlineEditResult, MessageActions } from "./message/message-actions";
+export { LaterMessagesLoader } from "./navigation/later-messages-loader";
+export { MessageRevealer, revealRequestAtom } from "./navigation/message-revealer";
+export { SessionMinimap } from "./navigation/session-minimap";
 export { requestFollowAtom } from "./scroller/follow-count";
 export { recordSentUserMessage, renameUserMessage } from "./scroller/pop-in";
 export { WelcomeEmptyState } from "./welcome/welcome-empty-state";

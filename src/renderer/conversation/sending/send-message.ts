@@ -78,6 +78,7 @@ async function ask(store: Store, conversationId: string, model: ModelBinding, qu
   if (question.content) state.naming = { channelId, modelId };
   store.set(state.error, null);
   store.set(state.editingId, null);
+  store.set(state.excerpt, null);
   store.set(requestFollowAtom, conversationId);
   const nothingYet = { content: "", reasoning: "", toolActivities: [] };
   store.set(state.reply, { runId, questionId: question.id, model: modelId, startedAt, streaming: true, ...nothingYet });

@@ -1,4 +1,5 @@
 import { atom, type Atom, type PrimitiveAtom } from "jotai";
+import type { ListedMessage } from "../../lib/message-line";
 import type { LiveReply } from "../../timeline";
 import { upToQuestion, type LoadedBranch } from "./loaded-branch";
 
@@ -15,6 +16,10 @@ export interface ChatState {
   readonly branch: PrimitiveAtom<LoadedBranch | null>;
   /** The same without what followed a question that is being answered anew. */
   readonly messages: Atom<LoadedBranch["messages"] | undefined>;
+  /** A stretch far before them, shown in their place since the user has jumped there. */
+  readonly excerpt: PrimitiveAtom<LoadedBranch | null>;
+  /** The beginnings of the messages that were not loaded when it was read. */
+  readonly outline: PrimitiveAtom<readonly ListedMessage[]>;
   readonly readFailure: PrimitiveAtom<string | null>;
   /** The reply that is being written, until it stands among the messages. */
   readonly reply: PrimitiveAtom<ChatReply | null>;
@@ -47,6 +52,8 @@ function createChatState(): ChatState {
       const messages = get(branch)?.messages;
       return messages && upToQuestion(messages, get(questionId));
     }),
+    excerpt: atom<LoadedBranch | null>(null),
+    outline: atom<readonly ListedMessage[]>([]),
     readFailure: atom<string | null>(null),
     reply,
     isReplying: atom((get) => get(reply)?.streaming ?? false),

@@ -22,7 +22,7 @@ export function withNewest(held: LoadedBranch | null, { messages, hasMore, versi
 }
 
 /** Nothing changes when the branch has become another one while they were read. */
-export function withEarlier(held: LoadedBranch, beforeId: string, page: BranchPage): LoadedBranch {
+export function withEarlier(held: LoadedBranch, beforeId: string, page: LoadedBranch | BranchPage): LoadedBranch {
   if (held.messages[0]?.id !== beforeId) return held;
   return {
     messages: [...page.messages, ...held.messages],

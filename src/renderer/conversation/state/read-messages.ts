@@ -37,9 +37,10 @@ function settleReply(store: Store, state: ChatState, { reply, messages }: Recent
 }
 
 export async function readEarlier(store: Store, conversationId: string): Promise<void> {
-  const { branch } = chatStateOf(conversationId);
-  const beforeId = store.get(branch)?.messages[0]?.id;
+  const { branch, excerpt } = chatStateOf(conversationId);
+  const shown = store.get(excerpt) ? excerpt : branch;
+  const beforeId = store.get(shown)?.messages[0]?.id;
   if (!beforeId) return;
   const page = await desktopAPI.getRecentMessages(conversationId, EARLIER, { beforeId });
-  store.set(branch, (held) => held && withEarlier(held, beforeId, page));
+  store.set(shown, (held) => held && withEarlier(held, beforeId, page));
 }

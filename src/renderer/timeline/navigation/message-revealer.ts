@@ -1,0 +1,64 @@
+import { searchPattern } from "@riziro/shared/conversations";
+import { atom, useAtom } from "jotai";
+import { useLayoutEffect } from "react";
+import { useConversationScroll } from "../scroller/conversation";
+import { findElementByAttribute } from "../scroller/scroll-position";
+import "./revealed.css";
+
+const TOP_OFFSET = 24;
+const MARKED_MS = 2_500;
+
+/** The message that the user wants to see, until it has been brought into view; and the words that they look for. */
+export const revealRequestAtom = atom<{ messageId: string; query?: string } | null>(null);
+
+/** Shows nothing; answers the request once the message stands in its conversation. */
+export function MessageRevealer() {
+  const { scrollRef, navigate } = useConversationScroll();
+  const [request, setRequest] = useAtom(revealRequestAtom);
+
+  // After every drawing: the message may come later than the request.
+  useLayoutEffect(() => {
+    const region = scrollRef.current;
+    const row = request && region && findElementByAttribute(region, "data-message-id", request.messageId);
+    if (!row) return;
+    setRequest(null);
+    const topOf = (found: Element | Range) =>
+      region.scrollTop + found.getBoundingClientRect().top - region.getBoundingClientRect().top;
+    const matches = request.query ? matchesIn(row, request.query) : [];
+    // In a long message it is the words that must be seen.
+    const top = Math.max(topOf(row) - TOP_OFFSET, matches[0] ? topOf(matches[0]) - region.clientHeight / 2 : 0);
+    // At once: on a long way older messages would be loaded, and move the goal.
+    navigate(top, false);
+    region.scrollIntoView({ block: "nearest" });
+    region.focus({ preventScroll: true });
+    mark(row, matches);
+  });
+  return null;
+}
+
+function matchesIn(row: Element, query: string): Range[] {
+  const pattern = new RegExp(searchPattern(query), "gi");
+  const texts = document.createTreeWalker(row, NodeFilter.SHOW_TEXT);
+  const matches: Range[] = [];
+  for (let text = texts.nextNode(); text; text = texts.nextNode()) {
+    for (const { index, 0: words } of text.textContent!.matchAll(pattern)) {
+      const range = new Range();
+      range.setStart(text, index);
+      range.setEnd(text, index + words.length);
+      matches.push(range);
+    }
+  }
+  return matches;
+}
+
+/** Draws the eye for a moment, without a change to what React has drawn. */
+function mark(row: Element, matches: readonly Range[]): void {
+  const highlight = new Highlight();
+  for (const match of matches) highlight.add(match);
+  CSS.highlights.set("found", highlight);
+  row.setAttribute("data-revealed", "");
+  setTimeout(() => {
+    highlight.clear();
+    row.removeAttribute("data-revealed");
+  }, MARKED_MS);
+}
