@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmdirSync } from "node:fs";
 import path from "node:path";
 import type { ChatToolMeta } from "@riziro/shared/messages";
 import { expect, onTestFinished } from "vitest";
@@ -114,6 +114,13 @@ test("web search is set up and used, and so is a tool of one's own", async ({ st
   await reply.getByRole("button", { name: /^调用 记事本/ }).click();
   await reply.getByRole("row", { name: "method POST" }).waitFor();
 
+  provider.play({ steps: [{ call: "note", with: { text: `${"a".repeat(4000)}end` } }] });
+  await ask(page, "记一段长的");
+  await reply.getByRole("button", { name: /^调用 记事本/ }).click();
+  await reply.getByText(/已显示 3,000 \/ 8,\d{3} 字符/).waitFor();
+  await reply.getByRole("button", { name: /^全部展开/ }).click();
+  await reply.getByText(/aend/).waitFor();
+
   const told = await page.evaluate(() =>
     Promise.all([window.desktopAPI.getChatTools(), window.desktopAPI.getChatToolCredentials("web-search")]),
   );
@@ -141,7 +148,7 @@ test("prompts are written, chosen and deleted, and what is chosen reaches the pr
     conversations,
     files: { ".riziro/system-prompts.json": DAMAGED },
   });
-  const stored = () => filesIn(riziro.root, "system-prompts.json")[0];
+  const stored = () => readFileSync(path.join(riziro.root, "system-prompts.json"), "utf8");
   const system = () => (JSON.parse(lastAsked(provider)) as { system?: string }).system;
   await ask(page, "第一问");
   expect(system()).toMatch(/^你是 Riziro[^]*\n\n当前日期时间：\d{4}年/);
@@ -151,11 +158,24 @@ test("prompts are written, chosen and deleted, and what is chosen reaches the pr
   const rowOf = (name: string) => sidebar.getByRole("listitem").filter({ hasText: name });
   await page.getByRole("button", { name: "提示词: Riziro 助手" }).press("Enter");
   await page.getByRole("menuitem", { name: "编辑提示词" }).press("Enter");
+  await expect.poll(() => rowOf("Riziro 助手").locator(":focus").count()).toBe(1);
+  await page.keyboard.press("Escape");
+  await sidebar.waitFor({ state: "detached" });
+  await page.keyboard.press("Enter");
+  await page.getByRole("menuitem", { name: "编辑提示词" }).press("Enter");
   expect(await content.isEditable()).toBe(false);
   await sidebar.getByRole("button", { name: "新建提示词" }).click();
   await rowOf("新提示词").waitFor();
   await page.keyboard.insertText("译者");
+  await expect.poll(stored).toContain("译者");
+
+  // A folder in the place of the next version: the disk refuses.
+  const obstacle = path.join(riziro.root, "system-prompts.json.tmp");
+  mkdirSync(obstacle);
   await content.fill("只做翻译");
+  await sidebar.getByRole("status").getByText("保存失败，草稿已保留").waitFor();
+  rmdirSync(obstacle);
+  await sidebar.getByRole("button", { name: "重试保存" }).click();
   await expect.poll(stored).toMatch(/译者[^]*只做翻译/);
   await sidebar.getByRole("status").getByText("已保存").waitFor();
   expect(filesIn(riziro.root, "system-prompts.json.damaged-")).toEqual([DAMAGED]);

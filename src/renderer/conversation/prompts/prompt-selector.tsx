@@ -1,9 +1,11 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { BookOpen, Pencil } from "lucide-react";
+import { flushSync } from "react-dom";
 import { IconButton } from "../../ui/icon-button";
 import { Menu, MenuCheckItem, MenuDivider, MenuItem } from "../../ui/menu";
 import { PromptMarks } from "./prompt-marks";
 import {
+  focusSelectedPrompt,
   promptChoiceOf,
   promptName,
   promptSidebarOpenAtom,
@@ -20,7 +22,14 @@ export function SystemPromptSelector({ conversationId }: { conversationId: strin
   return (
     <Menu
       align="end"
-      trigger={<IconButton label={`提示词: ${promptName(chosen)}`} tooltipSide="bottom" icon={<BookOpen />} />}
+      trigger={
+        <IconButton
+          data-prompt-selector
+          label={`提示词: ${promptName(chosen)}`}
+          tooltipSide="bottom"
+          icon={<BookOpen />}
+        />
+      }
     >
       {prompts.map((prompt) => (
         <MenuCheckItem
@@ -33,7 +42,13 @@ export function SystemPromptSelector({ conversationId }: { conversationId: strin
         </MenuCheckItem>
       ))}
       <MenuDivider />
-      <MenuItem icon={<Pencil />} onSelect={() => setSidebarOpen(true)}>
+      <MenuItem
+        icon={<Pencil />}
+        onSelect={() => {
+          flushSync(() => setSidebarOpen(true));
+          focusSelectedPrompt();
+        }}
+      >
         编辑提示词
       </MenuItem>
     </Menu>

@@ -2,7 +2,7 @@ import type { SystemPrompt } from "@riziro/shared/messages";
 import { withPrompt } from "@riziro/shared/system-prompts";
 import { useAtomValue, useStore } from "jotai";
 import { Plus, X } from "lucide-react";
-import { useRef, useState } from "react";
+import { useRef, useState, type KeyboardEvent } from "react";
 import { flushSync } from "react-dom";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
@@ -17,6 +17,8 @@ import { TextField } from "../../ui/text-field";
 import { getPromptAutosave, promptSaveStateAtom } from "./prompt-autosave";
 import { PromptListRow } from "./prompt-list-row";
 import {
+  focusSelectedPrompt,
+  focusPromptSelector,
   promptChoiceOf,
   promptConfigFailureAtom,
   promptRefreshTriggerAtom,
@@ -65,9 +67,23 @@ function OpenSidebar({ conversationId }: { conversationId: string }) {
   });
   const isReadOnly = selected.isBuiltin || remove.isBusy;
 
+  function close(): void {
+    store.set(promptSidebarOpenAtom, false);
+    focusPromptSelector();
+  }
+  function onKeyDown(event: KeyboardEvent): void {
+    // Keys in the dialog come by here too, and are the dialog's.
+    if (event.key !== "Escape" || event.nativeEvent.isComposing || !event.currentTarget.contains(event.target as Node))
+      return;
+    event.preventDefault();
+    close();
+  }
+
   return (
     <aside
       ref={sidebar}
+      data-prompt-sidebar
+      onKeyDown={onKeyDown}
       aria-label="提示词"
       className="flex w-80 max-w-full shrink-0 animate-appear flex-col border-l border-border bg-card @max-3xl/chat:absolute @max-3xl/chat:inset-y-0 @max-3xl/chat:right-0 @max-3xl/chat:z-20 @max-3xl/chat:shadow-floating"
     >
@@ -80,12 +96,7 @@ function OpenSidebar({ conversationId }: { conversationId: string }) {
           isBusy={create.isBusy}
           onClick={() => create.run()}
         />
-        <IconButton
-          label="关闭"
-          tooltipSide="bottom"
-          icon={<X />}
-          onClick={() => store.set(promptSidebarOpenAtom, false)}
-        />
+        <IconButton label="关闭" tooltipSide="bottom" icon={<X />} onClick={close} />
       </header>
       <SaveState onRetry={() => void autosave.flush().catch(() => {})} />
       {failure !== null && (
@@ -143,8 +154,7 @@ function OpenSidebar({ conversationId }: { conversationId: string }) {
         onCancel={() => setDoomedId(null)}
         onClosed={() => {
           // The button that had the focus has gone with its row.
-          if (sidebar.current?.contains(document.activeElement)) return;
-          sidebar.current?.querySelector<HTMLElement>("[aria-current=true]")?.focus();
+          if (!sidebar.current?.contains(document.activeElement)) focusSelectedPrompt();
         }}
       />
     </aside>

@@ -28,6 +28,11 @@ export const systemPromptConfigAtom = atom((get): SystemPromptConfig => {
 
 export const promptSidebarOpenAtom = atom(false);
 
+// The focus passes between the two when the sidebar opens and closes; they stand far apart in the page.
+export const focusPromptSelector = () => document.querySelector<HTMLElement>("[data-prompt-selector]")?.focus();
+export const focusSelectedPrompt = () =>
+  document.querySelector<HTMLElement>("[data-prompt-sidebar] [aria-current=true]")?.focus();
+
 const choices = new Map<string, ReturnType<typeof remembered<string>>>();
 
 /** The id of the prompt that a conversation uses; blank as long as it follows the default. */

@@ -1,6 +1,6 @@
 import { useAtomValue, useStore } from "jotai";
 import { PlugZap } from "lucide-react";
-import { useState, type KeyboardEvent } from "react";
+import { useEffect, useState, type KeyboardEvent } from "react";
 import { toast } from "sonner";
 import { chatToolsAtom, chatToolsFailureAtom, refreshChatTools, toolScopeOf } from "../../lib/chat-tools/chat-tools";
 import { ToolSwitch } from "../../lib/chat-tools/tool-switch";
@@ -28,6 +28,9 @@ export function WebSearchSettingsCard() {
   const listFailure = useAtomValue(chatToolsFailureAtom);
   const credentials = useHostData("联网搜索设置", loadCredentials);
   const failure = credentials.failure ?? listFailure;
+  useEffect(() => {
+    if (failure !== null) toast.error("联网搜索设置加载失败，请重试", { id: TOOL_ID });
+  }, [failure]);
 
   if (failure !== null) {
     const reload = () => {
