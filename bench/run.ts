@@ -6,6 +6,7 @@ import { manyConversationsShown, oldestFound, oldestScrolledTo } from "./many-co
 import { median, type Measurement } from "./measurement";
 import { largeRoundTrip, smallRoundTrip } from "./round-trip";
 import { start } from "./start";
+import { typingInLongDraft } from "./typing";
 
 const measurements: Measurement[] = [
   start,
@@ -16,6 +17,7 @@ const measurements: Measurement[] = [
   manyConversationsShown,
   oldestFound,
   oldestScrolledTo,
+  typingInLongDraft,
 ];
 
 const words = process.argv.slice(3);

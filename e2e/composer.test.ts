@@ -100,8 +100,12 @@ test("what is typed and pasted reaches the model as it is, on the key that the u
 });
 
 test("rich text shows lists, code and pasted pages, and sends their Markdown", async ({ startChat }) => {
-  const chat = await startChat({ conversations: [{ title: "甲" }, { title: "乙" }] });
+  const chat = await startChat({
+    conversations: [{ title: "甲" }, { title: "乙" }],
+    settings: { composerToolbarPreferences: { chat: { attach: { visible: false }, thinking: { visible: false } } } },
+  });
   const { page } = chat;
+  expect([await button(page, "添加附件").count(), await button(page, "开启思考模式").count()]).toEqual([1, 0]);
   await openSettings(page, "外观");
   await page.getByRole("switch", { name: "富文本输入" }).click();
   await page.keyboard.press("Escape");
@@ -142,6 +146,14 @@ test("rich text shows lists, code and pasted pages, and sends their Markdown", a
   await composerOf(page).getByRole("heading", { name: "题" }).waitFor();
   expect(await received(chat, () => type(page, "{Enter}"))).toBe(`## 题\n\n![](${address}/p.png)链`);
   expect([fetched, await page.title()]).toEqual([[], "Riziro"]);
+
+  await openSettings(page, "外观");
+  await page.getByRole("switch", { name: "长文本粘贴为附件" }).click();
+  await page.keyboard.press("Escape");
+  await composerOf(page).click();
+  await paste(page, { "text/plain": "长".repeat(2000) });
+  await page.getByRole("button", { name: /^移除/ }).waitFor();
+  expect(await written(page)).toBe("");
 });
 
 test("a draft stays with its conversation until that is deleted", async ({ startChat, startRiziro }) => {
@@ -181,6 +193,9 @@ test("a draft stays with its conversation until that is deleted", async ({ start
   const own = third.windows().find((each) => each !== main)!;
   await editorIsThere(own);
   await expect.poll(() => written(own)).toBe("a\nb de");
+  await button(own, "发送消息（Enter）").hover();
+  await own.getByRole("switch").click();
+  await button(main, "发送消息（Ctrl+Enter）").waitFor();
   await main.evaluate((id) => window.desktopAPI.deleteConversation(id), id);
   await expect.poll(() => storedDrafts(main)).toEqual(["c"]);
 });
@@ -208,8 +223,8 @@ test("no key is lost while the editor loads, and none when a message is refused"
   await page.evaluate(async () => {
     const [conversation] = await window.desktopAPI.listConversations();
     const model = { channelId: "anthropic-compatible", modelId: "riziro-small" };
-    const run = { conversationId: conversation!.id, runId: "other", userMessage: "别处", messageHistory: [] };
-    await window.desktopAPI.sendMessage({ ...run, ...model });
+    const run = { conversationId: conversation!.id, runId: "other", userMessage: "别处" };
+    await window.desktopAPI.sendMessage({ ...run, ...model, messageHistory: [] });
   });
   process.kill(riziro.id, "SIGSTOP");
   await type(page, "{Enter}又写");

@@ -4,6 +4,7 @@ import type { ChatOptions } from "../frame/chat";
 import type { Riziro } from "../frame/riziro";
 import { openSettings } from "../frame/settings-dialog";
 import { channelScreens } from "./channel-screens";
+import { composerScreens } from "./composer-screens";
 import { readingScreens } from "./reading-screens";
 import { toolScreens } from "./tool-screens";
 import { navigationScreens } from "./navigation-screens";
@@ -53,6 +54,7 @@ export const screens: Screen[] = [
   },
   ...channelScreens,
   ...windowScreens,
+  ...composerScreens,
   ...readingScreens,
   ...toolScreens,
   ...navigationScreens,

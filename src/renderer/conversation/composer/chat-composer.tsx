@@ -51,7 +51,7 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
   // The default order: model, attach, thinking, tools, context, clear.
   const tools: ComposerTool[] = [
     { key: "model", isCore: true, node: <ModelSelector conversationId={conversationId} onChosen={focus} /> },
-    { key: "attach", node: <AttachButton onFiles={attach} /> },
+    { key: "attach", isCore: true, node: <AttachButton onFiles={attach} /> },
     {
       key: "thinking",
       node: (

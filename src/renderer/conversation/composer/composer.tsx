@@ -63,7 +63,7 @@ export function Composer({ ref, draft, tools, children, hasAttachments = false, 
       <div
         data-input-mode="chat"
         onMouseDown={onMouseDown}
-        className="flex cursor-text flex-col rounded-lg border border-line bg-field shadow-raised transition-colors focus-within:border-outline [&_button]:cursor-default"
+        className="flex cursor-text flex-col rounded-lg border border-line bg-field shadow-raised transition-colors focus-within:border-outline/75 [&_button]:cursor-default"
       >
         {children}
         <WritingField

@@ -15,11 +15,13 @@ type Press = Pick<KeyboardEvent, "key" | "keyCode" | "isComposing" | "shiftKey" 
 /** The Enter that ends a composition of Chinese text belongs to the input method. */
 export const isEnter = ({ key, keyCode, isComposing }: Press) => key === "Enter" && !isComposing && keyCode !== 229;
 
+/** Whether a fence of backticks has been opened and not closed. */
+export const endsInCode = (text: string) => (text.match(/^ {0,3}`{3,}[^`\n]*$/gm)?.length ?? 0) % 2 === 1;
+
 /** What Enter does outside lists and formatted code. `before` is the text in front of the caret. */
 export function meaningOfEnter(press: Press, sendWithCmdEnter: boolean, before: string): "send" | "line" | "paragraph" {
   if (press.ctrlKey || press.metaKey) return sendWithCmdEnter ? "send" : press.shiftKey ? "line" : "paragraph";
-  const isInCode = (before.match(/^ {0,3}`{3,}[^`\n]*$/gm)?.length ?? 0) % 2 === 1;
-  if (press.shiftKey || isInCode) return "line";
+  if (press.shiftKey || endsInCode(before)) return "line";
   return sendWithCmdEnter ? "paragraph" : "send";
 }
 

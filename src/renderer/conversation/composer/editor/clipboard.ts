@@ -1,6 +1,7 @@
 import { closeHistory } from "@tiptap/pm/history";
 import { Fragment, Slice, type Node } from "@tiptap/pm/model";
 import type { Transaction } from "@tiptap/pm/state";
+import { CellSelection } from "@tiptap/pm/tables";
 import type { EditorView } from "@tiptap/pm/view";
 import { readClipboardHtml } from "../markdown/read-html";
 import { readMarkdown, readPlainText } from "../markdown/read-markdown";
@@ -15,8 +16,10 @@ export function paste(view: EditorView, clipboard: DataTransfer, isRich: boolean
   const pageText = page ? writeMarkdown(page).trim() : "";
   if (handOver(clipboard.files, pageText || text, rules)) return;
 
+  // In the middle of a line "- 1" is no list.
+  const continuesLine = selection.$from.parentOffset > 0 && !text.includes("\n");
   if (page && pageText) insertBlocks(view, page.children);
-  else if (isFormatted && text) insertBlocks(view, readMarkdown(text, schema));
+  else if (isFormatted && text && !continuesLine) insertBlocks(view, readMarkdown(text, schema));
   else insertText(view, text);
 }
 
@@ -29,7 +32,10 @@ export function insertText(view: EditorView, text: string): void {
 }
 
 function insertBlocks(view: EditorView, blocks: readonly Node[]): void {
-  applyAlone(view, view.state.tr.replaceSelection(sliceOf(blocks)));
+  const { schema, tr } = view.state;
+  // The caret comes to stand behind code and tables, where the user goes on writing.
+  const endsClosed = ["codeBlock", "table"].includes(blocks.at(-1)!.type.name);
+  applyAlone(view, tr.replaceSelection(sliceOf(endsClosed ? [...blocks, schema.node("paragraph")] : blocks)));
 }
 
 /** Undoing it leaves what was typed just before. */
@@ -47,14 +53,18 @@ export function sliceOf(blocks: readonly Node[]): Slice {
 export function copy(view: EditorView, event: ClipboardEvent): boolean {
   const { doc, selection, tr } = view.state;
   if (selection.empty || !event.clipboardData) return false;
-  const isCells = selection.ranges.length > 1;
-  const text = isCells
-    ? writeMarkdown(selection.$from.node(-2).copy(selection.content().content))
-    : writeRange(doc, selection.from, selection.to);
+  const text =
+    selection instanceof CellSelection ? writeCells(selection) : writeRange(doc, selection.from, selection.to);
   event.preventDefault();
   event.clipboardData.setData("text/plain", text);
   if (event.type === "cut") applyAlone(view, tr.deleteSelection());
   return true;
+}
+
+function writeCells(selection: CellSelection): string {
+  const table = selection.$anchorCell.node(-1);
+  const { content } = selection.content();
+  return writeMarkdown(content.firstChild?.type === table.type ? table : table.copy(content));
 }
 
 export const withLineFeeds = (text: string) => text.replace(/\r\n?/g, "\n");

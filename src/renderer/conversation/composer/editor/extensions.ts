@@ -17,6 +17,24 @@ const typedMarks = Extension.create({
   },
 });
 
+/** Marks a paragraph that is only the next line of the one before it. */
+const continuedParagraphs = Extension.create({
+  name: "continuedParagraphs",
+  addGlobalAttributes: () => [
+    {
+      types: ["paragraph"],
+      attributes: {
+        continues: {
+          default: false,
+          keepOnSplit: false,
+          parseHTML: (element) => element.hasAttribute("data-continues"),
+          renderHTML: ({ continues }) => (continues ? { "data-continues": "" } : null),
+        },
+      },
+    },
+  ],
+});
+
 export const richText: Setup = {
   extensions: [
     StarterKit.configure({
@@ -31,6 +49,7 @@ export const richText: Setup = {
     }),
     TableKit,
     typedMarks,
+    continuedParagraphs,
   ],
   enableInputRules: ["typedMarks", "bulletList", "orderedList", "codeBlock", "blockquote", "heading"],
 };
@@ -54,6 +73,7 @@ export const plainText: Setup = {
       strike: false,
       underline: false,
     }),
+    continuedParagraphs,
   ],
   enableInputRules: false,
 };

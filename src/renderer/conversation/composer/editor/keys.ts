@@ -1,5 +1,5 @@
 import type { Editor } from "@tiptap/core";
-import { isEnter, meaningOfEnter, type WritingRules } from "../writing-rules";
+import { endsInCode, isEnter, meaningOfEnter, type WritingRules } from "../writing-rules";
 
 /** Answers whether the key is used up. */
 export function pressKey(editor: Editor, event: KeyboardEvent, rules: WritingRules): boolean {
@@ -19,13 +19,14 @@ function pressEnter(editor: Editor, event: KeyboardEvent, rules: WritingRules): 
   const { $from } = state.selection;
   if ($from.parent.type.spec.code) return event.shiftKey && commands.newlineInCode();
 
-  const fence = schema.nodes.codeBlock && /^```([\w+#-]*)$/.exec($from.parent.textContent);
-  if (fence && editor.can().setCodeBlock()) {
+  const before = state.doc.textBetween(0, $from.pos, "\n", "\n");
+  const fence = $from.parent.childCount === 1 && /^```([\w+#-]*)$/.exec($from.parent.textContent);
+  if (schema.nodes.codeBlock && fence && endsInCode(before) && editor.can().setCodeBlock()) {
     const line = { from: $from.start(), to: $from.end() };
     return editor.chain().deleteRange(line).setCodeBlock({ language: fence[1]! }).scrollIntoView().run();
   }
 
-  const meaning = meaningOfEnter(event, rules.sendWithCmdEnter, state.doc.textBetween(0, $from.pos, "\n", "\n"));
+  const meaning = meaningOfEnter(event, rules.sendWithCmdEnter, before);
   if (meaning === "send") rules.onSubmit();
   else if (isInEmptyItem(editor)) commands.liftListItem("listItem");
   else if (isInItem(editor)) commands.splitListItem("listItem");

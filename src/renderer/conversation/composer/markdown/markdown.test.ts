@@ -13,6 +13,8 @@ test.each([
   ["C:\\Users\\_a\\*.txt 和 __init__ 和 $a_1 \\* b$ &amp; <div>", "paragraph"],
   ["Traceback:\n  File a\n\n\n    x  = 1\n\t* y\n", "paragraph paragraph"],
   ["\n\n甲 \n\n", "paragraph paragraph paragraph"],
+  ["行\n".repeat(40), "paragraph paragraph paragraph"],
+  [">".repeat(5000), "paragraph"],
   ["# 注释\nls -l", "paragraph"],
   ["* 星号\n* 列表", "paragraph"],
   [
@@ -21,7 +23,7 @@ test.each([
   ],
   ["前\n\n````md\n```\n\n  缩进\n````\n\n\n\n后", "paragraph codeBlock paragraph paragraph"],
   ["| 甲 | 乙 |\n| --- | --- |\n| a\\|b | `c` |", "table"],
-])("%j comes back as it was", (text, blocks) => {
+])("text %# comes back as it was", (text, blocks) => {
   const doc = docOf(text);
   expect(writeMarkdown(doc)).toBe(text);
   expect(doc.children.map(({ type }) => type.name).join(" ")).toBe(blocks);

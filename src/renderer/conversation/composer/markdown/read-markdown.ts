@@ -26,12 +26,20 @@ const reader = unified()
   });
 type Block = ReturnType<typeof reader.parse>["children"][number];
 
+/** The browser lays a whole paragraph out anew at every key, so a long one is held in several that continue it. */
+const linesInOnePiece = 20;
+/** More than this is a log or a file rather than a message, and reading it would hold up the window. */
+const longestMarkdown = 20_000;
+
 /** Text as it stands: a blank line parts two paragraphs. */
 export function readPlainText(text: string, schema: Schema): Node[] {
-  return text.split("\n\n").map((paragraph) => {
-    const pieces = paragraph.split(/(\n)/).filter(Boolean);
-    const nodes = pieces.map((piece) => (piece === "\n" ? schema.node("hardBreak") : schema.text(piece)));
-    return schema.node("paragraph", null, nodes);
+  return text.split("\n\n").flatMap((paragraph) => {
+    const lines = paragraph.split("\n");
+    return Array.from({ length: Math.ceil(lines.length / linesInOnePiece) }, (_, place) => {
+      const own = lines.slice(place * linesInOnePiece, (place + 1) * linesInOnePiece);
+      const nodes = own.flatMap((line) => [schema.node("hardBreak"), ...(line ? [schema.text(line)] : [])]);
+      return schema.node("paragraph", { continues: place > 0 }, nodes.slice(1));
+    });
   });
 }
 
@@ -40,6 +48,8 @@ export function readPlainText(text: string, schema: Schema): Node[] {
  * indentation of a log, which a Markdown reader would change, stay as they are.
  */
 export function readMarkdown(text: string, schema: Schema): Node[] {
+  // Readers descend once for each sign at the start of a line.
+  if (text.length > longestMarkdown || /^[-+*>\d. \t]{200}/m.test(text)) return readPlainText(text, schema);
   const nodes: Node[] = [];
   let done = 0;
   for (const block of reader.parse(text).children) {
@@ -58,5 +68,9 @@ export function readMarkdown(text: string, schema: Schema): Node[] {
 
 function formatted(block: Block, schema: Schema): Node | null {
   if (block.type === "paragraph" && block.children.every(({ type }) => type === "text")) return null;
-  return readHtml(toHtml(reader.runSync({ type: "root", children: [block] })), schema).firstChild;
+  try {
+    return readHtml(toHtml(reader.runSync({ type: "root", children: [block] })), schema).firstChild;
+  } catch {
+    return null; // It is nested too deep.
+  }
 }

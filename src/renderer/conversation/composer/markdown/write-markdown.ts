@@ -37,14 +37,16 @@ export function writeRange(doc: Node, from: number, to: number): string {
   return around.isTextblock ? writeInline(content.content) : writeMarkdown(around.copy(content));
 }
 
-const writeBlocks = (parent: Node) => parent.children.map(writeMarkdown).join("\n\n");
-
-function writeItem(item: Node, marker: string): string {
-  const text = item.children.reduce((before, block, place) => {
-    const gap = place === 0 ? "" : block.type.name.endsWith("List") ? "\n" : "\n\n";
+function writeBlocks(parent: Node): string {
+  return parent.children.reduce((before, block, place) => {
+    const isSubList = parent.type.name === "listItem" && block.type.name.endsWith("List");
+    const gap = place === 0 ? "" : isSubList || block.attrs.continues ? "\n" : "\n\n";
     return before + gap + writeMarkdown(block);
   }, "");
-  return marker + text.replace(/\n(?=.)/g, `\n${" ".repeat(marker.length)}`);
+}
+
+function writeItem(item: Node, marker: string): string {
+  return marker + writeBlocks(item).replace(/\n(?=.)/g, `\n${" ".repeat(marker.length)}`);
 }
 
 function writeTable(table: Node): string {
