@@ -77,7 +77,7 @@ export function WritingField({ ref, draft, isRich, rules }: WritingFieldProps) {
   }, [code, store, draft, isRich]);
 
   return (
-    <div className="riziro-writing mt-1 max-h-[40vh] overflow-y-auto px-4 pt-2 pb-1 text-reading">
+    <div className="riziro-writing mx-1 mt-2 max-h-[40vh] overflow-y-auto px-3 py-1 text-reading">
       {code ? <div ref={place} /> : <StandIn ref={standIn} onComposing={onComposing} draft={draft} rules={rules} />}
     </div>
   );
