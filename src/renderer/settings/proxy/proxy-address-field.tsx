@@ -1,6 +1,7 @@
 import type { ProxySettings } from "@riziro/shared/messages";
 import { readProxyAddress } from "@riziro/shared/providers";
-import { useEffect, useEffectEvent, useState } from "react";
+import { useState } from "react";
+import { useOnLeaving } from "../../lib/use-on-leaving";
 import { SettingRow } from "../../ui/setting-row";
 import { TextField } from "../../ui/text-field";
 
@@ -29,15 +30,7 @@ export function ProxyAddressField({ settings, isNew, onChange }: ProxyAddressFie
     if ("fault" in read) setFault(read.fault);
     else onChange(read.address);
   }
-  const leave = useEffectEvent(commit);
-  useEffect(() => {
-    const onClosing = () => leave();
-    window.addEventListener("riziro:closing", onClosing);
-    return () => {
-      window.removeEventListener("riziro:closing", onClosing);
-      leave();
-    };
-  }, []);
+  useOnLeaving(commit);
 
   return (
     <SettingRow

@@ -1,5 +1,6 @@
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { failureText } from "../../lib/failure-text";
+import { useOnLeaving } from "../../lib/use-on-leaving";
 
 interface SavedOnLeaving {
   /** Null while nothing has been typed since the last save. */
@@ -44,15 +45,7 @@ export function useSavedOnLeaving(save: (text: string) => Promise<void>): SavedO
     return (running.current ??= run(unsaved.current).finally(() => (running.current = null)));
   }
 
-  const leave = useEffectEvent(() => void commit());
-  useEffect(() => {
-    const onClosing = () => leave();
-    window.addEventListener("riziro:closing", onClosing);
-    return () => {
-      window.removeEventListener("riziro:closing", onClosing);
-      leave();
-    };
-  }, []);
+  useOnLeaving(() => void commit());
 
   return { typed, failure, isSaving, type: hold, commit };
 }
