@@ -3,6 +3,7 @@ import type { Script } from "../../tools/model-provider";
 import type { ChatOptions } from "../frame/chat";
 import type { Riziro } from "../frame/riziro";
 import { openSettings } from "../frame/settings-dialog";
+import { attachmentScreens } from "./attachment-screens";
 import { channelScreens } from "./channel-screens";
 import { composerScreens } from "./composer-screens";
 import { readingScreens } from "./reading-screens";
@@ -52,6 +53,7 @@ export const screens: Screen[] = [
       await page.getByRole("alertdialog").waitFor();
     },
   },
+  ...attachmentScreens,
   ...channelScreens,
   ...windowScreens,
   ...composerScreens,
