@@ -114,8 +114,10 @@ test("files wait in the draft, reach the provider, outlast their own loss and le
   await expect.poll(() => storedFiles(riziro)).toEqual([]);
 });
 
-test("what cannot go is told of, and a refused question keeps its files", async ({ startChat }) => {
-  const { page, provider, riziro } = await startChat();
+test("what cannot go is told of, a refused question keeps its files, and a long paste becomes one", async ({
+  startChat,
+}) => {
+  const { page, provider, riziro } = await startChat({ settings: { longTextPasteAsAttachmentEnabled: true } });
   const large = fileOf(riziro, "folder/大.mp4", "");
   truncateSync(large, 100 * 1024 * 1024 + 1);
   await drop(composerOf(page), path.dirname(large), large);
@@ -145,6 +147,17 @@ test("what cannot go is told of, and a refused question keeps its files", async 
   await messagesOf(page, "assistant").waitFor();
   await replyHasEnded(page);
   expect(questionsSent(provider)).toMatchObject([{ pictures: [blue] }]);
+
+  const pasted = "长文".repeat(10_000);
+  await page.evaluate((text) => navigator.clipboard.writeText(text), pasted);
+  await composerOf(page).press("ControlOrMeta+V");
+  await ask(page, "总结");
+  expect(questionsSent(provider).at(-1)!.text.split("\n")).toEqual([
+    "总结",
+    expect.stringMatching(/^<file name="粘贴文本-\d+\.txt">$/),
+    pasted,
+    "</file>",
+  ]);
 });
 
 test("a picture is looked at, copied and pasted into an edit, which survives being refused", async ({ startChat }) => {

@@ -1,5 +1,4 @@
-import type { ChatAttachment } from "@riziro/shared/conversations";
-import { attachmentsIn, createAttachmentTray, type AttachmentTray, type TrayEntry } from "./attachment-tray";
+import { createAttachmentTray, type AttachmentTray, type TrayEntry } from "./attachment-tray";
 
 const trays = new Map<string, AttachmentTray>();
 const storageKeyOf = (conversationId: string) => `riziro-draft-attachments:${conversationId}`;
@@ -35,21 +34,6 @@ addEventListener("storage", ({ key }) => {
 export function forgetDraftAttachments(conversationId: string): void {
   trays.delete(conversationId);
   localStorage.removeItem(storageKeyOf(conversationId));
-}
-
-/** The files leave the draft for `send`, and return when that answers false. */
-export async function sendDraftAttachments(
-  tray: AttachmentTray,
-  send: (attachments: ChatAttachment[]) => Promise<boolean>,
-): Promise<boolean> {
-  // Mostly nothing is waited for, and the question shows in the frame of the key press.
-  const arrival = tray.arrival();
-  if (arrival && !(await arrival)) return false;
-  const taken = tray.entries().filter(({ attachment }) => attachment);
-  tray.update((entries) => entries.filter((entry) => !taken.includes(entry)));
-  if (await send(attachmentsIn(taken))) return true;
-  tray.update((entries) => [...taken, ...entries]);
-  return false;
 }
 
 function readEntries(key: string): TrayEntry[] {

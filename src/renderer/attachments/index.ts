@@ -1,6 +1,6 @@
 export { AttachButton } from "./attach-button";
 export { AttachmentTiles } from "./attachment-tiles";
 export { attachmentsIn, createAttachmentTray, entryOf, useTrayEntries, type AttachmentTray } from "./attachment-tray";
-export { draftTrayOf, forgetDraftAttachments, sendDraftAttachments } from "./draft-attachments";
+export { draftTrayOf, forgetDraftAttachments } from "./draft-attachments";
 export { FileDropZone } from "./file-drop-zone";
 export { MessageAttachments } from "./message-attachments";

@@ -1,7 +1,7 @@
 import { useAtom, useAtomValue, useStore } from "jotai";
 import { Brain, Eraser } from "lucide-react";
 import { useRef } from "react";
-import { AttachButton, AttachmentTiles, draftTrayOf, sendDraftAttachments, useTrayEntries } from "../../attachments";
+import { AttachButton, AttachmentTiles, draftTrayOf, useTrayEntries } from "../../attachments";
 import { useAppSetting } from "../../lib/app-settings";
 import { shortcutOf, useShortcut } from "../../shell/keys";
 import { IconButton } from "../../ui/icon-button";
@@ -9,7 +9,8 @@ import { ContextControl } from "../context/context-control";
 import { clearContext } from "../context/context-dividers";
 import { ModelSelector } from "../models/model-selector";
 import { thinkingEnabledAtom } from "../models/model-state";
-import { sendChatMessage, stopReply } from "../sending/send-message";
+import { sendDraft } from "../sending/send-draft";
+import { stopReply } from "../sending/send-message";
 import { chatStateOf } from "../state/chat-state";
 import { ToolSelectorPopover } from "../tools/tool-selector";
 import { putBack, useChatDraft } from "./chat-draft";
@@ -36,11 +37,7 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
   useShortcut("stop-generation", stop, { isActive: isReplying });
 
   async function send(text: string): Promise<void> {
-    if (
-      await sendDraftAttachments(tray, (attachments) => sendChatMessage(store, conversationId, { text, attachments }))
-    )
-      return;
-    putBack(store, draft, text);
+    if (!(await sendDraft(store, conversationId, text))) putBack(store, draft, text);
   }
 
   function attach(files: File[]): void {

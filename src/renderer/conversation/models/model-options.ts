@@ -28,7 +28,7 @@ export function buildModelOptions(channels: readonly Channel[]): ModelOption[] {
   );
 }
 
-const isSameModel = (one: Partial<ModelBinding> | null | undefined, other: ModelBinding) =>
+export const isSameModel = (one: Partial<ModelBinding> | null | undefined, other: ModelBinding) =>
   one?.channelId === other.channelId && one.modelId === other.modelId;
 
 /**
