@@ -39,7 +39,8 @@ test("the tree shows both branches of an edit, and switches and deletes by mouse
   await expect.poll(shown).toEqual(["问改", "答改"]);
   await replyHasEnded(page);
 
-  await button(page, "对话节点树").click();
+  await messagesOf(page).first().hover();
+  await button(page, "查看历史版本").click();
   await expect.poll(() => turns.count()).toBe(3);
   await circleOf(turn(page, "问二")).hover();
   await expect.poll(() => card.innerText()).toMatch(/用户消息\s+〈问二〉\s+助手回复（1 条）\s+〈答二〉/);
@@ -103,7 +104,7 @@ test("every one of 10,000 messages can be reached, and few are ever drawn", asyn
 
   await button(page, "跳转到第 1 轮：〈第1条〉").click();
   await expect.poll(() => isInView(page, "〈第1条〉")).toBe(true);
-  expect(await bar.innerText()).toContain("后面还有 9960 条");
+  expect(await bar.innerText()).toContain("后面还有 9976 条");
   await page.getByRole("log").hover();
   await expect
     .poll(async () => {
@@ -130,7 +131,7 @@ test("every one of 10,000 messages can be reached, and few are ever drawn", asyn
   await page.getByRole("option").click();
   await expect.poll(() => isInView(page, "〈第9950条〉")).toBe(true);
   expect(await bar.count()).toBe(0);
-  expect((await wordsIn(messagesOf(page))).slice(-71)).toEqual(messages.slice(-71).map((text) => text.slice(1, -1)));
+  expect((await wordsIn(messagesOf(page))).slice(-60)).toEqual(messages.slice(-60).map((text) => text.slice(1, -1)));
 
   await button(page, /^跳转到第 2501 轮/).click();
   await bar.waitFor();

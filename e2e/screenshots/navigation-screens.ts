@@ -81,6 +81,7 @@ export const navigationScreens: Screen[] = [
     name: "navigation-preview",
     home: longOnes,
     async show(page) {
+      await button(page, /^跳转到第 1 轮/).waitFor();
       await page.getByRole("tab", { name: /^关于/ }).hover();
       await page.getByText("120 条").waitFor();
     },

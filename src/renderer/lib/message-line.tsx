@@ -2,7 +2,7 @@ import type { ConversationMessage } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { CircleAlert, MessageSquare, User } from "lucide-react";
 import type { ReactNode } from "react";
-import { channelsAtom } from "./channels/channel-list";
+import { knownModelsAtom } from "./channels/channel-list";
 import { ProviderLogo } from "./channels/provider-logo";
 import { messagePreview } from "./message-preview";
 
@@ -26,7 +26,7 @@ export function MessageLine({ message, children }: { message: ListedMessage; chi
 }
 
 function ReplyIcon({ message: { model, error } }: { message: ListedMessage }) {
-  const channel = useAtomValue(channelsAtom)?.find(({ models }) => models.some(({ id }) => id === model));
+  const known = useAtomValue(knownModelsAtom).get(model ?? "");
   if (error) return <CircleAlert aria-label="出错了" className="text-danger" />;
-  return channel ? <ProviderLogo provider={channel.provider} /> : <MessageSquare aria-hidden />;
+  return known ? <ProviderLogo provider={known.provider} /> : <MessageSquare aria-hidden />;
 }

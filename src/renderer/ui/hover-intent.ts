@@ -13,8 +13,8 @@ interface Pointer {
   buttons?: number;
 }
 
-/** Asked when the panel is placed: what it is about may have moved, or not be drawn yet. */
-export type FindAnchor = () => Element | null | undefined;
+/** Where the thing stands that the panel is about, if it is still there. Asked whenever the panel is placed. */
+export type FindAnchor = () => DOMRect | undefined;
 
 export interface ShownPanel {
   findAnchor: FindAnchor;
@@ -25,8 +25,10 @@ export type HoverIntent = ReturnType<typeof createHoverIntent>;
 
 export function createHoverIntent(openDelayMs: number, show: (panel: ShownPanel | null) => void) {
   let shown: ShownPanel | null = null;
-  /** What the user is about to look at. Null once they have said no, until they come anew. */
+  /** What the user is about to look at. */
   let wanted: FindAnchor | null = null;
+  /** They have said no, which holds until they come anew. */
+  let isDismissed = false;
   let restsAt: Pointer | null = null;
   let touchedAt: Pointer | null = null;
   let wasLongPress = false;
@@ -52,6 +54,7 @@ export function createHoverIntent(openDelayMs: number, show: (panel: ShownPanel 
   }
   function arrive(findAnchor: FindAnchor) {
     wanted = findAnchor;
+    isDismissed = false;
     if (shown) open();
     else after(openDelayMs, open);
   }
@@ -63,13 +66,16 @@ export function createHoverIntent(openDelayMs: number, show: (panel: ShownPanel 
       restsAt = pointer;
       arrive(findAnchor);
     },
-    move(pointer: Pointer) {
-      if (shown || !wanted || (restsAt && distance(restsAt, pointer) <= REST_DISTANCE)) return;
+    /** Also serves for entering: an anchor can come to lie under the pointer without having been told. */
+    move(findAnchor: FindAnchor, pointer: Pointer) {
+      const rests = wanted && restsAt && distance(restsAt, pointer) <= REST_DISTANCE;
+      if (shown || isDismissed || rests || pointer.buttons) return;
       restsAt = pointer;
-      after(openDelayMs, open);
+      arrive(findAnchor);
     },
     leave() {
       wanted = null;
+      isDismissed = false;
       if (!shown) clearTimeout(timer);
       else if (!shown.isLeaving) after(LEAVE_DELAY_MS, fade);
     },
@@ -77,6 +83,7 @@ export function createHoverIntent(openDelayMs: number, show: (panel: ShownPanel 
     enterPanel: () => set(shown && { ...shown, isLeaving: false }),
     dismiss() {
       wanted = null;
+      isDismissed = true;
       fade();
     },
     close,

@@ -18,6 +18,8 @@ export interface HoverPanelOptions {
   side: Side;
   openDelayMs?: number;
   isDisabled?: boolean;
+  /** The pointer goes through it, to what else there is to look at. */
+  isPassive?: boolean;
 }
 
 /**
@@ -25,12 +27,14 @@ export interface HoverPanelOptions {
  * Spread `anchor` over that element, or tell `hover` yourself where there are many, and draw `panel`.
  */
 export function useHoverPanel(options: HoverPanelOptions, content: ReactNode) {
-  const { label, side, openDelayMs = 600, isDisabled = false } = options;
+  const { label, side, openDelayMs = 600, isDisabled = false, isPassive } = options;
   const [shown, setShown] = useState<ShownPanel | null>(null);
   const [hover] = useState(() => createHoverIntent(openDelayMs, setShown));
   useEffect(() => hover.close, [hover, isDisabled]);
 
-  const panel = shown && content && !isDisabled && <Panel {...{ label, side, hover, ...shown }}>{content}</Panel>;
+  const panel = shown && content && !isDisabled && (
+    <Panel {...{ label, side, isPassive, hover, ...shown }}>{content}</Panel>
+  );
   return { hover, panel, isDisabled, anchor: isDisabled ? {} : anchorHandlers(hover) };
 }
 
@@ -40,16 +44,19 @@ function anchorHandlers(hover: HoverIntent): DOMAttributes<HTMLElement> {
   const anchorOf =
     ({ currentTarget }: SyntheticEvent) =>
     () =>
-      currentTarget;
+      currentTarget.isConnected ? currentTarget.getBoundingClientRect() : undefined;
   return {
     onPointerEnter: (event) => event.pointerType !== "touch" && isInside(event) && hover.enter(anchorOf(event), event),
-    onPointerMove: (event) => event.pointerType !== "touch" && hover.move(event),
+    onPointerMove: (event) => event.pointerType !== "touch" && isInside(event) && hover.move(anchorOf(event), event),
     onPointerLeave: (event) => event.pointerType !== "touch" && hover.leave(),
     onPointerDownCapture: hover.dismiss,
     // Only a key that has brought the focus here is let go here.
     onKeyUp: (event) => /^(Arrow|Tab$)/.test(event.key) && isInside(event) && hover.focus(anchorOf(event)),
     onKeyDownCapture: hover.dismiss,
     onBlur: hover.dismiss,
+    // A long press would open the context menu as well.
+    onPointerDown: (event) => event.pointerType === "touch" && event.preventDefault(),
+    onContextMenu: (event) => (event.nativeEvent as PointerEvent).pointerType === "touch" && event.preventDefault(),
     onTouchStart: (event) => hover.touchStart(anchorOf(event), event.touches[0]!),
     onTouchMove: (event) => hover.touchMove(event.touches[0]!),
     onTouchEnd: (event) => hover.touchEnd() && event.preventDefault(),
@@ -57,24 +64,27 @@ function anchorHandlers(hover: HoverIntent): DOMAttributes<HTMLElement> {
   };
 }
 
-interface PanelProps extends ShownPanel, Pick<HoverPanelOptions, "label" | "side"> {
+interface PanelProps extends ShownPanel, Pick<HoverPanelOptions, "label" | "side" | "isPassive"> {
   hover: HoverIntent;
   children: ReactNode;
 }
 
 const keepToItself = (event: SyntheticEvent) => event.stopPropagation();
 
-function Panel({ label, side, hover, findAnchor, isLeaving, children }: PanelProps) {
+function Panel({ label, side, isPassive, hover, findAnchor, isLeaving, children }: PanelProps) {
   const element = useRef<HTMLElement>(null);
 
   useLayoutEffect(() => {
     const panel = element.current!;
     function place() {
-      const anchor = findAnchor();
-      if (!anchor?.isConnected) return hover.close();
+      const edges = findAnchor();
+      if (!edges) return hover.close();
       const size = { width: panel.offsetWidth, height: panel.offsetHeight };
       const room = { width: window.innerWidth, height: window.innerHeight };
-      const { left, top } = placeBeside(anchor.getBoundingClientRect(), size, room, side);
+      const beside = placeBeside(edges, size, room, side);
+      // In a narrow window it would lie on what it is about.
+      const covers = beside.left < edges.right && beside.left + size.width > edges.left;
+      const { left, top } = covers ? placeBeside(edges, size, room, "bottom") : beside;
       Object.assign(panel.style, { left: `${left}px`, top: `${top}px` });
     }
     const sizes = new ResizeObserver(place);
@@ -108,7 +118,7 @@ function Panel({ label, side, hover, findAnchor, isLeaving, children }: PanelPro
       onTouchStart={keepToItself}
       onTouchMove={keepToItself}
       onTouchEnd={keepToItself}
-      className={`${floatingSurface} pointer-events-auto fixed flex max-h-[max(120px,min(420px,100vh-16px))] w-80 flex-col overflow-hidden data-[state=closed]:animate-leave`}
+      className={`${floatingSurface} ${isPassive ? "pointer-events-none" : "pointer-events-auto"} fixed flex max-h-[max(120px,min(420px,100vh-16px))] w-80 flex-col overflow-hidden data-[state=closed]:animate-leave`}
     >
       {children}
     </aside>,

@@ -12,8 +12,9 @@ import { chatStateOf, type ChatState } from "../state/chat-state";
 import { withEarlier, type LoadedBranch } from "../state/loaded-branch";
 import { readUnloaded } from "./branch-outline";
 
-const BEFORE = 20;
-const AFTER = 40;
+/** More than a screen on either side, and little to draw. */
+const BEFORE = 14;
+const AFTER = 24;
 
 /** Of several jumps only the last may show what it got. */
 let jumps = 0;

@@ -50,7 +50,7 @@ export function TreeCanvas({ conversationId, tree, layout, room, wantedId, ...ac
   });
   const cardTurn = nodeOf(cardId)?.turn;
   const { hover, panel } = useHoverPanel(
-    { label: "这一轮的内容", side: "left", openDelayMs: 150 },
+    { label: "这一轮的内容", side: "left", openDelayMs: 150, isPassive: true },
     cardTurn && <TurnCard key={cardId} conversationId={conversationId} tree={tree} turn={cardTurn} />,
   );
   useEffect(() => {
@@ -72,7 +72,7 @@ export function TreeCanvas({ conversationId, tree, layout, room, wantedId, ...ac
     setCurrentId(node.turn.userId);
     setCardId(node.turn.userId);
     change((before) => showing(before, node, room));
-    hover.focus(() => document.getElementById(elementIdOf(node))?.querySelector("circle"));
+    hover.focus(() => levelOf(document.getElementById(elementIdOf(node))));
   }
   function locate() {
     setCurrentId(tail.turn.userId);
@@ -118,7 +118,7 @@ export function TreeCanvas({ conversationId, tree, layout, room, wantedId, ...ac
         const element = elementAt(event);
         if (!element) return hover.leave();
         setCardId(element.dataset.nodeId);
-        hover.enter(() => element.querySelector("circle"), event);
+        hover.enter(() => levelOf(element), event);
       }}
       onPointerLeave={hover.leave}
       onPointerDownCapture={hover.dismiss}
@@ -188,6 +188,15 @@ export function TreeCanvas({ conversationId, tree, layout, room, wantedId, ...ac
       {panel}
     </>
   );
+}
+
+/** The card stands beside the whole canvas at the height of its turn: it must not hide the turns next to it. */
+function levelOf(turn: Element | null) {
+  const canvas = turn?.closest("svg");
+  if (!turn?.isConnected || !canvas) return undefined;
+  const { left, width } = canvas.getBoundingClientRect();
+  const { top, height } = turn.getBoundingClientRect();
+  return new DOMRect(left, top, width, height);
 }
 
 /** The turns that reach into the canvas, and those whose line to their parent does. */

@@ -7,8 +7,8 @@ import { MessageMarkdown } from "../../timeline/markdown/message-markdown";
 import type { ConversationTurn } from "./turns";
 
 /** Enough to know a message again; whoever wants all of it switches there. */
-const QUESTION_LENGTH = 400;
-const REPLIES_LENGTH = 1_500;
+const QUESTION_LENGTH = 120;
+const REPLIES_LENGTH = 400;
 
 interface TurnCardProps {
   conversationId: string;
@@ -21,7 +21,7 @@ export function TurnCard({ conversationId, tree, turn: { userId, descendantIds }
   const heading = "mb-1 text-caption font-medium text-muted-foreground";
   const share = Math.max(QUESTION_LENGTH, REPLIES_LENGTH / descendantIds.length);
   return (
-    <div className="overflow-y-auto p-3 [&_.riziro-reading]:text-control!">
+    <div className="overflow-hidden mask-b-from-[calc(100%-(--spacing(3)))] p-3 [&_.riziro-reading]:text-control!">
       <h3 className={heading}>用户消息</h3>
       <MessageBeginning conversationId={conversationId} node={tree.nodes[userId]!} length={QUESTION_LENGTH} />
       {descendantIds.length > 0 && <h3 className={`mt-3 ${heading}`}>助手回复（{descendantIds.length} 条）</h3>}

@@ -16,3 +16,11 @@ export const showChannelAtom = atom(null, (get, set, channel: Channel) => {
   const isKnown = channels.some(({ id }) => id === channel.id);
   set(channelsAtom, isKnown ? channels.map((old) => (old.id === channel.id ? channel : old)) : [...channels, channel]);
 });
+
+/** By a model's id: what people call it, and whose it is. Where several channels have it, the first one says. */
+export const knownModelsAtom = atom((get) => {
+  const models = (get(channelsAtom) ?? []).flatMap(({ provider, models }) =>
+    models.map(({ id, name }) => [id, { name, provider }] as const),
+  );
+  return new Map(models.reverse());
+});

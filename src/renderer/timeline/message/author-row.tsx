@@ -1,16 +1,8 @@
-import { atom, useAtomValue } from "jotai";
+import { useAtomValue } from "jotai";
 import { memo } from "react";
-import { channelsAtom } from "../../lib/channels/channel-list";
+import { knownModelsAtom } from "../../lib/channels/channel-list";
 import { ProviderLogo } from "../../lib/channels/provider-logo";
 import { formatMessageTime } from "./message-time";
-
-/** By a model's id: what people call it, and whose it is. Where several channels have it, the first one says. */
-const knownModelsAtom = atom((get) => {
-  const models = (get(channelsAtom) ?? []).flatMap(({ provider, models }) =>
-    models.map(({ id, name }) => [id, { name, provider }] as const),
-  );
-  return new Map(models.reverse());
-});
 
 /** Who has replied, and when. */
 export const MessageAuthorRow = memo(function MessageAuthorRow({ model, time }: { model?: string; time: number }) {

@@ -30,7 +30,8 @@ export function MessageRevealer() {
     // At once: on a long way older messages would be loaded, and move the goal.
     navigate(top, false);
     region.scrollIntoView({ block: "nearest" });
-    region.focus({ preventScroll: true });
+    // The mark on the message says where the keys go on; a ring around all of them would only distract.
+    region.focus({ preventScroll: true, focusVisible: false });
     mark(row, matches);
   });
   return null;

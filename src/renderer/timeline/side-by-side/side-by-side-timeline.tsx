@@ -6,6 +6,7 @@ import type { ChatTimelineProps } from "../chat-timeline";
 import { ContextDividerRow } from "../context-divider-row";
 import { noReplyAtom, useHasLiveReply } from "../live-reply";
 import { MessageRows, type MessageRowsProps } from "../message-rows";
+import { MissingReply } from "../message/missing-reply";
 import { MessageRevealer } from "../navigation/message-revealer";
 import { Conversation, ConversationScrollRegion, ScrollToLatestButton } from "../scroller/conversation";
 import { FollowIntentWatcher } from "../scroller/follow-requests";
@@ -14,7 +15,7 @@ import { useEarlierMessages } from "../use-earlier-messages";
 import { splitAtDividers } from "./context-segments";
 
 /** So many are loaded unasked. Thousands would hold up the window, for messages that nobody has looked for. */
-const LOADED_UNASKED = 200;
+const LOADED_UNASKED = 120;
 
 const sides = {
   user: { heading: "用户消息", placeholder: "暂无用户消息" },
@@ -33,6 +34,8 @@ export default function SideBySideTimeline(props: ChatTimelineProps) {
   const shared = { conversationId, actions, editingId, versions, isLoaded };
   const earlier = splitAtDividers(messages, contextDividers);
   const tail = earlier.pop()!;
+  const last = messages.at(-1);
+  const isUnanswered = !useHasLiveReply(replyAtom) && last?.role === "user" && last.id !== editingId;
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       <header className="relative grid shrink-0 grid-cols-2 divide-x divide-border border-b border-border text-caption font-medium text-muted-foreground">
@@ -62,6 +65,11 @@ export default function SideBySideTimeline(props: ChatTimelineProps) {
         </div>
       )}
       <Segment {...shared} messages={tail.messages} replyAtom={replyAtom}>
+        {isUnanswered && (
+          <MissingReply question={last} actions={actions}>
+            这个问题还没有得到回复
+          </MissingReply>
+        )}
         {children}
       </Segment>
     </div>

@@ -2,6 +2,7 @@ import { NotebookPen, X } from "lucide-react";
 import { useRef, type PointerEvent } from "react";
 import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
+import { Tooltip } from "../../../ui/tooltip";
 import { shortcutOf } from "../../keys";
 import { useConversationPreview } from "../../preview/conversation-preview";
 import { isSessionTab, type TabRecord } from "../../state";
@@ -44,7 +45,7 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
   const { others, right } = closeCandidates(tabs, tab.id);
   const preview = useConversationPreview(
     { id: tab.sessionId, title: tab.title },
-    { side: "bottom", isDisabled: !isSession },
+    { side: "bottom", isDisabled: !isSession || isActive },
   );
 
   if (isRenaming) {
@@ -101,7 +102,7 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
         isSession ? "min-w-32 flex-[0_1_200px]" : "shrink-0"
       } ${isActive ? "bg-selected" : "text-muted-foreground hover:bg-hover hover:text-foreground"}`}
     >
-      {button}
+      <Tooltip side={preview.isDisabled ? "bottom" : "left"}>{button}</Tooltip>
       {preview.panel}
       {isSession && (
         <span
