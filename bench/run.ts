@@ -1,7 +1,9 @@
 /** `npm run bench -- [words of a title …]`: without words, every measurement. */
 import { provideDisplay } from "../e2e/frame/display";
 import { chatAppend } from "./chat-append";
+import { firstWord, lastWord, longestFrame, slowFrames } from "./chat-reply";
 import { lastPage } from "./last-page";
+import { longConversationOpened } from "./long-conversation";
 import { manyConversationsShown, oldestFound, oldestScrolledTo } from "./many-conversations";
 import { median, type Measurement } from "./measurement";
 import { largeRoundTrip, smallRoundTrip } from "./round-trip";
@@ -18,6 +20,11 @@ const measurements: Measurement[] = [
   oldestFound,
   oldestScrolledTo,
   typingInLongDraft,
+  firstWord,
+  lastWord,
+  slowFrames,
+  longestFrame,
+  longConversationOpened,
 ];
 
 const words = process.argv.slice(3);
