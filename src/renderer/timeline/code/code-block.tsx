@@ -6,10 +6,10 @@ import { startColouring, type ColouredGroup, type Colouring } from "./highlighte
 import { grammarOf, languageDisplayName } from "./languages";
 import { useIsDark } from "./page-theme";
 
-const linesInGroup = 40;
-const mostColouredGroups = 150;
+const linesInGroup = 16;
+const mostColouredGroups = 300;
 /** In longer code, what is out of sight costs nothing but its place. */
-const mostPlainGroups = 5;
+const mostPlainGroups = 12;
 /** Nobody scrolls sideways through a longer line. */
 const longestLine = 10_000;
 
@@ -70,11 +70,15 @@ const LineGroup = memo(function LineGroup({ text, coloured, isLazy }: LineGroupP
   const lazily = { contentVisibility: "auto", containIntrinsicSize: `auto 0 ${text.split("\n").length}lh` } as const;
   return (
     <span className="block" style={isLazy ? lazily : undefined}>
-      {known.runs.map((run, index) => (
-        <span key={index} style={{ color: run.color }}>
-          {run.text}
-        </span>
-      ))}
+      {known.runs.map(({ text, color }, index) =>
+        color ? (
+          <span key={index} style={{ color }}>
+            {text}
+          </span>
+        ) : (
+          text
+        ),
+      )}
       {`${text.slice(known.text.length)}\n`}
     </span>
   );

@@ -35,16 +35,18 @@ async function colour({ block, group, text, grammar, theme }: ColourQuestion): P
     lang: grammar,
     theme,
     grammarState: ends[group - 1],
+    // The dark theme's comments are too faint to be read.
+    colorReplacements: { "github-dark": { "#6a737d": "#959da5" } },
     tokenizeMaxLineLength: 1_000,
     // The first line of a language pays for compiling its grammar.
     tokenizeTimeLimit: 5_000,
   });
   ends[group] = highlighter.getLastGrammarState(lines);
-  return joinRuns(lines);
+  return joinRuns(lines, highlighter.getTheme(theme).fg.toLowerCase());
 }
 
 /** Neighbours of one colour become one element: long code has ten thousands of tokens. */
-function joinRuns(lines: readonly ThemedToken[][]): Run[] {
+function joinRuns(lines: readonly ThemedToken[][], ordinary: string): Run[] {
   const runs: Run[] = [];
   const add = (text: string, color?: string) => {
     const before = runs.at(-1);
@@ -53,7 +55,7 @@ function joinRuns(lines: readonly ThemedToken[][]): Run[] {
   };
   for (const [index, line] of lines.entries()) {
     if (index > 0) add("\n");
-    for (const { content, color } of line) add(content, color);
+    for (const { content, color } of line) add(content, color?.toLowerCase() === ordinary ? undefined : color);
   }
   return runs;
 }

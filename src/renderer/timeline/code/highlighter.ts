@@ -1,5 +1,6 @@
 export interface Run {
   text: string;
+  /** None for the colour of ordinary text. */
   color: string | undefined;
 }
 
@@ -53,6 +54,7 @@ export function startColouring(
   let groups: readonly string[] = [];
   let coloured: readonly ColouredGroup[] = [];
   let isWaiting = false;
+  let pause = 0;
 
   function askNext() {
     const group = groups.findIndex((text, index) => coloured[index]?.text !== text);
@@ -61,11 +63,14 @@ export function startColouring(
     isWaiting = true;
     listeners.set(block, (runs) => {
       if (!runs) return;
-      isWaiting = false;
       // What follows may begin inside another string or comment now.
       coloured = [...coloured.slice(0, group), { text, runs }];
       show(coloured);
-      askNext();
+      // One group in a frame: colours take longer to lay out than to find.
+      pause = requestAnimationFrame(() => {
+        isWaiting = false;
+        askNext();
+      });
     });
     send({ block, group, text, grammar, theme });
   }
@@ -76,6 +81,7 @@ export function startColouring(
       askNext();
     },
     dispose() {
+      cancelAnimationFrame(pause);
       if (listeners.delete(block)) send({ forget: block });
     },
   };

@@ -39,7 +39,7 @@ export const DiagramBlock = memo(function DiagramBlock({ source }: { source: str
     <CodeFrame title="Mermaid" code={source} actions={toggle}>
       <div ref={area} className="mermaid-block-scroll overflow-x-auto px-3.5 py-3 -outline-offset-2">
         {showsSource || failure !== undefined ? (
-          <div className="font-mono text-control *:my-0!">
+          <div className="font-mono text-control">
             <UnformattedText text={source} />
           </div>
         ) : drawing && "svg" in drawing ? (

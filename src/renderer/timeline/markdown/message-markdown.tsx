@@ -1,10 +1,12 @@
 import { memo, useEffect, useMemo, useState } from "react";
-import { splitBlocks, type TextBlock } from "./split-blocks";
-import { TextBlockView } from "./text-block";
+import { createBlockSplitter, type TextBlock } from "./split-blocks";
+import { TextBlockView, type TextBlockViewProps } from "./text-block";
 
 /** So much is parsed at once, and so much more in each later turn: a text of any length leaves the window usable. */
 const firstTurn = 16_000;
 const laterTurn = 4_000;
+/** What it takes to start the parser, in characters. */
+const costOfBlock = 100;
 
 interface MessageMarkdownProps {
   children: string;
@@ -15,7 +17,8 @@ interface MessageMarkdownProps {
 
 /** The text of a message. What has been drawn stays; a text that grows redraws its last block. */
 export const MessageMarkdown = memo(function MessageMarkdown({ children, id, isStreaming }: MessageMarkdownProps) {
-  const { blocks, definitions } = useMemo(() => splitBlocks(children), [children]);
+  const [split] = useState(createBlockSplitter);
+  const { blocks, definitions } = useMemo(() => split(children), [split, children]);
   const [allowance, setAllowance] = useState(firstTurn);
   const { shown, isAmple } = withinAllowance(blocks, allowance);
 
@@ -26,20 +29,36 @@ export const MessageMarkdown = memo(function MessageMarkdown({ children, id, isS
   }, [isAmple, allowance]);
 
   return (
-    <div className="riziro-reading select-text" data-streaming={isStreaming || undefined}>
+    <div className="riziro-reading select-text">
       {shown.map((block, index) => (
-        <div
+        <Block
           key={index}
-          data-scroll-anchor={id && `${id}:${index}`}
-          data-continues={(block.kind === "markdown" && block.continues) || undefined}
-        >
-          <TextBlockView
-            block={block}
-            definitions={definitions}
-            isGrowing={isStreaming === true && index === blocks.length - 1}
-          />
-        </div>
+          block={block}
+          isFirst={index === 0}
+          anchor={id && `${id}:${index}`}
+          definitions={definitions}
+          isGrowing={isStreaming === true && index === blocks.length - 1}
+        />
       ))}
+    </div>
+  );
+});
+
+interface BlockProps extends TextBlockViewProps {
+  anchor: string | undefined;
+  isFirst: boolean;
+}
+
+const Block = memo(function Block({ anchor, isFirst, ...view }: BlockProps) {
+  const prose = view.block.kind === "markdown" ? view.block : undefined;
+  return (
+    <div
+      data-scroll-anchor={anchor}
+      data-begins={isFirst || undefined}
+      data-continues={prose?.continues || undefined}
+      data-growing={(prose && view.isGrowing) || undefined}
+    >
+      <TextBlockView {...view} />
     </div>
   );
 });
@@ -50,13 +69,21 @@ function withinAllowance(blocks: readonly TextBlock[], allowance: number) {
   const shown = blocks.map((block): TextBlock => {
     if (block.kind === "markdown") {
       const isWaiting = left <= 0;
-      left -= Math.min(block.source.length, laterTurn);
-      return isWaiting ? { kind: "plain", text: block.source } : block;
+      left -= Math.min(block.source.length + costOfBlock, laterTurn);
+      return isWaiting ? unparsed(block) : block;
     }
     if (block.kind !== "table") return block;
     // Cells cost the parser more than sentences do.
     const rows = block.rows.filter((group) => (left -= Math.min(group.length * 2, laterTurn)) > 0);
-    return { ...block, rows };
+    return rows.length === block.rows.length ? block : { ...block, rows };
   });
   return { shown, isAmple: left > laterTurn };
+}
+
+const unparsedBlocks = new WeakMap<TextBlock, TextBlock>();
+
+/** The same object each time, so that a waiting block is drawn once. */
+function unparsed(block: TextBlock & { source: string }): TextBlock {
+  if (!unparsedBlocks.has(block)) unparsedBlocks.set(block, { kind: "plain", text: block.source });
+  return unparsedBlocks.get(block)!;
 }

@@ -1,5 +1,7 @@
 const mostCharacters = 20_000;
 const mostMarks = 1_500;
+/** Those that the parser tries against each other. */
+const mostPairedMarks = 400;
 const deepNesting = /^(?:[ \t]{0,3}(?:>|[-*+][ \t]|\d{1,9}[.)][ \t])){32}|^[ \t]{100,}[-*+>\d]/m;
 
 /**
@@ -8,5 +10,6 @@ const deepNesting = /^(?:[ \t]{0,3}(?:>|[-*+][ \t]|\d{1,9}[.)][ \t])){32}|^[ \t]
  */
 export function isTooHardToParse(source: string): boolean {
   if (source.length > mostCharacters || deepNesting.test(source)) return true;
-  return source.length > mostMarks && (source.match(/[*_~[\]`$<|]|\\[([]/g)?.length ?? 0) > mostMarks;
+  const count = (marks: RegExp) => source.match(marks)?.length ?? 0;
+  return count(/[*_~[\]`$<|]|\\\(/g) > mostMarks || count(/\*+|~~|\[|(?<![\w}])_/g) > mostPairedMarks;
 }

@@ -24,15 +24,45 @@ const longBlock = 2_000;
 const rowsInGroup = 16;
 /** Longer code leaves the list in which it stands: the parser would read all of it again for each new word. */
 const mostNestedLines = 60;
-const mostBlocks = 4_000;
+const mostBlocks = 2_000;
 
-/** Cuts a text where its pieces mean the same apart as together: around code and tables, and at blank lines. */
-export function splitBlocks(text: string): SplitText {
-  const lines = text.split(/\r\n?|\n/);
-  const blocks: TextBlock[] = [];
-  const definitions: string[] = [];
+/** The beginning of a text whose blocks no later word can change. */
+interface Settled {
+  length: number;
+  blocks: readonly TextBlock[];
+  definitions: readonly string[];
+}
+
+const nothingSettled: Settled = { length: 0, blocks: [], definitions: [] };
+
+/**
+ * Cuts a text where its pieces mean the same apart as together: around code and tables, and at blank lines. Of a text
+ * that grows only the end is read again, and the blocks before it stay the same objects.
+ */
+export function createBlockSplitter(): (text: string) => SplitText {
+  let settled = nothingSettled;
+  let settledText = "";
+  return (written) => {
+    const text = written.replace(/\r\n?/g, "\n");
+    const result = splitRest(text, text.startsWith(settledText) ? settled : nothingSettled);
+    settled = result.settled;
+    settledText = text.slice(0, settled.length);
+    return { blocks: result.blocks, definitions: result.definitions.join("\n") };
+  };
+}
+
+function splitRest(text: string, before: Settled) {
+  const lines = text.slice(before.length).split("\n");
+  const blocks = [...before.blocks];
+  const definitions = [...before.definitions];
   let open = emptyBlock(false);
+  let lastStart = { line: 0, blocks: blocks.length, definitions: definitions.length };
 
+  /** A block begins anew at this line. The next one may still make a table of it, so both must be whole. */
+  function closeBefore(line: number) {
+    close();
+    if (line < lines.length - 2) lastStart = { line, blocks: blocks.length, definitions: definitions.length };
+  }
   function close(continues = false) {
     if (open.source) blocks.push({ kind: "markdown", source: open.source, continues: open.continues });
     open = emptyBlock(continues);
@@ -56,7 +86,9 @@ export function splitBlocks(text: string): SplitText {
     const fence = readFence(lines, index, open.lastMarker !== undefined);
     if (fence) {
       if (fence.block) {
-        close();
+        // Whether indented code belongs to a list may change as it grows.
+        if (line.startsWith(" ")) close();
+        else closeBefore(index);
         blocks.push(fence.block);
       } else lines.slice(index, fence.end + 1).forEach(add);
       index = fence.end;
@@ -69,7 +101,7 @@ export function splitBlocks(text: string): SplitText {
     }
     const table = readTable(lines, index);
     if (table) {
-      close();
+      closeBefore(index);
       blocks.push(table.block);
       index = table.end;
       continue;
@@ -84,7 +116,7 @@ export function splitBlocks(text: string): SplitText {
       const isNextItem = marker !== undefined && open.lastMarker !== undefined;
       // Where every item is "1." the parser counts, and would begin anew.
       const isCounted = isNextItem && marker === open.lastMarker && /\d/.test(marker);
-      if (open.blankLines > 0 && !isNextItem) close();
+      if (open.blankLines > 0 && !isNextItem) closeBefore(index);
       else if (open.source.length > longBlock && !isCounted && (isNextItem || !open.lastMarker)) close(true);
     }
     open.lastMarker = marker ?? open.lastMarker;
@@ -93,7 +125,12 @@ export function splitBlocks(text: string): SplitText {
     add(line.replace(footnotePattern, "$1"));
   }
   close();
-  return { blocks, definitions: definitions.join("\n") };
+  const settled: Settled = {
+    length: lines.slice(0, lastStart.line).reduce((length, line) => length + line.length + 1, before.length),
+    blocks: blocks.slice(0, lastStart.blocks),
+    definitions: definitions.slice(0, lastStart.definitions),
+  };
+  return { blocks, definitions, settled };
 }
 
 function emptyBlock(continues: boolean) {

@@ -9,7 +9,7 @@ import { UnformattedText } from "./unformatted-text";
 
 const FormulaMarkdown = lazy(() => import("./formula-markdown"));
 
-interface TextBlockViewProps {
+export interface TextBlockViewProps {
   block: TextBlock;
   definitions: string;
   isGrowing: boolean;

@@ -5,5 +5,16 @@ const keyPattern = / API 错误 \(40[13]\)|API_KEY_INVALID|API key not valid/;
 export function explainFailure(error: unknown): { text: string; isAboutKey: boolean } {
   // A log that was written by hand may hold anything here.
   const text = typeof error === "string" ? error : JSON.stringify(error);
-  return { text, isAboutKey: keyPattern.test(text) };
+  return { text: withoutEnvelope(text), isAboutKey: keyPattern.test(text) };
+}
+
+/** Providers wrap their sentence in JSON, which may have been cut off behind it. */
+function withoutEnvelope(text: string): string {
+  const [, before, sentence] =
+    /^([^{]* API 错误 \(\d+\): )[[\s]*\{[^]*?"message": *("(?:[^"\\]|\\.)+")/.exec(text) ?? [];
+  try {
+    return sentence ? `${before}${JSON.parse(sentence) as string}` : text;
+  } catch {
+    return text;
+  }
 }

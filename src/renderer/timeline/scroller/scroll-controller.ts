@@ -43,6 +43,9 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
   let movement = 0;
   /** The end as it was last drawn: a reader cannot scroll to what has been added since. */
   let drawnEnd = Infinity;
+  let drawnHeight = 0;
+  /** On the way to the end because somebody asked for it. What is left of an earlier scroll does not turn it back. */
+  let isReturning = false;
 
   const endTop = () => viewport.scrollHeight - viewport.clientHeight;
   const isAtEnd = () => endTop() - viewport.scrollTop <= endTolerance;
@@ -60,6 +63,7 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
   function stop() {
     cancelAnimationFrame(movement);
     movement = 0;
+    isReturning = false;
   }
   /** The goal may move on the way: a reply grows while the view runs after it. */
   function moveTo(goal: () => number, arrived?: () => void) {
@@ -70,7 +74,7 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
       const share = 1 - (1 - stride) ** (Math.max(0, now - last) / (1000 / 60));
       last = now;
       if (Math.abs(rest) <= 1.5) {
-        movement = 0;
+        stop();
         place(goal());
         arrived?.();
         return;
@@ -114,6 +118,7 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
       stop();
       setFollowing(true);
       toEnd(smooth);
+      isReturning = movement !== 0;
     },
     pause,
     navigate(top, smooth = true) {
@@ -159,7 +164,7 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
       const top = viewport.scrollTop;
       const movedUp = top < lastTop;
       lastTop = top;
-      if (Math.abs(top - placedTop) < 1) return;
+      if (isReturning || Math.abs(top - placedTop) < 1) return;
       placedTop = Number.NaN;
       if (!movedUp && Math.min(drawnEnd, endTop()) - top <= endTolerance) return setFollowing(true);
       // A view that shrinks is moved by the browser, and then still stands at its end.
@@ -167,13 +172,18 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
       pause();
     },
     userInput() {
+      isReturning = false;
       // A hand on the wheel ends a movement to an older place; following goes on until the reader turns back.
       if (!following) stop();
       if (!following && !held) hold();
     },
     resized(smooth) {
+      // Where all has come to fit, there is no other place to return from.
+      if (drawnEnd > 0 && endTop() <= 0) setFollowing(true);
+      const isSameView = drawnHeight === viewport.clientHeight;
       drawnEnd = endTop();
-      if (following) toEnd(smooth);
+      drawnHeight = viewport.clientHeight;
+      if (following) toEnd(smooth && isSameView);
       else if (!movement) keepHeld();
     },
     dispose: stop,
