@@ -14,7 +14,7 @@ export async function timeUntilShown(page: Page, texts: string[], act: () => Pro
       const message = [...document.querySelectorAll("[data-message-id]")].at(-1);
       const paragraph = [...(message?.querySelectorAll("p") ?? [])].at(-1);
       const view = message?.closest(".riziro-scroll-region");
-      if (!paragraph || !view || !message.textContent.includes(text)) return false;
+      if (!paragraph || !view || !message?.textContent.includes(text)) return false;
       return paragraph.getBoundingClientRect().bottom <= view.getBoundingClientRect().bottom;
     }
     async function timeAll(): Promise<number[]> {

@@ -22,8 +22,9 @@ const comesToRest = (page: Page) =>
   });
 
 /** Watches what stands in the middle of the view, in every frame. Tells how far it has strayed; Infinity if it went. */
-async function watchWhatIsRead(page: Page): Promise<() => Promise<number>> {
-  const watch = await regionOf(page).evaluateHandle((region) => {
+async function watchWhatIsRead(page: Page, jumpTo?: number): Promise<() => Promise<number>> {
+  const watch = await regionOf(page).evaluateHandle((region, scrollTop) => {
+    if (scrollTop !== undefined) region.scrollTop = scrollTop;
     const middle = region.getBoundingClientRect().top + region.clientHeight / 2;
     const read = [...region.querySelectorAll("p")].find((text) => text.getBoundingClientRect().top > middle)!;
     const { top } = read.getBoundingClientRect();
@@ -35,7 +36,7 @@ async function watchWhatIsRead(page: Page): Promise<() => Promise<number>> {
     };
     new ResizeObserver(look).observe(region.firstElementChild!);
     return { seen, look };
-  });
+  }, jumpTo);
   return () => watch.evaluate(({ seen, look }) => (look(), seen.strayed));
 }
 
@@ -96,9 +97,7 @@ test("older messages, diagrams and formulas come in above without moving what is
   expect(await distanceToEnd(page)).toBeLessThan(1);
   expect(await messagesOf(page).count()).toBe(30);
 
-  // In one go, so that the watch has begun before anything comes.
-  const jump = regionOf(page).evaluate((region) => region.scrollTo(0, 300));
-  const [, strayed] = await Promise.all([jump, watchWhatIsRead(page)]);
+  const strayed = await watchWhatIsRead(page, 300);
   await page.getByRole("img", { name: "图表" }).waitFor();
   await page.locator(".katex-display").waitFor();
   expect(await strayed()).toBeLessThan(1);

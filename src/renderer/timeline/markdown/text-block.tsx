@@ -15,7 +15,15 @@ export interface TextBlockViewProps {
   isGrowing: boolean;
 }
 
-export function TextBlockView({ block, definitions, isGrowing }: TextBlockViewProps) {
+export function TextBlockView(props: TextBlockViewProps) {
+  return (
+    <Contained block={props.block}>
+      <Drawn {...props} />
+    </Contained>
+  );
+}
+
+function Drawn({ block, definitions, isGrowing }: TextBlockViewProps) {
   switch (block.kind) {
     case "plain":
       return <UnformattedText text={block.text} />;
@@ -29,7 +37,7 @@ export function TextBlockView({ block, definitions, isGrowing }: TextBlockViewPr
     case "table": {
       const groups = block.rows.length > 0 ? block.rows : [""];
       const sources = groups.map((rows) => `${block.head}\n${rows}`);
-      if (sources.some(isTooHardToParse)) return <UnformattedText text={[block.head, ...block.rows].join("\n")} />;
+      if (sources.some(isTooHardToParse)) return <UnformattedText text={sourceOf(block)} />;
       return (
         <Table>
           {sources.map((source, index) => (
@@ -52,13 +60,10 @@ interface SourceProps {
 }
 
 const Prose = memo(function Prose({ source, definitions, isGrowing }: SourceProps & { isGrowing: boolean }) {
-  const unformatted = <UnformattedText text={source} />;
-  if (isTooHardToParse(source)) return unformatted;
+  if (isTooHardToParse(source)) return <UnformattedText text={source} />;
   return (
     <IsGrowingContext value={isGrowing}>
-      <Contained source={source} instead={unformatted}>
-        <Parsed source={isGrowing ? calmUnfinished(source) : source} definitions={definitions} />
-      </Contained>
+      <Parsed source={isGrowing ? calmUnfinished(source) : source} definitions={definitions} />
     </IsGrowingContext>
   );
 });
@@ -84,23 +89,22 @@ function Parsed({ source, definitions, components }: SourceProps & { components?
   );
 }
 
-interface ContainedProps {
-  source: string;
-  instead: ReactNode;
-  children: ReactNode;
+function sourceOf(block: TextBlock): string {
+  if (block.kind === "table") return [block.head, ...block.rows].join("\n");
+  return block.kind === "markdown" ? block.source : block.kind === "code" ? block.code : block.text;
 }
 
 /** A block that cannot be drawn is shown as it was written, and takes nothing else with it. */
-class Contained extends Component<ContainedProps, { hasFailed: boolean }> {
+class Contained extends Component<{ block: TextBlock; children: ReactNode }, { hasFailed: boolean }> {
   override state = { hasFailed: false };
 
   static getDerivedStateFromError() {
     return { hasFailed: true };
   }
-  override componentDidUpdate({ source }: ContainedProps) {
-    if (this.state.hasFailed && source !== this.props.source) this.setState({ hasFailed: false });
+  override componentDidUpdate({ block }: { block: TextBlock }) {
+    if (this.state.hasFailed && block !== this.props.block) this.setState({ hasFailed: false });
   }
   override render() {
-    return this.state.hasFailed ? this.props.instead : this.props.children;
+    return this.state.hasFailed ? <UnformattedText text={sourceOf(this.props.block)} /> : this.props.children;
   }
 }

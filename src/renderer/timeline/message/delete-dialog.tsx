@@ -36,8 +36,6 @@ export function DeleteMessageDialog({ conversationId, messageId, onConfirm, onCl
       await onConfirm();
     } finally {
       onClose();
-      // The button that had the focus may have gone with its message.
-      requestAnimationFrame(focusHome);
     }
   }
   if (extent === null) return null;
@@ -61,6 +59,8 @@ export function DeleteMessageDialog({ conversationId, messageId, onConfirm, onCl
       isBusy={isDeleting}
       onConfirm={() => void confirm()}
       onCancel={onClose}
+      // The button that had the focus may have gone with its message.
+      onClosed={() => isDeleting && focusHome()}
     />
   );
 }
