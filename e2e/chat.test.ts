@@ -107,3 +107,29 @@ test("a conversation whose model is gone sends nothing elsewhere, and keeps what
   await expect.poll(() => composerOf(page).evaluate((field) => field.textContent)).toBe("还在吗");
   expect(JSON.stringify(provider.requests)).not.toContain("还在吗");
 });
+
+test("after a quit or a kill in the middle of a reply the conversation says what happened, and goes on", async ({
+  startChat,
+  startRiziro,
+}) => {
+  const { page, provider, riziro } = await startChat();
+  const halfReply = (say: string) => ({ steps: [{ say }, "silence" as const] });
+  provider.play(halfReply("〈半句〉"), halfReply("〈丢失〉"), ...says("〈补答〉"));
+  await send(page, "〈问一〉");
+  await expect.poll(() => shown(page)).toEqual(["问一", "半句"]);
+  await riziro.stop();
+
+  const second = await startRiziro({ home: riziro.home });
+  const afterQuit = await second.mainWindow();
+  await afterQuit.getByText("（已中止）").waitFor();
+  await send(afterQuit, "〈问二〉");
+  await expect.poll(() => shown(afterQuit)).toEqual(["问一", "半句", "问二", "丢失"]);
+  await second.kill();
+
+  const asked = provider.requests.length;
+  const afterKill = await (await startRiziro({ home: riziro.home })).mainWindow();
+  await afterKill.getByText("这个问题还没有得到回复").waitFor();
+  expect(provider.requests).toHaveLength(asked);
+  await afterKill.getByRole("button", { name: "重新发送" }).last().press("Enter");
+  await expect.poll(() => shown(afterKill)).toEqual(["问一", "半句", "问二", "补答"]);
+});
