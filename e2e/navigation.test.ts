@@ -197,3 +197,18 @@ test("side by side a reply streams below the last divider; another conversation 
   await page.clock.runFor(2_000);
   expect(await preview.count()).toBe(0);
 });
+
+test("the search through all conversations leads to the message itself", async ({ startChat }) => {
+  const messages = Array.from({ length: 200 }, (_, index) => (index === 40 ? "那只走失的猫" : `第 ${index} 条`));
+  const { page } = await startChat({ conversations: [{ title: "别的" }, { title: "长谈", messages }] });
+  await page.keyboard.press("ControlOrMeta+Shift+F");
+  await page.getByRole("searchbox").fill("走失的猫");
+  await page.getByRole("option", { name: "长谈" }).click();
+  const found = messagesOf(page).filter({ hasText: "那只走失的猫" });
+  await expect
+    .poll(async () => {
+      const { y } = (await found.boundingBox())!;
+      return y > 0 && y < 600;
+    })
+    .toBe(true);
+});

@@ -9,8 +9,9 @@ import { StatusNotice } from "../ui/status-notice";
 import { ChatComposer } from "./composer/chat-composer";
 import { removeDivider } from "./context/context-dividers";
 import { createMessageActions } from "./message-actions";
-import { PromptSidebar } from "./prompts/prompt-sidebar";
 import { ChatNavigation, ExcerptBar } from "./navigation/chat-navigation";
+import { useFoundMessage } from "./navigation/found-message";
+import { PromptSidebar } from "./prompts/prompt-sidebar";
 import { sideBySideAtom } from "./side-by-side-button";
 import { chatStateOf } from "./state/chat-state";
 import { useConversation } from "./state/conversation-entry";
@@ -50,6 +51,7 @@ function ChatMessages({ conversationId }: { conversationId: string }) {
   const isSideBySide = useAtomValue(sideBySideAtom);
 
   useEffect(() => void readNewest(store, conversationId), [store, conversationId]);
+  useFoundMessage(conversationId, messages !== undefined);
   const loadMore = useCallback(() => readEarlier(store, conversationId), [store, conversationId]);
   const actions = useMemo(
     () => createMessageActions(store, conversationId, isReplying),

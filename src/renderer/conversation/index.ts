@@ -3,3 +3,4 @@ export { ChatView } from "./chat-view";
 export { GlobalChatListeners } from "./state/chat-listeners";
 export { modelOf } from "./models/model-state";
 export { chatStateOf, chatStates } from "./state/chat-state";
+export { foundMessageAtom } from "./navigation/found-message";

@@ -48,7 +48,7 @@ function versionsOf(store: Store, conversationId: string, messageId: string): re
   return store.get(branch)?.versions[messageId] ?? store.get(excerpt)?.versions[messageId] ?? [];
 }
 
-async function pathVia(conversationId: string, messageId: string): Promise<string[]> {
+export async function pathVia(conversationId: string, messageId: string): Promise<string[]> {
   return pathThrough(await desktopAPI.getBranchTree(conversationId), messageId);
 }
 

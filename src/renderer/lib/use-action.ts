@@ -1,5 +1,6 @@
 import { useCallback, useRef, useState } from "react";
 import { toast } from "sonner";
+import { failureText } from "./failure-text";
 
 /**
  * What a control does when the user uses it: one run at a time, `isBusy` meanwhile, and a notice with the host's own
@@ -20,7 +21,7 @@ export function useAction<Arguments extends unknown[]>(
       try {
         await action(...args);
       } catch (error) {
-        toast.error(failure, { description: error instanceof Error ? error.message : String(error) });
+        toast.error(failure, { description: failureText(error) });
       } finally {
         isRunning.current = false;
         setIsBusy(false);

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from "react";
+import { failureText } from "./failure-text";
 import { followHost } from "./follow-host";
 
 interface HostData<Value> {
@@ -34,7 +35,7 @@ export function useHostData<Value>(name: string, load: () => Promise<Value>): Ho
         failed: (error) =>
           setState(({ value }) => ({
             value,
-            failure: error instanceof Error ? error.message : String(error),
+            failure: failureText(error),
             isLoading: false,
           })),
       }),

@@ -2,6 +2,7 @@ import type { Channel } from "@riziro/shared/messages";
 import type { createStore } from "jotai";
 import { onCatalogChanged } from "../catalog-changes";
 import { desktopAPI } from "../desktop-api";
+import { failureText } from "../failure-text";
 import { followHost } from "../follow-host";
 import { channelRefreshTriggerAtom, channelsAtom, channelsFailureAtom } from "./channel-list";
 
@@ -20,7 +21,7 @@ export function followChannels(store: ReturnType<typeof createStore>): () => voi
     },
     failed(error) {
       console.error("[渠道目录] 本地目录刷新失败，保留当前列表:", error);
-      store.set(channelsFailureAtom, error instanceof Error ? error.message : String(error));
+      store.set(channelsFailureAtom, failureText(error));
     },
   });
 }

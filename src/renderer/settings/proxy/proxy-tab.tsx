@@ -2,6 +2,7 @@ import type { ProxySettings } from "@riziro/shared/messages";
 import { useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { failureText } from "../../lib/failure-text";
 import { createLatestValueQueue } from "../../lib/latest-value-queue";
 import { useHostData } from "../../lib/use-host-data";
 import { SettingGroup } from "../../ui/setting-group";
@@ -23,7 +24,7 @@ export function ProxyTab() {
       await saves.flush();
     } catch (error) {
       saves.cancel();
-      toast.error("代理设置没能保存", { description: error instanceof Error ? error.message : String(error) });
+      toast.error("代理设置没能保存", { description: failureText(error) });
     }
     // What is in force now, without the password that may have been in the address.
     reload();

@@ -5,6 +5,7 @@ import { toast } from "sonner";
 import { modelOf } from "../../../conversation";
 import { forgetDraftAttachments } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { failureText } from "../../../lib/failure-text";
 import { closeTabsOf, conversationsAtom, markCore, type Store } from "../../state";
 import { pendingDeletionAtom, regeneratingTitleIdsAtom, type PendingDeletion } from "../sidebar-atoms";
 
@@ -62,5 +63,5 @@ async function remove(store: Store, { id, isSameCore }: PendingDeletion): Promis
 
 function report(failure: string, error: unknown): void {
   console.error(`[侧边栏] ${failure}`, error);
-  toast.error(failure, { description: error instanceof Error ? error.message : String(error) });
+  toast.error(failure, { description: failureText(error) });
 }

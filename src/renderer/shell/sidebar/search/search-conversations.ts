@@ -5,6 +5,8 @@ export interface SearchResult {
   id: string;
   title: string;
   archived: boolean;
+  /** The message in which it was found, unless that has been cut off since. */
+  messageId?: string;
   /** A piece of a message that holds what was searched. */
   snippet?: { text: string; start: number; length: number };
 }
@@ -35,6 +37,7 @@ export function contentResults(
       id: hit.conversationId,
       title: hit.conversationTitle,
       archived: hit.archived ?? false,
+      ...(hit.version?.source !== "discarded" && { messageId: hit.messageId }),
       snippet: { text: hit.snippet, start: hit.matchStart, length: hit.matchLength },
     }));
 }

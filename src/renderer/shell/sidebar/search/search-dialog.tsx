@@ -1,6 +1,7 @@
-import { useAtom, useAtomValue } from "jotai";
+import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { Archive, MessageSquare } from "lucide-react";
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import { foundMessageAtom } from "../../../conversation";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { Dialog } from "../../../ui/dialog";
 import { MarkedText } from "../../../ui/marked-text";
@@ -32,6 +33,7 @@ export function SearchDialog() {
 function Search({ onDone }: { onDone(): void }) {
   const conversations = useAtomValue(conversationsAtom);
   const open = useOpenSession();
+  const showMessage = useSetAtom(foundMessageAtom);
   const [text, setText] = useState("");
   const [selected, setSelected] = useState(0);
   const list = useRef<HTMLDivElement>(null);
@@ -44,7 +46,10 @@ function Search({ onDone }: { onDone(): void }) {
   function choose(result: SearchResult | undefined) {
     if (!result) return;
     onDone();
-    void open("chat", result.id, result.title);
+    const { id, title, messageId } = result;
+    void open("chat", id, title).then((route) => {
+      if (route === "local" && messageId) showMessage({ conversationId: id, messageId, query });
+    });
   }
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;

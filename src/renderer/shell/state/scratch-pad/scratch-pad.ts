@@ -1,6 +1,7 @@
 import { atom } from "jotai";
 import { onCatalogChanged } from "../../../lib/catalog-changes";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { failureText } from "../../../lib/failure-text";
 import { followHost } from "../../../lib/follow-host";
 import { createLatestValueQueue } from "../../../lib/latest-value-queue";
 import type { Store } from "../core-target/core-target-atoms";
@@ -80,7 +81,7 @@ export function keepScratchPad(store: Store): () => void {
       },
       failed(error) {
         console.error("[ScratchPad] 初始化失败:", error);
-        store.set(scratchPadFailureAtom, error instanceof Error ? error.message : String(error));
+        store.set(scratchPadFailureAtom, failureText(error));
       },
     }),
     store.sub(scratchPadContentAtom, changed),

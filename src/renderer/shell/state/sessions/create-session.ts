@@ -2,6 +2,7 @@ import { useStore } from "jotai";
 import { useMemo } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { failureText } from "../../../lib/failure-text";
 import { markCore, type Store } from "../core-target/core-target-atoms";
 import { openSession } from "./open-session";
 import { conversationsAtom } from "./session-atoms";
@@ -22,7 +23,7 @@ async function createChat(store: Store): Promise<string | undefined> {
     return (await openSession(store, { type: "chat", sessionId: id, title })) === "local" ? id : undefined;
   } catch (error) {
     console.error("[创建会话] 创建 Chat 对话失败:", error);
-    toast.error((error instanceof Error && error.message) || "创建 Chat 对话失败，请重试");
+    toast.error(failureText(error, "创建 Chat 对话失败，请重试"));
     return undefined;
   }
 }

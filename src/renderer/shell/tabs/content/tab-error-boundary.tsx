@@ -1,5 +1,6 @@
 import { RotateCw, TriangleAlert } from "lucide-react";
 import { Component, type ErrorInfo, type ReactNode } from "react";
+import { failureText } from "../../../lib/failure-text";
 import { Button } from "../../../ui/button";
 import { EmptyState } from "../../../ui/empty-state";
 
@@ -13,7 +14,7 @@ export class TabErrorBoundary extends Component<{ children: ReactNode }, Failure
   override state: Failure = { hasError: false, errorMessage: "" };
 
   static getDerivedStateFromError(error: unknown): Failure {
-    return { hasError: true, errorMessage: error instanceof Error ? error.message : String(error) };
+    return { hasError: true, errorMessage: failureText(error) };
   }
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
