@@ -123,9 +123,12 @@ test("what a reply says stays text: nothing in it runs, loads or leads away", as
     diagram(
       `flowchart LR\nA["节点<img src='/leak' onerror='window.hasRun=true'>"] --> B\nclick A "${leak}"\nclick B call eval()`,
     ),
+    diagram('flowchart LR\nA@{ img: "/leak.png" }'),
     diagram("zenuml\nA->B: 你好"),
     "```ts\nconst answer = 42;\n```",
   ].join("\n\n");
+  const borderColour = () => page.evaluate(() => getComputedStyle(document.body).getPropertyValue("--border"));
+  const border = await borderColour();
   provider.play({ steps: [{ say }], seed: 3 });
   await ask(page, "请答");
   const reply = messagesOf(page, "assistant");
@@ -141,6 +144,7 @@ test("what a reply says stays text: nothing in it runs, loads or leads away", as
   expect(await reply.locator(".riziro-reading :is(img, script)").count()).toBe(0);
   expect(await page.evaluate(() => "hasRun" in window)).toBe(false);
   expect(asked).toEqual([]);
+  expect(await borderColour()).toBe(border);
 
   const code = reply.locator(".code-block-wrapper", { hasText: "TypeScript" });
   await code.locator("span[style*=color]", { hasText: "42" }).waitFor();

@@ -1,5 +1,5 @@
 import { Code, Workflow } from "lucide-react";
-import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { failureText } from "../../lib/failure-text";
 import { Button } from "../../ui/button";
 import { StatusNotice } from "../../ui/status-notice";
@@ -7,12 +7,9 @@ import { CodeFrame } from "../code/code-frame";
 import { useIsDark } from "../code/page-theme";
 import { UnformattedText } from "../markdown/unformatted-text";
 import { useHasComeNear } from "../scroller/use-has-come-near";
+import { mayTakeLong } from "./diagram-limits";
 
 type Drawing = { svg: string } | { failure: string };
-
-/** A diagram is laid out on the window's own thread, so a long one waits until the reader asks for it. */
-const longSource = 4_000;
-const longestSource = 30_000;
 
 /** A diagram that comes back with its tab is there at once, and has the height that it had. */
 const drawings = new Map<string, Drawing>();
@@ -21,7 +18,8 @@ const mostDrawings = 60;
 export const DiagramBlock = memo(function DiagramBlock({ source }: { source: string }) {
   const area = useRef<HTMLDivElement>(null);
   const [choice, setChoice] = useState<{ source: string; showsSource: boolean }>();
-  const showsSource = choice?.source === source ? choice.showsSource : source.length > longSource;
+  const waits = useMemo(() => mayTakeLong(source), [source]);
+  const showsSource = choice?.source === source ? choice.showsSource : waits;
   const drawing = useDrawing(source, useHasComeNear(area) && !showsSource);
   const failure = drawing && "failure" in drawing ? drawing.failure : undefined;
 
@@ -79,7 +77,6 @@ function useDrawing(source: string, isWanted: boolean): Drawing | undefined {
 }
 
 async function draw(source: string, isDark: boolean): Promise<Drawing> {
-  if (source.length > longestSource) return { failure: "内容太长" };
   try {
     const { renderMermaidSvg } = await import("./render-diagram");
     return { svg: await renderMermaidSvg(source, isDark) };

@@ -1,39 +1,12 @@
 import DOMPurify from "dompurify";
 import type { Mermaid } from "mermaid";
+import { darkColours, lightColours } from "./diagram-colours";
+import { refusalOf, whileDrawing } from "./diagram-limits";
 import { countDiagramNodes } from "./flowchart-size";
 import { roundPolylineCorners } from "./polyline-corners";
 
 /** Larger flowcharts are laid out by the slower layout that keeps them apart. */
 const mostSimpleNodes = 30;
-
-const dark = {
-  background: "#0f172a",
-  mainBkg: "#1e293b",
-  primaryColor: "#1e293b",
-  primaryTextColor: "#e2e8f0",
-  primaryBorderColor: "#475569",
-  nodeBorder: "#475569",
-  actorBorder: "#475569",
-  lineColor: "#94a3b8",
-  textColor: "#e2e8f0",
-  edgeLabelBackground: "#1e293b",
-  clusterBkg: "transparent",
-  clusterBorder: "#475569",
-};
-const light: typeof dark = {
-  background: "#ffffff",
-  mainBkg: "#f8fafc",
-  primaryColor: "#f8fafc",
-  primaryTextColor: "#0f172a",
-  primaryBorderColor: "#cbd5e1",
-  nodeBorder: "#94a3b8",
-  actorBorder: "#94a3b8",
-  lineColor: "#64748b",
-  textColor: "#0f172a",
-  edgeLabelBackground: "#ffffff",
-  clusterBkg: "transparent",
-  clusterBorder: "#cbd5e1",
-};
 
 const loadingTags = ["img", "image", "use", "form", "input", "button", "video", "audio", "source"];
 
@@ -56,9 +29,16 @@ async function loadRenderer(): Promise<Mermaid> {
     import("@mermaid-js/layout-elk"),
     import("@mermaid-js/mermaid-zenuml"),
   ]);
+  new MutationObserver(removeSequenceStyles).observe(document.head, { childList: true });
   mermaid.registerLayoutLoaders(elk);
   await mermaid.registerExternalDiagrams([sequences]);
   return mermaid;
+}
+
+/** The sequence add-on puts a style sheet into the page that its pictures do not need, and that overwrites our tokens. */
+function removeSequenceStyles(): void {
+  for (const sheet of document.head.querySelectorAll("style"))
+    if (sheet.textContent.includes(".zenuml")) sheet.remove();
 }
 
 let queue: Promise<unknown> = Promise.resolve();
@@ -72,6 +52,8 @@ export function renderMermaidSvg(source: string, isDark: boolean): Promise<strin
 }
 
 async function draw(source: string, isDark: boolean): Promise<string> {
+  const refusal = refusalOf(source);
+  if (refusal) throw new Error(refusal);
   const mermaid = await registerDiagramExtensions();
   mermaid.initialize({
     startOnLoad: false,
@@ -90,13 +72,17 @@ async function draw(source: string, isDark: boolean): Promise<string> {
       "maxEdges",
       "themeCSS",
       "dompurifyConfig",
+      "fontFamily",
+      "altFontFamily",
     ],
     flowchart: { defaultRenderer: countDiagramNodes(source) > mostSimpleNodes ? "elk" : "dagre-wrapper" },
     theme: isDark ? "dark" : "default",
-    themeVariables: { ...(isDark ? dark : light), fontSize: getComputedStyle(document.body).fontSize },
+    themeVariables: { ...(isDark ? darkColours : lightColours), fontSize: getComputedStyle(document.body).fontSize },
     fontFamily: getComputedStyle(document.body).fontFamily,
   });
-  const { svg } = await mermaid.render(`riziro-mermaid-${Date.now()}-${++renderCount}`, source);
+  const { svg } = await whileDrawing(source, () =>
+    mermaid.render(`riziro-mermaid-${Date.now()}-${++renderCount}`, source),
+  );
   const clean = DOMPurify.sanitize(roundPolylineCorners(svg), {
     USE_PROFILES: { svg: true, svgFilters: true, html: true },
     ADD_TAGS: ["foreignobject"],
