@@ -1,4 +1,3 @@
-import type { Page } from "playwright-core";
 import { ask, messagesOf, send } from "../frame/chat";
 import type { Screen } from "./screens";
 
@@ -47,8 +46,6 @@ flowchart LR
 
 const think = "用户想比较两种还款方式。先给结论，再用表格列出数字，最后提醒合同里容易忽略的条款。";
 const question = "贷款 100 万，30 年，等额本息和等额本金哪个更划算？";
-const toBeginning = (page: Page) =>
-  page.getByRole("group", { name: "对话内容" }).evaluate((area) => area.scrollTo(0, 0));
 
 export const readingScreens: Screen[] = [
   { name: "chat-empty", chat: {}, show: (page) => page.getByRole("heading", { name: /^用户，/ }).waitFor() },
@@ -60,7 +57,6 @@ export const readingScreens: Screen[] = [
       await ask(page, question);
       await page.locator(".katex-display").waitFor();
       await page.getByRole("button", { name: "思考过程" }).click();
-      await toBeginning(page);
     },
   },
   {

@@ -43,7 +43,7 @@ function Timeline({ isLoaded, hasMore, onLoadMore, emptyState, navigation, child
       <ConversationScrollRestorer id={conversationId} isReady={isLoaded} />
       <EarlierMessagesLoader hasMore={hasMore} isLoading={earlier.isLoading} onLoadMore={earlier.load} />
       <FollowIntentWatcher sessionId={conversationId} isLoaded={isLoaded} />
-      <ConversationScrollRegion className="chat-column min-h-full gap-4 py-6">
+      <ConversationScrollRegion className="chat-column-scrolled min-h-full gap-4 py-6">
         {earlier.failure !== null && (
           <StatusNotice message={earlier.failure} onRetry={() => void earlier.load().catch(() => {})} />
         )}
