@@ -1,10 +1,5 @@
 import type { HttpAnswer, HttpClient, HttpRequest } from "@riziro/desktop/network";
-import {
-  anthropicRequestHeaders,
-  openAiRequestHeaders,
-  withGeminiKey,
-  withoutKey,
-} from "@riziro/shared/providers";
+import { anthropicRequestHeaders, openAiRequestHeaders, withGeminiKey, withoutKey } from "@riziro/shared/providers";
 import type { ProbeTarget } from "./target";
 
 export interface ProviderAnswer {
