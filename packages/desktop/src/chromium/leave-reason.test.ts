@@ -13,6 +13,7 @@ const started = (navigationType: string) =>
     payload: { frameId: "main", navigationType, url: "http://b/" },
   }) as DevToolsEvent;
 const stopped = { name: "Page.frameStoppedLoading", payload: { frameId: "main" } } as DevToolsEvent;
+const cleared = { name: "Page.frameClearedScheduledNavigation", payload: { frameId: "main" } } as DevToolsEvent;
 
 test.each<[string, DevToolsEvent[], LeaveReason | undefined, string?]>([
   ["nothing announced", [], { kind: "close" }],
@@ -25,7 +26,14 @@ test.each<[string, DevToolsEvent[], LeaveReason | undefined, string?]>([
   ["a frame that is asked because its page reloads", [requested("main", "reload")], { kind: "reload" }, "inner"],
   ["a page that closes while a frame loads", [requested("inner", "anchorClick")], { kind: "close" }],
   ["a link into a new tab", [requested("main", "anchorClick", "newTab")], { kind: "close" }],
-  ["a navigation that has ended", [requested("main", "anchorClick"), stopped], { kind: "close" }],
+  [
+    "a navigation that has ended",
+    [requested("main", "anchorClick"), started("differentDocument"), stopped],
+    { kind: "close" },
+  ],
+  ["a navigation that the page gave up", [requested("main", "anchorClick"), cleared], { kind: "close" }],
+  ["a reload while the last load still ends", [requested("main", "reload"), stopped], { kind: "reload" }],
+  ["the host's reload while the page's own still ends", [started("reload"), cleared], { kind: "reload" }],
 ])("%s", (_, events, reason, frameId = "main") => {
   const reasons = createLeaveReasons("main");
   events.forEach(reasons.note);

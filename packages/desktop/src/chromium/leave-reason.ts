@@ -3,6 +3,8 @@ import type { DevToolsEvent } from "./devtools-pipe";
 /** Why a page is asked whether it may be left. */
 export type LeaveReason = { kind: "close" } | { kind: "reload" } | { kind: "navigation"; address: string };
 
+type Announcer = "page" | "browser";
+
 export interface LeaveReasons {
   note(event: DevToolsEvent): void;
   /**
@@ -14,20 +16,21 @@ export interface LeaveReasons {
 
 /**
  * The browser asks the same question before it closes, reloads or navigates. Only the latter two are announced:
- * shortly before the question, and called off when they end without one.
+ * shortly before the question, and called off when they end without one. Page and browser each announce their own, and
+ * their events overtake each other: neither may call off what the other announced, or a reload would close the window.
  */
 export function createLeaveReasons(mainFrameId: string): LeaveReasons {
   const leavingFrames = new Set<string>();
-  let announced: LeaveReason | undefined;
+  let announced: { reason: LeaveReason; by: Announcer } | undefined;
 
-  function announce(frameId: string, reason: LeaveReason): void {
-    if (frameId === mainFrameId) announced = reason;
+  function announce(frameId: string, by: Announcer, reason: LeaveReason): void {
+    if (frameId === mainFrameId) announced = { reason, by };
     else leavingFrames.add(frameId);
   }
 
-  function callOff(frameId: string): void {
-    if (frameId === mainFrameId) announced = undefined;
-    else leavingFrames.delete(frameId);
+  function callOff(frameId: string, by?: Announcer): void {
+    if (frameId !== mainFrameId) leavingFrames.delete(frameId);
+    else if (!by || announced?.by === by) announced = undefined;
   }
 
   return {
@@ -36,15 +39,21 @@ export function createLeaveReasons(mainFrameId: string): LeaveReasons {
         case "Page.frameRequestedNavigation": {
           const { frameId, reason, url, disposition } = payload;
           if (disposition !== "currentTab") return;
-          return announce(frameId, reason === "reload" ? { kind: "reload" } : { kind: "navigation", address: url });
+          return announce(
+            frameId,
+            "page",
+            reason === "reload" ? { kind: "reload" } : { kind: "navigation", address: url },
+          );
         }
         case "Page.frameStartedNavigating": {
           const { frameId, navigationType, url } = payload;
           const isReload = navigationType.startsWith("reload");
-          return announce(frameId, isReload ? { kind: "reload" } : { kind: "navigation", address: url });
+          return announce(frameId, "browser", isReload ? { kind: "reload" } : { kind: "navigation", address: url });
         }
         case "Page.frameClearedScheduledNavigation":
+          return callOff(payload.frameId, "page");
         case "Page.frameStoppedLoading":
+          return callOff(payload.frameId, "browser");
         case "Page.frameDetached":
           return callOff(payload.frameId);
         case "Page.frameNavigated":
@@ -53,7 +62,7 @@ export function createLeaveReasons(mainFrameId: string): LeaveReasons {
     },
     take(frameId) {
       if (leavingFrames.delete(frameId)) return undefined;
-      const reason = announced ?? { kind: "close" };
+      const reason = announced?.reason ?? { kind: "close" };
       announced = undefined;
       return reason;
     },
