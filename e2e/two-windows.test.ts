@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
-import { isUsable, type Riziro } from "./frame/riziro";
+import { isUsable, reachWithPointer, type Riziro } from "./frame/riziro";
 import { chooseTheme } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 
@@ -15,6 +15,7 @@ async function openTwoWindows(riziro: Riziro): Promise<{ first: Page; second: Pa
   await tabOf(first).waitFor();
   const second = await openWindowFor(riziro, first, conversationId);
   await expect.poll(() => isUsable(second)).toBe(true);
+  await reachWithPointer(second);
   return { first, second, conversationId };
 }
 

@@ -1,5 +1,6 @@
 import { readFileSync, rmSync } from "node:fs";
 import path from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { chromium, type Browser, type Page } from "playwright-core";
 import { startHostProcess, type HostOptions, type HostProcess } from "./host-process";
 import { until } from "./until";
@@ -23,15 +24,18 @@ export async function startRiziro(options: HostOptions = {}): Promise<Riziro> {
     return {
       ...host,
       windows,
-      mainWindow: () =>
-        until(
+      async mainWindow() {
+        const page = await until(
           "the main window can be used",
           async () => {
             const [first] = windows();
             return first && (await isUsable(first)) && first;
           },
           startLimitMs,
-        ),
+        );
+        await reachWithPointer(page);
+        return page;
+      },
     };
   } catch (error) {
     await host.end();
@@ -44,6 +48,16 @@ export const isUsable = (page: Page): Promise<boolean> =>
   page
     .evaluate(() => !document.querySelector("#boot-sheet") && document.querySelector("#root")?.hasChildNodes() === true)
     .catch(() => false); // Its document is just being replaced.
+
+/**
+ * Now and then the browser holds back the first pointer events that DevTools sends to a new window, until a later one
+ * comes. A hand never stops moving; a test that waits for its first click would wait for ever.
+ */
+export async function reachWithPointer(page: Page): Promise<void> {
+  await until("the window takes the pointer", () =>
+    Promise.race([page.mouse.move(0, 0).then(() => true), wait(500, false, { ref: false })]),
+  );
+}
 
 async function attach(host: HostProcess): Promise<Browser> {
   let hasEnded = false;
