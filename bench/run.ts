@@ -31,6 +31,8 @@ const words = process.argv.slice(3);
 const chosen = measurements.filter(({ title }) => words.length === 0 || words.some((word) => title.includes(word)));
 if (chosen.length === 0) throw new Error(`没有这项测量。现有：${measurements.map(({ title }) => title).join("、")}`);
 
+// The stores that prepare the measurements would tell of every conversation that they create.
+console.info = () => {};
 await provideDisplay();
 for (const measurement of chosen) {
   const { ours, bare } = await measurement.run();

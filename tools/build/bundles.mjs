@@ -15,7 +15,10 @@ export const hostBundle = ({ entry = "src/main/index.ts", outputFile = "dist/mai
   platform: "node",
   target: "node20",
   format: "esm",
+  // All that is in the file and its map is read before the window opens; the network is needed later.
+  external: ["undici"],
   sourcemap: true,
+  sourcesContent: false,
   legalComments: "none",
   logLevel: "warning",
   // Libraries in the older module form ask for `require`, which a module does not have by itself.

@@ -1,15 +1,15 @@
 import type { ChatAttachment } from "@riziro/shared/conversations";
-import { z } from "zod";
+import * as z from "zod/mini";
 import { conversationOf, unsafePath, type AttachmentFiles } from "./attachment-files";
 
-const filename = z.string().min(1).max(1024);
-const mediaType = z.string().max(255);
-const records = z
-  .array(z.object({ id: z.string().max(255), filename, mediaType, localPath: z.string(), size: z.number() }))
-  .default([]);
-const upload = z.object({ conversationId: z.string(), filename, mediaType, data: z.string() });
+const filename = z.string().check(z.minLength(1), z.maxLength(1024));
+const shortText = z.string().check(z.maxLength(255));
+const records = z.array(
+  z.object({ id: shortText, filename, mediaType: shortText, localPath: z.string(), size: z.number() }),
+);
+const upload = z.object({ conversationId: z.string(), filename, mediaType: shortText, data: z.string() });
 
-function parsed<Value>(schema: z.ZodType<Value>, input: unknown): Value {
+function parsed<Value>(schema: z.ZodMiniType<Value>, input: unknown): Value {
   const { success, data } = schema.safeParse(input);
   if (!success) throw new Error("附件信息不完整，请重新添加");
   return data;
@@ -27,7 +27,7 @@ export function checkedAttachments(
   files: Pick<AttachmentFiles, "sizeOf">,
   isKnown: (localPath: string) => boolean,
 ): ChatAttachment[] {
-  return parsed(records, input).map((attachment) => {
+  return parsed(records, input ?? []).map((attachment) => {
     const { filename, localPath } = attachment;
     if (conversationOf(localPath) !== conversationId) throw unsafePath(localPath);
     const size = files.sizeOf(localPath);
