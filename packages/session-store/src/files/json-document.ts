@@ -39,8 +39,11 @@ export class DocumentRefusal extends Error {}
 
 export interface JsonDocument<Value> {
   read(): StoredDocument<Value>;
-  /** Throws when the new version is not on the disk; then the old one still is. */
-  write(value: Value): void;
+  /**
+   * Throws when the new version is not on the disk; then the old one still is. The old one becomes the backup, unless
+   * it `dropsSecret`: a key that was removed or replaced must not live on there.
+   */
+  write(value: Value, options?: { dropsSecret?: boolean }): void;
 }
 
 export interface StoredDocument<Value> {
@@ -74,7 +77,7 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
     return { state: found.state, value: found.value };
   }
 
-  function write(value: Value): void {
+  function write(value: Value, { dropsSecret = false } = {}): void {
     if (isReadOnly()) throw new Error(`只读文档不能写入: ${path}`);
     const text = JSON.stringify(value, null, isCompact ? 0 : 2) + (endsWithLineBreak ? "\n" : "");
     ensureFolder(dirname(path));
@@ -82,7 +85,8 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
     rmSync(candidate, { force: true });
     createFlushedFile(candidate, text);
     try {
-      keepPrevious();
+      if (dropsSecret) rmSync(backup, { force: true });
+      else keepPrevious();
       renameSync(candidate, path);
     } catch (error) {
       // Left behind, the refused version could come back as the recovered one.
@@ -90,6 +94,12 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
       throw error;
     }
     flushFolderSync(dirname(path));
+    if (!dropsSecret) return;
+    try {
+      createFlushedFile(backup, text);
+    } catch (error) {
+      console.warn(`[数据恢复] 更改已保存，但没能写入备份: ${backup}`, error);
+    }
   }
 
   interface Found extends StoredDocument<Value> {

@@ -51,8 +51,7 @@ export function createSettingsStore({ path, secrets }: { path: string; secrets: 
   function protectToken(preferences: Preferences): void {
     try {
       preferences.accessToken = secrets.encryptToken(secrets.decryptToken(preferences.accessToken));
-      document.write(toFile(preferences));
-      document.write(toFile(preferences)); // the first write keeps the open token as the previous version
+      document.write(toFile(preferences), { dropsSecret: true });
     } catch (error) {
       console.error("[设置] 语音输入凭证加密失败:", error);
     }

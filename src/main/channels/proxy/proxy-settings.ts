@@ -36,8 +36,7 @@ export function createProxySettings({ path, secrets }: { path: string; secrets: 
   /** Early versions stored the address as it was typed. */
   function protect(stored: Stored): Stored {
     const next = { ...stored, manualUrl: secrets.encryptToken(stored.manualUrl) };
-    document.write(next);
-    document.write(next); // the first write keeps the open password as the previous version
+    document.write(next, { dropsSecret: true });
     return next;
   }
 

@@ -68,15 +68,8 @@ export function createChannelStore({ path, secrets }: { path: string; secrets: S
 
   function write(config: ChannelsConfig, channels: StoredChannel[]): void {
     const next = checkChannelsConfig({ ...config, channels });
-    document.write(next);
-    // A key that was deleted or replaced must not live on in the previous version.
     const kept = new Set(channels.map(({ apiKey }) => apiKey));
-    if (config.channels.every(({ apiKey }) => kept.has(apiKey))) return;
-    try {
-      document.write(next);
-    } catch (error) {
-      console.warn("[渠道管理] 更改已保存，但旧密钥还留在备份文件中:", error);
-    }
+    document.write(next, { dropsSecret: config.channels.some(({ apiKey }) => !kept.has(apiKey)) });
   }
 
   function indexOf({ channels }: ChannelsConfig, id: string): number {

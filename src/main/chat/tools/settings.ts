@@ -60,13 +60,9 @@ export function createToolSettings({ path, secrets }: { path: string; secrets: S
     const customTools = settings.customTools.map((tool) =>
       isCustomTool(tool) && tool.httpConfig ? { ...tool, httpConfig: withHeaders(tool.httpConfig, encrypted) } : tool,
     );
-    document.write({ ...settings, toolCredentials, customTools });
-    // The backup is the version before, which may hold a key in clear or one that has just been removed.
-    if (
-      JSON.stringify([toolCredentials, customTools]) !== JSON.stringify([before.toolCredentials, before.customTools])
-    ) {
-      document.write({ ...settings, toolCredentials, customTools });
-    }
+    const dropsSecret =
+      JSON.stringify([toolCredentials, customTools]) !== JSON.stringify([before.toolCredentials, before.customTools]);
+    document.write({ ...settings, toolCredentials, customTools }, { dropsSecret });
   }
 
   return {
