@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { pdfWith } from "../../tools/sample-files/pdf";
 import { pngOf } from "../../tools/sample-files/png";
 import { ask, messagesOf } from "../frame/chat";
-import type { Screen } from "./screens";
+import type { Screen } from "./screen";
 
 const files = [
   { name: "现状.png", mimeType: "image/png", buffer: pngOf([90, 160, 230], 1600, 1000) },

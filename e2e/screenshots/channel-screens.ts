@@ -3,7 +3,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { startModelProvider } from "../../tools/model-provider";
 import { openSettings } from "../frame/settings-dialog";
-import type { Screen } from "./screens";
+import type { Screen } from "./screen";
 
 const longName = "公司内部统一模型网关（研发中心专用，仅限内网访问）";
 

@@ -1,5 +1,5 @@
 import { composerOf } from "../frame/chat";
-import type { Screen } from "./screens";
+import type { Screen } from "./screen";
 
 const conversations = [{ title: "季度总结", messages: ["帮我看看这份总结", "好的，请把内容发给我。"] }];
 const draft = [
@@ -11,6 +11,11 @@ const draft = [
 
 export const composerScreens: Screen[] = [
   { name: "composer-empty", chat: { conversations }, show: async () => {} },
+  {
+    name: "composer-models",
+    chat: { conversations, providers: ["anthropic-compatible", "custom", "google"] },
+    show: (page) => page.getByRole("button", { name: /^模型：/ }).click(),
+  },
   {
     name: "composer-rich",
     chat: { conversations, settings: { richTextRenderingEnabled: true } },

@@ -3,7 +3,7 @@ import { createConversationStore } from "@riziro/session-store/conversations";
 import { layoutOf } from "@riziro/session-store/root";
 import type { Page } from "playwright-core";
 import { homeWithOpenConversations } from "../frame/stored-conversations";
-import type { Screen } from "./screens";
+import type { Screen } from "./screen";
 
 const turns = [
   "帮我看看这份周报，哪里可以写得更清楚？",

@@ -1,5 +1,5 @@
 import { ask, messagesOf, send } from "../frame/chat";
-import type { Screen } from "./screens";
+import type { Screen } from "./screen";
 
 const prose = `先说结论：**等额本金**的总利息更少，但前几年每月还得更多。如果月供不超过收入的 40%，选它更划算。
 

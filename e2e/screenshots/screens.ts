@@ -1,26 +1,12 @@
-import type { Page } from "playwright-core";
-import type { Script } from "../../tools/model-provider";
-import type { ChatOptions } from "../frame/chat";
-import type { Riziro } from "../frame/riziro";
 import { openSettings } from "../frame/settings-dialog";
 import { attachmentScreens } from "./attachment-screens";
 import { channelScreens } from "./channel-screens";
 import { composerScreens } from "./composer-screens";
-import { readingScreens } from "./reading-screens";
-import { toolScreens } from "./tool-screens";
 import { navigationScreens } from "./navigation-screens";
+import { readingScreens } from "./reading-screens";
+import type { Screen } from "./screen";
+import { toolScreens } from "./tool-screens";
 import { windowScreens } from "./window-screens";
-
-/** A screen worth looking at, and how its user gets there from the main window. */
-export interface Screen {
-  name: string;
-  /** Makes the home folder with which it starts, where an empty one does not do. */
-  home?(settings: object): string;
-  /** Starts with an open conversation and a provider that has these replies ready. */
-  chat?: ChatOptions;
-  replies?: readonly Script[];
-  show(page: Page, riziro: Riziro): Promise<Page | void>;
-}
 
 export const screens: Screen[] = [
   { name: "main-window", show: async () => {} },

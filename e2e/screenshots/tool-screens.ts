@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { startSearchService } from "../../tools/search-service";
 import { ask } from "../frame/chat";
 import { openSettings } from "../frame/settings-dialog";
-import type { Screen } from "./screens";
+import type { Screen } from "./screen";
 
 const longName = "查询公司内部知识库（研发中心专用，仅限内网访问，结果每小时更新一次）";
 

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { homeWithOpenConversations } from "../frame/stored-conversations";
-import type { Screen } from "./screens";
+import type { Screen } from "./screen";
 
 const longName = "关于第三季度华东区经销商返利政策调整以及后续合同条款修订的讨论（法务已确认版本）";
 const messages = ["帮我看看这份周报，哪里可以写得更清楚？", "先把结论放到最前面，再用三个数字说明周报里的进展。"];

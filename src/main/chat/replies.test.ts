@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ConversationMessage } from "@riziro/shared/conversations";
 import type { ChatSendRequest } from "@riziro/shared/messages";
 import { startModelProvider, type ModelProvider, type Script } from "../../../tools/model-provider";
@@ -157,6 +157,17 @@ test("a provider that cannot answer just now is asked again, until the page has 
 test("a reply without a word says so", async () => {
   provider.play({ steps: [{ think: "想一想……" }] });
   expect((await hear(await ask("openai"))).reply).toMatchObject({ error: expect.stringContaining("没有写出任何内容") });
+});
+
+test("a reply that the disk refuses is never called complete", async () => {
+  provider.play({ steps: [{ say: "阳光" }, "silence"] });
+  const request = await ask("openai");
+  vi.spyOn(chat.conversations, "appendBranchTail").mockImplementation(() => {
+    throw Object.assign(new Error("no space left on device"), { code: "ENOSPC" });
+  });
+  await chat.page.call("chat:stop-generation", request.conversationId);
+  expect((await hear(request)).error?.error).toBe("回复没能保存：磁盘空间不足");
+  await expect(ask("openai")).rejects.toThrow("消息没能保存：磁盘空间不足");
 });
 
 test("what can go nowhere is refused before anything is stored", async () => {

@@ -13,7 +13,7 @@ import type {
 } from "@riziro/shared/messages";
 import { withoutKey } from "@riziro/shared/providers";
 import { formModelMessage, type AttachmentPorts } from "./attached-content";
-import { describeFailure } from "./failure-message";
+import { describeFailure, describeUnsaved } from "./failure-message";
 import { selectContextMessages } from "./history";
 import { openModel, type ChannelPorts, type ChatModel } from "./model-access";
 import type { ChatToolDefinition } from "./protocols";
@@ -80,11 +80,15 @@ export function createChatService(ports: ChatServicePorts): ChatService {
   function storeQuestion(request: ChatSendRequest): ConversationMessage {
     const { conversationId, pendingUserMessageId, userMessage, attachments } = request;
     if (!pendingUserMessageId) {
-      return conversations.appendBranchTail(conversationId, {
-        role: "user",
-        content: userMessage,
-        ...(attachments?.length && { attachments }),
-      });
+      try {
+        return conversations.appendBranchTail(conversationId, {
+          role: "user",
+          content: userMessage,
+          ...(attachments?.length && { attachments }),
+        });
+      } catch (error) {
+        throw new Error(describeUnsaved("消息", error), { cause: error });
+      }
     }
     const branch = conversations.getConversationBranch(conversationId);
     const question = branch.find(({ id, role }) => id === pendingUserMessageId && role === "user");
@@ -161,7 +165,7 @@ export function createChatService(ports: ChatServicePorts): ChatService {
         store(signal.aborted ? { stopped: true } : { error: failure.error });
         if (signal.aborted) return () => reader.complete(run);
       } catch (refusal) {
-        failure = fail(refusal); // nothing is stored: that is what the user must know
+        failure = { ...run, error: describeUnsaved("回复", refusal) }; // nothing is stored: that is what the user must know
       }
       console.error(`[聊天服务] 回复失败 (${conversationId}): ${failure.error}`);
       return () => reader.failed(failure);

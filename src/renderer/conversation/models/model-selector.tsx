@@ -1,15 +1,16 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
-import { ChevronDown, CircleAlert, Plus, Settings2 } from "lucide-react";
+import { ChevronDown, CircleAlert, Plus } from "lucide-react";
 import { useMemo, useRef, useState } from "react";
 import { toast } from "sonner";
 import { channelsAtom } from "../../lib/channels/channel-list";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { ProviderLogo } from "../../lib/channels/provider-logo";
-import { addChannelAtom, openSettingsAtom } from "../../settings/shell/settings-state";
+import { addChannelAtom } from "../../settings/shell/settings-state";
 import { Button } from "../../ui/button";
 import { OptionChooser } from "../../ui/option-chooser";
 import { Popover } from "../../ui/popover";
+import { SettingsFooter } from "../settings-footer";
 import { showConversation } from "../state/conversation-entry";
 import type { ModelBinding } from "./model-options";
 import { modelOptionsAtom, selectedChatModelAtom, useModel } from "./model-state";
@@ -29,7 +30,6 @@ export function ModelSelector({ conversationId, onChosen }: ModelSelectorProps) 
   const models = useAtomValue(modelOptionsAtom);
   const model = useModel(conversationId);
   const addChannel = useSetAtom(addChannelAtom);
-  const openSettings = useSetAtom(openSettingsAtom);
   const [isOpen, setIsOpen] = useState(false);
   const hasChosen = useRef(false);
   const options = useMemo(
@@ -102,19 +102,9 @@ export function ModelSelector({ conversationId, onChosen }: ModelSelectorProps) 
       ) : (
         <p className="px-3 py-4 text-center text-muted-foreground">还没有启用的模型</p>
       )}
-      <div className="border-t border-border p-1">
-        <Button
-          kind="quiet"
-          size="small"
-          icon={<Settings2 />}
-          onClick={() => {
-            setIsOpen(false);
-            openSettings("channels");
-          }}
-        >
-          管理渠道和模型
-        </Button>
-      </div>
+      <SettingsFooter tab="channels" onLeave={() => setIsOpen(false)}>
+        管理渠道和模型
+      </SettingsFooter>
     </Popover>
   );
 }

@@ -74,6 +74,7 @@ async function ask(store: Store, conversationId: string, model: ModelBinding, qu
   const startedAt = Date.now();
   const { channelId, modelId } = model;
 
+  const unstored = store.get(state.reply);
   state.reading++; // what is being read knows nothing of this question
   if (question.content) state.naming = { channelId, modelId };
   store.set(state.error, null);
@@ -93,7 +94,7 @@ async function ask(store: Store, conversationId: string, model: ModelBinding, qu
     keepPromptChoice(store, conversationId);
     return true;
   } catch (error) {
-    store.set(state.reply, (reply) => (reply?.runId === runId ? null : reply));
+    store.set(state.reply, (reply) => (reply?.runId === runId ? unstored : reply));
     store.set(
       state.branch,
       (held) => held && { ...held, messages: held.messages.filter(({ id }) => id !== temporaryId) },

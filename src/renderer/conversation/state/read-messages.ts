@@ -24,7 +24,9 @@ export async function readNewest(store: Store, conversationId: string): Promise<
     dropWaitingPieces(conversationId);
     settleReply(store, state, page);
   } catch (error) {
-    if (isCurrent()) store.set(state.readFailure, failureText(error, "读取最近消息失败"));
+    if (!isCurrent()) return;
+    store.set(state.readFailure, failureText(error, "读取最近消息失败"));
+    store.set(state.error, (shown) => store.get(state.reply)?.error ?? shown);
   }
 }
 

@@ -1,6 +1,6 @@
 import type { ChatToolInfo } from "@riziro/shared/messages";
-import { useAtomValue, useSetAtom, useStore } from "jotai";
-import { Globe, Settings2, Wrench } from "lucide-react";
+import { useAtomValue, useStore } from "jotai";
+import { Globe, Wrench } from "lucide-react";
 import { useState } from "react";
 import {
   chatToolsAtom,
@@ -9,13 +9,12 @@ import {
   refreshChatTools,
 } from "../../lib/chat-tools/chat-tools";
 import { ToolSwitch } from "../../lib/chat-tools/tool-switch";
-import { openSettingsAtom } from "../../settings/shell/settings-state";
 import { Badge } from "../../ui/badge";
-import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
 import { Popover } from "../../ui/popover";
 import { StatusNotice } from "../../ui/status-notice";
 import { Tooltip } from "../../ui/tooltip";
+import { SettingsFooter } from "../settings-footer";
 
 /** Which tools the model is offered with the next question. */
 export function ToolSelectorPopover() {
@@ -23,7 +22,6 @@ export function ToolSelectorPopover() {
   const tools = useAtomValue(chatToolsAtom);
   const failure = useAtomValue(chatToolsFailureAtom);
   const isAnyOn = useAtomValue(enabledChatToolIdsAtom).length > 0;
-  const openSettings = useSetAtom(openSettingsAtom);
   const [isOpen, setIsOpen] = useState(false);
 
   return (
@@ -47,19 +45,9 @@ export function ToolSelectorPopover() {
           <ToolRow key={tool.meta.id} {...tool} />
         ))}
       </ul>
-      <div className="border-t border-border p-1">
-        <Button
-          kind="quiet"
-          size="small"
-          icon={<Settings2 />}
-          onClick={() => {
-            setIsOpen(false);
-            openSettings("tools");
-          }}
-        >
-          管理工具
-        </Button>
-      </div>
+      <SettingsFooter tab="tools" onLeave={() => setIsOpen(false)}>
+        管理工具
+      </SettingsFooter>
     </Popover>
   );
 }

@@ -1,0 +1,15 @@
+import type { Page } from "playwright-core";
+import type { Script } from "../../tools/model-provider";
+import type { ChatOptions } from "../frame/chat";
+import type { Riziro } from "../frame/riziro";
+
+/** A screen worth looking at, and how its user gets there from the main window. */
+export interface Screen {
+  name: string;
+  /** Makes the home folder with which it starts, where an empty one does not do. */
+  home?(settings: object): string;
+  /** Starts with an open conversation and a provider that has these replies ready. */
+  chat?: ChatOptions;
+  replies?: readonly Script[];
+  show(page: Page, riziro: Riziro): Promise<Page | void>;
+}
