@@ -28,12 +28,14 @@ export function homeWithOpenConversations(conversations: readonly StoredConversa
     deleteAttachment: () => {},
   });
   const times = new Map<string, number>();
-  const tabs = conversations.flatMap(({ title, messages = [], hasTab = true, meta, hoursAgo }) => {
+  const beginning = Date.now() - conversations.length;
+  const tabs = conversations.flatMap(({ title, messages = [], hasTab = true, meta, hoursAgo = 0 }, index) => {
     const { id } = store.createConversation(title);
     if (messages.length > 0)
       store.setActivePath(id, writeBranch(path.join(layout.conversationsDir, `${id}.jsonl`), messages));
     if (meta) store.updateConversationMeta(id, meta);
-    if (hoursAgo) times.set(id, Date.now() - hoursAgo * 3_600_000);
+    // Each has a time of its own, or their order in the list would hang on the speed of the disk.
+    times.set(id, beginning + index - hoursAgo * 3_600_000);
     return hasTab ? [{ id, type: "chat", sessionId: id, title }] : [];
   });
   if (times.size > 0) setTimes(path.join(layout.configDir, "conversations.json"), times);
