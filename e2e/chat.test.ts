@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { ask, composerOf, messagesOf, replyHasEnded, send, storedMessages } from "./frame/chat";
+import { focused, tabTo } from "./frame/keyboard";
 import { test } from "./frame/test";
 
 const says = (...texts: string[]) => texts.map((say) => ({ steps: [{ say }] }));
@@ -132,4 +133,31 @@ test("after a quit or a kill in the middle of a reply the conversation says what
   expect(provider.requests).toHaveLength(asked);
   await afterKill.getByRole("button", { name: "重新发送" }).last().press("Enter");
   await expect.poll(() => shown(afterKill)).toEqual(["问一", "半句", "问二", "补答"]);
+});
+
+test("a question is asked, changed and taken back to its first version by keyboard alone", async ({ startChat }) => {
+  const { page, provider } = await startChat();
+  const backTo = (name: string) => tabTo(page, name, "Shift+Tab");
+  provider.play(...says("〈答一〉", "〈答改〉"));
+  await page.keyboard.press("ControlOrMeta+L");
+  await page.keyboard.type("〈问一〉");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => shown(page)).toEqual(["问一", "答一"]);
+  await replyHasEnded(page);
+
+  await backTo("编辑后重发");
+  await page.keyboard.press("Enter");
+  await page.getByPlaceholder("编辑消息...").waitFor();
+  await page.keyboard.press("ControlOrMeta+A");
+  await page.keyboard.type("〈问改〉");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => shown(page)).toEqual(["问改", "答改"]);
+  await replyHasEnded(page);
+
+  // Whoever has sent goes on writing.
+  expect(await focused(page)).toBe("消息");
+  await backTo("上一个版本");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => shown(page)).toEqual(["问一", "答一"]);
+  await expect.poll(() => focused(page)).toBe("下一个版本");
 });

@@ -8,9 +8,9 @@ export const focused = (page: Page): Promise<string> =>
     return element?.ariaLabel ?? label?.textContent ?? element?.textContent ?? "";
   });
 
-export async function tabTo(page: Page, name: string): Promise<void> {
+export async function tabTo(page: Page, name: string, key: "Tab" | "Shift+Tab" = "Tab"): Promise<void> {
   for (let step = 0; step < 30; step++) {
-    await page.keyboard.press("Tab");
+    await page.keyboard.press(key);
     if ((await focused(page)) === name) return;
   }
   throw new Error(`Tab does not lead to "${name}".`);

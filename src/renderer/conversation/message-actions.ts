@@ -2,6 +2,7 @@ import { pathThrough } from "@riziro/shared/conversations";
 import { toast } from "sonner";
 import { desktopAPI } from "../lib/desktop-api";
 import { failureText } from "../lib/failure-text";
+import { focusHome } from "../shell/keys";
 import type { Store } from "../shell/state";
 import type { MessageActions } from "../timeline";
 import { askAgain, resendEditedMessage } from "./sending/send-message";
@@ -24,11 +25,21 @@ export function createMessageActions(store: Store, conversationId: string, isRep
 
   return {
     onOpenHistory,
-    onResend: (question) => void askAgain(store, conversationId, question),
+    // Button and form go away with the focus in them; whoever has sent goes on writing.
+    onResend(question) {
+      void askAgain(store, conversationId, question);
+      focusHome();
+    },
     onStartEdit: ({ id }) => store.set(state.editingId, id),
-    onCancelEdit: () => store.set(state.editingId, null),
-    onSubmitEdit: (question, { content, attachments }) =>
-      resendEditedMessage(store, conversationId, question, { text: content, attachments }),
+    onCancelEdit() {
+      store.set(state.editingId, null);
+      focusHome();
+    },
+    async onSubmitEdit(question, { content, attachments }) {
+      const isStored = await resendEditedMessage(store, conversationId, question, { text: content, attachments });
+      if (isStored) focusHome();
+      return isStored;
+    },
     onDelete: (messageId) => deleteMessage(store, conversationId, messageId),
     onShowVersion: (messageId, step) =>
       void showVersion(messageId, step).catch((error: unknown) => {

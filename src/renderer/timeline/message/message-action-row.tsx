@@ -1,6 +1,6 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
 import { ChevronLeft, ChevronRight, CircleAlert, GitBranch, Pencil, RotateCw, Trash2 } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { IconButton } from "../../ui/icon-button";
 import { MessageCopyButton } from "./copy-button";
 import { DeleteMessageDialog } from "./delete-dialog";
@@ -74,12 +74,26 @@ interface VersionsProps {
 
 function Versions({ id, versions, onShow }: VersionsProps) {
   const index = versions.indexOf(id);
+  const group = useRef<HTMLDivElement>(null);
+  const pressed = useRef<HTMLButtonElement>(null);
+  // At either end the button that was pressed is disabled, and the keyboard goes on with the other.
+  useEffect(() => {
+    if (pressed.current?.disabled)
+      group.current?.querySelector<HTMLElement>("button:enabled")?.focus({ preventScroll: true });
+    pressed.current = null;
+  }, [id]);
   const step = (by: -1 | 1) => ({
     disabled: !onShow || versions[index + by] === undefined,
     onClick: () => onShow?.(id, by),
   });
   return (
-    <div role="group" aria-label="版本" className="flex items-center tabular-nums">
+    <div
+      ref={group}
+      onClick={({ target }) => (pressed.current = (target as Element).closest("button"))}
+      role="group"
+      aria-label="版本"
+      className="flex items-center tabular-nums"
+    >
       <IconButton size="small" label="上一个版本" icon={<ChevronLeft />} {...step(-1)} />
       {index + 1} / {versions.length}
       <IconButton size="small" label="下一个版本" icon={<ChevronRight />} {...step(1)} />
