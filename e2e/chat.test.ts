@@ -113,7 +113,8 @@ test("after a quit or a kill in the middle of a reply the conversation says what
   startChat,
   startRiziro,
 }) => {
-  const { page, provider, riziro } = await startChat();
+  // With a title: a request for one that the quit cuts off is asked again as a stream, and would take a script.
+  const { page, provider, riziro } = await startChat({ conversations: [{ title: "中断" }] });
   const halfReply = (say: string) => ({ steps: [{ say }, "silence" as const] });
   provider.play(halfReply("〈半句〉"), halfReply("〈丢失〉"), ...says("〈补答〉"));
   await send(page, "〈问一〉");
