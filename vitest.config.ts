@@ -20,6 +20,8 @@ export default defineConfig({
           include: ["e2e/**/*.test.ts"],
           globalSetup: "e2e/frame/global-setup.ts",
           setupFiles: "e2e/frame/file-setup.ts",
+          // Each starts a host, a browser and a display; more at once only make every one of them slower.
+          maxWorkers: "50%",
           testTimeout: 180_000,
           hookTimeout: 60_000,
           expect: { poll: { timeout: 20_000 } },

@@ -56,7 +56,6 @@ test("from nothing to a channel that works, with the mouse", async ({ startRizir
   expect(asked(provider).at(-1)).toBe("/v1/chat/completions right");
 
   await returned.getByRole("button", { name: "关闭设置" }).click();
-  await returned.getByRole("button", { name: "新建对话" }).first().click();
   await ask(returned, "你好");
   expect(provider.requests.findLast(({ body }) => JSON.stringify(body).includes("你好"))?.model).toBe("riziro-small");
 });

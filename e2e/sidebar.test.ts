@@ -27,6 +27,7 @@ test("conversations are created, renamed, pinned, archived, found and deleted wi
   await expect.poll(() => titles(page, "对话")).toEqual(["丙", "乙", "甲"]);
 
   await page.getByRole("button", { name: "新建对话" }).click();
+  await page.getByRole("tab", { name: "新对话", selected: true }).waitFor();
   await expect.poll(() => titles(page, "对话")).toHaveLength(4);
   await list(page, "对话").locator("[aria-current=true]").dblclick();
   await page.keyboard.type("周报");
@@ -74,6 +75,7 @@ test("the same by keyboard alone", async ({ startRiziro }) => {
   };
   await expect.poll(() => titles(page, "对话")).toHaveLength(3);
   await press("Control+n");
+  await page.getByRole("tab", { name: "新对话", selected: true }).waitFor();
   await expect.poll(() => titles(page, "对话")).toHaveLength(4);
   await press("F2");
   await page.getByRole("textbox", { name: "会话标题" }).waitFor();
