@@ -1,2 +1,3 @@
 export * from "./core-target";
 export * from "./messages";
+export { isRecord } from "./is-record";

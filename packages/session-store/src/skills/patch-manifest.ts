@@ -1,5 +1,6 @@
 import { lstatSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { isRecord } from "@riziro/shared";
 import {
   SKILL_MANIFEST_GROUPS,
   SKILL_MANIFEST_SCHEMA_VERSION,
@@ -91,8 +92,4 @@ function mergeDeeply(stored: JsonRecord, patch: JsonRecord): JsonRecord {
 /** The card of a Skill that was only just given one. It is kept until something was said and taken back. */
 function saysNothing(card: JsonRecord): boolean {
   return card.schemaVersion === SKILL_MANIFEST_SCHEMA_VERSION && Object.keys(card).length === 1;
-}
-
-function isRecord(value: unknown): value is JsonRecord {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -1,5 +1,6 @@
 /** What the user's copies of the default Skills were when the program put them there. */
 import { join } from "node:path";
+import { isRecord } from "@riziro/shared";
 import { createJsonDocument, type JsonDocument } from "../files";
 
 export type DefaultSkillEntry =
@@ -35,8 +36,4 @@ function isEntry(value: unknown): value is DefaultSkillEntry {
   const { owner, bundledHash, bundledVersion } = value;
   const hasBaseline = typeof bundledHash === "string" && typeof bundledVersion === "string";
   return owner === "managed" ? hasBaseline : owner === "user-owned" && (hasBaseline || bundledHash === undefined);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -2,6 +2,7 @@
  * The forms that a field of a card can have. A check returns the clean value; a value that is wrong is reported and
  * left out, so that one slip of a pen never costs the whole card.
  */
+import { isRecord } from "../is-record";
 import type { SkillManifestIssue } from "./manifest";
 
 export type FieldCheck = (value: unknown, field: string, report: (issue: SkillManifestIssue) => void) => unknown;
@@ -98,10 +99,6 @@ export function reportUnknownKeys(
 
 export function fault(field: string, message: string): SkillManifestIssue {
   return { code: "invalid-field", severity: "error", field, message };
-}
-
-export function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 function isText(value: unknown, bound: number): value is string {

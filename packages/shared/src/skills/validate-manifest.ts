@@ -1,3 +1,4 @@
+import { isRecord } from "../is-record";
 import { assertSafePathSegment } from "../paths";
 import { AGENT_PRESET_CAPABILITY_GROUP_IDS } from "../presets";
 import {
@@ -11,7 +12,6 @@ import {
   checkFields,
   fault,
   flag,
-  isRecord,
   list,
   record,
   reportUnknownKeys,

@@ -1,8 +1,9 @@
 /** The lists of models that providers keep, read strictly: half a list would look like a whole one. */
+import { isRecord } from "@riziro/shared";
 import type { ChannelModelsResult } from "@riziro/shared/messages";
 import { resolveModelListUrl } from "@riziro/shared/providers";
 import type { ProviderLine } from "./provider-line";
-import { isRecord, readJson, type JsonRecord } from "./read-json";
+import { readJson, type JsonRecord } from "./read-json";
 import { describeRefusal, isRefusal } from "./refusals";
 import type { ProbeTarget } from "./target";
 

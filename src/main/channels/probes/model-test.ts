@@ -1,4 +1,5 @@
 /** The smallest request that proves that a model answers, in each protocol. */
+import { isRecord } from "@riziro/shared";
 import type { ChannelTestResult } from "@riziro/shared/messages";
 import {
   resolveChatCompletionsUrl,
@@ -7,7 +8,7 @@ import {
   resolveResponsesUrl,
 } from "@riziro/shared/providers";
 import type { ProviderLine } from "./provider-line";
-import { isRecord, readJson, type JsonRecord } from "./read-json";
+import { readJson, type JsonRecord } from "./read-json";
 import { describeRefusal, isRefusal } from "./refusals";
 import type { ProbeProtocol, ProbeTarget } from "./target";
 

@@ -1,3 +1,4 @@
+import { isRecord } from "@riziro/shared";
 import { describePage, isPage } from "./answer-text";
 import type { ProviderAnswer } from "./provider-line";
 
@@ -13,8 +14,4 @@ export function readJson({ text }: ProviderAnswer): JsonRecord {
     throw new Error(text.trim() ? "返回的内容不是 JSON，请检查服务端点" : "返回的内容是空的，请检查服务端点");
   }
   return isRecord(value) ? value : {};
-}
-
-export function isRecord(value: unknown): value is JsonRecord {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

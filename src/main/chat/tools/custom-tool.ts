@@ -1,4 +1,5 @@
 /** Which descriptions of a tool can be used. They come from pages and from a file that people edit. */
+import { isRecord } from "@riziro/shared";
 import type { ChatToolMeta } from "@riziro/shared/messages";
 import { checkedMethod } from "./http-tool";
 import { assertFixedHost } from "./templates";
@@ -40,6 +41,3 @@ export function checkedNewTool(tool: ChatToolMeta): ChatToolMeta {
 }
 
 const isText = (value: unknown): value is string => typeof value === "string";
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);

@@ -1,10 +1,11 @@
 /** What models can do in Chat mode, beside writing. */
+import { isRecord } from "@riziro/shared";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import type { ChatToolInfo, ChatToolMeta } from "@riziro/shared/messages";
 import type { ChatToolPorts } from "../service";
 import type { ChatToolCall } from "../service/stream/reply";
-import { checkedNewTool, isCustomToolId, isRecord } from "./custom-tool";
+import { checkedNewTool, isCustomToolId } from "./custom-tool";
 import { defineHttpTool, runHttpTool } from "./http-tool";
 import { createToolSettings, type ToolSettings } from "./settings";
 import {

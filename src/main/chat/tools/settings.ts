@@ -1,7 +1,8 @@
+import { isRecord } from "@riziro/shared";
 import { createJsonDocument } from "@riziro/session-store/files";
 import { isEncryptedToken, type SecretBox } from "@riziro/session-store/secrets";
 import type { ChatToolMeta } from "@riziro/shared/messages";
-import { isCustomTool, isRecord } from "./custom-tool";
+import { isCustomTool } from "./custom-tool";
 import type { HttpConfig } from "./http-tool";
 
 /** What this version cannot use stays in the file as it is. */

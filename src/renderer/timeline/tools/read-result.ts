@@ -1,4 +1,5 @@
 /** What can be recognised in the text that a tool has answered. Whatever is not is shown as it is. */
+import { isRecord } from "@riziro/shared";
 
 export interface WebSearchItem {
   title: string;
@@ -69,6 +70,3 @@ function parseJson(text: string): unknown {
     return undefined;
   }
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
