@@ -1,17 +1,30 @@
-/** `npm test`: everything that can run side by side first, then the real application. */
+/**
+ * `npm test`: everything that can run side by side first, then the real application. Words after it choose a part:
+ * `npm test -- types lint`, `npm test -- unit src/main/chat`, `npm test -- e2e sidebar`.
+ */
 import { spawn } from "node:child_process";
 import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
-import { prepareToTest } from "./setup/prepare.mjs";
+import { prepareToCheck, prepareToTest } from "./setup/prepare.mjs";
 import { projectFolder } from "./setup/project.mjs";
 
 const resultsFolder = path.join(projectFolder, "dist/test-results");
+
+const words = process.argv.slice(2);
+const parts = words.filter((word) => ["types", "lint", "format", "unit", "e2e"].includes(word));
+const filters = words.filter((word) => !parts.includes(word));
+const places = filters.length > 0 ? filters : ["."];
+if (filters.length > 0 && parts.length === 0) {
+  console.error("用法：npm test -- [types] [lint] [format] [unit] [e2e] [文件或文件夹 …]");
+  process.exit(2);
+}
 
 const vitest = (name, ...projects) => ({
   results: path.join(resultsFolder, `${name}.json`),
   command: [
     "vitest/vitest.mjs",
     "run",
+    ...filters,
     ...projects.map((project) => `--project=${project}`),
     "--reporter=default",
     "--reporter=json",
@@ -21,22 +34,26 @@ const vitest = (name, ...projects) => ({
 const types = (part) => ({ command: ["typescript/bin/tsc", "-p", `tsconfig.${part}.json`] });
 
 const sideBySide = [
-  { title: "类型（共享部分）", ...types("shared") },
-  { title: "类型（主进程）", ...types("host") },
-  { title: "类型（页面）", ...types("page") },
-  { title: "类型（测试和工具）", ...types("tools") },
-  { title: "代码规则", command: ["eslint/bin/eslint.js", ".", "--max-warnings=0"] },
-  { title: "代码格式", command: ["prettier/bin/prettier.cjs", "--check", "--log-level=warn", "."] },
-  { title: "单元测试", ...vitest("unit", "unit", "page") },
+  { part: "types", title: "类型（共享部分）", ...types("shared") },
+  { part: "types", title: "类型（主进程）", ...types("host") },
+  { part: "types", title: "类型（页面）", ...types("page") },
+  { part: "types", title: "类型（测试和工具）", ...types("tools") },
+  { part: "lint", title: "代码规则", command: ["eslint/bin/eslint.js", ...places, "--max-warnings=0"] },
+  {
+    part: "format",
+    title: "代码格式",
+    command: ["prettier/bin/prettier.cjs", "--check", "--log-level=warn", ...places],
+  },
+  { part: "unit", title: "单元测试", ...vitest("unit", "unit", "page") },
 ];
-const application = { title: "真实应用", ...vitest("e2e", "e2e") };
+const application = { part: "e2e", title: "真实应用", ...vitest("e2e", "e2e") };
+const isWanted = ({ part }) => parts.length === 0 || parts.includes(part);
 
-await prepareToTest();
-rmSync(resultsFolder, { recursive: true, force: true });
+await (isWanted(application) ? prepareToTest() : prepareToCheck());
 mkdirSync(resultsFolder, { recursive: true });
 
-const counts = await Promise.all(sideBySide.map((check) => run(check)));
-counts.push(await run(application, { shown: true }));
+const counts = await Promise.all(sideBySide.filter(isWanted).map((check) => run(check)));
+if (isWanted(application)) counts.push(await run(application, { shown: true }));
 
 const sum = (key) => counts.reduce((total, count) => total + count[key], 0);
 console.log(`\n${sum("passed")} passed, ${sum("failed")} failed`);
@@ -45,6 +62,7 @@ process.exitCode = sum("failed") > 0 ? 1 : 0;
 /** Shows a check's output as it comes, or only when it failed. */
 async function run({ title, command: [program, ...args], results }, { shown = false } = {}) {
   if (shown) console.log(`\n── ${title} ──`);
+  if (results) rmSync(results, { force: true });
   const startedAt = performance.now();
   const child = spawn(process.execPath, [path.join("node_modules", program), ...args], {
     cwd: projectFolder,

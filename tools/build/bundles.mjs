@@ -13,10 +13,11 @@ export const hostBundle = ({ entry = "src/main/index.ts", outputFile = "dist/mai
   outfile: inProject(outputFile),
   bundle: true,
   platform: "node",
-  target: "node20",
+  target: "node22",
   format: "esm",
-  // All that is in the file and its map is read before the window opens; the network is needed later.
-  external: ["undici"],
+  // All that is in the file and its map is read before the window opens; the network and the agents are
+  // needed later, and the agents' libraries find files beside their own.
+  external: ["undici", "@anthropic-ai/*", "@earendil-works/*", "@vscode/ripgrep"],
   sourcemap: true,
   sourcesContent: false,
   legalComments: "none",

@@ -2,8 +2,8 @@
  * The houses of the project and who may import whom. Imports point one way, so that each house can be read, tested
  * and replaced without the ones above it:
  *
- *   packages/shared <- packages/* <- src/main/<feature> <- src/main/app.ts
- *   packages/shared <- src/bridge <- src/renderer
+ *   packages/shared <- packages/* <- src/main/<feature> <- src/main/wiring, src/main/app.ts
+ *   packages/shared <- src/bridge <- src/renderer, which has floors of its own
  */
 import path from "node:path";
 
@@ -13,7 +13,7 @@ export function houseOf(projectPath) {
   if (first === "packages" && second) return { kind: second === "shared" ? "shared" : "package", name: second };
   if (first !== "src") return { kind: first, name: first };
   if (second !== "main") return { kind: second, name: second };
-  const isTopFile = third === "app" || (rest.length === 0 && path.extname(third ?? "") !== "");
+  const isTopFile = third === "app" || third === "wiring" || (rest.length === 0 && path.extname(third ?? "") !== "");
   return third && !isTopFile ? { kind: "feature", name: third } : { kind: "composition", name: "main" };
 }
 
@@ -33,7 +33,7 @@ export function importFault(from, to) {
   const allowed = mayImport[from.kind];
   if (!allowed || allowed.includes(to.kind)) return undefined;
   if (from.kind === "feature" && to.kind === "feature") {
-    return `Features do not import each other. Give "${from.name}" a port (a function in its create call) and connect it with "${to.name}" in src/main/app.ts.`;
+    return `Features do not import each other. Give "${from.name}" a port (a function in its create call) and connect it with "${to.name}" in src/main/wiring.`;
   }
   if (from.kind === "renderer" || from.kind === "bridge") {
     return `Code of a page imports nothing of the host. Move what both need to packages/shared, or ask the host through desktopAPI.`;
@@ -44,20 +44,55 @@ export function importFault(from, to) {
   return `"${from.name}" lies below "${to.name}" and must not import it. Let the caller pass in what is needed, or move it to the lower one.`;
 }
 
+/** The rooms of the pages, from the cellar up. A room imports only from floors below its own. */
+const floors = [
+  ["lib"],
+  ["ui"],
+  ["state"],
+  ["attachments"],
+  ["timeline"],
+  ["conversation", "settings", "views"],
+  ["conversation/chat", "conversation/agent"],
+  ["shell"],
+];
+
+function roomOf(projectPath) {
+  for (const [floor, rooms] of [...floors.entries()].reverse()) {
+    const name = rooms.find((room) => `${projectPath}/`.startsWith(`src/renderer/${room}/`));
+    if (name) return { name, floor };
+  }
+}
+
+function floorFault(file, target) {
+  const [from, to] = [roomOf(file), roomOf(target)];
+  if (!from || from.name === to?.name || !target.startsWith("src/renderer/")) return undefined;
+  if (!to) return path.extname(target) ? undefined : `"${target}" stands on no floor. Give it one in this rule.`;
+  // Chat and Agent stand on what their own room shares, not on its neighbours.
+  const isBelow = to.floor < from.floor && !(from.name.includes("/") && ["settings", "views"].includes(to.name));
+  if (isBelow) return undefined;
+  return `"${from.name}" does not stand above "${to.name}". Move what both need down, to "state" if it is state.`;
+}
+
 export const importDirection = {
   meta: { type: "problem", schema: [], messages: { fault: "{{ fault }}" } },
   create(context) {
     const file = path.relative(context.cwd, context.filename).replaceAll(path.sep, "/");
     const from = houseOf(file);
+    const isTest = /\.test\.|\/test-[^/]*$|\/testing\//.test(file);
 
     function check(source) {
       if (typeof source?.value !== "string") return;
       const to = houseOfImport(file, source.value);
-      // Tests meet the same loopback peers as people do.
-      if (!to || (to.kind === "tools" && file.includes(".test."))) return;
+      // Tests meet the same loopback peers as people do, and join features as the wiring does.
+      if (!to || (isTest && (to.kind === "tools" || (to.kind === "feature" && from.kind === "feature")))) return;
+      const target = path.posix.join(path.posix.dirname(file), source.value);
+      // A port may be typed with a piece of another feature's face.
+      const isFace = from.kind === "feature" && to.kind === "feature" && target === `src/main/${to.name}`;
+      if (isFace && source.parent.importKind === "type") return;
       const isOtherPackage = (to.kind === "shared" || to.kind === "package") && to.name !== from.name;
       const fault =
         importFault(from, to) ??
+        floorFault(file, source.value.startsWith(".") ? target : "") ??
         (isOtherPackage && source.value.startsWith(".") ? `Import packages by name: "@riziro/${to.name}".` : undefined);
       if (fault) context.report({ node: source, messageId: "fault", data: { fault } });
     }

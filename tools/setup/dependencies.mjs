@@ -24,11 +24,14 @@ function readPackages(file) {
   }
 }
 
+/** `npm ci` begins by removing node_modules, and Windows does not let a running program be removed. */
+const wouldRemoveItself = process.platform === "win32" && process.execPath.startsWith(projectFolder);
+
 export const dependencies = {
   isDone: areInstalled,
   notice: "正在安装依赖，第一次大约需要一分钟……",
   run: () =>
-    run("npm", ["ci", "--no-audit", "--no-fund"], {
+    run("npm", [wouldRemoveItself ? "install" : "ci", "--no-audit", "--no-fund"], {
       failure: "安装依赖失败。请检查网络后重试；若仍然失败，请删除 node_modules 文件夹再试。",
     }),
 };

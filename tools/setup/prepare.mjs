@@ -1,6 +1,7 @@
 import { build } from "./build.mjs";
 import { dependencies } from "./dependencies.mjs";
 import { oneAtATime } from "./one-at-a-time.mjs";
+import { handOverToOwnNode } from "./own-node.mjs";
 import { projectFolder } from "./project.mjs";
 import { SetupError } from "./run.mjs";
 import { systemPackages, systemPackagesForTests } from "./system-packages.mjs";
@@ -33,6 +34,7 @@ async function runLine(steps) {
 async function orExplain(preparation) {
   try {
     await preparation;
+    await handOverToOwnNode();
   } catch (error) {
     if (!(error instanceof SetupError)) throw error;
     console.error(error.message);
@@ -44,3 +46,4 @@ async function orExplain(preparation) {
 export const prepareToStart = () => orExplain(prepare([[dependencies, build], [systemPackages]]));
 export const prepareToDevelop = () => orExplain(prepare([[dependencies], [systemPackages]]));
 export const prepareToTest = () => orExplain(prepare([[dependencies, build], [systemPackagesForTests]]));
+export const prepareToCheck = () => orExplain(prepare([[dependencies], [systemPackagesForTests]]));

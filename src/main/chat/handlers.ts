@@ -1,8 +1,7 @@
 import type { PageMessages } from "@riziro/desktop";
 import type { ConversationStore } from "@riziro/session-store/conversations";
 import type { ConversationMeta } from "@riziro/shared/conversations";
-import type { Attachments } from "./attachments";
-import { checkedAttachments } from "./attachments/checked-attachments";
+import type { Attachments } from "../attachments";
 import { checkedTitle } from "./checked-title";
 import { createReplyAudience } from "./reply-audience";
 import { checkedEdit, checkedSendRequest } from "./send-request";
@@ -11,7 +10,7 @@ import type { ConversationTitles } from "./service/titles";
 
 export interface ChatHandlerPorts {
   conversations: ConversationStore;
-  attachments: Pick<Attachments, "sizeOf">;
+  attachments: Pick<Attachments, "checked">;
   service: ChatService;
   titles: ConversationTitles;
   listChanged(): void;
@@ -41,7 +40,7 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
   }
 
   const attachmentsOf = (id: string, input: unknown) =>
-    checkedAttachments(id, input, ports.attachments, (localPath) => conversations.namesAttachment(id, localPath));
+    ports.attachments.checked(id, input, (localPath) => conversations.namesAttachment(id, localPath));
 
   function listed(changed: ConversationMeta | null): ConversationMeta | null {
     if (changed) listChanged();

@@ -1,9 +1,8 @@
-import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
+import type { PageMessages } from "@riziro/desktop";
 import { createConversationStore, type ConversationStore } from "@riziro/session-store/conversations";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import type { SecretBox } from "@riziro/session-store/secrets";
-import { createAttachments, type Attachments, type AttachmentsPorts } from "./attachments";
-import { registerAttachmentHandlers } from "./attachments/handlers";
+import type { Attachments } from "../attachments";
 import { registerChatHandlers } from "./handlers";
 import { createChatService, type ChatServicePorts } from "./service";
 import { createConversationTitles } from "./service/titles";
@@ -13,10 +12,10 @@ import { createChatTools } from "./tools";
 import { registerToolHandlers } from "./tools/handlers";
 import { registerWelcomeHandlers } from "./welcome";
 
-export interface ChatPorts extends Pick<ChatServicePorts, "channels" | "http">, Pick<AttachmentsPorts, "documents"> {
+export interface ChatPorts extends Pick<ChatServicePorts, "channels" | "http"> {
   layout: ConfigLayout;
   secrets: SecretBox;
-  desktop: Pick<DesktopRuntime, "dialogs" | "clipboard">;
+  attachments: Attachments;
   /** A Core owns the conversations, and the desktop's own must stay as they are. */
   isOwnedByCore(): boolean;
   /** Every window must look at the list of conversations again. */
@@ -29,7 +28,6 @@ export interface ChatPorts extends Pick<ChatServicePorts, "channels" | "http">, 
 
 export interface Chat {
   readonly conversations: ConversationStore;
-  readonly attachments: Attachments;
   /** Ends every reply that is being written, and resolves when what had arrived is stored. */
   stopReplies(): Promise<void>;
   registerHandlers(messages: PageMessages): void;
@@ -38,7 +36,7 @@ export interface Chat {
 export function createChat(ports: ChatPorts): Chat {
   const { layout, secrets, isOwnedByCore, listChanged, listUnreadable, promptsChanged, ...modelPorts } = ports;
   const { conversationsIndexPath, conversationsDir, blobsDir } = layout;
-  const attachments = createAttachments(ports);
+  const { attachments } = ports;
   const conversations = createConversationStore({
     conversationsIndexPath,
     conversationsDir,
@@ -55,11 +53,9 @@ export function createChat(ports: ChatPorts): Chat {
   const titles = createConversationTitles({ ...modelPorts, conversations });
   return {
     conversations,
-    attachments,
     stopReplies: service.stopAll,
     registerHandlers(messages) {
       registerChatHandlers(messages, { conversations, attachments, service, titles, listChanged, listUnreadable });
-      registerAttachmentHandlers(messages, { attachments, conversations, desktop: ports.desktop });
       registerWelcomeHandlers(messages, { attachments, conversations, listChanged });
       registerToolHandlers(messages, tools);
       registerSystemPromptHandlers(messages, prompts);

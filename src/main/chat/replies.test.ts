@@ -184,7 +184,7 @@ test("what can go nowhere is refused before anything is stored", async () => {
 test("the model is given the branch, its documents and pictures, and as many turns as wanted", async () => {
   const { id: conversationId } = await chat.page.call("chat:create-conversation");
   const attach = (filename: string, mediaType: string, bytes: string) =>
-    chat.chat.attachments.save(conversationId, filename, mediaType, Buffer.from(bytes));
+    chat.attachments.save(conversationId, filename, mediaType, Buffer.from(bytes));
   const first = await ask("openai", {
     conversationId,
     userMessage: "",

@@ -4,11 +4,13 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { createHttpClient } from "@riziro/desktop/network";
+import type { ModelChannel } from "@riziro/model-client";
 import { layoutOf } from "@riziro/session-store/root";
 import { createSecretBox } from "@riziro/session-store/secrets";
 import { vi } from "vitest";
+import { createAttachments } from "../attachments";
+import { registerAttachmentHandlers } from "../attachments/handlers";
 import { createChat } from "./index";
-import type { ChatChannel } from "./service/model-access";
 
 export const TEST_KEY = "sk-riziro-test";
 
@@ -20,8 +22,9 @@ export async function startTestChat({ isOwnedByCore = false } = {}) {
   const listChanged = vi.fn();
   const extractText = vi.fn((path: string) => readFile(path, "utf8"));
   const layout = layoutOf(root);
-  const channels = new Map<string, ChatChannel>();
+  const channels = new Map<string, ModelChannel>();
   const http = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro/test" });
+  const attachments = createAttachments({ layout, documents: { extractText } });
   const chat = createChat({
     layout,
     secrets: createSecretBox({ ...layout, secureStorage: desktop.secureStorage }),
@@ -31,17 +34,18 @@ export async function startTestChat({ isOwnedByCore = false } = {}) {
     listUnreadable: () => {},
     channels: { findChannel: (id) => channels.get(id), keyOf: () => TEST_KEY },
     http: () => http,
-    desktop,
-    documents: { extractText },
+    attachments,
   });
   chat.registerHandlers(desktop.messages);
+  registerAttachmentHandlers(desktop.messages, { attachments, conversations: chat.conversations, desktop });
   const { page } = await desktop.windows.open({ address: "app:///" });
   return {
     page,
     desktop,
     extractText,
     chat,
-    addChannel({ models, ...channel }: Pick<ChatChannel, "id" | "provider" | "baseUrl"> & { models: string[] }) {
+    attachments,
+    addChannel({ models, ...channel }: Pick<ModelChannel, "id" | "provider" | "baseUrl"> & { models: string[] }) {
       const enabled = models.map((id) => ({ id, enabled: true }));
       channels.set(channel.id, { name: channel.id, enabled: true, ...channel, models: enabled });
     },

@@ -1,6 +1,6 @@
 import { useSetAtom } from "jotai";
 import { Settings2 } from "lucide-react";
-import { openSettingsAtom, type SettingsTabId } from "../settings/shell/settings-state";
+import { openSettingsAtom, type SettingsTabId } from "../state/settings/settings-dialog";
 import { Button } from "../ui/button";
 
 interface SettingsFooterProps {

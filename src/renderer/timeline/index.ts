@@ -1,8 +1,8 @@
 // How a conversation is shown. `ChatTimeline` takes its messages and the reply that is being written.
 
-export { ChatTimeline } from "./lazy-chat-timeline";
-export type { ChatTimelineProps } from "./chat-timeline";
-export { noReplyAtom, type LiveReply, type LiveReplyAtom } from "./live-reply";
+export { ChatTimeline } from "./chat/lazy-chat-timeline";
+export type { ChatTimelineProps } from "./chat/chat-timeline";
+export { noReplyAtom, type LiveReply, type LiveReplyAtom } from "./chat/live-reply";
 export type { InlineEditResult, MessageActions } from "./message/message-actions";
 export { LaterMessagesLoader } from "./navigation/later-messages-loader";
 export { MessageRevealer, revealRequestAtom } from "./navigation/message-revealer";

@@ -1,10 +1,10 @@
+import type { ModelMessage } from "@riziro/model-client";
 import {
   isImageAttachment,
   pictureTypeOf,
   type ChatAttachment,
   type ConversationMessage,
 } from "@riziro/shared/conversations";
-import type { ModelMessage } from "./protocols";
 
 export interface AttachmentPorts {
   read(localPath: string): Promise<Buffer>;

@@ -1,6 +1,16 @@
 /** Chat with models: one reply at a time in each conversation, streamed to its reader and kept. */
 import { once } from "node:events";
 import type { HttpClient } from "@riziro/desktop/network";
+import {
+  describeFailure,
+  describeUnsaved,
+  openModel,
+  type ChannelPorts,
+  type OpenedModel,
+  type ModelToolDefinition,
+  type ModelToolCall,
+  type EndReason,
+} from "@riziro/model-client";
 import type { ConversationStore } from "@riziro/session-store/conversations";
 import type { ConversationMessage } from "@riziro/shared/conversations";
 import type {
@@ -13,14 +23,10 @@ import type {
 } from "@riziro/shared/messages";
 import { withoutKey } from "@riziro/shared/providers";
 import { formModelMessage, type AttachmentPorts } from "./attached-content";
-import { describeFailure, describeUnsaved } from "./failure-message";
 import { selectContextMessages } from "./history";
-import { openModel, type ChannelPorts, type ChatModel } from "./model-access";
-import type { ChatToolDefinition } from "./protocols";
-import type { ChatToolCall, EndReason } from "./stream/reply";
 import { runTurn, type GatheredReply, type ToolOutcome } from "./turn";
 
-export type { ChannelPorts } from "./model-access";
+export type { ChannelPorts } from "@riziro/model-client";
 
 export interface ChatServicePorts {
   conversations: ConversationStore;
@@ -31,10 +37,10 @@ export interface ChatServicePorts {
 }
 
 export interface ChatToolPorts {
-  offered(toolIds: readonly string[] | undefined): { tools: ChatToolDefinition[]; instructions?: string };
+  offered(toolIds: readonly string[] | undefined): { tools: ModelToolDefinition[]; instructions?: string };
   /** Never rejects: a failure is a result too. `toolIds` are those with which the tools were offered. */
   run(
-    call: ChatToolCall,
+    call: ModelToolCall,
     request: { toolIds: readonly string[] | undefined; signal: AbortSignal },
   ): Promise<ToolOutcome>;
 }
@@ -105,7 +111,7 @@ export function createChatService(ports: ChatServicePorts): ChatService {
 
   async function generate(
     request: ChatSendRequest,
-    model: ChatModel,
+    model: OpenedModel,
     question: ConversationMessage,
     reply: GatheredReply,
     signal: AbortSignal,

@@ -1,27 +1,34 @@
+import {
+  type OpenedModel,
+  type ModelToolDefinition,
+  type ModelToolResult,
+  type ModelMessage,
+  type ModelRequest,
+  type ModelToolCall,
+  type EndReason,
+  type ReplyEvent,
+  streamReply,
+} from "@riziro/model-client";
 import type { ChatAttachment, ChatToolActivity, ConversationMessage } from "@riziro/shared/conversations";
 import type { HttpClient } from "@riziro/desktop/network";
-import type { ChatModel } from "./model-access";
-import type { ChatToolDefinition, ChatToolResult, ModelMessage, ModelRequest } from "./protocols";
-import type { ChatToolCall, EndReason, ReplyEvent } from "./stream/reply";
-import { streamReply } from "./stream/stream-reply";
 
 export interface TurnPorts {
   http: HttpClient;
-  runTool(call: ChatToolCall, signal: AbortSignal): Promise<ToolOutcome>;
+  runTool(call: ModelToolCall, signal: AbortSignal): Promise<ToolOutcome>;
   onEvent(event: ReplyEvent): void;
   onToolResult(activity: ChatToolActivity): void;
 }
 
-export interface ToolOutcome extends ChatToolResult {
+export interface ToolOutcome extends ModelToolResult {
   generatedAttachments?: ChatAttachment[];
 }
 
 export interface TurnInput {
-  model: ChatModel;
+  model: OpenedModel;
   messages: readonly ModelMessage[];
   systemMessage?: string | undefined;
   thinkingEnabled: boolean;
-  tools: readonly ChatToolDefinition[];
+  tools: readonly ModelToolDefinition[];
   signal: AbortSignal;
 }
 

@@ -1,7 +1,7 @@
 /** Tools that a person made out of an address: the model's arguments go out, and the answer comes back as text. */
 import type { HttpClient } from "@riziro/desktop/network";
+import type { ModelToolDefinition } from "@riziro/model-client";
 import type { ChatToolMeta } from "@riziro/shared/messages";
-import type { ChatToolDefinition } from "../service/protocols";
 import { askService } from "./ask-service";
 import { fillBody, fillUrl } from "./templates";
 
@@ -14,7 +14,7 @@ const SECRET_HEADER = /auth|key|token|secret|cookie|password/;
 const LONGEST_RESULT = 80_000;
 const LONGEST_REFUSAL = 2_000;
 
-export function defineHttpTool({ id, description, params = [] }: ChatToolMeta): ChatToolDefinition {
+export function defineHttpTool({ id, description, params = [] }: ChatToolMeta): ModelToolDefinition {
   const properties = params.map(({ name, type, description }) => [
     name,
     {

@@ -1,10 +1,10 @@
 /** What models can do in Chat mode, beside writing. */
+import type { ModelToolCall } from "@riziro/model-client";
 import { isRecord } from "@riziro/shared";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import type { ChatToolInfo, ChatToolMeta } from "@riziro/shared/messages";
 import type { ChatToolPorts } from "../service";
-import type { ChatToolCall } from "../service/stream/reply";
 import { checkedNewTool, isCustomToolId } from "./custom-tool";
 import { defineHttpTool, runHttpTool } from "./http-tool";
 import { createToolSettings, type ToolSettings } from "./settings";
@@ -41,7 +41,7 @@ export function createChatTools(ports: { path: string; secrets: SecretBox; http(
     if (!toolsIn(store.read()).some(({ meta }) => meta.id === toolId)) throw new Error(`未知工具: ${toolId}`);
   }
 
-  async function answer(call: ChatToolCall, signal: AbortSignal, toolIds?: readonly string[]): Promise<string> {
+  async function answer(call: ModelToolCall, signal: AbortSignal, toolIds?: readonly string[]): Promise<string> {
     const { name, arguments: args } = call;
     const settings = store.read();
     const tool = name === webSearchDefinition.name ? webSearchMeta : settings.customTools.find(({ id }) => id === name);

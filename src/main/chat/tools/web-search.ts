@@ -1,6 +1,6 @@
 import type { HttpClient } from "@riziro/desktop/network";
+import type { ModelToolDefinition } from "@riziro/model-client";
 import type { ChatToolMeta } from "@riziro/shared/messages";
-import type { ChatToolDefinition } from "../service/protocols";
 import { askService } from "./ask-service";
 
 export const webSearchMeta: ChatToolMeta = {
@@ -20,7 +20,7 @@ export const webSearchMeta: ChatToolMeta = {
 </web_search_instructions>`,
 };
 
-export const webSearchDefinition: ChatToolDefinition = {
+export const webSearchDefinition: ModelToolDefinition = {
   name: "web_search",
   description:
     "Search the internet. Use it when the task needs current information or outside verification and the context is not enough. Respect a user's wish not to search, go online or use tools.",

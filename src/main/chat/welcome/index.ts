@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { PageMessages } from "@riziro/desktop";
 import type { ConversationStore } from "@riziro/session-store/conversations";
 import type { ConversationMeta } from "@riziro/shared/conversations";
-import type { Attachments } from "../attachments";
+import type { Attachments } from "../../attachments";
 import { tutorial } from "./tutorial";
 
 export interface WelcomePorts {

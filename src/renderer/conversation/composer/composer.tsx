@@ -1,7 +1,7 @@
 import { atom, useAtomValue, useStore } from "jotai";
 import { useImperativeHandle, useMemo, useRef, type MouseEvent, type ReactNode, type Ref } from "react";
-import { updateAppSettingsAtom, useAppSetting } from "../../lib/app-settings";
-import type { DraftAtom } from "./chat-draft";
+import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
+import type { DraftAtom } from "./draft";
 import { SendButton, StopButton } from "./send-button";
 import { ComposerToolbar } from "./toolbar/composer-toolbar";
 import type { ComposerTool } from "./toolbar/tool-order";

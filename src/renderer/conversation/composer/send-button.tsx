@@ -1,7 +1,7 @@
 import { ArrowUp, Square } from "lucide-react";
 import { HoverCard } from "radix-ui";
 import { useState } from "react";
-import { shortcutOf } from "../../shell/keys";
+import { shortcutOf } from "../../state/keys";
 import { floatingSurface } from "../../ui/floating";
 import { Switch } from "../../ui/switch";
 import { Tooltip } from "../../ui/tooltip";

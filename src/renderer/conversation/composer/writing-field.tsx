@@ -2,7 +2,7 @@ import { useAtom, useStore } from "jotai";
 import { useCallback, useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
 import type { Ref, RefObject } from "react";
 import { flushSync } from "react-dom";
-import type { DraftAtom } from "./chat-draft";
+import type { DraftAtom } from "./draft";
 import type { EditorSetting, MountedEditor, mountEditor } from "./editor/mount-editor";
 import { fieldMarks, handOver, isEnter, meaningOfEnter, type WritingRules } from "./writing-rules";
 

@@ -1,6 +1,6 @@
 import type { Channel, ConversationMeta } from "@riziro/shared/messages";
 import { PROVIDER_CAPABILITIES, type ProviderId } from "@riziro/shared/providers";
-import { usableChatModels } from "../../shell/state/rules/usable-models";
+import { usableChatModels } from "../../state/rules/usable-models";
 
 export interface ModelBinding {
   channelId: string;

@@ -1,8 +1,8 @@
 import type { ThemeMode } from "@riziro/shared/settings";
 import { useAtomValue, useStore } from "jotai";
 import { useAction } from "../../lib/use-action";
-import { chooseTheme } from "../../shell/entry/theme/theme-settings";
-import { themeModeAtom } from "../../shell/entry/theme/theme-state";
+import { chooseTheme } from "../../state/theme/theme-settings";
+import { themeModeAtom } from "../../state/theme/theme-state";
 import { moveFocus } from "../../ui/move-focus";
 import { SettingGroup } from "../../ui/setting-group";
 import { HoverPreviewSetting } from "./hover-preview-setting";

@@ -1,5 +1,5 @@
 import { useSetAtom } from "jotai";
-import { updateAppSettingsAtom, useAppSetting } from "../../lib/app-settings";
+import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { Switch } from "../../ui/switch";

@@ -1,5 +1,5 @@
 import { useAtomValue, useSetAtom } from "jotai";
-import { appSettingsAtom, updateAppSettingsAtom } from "../../lib/app-settings";
+import { appSettingsAtom, updateAppSettingsAtom } from "../../state/settings/app-settings";
 import { keyText } from "../../ui/key-text";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";

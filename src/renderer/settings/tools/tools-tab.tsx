@@ -1,6 +1,6 @@
 import { useStore } from "jotai";
 import { useEffect } from "react";
-import { refreshChatTools } from "../../lib/chat-tools/chat-tools";
+import { refreshChatTools } from "../../state/chat-tools/chat-tools";
 import { CustomToolsSection } from "./custom-tools-section";
 import { WebSearchSettingsCard } from "./web-search-card";
 

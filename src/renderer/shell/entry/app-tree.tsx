@@ -1,13 +1,14 @@
-import { GlobalChatListeners } from "../../conversation";
-import { ChannelCatalog } from "../../lib/channels/channel-catalog";
+import { GlobalChatListeners } from "../../conversation/chat";
+import { ChannelCatalog } from "../../state/channels/channel-catalog";
 import { NoticeStack } from "../../ui/notice-stack";
-import { KeyboardNavigation, KeyboardShortcuts, SessionSwitcher } from "../keys";
-import { WindowState } from "../state";
+import { KeyboardNavigation, KeyboardShortcuts } from "../../state/keys";
+import { SessionSwitcher } from "../switcher/session-switcher";
+import { WindowState } from "../../state";
 import { TextMenu } from "../text-menu/text-menu";
 import { App } from "./app";
 import { CoreTargetGate } from "./core-target-gate";
 import { LostLineBar } from "./lost-line-bar";
-import { ThemeInitializer } from "./theme/theme-initializer";
+import { ThemeInitializer } from "../../state/theme/theme-initializer";
 
 /**
  * Everything that runs in the main window and in every session window. The views begin their work in this order; most

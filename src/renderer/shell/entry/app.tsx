@@ -1,6 +1,6 @@
 import { useStore } from "jotai";
 import { useEffect, useRef, useState } from "react";
-import { followAppSettings } from "../../lib/app-settings";
+import { followAppSettings } from "../../state/settings/app-settings";
 import { desktopAPI } from "../../lib/desktop-api";
 import { Spinner } from "../../ui/spinner";
 import { announcePageReady } from "./boot-sheet";

@@ -1,8 +1,8 @@
 import { useAtomValue, useSetAtom } from "jotai";
-import { Settings } from "../../settings/shell/settings";
+import { Settings } from "../../settings/dialog/settings";
 import { StatusNotice } from "../../ui/status-notice";
 import { Sidebar } from "../sidebar";
-import { activeTabIdAtom, sessionRefreshTriggerAtom, sessionRestoreStatusAtom } from "../state";
+import { activeTabIdAtom, sessionRefreshTriggerAtom, sessionRestoreStatusAtom } from "../../state";
 import { TabBar, TabContent } from "../tabs";
 import { WelcomeView } from "./welcome-view";
 

@@ -1,10 +1,10 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { Plus } from "lucide-react";
-import { channelsAtom, channelsFailureAtom } from "../../lib/channels/channel-list";
+import { channelsAtom, channelsFailureAtom } from "../../state/channels/channel-list";
 import { version } from "../../lib/version";
-import { addChannelAtom } from "../../settings/shell/settings-state";
+import { addChannelAtom } from "../../state/settings/settings-dialog";
 import { Button } from "../../ui/button";
-import { useCreateSession } from "../state";
+import { useCreateSession } from "../../state";
 
 /** What a window shows while none of its tabs is open. */
 export function NothingOpen() {

@@ -1,8 +1,8 @@
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useEffectEvent, useState } from "react";
-import { channelsAtom } from "../../lib/channels/channel-list";
-import { settingsOpenAtom } from "../../settings/shell/settings-state";
-import { conversationsAtom, useCreateSession, useOpenSession } from "../state";
+import { channelsAtom } from "../../state/channels/channel-list";
+import { settingsOpenAtom } from "../../state/settings/settings-dialog";
+import { conversationsAtom, useCreateSession, useOpenSession } from "../../state";
 import { NothingOpen } from "./nothing-open";
 
 /** A window without an active tab. Whoever has a channel is led to a place to write: the last conversation, or a new one. */

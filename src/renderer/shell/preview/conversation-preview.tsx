@@ -1,7 +1,7 @@
 import { useCallback } from "react";
-import { useAppSetting } from "../../lib/app-settings";
+import { useAppSetting } from "../../state/settings/app-settings";
 import { desktopAPI } from "../../lib/desktop-api";
-import { MessageLine } from "../../lib/message-line";
+import { MessageLine } from "../../timeline/one-line/message-line";
 import { useHostData } from "../../lib/use-host-data";
 import { useHoverPanel, type HoverPanelOptions } from "../../ui/hover-panel";
 import { SkeletonRows } from "../../ui/skeleton";

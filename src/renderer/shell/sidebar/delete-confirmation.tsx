@@ -1,7 +1,7 @@
 import { useAtom } from "jotai";
 import { useState } from "react";
 import { Confirmation } from "../../ui/confirmation";
-import { useShortcut } from "../keys";
+import { useShortcut } from "../../state/keys";
 import { focusNextRow } from "./rows/row-focus";
 import { useConversationActions } from "./rows/conversation-actions";
 import { pendingDeletionAtom } from "./sidebar-atoms";

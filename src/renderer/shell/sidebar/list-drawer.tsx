@@ -1,7 +1,7 @@
 import { useStore } from "jotai";
 import { useEffect, useRef, type ReactNode } from "react";
-import { onNavigation } from "../keys";
-import { activeTabIdAtom } from "../state";
+import { onNavigation } from "../../state/keys";
+import { activeTabIdAtom } from "../../state";
 import { sidebarCollapsedAtom } from "./sidebar-atoms";
 
 const priority = 30;

@@ -1,6 +1,6 @@
 import { useSetAtom } from "jotai";
-import { focusHome } from "../keys";
-import { useCreateSession } from "../state";
+import { focusHome } from "../../state/keys";
+import { useCreateSession } from "../../state";
 import { listViewAtom } from "./sidebar-atoms";
 
 /** Creates a conversation to write in at once, and shows the list in which it stands. */

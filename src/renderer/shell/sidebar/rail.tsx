@@ -1,9 +1,9 @@
 import { useAtom, useSetAtom } from "jotai";
 import { PanelLeftClose, PanelLeftOpen, Plus, Search, Settings } from "lucide-react";
 import type { ComponentProps } from "react";
-import { openSettingsAtom } from "../../settings/shell/settings-state";
+import { openSettingsAtom } from "../../state/settings/settings-dialog";
 import { IconButton } from "../../ui/icon-button";
-import { shortcutOf, type ShortcutId } from "../keys";
+import { shortcutOf, type ShortcutId } from "../../state/keys";
 import { useNewConversation } from "./new-conversation";
 import { searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
 

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { onNavigation, type NavigationCommand } from "../keys";
+import { onNavigation, type NavigationCommand } from "../../state/keys";
 
 const priority = 20;
 

@@ -1,7 +1,7 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { WidthHandle } from "../../ui/width-handle";
-import { useShortcut } from "../keys";
-import { currentConversationIdAtom } from "../state";
+import { useShortcut } from "../../state/keys";
+import { currentConversationIdAtom } from "../../state";
 import { DeleteConfirmation } from "./delete-confirmation";
 import { ListDrawer } from "./list-drawer";
 import { ListPanel } from "./list-panel";

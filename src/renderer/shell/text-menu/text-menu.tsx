@@ -3,7 +3,7 @@ import { createPortal } from "react-dom";
 import { toast } from "sonner";
 import { menuRow, menuSurface } from "../../ui/menu";
 import { placeBeside } from "../../ui/place-beside";
-import { isEditable } from "../keys";
+import { isEditable } from "../../state/keys";
 import { canRun, commandsFor, hasSelectedText, run, textCommands, type TextCommand } from "./text-commands";
 
 interface Request {

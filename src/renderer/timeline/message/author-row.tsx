@@ -1,7 +1,7 @@
 import { useAtomValue } from "jotai";
 import { memo } from "react";
-import { knownModelsAtom } from "../../lib/channels/channel-list";
-import { ProviderLogo } from "../../lib/channels/provider-logo";
+import { knownModelsAtom } from "../../state/channels/channel-list";
+import { ProviderLogo } from "../../state/channels/provider-logo";
 import { formatMessageTime } from "./message-time";
 
 /** Who has replied, and when. */

@@ -2,7 +2,7 @@ import type { ConversationMessage } from "@riziro/shared/messages";
 import { parseQuotedFileBlocks } from "@riziro/shared/quotes";
 import { useMemo, useState } from "react";
 import { MessageAttachments } from "../../attachments";
-import { useAppSetting } from "../../lib/app-settings";
+import { useAppSetting } from "../../state/settings/app-settings";
 import { Spinner } from "../../ui/spinner";
 import { MessageMarkdown } from "../markdown/message-markdown";
 import { decideUserMessagePopIn } from "../scroller/pop-in";

@@ -1,7 +1,7 @@
 import type { BranchTreeSnapshot } from "@riziro/shared/messages";
 import { useEffect, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
-import { focusHome } from "../../shell/keys";
+import { focusHome } from "../../state/keys";
 import { Confirmation } from "../../ui/confirmation";
 
 interface DeleteMessageDialogProps {

@@ -1,5 +1,5 @@
 import { useSetAtom } from "jotai";
-import { openSettingsAtom } from "../../settings/shell/settings-state";
+import { openSettingsAtom } from "../../state/settings/settings-dialog";
 import { Button } from "../../ui/button";
 import { Notice } from "../../ui/notice";
 import { explainFailure } from "./failure-cause";

@@ -1,4 +1,4 @@
-import type { ListedMessage } from "../../lib/message-line";
+import type { ListedMessage } from "../one-line/message-line";
 
 /** A question with what follows it before the next one. Only the first round may begin with a reply. */
 export interface NavigationRound {

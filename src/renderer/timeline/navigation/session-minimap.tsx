@@ -1,6 +1,6 @@
 import { memo, useEffect, useMemo, useState } from "react";
-import { MessageLine, type ListedMessage } from "../../lib/message-line";
-import { messagePreview } from "../../lib/message-preview";
+import { MessageLine, type ListedMessage } from "../one-line/message-line";
+import { messagePreview } from "../one-line/message-preview";
 import { floatingSurface } from "../../ui/floating";
 import { useConversationScroll } from "../scroller/conversation";
 import { groupNavigationRounds, shareBars, type NavigationRound, type Rounds } from "./rounds";

@@ -2,7 +2,7 @@ import type { ChatToolActivity } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { ChevronRight, CircleAlert } from "lucide-react";
 import { memo } from "react";
-import { chatToolsAtom } from "../../lib/chat-tools/chat-tools";
+import { chatToolsAtom } from "../../state/chat-tools/chat-tools";
 import { Spinner } from "../../ui/spinner";
 import { useElapsedSeconds } from "../message/use-elapsed-seconds";
 import { useOpened } from "../message/use-opened";

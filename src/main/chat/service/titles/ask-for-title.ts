@@ -1,7 +1,6 @@
 import type { HttpClient } from "@riziro/desktop/network";
+import type { OpenedModel, ProviderRequest } from "@riziro/model-client";
 import { withoutKey } from "@riziro/shared/providers";
-import type { ChatModel } from "../model-access";
-import type { ProviderRequest } from "../protocols";
 
 export type TitleAnswer = { title: string } | { title: null; status?: number; reason: string };
 
@@ -9,7 +8,7 @@ const TIME_LIMIT_MS = 30_000;
 const MAXIMUM_BYTES = 256 * 1024;
 
 /** Asks for a title at once. A provider that refuses the usual request gets a plainer one. */
-export async function askForTitle(http: HttpClient, model: ChatModel, prompt: string): Promise<TitleAnswer> {
+export async function askForTitle(http: HttpClient, model: OpenedModel, prompt: string): Promise<TitleAnswer> {
   const request = model.adapter.formTitleRequest({ ...model, prompt });
   const first = await askOnce(http, model, request);
   if (first.title !== null || model.provider === "google" || [401, 403, 404].includes(first.status ?? 0)) return first;
@@ -30,7 +29,7 @@ function plainerBody(text: string): string {
   return JSON.stringify(body);
 }
 
-async function askOnce(http: HttpClient, model: ChatModel, request: ProviderRequest): Promise<TitleAnswer> {
+async function askOnce(http: HttpClient, model: OpenedModel, request: ProviderRequest): Promise<TitleAnswer> {
   try {
     const answer = await http.send({ ...request, method: "POST", signal: AbortSignal.timeout(TIME_LIMIT_MS) });
     const { status } = answer;
@@ -46,7 +45,7 @@ async function askOnce(http: HttpClient, model: ChatModel, request: ProviderRequ
 }
 
 /** Some providers stream whatever they are asked for. */
-function readTitle({ adapter }: ChatModel, text: string): string | null {
+function readTitle({ adapter }: OpenedModel, text: string): string | null {
   const answer = parse(text);
   if (answer) return adapter.readTitle(answer);
   const read = adapter.openReader();

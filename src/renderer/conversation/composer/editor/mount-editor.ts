@@ -1,7 +1,7 @@
 import { Editor } from "@tiptap/core";
 import { Selection, TextSelection } from "@tiptap/pm/state";
-import type { Store } from "../../../shell/state";
-import type { DraftAtom } from "../chat-draft";
+import type { Store } from "../../../state";
+import type { DraftAtom } from "../draft";
 import { readMarkdown, readPlainText } from "../markdown/read-markdown";
 import { writeMarkdown } from "../markdown/write-markdown";
 import { fieldMarks, type WritingRules } from "../writing-rules";

@@ -1,6 +1,6 @@
 import type { Channel } from "@riziro/shared/messages";
 import { toast } from "sonner";
-import { showChannelAtom } from "../../../lib/channels/channel-list";
+import { showChannelAtom } from "../../../state/channels/channel-list";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { followAgentAvailability } from "../agents/agent-defaults";
 import { isChannelAgentUsable } from "../agents/agent-use";

@@ -1,7 +1,7 @@
 import type { Channel, DesktopApi } from "@riziro/shared/messages";
 import { createStore } from "jotai";
 import { beforeEach, expect, test, vi } from "vitest";
-import { channelsAtom } from "../../../lib/channels/channel-list";
+import { channelsAtom } from "../../../state/channels/channel-list";
 import { isAtRisk } from "./editor-state";
 import { createSavedChannelEditor } from "./saved-channel";
 

@@ -1,5 +1,5 @@
 import { toast } from "sonner";
-import { channelsAtom } from "../../../lib/channels/channel-list";
+import { channelsAtom } from "../../../state/channels/channel-list";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { changeAgentDefaults, withoutChannel } from "../agents/agent-defaults";
 import type { Store } from "../editor/channel-editor";

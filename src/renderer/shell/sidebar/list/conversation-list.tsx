@@ -11,7 +11,7 @@ import {
   currentConversationIdAtom,
   sessionRefreshTriggerAtom,
   sessionRestoreStatusAtom,
-} from "../../state";
+} from "../../../state";
 import { ConversationRow } from "../rows/conversation-row";
 import { useMinuteClock } from "../rows/minute-clock";
 import { useSessionsOfOtherWindows } from "../rows/other-windows";

@@ -2,7 +2,7 @@ import { useAtomValue, useStore } from "jotai";
 import { GripVertical } from "lucide-react";
 import { useEffect, useMemo } from "react";
 import { ScrollRegion } from "../../../ui/scroll-region";
-import { chatDraftsAtom, closeTabsOf, conversationsAtom, currentConversationIdAtom, tabsAtom } from "../../state";
+import { chatDraftsAtom, closeTabsOf, conversationsAtom, currentConversationIdAtom, tabsAtom } from "../../../state";
 import { ConversationRow } from "../rows/conversation-row";
 import { useSessionsOfOtherWindows } from "../rows/other-windows";
 import { useRowFocus } from "../rows/row-focus";

@@ -1,5 +1,5 @@
 import type { ConversationMeta } from "@riziro/shared/messages";
-import type { TabRecord } from "../../state";
+import type { TabRecord } from "../../../state";
 import { moveTab } from "../../tabs";
 
 export interface OpenConversation {

@@ -1,6 +1,6 @@
 import { useStore } from "jotai";
 import { useEffect, useRef, useState, type DragEvent } from "react";
-import { tabsAtom } from "../../state";
+import { tabsAtom } from "../../../state";
 import { dropTab, type DropPlace } from "./open-conversations";
 
 /** Drags of other things, a file for example, are none of the list's business. */

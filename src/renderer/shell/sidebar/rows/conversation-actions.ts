@@ -2,11 +2,11 @@ import type { ConversationMeta } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { useMemo } from "react";
 import { toast } from "sonner";
-import { modelOf } from "../../../conversation";
+import { modelOf } from "../../../conversation/chat";
 import { forgetDraftAttachments } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
-import { closeTabsOf, conversationsAtom, markCore, type Store } from "../../state";
+import { closeTabsOf, conversationsAtom, markCore, type Store } from "../../../state";
 import { pendingDeletionAtom, regeneratingTitleIdsAtom, type PendingDeletion } from "../sidebar-atoms";
 
 /** What the user does with a conversation besides reading it. The host tells every window of the change. */

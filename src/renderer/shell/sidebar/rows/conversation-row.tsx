@@ -7,7 +7,7 @@ import { ContextMenu, Menu } from "../../../ui/menu";
 import { Spinner } from "../../../ui/spinner";
 import { Tooltip } from "../../../ui/tooltip";
 import { useConversationPreview } from "../../preview/conversation-preview";
-import { useOpenSession } from "../../state";
+import { useOpenSession } from "../../../state";
 import { ReplyMark, TitleField } from "../../tabs";
 import { regeneratingTitleIdsAtom, renamedRowAtom, type ListName } from "../sidebar-atoms";
 import { ArchiveButton } from "./archive-button";

@@ -1,6 +1,6 @@
 import { useAtomValue } from "jotai";
 import { useMemo } from "react";
-import { openWindowsAtom, windowBootstrapAtom } from "../../state";
+import { openWindowsAtom, windowBootstrapAtom } from "../../../state";
 
 /** Ids of the conversations that another window shows. */
 export function useSessionsOfOtherWindows(): ReadonlySet<string> {

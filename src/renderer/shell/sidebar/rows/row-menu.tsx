@@ -14,7 +14,7 @@ import {
   X,
 } from "lucide-react";
 import { MenuDivider, MenuItem } from "../../../ui/menu";
-import { shortcutOf } from "../../keys";
+import { shortcutOf } from "../../../state/keys";
 import { regeneratingTitleIdsAtom, renamedRowAtom, type ListName } from "../sidebar-atoms";
 import { useConversationActions } from "./conversation-actions";
 import { focusNextRow } from "./row-focus";

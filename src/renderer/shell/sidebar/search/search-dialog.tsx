@@ -1,14 +1,14 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { Archive, MessageSquare } from "lucide-react";
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
-import { foundMessageAtom } from "../../../conversation";
+import { foundMessageAtom } from "../../../conversation/chat";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { Dialog } from "../../../ui/dialog";
 import { MarkedText } from "../../../ui/marked-text";
 import { SearchField } from "../../../ui/search-field";
 import { StatusNotice } from "../../../ui/status-notice";
 import { useConversationPreview } from "../../preview/conversation-preview";
-import { conversationsAtom, useOpenSession } from "../../state";
+import { conversationsAtom, useOpenSession } from "../../../state";
 import { searchOpenAtom } from "../sidebar-atoms";
 import {
   contentResults,

@@ -2,7 +2,7 @@ import { useStore } from "jotai";
 import { useCallback } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
-import { conversationsAtom, tabsAtom } from "../../state";
+import { conversationsAtom, tabsAtom } from "../../../state";
 
 /** Gives a conversation another title. The answer tells whether the host has taken it; if not, the user knows. */
 export function useRenameConversation(): (id: string, title: string) => Promise<boolean> {

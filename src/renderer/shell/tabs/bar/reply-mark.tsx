@@ -1,6 +1,6 @@
 import { atom, useAtomValue } from "jotai";
-import { chatStateOf, chatStates } from "../../../conversation";
-import { tabsAtom } from "../../state";
+import { chatStateOf, chatStates } from "../../../conversation/chat";
+import { tabsAtom } from "../../../state";
 
 const neverAtom = atom(false);
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { scratchTab, type TabRecord } from "../../state";
+import { scratchTab, type TabRecord } from "../../../state";
 import { closeCandidates, moveTab } from "./tab-order";
 
 const chat = (id: string): TabRecord => ({ id, type: "chat", sessionId: id, title: id });

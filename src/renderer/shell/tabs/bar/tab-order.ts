@@ -1,4 +1,4 @@
-import { scratchTabId, type TabRecord } from "../../state";
+import { scratchTabId, type TabRecord } from "../../../state";
 
 /** The same tabs with one of them at another place. The scratch tab is always the first. */
 export function moveTab(tabs: readonly TabRecord[], tabId: string, place: number): readonly TabRecord[] {

@@ -7,7 +7,7 @@ import {
   scratchPadLoadedAtom,
   scratchPadRefreshTriggerAtom,
   scratchPadSaveFailedAtom,
-} from "../../state";
+} from "../../../state";
 
 /** The user's notes, as Markdown. They save themselves. */
 export function ScratchPadView() {

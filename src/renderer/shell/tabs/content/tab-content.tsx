@@ -1,7 +1,7 @@
 import { useAtomValue } from "jotai";
 import type { ReactNode } from "react";
-import { ChatView } from "../../../conversation";
-import { tabsAtom, type TabRecord } from "../../state";
+import { ChatView } from "../../../conversation/chat";
+import { tabsAtom, type TabRecord } from "../../../state";
 import { ScratchPadView } from "./scratch-pad-view";
 import { TabErrorBoundary } from "./tab-error-boundary";
 

@@ -1,0 +1,180 @@
+import { anthropicRequestHeaders, resolveMessagesEndpoint } from "@riziro/shared/providers";
+import { resolveAnthropicThinkingPolicy } from "@riziro/shared/reasoning";
+import { version } from "../../../../package.json";
+import type { EndReason, ReplyEvent } from "../stream/reply";
+import { textIn, type ModelAccess, type ModelMessage, type ModelRequest, type ProtocolAdapter } from "./adapter";
+
+interface MessageEvent {
+  type?: unknown;
+  content_block?: { type?: unknown; id?: unknown; name?: unknown; text?: unknown } | null;
+  delta?: {
+    type?: unknown;
+    text?: unknown;
+    thinking?: unknown;
+    signature?: unknown;
+    partial_json?: unknown;
+    stop_reason?: unknown;
+  } | null;
+}
+
+interface Answer {
+  content?: ({ type?: unknown; text?: unknown; thinking?: unknown } | null)[];
+}
+
+const endReasons: Readonly<Record<string, EndReason>> = {
+  max_tokens: "length",
+  model_context_window_exceeded: "length",
+  refusal: "filter",
+};
+
+const THINKING_BUDGET = 16_384;
+
+export const anthropicMessages: ProtocolAdapter = {
+  formRequest: (request) =>
+    post(request, {
+      model: request.modelId,
+      ...thinkingOf(request),
+      messages: [...request.messages.map(formMessage), ...request.steps.flatMap((step) => formStep(step, request))],
+      stream: true,
+      ...(request.systemMessage && { system: request.systemMessage }),
+      ...(request.tools.length > 0 && {
+        tools: request.tools.map(({ name, description, parameters }) => ({
+          name,
+          description,
+          input_schema: parameters,
+        })),
+      }),
+    }),
+
+  openReader() {
+    let openBlock: unknown;
+    return (event) => {
+      const { type, content_block: block, delta } = event as MessageEvent;
+      switch (type) {
+        case "content_block_start":
+          openBlock = block?.type;
+          if (openBlock === "thinking") return [{ type: "reasoning-start" }];
+          if (openBlock === "tool_use")
+            return [{ type: "tool-start", id: textIn(block?.id), name: textIn(block?.name) }];
+          return say("text", block?.text);
+        case "content_block_stop": {
+          const wasThinking = openBlock === "thinking";
+          openBlock = undefined;
+          return wasThinking ? [{ type: "reasoning-stop" }] : [];
+        }
+        case "content_block_delta":
+          if (delta?.type === "thinking_delta") return say("reasoning", delta.thinking);
+          if (delta?.type === "signature_delta") {
+            return [{ type: "reasoning-signature", signature: textIn(delta.signature) }];
+          }
+          if (delta?.type === "input_json_delta") {
+            return [{ type: "tool-arguments", delta: textIn(delta.partial_json) }];
+          }
+          return say("text", delta?.text);
+        case "message_delta": {
+          const reason = textIn(delta?.stop_reason);
+          return reason ? [{ type: "end", reason: endReasons[reason] ?? "complete" }] : [];
+        }
+        case "message_stop":
+          return [{ type: "closed" }];
+        default:
+          return [];
+      }
+    };
+  },
+
+  formTitleRequest(request) {
+    const { provider, modelId, prompt } = request;
+    const { disableStrategy } = resolveAnthropicThinkingPolicy(provider, modelId);
+    return post(request, {
+      model: modelId,
+      max_tokens: 128,
+      messages: [{ role: "user", content: prompt }],
+      stream: false,
+      ...(disableStrategy === "explicit-disabled" && { thinking: { type: "disabled" } }),
+    });
+  },
+
+  readTitle(answer) {
+    const { content } = answer as Answer;
+    if (!Array.isArray(content)) return null;
+    const text = content.find((block) => block?.type === "text");
+    if (text) return textIn(text.text) || null;
+    const thoughts = textIn(content.find((block) => block?.type === "thinking")?.thinking);
+    const lastLine = thoughts.trim().split("\n").at(-1) ?? "";
+    return lastLine.trim().replace(/^- /, "") || null;
+  },
+};
+
+const say = (type: "text" | "reasoning", delta: unknown): ReplyEvent[] =>
+  textIn(delta) ? [{ type, delta: textIn(delta) }] : [];
+
+function post({ provider, baseUrl, apiKey }: ModelAccess, body: object) {
+  return {
+    url: resolveMessagesEndpoint(baseUrl),
+    headers: anthropicRequestHeaders(provider, apiKey, version),
+    body: JSON.stringify(body),
+  };
+}
+
+/** The limit of the reply holds its thoughts too. */
+function thinkingOf({ provider, modelId, thinkingEnabled }: ModelRequest): object {
+  const { mode } = resolveAnthropicThinkingPolicy(provider, modelId);
+  const limit = (tokens: number) => ({ max_tokens: provider === "minimax" ? 2048 : tokens });
+  if (!thinkingEnabled) {
+    return { ...limit(8192), ...(mode === "effort-based-max" && { thinking: { type: "disabled" } }) };
+  }
+  switch (mode) {
+    case "effort-based-max":
+      return { ...limit(32_000), thinking: { type: "enabled" }, output_config: { effort: "max" } };
+    case "adaptive-only":
+    case "adaptive-preferred":
+      return {
+        ...limit(32_000),
+        thinking: { type: "adaptive", display: "summarized" },
+        output_config: { effort: "high" },
+      };
+    case "manual-only":
+      return { ...limit(2 * THINKING_BUDGET), thinking: { type: "enabled", budget_tokens: THINKING_BUDGET } };
+    case "none":
+      return limit(32_000);
+  }
+}
+
+function formMessage({ role, content, images }: ModelMessage): object {
+  if (images.length === 0) return { role, content };
+  return {
+    role,
+    content: [
+      ...images.map(({ mediaType, data }) => ({
+        type: "image",
+        source: { type: "base64", media_type: mediaType, data },
+      })),
+      ...(content ? [{ type: "text", text: content }] : []), // an empty one is refused
+    ],
+  };
+}
+
+function formStep(step: ModelRequest["steps"][number], { thinkingEnabled }: ModelRequest): object[] {
+  const { content, reasoning, thinkingBlocks, toolCalls, results } = step;
+  const thoughts = thinkingBlocks.length > 0 ? thinkingBlocks : reasoning ? [{ thinking: reasoning }] : [];
+  return [
+    {
+      role: "assistant",
+      content: [
+        ...(thinkingEnabled ? thoughts.map((block) => ({ type: "thinking", ...block })) : []),
+        ...(content ? [{ type: "text", text: content }] : []),
+        ...toolCalls.map((call) => ({ type: "tool_use", id: call.id, name: call.name, input: call.arguments })),
+      ],
+    },
+    {
+      role: "user",
+      content: results.map((result) => ({
+        type: "tool_result",
+        tool_use_id: result.toolCallId,
+        content: result.content,
+        is_error: result.isError ?? false,
+      })),
+    },
+  ];
+}

@@ -1,0 +1,35 @@
+import { join } from "node:path";
+import type { DesktopRuntime } from "@riziro/desktop";
+import { createSecretBox } from "@riziro/session-store/secrets";
+import { createSettingsStore } from "@riziro/session-store/settings";
+import { createCore } from "../core";
+import { registerCoreHandlers } from "../core/handlers";
+import type { Ground } from "../ground";
+import { createCatalogNotices } from "../shell/catalog-notices";
+import { createListRecovery } from "../shell/list-recovery";
+
+export type Base = ReturnType<typeof wireBase>;
+
+/** What every area stands on. */
+export function wireBase({ layout, isPackaged }: Ground, desktop: DesktopRuntime) {
+  const secrets = createSecretBox({
+    secureStorage: desktop.secureStorage,
+    installationSecretPath: layout.installationSecretPath,
+  });
+  const core = createCore();
+  registerCoreHandlers(desktop.messages, core);
+  return {
+    layout,
+    isPackaged,
+    desktop,
+    secrets,
+    core,
+    settings: createSettingsStore({ path: layout.settingsPath, secrets }),
+    /** For the handlers of what a Core may serve: their callers' scope is checked first. */
+    scopedMessages: core.withScopeChecks(desktop.messages),
+    catalogChanged: createCatalogNotices(desktop.messages),
+    recoverList: createListRecovery({ desktop, isReadOnly: core.ownsBusinessData }),
+    /** The build puts bridge, pages and default Skills beside the folder of the bundled host. */
+    builtDirectory: join(import.meta.dirname, ".."),
+  };
+}

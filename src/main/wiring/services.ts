@@ -1,0 +1,26 @@
+import { join } from "node:path";
+import { createDocumentReader } from "@riziro/core/documents";
+import type { ChannelPorts } from "@riziro/model-client";
+import { version } from "../../../package.json";
+import { createAttachments } from "../attachments";
+import { createChannels } from "../channels";
+import type { Base } from "./base";
+
+export type Services = ReturnType<typeof wireServices>;
+
+/** What Chat and agents both use: models, the network, attached files. */
+export function wireServices({ layout, secrets, scopedMessages, catalogChanged, builtDirectory }: Base) {
+  const channels = createChannels({
+    paths: layout,
+    secrets,
+    productVersion: version,
+    channelsChanged: () => catalogChanged("channels"),
+  });
+  channels.registerHandlers(scopedMessages);
+  const models: ChannelPorts = {
+    findChannel: (id) => channels.store.find(id),
+    keyOf: (id) => channels.store.keyOf(channels.store.find(id)!),
+  };
+  const documents = createDocumentReader({ program: join(builtDirectory, "document-reader.js") });
+  return { channels, models, documents, attachments: createAttachments({ layout, documents }) };
+}

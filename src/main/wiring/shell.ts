@@ -1,0 +1,52 @@
+import { join } from "node:path";
+import { registerBadgeHandler } from "../shell/badge/handler";
+import { startDebugChannel } from "../shell/debug-channel";
+import { recordEvent } from "../shell/log/events";
+import { createPageFiles } from "../shell/page-files";
+import { registerScratchPadHandlers } from "../shell/scratch-pad/handlers";
+import { createScratchPad } from "../shell/scratch-pad/scratch-pad";
+import { createAutoLaunch } from "../shell/settings/auto-launch";
+import { registerSettingsHandlers } from "../shell/settings/handlers";
+import { createShellWindows } from "../shell/windows";
+import type { Base } from "./base";
+
+export type ShellArea = ReturnType<typeof wireShell>;
+
+/** Windows, their pages, and the small services of the desktop. */
+export function wireShell(base: Base, isQuitting: () => boolean) {
+  const { layout, isPackaged, desktop, settings, core, catalogChanged, builtDirectory } = base;
+  const autoLaunch = createAutoLaunch({ system: desktop.system, settings, isPackaged, platform: process.platform });
+  const windows = createShellWindows({
+    desktop,
+    isPackaged,
+    diagnostics: { directory: layout.diagnosticsDir, isDetailed: process.env.RIZIRO_DEV_DIAGNOSTICS === "1" },
+    isQuitting,
+    savedPlace: () => settings.get().mainWindowState,
+    savePlace: (mainWindowState) => settings.update({ mainWindowState }),
+    coreTargets: core.listTargets,
+    recordEvent,
+  });
+  registerSettingsHandlers({ desktop, settings, autoLaunch });
+  registerBadgeHandler(desktop);
+  registerScratchPadHandlers(
+    desktop,
+    createScratchPad({ path: layout.scratchPadPath, changed: () => catalogChanged("scratch-pad") }),
+  );
+
+  let debugChannel: Awaited<ReturnType<typeof startDebugChannel>> | undefined;
+  return {
+    ...windows,
+    autoLaunch,
+    /** From the build, or in development from the server that follows every edit. */
+    servePages(developmentServer: string | undefined): void {
+      const { schemes } = desktop;
+      const source = developmentServer ? { developmentServer } : { directory: join(builtDirectory, "renderer") };
+      const assetSources = [schemes.policySourceOf("riziro-file"), schemes.policySourceOf("riziro-skin")];
+      schemes.serve("app", createPageFiles({ ...source, bridgeDirectory: builtDirectory, assetSources }));
+    },
+    async startDebugChannel(): Promise<void> {
+      if (!isPackaged) debugChannel = await startDebugChannel({ configDir: layout.configDir });
+    },
+    closeDebugChannel: () => debugChannel?.close(),
+  };
+}

@@ -1,0 +1,101 @@
+import { useAtom, useAtomValue, useStore } from "jotai";
+import { Brain, Eraser } from "lucide-react";
+import { useRef } from "react";
+import { AttachButton, AttachmentTiles, draftTrayOf, useTrayEntries } from "../../attachments";
+import { chatDraftsAtom } from "../../state";
+import { useAppSetting } from "../../state/settings/app-settings";
+import { shortcutOf, useShortcut } from "../../state/keys";
+import { IconButton } from "../../ui/icon-button";
+import { ContextControl } from "./context/context-control";
+import { clearContext } from "./context/context-dividers";
+import { ChatModelSelector } from "./chat-model-selector";
+import { thinkingEnabledAtom } from "./model-state";
+import { sendDraft } from "./sending/send-draft";
+import { stopReply } from "./sending/send-message";
+import { chatStateOf } from "./state/chat-state";
+import { ToolSelectorPopover } from "./tools/tool-selector";
+import { putBack, useDraft } from "../composer/draft";
+import { Composer, type ComposerHandle } from "../composer/composer";
+import { orderComposerTools, type ComposerTool } from "../composer/toolbar/tool-order";
+
+/** Keeps what is written in a conversation, and sends it. */
+export function ChatComposer({ conversationId }: { conversationId: string }) {
+  const store = useStore();
+  const state = chatStateOf(conversationId);
+  const isReplying = useAtomValue(state.isReplying);
+  const hasMessages = (useAtomValue(state.messages)?.length ?? 0) > 0;
+  const [isThinking, setIsThinking] = useAtom(thinkingEnabledAtom);
+  const preferences = useAppSetting("composerToolbarPreferences")?.chat;
+  const composer = useRef<ComposerHandle>(null);
+  const draft = useDraft(chatDraftsAtom, conversationId);
+  const tray = draftTrayOf(conversationId);
+  const hasAttachments = useTrayEntries(tray).length > 0;
+
+  const focus = () => requestAnimationFrame(() => composer.current?.focus());
+  const stop = () => stopReply(store, conversationId);
+  const clear = () => void clearContext(store, conversationId);
+  useShortcut("clear-context", clear);
+  useShortcut("stop-generation", stop, { isActive: isReplying });
+
+  async function send(text: string): Promise<void> {
+    if (!(await sendDraft(store, conversationId, text))) putBack(store, draft, text);
+  }
+
+  function attach(files: File[]): void {
+    tray.add(files);
+    focus();
+  }
+
+  // The default order: model, attach, thinking, tools, context, clear.
+  const tools: ComposerTool[] = [
+    { key: "model", isCore: true, node: <ChatModelSelector conversationId={conversationId} onChosen={focus} /> },
+    { key: "attach", isCore: true, node: <AttachButton onFiles={attach} /> },
+    {
+      key: "thinking",
+      node: (
+        <IconButton
+          label={isThinking ? "关闭思考模式" : "开启思考模式"}
+          aria-pressed={isThinking}
+          icon={<Brain />}
+          onClick={() => {
+            setIsThinking(!isThinking);
+            focus();
+          }}
+        />
+      ),
+    },
+    { key: "tools", node: <ToolSelectorPopover /> },
+    { key: "context", node: <ContextControl conversationId={conversationId} /> },
+    {
+      key: "clear",
+      node: (
+        <IconButton
+          label="清除上下文"
+          tooltip={`清除上下文 (${shortcutOf("clear-context").text})`}
+          icon={<Eraser />}
+          disabled={isReplying || !hasMessages}
+          onClick={() => {
+            clear();
+            focus();
+          }}
+        />
+      ),
+    },
+  ];
+
+  return (
+    <Composer
+      ref={composer}
+      draft={draft}
+      tools={orderComposerTools(tools, preferences)}
+      isReplying={isReplying}
+      onSend={(text) => void send(text)}
+      onStop={stop}
+      hasAttachments={hasAttachments}
+      onPasteFiles={attach}
+      onPasteLongText={tray.addText}
+    >
+      <AttachmentTiles tray={tray} onRemoved={focus} />
+    </Composer>
+  );
+}

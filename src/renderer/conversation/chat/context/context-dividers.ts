@@ -1,0 +1,31 @@
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { failureText } from "../../../lib/failure-text";
+import type { Store } from "../../../state";
+import { chatStateOf } from "../state/chat-state";
+import { conversationIn, showConversation } from "../state/conversation-entry";
+
+/** From here on the model forgets what was said. The messages stay where they are. */
+export async function clearContext(store: Store, conversationId: string): Promise<void> {
+  const state = chatStateOf(conversationId);
+  const last = store.get(state.messages)?.at(-1);
+  if (!last || store.get(state.isReplying)) return;
+  await changeDividers(store, conversationId, (dividers) => [...dividers.filter((id) => id !== last.id), last.id]);
+}
+
+export function removeDivider(store: Store, conversationId: string, messageId: string): Promise<void> {
+  return changeDividers(store, conversationId, (dividers) => dividers.filter((id) => id !== messageId));
+}
+
+async function changeDividers(store: Store, id: string, change: (dividers: string[]) => string[]): Promise<void> {
+  const before = conversationIn(store, id)?.contextDividers ?? [];
+  const contextDividers = change(before);
+  // At once: a question that is sent with the next key press must not take along what was just cleared.
+  showConversation(store, { id, contextDividers });
+  try {
+    await desktopAPI.updateContextDividers(id, contextDividers);
+  } catch (error) {
+    showConversation(store, { id, contextDividers: before });
+    toast.error("上下文没能更改", { description: failureText(error) });
+  }
+}

@@ -1,0 +1,6 @@
+export { ChatToolbar } from "./chat-toolbar";
+export { ChatView } from "./chat-view";
+export { GlobalChatListeners } from "./state/chat-listeners";
+export { modelOf } from "./model-state";
+export { chatStateOf, chatStates } from "./state/chat-state";
+export { foundMessageAtom } from "./navigation/found-message";

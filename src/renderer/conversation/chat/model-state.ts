@@ -1,0 +1,23 @@
+import { atom, useAtomValue } from "jotai";
+import { channelsAtom } from "../../state/channels/channel-list";
+import { remembered } from "../../lib/remembered";
+import type { Store } from "../../state";
+import { conversationIn, useConversation } from "./state/conversation-entry";
+import { boundModel, buildModelOptions, type ModelBinding, type ModelOption } from "../models/model-options";
+
+export const modelOptionsAtom = atom((get) => buildModelOptions(get(channelsAtom) ?? []));
+export const selectedChatModelAtom = remembered<ModelBinding | null>("riziro-chat-model", null);
+export const thinkingEnabledAtom = remembered("riziro-chat-thinking", false);
+
+export function modelOf(store: Store, conversationId: string): ModelOption | undefined {
+  const conversation = conversationIn(store, conversationId);
+  return boundModel(store.get(modelOptionsAtom), conversation, store.get(selectedChatModelAtom));
+}
+
+export function useModel(conversationId: string): ModelOption | undefined {
+  return boundModel(
+    useAtomValue(modelOptionsAtom),
+    useConversation(conversationId),
+    useAtomValue(selectedChatModelAtom),
+  );
+}

@@ -1,0 +1,27 @@
+import type { Store } from "../../../state";
+import { chosenPrompt, promptChoiceOf, promptConfigFailureAtom, systemPromptConfigAtom } from "./prompt-state";
+
+/** What the model is told before a conversation's messages; nothing when there is nothing to tell. */
+export function systemMessageFor(store: Store, conversationId: string): string | undefined {
+  const config = store.get(systemPromptConfigAtom);
+  const { content } = chosenPrompt(config, store.get(promptChoiceOf(conversationId)));
+  // At the end, where it changes least of what a provider has cached.
+  const now = config.appendDateTimeAndUserName && `当前日期时间：${describeMoment(new Date())}`;
+  return [content.trim(), now].filter(Boolean).join("\n\n") || undefined;
+}
+
+/** A conversation that has begun keeps its prompt when another one becomes the default. */
+export function keepPromptChoice(store: Store, conversationId: string): void {
+  const choice = promptChoiceOf(conversationId);
+  if (store.get(choice) || store.get(promptConfigFailureAtom) !== null) return;
+  store.set(choice, store.get(systemPromptConfigAtom).defaultPromptId);
+}
+
+/** Written out by hand: the first use of `Intl` would cost the first question a frame or more. */
+function describeMoment(now: Date): string {
+  const clock = (minutes: number) =>
+    [Math.floor(minutes / 60), minutes % 60].map((part) => String(part).padStart(2, "0")).join(":");
+  const offset = -now.getTimezoneOffset();
+  const day = `${now.getFullYear()}年${now.getMonth() + 1}月${now.getDate()}日 星期${"日一二三四五六"[now.getDay()]}`;
+  return `${day} ${clock(now.getHours() * 60 + now.getMinutes())}（UTC${offset < 0 ? "-" : "+"}${clock(Math.abs(offset))}）`;
+}

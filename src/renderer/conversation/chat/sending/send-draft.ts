@@ -1,0 +1,43 @@
+import { toast } from "sonner";
+import { attachmentsIn, draftTrayOf } from "../../../attachments";
+import { markCore, type Store } from "../../../state";
+import { isSameModel } from "../../models/model-options";
+import { modelOf } from "../model-state";
+import { sendChatMessage } from "./send-message";
+
+/** Conversations whose question waits for its files. */
+const waiting = new Set<string>();
+const UNNOTICED_WAIT_MS = 500;
+
+/** Sends the text with the draft's files, which stay in the draft when the answer is false. */
+export async function sendDraft(store: Store, conversationId: string, text: string): Promise<boolean> {
+  if (waiting.has(conversationId)) return false;
+  const tray = draftTrayOf(conversationId);
+  // Mostly nothing is waited for, and the question shows in the frame of the key press.
+  const arrival = tray.arrival();
+  if (arrival && !(await waitForFiles(store, conversationId, arrival))) return false;
+
+  const taken = tray.entries().filter(({ attachment }) => attachment);
+  tray.update((entries) => entries.filter((entry) => !taken.includes(entry)));
+  if (await sendChatMessage(store, conversationId, { text, attachments: attachmentsIn(taken) })) return true;
+  tray.update((entries) => [...taken, ...entries]);
+  return false;
+}
+
+/** Answers whether the question can still go as it was meant: with all its files, to the same model. */
+async function waitForFiles(store: Store, conversationId: string, arrival: Promise<boolean>): Promise<boolean> {
+  const model = modelOf(store, conversationId);
+  const isSameCore = markCore(store);
+  const id = crypto.randomUUID();
+  const notice = setTimeout(() => toast.loading("正在保存附件，完成后发送", { id }), UNNOTICED_WAIT_MS);
+  waiting.add(conversationId);
+  const haveAllArrived = await arrival;
+  waiting.delete(conversationId);
+  clearTimeout(notice);
+  toast.dismiss(id);
+
+  if (!haveAllArrived || !isSameCore()) return false;
+  if (!model || isSameModel(modelOf(store, conversationId), model)) return true;
+  toast.error("模型配置已变化，请重新发送");
+  return false;
+}

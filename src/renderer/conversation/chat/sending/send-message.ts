@@ -1,0 +1,140 @@
+import type { ChatAttachment, ChatSendRequest, ConversationMessage } from "@riziro/shared/messages";
+import { toast } from "sonner";
+import { enabledChatToolIdsAtom } from "../../../state/chat-tools/chat-tools";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { failureText } from "../../../lib/failure-text";
+import type { Store } from "../../../state";
+import { recordSentUserMessage, requestFollowAtom } from "../../../timeline";
+import { contextLengthsAtom } from "../context/context-length";
+import type { ModelBinding } from "../../models/model-options";
+import { modelOf, thinkingEnabledAtom } from "../model-state";
+import { keepPromptChoice, systemMessageFor } from "../prompts/system-message";
+import { chatStateOf } from "../state/chat-state";
+import { conversationIn } from "../state/conversation-entry";
+import { temporaryIdOf, withQuestion } from "../state/loaded-branch";
+import { readNewest } from "../state/read-messages";
+
+/** What the user has written. */
+export interface Writing {
+  text: string;
+  attachments: ChatAttachment[];
+}
+
+/** Answers whether the host has taken the question. When it has not, the user has been told why. */
+export async function sendChatMessage(
+  store: Store,
+  conversationId: string,
+  { text, attachments }: Writing,
+): Promise<boolean> {
+  const model = readyModel(store, conversationId);
+  return model !== undefined && ask(store, conversationId, model, { content: text, attachments });
+}
+
+/** Another reply to a stored question. What followed it until now stays as a branch. */
+export async function askAgain(store: Store, conversationId: string, question: ConversationMessage): Promise<boolean> {
+  const model = readyModel(store, conversationId);
+  return model !== undefined && ask(store, conversationId, model, question);
+}
+
+/** The changed question becomes a branch beside the old one. Answers whether it is stored. */
+export async function resendEditedMessage(
+  store: Store,
+  conversationId: string,
+  original: ConversationMessage,
+  { text, attachments }: Writing,
+): Promise<boolean> {
+  const model = readyModel(store, conversationId);
+  if (!model) return false;
+  let question: ConversationMessage;
+  try {
+    question = await desktopAPI.forkBranchAt(conversationId, original.id, { role: "user", content: text, attachments });
+  } catch (error) {
+    refuse(store, conversationId, error);
+    return false;
+  }
+  recordSentUserMessage(question.id);
+  await readNewest(store, conversationId);
+  await ask(store, conversationId, model, question);
+  return true;
+}
+
+function readyModel(store: Store, conversationId: string): ModelBinding | undefined {
+  if (store.get(chatStateOf(conversationId).isReplying)) return undefined;
+  const model = modelOf(store, conversationId);
+  if (!model) toast.error("当前模型不可用，请重新选择已启用的 Chat 模型");
+  return model;
+}
+
+type Question = Pick<ConversationMessage, "content" | "attachments"> & { id?: string };
+
+async function ask(store: Store, conversationId: string, model: ModelBinding, question: Question): Promise<boolean> {
+  const state = chatStateOf(conversationId);
+  const runId = crypto.randomUUID();
+  const temporaryId = temporaryIdOf(runId);
+  const startedAt = Date.now();
+  const { channelId, modelId } = model;
+
+  const unstored = store.get(state.reply);
+  state.reading++; // what is being read knows nothing of this question
+  if (question.content) state.naming = { channelId, modelId };
+  store.set(state.error, null);
+  store.set(state.editingId, null);
+  store.set(state.excerpt, null);
+  store.set(requestFollowAtom, conversationId);
+  const nothingYet = { content: "", reasoning: "", toolActivities: [] };
+  store.set(state.reply, { runId, questionId: question.id, model: modelId, startedAt, streaming: true, ...nothingYet });
+  if (!question.id) {
+    const shown = { ...question, id: temporaryId, parentId: null, role: "user" as const, createdAt: startedAt };
+    recordSentUserMessage(temporaryId);
+    store.set(state.branch, (held) => held && withQuestion(held, shown));
+  }
+
+  try {
+    await desktopAPI.sendMessage(formRequest(store, { conversationId, runId, channelId, modelId }, question));
+    keepPromptChoice(store, conversationId);
+    return true;
+  } catch (error) {
+    store.set(state.reply, (reply) => (reply?.runId === runId ? unstored : reply));
+    store.set(
+      state.branch,
+      (held) => held && { ...held, messages: held.messages.filter(({ id }) => id !== temporaryId) },
+    );
+    refuse(store, conversationId, error);
+    return false;
+  } finally {
+    if (!store.get(state.branch)) void readNewest(store, conversationId);
+  }
+}
+
+function formRequest(
+  store: Store,
+  run: ModelBinding & Pick<ChatSendRequest, "conversationId" | "runId">,
+  { id, content, attachments = [] }: Question,
+): ChatSendRequest {
+  const enabledToolIds = store.get(enabledChatToolIdsAtom);
+  return {
+    ...run,
+    userMessage: content,
+    messageHistory: [],
+    systemMessage: systemMessageFor(store, run.conversationId),
+    ...(enabledToolIds.length > 0 && { enabledToolIds }),
+    contextLength: store.get(contextLengthsAtom)[run.conversationId],
+    contextDividers: conversationIn(store, run.conversationId)?.contextDividers,
+    ...(attachments.length > 0 && { attachments }),
+    ...(store.get(thinkingEnabledAtom) && { thinkingEnabled: true }),
+    ...(id && { pendingUserMessageId: id }),
+  };
+}
+
+function refuse(store: Store, conversationId: string, error: unknown): void {
+  const text = failureText(error, "消息发送失败，请重试");
+  store.set(chatStateOf(conversationId).error, text);
+  toast.error(text);
+}
+
+export function stopReply(store: Store, conversationId: string): void {
+  const runId = store.get(chatStateOf(conversationId).reply)?.runId;
+  desktopAPI.stopGeneration(conversationId, runId).catch((error: unknown) => {
+    toast.error("没能停止回复", { description: failureText(error) });
+  });
+}

@@ -1,0 +1,95 @@
+import type { ChatStreamComplete, ConversationMessage } from "@riziro/shared/messages";
+import { useStore } from "jotai";
+import { useEffect } from "react";
+import { followChatTools } from "../../../state/chat-tools/chat-tools";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { tabsAtom, type Store } from "../../../state";
+import { renameUserMessage } from "../../../timeline";
+import { savePromptsWhenClosing } from "../prompts/prompt-autosave";
+import { followPromptConfig } from "../prompts/prompt-state";
+import { chatStates, type ChatState } from "./chat-state";
+import { temporaryIdOf, withQuestion } from "./loaded-branch";
+import { readNewest } from "./read-messages";
+import { addPiece, showWaitingPieces } from "./reply-pieces";
+
+/** Shows nothing; while it is there the window hears every reply that is written for it, in whichever tab. */
+export function GlobalChatListeners() {
+  const store = useStore();
+  useEffect(() => listen(store), [store]);
+  // What goes out with every question is known before the first one is written.
+  useEffect(() => followChatTools(store), [store]);
+  useEffect(() => followPromptConfig(store), [store]);
+  useEffect(() => savePromptsWhenClosing(store), [store]);
+  return null;
+}
+
+function listen(store: Store): () => void {
+  function stateOfRun({ conversationId, runId }: ChatStreamComplete): ChatState | undefined {
+    const state = chatStates.get(conversationId);
+    return state && store.get(state.reply)?.runId === runId ? state : undefined;
+  }
+
+  function end(run: ChatStreamComplete, state: ChatState, error?: string): void {
+    showWaitingPieces(store, run.conversationId);
+    store.set(state.reply, (reply) => reply && { ...reply, streaming: false, error });
+    void readNewest(store, run.conversationId).then(forgetClosed);
+  }
+
+  /** A conversation without a tab is held only while its reply is written. */
+  function forgetClosed(): void {
+    const open = new Set(store.get(tabsAtom).map(({ sessionId }) => sessionId));
+    for (const [id, state] of chatStates) if (!open.has(id) && !store.get(state.isReplying)) chatStates.delete(id);
+  }
+
+  function onLine({ detail }: WindowEventMap["riziro:line"]): void {
+    if (detail.connected && !detail.isComplete) for (const id of chatStates.keys()) void readNewest(store, id);
+  }
+
+  window.addEventListener("riziro:line", onLine);
+  const releases = [
+    () => window.removeEventListener("riziro:line", onLine),
+    store.sub(tabsAtom, forgetClosed),
+    desktopAPI.onStreamUser(({ conversationId, message }) => showQuestion(store, conversationId, message)),
+    desktopAPI.onStreamChunk((piece) => addPiece(store, "content", piece)),
+    desktopAPI.onStreamReasoning((piece) => addPiece(store, "reasoning", piece)),
+    desktopAPI.onStreamToolActivity(({ activity, ...run }) => {
+      const state = stateOfRun(run);
+      if (!state) return;
+      store.set(state.reply, (reply) => reply && { ...reply, toolActivities: [...reply.toolActivities, activity] });
+    }),
+    desktopAPI.onStreamComplete((run) => {
+      const state = stateOfRun(run);
+      if (!state) return;
+      end(run, state);
+      nameConversation(run.conversationId, state);
+    }),
+    desktopAPI.onStreamError(({ error, ...run }) => {
+      const state = stateOfRun(run);
+      if (!state) return;
+      console.error("[GlobalChatListeners] 流式错误:", error);
+      end(run, state, error);
+    }),
+  ];
+  return () => releases.forEach((release) => release());
+}
+
+function showQuestion(store: Store, conversationId: string, question: ConversationMessage): void {
+  const state = chatStates.get(conversationId);
+  const reply = state && store.get(state.reply);
+  if (!state || !reply) return;
+  const temporaryId = temporaryIdOf(reply.runId);
+  if (!reply.questionId) renameUserMessage(temporaryId, question.id);
+  store.set(state.branch, (held) => held && withQuestion(held, question, temporaryId));
+  store.set(state.reply, { ...reply, questionId: question.id });
+}
+
+/** The host decides whether it is time for a title, and tells every window when the list has changed. */
+function nameConversation(conversationId: string, state: ChatState): void {
+  const { naming } = state;
+  if (!naming) return;
+  state.naming = undefined;
+  desktopAPI.autoTitleConversation({ conversationId, ...naming }).then(
+    (named) => named && console.info("[GlobalChatListeners] 自动命名窗口更新标题:", named.title),
+    (error: unknown) => console.error("[GlobalChatListeners] 自动命名失败:", error),
+  );
+}

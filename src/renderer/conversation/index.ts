@@ -1,6 +1,0 @@
-export { ChatToolbar } from "./chat-toolbar";
-export { ChatView } from "./chat-view";
-export { GlobalChatListeners } from "./state/chat-listeners";
-export { modelOf } from "./models/model-state";
-export { chatStateOf, chatStates } from "./state/chat-state";
-export { foundMessageAtom } from "./navigation/found-message";

@@ -1,0 +1,84 @@
+import { useAtom } from "jotai";
+import { X } from "lucide-react";
+import { useRef, useState } from "react";
+import { Button } from "../../ui/button";
+import { Dialog } from "../../ui/dialog";
+import { IconButton } from "../../ui/icon-button";
+import { ScrollRegion } from "../../ui/scroll-region";
+import { Select } from "../../ui/select";
+import { useLeaveGuard } from "./leave-guard";
+import { SettingsNavigation } from "./settings-navigation";
+import { settingsActiveTabAtom, settingsOpenAtom, type SettingsTabId } from "../../state/settings/settings-dialog";
+import { settingsTabs } from "./settings-tabs";
+
+/** In a narrow window the second stands in the place of the first. */
+const entrances = ["settings-nav-search", "settings-mobile-nav"];
+
+function focusEntrance(event: Event): void {
+  const entrance = entrances.map((id) => document.getElementById(id)).find((element) => element?.checkVisibility());
+  if (!entrance) return;
+  event.preventDefault();
+  entrance.focus({ preventScroll: true });
+}
+
+export function SettingsDialog() {
+  const [isOpen, setIsOpen] = useAtom(settingsOpenAtom);
+  const [wanted, setWanted] = useAtom(settingsActiveTabAtom);
+  const [query, setQuery] = useState("");
+  const { leave, guard } = useLeaveGuard();
+  const content = useRef<HTMLDivElement>(null);
+  const active = settingsTabs.find(({ value }) => value === wanted) ?? settingsTabs[0]!;
+
+  const close = () => leave(() => setIsOpen(false));
+  const choose = (tab: SettingsTabId) => tab !== active.value && leave(() => setWanted(tab));
+
+  return (
+    <Dialog
+      isOpen={isOpen}
+      onClose={close}
+      title="设置"
+      description="应用偏好、模型与连接配置"
+      size="room"
+      isBare
+      onOpenAutoFocus={focusEntrance}
+    >
+      <div className="flex min-h-0 flex-1">
+        <span className="sr-only focus-within:not-sr-only focus-within:absolute focus-within:top-3 focus-within:left-3 focus-within:z-10">
+          <Button onClick={() => content.current?.focus()}>跳到设置内容</Button>
+        </span>
+        <SettingsNavigation query={query} onQueryChange={setQuery} active={active.value} onChoose={choose} />
+        <div className="@container flex min-w-0 flex-1 flex-col">
+          <header className="flex shrink-0 items-center gap-3 px-6 pt-4 pb-3">
+            <div className="min-w-0 flex-1 max-md:hidden">
+              <p className="text-caption text-muted-foreground">{active.group}</p>
+              <h2 className="text-title font-semibold">{active.label}</h2>
+            </div>
+            <div className="min-w-0 flex-1 md:hidden">
+              <Select
+                id="settings-mobile-nav"
+                aria-label="设置"
+                options={settingsTabs}
+                value={active.value}
+                onChange={choose}
+              />
+            </div>
+            <IconButton label="关闭设置" icon={<X />} onClick={close} />
+          </header>
+          <ScrollRegion
+            key={active.value}
+            ref={content}
+            id="settings-main-content"
+            role="region"
+            aria-label={`${active.label}设置`}
+            tabIndex={-1}
+            // A panel has its width from the dialog, so that nothing moves when a scrollbar comes or goes.
+            className="min-h-0 flex-1 scroll-py-16 overflow-x-hidden px-6 pt-1 pb-6 outline-none *:w-[calc(100cqw-(--spacing(12)))]"
+          >
+            <active.Panel />
+          </ScrollRegion>
+        </div>
+      </div>
+      {guard}
+    </Dialog>
+  );
+}

@@ -1,0 +1,54 @@
+import { useRef, type KeyboardEvent } from "react";
+import { findOptions } from "../../ui/option";
+import { SearchField } from "../../ui/search-field";
+import { SelectionList } from "../../ui/selection-list";
+import type { SettingsTabId } from "../../state/settings/settings-dialog";
+import { settingsTabs } from "./settings-tabs";
+
+interface SettingsNavigationProps {
+  query: string;
+  onQueryChange(query: string): void;
+  active: SettingsTabId;
+  onChoose(tab: SettingsTabId): void;
+}
+
+export function SettingsNavigation({ query, onQueryChange, active, onChoose }: SettingsNavigationProps) {
+  const list = useRef<HTMLDivElement>(null);
+  const found = findOptions(settingsTabs, query);
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === "Enter" && found[0]) onChoose(found[0].value);
+    else if (event.key === "ArrowDown")
+      list.current?.querySelector<HTMLElement>("[role=option][tabindex='0']")?.focus();
+    else return;
+    event.preventDefault();
+  }
+
+  return (
+    <nav aria-label="设置导航" className="flex w-52 shrink-0 flex-col border-r border-border max-md:hidden">
+      <div className="p-3">
+        <SearchField
+          id="settings-nav-search"
+          label="搜索设置"
+          value={query}
+          onChange={onQueryChange}
+          onKeyDown={onKeyDown}
+        />
+      </div>
+      <div ref={list} className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
+        <SelectionList
+          label="设置"
+          items={found}
+          value={active}
+          onChange={onChoose}
+          empty={
+            <p role="status" className="px-2 py-4 text-center text-control text-muted-foreground">
+              没有找到「{query.trim()}」
+            </p>
+          }
+        />
+      </div>
+    </nav>
+  );
+}

@@ -1,7 +1,0 @@
-export { KeyboardNavigation } from "./navigation/keyboard-navigation";
-export { onNavigation, type NavigationCommand, type NavigationHandler } from "./navigation/navigation-commands";
-export { SessionSwitcher } from "./switcher/session-switcher";
-export { KeyboardShortcuts, shortcutOf, useShortcut } from "./shortcuts/keyboard-shortcuts";
-export { categoryNames, shortcuts, type Shortcut, type ShortcutId } from "./shortcuts/shortcut-table";
-export { isEditable } from "./key-target";
-export { focusHome } from "./navigation/marks";

@@ -1,0 +1,15 @@
+import { desktopAPI } from "../lib/desktop-api";
+
+/** Calls back when something that pages keep has changed in the host; returns the end of it. */
+export function onCatalogChanged(
+  catalog: "channels" | "conversations" | "scratch-pad" | "system-prompts",
+  changed: () => void,
+): () => void {
+  let newestRevision = 0;
+  return desktopAPI.onAgentStreamEvent(({ payload }) => {
+    if (payload.kind !== "catalog_invalidation" || payload.catalog !== catalog) return;
+    if (payload.workspaceSlug !== null || payload.revision <= newestRevision) return;
+    newestRevision = payload.revision;
+    changed();
+  });
+}

@@ -1,0 +1,52 @@
+import type { ChatToolInfo } from "@riziro/shared/messages";
+import { atom } from "jotai";
+import { coreTargetStateAtom, type Store } from "..";
+import { desktopAPI } from "../../lib/desktop-api";
+import { failureText } from "../../lib/failure-text";
+import { followHost } from "../../lib/follow-host";
+
+/** What models can be offered in Chat mode, as the host has it; null until it has been loaded. */
+export const chatToolsAtom = atom<readonly ChatToolInfo[] | null>(null);
+/** Why the list could not be read. What was read before stays in `chatToolsAtom`. */
+export const chatToolsFailureAtom = atom<string | null>(null);
+
+export const enabledChatToolIdsAtom = atom((get) =>
+  (get(chatToolsAtom) ?? []).filter(({ enabled, available }) => enabled && available).map(({ meta }) => meta.id),
+);
+
+const refreshesAtom = atom(0);
+/** The host tells of its own changes. Who shows the list calls this for those that were made in the file by hand. */
+export const refreshChatTools = (store: Store) => store.set(refreshesAtom, (count) => count + 1);
+
+export function followChatTools(store: Store): () => void {
+  return followHost<readonly ChatToolInfo[]>({
+    name: "Chat 工具",
+    load: () => desktopAPI.getChatTools(),
+    subscribe(_, reload) {
+      const releases = [desktopAPI.onCustomToolChanged(reload), store.sub(refreshesAtom, reload)];
+      return () => releases.forEach((release) => release());
+    },
+    take(tools) {
+      store.set(chatToolsAtom, tools);
+      store.set(chatToolsFailureAtom, null);
+    },
+    failed(error) {
+      console.error("[Chat 工具] 加载失败:", error);
+      store.set(chatToolsFailureAtom, failureText(error));
+    },
+  });
+}
+
+/** The host refuses a change that was meant for another Core than the one that serves the window now. */
+export function toolScopeOf(store: Store) {
+  const { currentId, generation } = store.get(coreTargetStateAtom);
+  return { targetId: currentId, generation };
+}
+
+export async function switchChatTool(store: Store, toolId: string, enabled: boolean): Promise<void> {
+  await desktopAPI.updateChatToolState(toolId, { enabled }, toolScopeOf(store));
+  store.set(
+    chatToolsAtom,
+    (tools) => tools?.map((tool) => (tool.meta.id === toolId ? { ...tool, enabled } : tool)) ?? null,
+  );
+}

@@ -1,0 +1,37 @@
+import type { CoreTargetSnapshot } from "@riziro/shared";
+import type { WindowCoreRef } from "@riziro/shared/messages";
+import { atom, type createStore } from "jotai";
+import { desktopAPI } from "../../lib/desktop-api";
+import { followHost } from "../../lib/follow-host";
+import { currentTarget, isCoreReady, isSameCore, unknownCoreTarget } from "./core-rules";
+
+export type Store = ReturnType<typeof createStore>;
+
+/** What serves conversations and sessions, this desktop or a Core, as the host last said. */
+export const coreTargetStateAtom = atom<CoreTargetSnapshot>(unknownCoreTarget);
+
+export function followCoreTarget(store: Store): () => void {
+  return followHost<CoreTargetSnapshot>({
+    name: "内核目标",
+    load: desktopAPI.listCoreTargets,
+    subscribe: desktopAPI.onCoreTargetChanged,
+    take: (state) => store.set(coreTargetStateAtom, state),
+  });
+}
+
+/** Taken before a wait, it tells afterwards whether the same Core still serves the window. */
+export function markCore(store: Store): () => boolean {
+  const marked = store.get(coreTargetStateAtom);
+  return () => isSameCore(marked, store.get(coreTargetStateAtom));
+}
+
+/** Whether the host speaks of the Core that this window works with, and that Core can be asked. */
+export function isCurrentCoreScope(store: Store, scope: WindowCoreRef): boolean {
+  const state = store.get(coreTargetStateAtom);
+  return (
+    isCoreReady(state) &&
+    state.currentId === scope.targetId &&
+    (scope.generation === undefined || state.generation === scope.generation) &&
+    (scope.coreId === undefined || currentTarget(state)?.coreId === scope.coreId)
+  );
+}

@@ -1,0 +1,126 @@
+import type { ConversationMeta, DesktopApi } from "@riziro/shared/messages";
+import { createStore } from "jotai";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
+import { openTab } from "../tabs/open-tab";
+import { tabsAtom } from "../tabs/tab-atoms";
+import { closeTabsOf } from "./close-tabs-of";
+import { openHere } from "./open-session";
+import { restoreSessions } from "./restore-sessions";
+import { conversationsAtom, sessionRefreshTriggerAtom, sessionRestoreStatusAtom } from "./session-atoms";
+
+const host = vi.hoisted(() => ({
+  settings: {} as Record<string, unknown>,
+  conversations: [] as ConversationMeta[],
+  isPrimary: true,
+  push: (() => {}) as Parameters<DesktopApi["onAgentStreamEvent"]>[0],
+}));
+vi.mock("../../lib/desktop-api", () => ({
+  desktopAPI: {
+    listConversations: vi.fn(async () => host.conversations),
+    getSettings: async () => host.settings,
+    updateSettings: async (update: object) => Object.assign(host.settings, update),
+    updateSettingsSync: (update: object) => Boolean(Object.assign(host.settings, update)),
+    getWindowBootstrap: async () => ({ isPrimary: host.isPrimary, windowId: "w", openWindows: [], initialTab: null }),
+    onAgentStreamEvent: (callback: typeof host.push) => {
+      host.push = callback;
+      return () => {};
+    },
+  },
+}));
+const { desktopAPI } = await import("../../lib/desktop-api");
+
+const local = { id: "local", name: "Desktop", kind: "local", status: "connected", executionOwner: "legacy" } as const;
+const conversation = (id: string, title = id) => ({ id, title }) as ConversationMeta;
+const savedTabs = (ids: string) => ({
+  tabs: [...ids].map((id) => ({ id, type: "chat", sessionId: id, title: id })),
+  activeTabId: ids[0]!,
+});
+const titles = (store: Store) =>
+  store
+    .get(tabsAtom)
+    .map(({ title }) => title)
+    .join(" ");
+const savedTitles = (core = "local") =>
+  (host.settings.coreTabStates as Record<string, ReturnType<typeof savedTabs>>)[core]?.tabs.map(({ title }) => title);
+
+let end = () => {};
+async function startWindow(): Promise<Store> {
+  const store = createStore();
+  end = restoreSessions(store);
+  store.set(coreTargetStateAtom, { currentId: "local", generation: 0, targets: [local] });
+  await vi.waitFor(() => expect(store.get(sessionRestoreStatusAtom)).not.toBe("loading"));
+  return store;
+}
+
+beforeEach(() => {
+  host.settings = { coreTabStates: { local: savedTabs("ba"), "core:far": savedTabs("f") } };
+  host.conversations = ["a", "b", "c"].map((id) => conversation(id));
+  host.isPrimary = true;
+});
+afterEach(() => {
+  end();
+  vi.useRealTimers();
+});
+
+test("a change of the tabs is saved before 200 ms have passed, however fast others follow", async () => {
+  const store = await startWindow();
+  expect(titles(store)).toBe("草稿 b a");
+  vi.useFakeTimers();
+  openHere(store, { type: "chat", sessionId: "c", title: "c" });
+  await vi.advanceTimersByTimeAsync(60);
+  closeTabsOf(store, ["a"]);
+  await vi.advanceTimersByTimeAsync(60);
+  expect(savedTitles()).toEqual(["草稿", "b", "c"]);
+  expect(savedTitles("core:far")).toEqual(["f"]);
+});
+
+test("what has not been saved yet is saved when the window closes", async () => {
+  const store = await startWindow();
+  closeTabsOf(store, ["a"]);
+  window.dispatchEvent(new Event("riziro:closing"));
+  expect(savedTitles()).toEqual(["草稿", "b"]);
+});
+
+test("a window beside the main one has tabs of its own and leaves the saved ones alone", async () => {
+  host.isPrimary = false;
+  const store = await startWindow();
+  expect(titles(store)).toBe("草稿");
+  openHere(store, { type: "chat", sessionId: "c", title: "c" });
+  window.dispatchEvent(new Event("riziro:closing"));
+  expect(savedTitles()).toEqual(["b", "a"]);
+});
+
+test("tabs follow what other windows do with their conversations", async () => {
+  const store = await startWindow();
+  host.conversations = [conversation("b", "renamed")];
+  host.push({
+    sessionId: "",
+    payload: { kind: "catalog_invalidation", catalog: "conversations", workspaceSlug: null, revision: 1 },
+  });
+  await vi.waitFor(() => expect(titles(store)).toBe("草稿 renamed"));
+});
+
+test("lists that cannot be read are an error until they are read again, and the saved tabs stay", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  vi.mocked(desktopAPI.listConversations).mockRejectedValueOnce(new Error("unreadable"));
+  const store = await startWindow();
+  expect(store.get(sessionRestoreStatusAtom)).toBe("error");
+  store.set(tabsAtom, (tabs) => openTab(tabs, { type: "scratch" }).tabs);
+  store.set(sessionRefreshTriggerAtom, (count) => count + 1);
+  expect(store.get(sessionRestoreStatusAtom)).toBe("loading");
+  await vi.waitFor(() => expect(titles(store)).toBe("草稿 b a"));
+});
+
+test("every Core has its own tabs", async () => {
+  const store = await startWindow();
+  const far = { ...local, id: "far", kind: "remote", coreId: "far" } as never;
+  host.conversations = [conversation("f")];
+  store.set(coreTargetStateAtom, { currentId: "far", generation: 1, targets: [local, far] });
+  expect(store.get(conversationsAtom)).toEqual([]);
+  await vi.waitFor(() => expect(titles(store)).toBe("草稿 f"));
+
+  host.conversations = [conversation("a"), conversation("b")];
+  store.set(coreTargetStateAtom, { currentId: "local", generation: 2, targets: [local, far] });
+  await vi.waitFor(() => expect(titles(store)).toBe("草稿 b a"));
+});

@@ -1,0 +1,134 @@
+import type { ConversationMeta, WindowBootstrap } from "@riziro/shared/messages";
+import type { AppSettings } from "@riziro/shared/settings";
+import { toast } from "sonner";
+import { onCatalogChanged } from "../catalog-changes";
+import { desktopAPI } from "../../lib/desktop-api";
+import { followHost } from "../../lib/follow-host";
+import { coreKey, isCoreReady, isSameCore } from "../core-target/core-rules";
+import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
+import { restoreTabs, withCurrentTitles } from "../tabs/restore-tabs";
+import { saveTabs } from "../tabs/save-tabs";
+import { activeTabIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
+import { scratchTabId } from "../tabs/tab-record";
+import { windowBootstrapAtom } from "../window/window-atoms";
+import { activateTab } from "./activate-tab";
+import { closeTabsOf } from "./close-tabs-of";
+import { conversationsAtom, sessionRefreshTriggerAtom, sessionRestoreStatusAtom } from "./session-atoms";
+
+interface Reading {
+  conversations: readonly ConversationMeta[];
+  /** Only until the tabs are there. */
+  beginning: { settings: AppSettings; bootstrap: WindowBootstrap } | null;
+}
+
+const failureNotice = "session-lists";
+
+/**
+ * Gives the window the conversations of the selected Core and the tabs that it had with it, keeps both as the host has
+ * them, and begins anew when another Core is selected.
+ */
+export function restoreSessions(store: Store): () => void {
+  let served = store.get(coreTargetStateAtom);
+  let endSaving: (() => void) | undefined;
+  let endReading = read();
+
+  function read(): () => void {
+    if (!isCoreReady(served)) return () => {};
+    return followHost<Reading>({
+      name: "Core 会话恢复",
+      async load() {
+        const [conversations, beginning] = await Promise.all([
+          desktopAPI.listConversations(true),
+          endSaving ? null : readBeginning(),
+        ]);
+        return { conversations, beginning };
+      },
+      subscribe(_, reload) {
+        const retry = () => {
+          if (store.get(sessionRestoreStatusAtom) === "error") store.set(sessionRestoreStatusAtom, "loading");
+          reload();
+        };
+        const releases = [onCatalogChanged("conversations", reload), store.sub(sessionRefreshTriggerAtom, retry)];
+        return () => releases.forEach((release) => release());
+      },
+      take({ conversations, beginning }) {
+        toast.dismiss(failureNotice);
+        store.set(conversationsAtom, conversations);
+        if (beginning && !endSaving) begin(conversations, beginning);
+        else follow(store, conversations);
+      },
+      failed(error) {
+        console.error("[Core 会话恢复] 失败:", error);
+        const isOpen = store.get(sessionRestoreStatusAtom) === "ready";
+        if (!isOpen) store.set(sessionRestoreStatusAtom, "error");
+        toast.error(isOpen ? "会话已打开，但侧栏目录加载失败" : "恢复当前内核会话失败，请重新连接或选择会话", {
+          id: failureNotice,
+          action: { label: "重试目录", onClick: () => store.set(sessionRefreshTriggerAtom, (count) => count + 1) },
+        });
+      },
+    });
+  }
+
+  function begin(
+    conversations: readonly ConversationMeta[],
+    { settings, bootstrap }: NonNullable<Reading["beginning"]>,
+  ) {
+    const core = coreKey(served);
+    const opened = { tabs: store.get(tabsAtom), activeTabId: store.get(activeTabIdAtom) };
+    const saved = bootstrap.isPrimary ? savedTabs(settings, core) : null;
+    const { tabs, activeTabId } = restoreTabs(saved, opened, conversations);
+    store.set(tabsAtom, tabs);
+    activateTab(store, tabs.find(({ id }) => id === activeTabId) ?? null);
+    store.set(windowBootstrapAtom, (before) => before ?? bootstrap);
+    store.set(sessionRestoreStatusAtom, "ready");
+    endSaving = saveTabs(store, core, settings.coreTabStates);
+  }
+
+  const unsubscribe = store.sub(coreTargetStateAtom, () => {
+    const next = store.get(coreTargetStateAtom);
+    if (isSameCore(served, next) && isCoreReady(served) === isCoreReady(next)) return;
+    endReading();
+    if (coreKey(served) !== coreKey(next)) {
+      endSaving?.();
+      endSaving = undefined;
+      forget(store);
+    }
+    served = next;
+    endReading = read();
+  });
+  return () => {
+    unsubscribe();
+    endReading();
+    endSaving?.();
+  };
+}
+
+async function readBeginning(): Promise<Reading["beginning"]> {
+  const [settings, bootstrap] = await Promise.all([desktopAPI.getSettings(), desktopAPI.getWindowBootstrap()]);
+  return { settings, bootstrap };
+}
+
+function savedTabs({ coreTabStates, tabState, scratchPadActive }: AppSettings, core: string): unknown {
+  if (coreTabStates) return coreTabStates[core];
+  return scratchPadActive ? { ...tabState, activeTabId: scratchTabId } : tabState;
+}
+
+/** Other windows rename and delete conversations too. */
+function follow(store: Store, conversations: readonly ConversationMeta[]): void {
+  const ids = new Set(conversations.map(({ id }) => id));
+  const tabs = withCurrentTitles(store.get(tabsAtom), conversations);
+  store.set(tabsAtom, tabs);
+  const deleted = tabs.filter(({ type, sessionId }) => type === "chat" && !ids.has(sessionId));
+  closeTabsOf(
+    store,
+    deleted.map(({ id }) => id),
+  );
+}
+
+function forget(store: Store): void {
+  store.set(conversationsAtom, []);
+  store.set(tabsAtom, []);
+  store.set(tabMruAtom, []);
+  activateTab(store, null);
+  store.set(sessionRestoreStatusAtom, "loading");
+}

@@ -1,0 +1,53 @@
+import { defaultAppSettings, type AppSettings } from "@riziro/shared/settings";
+import { atom, useAtomValue, type createStore } from "jotai";
+import { useMemo } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../lib/desktop-api";
+import { failureText } from "../../lib/failure-text";
+import { followHost } from "../../lib/follow-host";
+
+type Change = Partial<Omit<AppSettings, "voiceDictation">>;
+
+const storedAtom = atom(defaultAppSettings());
+const unsavedAtom = atom<readonly Change[]>([]);
+/** The host pushes only a few settings, so the windows tell each other when to read again. */
+const channelName = "app-settings";
+
+/** The user's preferences as the host has them, with what is being saved laid over them. */
+export const appSettingsAtom = atom((get) =>
+  get(unsavedAtom).reduce<AppSettings>((settings, change) => ({ ...settings, ...change }), get(storedAtom)),
+);
+
+/** One setting. The view is drawn again only when that one changes. */
+export function useAppSetting<Key extends keyof AppSettings>(key: Key): AppSettings[Key] {
+  return useAtomValue(useMemo(() => atom((get) => get(appSettingsAtom)[key]), [key]));
+}
+
+/** In force at once. What the host refuses is taken back, and the user is told. */
+export const updateAppSettingsAtom = atom(null, async (_, set, change: Change) => {
+  set(unsavedAtom, (changes) => [...changes, change]);
+  try {
+    set(storedAtom, await desktopAPI.updateSettings(change));
+    const windows = new BroadcastChannel(channelName);
+    windows.postMessage(null);
+    windows.close();
+  } catch (error) {
+    toast.error("设置没能保存", { description: failureText(error) });
+  } finally {
+    set(unsavedAtom, (changes) => changes.filter((each) => each !== change));
+  }
+});
+
+/** Keeps `appSettingsAtom` current; returns the end of it. */
+export function followAppSettings(store: ReturnType<typeof createStore>): () => void {
+  return followHost<AppSettings>({
+    name: "设置",
+    load: () => desktopAPI.getSettings(),
+    subscribe(_, reload) {
+      const windows = new BroadcastChannel(channelName);
+      windows.onmessage = reload;
+      return () => windows.close();
+    },
+    take: (settings) => store.set(storedAtom, settings),
+  });
+}

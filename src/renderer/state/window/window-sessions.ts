@@ -1,0 +1,72 @@
+import type { WindowBootstrap, WindowTabHandoff } from "@riziro/shared/messages";
+import { toast } from "sonner";
+import { desktopAPI } from "../../lib/desktop-api";
+import type { Store } from "../core-target/core-target-atoms";
+import { closeTabsOf } from "../sessions/close-tabs-of";
+import { openHere } from "../sessions/open-session";
+import { handleSessionNavigation } from "../sessions/route-session";
+import { chatDraftsAtom, conversationsAtom, sessionRestoreStatusAtom } from "../sessions/session-atoms";
+import { tabsAtom } from "../tabs/tab-atoms";
+import { isSessionTab } from "../tabs/tab-record";
+import { openWindowsAtom, windowBootstrapAtom } from "./window-atoms";
+
+const logFailure = (error: unknown) => console.error("[窗口会话]", error);
+
+/**
+ * Tells the host which sessions this window shows, so that it can bring them forward from another window, and answers
+ * when it asks for one. Takes over the tab that the window was opened for.
+ */
+export function joinWindows(store: Store): () => void {
+  let hasJoined = false;
+
+  function follow(): void {
+    const bootstrap = store.get(windowBootstrapAtom);
+    if (!bootstrap || store.get(sessionRestoreStatusAtom) !== "ready") return;
+    if (hasJoined) return void report(store).catch(logFailure);
+    hasJoined = true;
+    join(store, bootstrap).catch(logFailure);
+  }
+
+  const releases = [
+    desktopAPI.onWindowSessionNavigation((request) => handleSessionNavigation(store, request)),
+    desktopAPI.onWindowTabHandoff((handoff) => void settleHandoff(store, handoff).catch(logFailure)),
+    desktopAPI.onAppWindowsChanged((windows) => store.set(openWindowsAtom, windows)),
+    store.sub(tabsAtom, follow),
+    store.sub(sessionRestoreStatusAtom, follow),
+  ];
+  follow();
+  return () => releases.forEach((release) => release());
+}
+
+async function report(store: Store): Promise<void> {
+  const sessions = store.get(tabsAtom).filter(isSessionTab);
+  await desktopAPI.reportWindowSessions(sessions.map(({ type, sessionId }) => ({ type, sessionId })));
+}
+
+async function join(store: Store, bootstrap: WindowBootstrap): Promise<void> {
+  store.set(openWindowsAtom, (windows) => (windows.length > 0 ? windows : bootstrap.openWindows));
+  if (!takeOver(store, bootstrap) && bootstrap.handoffId) {
+    // The window that gave the tab away hears of it and keeps the tab.
+    return desktopAPI.windowClose();
+  }
+  await report(store);
+  await desktopAPI.confirmWindowBootstrap(bootstrap.handoffId);
+}
+
+/** False when the window was opened for something that it cannot show. */
+function takeOver(store: Store, { initialTab }: WindowBootstrap): boolean {
+  if (!initialTab) return true;
+  const { type, sessionId, draft } = initialTab;
+  const conversation = store.get(conversationsAtom).find(({ id }) => id === sessionId);
+  if (type !== "chat" || !conversation) return false;
+  if (draft) store.set(chatDraftsAtom, (drafts) => new Map(drafts).set(sessionId, draft));
+  openHere(store, { type, sessionId, title: conversation.title });
+  return true;
+}
+
+/** A tab of this window got a window of its own, or did not. Until then it has stayed here. */
+async function settleHandoff(store: Store, { handoffId, status, tab, error }: WindowTabHandoff): Promise<void> {
+  if (status === "committed") return closeTabsOf(store, [tab.sessionId]);
+  toast.error(error ?? "移窗失败，会话已恢复");
+  await desktopAPI.ackWindowTabHandoff(handoffId);
+}

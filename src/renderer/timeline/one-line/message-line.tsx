@@ -1,0 +1,32 @@
+import type { ConversationMessage } from "@riziro/shared/messages";
+import { useAtomValue } from "jotai";
+import { CircleAlert, MessageSquare, User } from "lucide-react";
+import type { ReactNode } from "react";
+import { knownModelsAtom } from "../../state/channels/channel-list";
+import { ProviderLogo } from "../../state/channels/provider-logo";
+import { messagePreview } from "./message-preview";
+
+/** As much of a message as it takes to name it in a list. Its `content` may be only the beginning. */
+export type ListedMessage = Pick<ConversationMessage, "id" | "role" | "content" | "model" | "attachments" | "error">;
+
+/** Who has said it, and two lines of what: its beginning, unless `children` show another part. */
+export function MessageLine({ message, children }: { message: ListedMessage; children?: ReactNode }) {
+  const text = children ?? messagePreview(message);
+  const isQuestion = message.role === "user";
+  return (
+    <div className="flex gap-2 text-caption">
+      <span className="mt-px flex shrink-0 text-muted-foreground *:size-4">
+        {isQuestion ? <User aria-label="你" /> : <ReplyIcon message={message} />}
+      </span>
+      <span className={`line-clamp-2 min-w-0 wrap-anywhere ${text && isQuestion ? "" : "text-muted-foreground"}`}>
+        {text || (isQuestion ? "(空消息)" : "(空回复)")}
+      </span>
+    </div>
+  );
+}
+
+function ReplyIcon({ message: { model, error } }: { message: ListedMessage }) {
+  const known = useAtomValue(knownModelsAtom).get(model ?? "");
+  if (error) return <CircleAlert aria-label="出错了" className="text-danger" />;
+  return known ? <ProviderLogo provider={known.provider} /> : <MessageSquare aria-hidden />;
+}
