@@ -73,6 +73,20 @@ export interface RiziroEvent {
   [field: string]: unknown;
 }
 
+export interface RetryAttempt {
+  attempt: number;
+  timestamp: number;
+  reason: string;
+  errorMessage: string;
+  delaySeconds: number;
+}
+
+/** How asking a provider once more stands; the fields of the event "retry". */
+export type RetryStatus =
+  | { status: "starting"; attempt: number; maxAttempts: number; delaySeconds: number; reason: string }
+  | { status: "attempt" | "failed"; attemptData: RetryAttempt }
+  | { status: "cleared" };
+
 export interface RunCompletion {
   sessionId: string;
   messages: SDKMessage[];

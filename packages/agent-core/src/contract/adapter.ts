@@ -1,0 +1,44 @@
+import type { SDKErrorAction, SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
+import type { RuntimeCapabilities } from "@riziro/shared/messages";
+import type { AgentQueryRequest } from "./query";
+
+/** A failure in words for the person, with what they can do about it. */
+export interface TypedAgentError {
+  code: string;
+  title: string;
+  message: string;
+  details?: string[];
+  actions: SDKErrorAction[];
+  canRetry: boolean;
+  retryDelayMs?: number;
+  originalError?: string;
+}
+
+export interface RuntimeErrorHelpers {
+  friendlyErrorMessage(raw: string): string;
+  isPromptTooLongError(...texts: string[]): boolean;
+  isThinkingSignatureError(...texts: string[]): boolean;
+  mapSDKErrorToTypedError(kind: string, message: string, raw?: string): TypedAgentError;
+  extractErrorDetails(message: SDKMessage): { detailedMessage: string; originalError: string };
+}
+
+export interface AgentRuntimeAdapter {
+  getCapabilities(): Omit<RuntimeCapabilities, "runtime" | "available">;
+  readonly errorHelpers: RuntimeErrorHelpers;
+  /**
+   * One turn. While an assistant message grows it comes again and again, `_partial` and under the uuid that its final
+   * form will have. When the stream has ended, however it did, no process of the query is left.
+   */
+  query(request: AgentQueryRequest): AsyncIterable<SDKMessage>;
+  /** Ends the session's query at once; its stream ends soon after. Nothing happens without one. */
+  abort(sessionId: string): void;
+  /** Ends the current step; the query still takes queued input. */
+  interruptQuery(sessionId: string): Promise<void>;
+  /** Resolves once the running turn has taken the message. */
+  sendQueuedMessage(
+    sessionId: string,
+    message: SDKUserMessage & { uuid: string; priority: "next" | "now" },
+    options: { interrupt?: boolean; isCurrent?(): boolean; onAccepted?(): void },
+  ): Promise<void>;
+  dispose(): void;
+}

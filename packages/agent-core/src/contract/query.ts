@@ -1,0 +1,69 @@
+import type { PermissionMode } from "@riziro/shared/permissions";
+import type { ChannelApiProtocol } from "@riziro/shared/providers";
+import type { RetryStatus } from "@riziro/shared/messages";
+import type { CanUseTool } from "./permission";
+import type { AgentTool } from "./tool";
+
+/** How a runtime reaches the model of a channel. */
+export interface RunCredentials {
+  provider: string;
+  baseUrl: string;
+  apiKey: string;
+  apiProtocol?: ChannelApiProtocol | undefined;
+  forceBearerAuth?: boolean;
+  /** The person's proxy, when one applies. */
+  proxyUrl?: string | undefined;
+}
+
+/** Through which shell, and with which variables, an agent's commands run. It never holds a channel's key. */
+export interface ExecutionEnv {
+  /** Laid over the environment of each command. */
+  env: Record<string, string>;
+  shellKind?: "git-bash" | "wsl" | "posix";
+  shellPath?: string;
+  wslCommand?: string;
+  wslDistro?: string;
+}
+
+export interface AgentPrompts {
+  /** With `append`, the text follows the runtime's own prompt where it has one. */
+  systemPrompt: string | { append: string };
+  /** Guidance for this message alone. */
+  taskPrompt?: string;
+}
+
+/** One attempt at one turn, whole: a runtime needs nothing else, and reads no settings of its own. */
+export interface AgentQueryRequest {
+  /** The session that the person sees. */
+  sessionId: string;
+  /** As the model shall read it; "/compact" alone asks for a compaction. */
+  prompt: string;
+  model: string;
+  credentials: RunCredentials;
+  /** The level that the session asks for; the runtime encodes it for the model. */
+  reasoningLevel?: string | undefined;
+
+  cwd: string;
+  additionalDirectories: readonly string[];
+  executionEnv: ExecutionEnv;
+  /** Where the runtime keeps what it needs between sessions, and where pi keeps this session's files. */
+  stateDirectories: { runtime: string; piSession: string };
+
+  /** Asked once the runtime knows which tools it offers. */
+  promptsFor(toolNames: readonly string[]): AgentPrompts;
+  /** Beside the runtime's own. */
+  tools: readonly AgentTool[];
+  disallowedTools: readonly string[];
+  canUseTool: CanUseTool;
+  /** As it is now: the person may change it in mid-turn. */
+  permissionMode(): PermissionMode;
+
+  /** The runtime's own session to go on with. One that is gone or unreadable fails the query as "session_not_found". */
+  resume?: { runtimeSessionId: string; piSessionFile?: string | undefined; atMessage?: string | undefined } | undefined;
+  abortSignal: AbortSignal;
+
+  onSessionId(runtimeSessionId: string, piSessionFile?: string): void;
+  /** From the uuid of a message to pi's entry for it. */
+  onPiEntryBindings?(bindings: Record<string, string>): void;
+  onRetry?(status: RetryStatus): void;
+}
