@@ -1,5 +1,7 @@
-// How a conversation is shown. `ChatTimeline` takes its messages and the reply that is being written.
+// How conversations and agent sessions are shown.
 
+export type { AgentActions, AgentTimelineProps, EditedPrompt } from "./agent/agent-timeline-props";
+export { AgentTimeline } from "./agent/lazy-agent-timeline";
 export { ChatTimeline } from "./chat/lazy-chat-timeline";
 export type { ChatTimelineProps } from "./chat/chat-timeline";
 export { noReplyAtom, type LiveReply, type LiveReplyAtom } from "./chat/live-reply";
