@@ -19,7 +19,7 @@ import type { AgentSessionRecord, PermissionMode } from "./types/agent-session";
 
 /** Turns of agents: sending, stopping, what streams back, the questions a run asks, and its processes. */
 export const agentRunMessages = {
-  "agent:send-message": request<[input: AgentSendRequest]>().as("sendAgentMessage"),
+  "agent:send-message": request<[input: AgentSendRequest], void>().as("sendAgentMessage"),
   "agent:stop": request<[sessionId: string, runId?: string, scope?: CoreResourceScope | null], string>().as(
     "stopAgent",
   ),

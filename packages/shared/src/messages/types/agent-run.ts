@@ -8,6 +8,8 @@ export type { ReasoningCapability } from "../../reasoning";
 export interface AgentSendRequest {
   sessionId: string;
   userMessage: string;
+  /** As the person wrote it; stored and shown in place of `userMessage`. */
+  rawUserMessage?: string;
   channelId?: string;
   modelId?: string;
   workspaceId?: string;
@@ -67,10 +69,33 @@ export type AgentStreamPayload =
       error?: string;
     };
 
-/** A notice of the host about a run; every feature adds its own types with their fields. */
-export interface RiziroEvent {
-  type: string;
-  [field: string]: unknown;
+/** A notice of the host about a run. */
+export type RiziroEvent = RunEvent;
+
+/** What the run's own course brings. */
+export type RunEvent =
+  /** The model is about to be asked. `source` is "goal", a headless caller's name, or "bridge" for a window's turn. */
+  | ({ type: "external_run_started"; source: string; startedAt: number; session?: AgentSessionRecord } & RunHeading)
+  | ({ type: "retry" } & RetryStatus)
+  | { type: "title_updated"; title: string }
+  | ({ type: "session_persistence"; runId?: string; message?: string } & Omit<PersistenceState, "error">)
+  /** Comes before `run_error` and `run_complete`, for those who need no messages. */
+  | ({ type: "run_completed" } & RunHeading & CompletionFields)
+  /** The last word of a turn: the session takes a new one. */
+  | { type: "run_idle"; sessionId: string };
+
+interface RunHeading {
+  sessionId: string;
+  title?: string;
+  workspaceId?: string;
+  modelId?: string;
+  initiator?: RunInitiator;
+}
+
+export interface PersistenceState {
+  status: "saved" | "pending" | "failed";
+  watermark?: number;
+  error?: string;
 }
 
 export interface RetryAttempt {
@@ -87,16 +112,22 @@ export type RetryStatus =
   | { status: "attempt" | "failed"; attemptData: RetryAttempt }
   | { status: "cleared" };
 
-export interface RunCompletion {
+export interface RunCompletion extends CompletionFields {
   sessionId: string;
+  /** What this turn added to the session's log, never the whole history. */
   messages: SDKMessage[];
-  /** "run" when `messages` are only this run's replies. */
+  /** "run" when `messages` are only this run's. */
   messagesScope?: "run";
+  initiator?: RunInitiator;
+}
+
+/** How a run ended. */
+export interface CompletionFields {
   runId?: string;
   eventId?: string;
   stopReason?: string;
   outcomeStatus?: "completed" | "failed" | "stopped";
-  persistence?: { status: "saved" | "pending" | "failed"; watermark?: number; error?: string };
+  persistence?: PersistenceState;
   stoppedByUser: boolean;
   startedAt?: number;
   resultSubtype?: string;
@@ -105,7 +136,6 @@ export interface RunCompletion {
   backgroundTasksPending?: boolean;
   endReason?: EndReason;
   endReasonLabel?: string;
-  initiator?: RunInitiator;
 }
 
 export interface ContextUsageReading {
