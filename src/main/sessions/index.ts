@@ -3,6 +3,8 @@ import type { ConfigLayout } from "@riziro/session-store/root";
 import { createSessionIndexStore, type SessionIndexStore } from "@riziro/session-store/sessions";
 import { normalizeAgentSessionRecord } from "@riziro/shared/sessions";
 
+export type * from "./face";
+
 export interface SessionsPorts {
   layout: Pick<ConfigLayout, "agentSessionsIndexPath">;
   /** A Core owns the sessions, and the desktop's own must stay as they are. */
@@ -12,12 +14,12 @@ export interface SessionsPorts {
   listUnreadable(): void;
 }
 
-export interface Sessions {
+interface SessionList {
   readonly index: SessionIndexStore;
   registerHandlers(messages: PageMessages): void;
 }
 
-export function createSessions(ports: SessionsPorts): Sessions {
+export function createSessions(ports: SessionsPorts): SessionList {
   const { layout, isOwnedByCore, countArchivedConversations, listUnreadable } = ports;
   const index = createSessionIndexStore(layout.agentSessionsIndexPath, { readOnly: isOwnedByCore });
   return {

@@ -1,10 +1,11 @@
 import type { CoreResourceScope } from "../core-target";
 import { push, request } from "./row";
-import type { SDKMessage, SDKMessagePage, SDKMessagePageRequest, SDKMessagePayload } from "./types/agent-message";
+import type { SDKMessagePage, SDKMessagePageRequest, SDKMessagePayload } from "./types/agent-message";
 import type { ContextUsageReading } from "./types/agent-run";
 import type {
   AgentForkRequest,
   AgentHandoff,
+  AgentNavigationEntry,
   AgentSessionRecord,
   AgentSessionReferenceHit,
   AgentSessionReferenceQuery,
@@ -76,7 +77,7 @@ export const agentSessionMessages = {
   "agent:title-updated": push<[title: { sessionId: string; title: string }]>().as("onAgentTitleUpdated"),
   "agent:session-updated": push<[payload: unknown]>().as("onAgentSessionUpdated"),
 
-  "agent:get-sdk-messages": request<[id: string, opts?: SDKMessagePageRequest], SDKMessagePage | SDKMessage[]>().scoped(
+  "agent:get-sdk-messages": request<[id: string, opts: SDKMessagePageRequest], SDKMessagePage>().scoped(
     "getAgentSessionSDKMessages",
   ),
   "agent:resolve-message-payload": request<
@@ -86,7 +87,7 @@ export const agentSessionMessages = {
   "agent:get-context-usage-snapshot": request<[id: string], ContextUsageReading | null>().as(
     "getAgentContextUsageSnapshot",
   ),
-  "agent:get-navigation-index": request<[id: string]>().scoped("getAgentNavigationIndex"),
+  "agent:get-navigation-index": request<[id: string], AgentNavigationEntry[]>().scoped("getAgentNavigationIndex"),
   "agent:search-messages": request<[query: string], AgentSessionSearchHit[]>().scoped("searchAgentSessionMessages"),
   "agent:search-session-references": request<[input: AgentSessionReferenceQuery], AgentSessionReferenceHit[]>().scoped(
     "searchAgentSessionReferences",

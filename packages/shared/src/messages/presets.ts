@@ -67,8 +67,10 @@ export const presetMessages = {
     "rebindAutomationPresetReference",
   ),
   "agent:get-default-preset": request<[workspaceSlug?: string], string>().scoped("getDefaultAgentPreset"),
-  "agent:update-session-preset":
-    request<[sessionId: string, presetId: string, expectedRevision?: number]>().as("updateAgentSessionPreset"),
+  "agent:update-session-preset": request<
+    [sessionId: string, presetId: string, expectedRevision?: number],
+    AgentSessionRecord
+  >().as("updateAgentSessionPreset"),
   "agent:set-default-preset": request<[workspaceSlug: string, presetId: string], string>().scoped(
     "setDefaultAgentPreset",
   ),

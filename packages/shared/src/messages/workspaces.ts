@@ -1,6 +1,14 @@
 import { push, request } from "./row";
 import type { UploadedFolderFile } from "./types/file";
-import type { AgentWorkspace, DailyTokenUsage, ProjectWorkspaceResult, WorktreeRepo } from "./types/workspace";
+import type {
+  AgentWorkspace,
+  DailyTokenUsage,
+  ProjectWorkspaceResult,
+  SavedFile,
+  SessionFileDrop,
+  WorkspaceUpdate,
+  WorktreeRepo,
+} from "./types/workspace";
 
 /** Workspaces and the files, folders and repositories attached to them. */
 export const workspaceMessages = {
@@ -17,17 +25,17 @@ export const workspaceMessages = {
   "agent:relocate-project-workspace": request<[input: { id: string; rootPath: string }], ProjectWorkspaceResult>().as(
     "relocateProjectWorkspace",
   ),
-  "agent:update-workspace": request<[id: string, updates: Partial<AgentWorkspace>], AgentWorkspace>().as(
+  "agent:update-workspace": request<[id: string, updates: WorkspaceUpdate], AgentWorkspace>().as(
     "updateAgentWorkspace",
   ),
   "agent:delete-workspace": request<[id: string], void>().as("deleteAgentWorkspace"),
-  "agent:reorder-workspaces": request<[orderedIds: string[]]>().as("reorderAgentWorkspaces"),
+  "agent:reorder-workspaces": request<[orderedIds: string[]], AgentWorkspace[]>().as("reorderAgentWorkspaces"),
   "agent:get-workspace-heatmap-daily": request<[workspaceId: string], DailyTokenUsage[]>().as(
     "getWorkspaceHeatmapDaily",
   ),
   "agent-workspaces:changed": push().as("onAgentWorkspacesChanged"),
 
-  "agent:save-files-to-session": request<[input: unknown]>().as("saveFilesToAgentSession"),
+  "agent:save-files-to-session": request<[input: SessionFileDrop], SavedFile[]>().as("saveFilesToAgentSession"),
   "agent:save-files-to-workspace": request<[input: unknown]>().as("saveFilesToWorkspaceFiles"),
   "agent:get-workspace-files-path": request<[workspaceSlug: string], string>().as("getWorkspaceFilesPath"),
   "agent:open-folder-dialog": request().as("composer.agent.openFolderDialog").as("openFolderDialog"),

@@ -3,7 +3,7 @@ import type { SDKMessage } from "../../agent-messages";
 export type * from "../../agent-messages/sdk-message";
 
 /** What to read of a session's log: its end, or whole turns counted back from a place. */
-export type SDKMessagePageRequest = { tail: number } | { turns: number; before?: number };
+export type SDKMessagePageRequest = { tail: number; before?: number } | { turns: number; before?: number };
 
 export interface SDKMessagePage {
   messages: SDKMessage[];

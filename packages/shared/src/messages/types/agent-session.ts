@@ -9,10 +9,23 @@ export interface ArchivedCounts {
   agentSessions: number;
 }
 
+/** A prompt or the answer to it, for the overview of a session of which a page holds only a part. */
+export interface AgentNavigationEntry {
+  /** The uuid of the prompt, or of the answer's first message. */
+  id: string;
+  role: "user" | "assistant";
+  preview: string;
+  /** The line of the log at which it begins. */
+  index: number;
+  model?: string;
+}
+
 export interface AgentSessionSearchHit {
   sessionId: string;
   sessionTitle: string;
   messageId: string;
+  /** The line of the log that holds the message. */
+  messageIndex?: number;
   role: "user" | "assistant" | "tool" | "status";
   snippet: string;
   /** Where the match begins in the snippet. */

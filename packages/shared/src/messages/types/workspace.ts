@@ -16,6 +16,22 @@ export interface AgentWorkspace {
   archivedAt?: number;
 }
 
+export type WorkspaceUpdate = Partial<Pick<AgentWorkspace, "name" | "archived">>;
+
+/** Files for the folder of a session, each as base64 text. */
+export interface SessionFileDrop {
+  sessionId: string;
+  /** Must be that of the session's workspace, if it is given. */
+  workspaceSlug?: string;
+  files: { filename: string; data: string }[];
+}
+
+export interface SavedFile {
+  /** Not the given one where that was taken. */
+  filename: string;
+  targetPath: string;
+}
+
 export interface ProjectWorkspaceResult {
   workspace: AgentWorkspace;
   created: boolean;

@@ -1,0 +1,24 @@
+import type { PermissionMode } from "@riziro/shared/permissions";
+import type { AgentPresetPolicy, PresetPolicyOptions, PresetReference } from "@riziro/shared/presets";
+import type { AgentSessionRecord } from "@riziro/shared/sessions";
+
+/** As much of a session as decides under which preset it runs. */
+export type PresetHolder = Pick<
+  AgentSessionRecord,
+  "workspaceId" | "presetId" | "presetReference" | "permissionMode" | "permissionModeSource"
+>;
+
+export interface PolicyOptions extends Omit<PresetPolicyOptions, "userPermissionMode" | "permissionMode"> {
+  /** Imposed on this run. It can only make it stricter. */
+  permissionModeOverride?: PermissionMode | undefined;
+}
+
+export interface Presets {
+  /**
+   * What a run of the session may do: its own preset or else the default of its workspace, with the session's mode.
+   * Throws "AGENT_PRESET_REQUIRED: …" when the workspace has no preset that can be used.
+   */
+  policyOf(session: PresetHolder, options?: PolicyOptions): AgentPresetPolicy;
+  /** The preset that a run of the session would use. */
+  referenceOf(session: PresetHolder): PresetReference | undefined;
+}
