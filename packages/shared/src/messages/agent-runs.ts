@@ -8,6 +8,7 @@ import type {
   AskUserResponse,
   ExitPlanModeResponse,
   KillProcessRequest,
+  PendingRequests,
   PermissionResponse,
   ReasoningCapability,
   RestoredStream,
@@ -27,7 +28,7 @@ export const agentRunMessages = {
     .sending((sessionIds?: readonly string[]) => (sessionIds ? [[...sessionIds]] : []))
     .scoped("restoreActiveAgentStreams"),
   "agent:get-session-activity": request<[sessionId: string], boolean>().as("getAgentSessionActivity"),
-  "agent:get-pending-requests": request().as("getPendingRequests"),
+  "agent:get-pending-requests": request<[], PendingRequests>().as("getPendingRequests"),
   "agent:stream:event": push<[envelope: AgentStreamEnvelope]>().as("onAgentStreamEvent"),
   "agent:stream:complete": push<[completion: RunCompletion]>().as("onAgentStreamComplete"),
   "agent:stream:error": push<[failure: { sessionId: string; error: string }]>().as("onAgentStreamError"),
@@ -39,8 +40,8 @@ export const agentRunMessages = {
   "agent:promote-queued-message": request<unknown[]>(),
   "agent:queued-message-status": push<[payload: unknown]>(),
 
-  "agent:permission:respond": request<[response: PermissionResponse]>().as("respondPermission"),
-  "agent:ask-user:respond": request<[response: AskUserResponse]>().as("respondAskUser"),
+  "agent:permission:respond": request<[response: PermissionResponse], void>().as("respondPermission"),
+  "agent:ask-user:respond": request<[response: AskUserResponse], void>().as("respondAskUser"),
   "agent:exit-plan-mode:respond": request<[response: ExitPlanModeResponse], void>().as("respondExitPlanMode"),
   "agent:update-session-permission-mode": request<
     [sessionId: string, mode: PermissionMode, expectedRevision?: number],

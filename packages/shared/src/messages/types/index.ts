@@ -1,5 +1,6 @@
 export type * from "./account";
 export type * from "./agent-message";
+export type * from "./agent-request";
 export type * from "./agent-run";
 export type * from "./agent-session";
 export type * from "./automation";

@@ -1,0 +1,80 @@
+/** What a running turn asks of the person, and waits for. */
+import type { PermissionMode } from "../../permissions";
+
+interface WaitingRequest {
+  requestId: string;
+  sessionId: string;
+  /** An answer names request, session and run; otherwise it is not taken. */
+  runId: string;
+  /** The tool's arguments as the agent gave them. */
+  toolInput: Record<string, unknown>;
+  /** The call in the timeline. */
+  toolUseId: string;
+}
+
+export type DangerLevel = "safe" | "normal" | "dangerous";
+
+export interface PermissionRequest extends WaitingRequest {
+  toolName: string;
+  /** When the tool runs one. */
+  command?: string;
+  /** One line about the call. */
+  description: string;
+  dangerLevel: DangerLevel;
+  /** Why this call deserves a second look. */
+  warning?: string;
+  /** What "always allow" would cover from now on, in words. Absent when this call can only be allowed once. */
+  alwaysAllows?: string;
+  /** What the agent says that the call is for. */
+  sdkDescription?: string;
+}
+
+export interface UserQuestionOption {
+  label: string;
+  description?: string;
+  /** Markdown. */
+  preview?: string;
+}
+
+export interface UserQuestion {
+  /** Markdown. It is also the key of its answer. */
+  question: string;
+  header?: string;
+  options: UserQuestionOption[];
+  multiSelect: boolean;
+}
+
+export interface AskUserRequest extends WaitingRequest {
+  questions: UserQuestion[];
+}
+
+export interface PlanAllowedPrompt {
+  tool: string;
+  prompt: string;
+}
+
+export interface ExitPlanModeRequest extends WaitingRequest {
+  /** The permissions that the plan says it will need. */
+  allowedPrompts: PlanAllowedPrompt[];
+  /** Markdown: what the call carries, else the plan file that the turn wrote last. */
+  plan?: string;
+}
+
+/** Of all sessions, each list in the order of asking. */
+export interface PendingRequests {
+  permissions: PermissionRequest[];
+  askUsers: AskUserRequest[];
+  exitPlans: ExitPlanModeRequest[];
+}
+
+/** Every request is followed by its "resolved", however it ended: by an answer, a stop or a change of mode. */
+export type ApprovalEvent =
+  | { type: "permission_request"; request: PermissionRequest }
+  | { type: "permission_resolved"; requestId: string; behavior: "allow" | "deny" }
+  | { type: "ask_user_request"; request: AskUserRequest }
+  | { type: "ask_user_resolved"; requestId: string }
+  | { type: "exit_plan_mode_request"; request: ExitPlanModeRequest }
+  | { type: "exit_plan_mode_resolved"; requestId: string }
+  | { type: "enter_plan_mode"; sessionId: string }
+  | { type: "plan_mode_changed"; sessionId: string; active: boolean; source: "initial" | "tool" | "permission" }
+  | { type: "permission_mode_changed"; mode: PermissionMode };

@@ -1,0 +1,56 @@
+import type { AgentPrompts, AgentTool } from "@riziro/agent-core/contract";
+import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import type { AgentSessionRecord, RunInitiator } from "@riziro/shared/messages";
+import type { AgentPresetPolicy } from "@riziro/shared/presets";
+import type { AgentRuntime } from "@riziro/shared/sessions";
+
+export interface PromptPorts {
+  findSession(sessionId: string): AgentSessionRecord | undefined;
+  /** The last messages of the session's log, oldest first. */
+  recentMessages(sessionId: string, count: number): Promise<SDKMessage[]>;
+  /** The folder of the sessions' logs. */
+  agentSessionsDir: string;
+}
+
+export interface TurnToPrompt {
+  session: AgentSessionRecord;
+  workspace?: { name: string; storage: WorkspaceStorage } | undefined;
+  runtime: AgentRuntime;
+  policy: AgentPresetPolicy;
+  initiator: RunInitiator;
+  cwd: string;
+  planDirectory: string;
+  /** The session's and the request's, together. */
+  additionalDirectories: readonly string[];
+  shellPath?: string | undefined;
+  /** What was sent, and the uuid under which it is stored: it is left out of the history. */
+  message: string;
+  messageUuid: string;
+  mentionedSessionIds?: readonly string[] | undefined;
+}
+
+export interface Attempt {
+  /**
+   * "kept": the runtime resumes its own session. "none": it has none, so what was said before is replayed. "lost": it
+   * had one that is gone; the history is replayed, and the agent is told where to read all of it.
+   */
+  memory: "kept" | "none" | "lost";
+  /** The attempt before this one thought, and said nothing. */
+  followsEmptyOutput?: boolean;
+}
+
+export interface TurnPrompts {
+  /** These two go into the query as they are. */
+  tools: readonly AgentTool[];
+  promptsFor(toolNames: readonly string[]): AgentPrompts;
+  /** The query's `prompt`. "/compact" stays alone. */
+  promptOf(attempt: Attempt): Promise<string>;
+  /** The text of a message for the running turn. Throws, in words for the person, when this turn cannot take it. */
+  queuedPromptOf(message: string, mentionedSessionIds?: readonly string[]): string;
+}
+
+export interface Prompts {
+  /** Once per turn. */
+  forTurn(turn: TurnToPrompt): Promise<TurnPrompts>;
+}

@@ -1,0 +1,47 @@
+import type { CanUseTool } from "@riziro/agent-core/contract";
+import type { PageMessages } from "@riziro/desktop";
+import type { ApprovalEvent, PendingRequests } from "@riziro/shared/messages";
+import type { PermissionMode } from "@riziro/shared/permissions";
+import type { AgentPresetPolicy } from "@riziro/shared/presets";
+
+export interface ApprovalPorts {
+  /** The configuration root. */
+  configDir: string;
+  homeDir: string;
+  emit(sessionId: string, event: ApprovalEvent): void;
+  /** The person approved a plan: the session goes on in this mode, as one that they chose. */
+  storeMode(sessionId: string, mode: PermissionMode): void;
+}
+
+export interface RunToGuard {
+  sessionId: string;
+  runId: string;
+  cwd: string;
+  /** Where plan mode may write Markdown files: `.context/plan` in the session's own folder. */
+  planDirectory: string;
+  /** The run begins in its mode. */
+  policy: AgentPresetPolicy;
+  /** A delegated session never gets a mode that is more lenient. Asked anew at every change of mode. */
+  modeCap?(): PermissionMode | undefined;
+  /** The run's entry in the ledger. `wait` also comes while it waits; neither comes after `close`. */
+  ledger: { wait(requestId: string): void; resume(requestId: string): void };
+}
+
+/** One per run, across all its attempts. */
+export interface RunGuard {
+  canUseTool: CanUseTool;
+  permissionMode(): PermissionMode;
+  /** Holds from now on, also for the calls that wait. Gives the mode that the cap leaves. It stores nothing. */
+  setMode(mode: PermissionMode): PermissionMode;
+  /** At a stop and at the run's end: what waits is refused, and so is every later call. */
+  close(): void;
+}
+
+export interface Approvals {
+  /** Tells the pages at once when the run begins in plan mode. */
+  guard(run: RunToGuard): RunGuard;
+  pendingRequests(): PendingRequests;
+  /** The session is deleted: its requests are refused, and what was always allowed is forgotten. */
+  forgetSession(sessionId: string): void;
+  registerHandlers(messages: PageMessages): void;
+}
