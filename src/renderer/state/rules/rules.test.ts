@@ -5,7 +5,7 @@ import { normalizeAutomationDraft } from "./automation-draft";
 import { diffWorkspaceCapabilities } from "./capability-changes";
 import { buildTodoAgentPrompt } from "./todo-prompt";
 import { planUnreadModeTransition } from "./unread-sessions";
-import { upsertAgentSessionMeta } from "./upsert-session";
+import { upsertAgentSessionMeta } from "../agents/upsert-session";
 import { usableChatModels } from "./usable-models";
 
 test("changes of a workspace are told server by server, then Skill by Skill, what is gone last", () => {

@@ -6,7 +6,7 @@ import { SettingGroup } from "../../../ui/setting-group";
 import { SettingRow } from "../../../ui/setting-row";
 import { Switch } from "../../../ui/switch";
 import { TextField } from "../../../ui/text-field";
-import { offeredRuntimes } from "../agents/agent-use";
+import { offeredRuntimes } from "../../../state/channels/agent-use";
 import { describeAgentEndpoint } from "../form/address-hints";
 import { describeAddressFaults } from "../form/form-rules";
 import type { ChannelFormValues } from "../form/form-values";

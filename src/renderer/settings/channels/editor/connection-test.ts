@@ -1,7 +1,7 @@
 import type { ChannelProbeInput, ChannelTestResult } from "@riziro/shared/messages";
 import { resolveProviderProtocol } from "@riziro/shared/providers";
 import type { AgentRuntime } from "@riziro/shared/sessions";
-import { servedRuntimes } from "../agents/agent-use";
+import { servedRuntimes } from "../../../state/channels/agent-use";
 import type { ChannelFormValues } from "../form/form-values";
 
 /** One request of a test: each engine may go another way to the provider, and so may Chat. */

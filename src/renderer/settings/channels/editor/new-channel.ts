@@ -3,7 +3,7 @@ import { toast } from "sonner";
 import { showChannelAtom } from "../../../state/channels/channel-list";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { followAgentAvailability } from "../agents/agent-defaults";
-import { isChannelAgentUsable } from "../agents/agent-use";
+import { isChannelAgentUsable } from "../../../state/channels/agent-use";
 import { describeMissingName } from "../form/form-rules";
 import { toCreateInput, valuesFor } from "../form/form-values";
 import { createChannelEditor, type LeavableEditor, type Store } from "./channel-editor";

@@ -4,7 +4,7 @@ import { showChannelAtom } from "../../../state/channels/channel-list";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { createLatestValueQueue } from "../../../lib/latest-value-queue";
 import { followAgentAvailability } from "../agents/agent-defaults";
-import { isChannelAgentUsable } from "../agents/agent-use";
+import { isChannelAgentUsable } from "../../../state/channels/agent-use";
 import { changesBetween, valuesOf, type ChannelFormValues } from "../form/form-values";
 import { createChannelEditor, type LeavableEditor, type Store } from "./channel-editor";
 import { describeObstacle, initialState, settledValues } from "./editor-state";

@@ -12,7 +12,7 @@ import { IconButton } from "../../../ui/icon-button";
 import { SettingRow } from "../../../ui/setting-row";
 import { Switch } from "../../../ui/switch";
 import { followAgentAvailability } from "../agents/agent-defaults";
-import { isChannelAgentUsable } from "../agents/agent-use";
+import { isChannelAgentUsable } from "../../../state/channels/agent-use";
 import { deleteChannel } from "./delete-channel";
 import { RuntimeBadges } from "./runtime-badges";
 

@@ -1,7 +1,7 @@
 import type { Channel } from "@riziro/shared/messages";
 import { channelSupportsAgentRuntime } from "@riziro/shared/providers";
 import { Badge } from "../../../ui/badge";
-import { offeredRuntimes, piStatusOf } from "../agents/agent-use";
+import { offeredRuntimes, piStatusOf } from "../../../state/channels/agent-use";
 
 const piNames = { active: "Pi", "experimental-active": "Pi 实验", "experimental-inactive": "Pi 实验未启用" };
 

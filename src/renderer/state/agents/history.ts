@@ -1,0 +1,98 @@
+import type { SDKMessage, SDKMessagePage, SDKMessagePageRequest } from "@riziro/shared/messages";
+import { useAtomValue, useStore } from "jotai";
+import { useCallback, useEffect } from "react";
+import { desktopAPI } from "../../lib/desktop-api";
+import { failureText } from "../../lib/failure-text";
+import { markCore, type Store } from "../core-target/core-target-atoms";
+import { historyOf, stableMessageId, withEarlier, withNewest, type AgentHistory } from "./message-lists";
+import { agentStateOf, noMessages } from "./session-state";
+
+const turnsPerPage = 2;
+/** Read beyond what a run is known to have added: the host stores a few lines of its own. */
+const tailMargin = 20;
+/** Who is further behind than this begins anew at the end. */
+const longestTail = 1000;
+
+/** The newest reading of each session: only that one may show what it got. */
+const readings = new Map<string, object>();
+
+/** The stored messages of a session, read when it is first shown. */
+export function useAgentHistory(sessionId: string) {
+  const store = useStore();
+  const state = agentStateOf(sessionId);
+  useEffect(() => void refreshHistory(store, sessionId), [store, sessionId]);
+  return {
+    history: useAtomValue(state.history),
+    error: useAtomValue(state.historyError),
+    refresh: useCallback(() => refreshHistory(store, sessionId), [store, sessionId]),
+    loadEarlier: useCallback(() => loadEarlier(store, sessionId), [store, sessionId]),
+  };
+}
+
+/**
+ * Reads what the log has gained, and nothing that is held already. `superseded` are live messages that the log has the
+ * last word on: they leave when it has been read. A failure is shown, not thrown.
+ */
+export async function refreshHistory(store: Store, sessionId: string, superseded = noMessages): Promise<void> {
+  const state = agentStateOf(sessionId);
+  const reading = {};
+  readings.set(sessionId, reading);
+  const isSameCore = markCore(store);
+  const isCurrent = () => readings.get(sessionId) === reading && isSameCore();
+  try {
+    const history = await readNewest(sessionId, store.get(state.arrived).length, () => store.get(state.history));
+    if (isCurrent()) {
+      store.set(state.history, history);
+      store.set(state.historyError, null);
+    }
+    const gone = new Set(superseded.map(stableMessageId));
+    if (gone.size > 0) store.set(state.arrived, (live) => live.filter((each) => !gone.has(stableMessageId(each))));
+  } catch (error) {
+    if (isCurrent()) store.set(state.historyError, failureText(error, "读取会话历史失败"));
+  }
+}
+
+async function readNewest(sessionId: string, expected: number, held: () => AgentHistory | null): Promise<AgentHistory> {
+  for (let tail = expected + tailMargin; held() && tail <= longestTail; ) {
+    const page = await readPage(sessionId, { tail });
+    const before = held();
+    if (!before || page.total <= before.startIndex) break;
+    const joined = withNewest(before, page);
+    if (joined) return joined;
+    tail = Math.max(tail, page.total - before.total) + tailMargin;
+  }
+  return historyOf(await readPage(sessionId, { turns: turnsPerPage }));
+}
+
+export async function loadEarlier(store: Store, sessionId: string): Promise<void> {
+  const { history } = agentStateOf(sessionId);
+  const held = store.get(history);
+  if (!held?.hasMore) return;
+  const page = await readPage(sessionId, { turns: turnsPerPage, before: held.startIndex });
+  store.set(history, (now) => (now?.startIndex === held.startIndex ? withEarlier(now, page) : now));
+}
+
+/** Puts the whole texts into a stored message that holds only their beginnings. Fails to its caller. */
+export async function hydrateMessage(store: Store, sessionId: string, message: SDKMessage): Promise<void> {
+  const { uuid } = message;
+  if (!uuid) throw new Error("缺少稳定消息标识，无法加载全文");
+  const whole = (await desktopAPI.resolveSessionMessageBlobs(message)) as SDKMessage;
+  store.set(
+    agentStateOf(sessionId).history,
+    (held) => held && { ...held, messages: held.messages.map((each) => (each.uuid === uuid ? whole : each)) },
+  );
+}
+
+/** Nobody shows the session any more. */
+export function forgetHistory(store: Store, sessionId: string): void {
+  const state = agentStateOf(sessionId);
+  readings.delete(sessionId);
+  store.set(state.history, null);
+  store.set(state.historyError, null);
+}
+
+async function readPage(sessionId: string, request: SDKMessagePageRequest): Promise<SDKMessagePage> {
+  const page = await desktopAPI.getAgentSessionSDKMessages(sessionId, request);
+  if (!Array.isArray(page)) return page;
+  return { messages: page, total: page.length, startIndex: 0, endIndex: page.length - 1, hasMore: false };
+}

@@ -1,0 +1,11 @@
+// What a window knows of agents: workspaces, sessions, and of each session its run, its messages and what it asks.
+
+export { agentDefaultsAtom, resolveAgentModelSelection, type AgentModelSelection } from "./agent-defaults";
+export { hydrateMessage, loadEarlier, refreshHistory, useAgentHistory } from "./history";
+export { stableMessageId, type AgentHistory } from "./message-lists";
+export * from "./run-commands";
+export * from "./run-status";
+export * from "./session-list";
+export { agentStateOf, type AgentSessionState, type SessionStatus, type WaitingRequests } from "./session-state";
+export type { AgentRetryState, AgentStreamingState } from "./stream-state";
+export * from "./workspaces";

@@ -1,0 +1,73 @@
+import type { SDKUserMessage } from "@riziro/shared/messages";
+import type { Store } from "../core-target/core-target-atoms";
+import { refreshHistory } from "./history";
+import { withLiveMessages } from "./message-lists";
+import { agentStateOf, noRequests } from "./session-state";
+import { settleAgentStreamingState, startedStream } from "./stream-state";
+
+/** A message as it goes to the host: `uuid` and `startedAt` are those of the request. */
+interface SentMessage {
+  uuid: string;
+  text: string;
+  startedAt: number;
+}
+
+/**
+ * Shows a turn as running, with its message, before the host has heard of it. Call what it returns when the host
+ * refuses: then both leave the screen again.
+ */
+export function beginRun(
+  store: Store,
+  sessionId: string,
+  { model, isCompaction = false, ...message }: SentMessage & { model?: string | undefined; isCompaction?: boolean },
+): () => void {
+  const state = agentStateOf(sessionId);
+  const { startedAt } = message;
+  const run = { model, startedAt, isCompacting: isCompaction, compactInFlight: isCompaction };
+  store.set(state.stream, (before) => startedStream(before, run));
+  store.set(state.streamError, null);
+  const removeMessage = appendOptimistic(store, sessionId, message);
+  return () => {
+    removeMessage();
+    store.set(state.stream, (now) => (now.startedAt === startedAt ? settleAgentStreamingState(now) : now));
+  };
+}
+
+/** Shows a message that joins a running turn. Returns the way to take it back. */
+export function appendOptimistic(store: Store, sessionId: string, { uuid, text, startedAt }: SentMessage): () => void {
+  const { arrived } = agentStateOf(sessionId);
+  const message: SDKUserMessage = {
+    type: "user",
+    uuid,
+    message: { content: [{ type: "text", text }] },
+    parent_tool_use_id: null,
+    _createdAt: startedAt,
+  };
+  store.set(arrived, (live) => withLiveMessages(live, [message]));
+  return () => store.set(arrived, (live) => live.filter((each) => each !== message));
+}
+
+export function markStopping(store: Store, sessionId: string): void {
+  const { stream, isBusy } = agentStateOf(sessionId);
+  if (store.get(isBusy)) store.set(stream, (state) => ({ ...state, stopping: true }));
+}
+
+/** The host has no run of the session any more: nothing runs or waits, and the log says what came of it. */
+export function settleRun(store: Store, sessionId: string): void {
+  const state = agentStateOf(sessionId);
+  store.set(state.stream, (stream) => settleAgentStreamingState(stream));
+  store.set(state.isActive, false);
+  store.set(state.requests, noRequests);
+  if (store.get(state.history)) void refreshHistory(store, sessionId);
+}
+
+/** The host has taken the answer, or the request has ended otherwise. */
+export function removeRequest(store: Store, sessionId: string, requestId: string): void {
+  const without = <Request extends { requestId: string }>(list: readonly Request[]) =>
+    list.some((each) => each.requestId === requestId) ? list.filter((each) => each.requestId !== requestId) : list;
+  store.set(agentStateOf(sessionId).requests, ({ permissions, questions, plans }) => ({
+    permissions: without(permissions),
+    questions: without(questions),
+    plans: without(plans),
+  }));
+}

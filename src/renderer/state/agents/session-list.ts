@@ -1,0 +1,19 @@
+import type { AgentSessionRecord } from "@riziro/shared/sessions";
+import { atom } from "jotai";
+import type { Store } from "../core-target/core-target-atoms";
+import { upsertAgentSessionMeta } from "./upsert-session";
+
+/** All agent sessions of the selected Core, archived ones and drafts too, the newest first. */
+export const agentSessionsAtom = atom<readonly AgentSessionRecord[]>([]);
+export const agentSessionsByIdAtom = atom((get) => new Map(get(agentSessionsAtom).map((each) => [each.id, each])));
+
+/** What the person has typed and not sent, by session. */
+export const agentDraftsAtom = atom<ReadonlyMap<string, string>>(new Map<string, string>());
+
+/** A first message that the session's view sends by itself, once. */
+export const pendingAgentMessageAtom = atom<{ sessionId: string; message: string } | null>(null);
+
+/** Shows a session as the host has just given it, unless a newer one is shown already. */
+export function showAgentSession(store: Store, session: AgentSessionRecord): void {
+  store.set(agentSessionsAtom, (list) => upsertAgentSessionMeta(list, session));
+}

@@ -1,0 +1,95 @@
+import type {
+  AskUserRequest,
+  ExitPlanModeRequest,
+  PermissionRequest,
+  SDKMessage,
+} from "@riziro/shared/messages";
+import type { AgentSessionRecord } from "@riziro/shared/sessions";
+import { atom, type Atom, type PrimitiveAtom } from "jotai";
+import { stableMessageId, type AgentHistory } from "./message-lists";
+import { agentSessionsByIdAtom } from "./session-list";
+import { idleStream, type AgentStreamingState } from "./stream-state";
+
+/** What a run waits for the person to answer, the oldest first. */
+export interface WaitingRequests {
+  readonly permissions: readonly PermissionRequest[];
+  readonly questions: readonly AskUserRequest[];
+  readonly plans: readonly ExitPlanModeRequest[];
+}
+
+/** "blocked": it waits for the person; "completed": its last run has ended and nobody has looked. */
+export type SessionStatus = "idle" | "running" | "blocked" | "completed";
+
+/** What a window holds of one agent session. Each has atoms of its own, so that one never redraws another. */
+export interface AgentSessionState {
+  /** Undefined when there is no such session. */
+  readonly record: Atom<AgentSessionRecord | undefined>;
+  readonly stream: PrimitiveAtom<AgentStreamingState>;
+  /** A run is going on, or its background tasks are: a message must wait. */
+  readonly isBusy: Atom<boolean>;
+  /** The host says that a run is going on, be it one that another window follows. */
+  readonly isActive: PrimitiveAtom<boolean>;
+  readonly status: Atom<SessionStatus>;
+  readonly requests: PrimitiveAtom<WaitingRequests>;
+  /** What the run has said of plan mode; null when it has said nothing, and the session's own mode holds. */
+  readonly planMode: PrimitiveAtom<boolean | null>;
+  /** What went wrong in the last run. It may stand among the messages as well. */
+  readonly streamError: PrimitiveAtom<string | null>;
+
+  /** Null until it has been read. Changes when a run has ended or earlier turns were asked for, never while it streams. */
+  readonly history: PrimitiveAtom<AgentHistory | null>;
+  readonly historyError: PrimitiveAtom<string | null>;
+  /** What was sent from here and what has streamed, until it has been read back. */
+  readonly arrived: PrimitiveAtom<readonly SDKMessage[]>;
+  /** Those of them that the history lacks. They follow it. Only a message that has changed is a new object. */
+  readonly liveMessages: Atom<readonly SDKMessage[]>;
+  /** History and live messages. */
+  readonly messages: Atom<readonly SDKMessage[]>;
+}
+
+export const noRequests: WaitingRequests = { permissions: [], questions: [], plans: [] };
+export const noMessages: readonly SDKMessage[] = [];
+
+export const agentStates = new Map<string, AgentSessionState>();
+
+/** The same atoms for as long as the page lives. */
+export function agentStateOf(sessionId: string): AgentSessionState {
+  let state = agentStates.get(sessionId);
+  if (!state) agentStates.set(sessionId, (state = createState(sessionId)));
+  return state;
+}
+
+function createState(sessionId: string): AgentSessionState {
+  const record = atom((get) => get(agentSessionsByIdAtom).get(sessionId));
+  const stream = atom(idleStream);
+  const isBusy = atom((get) => get(stream).running || get(stream).backgroundWaiting === true);
+  const isActive = atom(false);
+  const requests = atom(noRequests);
+  const history = atom<AgentHistory | null>(null);
+  const arrived = atom(noMessages);
+  const storedIds = atom((get) => new Set(get(history)?.messages.map(stableMessageId)));
+  const liveMessages = atom((get) => {
+    const live = get(arrived).filter((message) => !get(storedIds).has(stableMessageId(message)));
+    return live.length > 0 ? live : noMessages;
+  });
+  return {
+    record,
+    stream,
+    isBusy,
+    isActive,
+    status: atom((get) => {
+      const { permissions, questions, plans } = get(requests);
+      if (permissions.length + questions.length + plans.length > 0) return "blocked";
+      if (get(isBusy) || get(isActive)) return "running";
+      return get(record)?.completedButUnconfirmed ? "completed" : "idle";
+    }),
+    requests,
+    planMode: atom<boolean | null>(null),
+    streamError: atom<string | null>(null),
+    history,
+    historyError: atom<string | null>(null),
+    arrived,
+    liveMessages,
+    messages: atom((get) => [...(get(history)?.messages ?? []), ...get(liveMessages)]),
+  };
+}

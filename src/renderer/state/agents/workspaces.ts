@@ -1,0 +1,15 @@
+import type { AgentWorkspace } from "@riziro/shared/messages";
+import { atom } from "jotai";
+
+/** In the host's order, archived ones too. */
+export const agentWorkspacesAtom = atom<readonly AgentWorkspace[]>([]);
+export const selectableWorkspacesAtom = atom((get) => get(agentWorkspacesAtom).filter(({ archived }) => !archived));
+
+/** The workspace that was last chosen or worked in. */
+export const chosenWorkspaceIdAtom = atom<string | null>(null);
+
+/** Where a new session begins. */
+export const currentWorkspaceIdAtom = atom((get) => {
+  const workspaces = get(selectableWorkspacesAtom);
+  return (workspaces.find(({ id }) => id === get(chosenWorkspaceIdAtom)) ?? workspaces[0])?.id ?? null;
+});
