@@ -27,7 +27,9 @@ export function resolveAgentModelSelection(
       .flatMap(({ id, models }) =>
         models.filter(({ enabled }) => enabled).map((model) => ({ runtime, channelId: id, modelId: model.id })),
       );
-    const kept = choices.find(({ channelId, modelId }) => channelId === wanted?.channelId && modelId === wanted.modelId);
+    const kept = choices.find(
+      ({ channelId, modelId }) => channelId === wanted?.channelId && modelId === wanted.modelId,
+    );
     if (choices.length > 0) return kept ?? choices[0];
   }
   return undefined;

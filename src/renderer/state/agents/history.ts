@@ -53,7 +53,7 @@ export async function refreshHistory(store: Store, sessionId: string, superseded
 }
 
 async function readNewest(sessionId: string, expected: number, held: () => AgentHistory | null): Promise<AgentHistory> {
-  for (let tail = expected + tailMargin; held() && tail <= longestTail; ) {
+  for (let tail = expected + tailMargin; held() && tail <= longestTail;) {
     const page = await readPage(sessionId, { tail });
     const before = held();
     if (!before || page.total <= before.startIndex) break;
@@ -76,7 +76,7 @@ export async function loadEarlier(store: Store, sessionId: string): Promise<void
 export async function hydrateMessage(store: Store, sessionId: string, message: SDKMessage): Promise<void> {
   const { uuid } = message;
   if (!uuid) throw new Error("缺少稳定消息标识，无法加载全文");
-  const whole = (await desktopAPI.resolveSessionMessageBlobs(message)) as SDKMessage;
+  const whole = await desktopAPI.resolveSessionMessageBlobs(message);
   store.set(
     agentStateOf(sessionId).history,
     (held) => held && { ...held, messages: held.messages.map((each) => (each.uuid === uuid ? whole : each)) },

@@ -1,9 +1,4 @@
-import type {
-  AskUserRequest,
-  ExitPlanModeRequest,
-  PermissionRequest,
-  SDKMessage,
-} from "@riziro/shared/messages";
+import type { AskUserRequest, ExitPlanModeRequest, PermissionRequest, SDKMessage } from "@riziro/shared/messages";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { atom, type Atom, type PrimitiveAtom } from "jotai";
 import { stableMessageId, type AgentHistory } from "./message-lists";
