@@ -5,7 +5,7 @@ export { AgentTimeline } from "./agent/lazy-agent-timeline";
 export { ChatTimeline } from "./chat/lazy-chat-timeline";
 export type { ChatTimelineProps } from "./chat/chat-timeline";
 export { noReplyAtom, type LiveReply, type LiveReplyAtom } from "./chat/live-reply";
-export type { InlineEditResult, MessageActions } from "./message/message-actions";
+export type { InlineEditResult, MessageActions } from "./chat/message/message-actions";
 export { LaterMessagesLoader } from "./navigation/later-messages-loader";
 export { MessageRevealer, revealRequestAtom } from "./navigation/message-revealer";
 export { SessionMinimap } from "./navigation/session-minimap";

@@ -3,7 +3,7 @@ import { StatusNotice } from "../../ui/status-notice";
 import { EarlierMessagesLoader } from "../earlier-messages-loader";
 import { useHasLiveReply } from "./live-reply";
 import { MessageRows, type MessageRowsProps } from "./message-rows";
-import { MissingReply } from "../message/missing-reply";
+import { MissingReply } from "./message/missing-reply";
 import { Conversation, ConversationScrollRegion, ScrollToLatestButton } from "../scroller/conversation";
 import { FollowIntentWatcher } from "../scroller/follow-requests";
 import { ConversationScrollRestorer } from "../scroller/saved-positions";

@@ -3,8 +3,8 @@ import { useAtomValue } from "jotai";
 import { memo } from "react";
 import { ContextDividerRow } from "./context-divider-row";
 import { messageOfReply, noReplyAtom, useHasLiveReply, type LiveReplyAtom } from "./live-reply";
-import { ChatMessageItem, type ChatMessageItemProps } from "../message/chat-message-item";
-import type { MessageActions } from "../message/message-actions";
+import { ChatMessageItem, type ChatMessageItemProps } from "./message/chat-message-item";
+import type { MessageActions } from "./message/message-actions";
 
 export interface MessageRowsProps {
   conversationId: string;

@@ -1,5 +1,5 @@
 import { FileText, Globe, Wrench, type LucideIcon } from "lucide-react";
-import type { ToolCall } from "./tool-activity";
+import type { ToolCall } from "../chat/message/tool-activity";
 
 interface ToolDisplay {
   Icon: LucideIcon;

@@ -7,7 +7,7 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { useHostData } from "../../../lib/use-host-data";
 import { requestFollowAtom } from "../../../timeline";
-import { DeleteMessageDialog } from "../../../timeline/message/delete-dialog";
+import { DeleteMessageDialog } from "../../../timeline/chat/message/delete-dialog";
 import { Button } from "../../../ui/button";
 import { EmptyState } from "../../../ui/empty-state";
 import { StatusNotice } from "../../../ui/status-notice";

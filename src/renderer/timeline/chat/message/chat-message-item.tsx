@@ -1,22 +1,22 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
 import { parseQuotedFileBlocks } from "@riziro/shared/quotes";
 import { useMemo, useState } from "react";
-import { MessageAttachments } from "../../attachments";
-import { useAppSetting } from "../../state/settings/app-settings";
-import { Spinner } from "../../ui/spinner";
-import { MessageMarkdown } from "../markdown/message-markdown";
-import { decideUserMessagePopIn } from "../scroller/pop-in";
-import { ToolActivitySummary } from "../tools/tool-summary";
-import { MessageAuthorRow } from "./author-row";
-import { CollapsibleMessageBubble } from "./collapsible-bubble";
+import { MessageAttachments } from "../../../attachments";
+import { useAppSetting } from "../../../state/settings/app-settings";
+import { Spinner } from "../../../ui/spinner";
+import { MessageMarkdown } from "../../markdown/message-markdown";
+import { decideUserMessagePopIn } from "../../scroller/pop-in";
+import { ToolActivitySummary } from "./tool-summary";
+import { MessageAuthorRow } from "../../message/author-row";
+import { CollapsibleMessageBubble } from "../../message/collapsible-bubble";
 import { InlineEditForm } from "./inline-edit-form";
 import { MessageActionRow } from "./message-action-row";
 import type { MessageActions } from "./message-actions";
 import { MissingReply } from "./missing-reply";
-import { QuoteChips } from "./quote-chips";
-import { Reasoning } from "./reasoning";
+import { QuoteChips } from "../../message/quote-chips";
+import { Reasoning } from "../../message/reasoning";
 import { ReplyFailure } from "./reply-failure";
-import { useElapsedSeconds } from "./use-elapsed-seconds";
+import { useElapsedSeconds } from "../../message/use-elapsed-seconds";
 
 export interface ChatMessageItemProps {
   conversationId: string;

@@ -2,13 +2,13 @@ import type { ChatToolActivity } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { ChevronRight, CircleAlert } from "lucide-react";
 import { memo } from "react";
-import { chatToolsAtom } from "../../state/chat-tools/chat-tools";
-import { Spinner } from "../../ui/spinner";
-import { useElapsedSeconds } from "../message/use-elapsed-seconds";
-import { useOpened } from "../message/use-opened";
+import { chatToolsAtom } from "../../../state/chat-tools/chat-tools";
+import { Spinner } from "../../../ui/spinner";
+import { useElapsedSeconds } from "../../message/use-elapsed-seconds";
+import { useOpened } from "../../message/use-opened";
 import { mergeToolCalls, type ToolCall } from "./tool-activity";
-import { toolDisplay } from "./tool-display";
-import { ToolResultView } from "./tool-result-view";
+import { toolDisplay } from "../../tools/tool-display";
+import { ToolResultView } from "../../tools/tool-result-view";
 
 interface ToolActivitySummaryProps {
   /** Under it is remembered what the reader has opened. */

@@ -1,5 +1,5 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
-import { createAttachmentTray, entryOf, type AttachmentTray } from "../../attachments";
+import { createAttachmentTray, entryOf, type AttachmentTray } from "../../../attachments";
 
 /** A question's changes outlive their form, which leaves the page with its tab or when it is scrolled far away. */
 export interface UnsentEdit {

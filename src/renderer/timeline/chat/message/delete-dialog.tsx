@@ -1,8 +1,8 @@
 import type { BranchTreeSnapshot } from "@riziro/shared/messages";
 import { useEffect, useState } from "react";
-import { desktopAPI } from "../../lib/desktop-api";
-import { focusHome } from "../../state/keys";
-import { Confirmation } from "../../ui/confirmation";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { focusHome } from "../../../state/keys";
+import { Confirmation } from "../../../ui/confirmation";
 
 interface DeleteMessageDialogProps {
   conversationId: string;

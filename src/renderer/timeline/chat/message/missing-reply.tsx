@@ -1,5 +1,5 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
-import { Button } from "../../ui/button";
+import { Button } from "../../../ui/button";
 import type { MessageActions } from "./message-actions";
 
 interface MissingReplyProps {

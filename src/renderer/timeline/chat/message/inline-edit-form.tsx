@@ -1,8 +1,8 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
 import { useEffect, useRef, useState, type ClipboardEvent, type KeyboardEvent } from "react";
-import { AttachButton, attachmentsIn, AttachmentTiles, FileDropZone, useTrayEntries } from "../../attachments";
-import { useAction } from "../../lib/use-action";
-import { Button } from "../../ui/button";
+import { AttachButton, attachmentsIn, AttachmentTiles, FileDropZone, useTrayEntries } from "../../../attachments";
+import { useAction } from "../../../lib/use-action";
+import { Button } from "../../../ui/button";
 import type { InlineEditResult } from "./message-actions";
 import { unsentEditOf } from "./unsent-edits";
 

@@ -1,7 +1,7 @@
 import { useSetAtom } from "jotai";
-import { openSettingsAtom } from "../../state/settings/settings-dialog";
-import { Button } from "../../ui/button";
-import { Notice } from "../../ui/notice";
+import { openSettingsAtom } from "../../../state/settings/settings-dialog";
+import { Button } from "../../../ui/button";
+import { Notice } from "../../../ui/notice";
 import { explainFailure } from "./failure-cause";
 
 interface ReplyFailureProps {

@@ -1,11 +1,11 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
 import { ChevronLeft, ChevronRight, CircleAlert, GitBranch, Pencil, RotateCw, Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { IconButton } from "../../ui/icon-button";
-import { MessageCopyButton } from "./copy-button";
+import { IconButton } from "../../../ui/icon-button";
+import { MessageCopyButton } from "../../message/copy-button";
 import { DeleteMessageDialog } from "./delete-dialog";
 import type { MessageActions } from "./message-actions";
-import { formatMessageTime } from "./message-time";
+import { formatMessageTime } from "../../message/message-time";
 
 interface MessageActionRowProps {
   conversationId: string;
