@@ -1,8 +1,9 @@
 /** The host at a glance: its areas, and the tables of what happens at start and at quit. `wiring/` joins the features. */
 import type { DesktopRuntime } from "@riziro/desktop";
+import type { Presets } from "./agent-setup/presets";
 import { QUIT_ARGUMENT, type Ground } from "./ground";
 import { recordEvent } from "./shell/log/events";
-import { createQuitPasses, type QuitTable } from "./shell/quit/quit-passes";
+import { createQuitPasses, QUIT_FLUSH_BUDGET_MS, type QuitTable } from "./shell/quit/quit-passes";
 import { enterDegradedStart } from "./shell/startup/degraded-start";
 import { runStartupSteps, type StartupStep } from "./shell/startup/steps";
 import { wireAgentSetup } from "./wiring/agent-setup";
@@ -31,22 +32,26 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   const shell = wireShell(base, () => quitPasses.isQuitting);
   const services = wireServices(base);
   const chat = wireChat(base, services);
-  const sessions = wireSessions(base, chat);
-  const agentSetup = wireAgentSetup(base);
+  const sessions = wireSessions(base, services, chat, (): Presets => agentSetup.presets);
+  const agentSetup = wireAgentSetup(base, sessions);
 
   const startup: StartupStep[] = [
     { label: "showMainWindow", kind: "essential", run: () => shell.mainWindow.show() },
     { label: "startDebugChannel", kind: "background", run: shell.startDebugChannel },
     { label: "seedDefaultSkills", kind: "after-start", run: agentSetup.seedDefaultSkills },
     { label: "recoverConversations", kind: "after-start", run: chat.recoverList },
-    { label: "recoverSessions", kind: "after-start", run: sessions.recoverList },
+    { label: "recoverSessions", kind: "after-start", run: sessions.recover },
     { label: "applyAutoLaunch", kind: "after-start", run: () => shell.autoLaunch.apply() },
   ];
 
   const quit: QuitTable = {
     remoteCleanup: [{ label: "chatReplies", run: () => chat.stopReplies() }],
-    flush: [{ label: "mainWindowPlace", run: () => shell.mainWindow.savePending() }],
+    flush: [
+      { label: "mainWindowPlace", run: () => shell.mainWindow.savePending() },
+      { label: "sessionMessages", run: () => sessions.flush(QUIT_FLUSH_BUDGET_MS) },
+    ],
     services: [
+      { label: "sessions", run: sessions.close },
       { label: "network", run: () => services.channels.close() },
       { label: "documents", run: () => services.documents.close() },
       { label: "debugChannel", run: shell.closeDebugChannel },

@@ -1,8 +1,8 @@
 import type { PageMessages } from "@riziro/desktop";
+import { checkedTitle } from "@riziro/shared/conversations";
 import type { ConversationStore } from "@riziro/session-store/conversations";
 import type { ConversationMeta } from "@riziro/shared/conversations";
 import type { Attachments } from "../attachments";
-import { checkedTitle } from "./checked-title";
 import { createReplyAudience } from "./reply-audience";
 import { checkedEdit, checkedSendRequest } from "./send-request";
 import type { ChatService } from "./service";

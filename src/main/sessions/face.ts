@@ -8,7 +8,10 @@ export type { StoredAgentSession };
 
 /** Workspaces, their agent sessions, and all that a session keeps on the disk. */
 export interface Sessions {
+  listWorkspaces(): readonly AgentWorkspace[];
   getWorkspace(id: string): AgentWorkspace | undefined;
+  /** Where a workspace keeps its presets and the like; undefined when no workspace has this slug. */
+  workspaceConfigDir(slug: string): string | undefined;
 
   /** With its runtime fields, so never for a page. Undefined also for a session that waits for its deletion. */
   getSession(id: string): StoredAgentSession | undefined;
@@ -27,7 +30,7 @@ export interface Sessions {
 
   /** Stored when this returns. A user's message locks the runtime; what comes for a deleted session is dropped. */
   appendMessages(id: string, messages: readonly SDKMessage[]): void;
-  /** The same in the background and in order, tried again while the disk refuses. Readers wait for it. */
+  /** The same, but what the disk refuses is kept and tried again, in order. The receipt tells when it is safe. */
   enqueueMessages(id: string, messages: readonly SDKMessage[]): PersistenceReceipt;
   /** The whole log, with long texts put back. It costs what the history holds: take a page where that will do. */
   readMessages(id: string): Promise<SDKMessage[]>;

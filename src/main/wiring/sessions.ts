@@ -1,26 +1,44 @@
-import { resolveSessionStorePaths } from "@riziro/session-store/root";
-import { rebuildSessionIndex } from "@riziro/session-store/sessions";
+import type { Presets } from "../agent-setup/presets";
 import { createSessions } from "../sessions";
 import type { Base } from "./base";
 import type { ChatArea } from "./chat";
+import type { Services } from "./services";
 
 export type SessionsArea = ReturnType<typeof wireSessions>;
 
-export function wireSessions(base: Base, chat: ChatArea) {
-  const { layout, core, scopedMessages, catalogChanged } = base;
+/** Presets lie in workspaces and sessions are bound to presets, so one of the two is asked for only when it is needed. */
+export function wireSessions(base: Base, { attachments }: Services, chat: ChatArea, presets: () => Presets) {
+  const { layout, desktop, settings, core, scopedMessages, catalogChanged } = base;
   const sessions = createSessions({
     layout,
+    windows: desktop.messages,
+    attachments,
+    presets,
+    preferredRuntime: () => settings.get().agentRuntime,
     isOwnedByCore: core.ownsBusinessData,
     countArchivedConversations: chat.conversations.countArchivedConversations,
-    listUnreadable: () => void recoverList(),
+    listUnreadable: () => void recoverLists(),
   });
-  const recoverList = (): Promise<void> =>
-    base.recoverList({
+  async function recoverLists(): Promise<void> {
+    await base.recoverList({
       name: "Agent 会话",
-      read: sessions.index.read,
-      rebuild: () => rebuildSessionIndex(resolveSessionStorePaths(layout.configDir)),
+      read: sessions.listSessions,
+      rebuild: sessions.rebuildSessionList,
       changed: () => catalogChanged("sessions"),
     });
+    await base.recoverList({
+      name: "工作区",
+      read: sessions.listWorkspaces,
+      rebuild: sessions.rebuildWorkspaceList,
+      changed: () => desktop.messages.sendToAll("agent-workspaces:changed"),
+    });
+  }
   sessions.registerHandlers(scopedMessages);
-  return { ...sessions, recoverList };
+  return {
+    ...sessions,
+    async recover(): Promise<void> {
+      await recoverLists();
+      await sessions.resumeDeletions();
+    },
+  };
 }

@@ -17,11 +17,13 @@ export function layoutOf(root: string) {
 
     agentSessionsIndexPath: at("agent-sessions.json"),
     agentSessionsDir: at("agent-sessions"),
+    agentSessionDeletionsPath: at("agent-session-deletions.json"),
     agentRunsPath: at("agent-runs.json"),
     conversationsIndexPath: at("conversations.json"),
     /** One log of messages per chat. */
     conversationsDir: at("conversations"),
     blobsDir: at("blobs"),
+    agentWorkspacesIndexPath: at("agent-workspaces.json"),
     agentWorkspacesDir: at("agent-workspaces"),
     agentPresetsPath: at("agent-presets.json"),
     globalSkillsDir: at("global-skills"),

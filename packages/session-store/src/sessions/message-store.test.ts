@@ -59,7 +59,7 @@ test("a line that cannot be read is told and never closes the conversation", asy
   const page = await store.readPage("a");
   expect(page).toMatchObject({ total: 6, messages: [...prompts(0, 3), old], issues });
   expect(await store.read("a")).toEqual(page.messages);
-  expect(onIssue.mock.calls.slice(0, 2)).toEqual(issues.map((issue) => ["a", issue]));
+  expect(onIssue.mock.calls.slice(-2)).toEqual(issues.map((issue) => ["a", issue]));
 });
 
 test("a message too long for its line is stored with its beginning and comes back whole", async () => {

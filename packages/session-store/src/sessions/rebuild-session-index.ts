@@ -18,14 +18,22 @@ const RECORD = /^ {4}\{$[^]*?^ {4}\}/gm;
  * what is left of the list or else by the log itself. The files that could not be read are kept under other names. A
  * list that can be read is left as it is.
  */
-export async function rebuildSessionIndex(paths: SessionStorePaths): Promise<AgentSessionIndex> {
+export async function rebuildSessionIndex(
+  paths: SessionStorePaths,
+  /** The id of the workspace that holds a folder for a session, by the session's id. */
+  homes: () => ReadonlyMap<string, string> = () => new Map(),
+): Promise<AgentSessionIndex> {
   const file = openSessionIndexFile(paths.sessionsIndex);
   const found: StoredAgentSession[] = [];
   if (isLost()) {
     const remembered = await leftRecords(paths.sessionsIndex);
+    const workspaceIds = knownHomes(homes);
     for (const name of await namesIn(paths.sessionsDir)) {
       const id = sessionOfLog(name);
-      if (id) found.push(remembered.get(id) ?? (await sessionFromLog(id, join(paths.sessionsDir, name))));
+      if (!id) continue;
+      const workspaceId = workspaceIds.get(id);
+      const session = remembered.get(id) ?? (await sessionFromLog(id, join(paths.sessionsDir, name)));
+      found.push({ ...(workspaceId && { workspaceId }), ...session });
     }
   }
   // Looked at once more: somebody else may have brought the list back meanwhile.
@@ -34,6 +42,14 @@ export async function rebuildSessionIndex(paths: SessionStorePaths): Promise<Age
 
   function isLost(): boolean {
     return indexRefusal(paths.sessionsIndex, file.read().state) !== undefined;
+  }
+}
+
+function knownHomes(homes: () => ReadonlyMap<string, string>): ReadonlyMap<string, string> {
+  try {
+    return homes();
+  } catch {
+    return new Map(); // the list of workspaces is lost too
   }
 }
 

@@ -19,6 +19,10 @@ export interface SessionIndexStore {
   list(includeArchived?: boolean): StoredAgentSession[];
   countArchived(): number;
   get(id: string): StoredAgentSession | undefined;
+  /** In the place of the record with its id, or as a new one. A failed write leaves no trace in memory either. */
+  put(session: StoredAgentSession): void;
+  /** Answers the record that is gone. */
+  remove(id: string): StoredAgentSession | undefined;
 }
 
 export interface SessionIndexStoreOptions {
@@ -159,6 +163,17 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
         .sort((one, other) => (other.updatedAt || 0) - (one.updatedAt || 0)),
     countArchived: () => read().sessions.filter((session) => session.archived && !session.draft).length,
     get: (id) => read().sessions.find((session) => session.id === id),
+    put(session) {
+      const index = read();
+      const place = index.sessions.findIndex(({ id }) => id === session.id);
+      write({ ...index, sessions: place < 0 ? [...index.sessions, session] : index.sessions.with(place, session) });
+    },
+    remove(id) {
+      const index = read();
+      const session = index.sessions.find((other) => other.id === id);
+      if (session) write({ ...index, sessions: index.sessions.filter((other) => other !== session) });
+      return session;
+    },
   };
 }
 

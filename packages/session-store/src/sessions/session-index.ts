@@ -1,7 +1,11 @@
 import type { AgentSessionRecord, AgentSessionRuntimeState } from "@riziro/shared/sessions";
 
 /** A session as the index keeps it: its record and what its engine needs to go on with it. */
-export type StoredAgentSession = AgentSessionRecord & AgentSessionRuntimeState;
+export type StoredAgentSession = AgentSessionRecord &
+  AgentSessionRuntimeState & {
+    /** Where its log lies: in the application's folder, or in its project's. */
+    storageLayout?: "managed" | "project";
+  };
 
 export interface AgentSessionIndex {
   version?: number;

@@ -27,10 +27,10 @@ const prompts = (...texts: string[]): SDKMessage[] =>
   texts.map((text) => ({ type: "user", uuid: text, message: { content: text } }));
 const uuids = async (id: string) => (await messages.read(id)).map(({ uuid }) => uuid);
 
-test("messages are stored in the background, in their order", async () => {
+test("messages can be read at once, in their order, and are made safe in the background", async () => {
   const receipts = ["1", "2", "3"].map((text) => persistence.enqueue("a", prompts(text)));
   expect(receipts.map((receipt) => receipt.accepted && receipt.watermark)).toEqual([1, 2, 3]);
-  expect(await uuids("a")).toEqual([]);
+  expect(await uuids("a")).toEqual(["1", "2", "3"]);
   expect(await persistence.flush(1000)).toBe(true);
   expect([await uuids("a"), statuses]).toEqual([
     ["1", "2", "3"],

@@ -33,28 +33,67 @@ const FIRST_RETRY_MS = 500;
 const LONGEST_RETRY_MS = 30_000;
 
 export function createSessionPersistence({ messages, onStatus }: SessionPersistenceOptions): SessionPersistence {
-  const queue = createKeyedQueue();
+  const appends = createKeyedQueue();
+  const heldBatches = new Map<string, number>();
+  const flushes = createKeyedQueue();
+  const nextFlushes = new Map<string, Promise<void>>();
   const completions = new Map<Promise<PersistenceOutcome>, string>();
   let watermark = 0;
   let isClosed = false;
   let retryNow = new AbortController();
 
+  /** Written at once unless older ones wait, so that whoever reads the log next finds them. */
   async function store(sessionId: string, batch: readonly SDKMessage[]): Promise<PersistenceOutcome> {
-    for (let delay = FIRST_RETRY_MS; ; delay = Math.min(2 * delay, LONGEST_RETRY_MS)) {
-      try {
-        messages.append(sessionId, batch);
-        break;
-      } catch (error) {
-        const isRefusedByDisk = errorCode(error) !== undefined;
-        if (!isRefusedByDisk || isClosed) return failure(sessionId, error);
-        failure(sessionId, error);
-        await pause(delay, undefined, { signal: retryNow.signal, ref: false }).catch(() => {});
-      }
+    try {
+      const isHeld = (heldBatches.get(sessionId) ?? 0) > 0;
+      if (isHeld || !tryAppend(sessionId, batch)) await appendLater(sessionId, batch, isHeld ? 0 : FIRST_RETRY_MS);
+      await flushSoon(sessionId);
+      return { status: "saved" };
+    } catch (error) {
+      return failure(sessionId, error);
     }
-    return messages.flush(sessionId).then(
-      () => ({ status: "saved" }),
-      (error: unknown) => failure(sessionId, error),
-    );
+  }
+
+  /** False when the disk refuses for now. Throws when trying again makes no sense. */
+  function tryAppend(sessionId: string, batch: readonly SDKMessage[]): boolean {
+    try {
+      messages.append(sessionId, batch);
+      return true;
+    } catch (error) {
+      if (errorCode(error) === undefined || isClosed) throw error;
+      failure(sessionId, error);
+      return false;
+    }
+  }
+
+  function appendLater(sessionId: string, batch: readonly SDKMessage[], firstDelay: number): Promise<void> {
+    heldBatches.set(sessionId, (heldBatches.get(sessionId) ?? 0) + 1);
+    let { signal } = retryNow;
+    return appends.run(sessionId, async () => {
+      try {
+        for (let delay = firstDelay; ; delay = Math.min(2 * delay || FIRST_RETRY_MS, LONGEST_RETRY_MS)) {
+          if (delay > 0) await pause(delay, undefined, { signal, ref: false }).catch(() => {});
+          if (tryAppend(sessionId, batch)) return;
+          signal = retryNow.signal;
+        }
+      } finally {
+        const left = heldBatches.get(sessionId)! - 1;
+        if (left > 0) heldBatches.set(sessionId, left);
+        else heldBatches.delete(sessionId);
+      }
+    });
+  }
+
+  /** One flush serves all that was appended before it began. */
+  function flushSoon(sessionId: string): Promise<void> {
+    const next =
+      nextFlushes.get(sessionId) ??
+      flushes.run(sessionId, () => {
+        nextFlushes.delete(sessionId);
+        return messages.flush(sessionId);
+      });
+    nextFlushes.set(sessionId, next);
+    return next;
   }
 
   function failure(sessionId: string, reason: unknown): PersistenceOutcome {
@@ -74,7 +113,7 @@ export function createSessionPersistence({ messages, onStatus }: SessionPersiste
     enqueue(sessionId, batch) {
       if (isClosed) return { accepted: false, reason: "closed" };
       if (!isWaiting(sessionId)) onStatus?.(sessionId, "pending");
-      const completion = queue.run(sessionId, () => store(sessionId, batch));
+      const completion = store(sessionId, batch);
       completions.set(completion, sessionId);
       void completion.then(({ status }) => {
         completions.delete(completion);

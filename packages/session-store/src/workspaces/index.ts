@@ -4,3 +4,4 @@ export {
   type WorkspaceFolders,
   type WorkspaceStorage,
 } from "./workspace-folders";
+export { createWorkspaceList, type WorkspaceList, type WorkspaceListOptions } from "./workspace-list";

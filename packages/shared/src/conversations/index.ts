@@ -1,3 +1,4 @@
+export { checkedTitle } from "./checked-title";
 export { isImageAttachment, pictureTypeOf } from "./attachments";
 export { canonicalJson } from "./canonical-json";
 export {

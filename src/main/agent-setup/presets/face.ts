@@ -13,7 +13,17 @@ export interface PolicyOptions extends Omit<PresetPolicyOptions, "userPermission
   permissionModeOverride?: PermissionMode | undefined;
 }
 
+/** What a session takes over from the preset that it is bound to. */
+export interface PresetBinding {
+  presetId: string;
+  presetReference: PresetReference;
+  permissionMode: PermissionMode;
+  permissionModeSource: "preset";
+}
+
 export interface Presets {
+  /** To the named preset if the workspace can use it, else to its default; undefined when it can use none. */
+  bindingForNewSession(workspaceSlug: string | undefined, presetId?: string): PresetBinding | undefined;
   /**
    * What a run of the session may do: its own preset or else the default of its workspace, with the session's mode.
    * Throws "AGENT_PRESET_REQUIRED: …" when the workspace has no preset that can be used.

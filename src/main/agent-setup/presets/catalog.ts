@@ -1,0 +1,56 @@
+/** The presets of all three scopes as one workspace sees them. Nothing is held: the files say what there is. */
+import {
+  buildAgentPresetPolicy,
+  resolvePresetReference,
+  type PresetReference,
+  type PresetScope,
+  type PresetStoreView,
+} from "@riziro/shared/presets";
+import type { Sessions } from "../../sessions";
+import { allPresets, defaultPreset } from "./choice";
+import type { PresetBinding, PresetHolder } from "./face";
+import { openGlobalPresetFile } from "./global-file";
+import { LEGACY_FILE } from "./workspace-files";
+import { createPresetFileStore } from "./workspace-store";
+
+export interface PresetsPorts {
+  globalPresetsPath: string;
+  sessions: Pick<Sessions, "getWorkspace" | "workspaceConfigDir" | "getSession" | "updateSession">;
+  isOwnedByCore(): boolean;
+  /** Every window must load them again. */
+  presetsChanged(): void;
+}
+
+export type PresetCatalog = ReturnType<typeof createPresetCatalog>;
+
+export function createPresetCatalog({ globalPresetsPath, sessions, isOwnedByCore }: PresetsPorts) {
+  const global = openGlobalPresetFile(globalPresetsPath, isOwnedByCore);
+  const workspaces = createPresetFileStore(sessions.workspaceConfigDir);
+  const view: PresetStoreView = { readGlobal: global.read, readWorkspace: (slug) => workspaces.read(slug).config };
+
+  const listAll = (slug: string | undefined) => allPresets(slug, global.read(), workspaces.read(slug).config);
+  const resolve = (reference: PresetReference, slug: string | undefined) =>
+    resolvePresetReference(reference, slug, view);
+
+  return {
+    global,
+    workspaces,
+    listAll,
+    resolve,
+    slugOf: ({ workspaceId }: PresetHolder) => (workspaceId ? sessions.getWorkspace(workspaceId)?.slug : undefined),
+    defaultOf: (slug: string | undefined) => defaultPreset(listAll(slug), workspaces.read(slug).config),
+
+    bindingTo(presetReference: PresetReference, slug: string | undefined): PresetBinding {
+      const { preset, permissionMode } = buildAgentPresetPolicy(resolve(presetReference, slug), presetReference);
+      return { presetId: preset.id, presetReference, permissionMode, permissionModeSource: "preset" };
+    },
+
+    /** Why a preset may be missing although nobody deleted it. */
+    damageOf(slug: string | undefined, presetId: string, scope: PresetScope | undefined): string | undefined {
+      const ownFiles = [`${presetId}.json`, LEGACY_FILE];
+      const file = workspaces.read(slug).diagnostics.find(({ ref }) => ownFiles.includes(ref))?.ref;
+      if (file && scope !== "user-global") return `预设文件 ${file} 已损坏，请修复它或改用其他预设`;
+      return scope === "workspace" ? undefined : global.read().damage;
+    },
+  };
+}

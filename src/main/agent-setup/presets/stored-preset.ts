@@ -1,0 +1,58 @@
+import { isRecord } from "@riziro/shared";
+import {
+  AGENT_PRESET_TOOL_GROUPS,
+  AGENT_PRESET_TOOL_NAMES,
+  BUILTIN_AGENT_PRESETS,
+  SUPPRESSIBLE_PROMPT_SECTIONS,
+  type AgentPreset,
+} from "@riziro/shared/presets";
+
+export const isBuiltinId = (id: string) => BUILTIN_AGENT_PRESETS.some((preset) => preset.id === id);
+
+export const textsOf = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((text): text is string => typeof text === "string" && text.trim() !== "") : [];
+
+/** Why this is no preset that a file can hold under its id. */
+export function faultOf(stored: unknown): string | undefined {
+  if (!isRecord(stored)) return "invalid-json";
+  const [id] = textsOf([stored.id]).map((text) => text.trim());
+  if (!id) return "missing-id";
+  if (!isPresetId(id)) return "invalid-id";
+  if (id === "_config") return "reserved-id";
+  if (isBuiltinId(id)) return "builtin-shadowed";
+  return textsOf([stored.name]).length === 0 ? "missing-name" : undefined;
+}
+
+export const isPresetId = (id: string) => /^[\w-]{1,128}$/.test(id);
+
+const knownValues = {
+  suppressPromptSections: (name: string) => (SUPPRESSIBLE_PROMPT_SECTIONS as readonly string[]).includes(name),
+  disabledToolGroups: (name: string) => (AGENT_PRESET_TOOL_GROUPS as readonly string[]).includes(name),
+  disabledTools: (name: string) => AGENT_PRESET_TOOL_NAMES.includes(name),
+};
+
+/** People write these files by hand. Fields that we do not know are carried along. */
+export function presetFrom(
+  { schema: _schema, enabledInWorkspace: _enabled, workspaceSlug: _slug, ...stored }: Record<string, unknown>,
+  place: Pick<AgentPreset, "scope" | "workspaceSlug">,
+): AgentPreset {
+  const description = typeof stored.description === "string" ? stored.description : "";
+  const preset = { ...stored, id: String(stored.id).trim(), description, isBuiltin: false, ...place } as AgentPreset;
+  for (const [field, isKnown] of Object.entries(knownValues) as [keyof typeof knownValues, typeof isPresetId][]) {
+    preset[field] = textsOf(stored[field]).filter(isKnown);
+    if (preset[field].length === 0) delete preset[field];
+  }
+  for (const field of ["promptSections", "skillSlugs", "mcpServerNames"] as const) {
+    if (stored[field] == null) delete preset[field];
+    else preset[field] = textsOf(stored[field]);
+  }
+  // Whoever names a mode wants a limit; a misspelt one must not mean that there is none.
+  if (preset.permissionMode && !["plan", "bypassPermissions"].includes(preset.permissionMode)) {
+    preset.permissionMode = "auto";
+  }
+  if (preset.basePresetId && !isBuiltinId(preset.basePresetId)) {
+    console.warn(`[Agent 预设] 保留非法派生基座待诊断: ${preset.name || preset.id} → ${preset.basePresetId}`);
+    return { ...preset, migrationStatus: "invalid-base", migrationReason: `非法派生基座: ${preset.basePresetId}` };
+  }
+  return preset;
+}

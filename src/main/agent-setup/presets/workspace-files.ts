@@ -1,0 +1,124 @@
+/**
+ * The presets of one workspace as they lie in its folder: `presets/<id>.json` for each and `presets/_config.json`, or
+ * all in one file as earlier versions had it. Reading never fails on a bad file; it tells which ones it passed over.
+ */
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileStamp } from "@riziro/session-store/files";
+import { isRecord } from "@riziro/shared";
+import { BUILTIN_PRESET_STANDARD, type AgentPreset, type WorkspacePresets } from "@riziro/shared/presets";
+import { faultOf, isPresetId, presetFrom, textsOf } from "./stored-preset";
+
+export const CONFIG_FILE = "_config.json";
+export const LEGACY_FILE = "agent-presets.json";
+export const CONFIG_SCHEMA = "riziro.presets/1";
+export const PRESET_SCHEMA = "riziro.preset/1";
+
+export interface WorkspacePresetConfig extends WorkspacePresets {
+  defaultPresetId: string;
+  /** As it is stored, unchecked. */
+  defaultPresetReference?: unknown;
+  defaultPresetExplicitlyCleared?: true;
+}
+
+export interface PresetStoreDiagnostic {
+  kind: "invalid-file" | "unknown-schema";
+  ref: string;
+  detail: string;
+}
+
+export interface WorkspacePresetFiles {
+  config: WorkspacePresetConfig;
+  /** The configuration's document with all of its keys, also those that we do not know. */
+  document: Record<string, unknown>;
+  /** What the presets were read from, when that is the one file of earlier versions. */
+  legacyPresets?: Record<string, unknown>[];
+  /** Why nothing may be written. */
+  refusal?: string;
+  diagnostics: PresetStoreDiagnostic[];
+}
+
+/** Changes whenever reading would give something else. */
+export function signatureOf(configDir: string): string {
+  const names = [LEGACY_FILE, ...jsonFilesIn(join(configDir, "presets")).map((name) => join("presets", name))];
+  return names.map((name) => `${name}@${fileStamp(join(configDir, name))}`).join("|");
+}
+
+export function readWorkspacePresetFiles(configDir: string, workspaceSlug: string): WorkspacePresetFiles {
+  const folder = join(configDir, "presets");
+  const isLegacy = !existsSync(join(folder, CONFIG_FILE)) && existsSync(join(configDir, LEGACY_FILE));
+  const diagnostics: PresetStoreDiagnostic[] = [];
+  const [name, path] = isLegacy
+    ? [LEGACY_FILE, join(configDir, LEGACY_FILE)]
+    : [CONFIG_FILE, join(folder, CONFIG_FILE)];
+
+  const stored = existsSync(path) ? readJson(path) : {};
+  const { presets: inline, ...document } = isRecord(stored) ? stored : ({} as Record<string, unknown>);
+  let reason: string | undefined;
+  if (!isRecord(stored)) {
+    reason = stored === undefined ? `${name} 无法解析` : `${name} 不是 JSON 对象`;
+    diagnostics.push({
+      kind: "invalid-file",
+      ref: name,
+      detail: stored === undefined ? "invalid-json" : "not-an-object",
+    });
+  } else if (!isLegacy && (stored.schema ?? CONFIG_SCHEMA) !== CONFIG_SCHEMA) {
+    reason = `未知 schema: ${String(stored.schema)}`;
+    diagnostics.push({ kind: "unknown-schema", ref: name, detail: String(stored.schema) });
+  }
+
+  const candidates = isLegacy
+    ? (Array.isArray(inline) ? (inline as unknown[]) : []).map((value) => ({ ref: name, value }))
+    : jsonFilesIn(folder).flatMap((ref) => (ref === CONFIG_FILE ? [] : { ref, value: readJson(join(folder, ref)) }));
+  const usable = new Map<string, Record<string, unknown>>();
+  for (const { ref, value } of candidates) {
+    const id = isRecord(value) ? String(value.id).trim() : "";
+    const fault = isPresetId(ref.slice(0, -".json".length)) ? faultOf(value) : "invalid-filename";
+    if (fault || usable.has(id)) diagnostics.push({ kind: "invalid-file", ref, detail: fault ?? "duplicate-id" });
+    else usable.set(id, value as Record<string, unknown>);
+  }
+  const presets = [...usable.values()].map((value) => presetFrom(value, { scope: "workspace", workspaceSlug }));
+
+  return {
+    config: configFrom(document, presets),
+    document,
+    ...(isLegacy && { legacyPresets: [...usable.values()] }),
+    ...(reason && { refusal: `预设目录为只读（${reason}），请升级 Riziro 或手工修复 ${path}` }),
+    diagnostics,
+  };
+}
+
+export function configFrom(document: Record<string, unknown>, presets: AgentPreset[]): WorkspacePresetConfig {
+  const { defaultPresetId, defaultPresetReference } = document;
+  const isCleared = document.defaultPresetExplicitlyCleared === true;
+  const unnamedDefault = isCleared ? "" : BUILTIN_PRESET_STANDARD;
+  return {
+    presets,
+    defaultPresetId: typeof defaultPresetId === "string" ? defaultPresetId.trim() : unnamedDefault,
+    defaultPresetReference,
+    ...(isCleared && { defaultPresetExplicitlyCleared: true }),
+    disabledGlobalPresetIds: textsOf(document.disabledGlobalPresetIds),
+    disabledWorkspacePresetIds: textsOf(document.disabledWorkspacePresetIds).filter((id) =>
+      presets.some((preset) => preset.id === id),
+    ),
+  };
+}
+
+/** Undefined when it cannot be read. */
+export function readJson(path: string): unknown {
+  try {
+    return JSON.parse(readFileSync(path, "utf8").trim());
+  } catch {
+    return undefined;
+  }
+}
+
+function jsonFilesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+      .filter((name) => name.endsWith(".json"))
+      .sort();
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,86 @@
+/** The one place that says where a session works. A path is only ever formed from a known workspace and a plain id. */
+import { readFileSync } from "node:fs";
+import { join, relative } from "node:path";
+import { atomicWriteFileSync, ensureFolder, errorCode, resolveInside } from "@riziro/session-store/files";
+import type { ConfigLayout } from "@riziro/session-store/root";
+import { createWorkspaceFolders } from "@riziro/session-store/workspaces";
+import { isRecord } from "@riziro/shared";
+import type { AgentWorkspace } from "@riziro/shared/messages";
+import { assertSafePathSegment } from "@riziro/shared/paths";
+import type { SessionFolders, StoredAgentSession } from "./face";
+import type { Workspaces } from "./workspaces";
+
+export type Folders = ReturnType<typeof createFolders>;
+type SessionPlace = Pick<StoredAgentSession, "id" | "workspaceId">;
+
+export const piSessionsDirOf = ({ sdkConfigDir }: ConfigLayout) => join(sdkConfigDir, "pi-sessions");
+
+export function createFolders(layout: ConfigLayout, workspaces: Workspaces) {
+  const storages = createWorkspaceFolders({ ...layout, findWorkspace: workspaces.findBySlug });
+  const storageOf = (workspace: AgentWorkspace) => storages.resolveWorkspaceStorage(workspace.slug, workspace);
+
+  /** A session that names no workspace works in the default one. */
+  function workspaceOf({ workspaceId }: SessionPlace): AgentWorkspace {
+    const workspace = workspaceId ? workspaces.get(workspaceId) : workspaces.ensureDefault();
+    if (!workspace) throw new Error(`Agent 工作区不存在: ${workspaceId}`);
+    return workspace;
+  }
+
+  function of(session: SessionPlace, givenStorageDir?: string): SessionFolders {
+    const name = assertSafePathSegment(session.id, "sessionId");
+    const workspace = workspaceOf(session);
+    const { mode, rootPath, configDir, runtimeDir } = storageOf(workspace);
+    const storageDir = givenStorageDir ?? join(configDir, "sessions", name);
+    const cwd = mode === "project" ? rootPath : storageDir;
+    const contextDir = join(storageDir, ".context");
+    return {
+      workspace,
+      cwd,
+      storageDir,
+      contextDir,
+      plansDir: join(contextDir, "plan"),
+      errorsLogPath: join(contextDir, "session-errors.log"),
+      plansDirectory: relative(cwd, contextDir),
+      workspaceRoot: rootPath,
+      workspaceFilesDir: join(runtimeDir, "workspace-files"),
+      stateDirectories: { runtime: layout.sdkConfigDir, piSession: join(piSessionsDirOf(layout), name) },
+    };
+  }
+
+  function prepare(session: SessionPlace): SessionFolders {
+    const workspace = workspaceOf(session);
+    if (workspace.storageMode !== "project") workspaces.prepareFolder(workspace.slug);
+    const folders = of(session, storages.getAgentSessionStorageDir(workspace.slug, session.id));
+    // The agent writes here too, and may have put links in the place of these.
+    if (workspace.storageMode !== "project") resolveInside(folders.workspaceRoot, folders.storageDir);
+    ensureFolder(resolveInside(folders.storageDir, folders.plansDir));
+    ensureFolder(folders.workspaceFilesDir);
+    ensureFolder(folders.stateDirectories.piSession);
+    settleClaudeSettings(folders);
+    return folders;
+  }
+
+  return { of: (session: SessionPlace) => of(session), prepare, storageOf };
+}
+
+/** Two of its fields are ours. A file that cannot be understood is somebody's work in progress, and stays as it is. */
+function settleClaudeSettings({ storageDir, plansDirectory }: SessionFolders): void {
+  try {
+    const path = resolveInside(storageDir, join(".claude", "settings.json"));
+    const settings = readSettings(path);
+    if (!isRecord(settings)) throw new Error("不是 JSON 对象");
+    if (settings.plansDirectory === plansDirectory && settings.skipWebFetchPreflight === true) return;
+    atomicWriteFileSync(path, JSON.stringify({ ...settings, plansDirectory, skipWebFetchPreflight: true }, null, 2));
+  } catch (error) {
+    console.warn(`[Agent 会话] .claude/settings.json 无法更新，保持原样 (${storageDir}):`, error);
+  }
+}
+
+function readSettings(path: string): unknown {
+  try {
+    return JSON.parse(readFileSync(path, "utf8"));
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return {};
+    throw error;
+  }
+}

@@ -1,0 +1,95 @@
+import type { PageMessages } from "@riziro/desktop";
+import type { MessageStore } from "@riziro/session-store/sessions";
+import { checkedTitle } from "@riziro/shared/conversations";
+import { normalizeAgentSessionRecord as forPage } from "@riziro/shared/sessions";
+import type { Deletion } from "./deletion";
+import { saveFiles } from "./file-drop";
+import type { Folders } from "./folders";
+import type { SessionsPorts } from "./ports";
+import type { Records } from "./records";
+
+interface HandlerParts {
+  records: Records;
+  store: MessageStore;
+  folders: Folders;
+  deletion: Deletion;
+}
+
+export function registerSessionHandlers(messages: PageMessages, ports: SessionsPorts, parts: HandlerParts): void {
+  const { records, store, folders, deletion } = parts;
+  const { known, update, note } = records;
+
+  messages.handle("agent:list-sessions", (_, includeArchived) => {
+    try {
+      return records.list(includeArchived === true).map(forPage);
+    } catch (error) {
+      ports.listUnreadable();
+      throw error;
+    }
+  });
+  messages.handle("agent:get-archived-counts", () => ({
+    conversations: ports.countArchivedConversations(),
+    agentSessions: records.list(true).filter(({ archived, draft }) => archived && !draft).length,
+  }));
+  messages.handle("agent:get-session-meta", (_, id) => {
+    const session = records.get(id);
+    return session ? forPage(session) : null;
+  });
+
+  messages.handle("agent:create-session", (_, title, channelId, workspaceId, modelId, presetId) =>
+    forPage(
+      records.create({
+        title: optionalText(title) && checkedTitle(title),
+        channelId: optionalText(channelId),
+        workspaceId: optionalText(workspaceId),
+        modelId: optionalText(modelId),
+        presetId: optionalText(presetId),
+      }),
+    ),
+  );
+  messages.handle("agent:ensure-project-draft-session", (_, workspaceId, channelId, modelId) => {
+    if (!optionalText(workspaceId)) throw new Error(`Agent 工作区不存在: ${workspaceId}`);
+    const choice = { channelId: optionalText(channelId), modelId: optionalText(modelId) };
+    return forPage(records.ensureDraft(workspaceId, choice));
+  });
+  messages.handle("agent:delete-session", (_, id) => {
+    const session = records.get(id);
+    return session ? { requestId: deletion.request(session) } : null;
+  });
+
+  messages.handle("agent:update-title", (_, id, title) => forPage(update(id, { title: checkedTitle(title) })));
+  messages.handle("agent:update-session-model", (_, id, channelId, modelId) =>
+    forPage(update(id, { channelId: optionalText(channelId), modelId: optionalText(modelId) })),
+  );
+  messages.handle("agent:toggle-pin", (_, id) => forPage(update(id, { pinned: !known(id).pinned })));
+  messages.handle("agent:toggle-archive", (_, id) =>
+    forPage(update(id, known(id).archived ? { archived: false } : { archived: true, pinned: false })),
+  );
+  messages.handle("agent:set-completion-state", (_, id) => forPage(markUnread(id, true)));
+  messages.handle("agent:confirm-working-done", (_, id) => forPage(markUnread(id, false)));
+
+  function markUnread(id: string, completedButUnconfirmed: boolean) {
+    const session = known(id);
+    const isSo = Boolean(session.completedButUnconfirmed) === completedButUnconfirmed;
+    return isSo ? session : note(id, { completedButUnconfirmed });
+  }
+
+  messages.handle("agent:get-sdk-messages", (_, id, request) => store.readPage(known(id).id, request ?? {}));
+  messages.handle("storage:session-resolve-blobs", (_, message) => store.withWholeTexts(message));
+
+  messages.handle("agent:save-files-to-session", async (_, input) => {
+    const session = known(input?.sessionId);
+    const { workspaceSlug } = input;
+    if (workspaceSlug && workspaceSlug !== folders.of(session).workspace.slug) {
+      throw new Error(`会话不属于工作区: ${workspaceSlug}`);
+    }
+    const saved = await saveFiles(folders.prepare(session).storageDir, input.files);
+    for (const { targetPath } of saved) await ports.attachments.backUp(known(session.id).id, targetPath);
+    return saved;
+  });
+}
+
+function optionalText(value: unknown): string | undefined {
+  if (value != null && typeof value !== "string") throw new Error("请求的参数无效");
+  return value?.trim() || undefined;
+}

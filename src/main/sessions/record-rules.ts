@@ -1,0 +1,48 @@
+import { stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
+import { canSwitchAgentRuntime, normalizeAgentRuntime } from "@riziro/shared/sessions";
+import type { SessionPatch, StoredAgentSession } from "./face";
+
+export function patchedRecord(session: StoredAgentSession, patch: SessionPatch, updatedAt: number): StoredAgentSession {
+  const merged = { ...session, ...patch } as StoredAgentSession;
+  // That a run was stopped is no sign of life; every other change fetches a session from the archive.
+  const isRevived = !("archived" in patch) && Object.keys(patch).some((field) => field !== "stoppedByUser");
+  return {
+    ...merged,
+    id: session.id,
+    revision: (session.revision ?? 0) + 1,
+    updatedAt,
+    agentRuntime: normalizeAgentRuntime(patch.agentRuntime ?? session.agentRuntime),
+    agentRuntimeLocked:
+      !canSwitchAgentRuntime(session) ||
+      patch.agentRuntimeLocked === true ||
+      !canSwitchAgentRuntime({ ...merged, agentRuntimeLocked: false }),
+    ...(session.archived && isRevived && { archived: false }),
+  };
+}
+
+/** The strictest mode on the way up to the session that nobody delegated. A broken chain allows only reading. */
+export function permissionCapOf(
+  session: StoredAgentSession,
+  find: (id: string) => StoredAgentSession | undefined,
+  modeOf: (session: StoredAgentSession) => PermissionMode,
+): PermissionMode | undefined {
+  const seen = new Set([session.id]);
+  let cap: PermissionMode | undefined;
+  for (let child = session; child.sourceDelegationId;) {
+    const parent = child.parentSessionId ? find(child.parentSessionId) : undefined;
+    if (!parent || seen.has(parent.id)) return "plan";
+    seen.add(parent.id);
+    cap = stricterPermissionMode(cap, modeOf(parent));
+    child = parent;
+  }
+  return cap;
+}
+
+/** The session with all that it delegated, children before their parents. Forks and branches are no children. */
+export function deletionOrder(rootId: string, sessions: readonly StoredAgentSession[]): string[] {
+  const ids = new Set([rootId]);
+  for (const id of ids) {
+    for (const other of sessions) if (other.parentSessionId === id && other.sourceDelegationId) ids.add(other.id);
+  }
+  return [...ids].reverse();
+}

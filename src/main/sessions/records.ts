@@ -1,0 +1,112 @@
+/** The only writer of the list of sessions. Each change is stored before any window hears of it. */
+import { randomUUID } from "node:crypto";
+import type { SessionIndexStore } from "@riziro/session-store/sessions";
+import { stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
+import { canSwitchAgentRuntime, normalizeAgentRuntime } from "@riziro/shared/sessions";
+import type { Announcements } from "./announcements";
+import type { NewSession, SessionPatch, StoredAgentSession, UpdateOptions } from "./face";
+import type { Folders } from "./folders";
+import type { SessionsPorts } from "./ports";
+import { patchedRecord, permissionCapOf } from "./record-rules";
+import type { Workspaces } from "./workspaces";
+
+export type Records = ReturnType<typeof createRecords>;
+
+interface RecordParts {
+  index: SessionIndexStore;
+  workspaces: Workspaces;
+  folders: Folders;
+  announce: Announcements;
+  isBeingDeleted(id: string): boolean;
+  isRunning(id: string): boolean;
+  holdsUserMessage(id: string): boolean;
+}
+
+export function createRecords(ports: SessionsPorts, parts: RecordParts) {
+  const { presets } = ports;
+  const { index, workspaces, folders, announce, isBeingDeleted } = parts;
+
+  const get = (id: string) => (isBeingDeleted(id) ? undefined : index.get(id));
+  const list = (includeArchived = false) => index.list(includeArchived).filter(({ id }) => !isBeingDeleted(id));
+
+  function known(id: string): StoredAgentSession {
+    const session = get(id);
+    if (!session) throw missingSession(id);
+    return session;
+  }
+
+  function put(session: StoredAgentSession): StoredAgentSession {
+    index.put(session);
+    if (!isBeingDeleted(session.id)) announce.session(session);
+    return session;
+  }
+
+  function create(input: NewSession = {}): StoredAgentSession {
+    if (ports.isOwnedByCore()) throw new Error("会话索引由Core管理，桌面不能写入");
+    index.read(); // a list that cannot be read refuses before any folder is made
+    const { title, workspaceId, channelId, modelId, agentRuntime, presetId, draft } = input;
+    const workspace = workspaceId ? workspaces.known(workspaceId) : undefined;
+    const now = Date.now();
+    const session: StoredAgentSession = {
+      id: randomUUID(),
+      title: title || "新 Agent 会话",
+      ...(channelId && { channelId }),
+      ...(modelId && { modelId }),
+      ...(workspaceId && { workspaceId }),
+      agentRuntime: agentRuntime ?? ports.preferredRuntime(),
+      agentRuntimeLocked: false,
+      storageLayout: "managed",
+      ...presets().bindingForNewSession(workspace?.slug, presetId),
+      ...(draft && { draft }),
+      createdAt: now,
+      updatedAt: now,
+    };
+    if (workspace) folders.prepare(session);
+    put(session);
+    console.info(`[Agent 会话] 已创建会话: ${session.title} (${session.id})`);
+    return session;
+  }
+
+  /** A session that waits for its deletion takes changes too: its run is still ending, and it may be kept after all. */
+  function update(id: string, patch: SessionPatch, options: UpdateOptions = {}): StoredAgentSession {
+    const { touchUpdatedAt = true, expectedRevision } = options;
+    const session = index.get(id);
+    if (!session) throw missingSession(id);
+    if (expectedRevision != null && expectedRevision !== (session.revision ?? 0)) {
+      throw Object.assign(new Error("会话已在别处更新，请重试"), { code: "REVISION_CONFLICT" });
+    }
+    const { permissionMode, permissionModeSource, agentRuntime } = patch;
+    if (permissionModeSource === "user" && permissionMode) {
+      const capped = stricterPermissionMode(permissionMode, capOf(id));
+      if (capped !== permissionMode) throw new Error("所选权限超过委派父级权限上限");
+    }
+    if (agentRuntime && agentRuntime !== normalizeAgentRuntime(session.agentRuntime)) {
+      const isBound = !canSwitchAgentRuntime(session) || parts.isRunning(id) || parts.holdsUserMessage(id);
+      if (isBound) throw new Error("会话已经开始，不能再切换内核；请新建会话");
+    }
+    return put(patchedRecord(session, patch, touchUpdatedAt ? Date.now() : session.updatedAt));
+  }
+
+  /** For what happens to a session without anybody working on it: it keeps its place, in the archive too. */
+  function note(id: string, patch: SessionPatch): StoredAgentSession {
+    return update(id, { ...patch, archived: index.get(id)?.archived }, { touchUpdatedAt: false });
+  }
+
+  function capOf(id: string): PermissionMode | undefined {
+    const session = index.get(id);
+    return session && permissionCapOf(session, index.get, (parent) => presets().policyOf(parent).permissionMode);
+  }
+
+  /** The one session of a workspace in which nothing was sent yet. */
+  function ensureDraft(workspaceId: string, choice: Pick<NewSession, "channelId" | "modelId">): StoredAgentSession {
+    let draft = list().find((session) => session.draft && session.workspaceId === workspaceId);
+    if (!draft) return create({ ...choice, workspaceId, draft: true });
+    const presetReference = draft.presetReference?.presetId ? undefined : presets().referenceOf(draft);
+    if (presetReference) draft = update(draft.id, { presetId: presetReference.presetId, presetReference });
+    return parts.holdsUserMessage(draft.id) ? update(draft.id, { draft: false }) : draft;
+  }
+
+  return { get, known, list, create, update, note, capOf, ensureDraft };
+}
+
+export const missingSession = (id: unknown) => new Error(`Agent 会话不存在: ${String(id)}`);

@@ -1,0 +1,164 @@
+import { randomUUID } from "node:crypto";
+import { createWorkspaceList } from "@riziro/session-store/workspaces";
+import type { AgentWorkspace, WorkspaceUpdate } from "@riziro/shared/messages";
+import type { SessionsPorts } from "../ports";
+import { createManagedFolders } from "./managed-folder";
+import { DEFAULT_SLUG, slugFor } from "./slug";
+
+export type Workspaces = ReturnType<typeof createWorkspaces>;
+
+const DEFAULT_NAME = "默认工作区";
+
+export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPorts) {
+  const folders = createManagedFolders(layout.agentWorkspacesDir);
+  const list = createWorkspaceList({
+    path: layout.agentWorkspacesIndexPath,
+    isReadOnly: isOwnedByCore,
+    hasHistory: () => folders.slugs().some((slug) => folders.sessionIdsIn(slug).length > 0),
+    migrateFolder({ slug }, fromVersion) {
+      if (fromVersion < 2) folders.enableSkillCreator(slug);
+    },
+  });
+  /** Those whose deletion is under way: nothing new may begin in them. */
+  const leaving = new Set<string>();
+
+  const get = (id: string) => list.read().find((workspace) => workspace.id === id);
+  const findBySlug = (slug: string) => list.read().find((workspace) => workspace.slug === slug);
+
+  function known(id: string): AgentWorkspace {
+    const workspace = get(id);
+    if (!workspace || leaving.has(id)) throw new Error(`Agent 工作区不存在: ${id}`);
+    return workspace;
+  }
+
+  function store(workspaces: readonly AgentWorkspace[]): void {
+    list.write(workspaces);
+    windows.sendToAll("agent-workspaces:changed");
+  }
+
+  function assertWritable(): void {
+    if (isOwnedByCore()) throw new Error("工作区索引由Core管理，桌面不能写入");
+  }
+
+  function assertNameFree(name: string, ownId?: string): void {
+    if (list.read().some((other) => other.name === name && other.id !== ownId)) {
+      throw new Error(`工作区名称「${name}」已存在`);
+    }
+  }
+
+  function ensureDefault(): AgentWorkspace {
+    const found = findBySlug(DEFAULT_SLUG);
+    if (found) return found;
+    assertWritable();
+    const workspace = newWorkspace(DEFAULT_NAME, DEFAULT_SLUG);
+    folders.prepare(DEFAULT_SLUG);
+    store([...list.read(), workspace]);
+    console.info("[Agent 工作区] 已创建默认工作区");
+    return workspace;
+  }
+
+  async function create(name: string): Promise<AgentWorkspace> {
+    assertWritable();
+    ensureDefault();
+    assertNameFree(name);
+    // A folder that no entry names is somebody's work all the same, and not this workspace's to inherit or to remove.
+    const slug = slugFor(name, [...list.read().map((other) => other.slug), ...folders.slugs()]);
+    try {
+      folders.prepare(slug);
+    } catch (cause) {
+      console.error(`[Agent 工作区] 创建工作区失败 (${name}, slug: ${slug}):`, cause);
+      await folders.remove(slug).catch((error: unknown) => {
+        console.warn(`[Agent 工作区] 创建失败后清理目录失败 (${slug}):`, error);
+      });
+      throw new Error(`创建项目失败: ${(cause as Error).message || "初始化项目目录失败"}`, { cause });
+    }
+    const workspace = newWorkspace(name, slug);
+    store([workspace, ...list.read()]);
+    console.info(`[Agent 工作区] 已创建个人工作区: ${name} (slug: ${slug})`);
+    return workspace;
+  }
+
+  function update(id: string, { name, archived }: WorkspaceUpdate): AgentWorkspace {
+    const { archived: wasArchived, archivedAt, ...workspace } = known(id);
+    if (name !== undefined) assertNameFree(name, id);
+    if (archived && workspace.slug === DEFAULT_SLUG) throw new Error("默认工作区不能收纳");
+    const now = Date.now();
+    const updated = {
+      ...workspace,
+      name: name ?? workspace.name,
+      updatedAt: now,
+      ...((archived ?? wasArchived) && { archived: true, archivedAt: (wasArchived && archivedAt) || now }),
+    };
+    store(list.read().map((other) => (other.id === id ? updated : other)));
+    const note = archived === undefined ? "" : archived ? " [已收纳]" : " [已取出]";
+    console.info(`[Agent 工作区] 已更新工作区: ${updated.name} (${id})${note}`);
+    return updated;
+  }
+
+  /** Those that are not named follow, in the order that they had. */
+  function reorder(orderedIds: readonly string[]): AgentWorkspace[] {
+    const placeOf = ({ id }: AgentWorkspace) => (orderedIds.includes(id) ? orderedIds.indexOf(id) : orderedIds.length);
+    const ordered = list.read().toSorted((one, other) => placeOf(one) - placeOf(other));
+    store(ordered);
+    return ordered;
+  }
+
+  /** Of a project only the entry goes: its folder and its sessions are the person's. */
+  async function remove(id: string, deleteSessions: () => Promise<void>): Promise<void> {
+    assertWritable();
+    const { name, slug, storageMode } = known(id);
+    if (slug === DEFAULT_SLUG) throw new Error("默认项目不能删除");
+    if (storageMode !== "project") {
+      if (list.read().length <= 1) throw new Error("至少需要保留一个项目");
+      folders.assertRemovable(slug);
+      leaving.add(id);
+      try {
+        await deleteSessions();
+        const now = get(id);
+        if (now?.slug !== slug || now.storageMode === "project")
+          throw new Error("工作区身份已变化，保留目录并中止删除");
+        await folders.remove(slug);
+      } finally {
+        leaving.delete(id);
+      }
+    }
+    store(list.read().filter((other) => other.id !== id));
+    console.info(`[Agent 工作区] 已删除工作区: ${name} (slug: ${slug})`);
+  }
+
+  /** Every folder is a workspace, and the sessions in it still know its id. Its name is lost. */
+  function rebuild(workspaceIdOf: (sessionId: string) => string | null | undefined): void {
+    const found = folders.slugs().map((slug) => {
+      const workspace = newWorkspace(slug === DEFAULT_SLUG ? DEFAULT_NAME : slug, slug);
+      return { ...workspace, id: folders.sessionIdsIn(slug).map(workspaceIdOf).find(Boolean) ?? workspace.id };
+    });
+    list.replaceLost(found);
+  }
+
+  /** The workspace that holds a folder for the session. */
+  function homes(): Map<string, string> {
+    return new Map(
+      list.read().flatMap(({ id, slug }) => folders.sessionIdsIn(slug).map((name) => [name, id] as const)),
+    );
+  }
+
+  return {
+    list: list.read,
+    get,
+    known,
+    findBySlug,
+    ensureDefault,
+    prepareFolder: folders.prepare,
+    create,
+    update,
+    reorder,
+    remove,
+    rebuild,
+    homes,
+  };
+}
+
+function newWorkspace(name: string, slug: string): AgentWorkspace {
+  const now = Date.now();
+  return { id: randomUUID(), name, slug, createdAt: now, updatedAt: now, type: "personal" };
+}

@@ -1,0 +1,58 @@
+/** The folders of the workspaces that the application keeps itself, one for each slug under one root. */
+import { existsSync, lstatSync, readdirSync, renameSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { atomicWriteFileSync, ensureFolder } from "@riziro/session-store/files";
+import { assertSafePathSegment } from "@riziro/shared/paths";
+
+export type ManagedFolders = ReturnType<typeof createManagedFolders>;
+
+export function createManagedFolders(root: string) {
+  const pathOf = (slug: string) => join(root, assertSafePathSegment(slug, "workspaceSlug"));
+
+  /** A link may lead to anything of the person's. */
+  function assertRemovable(slug: string): void {
+    const folder = pathOf(slug);
+    if (!isFolderOrMissing(root)) throw new Error("托管工作区根目录不安全");
+    if (!isFolderOrMissing(folder)) throw new Error(`工作区目录不安全，已跳过删除: ${folder}`);
+  }
+
+  return {
+    slugs: () => foldersIn(root),
+    sessionIdsIn: (slug: string) => foldersIn(join(root, slug, "sessions")),
+    assertRemovable,
+
+    prepare(slug: string): void {
+      ensureFolder(join(pathOf(slug), "presets"));
+      const manifest = join(pathOf(slug), ".claude-plugin", "plugin.json");
+      if (existsSync(manifest)) return;
+      atomicWriteFileSync(manifest, JSON.stringify({ name: `riziro-workspace-${slug}`, version: "1.0.0" }, null, 2));
+    },
+
+    async remove(slug: string): Promise<void> {
+      assertRemovable(slug);
+      await rm(pathOf(slug), { recursive: true, force: true, maxRetries: 2, retryDelay: 100 });
+    },
+
+    /** Lists of the first version had it switched off. */
+    enableSkillCreator(slug: string): void {
+      try {
+        const inactive = join(pathOf(slug), "skills-inactive", "skill-creator");
+        const skills = join(pathOf(slug), "skills");
+        if (!existsSync(inactive) || existsSync(join(skills, "skill-creator"))) return;
+        ensureFolder(skills);
+        renameSync(inactive, join(skills, "skill-creator"));
+        console.info(`[Agent 工作区] 已为 ${slug} 启用 skill-creator`);
+      } catch (error) {
+        console.warn(`[Agent 工作区] 启用 skill-creator 失败 (${slug}):`, error);
+      }
+    },
+  };
+}
+
+const isFolderOrMissing = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isDirectory() ?? true;
+
+function foldersIn(path: string): string[] {
+  if (!existsSync(path)) return [];
+  return readdirSync(path, { withFileTypes: true }).flatMap((entry) => (entry.isDirectory() ? [entry.name] : []));
+}
