@@ -45,6 +45,10 @@ export interface AppSettings {
   /** The composer shows Markdown as formatting, and keeps that of pasted pages. */
   richTextRenderingEnabled?: boolean;
   longTextPasteAsAttachmentEnabled?: boolean;
+  /** Pixels. In a window no higher than the first, the field for writing keeps between the other two. */
+  inputCompactViewportHeight?: number;
+  inputCompactMinHeight?: number;
+  inputCompactMaxHeight?: number;
   sessionHoverPreviewEnabled?: boolean;
   scratchPadActive?: boolean;
   /** The tabs of the main window, by the Core whose sessions they show. */

@@ -86,6 +86,7 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
   return (
     <Composer
       ref={composer}
+      mode="chat"
       draft={draft}
       tools={orderComposerTools(tools, preferences)}
       isReplying={isReplying}

@@ -2,6 +2,7 @@ import { atom, useAtomValue, useStore } from "jotai";
 import { useImperativeHandle, useMemo, useRef, type MouseEvent, type ReactNode, type Ref } from "react";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
 import type { DraftAtom } from "./draft";
+import { PlanModeBorder } from "./plan-mode-border";
 import { SendButton, StopButton } from "./send-button";
 import { ComposerToolbar } from "./toolbar/composer-toolbar";
 import type { ComposerTool } from "./toolbar/tool-order";
@@ -10,17 +11,28 @@ import { asMessage } from "./writing-rules";
 
 export interface ComposerHandle {
   focus(): void;
+  /** Brings the draft up to the last key. */
+  flush(): void;
 }
 
 interface ComposerProps {
   ref: Ref<ComposerHandle>;
+  mode: "chat" | "agent";
   draft: DraftAtom;
+  placeholder?: string;
+  /** Nothing can be written or sent. */
+  isDisabled?: boolean;
+  /** The box says by its outline that an agent will only plan. */
+  isPlanning?: boolean;
   tools: readonly ComposerTool[];
   /** Stands in the box, above the text: the files that go with the message. */
   children?: ReactNode;
   /** Then a message needs no text. */
   hasAttachments?: boolean;
   isReplying: boolean;
+  /** A message may be sent while a reply is written; it then waits for its turn. */
+  canQueue?: boolean;
+  isStopping?: boolean;
   /** The draft is empty by then. */
   onSend(text: string): void;
   onStop(): void;
@@ -31,20 +43,23 @@ interface ComposerProps {
 
 /** Where the user writes: the text, and below it the tools and the button that sends. */
 export function Composer({ ref, draft, tools, children, hasAttachments = false, isReplying, ...props }: ComposerProps) {
+  const { mode, placeholder = "写点什么…", isDisabled = false, isPlanning = false, canQueue = false } = props;
   const store = useStore();
   const field = useRef<WritingHandle>(null);
   const isRich = useAppSetting("richTextRenderingEnabled") ?? false;
   const attachesLongText = useAppSetting("longTextPasteAsAttachmentEnabled");
   const sendWithCmdEnter = useAppSetting("sendWithCmdEnter") ?? false;
   const hasText = useAtomValue(useMemo(() => atom((get) => get(draft).trim() !== ""), [draft]));
+  const takesMessage = !isDisabled && (!isReplying || canQueue);
+  const canSend = takesMessage && (hasText || hasAttachments);
 
   const focus = () => field.current?.focus();
-  useImperativeHandle(ref, () => ({ focus }), []);
+  useImperativeHandle(ref, () => ({ focus, flush: () => field.current?.flush() }), []);
 
   function send(): void {
     field.current?.flush();
     const text = asMessage(store.get(draft));
-    if (isReplying || (!text && !hasAttachments)) return;
+    if (!takesMessage || (!text && !hasAttachments)) return;
     store.set(draft, "");
     props.onSend(text);
   }
@@ -61,15 +76,18 @@ export function Composer({ ref, draft, tools, children, hasAttachments = false, 
   return (
     <div className="chat-column shrink-0 pb-4">
       <div
-        data-input-mode="chat"
+        data-input-mode={mode}
         onMouseDown={onMouseDown}
-        className="flex cursor-text flex-col rounded-lg border border-line bg-field shadow-raised transition-colors focus-within:border-outline/75 [&_button]:cursor-default"
+        className={`relative flex cursor-text flex-col rounded-lg border bg-field shadow-raised transition-colors [&_button]:cursor-default ${isPlanning ? "plan-mode-border border-transparent" : "border-line focus-within:border-outline/75"}`}
       >
+        {isPlanning && <PlanModeBorder />}
         {children}
         <WritingField
           ref={field}
           draft={draft}
           isRich={isRich}
+          placeholder={placeholder}
+          isDisabled={isDisabled}
           rules={{
             sendWithCmdEnter,
             onSubmit: send,
@@ -78,16 +96,18 @@ export function Composer({ ref, draft, tools, children, hasAttachments = false, 
           }}
         />
         <ComposerToolbar tools={tools}>
-          {isReplying ? (
+          {isReplying && (
             <StopButton
+              isStopping={props.isStopping}
               onStop={() => {
                 props.onStop();
                 focus();
               }}
             />
-          ) : (
+          )}
+          {(!isReplying || canSend) && (
             <SendButton
-              canSend={hasText || hasAttachments}
+              canSend={canSend}
               sendWithCmdEnter={sendWithCmdEnter}
               onToggleSendWithCmdEnter={(isOn) => {
                 void store.set(updateAppSettingsAtom, { sendWithCmdEnter: isOn });

@@ -3,6 +3,7 @@ import { HoverCard } from "radix-ui";
 import { useState } from "react";
 import { shortcutOf } from "../../state/keys";
 import { floatingSurface } from "../../ui/floating";
+import { Spinner } from "../../ui/spinner";
 import { Switch } from "../../ui/switch";
 import { Tooltip } from "../../ui/tooltip";
 
@@ -57,17 +58,18 @@ export function SendButton({ canSend, sendWithCmdEnter, ...props }: SendButtonPr
 }
 
 /** Takes the place of the send button while a reply is written. The second half of a double click is not for it. */
-export function StopButton({ onStop }: { onStop(): void }) {
+export function StopButton({ onStop, isStopping }: { onStop(): void; isStopping?: boolean }) {
   const keys = shortcutOf("stop-generation").text;
   return (
     <Tooltip text={keys ? `停止 (${keys})` : "停止"}>
       <button
         type="button"
         aria-label="停止"
+        aria-busy={isStopping || undefined}
         onClick={({ detail: clicks }) => clicks < 2 && onStop()}
         className={`${round} bg-foreground text-background hover:bg-foreground/85 active:bg-foreground/70`}
       >
-        <Square className="size-3 fill-current" />
+        {isStopping ? <span className="flex *:size-4"><Spinner /></span> : <Square className="size-3 fill-current" />}
       </button>
     </Tooltip>
   );

@@ -4,11 +4,12 @@ import type { Ref, RefObject } from "react";
 import { flushSync } from "react-dom";
 import type { DraftAtom } from "./draft";
 import type { EditorSetting, MountedEditor, mountEditor } from "./editor/mount-editor";
-import { fieldMarks, handOver, isEnter, meaningOfEnter, type WritingRules } from "./writing-rules";
+import { useFieldHeights } from "./field-heights";
+import { fieldMarks, handOver, isEnter, meaningOfEnter, type FieldState, type WritingRules } from "./writing-rules";
 
 export type WritingHandle = Pick<MountedEditor, "focus" | "flush">;
 
-interface WritingFieldProps {
+interface WritingFieldProps extends FieldState {
   ref: Ref<WritingHandle>;
   draft: DraftAtom;
   isRich: boolean;
@@ -24,7 +25,7 @@ let loadedEditor: { mountEditor: typeof mountEditor } | undefined;
 const mayTakeFocus = () => !document.querySelector(":focus-visible");
 
 /** The editor is heavy and comes a moment after the window. Until then a plain field takes the keys. */
-export function WritingField({ ref, draft, isRich, rules }: WritingFieldProps) {
+export function WritingField({ ref, draft, isRich, rules, placeholder, isDisabled }: WritingFieldProps) {
   const store = useStore();
   const [code, setCode] = useState(loadedEditor);
   const place = useRef<HTMLDivElement>(null);
@@ -33,6 +34,8 @@ export function WritingField({ ref, draft, isRich, rules }: WritingFieldProps) {
   const editor = useRef<MountedEditor>(null);
   const legacy = useRef<Legacy>(null);
   const currentRules = useEffectEvent(() => rules);
+  const currentState = useEffectEvent(() => ({ placeholder, isDisabled }));
+  const heights = useFieldHeights();
 
   useImperativeHandle(
     ref,
@@ -66,7 +69,7 @@ export function WritingField({ ref, draft, isRich, rules }: WritingFieldProps) {
   useLayoutEffect(() => {
     if (!code) return;
     const { hadFocus = mayTakeFocus(), selected } = legacy.current ?? {};
-    const mounted = code.mountEditor(place.current!, { store, draft, isRich, selected, rules: () => currentRules() });
+    const mounted = code.mountEditor(place.current!, { store, draft, isRich, selected, rules: () => currentRules(), state: () => currentState() });
     editor.current = mounted;
     if (hadFocus) mounted.focus();
     return () => {
@@ -76,20 +79,22 @@ export function WritingField({ ref, draft, isRich, rules }: WritingFieldProps) {
     };
   }, [code, store, draft, isRich]);
 
+  useLayoutEffect(() => editor.current?.show({ placeholder, isDisabled }), [placeholder, isDisabled]);
+
   return (
-    <div className="riziro-writing mx-1 mt-2 max-h-[40vh] overflow-y-auto px-3 py-1 text-reading">
-      {code ? <div ref={place} /> : <StandIn ref={standIn} onComposing={onComposing} draft={draft} rules={rules} />}
+    <div style={heights} className="riziro-writing mx-1 mt-2 max-h-[40vh] overflow-y-auto px-3 py-1 text-reading">
+      {code ? <div ref={place} /> : <StandIn ref={standIn} onComposing={onComposing} {...{ draft, rules, placeholder, isDisabled }} />}
     </div>
   );
 }
 
-interface StandInProps extends Pick<WritingFieldProps, "draft" | "rules"> {
+interface StandInProps extends FieldState, Pick<WritingFieldProps, "draft" | "rules"> {
   ref: RefObject<HTMLTextAreaElement | null>;
   /** An input method begins or ends its work. */
   onComposing(isOn: boolean): void;
 }
 
-function StandIn({ ref, onComposing, draft, rules }: StandInProps) {
+function StandIn({ ref, onComposing, draft, rules, ...state }: StandInProps) {
   const [text, setText] = useAtom(draft);
 
   useLayoutEffect(() => {
@@ -101,8 +106,9 @@ function StandIn({ ref, onComposing, draft, rules }: StandInProps) {
   return (
     <textarea
       ref={ref}
-      {...fieldMarks}
-      placeholder={fieldMarks["aria-placeholder"]}
+      {...fieldMarks(state)}
+      placeholder={state.placeholder}
+      readOnly={state.isDisabled}
       spellCheck={false}
       value={text}
       onChange={(event) => setText(event.target.value)}

@@ -6,7 +6,18 @@ export interface WritingRules {
   onPasteLongText?(text: string): void;
 }
 
-export const fieldMarks = { "aria-label": "消息", "aria-placeholder": "写点什么…", "data-riziro-navigation-home": "" };
+/** How the field meets the user. */
+export interface FieldState {
+  placeholder: string;
+  isDisabled: boolean;
+}
+
+export const fieldMarks = ({ placeholder, isDisabled }: FieldState) => ({
+  "aria-label": "消息",
+  "aria-placeholder": placeholder,
+  ...(isDisabled && { "aria-disabled": "true" as const }),
+  "data-riziro-navigation-home": "",
+});
 
 const longTextLength = 2000;
 

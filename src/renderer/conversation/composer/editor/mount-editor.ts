@@ -4,7 +4,7 @@ import type { Store } from "../../../state";
 import type { DraftAtom } from "../draft";
 import { readMarkdown, readPlainText } from "../markdown/read-markdown";
 import { writeMarkdown } from "../markdown/write-markdown";
-import { fieldMarks, type WritingRules } from "../writing-rules";
+import { fieldMarks, type FieldState, type WritingRules } from "../writing-rules";
 import { copy, insertText, paste, sliceOf, withLineFeeds } from "./clipboard";
 import "./editor.css";
 import { plainText, richText } from "./extensions";
@@ -17,6 +17,7 @@ export interface EditorSetting {
   draft: DraftAtom;
   isRich: boolean;
   rules(): WritingRules;
+  state(): FieldState;
   /** What is selected at first, as places in the draft's text. Otherwise the caret stands at the end. */
   selected?: { from: number; to: number };
 }
@@ -26,8 +27,16 @@ export interface MountedEditor {
   hasFocus(): boolean;
   /** Brings the draft up to the last key. */
   flush(): void;
+  show(state: FieldState): void;
   destroy(): void;
 }
+
+const attributesOf = (state: FieldState) => ({
+  ...fieldMarks(state),
+  role: "textbox",
+  "aria-multiline": "true",
+  spellcheck: "false",
+});
 
 /** An editor that shows a draft. The draft follows it whenever typing pauses, and it follows the draft. */
 export function mountEditor(element: HTMLElement, setting: EditorSetting): MountedEditor {
@@ -42,8 +51,9 @@ export function mountEditor(element: HTMLElement, setting: EditorSetting): Mount
     ...(isRich ? richText : plainText),
     enablePasteRules: false,
     injectCSS: false,
+    editable: !setting.state().isDisabled,
     editorProps: {
-      attributes: { ...fieldMarks, role: "textbox", "aria-multiline": "true", spellcheck: "false" },
+      attributes: attributesOf(setting.state()),
       scrollMargin: 12,
       handleKeyDown: (_, event) => pressKey(editor, event, rules()),
       clipboardTextParser: (text) => sliceOf(readPlainText(withLineFeeds(text), editor.schema)),
@@ -115,6 +125,10 @@ export function mountEditor(element: HTMLElement, setting: EditorSetting): Mount
     },
     hasFocus: () => editor.view.hasFocus(),
     flush,
+    show(state) {
+      const editorProps = { ...editor.options.editorProps, attributes: attributesOf(state) };
+      editor.setOptions({ editable: !state.isDisabled, editorProps });
+    },
     destroy() {
       flush();
       unsubscribe();

@@ -54,7 +54,7 @@ export function ComposerToolbar({ tools, children }: { tools: readonly ComposerT
           </Popover>
         )}
       </div>
-      {children}
+      <div className="flex shrink-0 gap-1.5">{children}</div>
     </div>
   );
 }
