@@ -1,22 +1,21 @@
-import { isImageAttachment, type ChatAttachment } from "@riziro/shared/conversations";
+import type { ChatAttachment } from "@riziro/shared/conversations";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import { useSyncExternalStore } from "react";
 import { toast } from "sonner";
-import { desktopAPI } from "../lib/desktop-api";
-import { failureText } from "../lib/failure-text";
+import type { FileKeeper } from "./file-keeper";
 import { refusalText, upload, type Refusal } from "./upload";
 
 export interface TrayEntry {
   key: string;
   filename: string;
-  /** Absent until the host has the file. */
+  /** Absent until the keeper has the file. */
   attachment?: ChatAttachment;
   /** Why a model will get nothing of its content. */
   problem?: string;
 }
 
 /**
- * The files of a question that is being written. Each goes to the host as soon as it is added, so that a draft holds
+ * The files of a question that is being written. Each goes to its keeper as soon as it is added, so that a draft holds
  * only names, a send waits for nothing, and what no model can read is known before the question is asked.
  */
 export interface AttachmentTray {
@@ -28,11 +27,11 @@ export interface AttachmentTray {
   remove(key: string): void;
   /** Changes the list and no file. */
   update(change: (entries: readonly TrayEntry[]) => readonly TrayEntry[]): void;
-  /** Undefined when nothing is on its way to the host; otherwise it tells whether all of that arrived. */
+  /** Undefined when nothing is on its way to the keeper; otherwise it tells whether all of that arrived. */
   arrival(): Promise<boolean> | undefined;
 }
 
-export function createAttachmentTray(conversationId: string, initial: readonly TrayEntry[]): AttachmentTray {
+export function createAttachmentTray(keeper: FileKeeper, initial: readonly TrayEntry[]): AttachmentTray {
   let entries = initial;
   let arrival: Promise<boolean> | undefined;
   const listeners = new Set<() => void>();
@@ -46,18 +45,27 @@ export function createAttachmentTray(conversationId: string, initial: readonly T
   const amend = (key: string, changes: Partial<TrayEntry>) =>
     update((all) => all.map((entry) => (entry.key === key ? { ...entry, ...changes } : entry)));
 
+  function tell(refusal: Refusal, names: readonly string[]): void {
+    if (names.length > 0) toast[refusal === "unreadable" ? "warning" : "error"](refusalText(refusal, names, keeper));
+  }
+
+  function deleteFile(attachment: ChatAttachment): void {
+    removed.add(attachment);
+    keeper.delete(attachment).catch((error: unknown) => console.warn("[附件] 删除失败:", error));
+  }
+
   /** One after another: a file is in memory several times over while it travels. */
   async function save(batch: readonly { key: string; file: File }[]): Promise<boolean> {
     const refused = new Map<Refusal, string[]>();
     for (const { key, file } of batch) {
       if (!find(key)) continue;
-      const outcome = await upload(conversationId, file);
+      const outcome = await upload(keeper, file);
       if (typeof outcome === "string") {
         refused.set(outcome, [...(refused.get(outcome) ?? []), file.name]);
         drop(key);
       } else if (find(key)) {
         amend(key, { attachment: outcome, filename: outcome.filename });
-        if (!isImageAttachment(outcome.mediaType)) void tryReading(key, outcome);
+        void tryReading(key, outcome);
       } else {
         deleteFile(outcome);
       }
@@ -66,12 +74,8 @@ export function createAttachmentTray(conversationId: string, initial: readonly T
     return refused.size === 0;
   }
 
-  /** The host keeps the text that it finds, so the question will not wait for it again. */
   async function tryReading(key: string, attachment: ChatAttachment): Promise<void> {
-    const problem = await desktopAPI.extractAttachmentText(attachment.localPath).then(
-      (text) => (text.trim() ? undefined : "文件里没有文字"),
-      (error: unknown) => failureText(error),
-    );
+    const problem = await keeper.problemOf?.(attachment);
     if (!problem || removed.has(attachment)) return;
     amend(key, { problem });
     toast.warning(`模型读不到「${attachment.filename}」的内容`, { description: problem });
@@ -124,16 +128,5 @@ export const entryOf = (attachment: ChatAttachment): TrayEntry => ({
 
 const nameOf = (file: File) => file.name || `粘贴附件-${Date.now()}`;
 
-function tell(refusal: Refusal, names: readonly string[]): void {
-  if (names.length > 0) toast[refusal === "unreadable" ? "warning" : "error"](refusalText(refusal, names));
-}
-
 const removed = new WeakSet<ChatAttachment>();
 
-/** The host keeps a file that a stored message names. */
-function deleteFile(attachment: ChatAttachment): void {
-  removed.add(attachment);
-  desktopAPI
-    .deleteAttachment(attachment.localPath)
-    .catch((error: unknown) => console.warn("[ChatView] 删除附件失败:", error));
-}

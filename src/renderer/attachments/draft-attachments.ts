@@ -1,14 +1,15 @@
 import { createAttachmentTray, type AttachmentTray, type TrayEntry } from "./attachment-tray";
+import { conversationKeeper } from "./file-keeper";
 
 const trays = new Map<string, AttachmentTray>();
 const storageKeyOf = (conversationId: string) => `riziro-draft-attachments:${conversationId}`;
 
-/** The files of a conversation's draft: the same in every window, and after a restart. */
-export function draftTrayOf(conversationId: string): AttachmentTray {
+/** The files of a conversation's or a session's draft: the same in every window, and after a restart. */
+export function draftTrayOf(conversationId: string, keeperOf = conversationKeeper): AttachmentTray {
   const known = trays.get(conversationId);
   if (known) return known;
   const key = storageKeyOf(conversationId);
-  const tray = createAttachmentTray(conversationId, readEntries(key));
+  const tray = createAttachmentTray(keeperOf(conversationId), readEntries(key));
   tray.subscribe(() => {
     const saved = tray.entries().filter(({ attachment }) => attachment);
     try {

@@ -1,6 +1,7 @@
 import type { ChatAttachment } from "@riziro/shared/conversations";
 import { useEffect, useState } from "react";
 import { desktopAPI } from "../lib/desktop-api";
+import { isHeld, readHeldFile } from "./held-files";
 
 /** Messages come and go as the reader scrolls; the pictures seen last are there at once when theirs returns. */
 const KEPT_CHARACTERS = 64 * 1024 * 1024;
@@ -26,7 +27,7 @@ export function usePictureAddress({ localPath, mediaType }: ChatAttachment): str
   useEffect(() => {
     if (isRead) return;
     let isCurrent = true;
-    desktopAPI.readAttachment(localPath).then(
+    (isHeld(localPath) ? readHeldFile(localPath) : desktopAPI.readAttachment(localPath)).then(
       (data) => {
         const address = `data:${mediaType};base64,${data}`;
         keep(localPath, address);

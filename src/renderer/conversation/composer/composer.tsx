@@ -11,8 +11,6 @@ import { asMessage } from "./writing-rules";
 
 export interface ComposerHandle {
   focus(): void;
-  /** Brings the draft up to the last key. */
-  flush(): void;
 }
 
 interface ComposerProps {
@@ -54,7 +52,7 @@ export function Composer({ ref, draft, tools, children, hasAttachments = false, 
   const canSend = takesMessage && (hasText || hasAttachments);
 
   const focus = () => field.current?.focus();
-  useImperativeHandle(ref, () => ({ focus, flush: () => field.current?.flush() }), []);
+  useImperativeHandle(ref, () => ({ focus }), []);
 
   function send(): void {
     field.current?.flush();

@@ -1,5 +1,7 @@
 import type { Channel, ConversationMeta } from "@riziro/shared/messages";
-import { PROVIDER_CAPABILITIES, type ProviderId } from "@riziro/shared/providers";
+import { isProviderId, PROVIDER_CAPABILITIES } from "@riziro/shared/providers";
+import { agentRuntimeLabel, type AgentRuntime } from "@riziro/shared/sessions";
+import { servedRuntimes } from "../../state/channels/agent-use";
 import { usableChatModels } from "../../state/rules/usable-models";
 
 export interface ModelBinding {
@@ -12,20 +14,35 @@ export interface ModelOption extends ModelBinding {
   modelName: string;
   provider: string;
   protocol: string;
+  /** Why the engine that was asked for cannot use it. */
+  runtimeUnavailableReason?: string;
 }
 
-/** Every model that a conversation can be held with, in the order of the settings. */
-export function buildModelOptions(channels: readonly Channel[]): ModelOption[] {
-  return channels.flatMap((channel) =>
-    usableChatModels(channel).map(({ id, name }) => ({
+/**
+ * In the order of the settings: every model that a conversation can be held with, or, given an engine, every enabled
+ * model. Those that the engine cannot use stay in the list, so that nobody wonders where they went.
+ */
+export function buildModelOptions(channels: readonly Channel[], runtime?: AgentRuntime): ModelOption[] {
+  return channels.flatMap((channel) => {
+    const { provider } = channel;
+    if (!channel.enabled || !isProviderId(provider)) return [];
+    const models = runtime ? channel.models.filter(({ enabled }) => enabled) : usableChatModels(channel);
+    return models.map(({ id, name }) => ({
       channelId: channel.id,
       channelName: channel.name,
       modelId: id,
       modelName: name || id,
-      provider: channel.provider,
-      protocol: PROVIDER_CAPABILITIES[channel.provider as ProviderId].chatProtocol,
-    })),
-  );
+      provider,
+      protocol: PROVIDER_CAPABILITIES[provider].chatProtocol,
+      runtimeUnavailableReason: runtime && whyNotFor(runtime, channel),
+    }));
+  });
+}
+
+function whyNotFor(runtime: AgentRuntime, channel: Channel): string | undefined {
+  if (servedRuntimes(channel).includes(runtime)) return undefined;
+  const other = runtime === "pi" ? "claude" : "pi";
+  return servedRuntimes(channel).includes(other) ? `仅支持 ${agentRuntimeLabel(other)} 引擎` : "该渠道没有开启 Agent 对话";
 }
 
 export const isSameModel = (one: Partial<ModelBinding> | null | undefined, other: ModelBinding) =>

@@ -1,5 +1,5 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
-import { createAttachmentTray, entryOf, type AttachmentTray } from "../../../attachments";
+import { conversationKeeper, createAttachmentTray, entryOf, type AttachmentTray } from "../../../attachments";
 
 /** A question's changes outlive their form, which leaves the page with its tab or when it is scrolled far away. */
 export interface UnsentEdit {
@@ -19,7 +19,7 @@ export function unsentEditOf(conversationId: string, message: ConversationMessag
   if (earlier?.messageId === message.id) return earlier;
   earlier?.end();
 
-  const tray = createAttachmentTray(conversationId, (message.attachments ?? []).map(entryOf));
+  const tray = createAttachmentTray(conversationKeeper(conversationId), (message.attachments ?? []).map(entryOf));
   let text = message.content;
   const edit: UnsentEdit = {
     messageId: message.id,

@@ -1,0 +1,38 @@
+import { isImageAttachment, type ChatAttachment } from "@riziro/shared/conversations";
+import { desktopAPI } from "../lib/desktop-api";
+import { failureText } from "../lib/failure-text";
+
+/** Where the files of a message lie until it is sent. */
+export interface FileKeeper {
+  name: "Chat" | "Agent";
+  save(file: File, mediaType: string): Promise<ChatAttachment>;
+  delete(attachment: ChatAttachment): Promise<void>;
+  /** Why a model will get nothing of the file's content. */
+  problemOf?(attachment: ChatAttachment): Promise<string | undefined>;
+}
+
+/** The host, which keeps a file that a stored message names, and the text that it has found in one. */
+export const conversationKeeper = (conversationId: string): FileKeeper => ({
+  name: "Chat",
+  async save(file, mediaType) {
+    const data = await base64Of(file);
+    return (await desktopAPI.saveAttachment({ conversationId, filename: file.name, mediaType, data })).attachment;
+  },
+  delete: async ({ localPath }) => void (await desktopAPI.deleteAttachment(localPath)),
+  async problemOf({ localPath, mediaType }) {
+    if (isImageAttachment(mediaType)) return undefined;
+    return desktopAPI.extractAttachmentText(localPath).then(
+      (text) => (text.trim() ? undefined : "文件里没有文字"),
+      (error: unknown) => failureText(error),
+    );
+  },
+});
+
+export function base64Of(file: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,?/, ""));
+    reader.onerror = () => reject(reader.error ?? new Error("文件无法读取"));
+    reader.readAsDataURL(file);
+  });
+}

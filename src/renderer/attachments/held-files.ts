@@ -1,0 +1,35 @@
+/**
+ * Files for an agent stay in the browser's database until their message is sent: what lies in the session's folder
+ * the agent can read, and the person may still take a file back.
+ */
+import { createStore, del, get, set } from "idb-keyval";
+import { base64Of, type FileKeeper } from "./file-keeper";
+
+const database = createStore("held-files", "files");
+const prefixOf = (sessionId: string) => `held:${sessionId}/`;
+
+export const isHeld = (localPath: string) => localPath.startsWith("held:");
+
+export const sessionKeeper = (sessionId: string): FileKeeper => ({
+  name: "Agent",
+  async save(file, mediaType) {
+    const id = crypto.randomUUID();
+    const localPath = prefixOf(sessionId) + id;
+    // The bytes as they are now: a `File` only points at the disk.
+    await set(localPath, new Blob([await file.arrayBuffer()]), database);
+    return { id, filename: file.name, mediaType, localPath, size: file.size };
+  },
+  delete: ({ localPath }) => del(localPath, database),
+});
+
+/** As base64. */
+export async function readHeldFile(localPath: string): Promise<string> {
+  const file = await get<Blob>(localPath, database);
+  if (!file) throw new Error("附件已丢失，请移除后重新添加");
+  return base64Of(file);
+}
+
+export async function forgetHeldFiles(sessionId: string): Promise<void> {
+  const prefix = prefixOf(sessionId);
+  await database("readwrite", (table) => table.delete(IDBKeyRange.bound(prefix, `${prefix}\uffff`)));
+}

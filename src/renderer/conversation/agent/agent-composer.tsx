@@ -1,0 +1,118 @@
+import type { AgentSessionRecord } from "@riziro/shared/sessions";
+import { useAtomValue, useStore } from "jotai";
+import { useRef, type KeyboardEvent } from "react";
+import { AttachButton, AttachmentTiles, useTrayEntries } from "../../attachments";
+import { agentDraftsAtom, agentStateOf } from "../../state/agents";
+import { useShortcut } from "../../state/keys";
+import { useAppSetting } from "../../state/settings/app-settings";
+import { Composer, type ComposerHandle } from "../composer/composer";
+import { useDraft } from "../composer/draft";
+import { orderComposerTools, type ComposerTool } from "../composer/toolbar/tool-order";
+import { focusBanner } from "./banners/banner-frame";
+import { RequestBanners } from "./banners/request-banners";
+import { useBinding, type BindingStatus } from "./binding";
+import { BindingNotice } from "./binding-notice";
+import { ModelEffortSelector } from "./controls/model-effort-selector";
+import { effectivePermissionMode, PermissionModeSelector } from "./controls/permission-mode-selector";
+import { PresetSelector } from "./controls/preset-selector";
+import { AgentRuntimeChooser } from "./controls/runtime-chooser";
+import { useSessionPresets } from "./controls/session-presets";
+import { SessionQueue } from "./queue/session-queue";
+import { agentTrayOf } from "./sending/agent-message";
+import { sendDraft } from "./sending/send-draft";
+import { stopAgentRun } from "./sending/stop-run";
+
+interface AgentComposerProps {
+  session: AgentSessionRecord;
+  isChoosingModel: boolean;
+  onChoosingModel(isChoosing: boolean): void;
+}
+
+/** What stands under a session's messages: what its turn waits for, and the place to write. */
+export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }: AgentComposerProps) {
+  const { id: sessionId } = session;
+  const store = useStore();
+  const state = agentStateOf(sessionId);
+  const isBusy = useAtomValue(state.isBusy);
+  const { stopping, isCompacting } = useAtomValue(state.stream);
+  const { status } = useBinding(sessionId);
+  const presets = useSessionPresets(session);
+  const presetMode = presets.current?.permissionMode;
+  const mode = useAtomValue(state.planMode) ? "plan" : effectivePermissionMode(session, presetMode);
+  const preferences = useAppSetting("composerToolbarPreferences")?.agent;
+  const sendWithCmdEnter = useAppSetting("sendWithCmdEnter");
+  const composer = useRef<ComposerHandle>(null);
+  const draft = useDraft(agentDraftsAtom, sessionId);
+  const tray = agentTrayOf(sessionId);
+  const hasAttachments = useTrayEntries(tray).length > 0;
+
+  const focus = () => requestAnimationFrame(() => composer.current?.focus());
+  const stop = () => void stopAgentRun(store, sessionId);
+  useShortcut("stop-generation", stop, { isActive: isBusy });
+
+  function attach(files: File[]): void {
+    tray.add(files);
+    focus();
+  }
+
+  function leadToBanner(event: KeyboardEvent): void {
+    const isInEditor = (event.target as Element).matches("[data-riziro-navigation-home]");
+    if (event.key === "Escape" && isInEditor && !event.nativeEvent.isComposing && !event.repeat && focusBanner()) event.preventDefault();
+  }
+
+  const control = { session, onChosen: focus };
+  const tools: ComposerTool[] = [
+    {
+      key: "model",
+      isCore: true,
+      node: <ModelEffortSelector {...control} presetEffort={presets.current?.effort} isOpen={isChoosingModel} onOpenChange={onChoosingModel} />,
+    },
+    { key: "runtime", node: <AgentRuntimeChooser {...control} /> },
+    { key: "permission-mode", isCore: true, node: <PermissionModeSelector {...control} mode={mode} presetMode={presetMode} /> },
+    { key: "preset", node: <PresetSelector {...control} presets={presets} /> },
+    { key: "attach", isCore: true, node: <AttachButton onFiles={attach} /> },
+  ];
+
+  return (
+    <div onKeyDown={leadToBanner} className="group/stack flex max-h-[85%] shrink-0 flex-col">
+      <RequestBanners sessionId={sessionId} onRequestStop={stop} />
+      <Composer
+        ref={composer}
+        mode="agent"
+        draft={draft}
+        placeholder={isCompacting ? "正在压缩上下文，完成后可继续对话..." : placeholderOf(status, sendWithCmdEnter)}
+        isDisabled={status !== undefined && status !== "ok"}
+        isPlanning={mode === "plan"}
+        tools={orderComposerTools(tools, preferences)}
+        isReplying={isBusy}
+        isStopping={stopping}
+        canQueue
+        onSend={(text) => void sendDraft(store, sessionId, text)}
+        onStop={stop}
+        hasAttachments={hasAttachments}
+        onPasteFiles={attach}
+        onPasteLongText={tray.addText}
+      >
+        <BindingNotice sessionId={sessionId} onSelectModel={() => onChoosingModel(true)} />
+        <SessionQueue sessionId={sessionId} canSend={status === "ok"} onTaken={focus} />
+        <AttachmentTiles tray={tray} onRemoved={focus} />
+      </Composer>
+    </div>
+  );
+}
+
+function placeholderOf(status: BindingStatus | undefined, sendWithCmdEnter: boolean | undefined): string {
+  switch (status) {
+    case "ok":
+      return sendWithCmdEnter ? "输入消息... (⌘/Ctrl+Enter 发送，Enter 换行)" : "输入消息... (Enter 发送，Shift+Enter 换行)";
+    case undefined:
+      return "正在加载渠道...";
+    case "unbound":
+      return "请先在设置中选择 Agent 供应商";
+    case "channel_missing":
+    case "channel_disabled":
+      return "该会话绑定的渠道已失效，请重新选择模型";
+    case "model_unavailable":
+      return "该会话绑定的模型不可用，请重新选择模型";
+  }
+}

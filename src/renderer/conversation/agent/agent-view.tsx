@@ -1,0 +1,83 @@
+import type { AgentSessionRecord } from "@riziro/shared/sessions";
+import { useAtomValue, useStore } from "jotai";
+import { useEffect, useMemo, useState, type CSSProperties } from "react";
+import { FileDropZone } from "../../attachments";
+import { agentStateOf, hydrateMessage, pendingAgentMessageAtom, useAgentHistory } from "../../state/agents";
+import { useAppSetting } from "../../state/settings/app-settings";
+import { AgentTimeline, WelcomeEmptyState, type AgentActions } from "../../timeline";
+import { StatusNotice } from "../../ui/status-notice";
+import { AgentComposerStack } from "./agent-composer";
+import { useBinding } from "./binding";
+import { agentTrayOf, newMessage } from "./sending/agent-message";
+import { retry, retryInNewSession } from "./sending/retry";
+import { returnToComposer, submitAgentMessage } from "./sending/send-draft";
+import { COMPACT_COMMAND } from "./sending/send-turn";
+
+/** A session with an agent: what has happened, and below it the place to write and to answer. */
+export function AgentView({ sessionId }: { sessionId: string }) {
+  const width = useAppSetting("chatContentWidth");
+  const session = useAtomValue(agentStateOf(sessionId).record);
+  const [isChoosingModel, setIsChoosingModel] = useState(false);
+  usePendingMessage(sessionId);
+  if (!session) return null;
+  return (
+    <FileDropZone onFiles={agentTrayOf(sessionId).add} className="flex h-full min-w-0 flex-col" style={{ "--chat-width": `${width}px` } as CSSProperties}>
+      <AgentMessages session={session} onChoosingModel={setIsChoosingModel} />
+      <AgentComposerStack session={session} isChoosingModel={isChoosingModel} onChoosingModel={setIsChoosingModel} />
+    </FileDropZone>
+  );
+}
+
+interface AgentMessagesProps {
+  session: AgentSessionRecord;
+  onChoosingModel(isChoosing: boolean): void;
+}
+
+function AgentMessages({ session, onChoosingModel }: AgentMessagesProps) {
+  const { id: sessionId } = session;
+  const store = useStore();
+  const state = agentStateOf(sessionId);
+  const { history, error, refresh, loadEarlier } = useAgentHistory(sessionId);
+  const isWaitingForUser = useAtomValue(state.status) === "blocked";
+  const actions = useMemo((): AgentActions => {
+    const whenIdle = (action: () => Promise<unknown>) => () => void (store.get(agentStateOf(sessionId).isBusy) || action());
+    return {
+      onRetry: whenIdle(() => retry(store, sessionId)),
+      onRetryInNewSession: () => void retryInNewSession(store, sessionId),
+      onCompact: whenIdle(() => submitAgentMessage(store, sessionId, newMessage(COMPACT_COMMAND))),
+      onSelectModel: () => onChoosingModel(true),
+      hydrate: (message) => hydrateMessage(store, sessionId, message),
+    };
+  }, [store, sessionId, onChoosingModel]);
+
+  return (
+    <>
+      {error !== null && <StatusNotice message={error} onRetry={() => void refresh()} />}
+      <AgentTimeline
+        sessionId={sessionId}
+        messagesAtom={state.messages}
+        isLoaded={history !== null}
+        hasMore={history?.hasMore ?? false}
+        onLoadMore={loadEarlier}
+        actions={actions}
+        sessionModelId={session.modelId ?? undefined}
+        stoppedByUser={session.stoppedByUser}
+        isWaitingForUser={isWaitingForUser}
+        emptyState={<WelcomeEmptyState />}
+      />
+    </>
+  );
+}
+
+/** Sends what another view has left for this session, once, as soon as it can go. */
+function usePendingMessage(sessionId: string): void {
+  const store = useStore();
+  const pending = useAtomValue(pendingAgentMessageAtom);
+  const canSend = useBinding(sessionId).status === "ok";
+  useEffect(() => {
+    if (!canSend || pending?.sessionId !== sessionId || store.get(pendingAgentMessageAtom) !== pending) return;
+    store.set(pendingAgentMessageAtom, null);
+    const message = newMessage(pending.message);
+    void submitAgentMessage(store, sessionId, message).then((isSent) => isSent || returnToComposer(store, sessionId, message));
+  }, [store, sessionId, pending, canSend]);
+}

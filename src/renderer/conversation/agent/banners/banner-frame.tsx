@@ -1,0 +1,104 @@
+import { X } from "lucide-react";
+import { useEffect, useEffectEvent, useId, useLayoutEffect, useRef, type ReactNode } from "react";
+import { focusHome } from "../../../state/keys";
+import { IconButton } from "../../../ui/icon-button";
+
+const findBanner = () => document.querySelector<HTMLElement>("[data-request-banner]");
+
+/** Answers whether there is one. */
+export function focusBanner(): boolean {
+  findBanner()?.focus();
+  return findBanner() !== null;
+}
+
+/** For the controls of a banner that go away under the focus. */
+export const focusOwnBanner = (control: Element) => control.closest<HTMLElement>("[data-request-banner]")?.focus();
+
+/** The second half of a double click would answer the next request, which nobody has read yet. */
+export const onSingleClick = (action: () => void) => (event: { detail: number }) => {
+  if (event.detail < 2) action();
+};
+
+interface BannerFrameProps {
+  icon: ReactNode;
+  title: string;
+  /** How many more wait behind this one. */
+  waiting: number;
+  /** At the end of the heading. */
+  note?: ReactNode;
+  isWarning?: boolean;
+  className?: string;
+  /** Names the keys. */
+  hint: string;
+  buttons?: ReactNode;
+  /** Answers whether it has used the key. */
+  onKey(key: string): boolean;
+  onRequestStop(): void;
+  children: ReactNode;
+}
+
+/**
+ * What a turn waits for. It never takes the focus when it appears: the next key may be part of a sentence, and would
+ * answer what nobody has read.
+ */
+export function BannerFrame({ icon, title, waiting, note, isWarning, hint, buttons, ...props }: BannerFrameProps) {
+  const frame = useRef<HTMLElement>(null);
+  const titleId = useId();
+
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    const { key, target } = event;
+    if (event.defaultPrevented || event.isComposing || event.ctrlKey || event.metaKey || event.altKey) return;
+    if (!(target instanceof Element)) return;
+    const isNowhere = target.matches("body, [role=tabpanel], [data-riziro-navigation-region=conversation]");
+    // The conversation keeps its arrows for scrolling.
+    const isForFirst = isNowhere && frame.current === findBanner() && !key.startsWith("Arrow");
+    if (target !== frame.current && !isForFirst) return;
+    if (document.querySelector("[role=dialog], [role=alertdialog], [role=menu]")) return;
+    if (event.shiftKey || event.repeat ? key === "Enter" : props.onKey(key)) return event.preventDefault();
+    // Whoever writes on means the composer, which gets this very key.
+    if (target === frame.current && !event.repeat && (key === "Escape" || /^\S$/u.test(key))) focusHome();
+  });
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => onKeyDown(event);
+    document.addEventListener("keydown", listen);
+    return () => document.removeEventListener("keydown", listen);
+  }, []);
+
+  useLayoutEffect(() => {
+    const element = frame.current!;
+    return () => {
+      if (element.contains(document.activeElement)) queueMicrotask(() => focusBanner() || focusHome());
+    };
+  }, []);
+
+  return (
+    <section
+      ref={frame}
+      tabIndex={0}
+      data-request-banner
+      aria-labelledby={titleId}
+      className={`group/banner flex min-h-0 animate-rise flex-col rounded-lg border bg-card text-control shadow-raised -outline-offset-1 ${isWarning ? "border-warning/60" : "border-line"} ${props.className ?? ""}`}
+    >
+      <header className="flex shrink-0 items-center gap-2 pt-2.5 pr-2.5 pb-1.5 pl-4">
+        <span className="flex shrink-0 *:size-4">{icon}</span>
+        <h2 id={titleId} role="alert" className="shrink-0 text-body font-semibold">
+          {title}
+        </h2>
+        {waiting > 0 && <span className="shrink-0 text-muted-foreground tabular-nums">(+{waiting})</span>}
+        <span className="one-line min-w-0 flex-1 text-end text-caption text-muted-foreground">{note}</span>
+        <IconButton size="small" label="关闭并终止 Agent" icon={<X />} onClick={props.onRequestStop} />
+      </header>
+      {props.children}
+      <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 px-4 pt-2.5 pb-3">
+        <p className="min-w-0 flex-1 text-caption whitespace-nowrap text-muted-foreground">
+          <span className="one-line group-has-[[role=textbox]:focus]/stack:hidden">{hint}</span>
+          <span className="hidden group-has-[[role=textbox]:focus]/stack:inline">Esc 转到这里</span>
+        </p>
+        {buttons}
+      </footer>
+    </section>
+  );
+}
+
+/** The part of a banner that gives way and scrolls where the window is low. */
+export const bannerBody = "flex min-h-0 flex-col gap-2 overflow-y-auto px-4 py-0.5 *:shrink-0";

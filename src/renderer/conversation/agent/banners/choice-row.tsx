@@ -1,0 +1,48 @@
+import type { ComponentProps, ReactNode } from "react";
+import { focusOwnBanner } from "./banner-frame";
+
+interface ChoiceRowProps extends Omit<ComponentProps<"button">, "children"> {
+  /** Its key. */
+  number: number;
+  icon?: ReactNode;
+  label: string;
+  description?: string;
+  descriptionClass?: string;
+  /** The arrows stand on it. */
+  isFocused: boolean;
+  isSelected?: boolean;
+}
+
+/** One of the numbered answers of a banner. The banner has the keys, so the row leaves the focus to it. */
+export function ChoiceRow({ number, icon, label, description, descriptionClass, isFocused, isSelected, className, ...button }: ChoiceRowProps) {
+  return (
+    <button
+      type="button"
+      tabIndex={-1}
+      {...button}
+      onMouseDown={(event) => {
+        event.preventDefault();
+        focusOwnBanner(event.currentTarget);
+      }}
+      className={`flex items-start gap-2.5 rounded-md border px-2.5 py-1.5 text-start transition-colors disabled:opacity-50 ${isSelected ? "border-primary/40 bg-primary-soft" : "border-border live:hover:bg-hover live:active:bg-pressed"} ${isFocused ? "group-focus/banner:border-ring group-focus/banner:ring-1 group-focus/banner:ring-ring" : ""} ${className ?? ""}`}
+    >
+      <span
+        className={`mt-px flex size-4.5 shrink-0 items-center justify-center rounded-xs text-caption tabular-nums ${isSelected ? "bg-primary text-primary-foreground" : "bg-foreground/7 text-muted-foreground"}`}
+      >
+        {number}
+      </span>
+      {icon && <span className="mt-0.5 flex shrink-0 text-muted-foreground *:size-4">{icon}</span>}
+      <span className="flex min-w-0 flex-1 flex-wrap items-baseline gap-x-2.5 wrap-anywhere">
+        <span className="font-medium">{label}</span>
+        {description && <span className={`text-caption text-muted-foreground ${descriptionClass ?? ""}`}>{description}</span>}
+      </span>
+    </button>
+  );
+}
+
+/** Where an arrow or a digit leads among so many rows; the arrows go round. */
+export function rowAfterKey(key: string, row: number, count: number): number | undefined {
+  if (key === "ArrowDown") return (row + 1) % count;
+  if (key === "ArrowUp") return (Math.max(row, 0) + count - 1) % count;
+  return /^[1-9]$/.test(key) && Number(key) <= count ? Number(key) - 1 : undefined;
+}

@@ -1,0 +1,60 @@
+import type { PermissionRequest, PermissionResponse } from "@riziro/shared/messages";
+import { Shield, ShieldAlert, ShieldCheck } from "lucide-react";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { Button } from "../../../ui/button";
+import { bannerBody, BannerFrame, onSingleClick } from "./banner-frame";
+import { RequestedCall } from "./requested-call";
+import { useAnswer, type BannerProps } from "./use-answer";
+
+const icons = {
+  safe: <ShieldCheck aria-hidden className="text-success" />,
+  normal: <Shield aria-hidden className="text-primary" />,
+  dangerous: <ShieldAlert aria-hidden className="text-warning" />,
+};
+
+const formatToolName = (name: string) => name.replace(/^mcp__(.*?)__/, "$1 / ");
+
+/** A tool call that waits to be allowed. */
+export function PermissionBanner({ request, waiting, onRequestStop }: BannerProps<PermissionRequest>) {
+  const { dangerLevel, alwaysAllows, sdkDescription, warning } = request;
+  const answer = useAnswer(request, (ids, behavior: PermissionResponse["behavior"], alwaysAllow: boolean) =>
+    desktopAPI.respondPermission({ ...ids, behavior, alwaysAllow }),
+  );
+  const isDangerous = dangerLevel === "dangerous";
+
+  return (
+    <BannerFrame
+      icon={icons[dangerLevel]}
+      title={isDangerous ? "危险操作需要确认" : "需要确认"}
+      waiting={waiting}
+      note={<span className="font-mono">{formatToolName(request.toolName)}</span>}
+      isWarning={isDangerous}
+      hint="Enter 允许"
+      onKey={(key) => {
+        if (key === "Enter") answer.run("allow", false);
+        return key === "Enter";
+      }}
+      onRequestStop={onRequestStop}
+      buttons={
+        <>
+          <Button onClick={onSingleClick(() => answer.run("deny", false))}>
+            拒绝
+          </Button>
+          {alwaysAllows && <Button onClick={onSingleClick(() => answer.run("allow", true))}>本次会话总是允许</Button>}
+          <Button kind="primary" onClick={onSingleClick(() => answer.run("allow", false))}>
+            允许
+          </Button>
+        </>
+      }
+    >
+      <div className={`${bannerBody} select-text`}>
+        {warning && <p className="wrap-anywhere text-warning">{warning}</p>}
+        {sdkDescription && <p className="wrap-anywhere">{sdkDescription}</p>}
+        <RequestedCall request={request} />
+      </div>
+      {alwaysAllows && (
+        <p className="shrink-0 px-4 pt-2 text-caption wrap-anywhere text-muted-foreground">总是允许的范围：{alwaysAllows}</p>
+      )}
+    </BannerFrame>
+  );
+}

@@ -1,0 +1,101 @@
+import type { ExitPlanModeRequest, ExitPlanModeResponse } from "@riziro/shared/messages";
+import { ClipboardList, MessageSquare, ShieldCheck, X, Zap } from "lucide-react";
+import { useState } from "react";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { Markdown } from "../../../timeline";
+import { Button } from "../../../ui/button";
+import { AnswerField } from "./answer-field";
+import { bannerBody, BannerFrame, onSingleClick } from "./banner-frame";
+import { ChoiceRow, rowAfterKey } from "./choice-row";
+import { useAnswer, type BannerProps } from "./use-answer";
+
+const PLAN_APPROVAL_OPTIONS = [
+  { action: "approve_auto", icon: <Zap />, label: "批准并完全自动执行", description: "后续工具调用全部自动允许" },
+  { action: "approve_edit", icon: <ShieldCheck />, label: "批准并自动审批", description: "使用 SDK 自动审批器判断后续操作" },
+  { action: "deny", icon: <X />, label: "拒绝计划", description: "直接拒绝，Agent 不会执行计划" },
+  { action: "feedback", icon: <MessageSquare />, label: "提供修改意见", description: "告诉 Agent 需要调整什么" },
+] as const;
+
+/** A plan that waits to be approved. */
+export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerProps<ExitPlanModeRequest>) {
+  const { plan, allowedPrompts } = request;
+  const [focused, setFocused] = useState(0);
+  const [isWriting, setIsWriting] = useState(false);
+  const [feedback, setFeedback] = useState("");
+  const answer = useAnswer(request, (ids, action: ExitPlanModeResponse["action"]) =>
+    desktopAPI.respondExitPlanMode({ ...ids, action, ...(action === "feedback" && { feedback: feedback.trim() }) }),
+  );
+  const sendFeedback = () => feedback.trim() && answer.run("feedback");
+
+  function choose(row: number): void {
+    const { action } = PLAN_APPROVAL_OPTIONS[row]!;
+    setFocused(row);
+    if (action === "feedback") setIsWriting(true);
+    else answer.run(action);
+  }
+
+  function onKey(key: string): boolean {
+    const row = key === "Enter" ? focused : rowAfterKey(key, focused, PLAN_APPROVAL_OPTIONS.length);
+    if (row !== undefined) (key.startsWith("Arrow") ? setFocused : choose)(row);
+    return row !== undefined;
+  }
+
+  return (
+    <BannerFrame
+      icon={<ClipboardList aria-hidden className="text-primary" />}
+      title="Agent 计划待审批"
+      waiting={waiting}
+      hint="点击选择 · ↑↓ Enter 确认 · 1-4 快速选择"
+      onKey={onKey}
+      onRequestStop={onRequestStop}
+    >
+      <div className={`${bannerBody} select-text`}>
+        <p className="text-muted-foreground">Agent 已完成计划，请选择如何继续</p>
+        {plan && (
+          <div className="rounded-md border border-border bg-background px-3.5 py-2.5">
+            <Markdown>{plan}</Markdown>
+          </div>
+        )}
+        {allowedPrompts.length > 0 && (
+          <div className="flex flex-wrap items-center gap-1.5 text-caption">
+            <span className="text-muted-foreground">计划需要的权限：</span>
+            {allowedPrompts.map(({ prompt }, place) => (
+              <span key={place} className="rounded-sm bg-foreground/7 px-1.5 py-px wrap-anywhere">
+                {prompt}
+              </span>
+            ))}
+          </div>
+        )}
+      </div>
+      <div className="flex shrink-0 flex-col gap-1 px-4 pt-2">
+        {PLAN_APPROVAL_OPTIONS.map(({ action, ...option }, row) => (
+          <ChoiceRow
+            key={action}
+            {...option}
+            number={row + 1}
+            isFocused={row === focused}
+            isSelected={action === "feedback" && isWriting}
+            disabled={answer.isBusy}
+            className={action === "deny" ? "live:hover:text-danger" : undefined}
+            onClick={onSingleClick(() => choose(row))}
+          />
+        ))}
+        {isWriting && (
+          <AnswerField
+            label="修改意见"
+            placeholder="输入修改意见..."
+            value={feedback}
+            readOnly={answer.isBusy}
+            onChange={setFeedback}
+            onSubmit={sendFeedback}
+            onLeave={() => setIsWriting(false)}
+          >
+            <Button kind="primary" disabled={!feedback.trim()} isBusy={answer.isBusy} onClick={sendFeedback}>
+              发送
+            </Button>
+          </AnswerField>
+        )}
+      </div>
+    </BannerFrame>
+  );
+}

@@ -1,0 +1,87 @@
+import { EFFORT_LEVEL_LABELS, isEffortLevel, nearestLevel, type EffortLevel } from "@riziro/shared/reasoning";
+import type { AgentSessionRecord } from "@riziro/shared/sessions";
+import { useAtomValue, useStore } from "jotai";
+import { useCallback, useMemo, useState } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { useAction } from "../../../lib/use-action";
+import { useHostData } from "../../../lib/use-host-data";
+import { showAgentSession } from "../../../state/agents";
+import { AGENT_EFFORTS } from "../../../state/agents/efforts";
+import { channelsAtom } from "../../../state/channels/channel-list";
+import { useAppSetting } from "../../../state/settings/app-settings";
+import { LevelSlider } from "../../../ui/level-slider";
+import { buildModelOptions, isSameModel } from "../../models/model-options";
+import { ModelSelector } from "../../models/model-selector";
+import { useBinding } from "../binding";
+import { chooseModel } from "./choose-model";
+
+interface ModelEffortSelectorProps {
+  session: AgentSessionRecord;
+  presetEffort: EffortLevel | undefined;
+  isOpen: boolean;
+  onOpenChange(isOpen: boolean): void;
+  onChosen(): void;
+}
+
+/** Which model works in a session, and how hard it thinks. */
+export function ModelEffortSelector({ session, presetEffort, ...selector }: ModelEffortSelectorProps) {
+  const store = useStore();
+  const channels = useAtomValue(channelsAtom);
+  const binding = useBinding(session.id);
+  const { runtime, channelId, modelId } = binding;
+  const models = useMemo(() => buildModelOptions(channels ?? [], runtime), [channels, runtime]);
+  const { provider, baseUrl } = channels?.find(({ id }) => id === channelId) ?? {};
+  const { value: capability } = useHostData(
+    "思考强度",
+    useCallback(
+      async () => (runtime === "pi" && provider && modelId ? desktopAPI.composer.agent.getReasoningCapability(provider, modelId, baseUrl) : null),
+      [runtime, provider, modelId, baseUrl],
+    ),
+  );
+
+  const globalEffort = useAppSetting("agentEffort");
+  const [saving, setSaving] = useState<EffortLevel | null>(null);
+  const [hovered, setHovered] = useState<EffortLevel | null>(null);
+  const levels = capability?.levels ?? AGENT_EFFORTS;
+  const own = capability ? session.openAIThinkingLevel : session.agentEffort;
+  const level = nearestLevel(levels, [saving, own, presetEffort, globalEffort].find(isEffortLevel) ?? "high");
+
+  const save = useAction("切换思考强度失败", async (chosen: EffortLevel) => {
+    const { updateOpenAIThinkingLevel, updateEffort } = desktopAPI.composer.agent;
+    setSaving(chosen);
+    try {
+      showAgentSession(store, await (capability ? updateOpenAIThinkingLevel : updateEffort)(session.id, chosen));
+      toast.success(`思考强度已${capability ? "切换为" : "设为"}「${EFFORT_LEVEL_LABELS[chosen]}」`, { id: "agent-effort" });
+    } finally {
+      setSaving(null);
+    }
+  });
+
+  return (
+    <ModelSelector
+      {...selector}
+      models={models}
+      model={binding.status === "ok" ? models.find((each) => isSameModel(binding, each)) : undefined}
+      onChoose={(model) => chooseModel(store, session.id, runtime, model)}
+      effort={{
+        label: EFFORT_LEVEL_LABELS[level],
+        isOwnChoice: isEffortLevel(own),
+        control: (
+          <>
+            <p className="flex justify-between pb-1.5">
+              思考强度<span className="text-muted-foreground">{EFFORT_LEVEL_LABELS[hovered ?? level]}</span>
+            </p>
+            <LevelSlider
+              aria-label="思考强度"
+              levels={levels.map((value) => ({ value, label: EFFORT_LEVEL_LABELS[value] }))}
+              value={level}
+              onChange={save.run}
+              onHover={setHovered}
+            />
+          </>
+        ),
+      }}
+    />
+  );
+}

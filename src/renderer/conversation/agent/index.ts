@@ -1,0 +1,3 @@
+export { AgentToolbar } from "./agent-toolbar";
+export { AgentView } from "./agent-view";
+export { AgentQueues } from "./queue/agent-queues";

@@ -1,0 +1,40 @@
+import type { AgentStreamEnvelope, RunCompletion } from "@riziro/shared/messages";
+import { useStore } from "jotai";
+import { useEffect } from "react";
+import { forgetDraftAttachments, forgetHeldFiles } from "../../../attachments";
+import { desktopAPI } from "../../../lib/desktop-api";
+import type { Store } from "../../../state";
+import { stoppedSessions } from "../sending/send-turn";
+import { followQueues, forgetQueue } from "./message-queue";
+import { sendNextQueued } from "./send-queued";
+
+/** Shows nothing; while it is there queued messages go out, whether or not their sessions are shown. */
+export function AgentQueues() {
+  const store = useStore();
+  useEffect(() => followQueues(store), [store]);
+  useEffect(() => desktopAPI.onAgentStreamEvent(createQueueListener(store)), [store]);
+  return null;
+}
+
+/** What follows a stop or a failure would build on work that was not done. */
+const hasEndedWell = ({ stoppedByUser, outcomeStatus = "completed", backgroundTasksPending }: RunCompletion) =>
+  !stoppedByUser && outcomeStatus === "completed" && !backgroundTasksPending;
+
+/** Only the end of a turn lets a message go, never idleness: so nothing runs by itself after a restart. */
+function createQueueListener(store: Store) {
+  const endedTurns = new Map<string, string>();
+  return ({ sessionId, payload }: AgentStreamEnvelope) => {
+    if (payload.kind === "run_complete" && hasEndedWell(payload.completion)) {
+      endedTurns.set(sessionId, payload.completion.runId ?? String(payload.completion.startedAt));
+    } else if (payload.kind === "riziro_event" && payload.event.type === "run_idle") {
+      const turn = endedTurns.get(sessionId);
+      endedTurns.delete(sessionId);
+      if (turn && !stoppedSessions.has(sessionId)) void sendNextQueued(store, sessionId, turn);
+    } else if (payload.kind === "session_projection" && payload.operation === "delete") {
+      forgetDraftAttachments(payload.sessionId);
+      Promise.all([forgetQueue(payload.sessionId), forgetHeldFiles(payload.sessionId)]).catch((error: unknown) =>
+        console.warn("[消息队列] 清理已删除的会话失败:", error),
+      );
+    }
+  };
+}

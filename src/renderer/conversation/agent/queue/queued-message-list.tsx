@@ -1,0 +1,113 @@
+import { CornerUpLeft, GripVertical, ListEnd, Paperclip, SendHorizontal, Trash2 } from "lucide-react";
+import { useState, type DragEvent, type KeyboardEvent } from "react";
+import { IconButton } from "../../../ui/icon-button";
+import { Tooltip } from "../../../ui/tooltip";
+import type { AgentMessage } from "../sending/agent-message";
+import type { Placement } from "./message-queue";
+
+interface QueuedMessageListProps {
+  items: readonly AgentMessage[];
+  canSendNow: boolean;
+  paused: boolean;
+  onResume(): void;
+  onSendNow(id: string): void;
+  onRecall(id: string): void;
+  onRemove(id: string): void;
+  onMove(movedId: string, targetId: string, placement: Placement): void;
+}
+
+const dropLines = { before: "border-t-primary", after: "border-b-primary" };
+
+/** What waits for the running turn to end, the next one first. */
+export function QueuedMessageList({ items, canSendNow, paused, ...on }: QueuedMessageListProps) {
+  const [draggedId, setDraggedId] = useState<string | null>(null);
+  const [target, setTarget] = useState<{ id: string; placement: Placement } | null>(null);
+  if (items.length === 0) return null;
+
+  function placementOn(event: DragEvent, id: string): Placement | undefined {
+    if (draggedId === null || draggedId === id) return undefined;
+    event.preventDefault();
+    const { top, height } = event.currentTarget.getBoundingClientRect();
+    return event.clientY > top + height / 2 ? "after" : "before";
+  }
+  function endDrag(): void {
+    setDraggedId(null);
+    setTarget(null);
+  }
+  function moveByKey(event: KeyboardEvent, place: number): void {
+    const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const neighbour = items[place + step];
+    if (neighbour) on.onMove(items[place]!.id, neighbour.id, step < 0 ? "before" : "after");
+  }
+
+  return (
+    <section aria-label="排队的消息" className="cursor-default border-b border-border px-2 pt-1.5 pb-1.5">
+      <header className="flex h-7 items-center gap-1.5 px-2 text-caption text-muted-foreground">
+        <ListEnd aria-hidden className="size-3.5" />
+        {paused ? (
+          <Tooltip text="已按停止暂停自动发送；点此或直接发送消息即恢复">
+            <button
+              type="button"
+              onClick={on.onResume}
+              className="h-5.5 rounded-full bg-warning-soft px-2 font-medium text-warning transition-colors hover:bg-warning/20"
+            >
+              已暂停 · 继续
+            </button>
+          </Tooltip>
+        ) : (
+          "本轮结束后自动发送"
+        )}
+      </header>
+      <ol className="max-h-[20vh] overflow-y-auto">
+        {items.map(({ id, text, attachments }, place) => (
+          <li
+            key={id}
+            draggable
+            onMouseDown={(event) => event.stopPropagation()}
+            onDragStart={({ dataTransfer }) => {
+              // Not as text: dropped beside the list, it would land in the draft.
+              dataTransfer.setData("application/x-riziro-queued-message", id);
+              dataTransfer.effectAllowed = "move";
+              setDraggedId(id);
+            }}
+            onDragOver={(event) => {
+              const placement = placementOn(event, id);
+              setTarget(placement ? { id, placement } : null);
+            }}
+            onDrop={(event) => {
+              const placement = placementOn(event, id);
+              if (placement) on.onMove(draggedId!, id, placement);
+              endDrag();
+            }}
+            onDragEnd={endDrag}
+            className={`flex items-center gap-1 rounded-md border-y-2 border-transparent px-1 text-control ${place === 0 ? "bg-hover" : "text-muted-foreground"} ${id === draggedId ? "opacity-45" : ""} ${target?.id === id ? dropLines[target.placement] : ""}`}
+          >
+            <span
+              role="button"
+              tabIndex={0}
+              aria-label="调整顺序（↑↓）"
+              onKeyDown={(event) => moveByKey(event, place)}
+              className="flex h-7 w-5 shrink-0 cursor-grab items-center justify-center rounded-sm text-muted-foreground -outline-offset-2"
+            >
+              <GripVertical aria-hidden className="size-3.5" />
+            </span>
+            <p className="my-1 line-clamp-2 min-w-0 flex-1 wrap-anywhere">
+              {text || attachments.map(({ filename }) => filename).join("、")}
+            </p>
+            {attachments.length > 0 && (
+              <span className="flex shrink-0 items-center gap-0.5 px-1 text-caption text-muted-foreground tabular-nums">
+                <Paperclip aria-label="附件" className="size-3.5" />
+                {attachments.length}
+              </span>
+            )}
+            <IconButton size="small" label="立即发送" icon={<SendHorizontal />} disabled={!canSendNow} onClick={() => on.onSendNow(id)} />
+            <IconButton size="small" label="撤回到输入框" icon={<CornerUpLeft />} onClick={() => on.onRecall(id)} />
+            <IconButton size="small" label="删除" tone="danger" icon={<Trash2 />} onClick={() => on.onRemove(id)} />
+          </li>
+        ))}
+      </ol>
+    </section>
+  );
+}

@@ -1,0 +1,42 @@
+import { atom } from "jotai";
+import { toast } from "sonner";
+import { failureText } from "../../../lib/failure-text";
+import type { Store } from "../../../state";
+import { agentStateOf } from "../../../state/agents";
+import type { AgentMessage } from "../sending/agent-message";
+import { sendAtOnce, sendTurn } from "../sending/send-turn";
+import { putFirst, takeMessage, takeNext } from "./message-queue";
+
+/** Sessions whose next message is on its way out of the queue: for that moment they are idle, and not paused. */
+export const advancingSessionsAtom = atom<readonly string[]>([]);
+
+export async function sendNextQueued(store: Store, sessionId: string, endedTurn: string): Promise<void> {
+  store.set(advancingSessionsAtom, (ids) => [...ids, sessionId]);
+  await sendTaken(store, sessionId, takeNext(store, sessionId, endedTurn), (message) =>
+    // The person may have been quicker.
+    (store.get(agentStateOf(sessionId).isBusy) ? putFirst : sendTurn)(store, sessionId, message),
+  );
+  store.set(advancingSessionsAtom, (ids) => ids.filter((id) => id !== sessionId));
+}
+
+export const sendQueuedNow = (store: Store, sessionId: string, id: string) =>
+  sendTaken(store, sessionId, takeMessage(store, sessionId, id), (message) => sendAtOnce(store, sessionId, message));
+
+/** A message that the host does not take is the first in the queue again. */
+async function sendTaken(
+  store: Store,
+  sessionId: string,
+  taking: Promise<AgentMessage | undefined>,
+  send: (message: AgentMessage) => Promise<void>,
+): Promise<void> {
+  try {
+    const message = await taking;
+    if (!message) return;
+    await send(message).catch(async (error: unknown) => {
+      await putFirst(store, sessionId, message);
+      throw error;
+    });
+  } catch (error) {
+    toast.error("排队的消息没有发出，仍在队列里", { description: failureText(error) });
+  }
+}

@@ -1,0 +1,46 @@
+import type { ChatAttachment } from "@riziro/shared/conversations";
+import { draftTrayOf, readHeldFile, sessionKeeper } from "../../../attachments";
+import { desktopAPI } from "../../../lib/desktop-api";
+
+/** What a person has written for an agent, from the moment it leaves the composer until the host has it. */
+export interface AgentMessage {
+  /** It becomes the id in the session's log, so that the host knows a message that comes twice. */
+  id: string;
+  text: string;
+  attachments: readonly ChatAttachment[];
+}
+
+export const newMessage = (text: string, attachments: readonly ChatAttachment[] = []): AgentMessage => ({
+  id: crypto.randomUUID(),
+  text,
+  attachments,
+});
+
+export const agentTrayOf = (sessionId: string) => draftTrayOf(sessionId, sessionKeeper);
+
+/** The lines of the block for files that lie in a session's folder already: a second try saves no second copy. */
+const savedFiles = new Map<string, string>();
+
+/** The text as the agent gets it. Its files are put into the session's folder, and named in front of it. */
+export async function buildMessageText(sessionId: string, { text, attachments }: AgentMessage): Promise<string> {
+  if (attachments.length === 0) return text;
+  for (const { localPath, filename } of attachments) {
+    if (savedFiles.has(localPath)) continue;
+    const files = [{ filename, data: await readHeldFile(localPath) }];
+    const [saved] = await desktopAPI.saveFilesToAgentSession({ sessionId, files });
+    if (!saved) throw new Error(`附件「${filename}」保存失败，请重试`);
+    savedFiles.set(localPath, `- ${saved.filename}: ${saved.targetPath}`);
+  }
+  const lines = attachments.map(({ localPath }) => savedFiles.get(localPath));
+  return `<attached_files>\n${lines.join("\n")}\n</attached_files>\n\n${text}`.trimEnd();
+}
+
+/** The message has been sent or given up, and the page needs its files no longer. */
+export function releaseFiles(sessionId: string, { attachments }: AgentMessage): void {
+  for (const attachment of attachments) {
+    savedFiles.delete(attachment.localPath);
+    sessionKeeper(sessionId)
+      .delete(attachment)
+      .catch((error: unknown) => console.warn("[附件] 删除失败:", error));
+  }
+}

@@ -1,0 +1,43 @@
+import { toast } from "sonner";
+import { attachmentsIn, entryOf } from "../../../attachments";
+import { failureText } from "../../../lib/failure-text";
+import type { Store } from "../../../state";
+import { agentDraftsAtom, agentStateOf } from "../../../state/agents";
+import { requestFollowAtom } from "../../../timeline";
+import { draftAtomOf, putBack } from "../../composer/draft";
+import { enqueue } from "../queue/message-queue";
+import { agentTrayOf, newMessage, type AgentMessage } from "./agent-message";
+import { isCompaction, sendTurn } from "./send-turn";
+
+/** Sends the text with the draft's files, or queues both behind a running turn. What fails returns to the composer. */
+export async function sendDraft(store: Store, sessionId: string, text: string): Promise<void> {
+  const tray = agentTrayOf(sessionId);
+  // Mostly nothing is waited for, and the message shows in the frame of the key press.
+  const arrival = tray.arrival();
+  if (arrival && !(await arrival)) return returnToComposer(store, sessionId, newMessage(text));
+
+  const taken = tray.entries().filter(({ attachment }) => attachment);
+  if (!text && taken.length === 0) return;
+  tray.update((entries) => entries.filter((entry) => !taken.includes(entry)));
+  const message = newMessage(text, attachmentsIn(taken));
+  if (!(await submitAgentMessage(store, sessionId, message))) returnToComposer(store, sessionId, message);
+}
+
+/** Answers whether the host or the queue has it. A failure is told, not thrown. */
+export async function submitAgentMessage(store: Store, sessionId: string, message: AgentMessage): Promise<boolean> {
+  store.set(requestFollowAtom, sessionId);
+  try {
+    await (store.get(agentStateOf(sessionId).isBusy) ? enqueue : sendTurn)(store, sessionId, message);
+    return true;
+  } catch (error) {
+    console.error("[AgentView] 发送消息失败:", error);
+    if (!isCompaction(message)) toast.error("消息没有发出", { description: failureText(error) });
+    else toast.error("上下文压缩未启动", { description: failureText(error, "请稍后重试，或先停止当前运行再压缩。") });
+    return false;
+  }
+}
+
+export function returnToComposer(store: Store, sessionId: string, { text, attachments }: AgentMessage): void {
+  putBack(store, draftAtomOf(agentDraftsAtom, sessionId), text);
+  agentTrayOf(sessionId).update((entries) => [...attachments.map(entryOf), ...entries]);
+}

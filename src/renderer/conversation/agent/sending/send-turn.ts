@@ -1,0 +1,52 @@
+import { desktopAPI } from "../../../lib/desktop-api";
+import type { Store } from "../../../state";
+import { agentStateOf, appendOptimistic, beginRun } from "../../../state/agents";
+import { recordSentUserMessage } from "../../../timeline";
+import { bindingAtomOf } from "../binding";
+import { buildMessageText, releaseFiles, type AgentMessage } from "./agent-message";
+
+export const COMPACT_COMMAND = "/compact";
+
+export const isCompaction = ({ text, attachments }: AgentMessage) => text === COMPACT_COMMAND && attachments.length === 0;
+
+/** Sessions in which the person has asked for a stop and sent nothing since: their queues stand still. */
+export const stoppedSessions = new Set<string>();
+
+/** Begins a turn. It shows as running at once; when this fails the host has nothing of it, and neither has the screen. */
+export async function sendTurn(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
+  const { status, runtime, channelId, modelId } = store.get(bindingAtomOf(sessionId));
+  if (status !== "ok") throw new Error(status ? "该会话绑定的模型不可用，请重新选择模型" : "正在加载渠道，请稍后重试");
+  const { id: uuid, text } = message;
+  const startedAt = Date.now();
+  stoppedSessions.delete(sessionId);
+  recordSentUserMessage(uuid);
+  const undo = beginRun(store, sessionId, { uuid, text, startedAt, model: modelId, isCompaction: isCompaction(message) });
+  try {
+    const userMessage = await buildMessageText(sessionId, message);
+    if (stoppedSessions.has(sessionId)) throw new Error("已停止");
+    const workspaceId = store.get(agentStateOf(sessionId).record)?.workspaceId ?? undefined;
+    await desktopAPI.sendAgentMessage({ sessionId, userMessage, channelId, modelId, workspaceId, agentRuntime: runtime, startedAt, uuid });
+  } catch (error) {
+    undo();
+    throw error;
+  }
+  releaseFiles(sessionId, message);
+}
+
+/** Gives a message to the turn that is running, which breaks off its step to read it; without one it begins a turn. */
+export async function sendAtOnce(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
+  const { isBusy, stream } = agentStateOf(sessionId);
+  if (!store.get(isBusy)) return sendTurn(store, sessionId, message);
+  if (isCompaction(message)) throw new Error("本轮结束后才能压缩上下文");
+  const { id: uuid } = message;
+  const userMessage = await buildMessageText(sessionId, message);
+  const undo = appendOptimistic(store, sessionId, { uuid, text: userMessage, startedAt: Date.now() });
+  try {
+    await desktopAPI.queueAgentMessage({ sessionId, userMessage, uuid, interrupt: store.get(stream).running });
+  } catch (error) {
+    undo();
+    if (store.get(isBusy)) throw error;
+    return sendTurn(store, sessionId, message);
+  }
+  releaseFiles(sessionId, message);
+}

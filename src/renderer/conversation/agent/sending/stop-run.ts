@@ -1,0 +1,31 @@
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { failureText } from "../../../lib/failure-text";
+import { markCore, type Store } from "../../../state";
+import { agentStateOf, markStopping, settleRun } from "../../../state/agents";
+import { stoppedSessions } from "./send-turn";
+
+const stopsInFlight = new Set<string>();
+
+/** Ends the run that is shown. Its requests stay on the screen until the host says that it has ended. */
+export async function stopAgentRun(store: Store, sessionId: string): Promise<void> {
+  if (stopsInFlight.has(sessionId)) return;
+  const { stream, isBusy } = agentStateOf(sessionId);
+  const { runId, startedAt } = store.get(stream);
+  const isSameCore = markCore(store);
+  stopsInFlight.add(sessionId);
+  stoppedSessions.add(sessionId);
+  markStopping(store, sessionId);
+  try {
+    const outcome = await desktopAPI.stopAgent(sessionId, runId);
+    if (!isSameCore() || !store.get(isBusy) || store.get(stream).startedAt !== startedAt) return;
+    settleRun(store, sessionId);
+    if (outcome === "already_finished") toast.info("目标轮已结束或不再是当前运行");
+  } catch (error) {
+    if (!isSameCore()) return;
+    console.error("[AgentView] 停止 Agent 未完成:", error);
+    toast.error("停止 Agent 尚未确认", { description: failureText(error) });
+  } finally {
+    stopsInFlight.delete(sessionId);
+  }
+}

@@ -1,0 +1,110 @@
+import { useAtomValue, useSetAtom } from "jotai";
+import { ChevronDown, CircleAlert, Plus } from "lucide-react";
+import { useMemo, useRef, type ReactNode } from "react";
+import { toast } from "sonner";
+import { useAction } from "../../lib/use-action";
+import { channelsAtom } from "../../state/channels/channel-list";
+import { ProviderLogo } from "../../state/channels/provider-logo";
+import { addChannelAtom } from "../../state/settings/settings-dialog";
+import { Button } from "../../ui/button";
+import { OptionChooser } from "../../ui/option-chooser";
+import { Popover } from "../../ui/popover";
+import { ToolChip } from "../composer/toolbar/tool-chip";
+import { SettingsFooter } from "../settings-footer";
+import type { ModelBinding, ModelOption } from "./model-options";
+
+const keyOf = ({ channelId, modelId }: ModelBinding) => `${channelId}/${modelId}`;
+
+interface ModelSelectorProps {
+  models: readonly ModelOption[];
+  /** None when what was chosen can no longer be used. */
+  model: ModelOption | undefined;
+  isOpen: boolean;
+  onOpenChange(isOpen: boolean): void;
+  /** Stores the choice. The list stays open when that fails. */
+  onChoose(model: ModelBinding): Promise<void>;
+  /** The user has chosen and wants to go on writing. */
+  onChosen(): void;
+  /** How hard the model thinks: a word for the button, and the control that stands under the list. */
+  effort?: { label: string; isOwnChoice: boolean; control: ReactNode };
+}
+
+/** Which model answers; without any, the way to the settings. */
+export function ModelSelector({ models, model, isOpen, onOpenChange, effort, ...props }: ModelSelectorProps) {
+  const channels = useAtomValue(channelsAtom);
+  const addChannel = useSetAtom(addChannelAtom);
+  const hasChosen = useRef(false);
+  const options = useMemo(
+    () =>
+      models.map((each) => ({
+        value: keyOf(each),
+        label: each.modelName,
+        group: each.channelName,
+        icon: <ProviderLogo provider={each.provider} />,
+        note: each.runtimeUnavailableReason ? "不可选" : each.protocol,
+        description: each.runtimeUnavailableReason,
+        disabled: each.runtimeUnavailableReason !== undefined,
+      })),
+    [models],
+  );
+
+  const choose = useAction("模型选择保存失败，请重试", async (key: string) => {
+    const chosen = models.find((each) => keyOf(each) === key);
+    if (!chosen) return void toast.error("模型配置已变化，请重新选择");
+    if (chosen.runtimeUnavailableReason) return void toast.error(chosen.runtimeUnavailableReason);
+    await props.onChoose({ channelId: chosen.channelId, modelId: chosen.modelId });
+    hasChosen.current = true;
+    onOpenChange(false);
+  });
+
+  if (channels?.length === 0) {
+    return (
+      <Button kind="quiet" icon={<Plus />} onClick={() => addChannel()}>
+        添加渠道
+      </Button>
+    );
+  }
+  const name = model && (effort ? `模型与思考 · ${model.modelName} (${effort.label})` : `模型：${model.modelName}`);
+  return (
+    <Popover
+      label="选择模型"
+      side="top"
+      isList
+      isOpen={isOpen}
+      onOpenChange={onOpenChange}
+      takesFocus={() => {
+        const takes = hasChosen.current;
+        hasChosen.current = false;
+        if (takes) props.onChosen();
+        return takes;
+      }}
+      trigger={
+        <ToolChip label={name ?? "选择模型"} tooltip={effort && name} icon={model ? <ProviderLogo provider={model.provider} /> : channels && <CircleAlert aria-hidden className="text-warning" />}>
+          <span className="one-line min-w-0">{model?.modelName ?? "选择模型"}</span>
+          {model && effort && (
+            <span className={`shrink-0 trimmed ${effort.isOwnChoice ? "text-primary" : "text-muted-foreground"}`}>
+              · {effort.label}
+            </span>
+          )}
+          <ChevronDown aria-hidden className="size-3.5 shrink-0 text-muted-foreground" />
+        </ToolChip>
+      }
+    >
+      {options.length > 0 ? (
+        <OptionChooser
+          name="模型"
+          isSearchable
+          options={options}
+          value={model ? keyOf(model) : null}
+          onChoose={choose.run}
+        />
+      ) : (
+        <p className="px-3 py-4 text-center text-muted-foreground">还没有启用的模型</p>
+      )}
+      {model && effort && <div className="shrink-0 border-t border-border px-3 pt-2 pb-3">{effort.control}</div>}
+      <SettingsFooter tab="channels" onLeave={() => onOpenChange(false)}>
+        管理渠道和模型
+      </SettingsFooter>
+    </Popover>
+  );
+}
