@@ -129,4 +129,3 @@ export const entryOf = (attachment: ChatAttachment): TrayEntry => ({
 const nameOf = (file: File) => file.name || `粘贴附件-${Date.now()}`;
 
 const removed = new WeakSet<ChatAttachment>();
-

@@ -6,6 +6,7 @@ export { ChatTimeline } from "./chat/lazy-chat-timeline";
 export type { ChatTimelineProps } from "./chat/chat-timeline";
 export { noReplyAtom, type LiveReply, type LiveReplyAtom } from "./chat/live-reply";
 export type { InlineEditResult, MessageActions } from "./chat/message/message-actions";
+export { Markdown } from "./markdown/lazy-markdown";
 export { LaterMessagesLoader } from "./navigation/later-messages-loader";
 export { MessageRevealer, revealRequestAtom } from "./navigation/message-revealer";
 export { SessionMinimap } from "./navigation/session-minimap";

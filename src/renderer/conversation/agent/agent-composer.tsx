@@ -57,7 +57,8 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
 
   function leadToBanner(event: KeyboardEvent): void {
     const isInEditor = (event.target as Element).matches("[data-riziro-navigation-home]");
-    if (event.key === "Escape" && isInEditor && !event.nativeEvent.isComposing && !event.repeat && focusBanner()) event.preventDefault();
+    if (event.key === "Escape" && isInEditor && !event.nativeEvent.isComposing && !event.repeat && focusBanner())
+      event.preventDefault();
   }
 
   const control = { session, onChosen: focus };
@@ -65,10 +66,21 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
     {
       key: "model",
       isCore: true,
-      node: <ModelEffortSelector {...control} presetEffort={presets.current?.effort} isOpen={isChoosingModel} onOpenChange={onChoosingModel} />,
+      node: (
+        <ModelEffortSelector
+          {...control}
+          presetEffort={presets.current?.effort}
+          isOpen={isChoosingModel}
+          onOpenChange={onChoosingModel}
+        />
+      ),
     },
     { key: "runtime", node: <AgentRuntimeChooser {...control} /> },
-    { key: "permission-mode", isCore: true, node: <PermissionModeSelector {...control} mode={mode} presetMode={presetMode} /> },
+    {
+      key: "permission-mode",
+      isCore: true,
+      node: <PermissionModeSelector {...control} mode={mode} presetMode={presetMode} />,
+    },
     { key: "preset", node: <PresetSelector {...control} presets={presets} /> },
     { key: "attach", isCore: true, node: <AttachButton onFiles={attach} /> },
   ];
@@ -104,7 +116,9 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
 function placeholderOf(status: BindingStatus | undefined, sendWithCmdEnter: boolean | undefined): string {
   switch (status) {
     case "ok":
-      return sendWithCmdEnter ? "输入消息... (⌘/Ctrl+Enter 发送，Enter 换行)" : "输入消息... (Enter 发送，Shift+Enter 换行)";
+      return sendWithCmdEnter
+        ? "输入消息... (⌘/Ctrl+Enter 发送，Enter 换行)"
+        : "输入消息... (Enter 发送，Shift+Enter 换行)";
     case undefined:
       return "正在加载渠道...";
     case "unbound":

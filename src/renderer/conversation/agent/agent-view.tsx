@@ -9,7 +9,7 @@ import { StatusNotice } from "../../ui/status-notice";
 import { AgentComposerStack } from "./agent-composer";
 import { useBinding } from "./binding";
 import { agentTrayOf, newMessage } from "./sending/agent-message";
-import { retry, retryInNewSession } from "./sending/retry";
+import { retry } from "./sending/retry";
 import { returnToComposer, submitAgentMessage } from "./sending/send-draft";
 import { COMPACT_COMMAND } from "./sending/send-turn";
 
@@ -21,7 +21,11 @@ export function AgentView({ sessionId }: { sessionId: string }) {
   usePendingMessage(sessionId);
   if (!session) return null;
   return (
-    <FileDropZone onFiles={agentTrayOf(sessionId).add} className="flex h-full min-w-0 flex-col" style={{ "--chat-width": `${width}px` } as CSSProperties}>
+    <FileDropZone
+      onFiles={agentTrayOf(sessionId).add}
+      className="flex h-full min-w-0 flex-col"
+      style={{ "--chat-width": `${width}px` } as CSSProperties}
+    >
       <AgentMessages session={session} onChoosingModel={setIsChoosingModel} />
       <AgentComposerStack session={session} isChoosingModel={isChoosingModel} onChoosingModel={setIsChoosingModel} />
     </FileDropZone>
@@ -40,10 +44,10 @@ function AgentMessages({ session, onChoosingModel }: AgentMessagesProps) {
   const { history, error, refresh, loadEarlier } = useAgentHistory(sessionId);
   const isWaitingForUser = useAtomValue(state.status) === "blocked";
   const actions = useMemo((): AgentActions => {
-    const whenIdle = (action: () => Promise<unknown>) => () => void (store.get(agentStateOf(sessionId).isBusy) || action());
+    const whenIdle = (action: () => Promise<unknown>) => () =>
+      void (store.get(agentStateOf(sessionId).isBusy) || action());
     return {
       onRetry: whenIdle(() => retry(store, sessionId)),
-      onRetryInNewSession: () => void retryInNewSession(store, sessionId),
       onCompact: whenIdle(() => submitAgentMessage(store, sessionId, newMessage(COMPACT_COMMAND))),
       onSelectModel: () => onChoosingModel(true),
       hydrate: (message) => hydrateMessage(store, sessionId, message),
@@ -78,6 +82,8 @@ function usePendingMessage(sessionId: string): void {
     if (!canSend || pending?.sessionId !== sessionId || store.get(pendingAgentMessageAtom) !== pending) return;
     store.set(pendingAgentMessageAtom, null);
     const message = newMessage(pending.message);
-    void submitAgentMessage(store, sessionId, message).then((isSent) => isSent || returnToComposer(store, sessionId, message));
+    void submitAgentMessage(store, sessionId, message).then(
+      (isSent) => isSent || returnToComposer(store, sessionId, message),
+    );
   }, [store, sessionId, pending, canSend]);
 }

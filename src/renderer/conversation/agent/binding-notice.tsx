@@ -24,9 +24,14 @@ export function BindingNotice({ sessionId, onSelectModel }: { sessionId: string;
   const canChoose = buildModelOptions(channels, runtime).some((model) => !model.runtimeUnavailableReason);
   const goOn = canChoose ? onSelectModel : channels.length > 0 ? () => openSettings("channels") : addChannel;
   return (
-    <div role="status" className="mx-2 mt-2 flex cursor-default items-center gap-2 rounded-md bg-warning-soft py-1.5 pr-1.5 pl-2.5 text-control">
+    <div
+      role="status"
+      className="mx-2 mt-2 flex cursor-default items-center gap-2 rounded-md bg-warning-soft py-1.5 pr-1.5 pl-2.5 text-control"
+    >
       <TriangleAlert aria-hidden className="size-4 shrink-0 text-warning" />
-      <span className="min-w-0 flex-1">{status === "unbound" && canChoose ? "该会话还没有选择模型" : texts[status]}</span>
+      <span className="min-w-0 flex-1">
+        {status === "unbound" && canChoose ? "该会话还没有选择模型" : texts[status]}
+      </span>
       <Button size="small" onClick={() => goOn()}>
         {canChoose ? "重新选择模型" : "前往设置"}
       </Button>

@@ -16,7 +16,10 @@ export function ChatModelSelector({ conversationId, onChosen }: { conversationId
       isOpen={isOpen}
       onOpenChange={setIsOpen}
       onChoose={async (model) => {
-        showConversation(store, await desktopAPI.composer.chat.updateModel(conversationId, model.modelId, model.channelId));
+        showConversation(
+          store,
+          await desktopAPI.composer.chat.updateModel(conversationId, model.modelId, model.channelId),
+        );
         store.set(selectedChatModelAtom, model);
       }}
       onChosen={onChosen}

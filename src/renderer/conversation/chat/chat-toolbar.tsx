@@ -4,7 +4,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { IconButton } from "../../ui/icon-button";
 import { SystemPromptSelector } from "./prompts/prompt-selector";
-import { MessageSearch } from "./navigation/message-search";
+import { ChatSearch } from "./navigation/chat-search";
 import { SideBySideButton } from "./side-by-side-button";
 import { showConversation, useConversation } from "./state/conversation-entry";
 import { TreeSheet } from "./tree/tree-sheet";
@@ -21,7 +21,7 @@ export function ChatToolbar({ conversationId }: { conversationId: string }) {
   const { pinned = false } = conversation;
   return (
     <div role="toolbar" aria-label="对话操作" className="flex shrink-0 items-center">
-      <MessageSearch conversationId={conversationId} />
+      <ChatSearch conversationId={conversationId} />
       <TreeSheet conversationId={conversationId} />
       <SystemPromptSelector conversationId={conversationId} />
       <IconButton

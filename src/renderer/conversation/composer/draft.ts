@@ -20,7 +20,8 @@ export const draftAtomOf = (draftsAtom: DraftsAtom, id: string): DraftAtom =>
     },
   );
 
-export const useDraft = (draftsAtom: DraftsAtom, id: string) => useMemo(() => draftAtomOf(draftsAtom, id), [draftsAtom, id]);
+export const useDraft = (draftsAtom: DraftsAtom, id: string) =>
+  useMemo(() => draftAtomOf(draftsAtom, id), [draftsAtom, id]);
 
 /** A message that was refused returns, in front of what has been written since. */
 export function putBack(store: Store, draft: DraftAtom, text: string): void {

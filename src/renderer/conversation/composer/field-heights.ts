@@ -2,7 +2,9 @@ import { useCallback, useSyncExternalStore, type CSSProperties } from "react";
 import { useAppSetting } from "../../state/settings/app-settings";
 
 const pixels = (stored: unknown, fallback: number, least: number, most: number) =>
-  typeof stored === "number" && Number.isFinite(stored) ? Math.min(most, Math.max(least, Math.round(stored))) : fallback;
+  typeof stored === "number" && Number.isFinite(stored)
+    ? Math.min(most, Math.max(least, Math.round(stored)))
+    : fallback;
 
 /** In a low window the field for writing leaves more room to the messages. */
 export function useFieldHeights(): CSSProperties | undefined {

@@ -69,7 +69,13 @@ export function StopButton({ onStop, isStopping }: { onStop(): void; isStopping?
         onClick={({ detail: clicks }) => clicks < 2 && onStop()}
         className={`${round} bg-foreground text-background hover:bg-foreground/85 active:bg-foreground/70`}
       >
-        {isStopping ? <span className="flex *:size-4"><Spinner /></span> : <Square className="size-3 fill-current" />}
+        {isStopping ? (
+          <span className="flex *:size-4">
+            <Spinner />
+          </span>
+        ) : (
+          <Square className="size-3 fill-current" />
+        )}
       </button>
     </Tooltip>
   );

@@ -69,7 +69,14 @@ export function WritingField({ ref, draft, isRich, rules, placeholder, isDisable
   useLayoutEffect(() => {
     if (!code) return;
     const { hadFocus = mayTakeFocus(), selected } = legacy.current ?? {};
-    const mounted = code.mountEditor(place.current!, { store, draft, isRich, selected, rules: () => currentRules(), state: () => currentState() });
+    const mounted = code.mountEditor(place.current!, {
+      store,
+      draft,
+      isRich,
+      selected,
+      rules: () => currentRules(),
+      state: () => currentState(),
+    });
     editor.current = mounted;
     if (hadFocus) mounted.focus();
     return () => {
@@ -83,7 +90,11 @@ export function WritingField({ ref, draft, isRich, rules, placeholder, isDisable
 
   return (
     <div style={heights} className="riziro-writing mx-1 mt-2 max-h-[40vh] overflow-y-auto px-3 py-1 text-reading">
-      {code ? <div ref={place} /> : <StandIn ref={standIn} onComposing={onComposing} {...{ draft, rules, placeholder, isDisabled }} />}
+      {code ? (
+        <div ref={place} />
+      ) : (
+        <StandIn ref={standIn} onComposing={onComposing} {...{ draft, rules, placeholder, isDisabled }} />
+      )}
     </div>
   );
 }

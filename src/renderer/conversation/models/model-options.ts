@@ -42,7 +42,9 @@ export function buildModelOptions(channels: readonly Channel[], runtime?: AgentR
 function whyNotFor(runtime: AgentRuntime, channel: Channel): string | undefined {
   if (servedRuntimes(channel).includes(runtime)) return undefined;
   const other = runtime === "pi" ? "claude" : "pi";
-  return servedRuntimes(channel).includes(other) ? `仅支持 ${agentRuntimeLabel(other)} 引擎` : "该渠道没有开启 Agent 对话";
+  return servedRuntimes(channel).includes(other)
+    ? `仅支持 ${agentRuntimeLabel(other)} 引擎`
+    : "该渠道没有开启 Agent 对话";
 }
 
 export const isSameModel = (one: Partial<ModelBinding> | null | undefined, other: ModelBinding) =>

@@ -79,7 +79,17 @@ export function ModelSelector({ models, model, isOpen, onOpenChange, effort, ...
         return takes;
       }}
       trigger={
-        <ToolChip label={name ?? "选择模型"} tooltip={effort && name} icon={model ? <ProviderLogo provider={model.provider} /> : channels && <CircleAlert aria-hidden className="text-warning" />}>
+        <ToolChip
+          label={name ?? "选择模型"}
+          tooltip={effort && name}
+          icon={
+            model ? (
+              <ProviderLogo provider={model.provider} />
+            ) : (
+              channels && <CircleAlert aria-hidden className="text-warning" />
+            )
+          }
+        >
           <span className="one-line min-w-0">{model?.modelName ?? "选择模型"}</span>
           {model && effort && (
             <span className={`shrink-0 trimmed ${effort.isOwnChoice ? "text-primary" : "text-muted-foreground"}`}>

@@ -14,7 +14,17 @@ interface ChoiceRowProps extends Omit<ComponentProps<"button">, "children"> {
 }
 
 /** One of the numbered answers of a banner. The banner has the keys, so the row leaves the focus to it. */
-export function ChoiceRow({ number, icon, label, description, descriptionClass, isFocused, isSelected, className, ...button }: ChoiceRowProps) {
+export function ChoiceRow({
+  number,
+  icon,
+  label,
+  description,
+  descriptionClass,
+  isFocused,
+  isSelected,
+  className,
+  ...button
+}: ChoiceRowProps) {
   return (
     <button
       type="button"
@@ -34,7 +44,9 @@ export function ChoiceRow({ number, icon, label, description, descriptionClass, 
       {icon && <span className="mt-0.5 flex shrink-0 text-muted-foreground *:size-4">{icon}</span>}
       <span className="flex min-w-0 flex-1 flex-wrap items-baseline gap-x-2.5 wrap-anywhere">
         <span className="font-medium">{label}</span>
-        {description && <span className={`text-caption text-muted-foreground ${descriptionClass ?? ""}`}>{description}</span>}
+        {description && (
+          <span className={`text-caption text-muted-foreground ${descriptionClass ?? ""}`}>{description}</span>
+        )}
       </span>
     </button>
   );

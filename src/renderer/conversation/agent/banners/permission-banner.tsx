@@ -37,9 +37,7 @@ export function PermissionBanner({ request, waiting, onRequestStop }: BannerProp
       onRequestStop={onRequestStop}
       buttons={
         <>
-          <Button onClick={onSingleClick(() => answer.run("deny", false))}>
-            拒绝
-          </Button>
+          <Button onClick={onSingleClick(() => answer.run("deny", false))}>拒绝</Button>
           {alwaysAllows && <Button onClick={onSingleClick(() => answer.run("allow", true))}>本次会话总是允许</Button>}
           <Button kind="primary" onClick={onSingleClick(() => answer.run("allow", false))}>
             允许
@@ -53,7 +51,9 @@ export function PermissionBanner({ request, waiting, onRequestStop }: BannerProp
         <RequestedCall request={request} />
       </div>
       {alwaysAllows && (
-        <p className="shrink-0 px-4 pt-2 text-caption wrap-anywhere text-muted-foreground">总是允许的范围：{alwaysAllows}</p>
+        <p className="shrink-0 px-4 pt-2 text-caption wrap-anywhere text-muted-foreground">
+          总是允许的范围：{alwaysAllows}
+        </p>
       )}
     </BannerFrame>
   );

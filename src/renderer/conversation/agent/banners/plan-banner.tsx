@@ -11,7 +11,12 @@ import { useAnswer, type BannerProps } from "./use-answer";
 
 const PLAN_APPROVAL_OPTIONS = [
   { action: "approve_auto", icon: <Zap />, label: "批准并完全自动执行", description: "后续工具调用全部自动允许" },
-  { action: "approve_edit", icon: <ShieldCheck />, label: "批准并自动审批", description: "使用 SDK 自动审批器判断后续操作" },
+  {
+    action: "approve_edit",
+    icon: <ShieldCheck />,
+    label: "批准并自动审批",
+    description: "使用 SDK 自动审批器判断后续操作",
+  },
   { action: "deny", icon: <X />, label: "拒绝计划", description: "直接拒绝，Agent 不会执行计划" },
   { action: "feedback", icon: <MessageSquare />, label: "提供修改意见", description: "告诉 Agent 需要调整什么" },
 ] as const;

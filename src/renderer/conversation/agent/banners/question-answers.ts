@@ -10,16 +10,26 @@ export interface UserQuestionAnswer {
 export const noAnswer: UserQuestionAnswer = { selected: [], customText: "", showCustom: false };
 
 /** The row behind the last option is "其他...". */
-export function withRowChosen({ options, multiSelect }: UserQuestion, answer: UserQuestionAnswer, row: number): UserQuestionAnswer {
+export function withRowChosen(
+  { options, multiSelect }: UserQuestion,
+  answer: UserQuestionAnswer,
+  row: number,
+): UserQuestionAnswer {
   const label = options[row]?.label;
   const { selected, showCustom } = answer;
   if (!multiSelect) return { ...answer, selected: label === undefined ? [] : [label], showCustom: label === undefined };
   if (label === undefined) return { ...answer, showCustom: !showCustom };
-  return { ...answer, selected: selected.includes(label) ? selected.filter((each) => each !== label) : [...selected, label] };
+  return {
+    ...answer,
+    selected: selected.includes(label) ? selected.filter((each) => each !== label) : [...selected, label],
+  };
 }
 
 /** What the agent is told; empty as long as nothing is answered. */
-export function answerText({ options }: UserQuestion, { selected, customText, showCustom }: UserQuestionAnswer): string {
+export function answerText(
+  { options }: UserQuestion,
+  { selected, customText, showCustom }: UserQuestionAnswer,
+): string {
   const labels = options.map(({ label }) => label).filter((label) => selected.includes(label));
   return [...labels, showCustom ? customText.trim() : ""].filter(Boolean).join(", ");
 }

@@ -21,7 +21,10 @@ export function AskUserBanner({ request, waiting, onRequestStop }: BannerProps<A
   const textsOf = (given: readonly UserQuestionAnswer[]) => questions.map((each, at) => answerText(each, given[at]!));
   const texts = textsOf(answers);
   const send = useAnswer(request, (ids, given: string[]) =>
-    desktopAPI.respondAskUser({ ...ids, answers: Object.fromEntries(questions.map((each, at) => [each.question, given[at]!])) }),
+    desktopAPI.respondAskUser({
+      ...ids,
+      answers: Object.fromEntries(questions.map((each, at) => [each.question, given[at]!])),
+    }),
   );
 
   function show(other: number): void {

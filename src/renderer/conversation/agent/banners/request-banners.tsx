@@ -12,12 +12,29 @@ export function RequestBanners({ sessionId, onRequestStop }: { sessionId: string
   return (
     <div className="chat-column flex min-h-0 flex-col gap-2 pb-2">
       {permission && (
-        <PermissionBanner key={permission.requestId} request={permission} waiting={permissions.length - 1} onRequestStop={onRequestStop} />
+        <PermissionBanner
+          key={permission.requestId}
+          request={permission}
+          waiting={permissions.length - 1}
+          onRequestStop={onRequestStop}
+        />
       )}
       {question && (
-        <AskUserBanner key={question.requestId} request={question} waiting={questions.length - 1} onRequestStop={onRequestStop} />
+        <AskUserBanner
+          key={question.requestId}
+          request={question}
+          waiting={questions.length - 1}
+          onRequestStop={onRequestStop}
+        />
       )}
-      {plan && <ExitPlanModeBanner key={plan.requestId} request={plan} waiting={plans.length - 1} onRequestStop={onRequestStop} />}
+      {plan && (
+        <ExitPlanModeBanner
+          key={plan.requestId}
+          request={plan}
+          waiting={plans.length - 1}
+          onRequestStop={onRequestStop}
+        />
+      )}
     </div>
   );
 }

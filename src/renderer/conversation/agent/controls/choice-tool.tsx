@@ -53,7 +53,11 @@ export function ChoiceTool<Value extends string>({ name, trigger, options, value
           if (chosen !== value) props.onChange(chosen);
         }}
       />
-      {props.children && <div className="shrink-0 border-t border-border px-3 py-2 text-caption text-muted-foreground">{props.children}</div>}
+      {props.children && (
+        <div className="shrink-0 border-t border-border px-3 py-2 text-caption text-muted-foreground">
+          {props.children}
+        </div>
+      )}
     </Popover>
   );
 }

@@ -6,7 +6,12 @@ import { appSettingsAtom, updateAppSettingsAtom } from "../../../state/settings/
 import type { ModelBinding } from "../../models/model-options";
 
 /** Gives the session its model. New sessions begin with what was chosen last. */
-export async function chooseModel(store: Store, sessionId: string, runtime: AgentRuntime, { channelId, modelId }: ModelBinding): Promise<void> {
+export async function chooseModel(
+  store: Store,
+  sessionId: string,
+  runtime: AgentRuntime,
+  { channelId, modelId }: ModelBinding,
+): Promise<void> {
   const session = await desktopAPI.composer.agent.updateModel(sessionId, channelId, modelId);
   const { agentChannelIds = [] } = store.get(appSettingsAtom);
   void store.set(updateAppSettingsAtom, {

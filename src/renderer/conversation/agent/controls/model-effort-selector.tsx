@@ -35,7 +35,10 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
   const { value: capability } = useHostData(
     "思考强度",
     useCallback(
-      async () => (runtime === "pi" && provider && modelId ? desktopAPI.composer.agent.getReasoningCapability(provider, modelId, baseUrl) : null),
+      async () =>
+        runtime === "pi" && provider && modelId
+          ? desktopAPI.composer.agent.getReasoningCapability(provider, modelId, baseUrl)
+          : null,
       [runtime, provider, modelId, baseUrl],
     ),
   );
@@ -52,7 +55,9 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
     setSaving(chosen);
     try {
       showAgentSession(store, await (capability ? updateOpenAIThinkingLevel : updateEffort)(session.id, chosen));
-      toast.success(`思考强度已${capability ? "切换为" : "设为"}「${EFFORT_LEVEL_LABELS[chosen]}」`, { id: "agent-effort" });
+      toast.success(`思考强度已${capability ? "切换为" : "设为"}「${EFFORT_LEVEL_LABELS[chosen]}」`, {
+        id: "agent-effort",
+      });
     } finally {
       setSaving(null);
     }

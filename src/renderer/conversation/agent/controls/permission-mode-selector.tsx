@@ -1,4 +1,9 @@
-import { DEFAULT_PERMISSION_MODE, resolveRunPermissionMode, stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
+import {
+  DEFAULT_PERMISSION_MODE,
+  resolveRunPermissionMode,
+  stricterPermissionMode,
+  type PermissionMode,
+} from "@riziro/shared/permissions";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useStore } from "jotai";
 import { ClipboardList, ShieldCheck, Zap } from "lucide-react";

@@ -17,7 +17,11 @@ const compactAtom = remembered<number>("riziro-preset-selector-compact", 0);
 const permissionLabels = { auto: "自动审批", bypassPermissions: "完全自动", plan: "计划" };
 
 const marksOf = ({ isBuiltin, effort, permissionMode }: AgentPreset) =>
-  [isBuiltin && "内置", effort && `强度·${EFFORT_LEVEL_LABELS[effort]}`, permissionMode && `权限·${permissionLabels[permissionMode]}`]
+  [
+    isBuiltin && "内置",
+    effort && `强度·${EFFORT_LEVEL_LABELS[effort]}`,
+    permissionMode && `权限·${permissionLabels[permissionMode]}`,
+  ]
     .filter(Boolean)
     .join("\u2003");
 

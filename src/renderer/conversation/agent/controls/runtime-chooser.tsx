@@ -1,4 +1,9 @@
-import { agentRuntimeLabel, canSwitchAgentRuntime, type AgentRuntime, type AgentSessionRecord } from "@riziro/shared/sessions";
+import {
+  agentRuntimeLabel,
+  canSwitchAgentRuntime,
+  type AgentRuntime,
+  type AgentSessionRecord,
+} from "@riziro/shared/sessions";
 import { useAtomValue, useStore } from "jotai";
 import { Cpu } from "lucide-react";
 import { desktopAPI } from "../../../lib/desktop-api";
@@ -22,7 +27,8 @@ export function AgentRuntimeChooser({ session, onChosen }: { session: AgentSessi
   const binding = useBinding(session.id);
   const channels = useAtomValue(channelsAtom) ?? [];
   const isBusy = useAtomValue(agentStateOf(session.id).isBusy);
-  const modelsFor = (runtime: AgentRuntime) => buildModelOptions(channels, runtime).filter((model) => !model.runtimeUnavailableReason);
+  const modelsFor = (runtime: AgentRuntime) =>
+    buildModelOptions(channels, runtime).filter((model) => !model.runtimeUnavailableReason);
 
   const change = useAction("切换内核失败", async (runtime: AgentRuntime) => {
     const models = modelsFor(runtime);

@@ -1,20 +1,30 @@
-import { BUILTIN_PRESET_STANDARD, presetIdentity, type AgentPreset, type PresetReference } from "@riziro/shared/presets";
+import {
+  BUILTIN_PRESET_STANDARD,
+  presetIdentity,
+  type AgentPreset,
+  type PresetReference,
+} from "@riziro/shared/presets";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtomValue } from "jotai";
-import { useCallback, useEffect } from "react";
+import { useCallback } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
 import { agentWorkspacesAtom } from "../../../state/agents";
-import { onCatalogChanged } from "../../../state/catalog-changes";
 
 export function presetReferenceOf(preset: AgentPreset, slug: string | undefined): PresetReference {
   const presetScope = preset.scope ?? (preset.isBuiltin ? "builtin-meta" : "workspace");
   const workspaceSlug = presetScope === "workspace" && (preset.workspaceSlug ?? slug);
   const presetVersion = presetScope !== "builtin-meta" && preset.version;
-  return { presetId: preset.id, presetScope, ...(workspaceSlug && { workspaceSlug }), ...(presetVersion && { presetVersion }) };
+  return {
+    presetId: preset.id,
+    presetScope,
+    ...(workspaceSlug && { workspaceSlug }),
+    ...(presetVersion && { presetVersion }),
+  };
 }
 
-const isVisible = (preset: AgentPreset) => preset.enabledInWorkspace !== false && preset.migrationStatus !== "invalid-base";
+const isVisible = (preset: AgentPreset) =>
+  preset.enabledInWorkspace !== false && preset.migrationStatus !== "invalid-base";
 
 /** None where the session names another version, another workspace's preset, or an id that several have. */
 export function findCurrentPreset(
@@ -26,7 +36,9 @@ export function findCurrentPreset(
     if (!wanted) return preset.id === (presetId ?? BUILTIN_PRESET_STANDARD);
     const reference = presetReferenceOf(preset, slug);
     const isPinned = wanted.presetVersion !== undefined && wanted.presetScope !== "builtin-meta";
-    return presetIdentity(reference) === presetIdentity(wanted) && (!isPinned || wanted.presetVersion === preset.version);
+    return (
+      presetIdentity(reference) === presetIdentity(wanted) && (!isPinned || wanted.presetVersion === preset.version)
+    );
   });
   if (!found || others.length > 0 || !isVisible(found)) return undefined;
   return !slug || (presetReferenceOf(found, slug).workspaceSlug ?? slug) === slug ? found : undefined;
@@ -41,7 +53,6 @@ export function useSessionPresets(session: AgentSessionRecord) {
     "工作区预设",
     useCallback(() => desktopAPI.composer.agent.listPresets(slug), [slug]),
   );
-  useEffect(() => onCatalogChanged("presets", reload), [reload]);
   return {
     slug,
     visible: value?.filter(isVisible),

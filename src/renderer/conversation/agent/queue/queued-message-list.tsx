@@ -102,7 +102,13 @@ export function QueuedMessageList({ items, canSendNow, paused, ...on }: QueuedMe
                 {attachments.length}
               </span>
             )}
-            <IconButton size="small" label="立即发送" icon={<SendHorizontal />} disabled={!canSendNow} onClick={() => on.onSendNow(id)} />
+            <IconButton
+              size="small"
+              label="立即发送"
+              icon={<SendHorizontal />}
+              disabled={!canSendNow}
+              onClick={() => on.onSendNow(id)}
+            />
             <IconButton size="small" label="撤回到输入框" icon={<CornerUpLeft />} onClick={() => on.onRecall(id)} />
             <IconButton size="small" label="删除" tone="danger" icon={<Trash2 />} onClick={() => on.onRemove(id)} />
           </li>

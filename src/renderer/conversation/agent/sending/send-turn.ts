@@ -7,7 +7,8 @@ import { buildMessageText, releaseFiles, type AgentMessage } from "./agent-messa
 
 export const COMPACT_COMMAND = "/compact";
 
-export const isCompaction = ({ text, attachments }: AgentMessage) => text === COMPACT_COMMAND && attachments.length === 0;
+export const isCompaction = ({ text, attachments }: AgentMessage) =>
+  text === COMPACT_COMMAND && attachments.length === 0;
 
 /** Sessions in which the person has asked for a stop and sent nothing since: their queues stand still. */
 export const stoppedSessions = new Set<string>();
@@ -20,12 +21,27 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
   const startedAt = Date.now();
   stoppedSessions.delete(sessionId);
   recordSentUserMessage(uuid);
-  const undo = beginRun(store, sessionId, { uuid, text, startedAt, model: modelId, isCompaction: isCompaction(message) });
+  const undo = beginRun(store, sessionId, {
+    uuid,
+    text,
+    startedAt,
+    model: modelId,
+    isCompaction: isCompaction(message),
+  });
   try {
     const userMessage = await buildMessageText(sessionId, message);
     if (stoppedSessions.has(sessionId)) throw new Error("已停止");
     const workspaceId = store.get(agentStateOf(sessionId).record)?.workspaceId ?? undefined;
-    await desktopAPI.sendAgentMessage({ sessionId, userMessage, channelId, modelId, workspaceId, agentRuntime: runtime, startedAt, uuid });
+    await desktopAPI.sendAgentMessage({
+      sessionId,
+      userMessage,
+      channelId,
+      modelId,
+      workspaceId,
+      agentRuntime: runtime,
+      startedAt,
+      uuid,
+    });
   } catch (error) {
     undo();
     throw error;

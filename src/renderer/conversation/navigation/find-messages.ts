@@ -1,6 +1,6 @@
 import { searchPattern, snippetAround } from "@riziro/shared/conversations";
-import type { ListedMessage } from "../../../timeline/one-line/message-line";
-import { spokenText } from "../../../timeline/one-line/message-preview";
+import type { ListedMessage } from "../../timeline/one-line/message-line";
+import { spokenText } from "../../timeline/one-line/message-preview";
 
 /** The messages that hold the words, in whatever case; without words, the questions. */
 export function findMessages<Message extends ListedMessage>(messages: readonly Message[], query: string): Message[] {

@@ -1,18 +1,16 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
-import { useStore } from "jotai";
 import { TextSearch } from "lucide-react";
 import { useEffect, useId, useMemo, useRef, useState, type KeyboardEvent } from "react";
-import { MessageLine } from "../../../timeline/one-line/message-line";
-import { shortcutOf, useShortcut } from "../../../state/keys";
-import { IconButton } from "../../../ui/icon-button";
-import { MarkedText } from "../../../ui/marked-text";
-import { optionId } from "../../../ui/option-list";
-import { Popover } from "../../../ui/popover";
-import { SearchField } from "../../../ui/search-field";
-import { StatusNotice } from "../../../ui/status-notice";
+import { MessageLine } from "../../timeline/one-line/message-line";
+import { shortcutOf, useShortcut } from "../../state/keys";
+import { IconButton } from "../../ui/icon-button";
+import { MarkedText } from "../../ui/marked-text";
+import { optionId } from "../../ui/option-list";
+import { Popover } from "../../ui/popover";
+import { SearchField } from "../../ui/search-field";
+import { StatusNotice } from "../../ui/status-notice";
 import { findMessages, matchedPieces } from "./find-messages";
-import { jumpToMessage } from "./jump-to-message";
-import { useWholeBranch } from "./use-whole-branch";
+import { useAllMessages, type MessageStretch } from "./use-all-messages";
 
 const ROW_HEIGHT = 48;
 const steps: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1, PageDown: 6, PageUp: -6 };
@@ -23,9 +21,16 @@ interface Search {
   place: number;
 }
 
-/** The button for the toolbar, and the search through the active branch that it opens. */
-export function MessageSearch({ conversationId }: { conversationId: string }) {
-  const store = useStore();
+interface MessageSearchProps {
+  /** What is searched, in the user's words. */
+  scope: string;
+  /** The messages that the page has. Asked whenever the search opens. */
+  loaded(): MessageStretch;
+  onJump(messageId: string, query: string): void;
+}
+
+/** The button for the toolbar, and the search through a conversation or session that it opens. */
+export function MessageSearch({ scope, loaded, onJump }: MessageSearchProps) {
   const [isOpen, setIsOpen] = useState(false);
   const [search, setSearch] = useState<Search>({ text: "", place: 0 });
   const field = useRef<HTMLDivElement>(null);
@@ -63,12 +68,13 @@ export function MessageSearch({ conversationId }: { conversationId: string }) {
     >
       <div ref={field} className="contents">
         <Results
-          conversationId={conversationId}
+          scope={scope}
+          loaded={loaded}
           search={search}
           onChange={setSearch}
           onChoose={(messageId) => {
             setIsOpen(false);
-            void jumpToMessage(store, conversationId, messageId, search.text.trim());
+            onJump(messageId, search.text.trim());
           }}
         />
       </div>
@@ -76,15 +82,14 @@ export function MessageSearch({ conversationId }: { conversationId: string }) {
   );
 }
 
-interface ResultsProps {
-  conversationId: string;
+interface ResultsProps extends Omit<MessageSearchProps, "onJump"> {
   search: Search;
   onChange(search: Search): void;
   onChoose(messageId: string): void;
 }
 
-function Results({ conversationId, search, onChange, onChoose }: ResultsProps) {
-  const { messages, hasMore, failure, retry } = useWholeBranch(conversationId);
+function Results({ scope, loaded, search, onChange, onChoose }: ResultsProps) {
+  const { messages, hasMore, failure, retry } = useAllMessages(loaded);
   const query = search.text.trim();
   const found = useMemo(() => findMessages(messages, query), [messages, query]);
   const place = Math.min(search.place, found.length - 1);
@@ -161,14 +166,14 @@ function Results({ conversationId, search, onChange, onChoose }: ResultsProps) {
         <StatusNotice message={`只搜索了最近 ${messages.length} 条：${failure}`} onRetry={retry} />
       ) : (
         <p role="status" className="shrink-0 px-3 py-2 text-caption text-muted-foreground tabular-nums">
-          {hasMore ? `正在读取更早的消息，已有 ${messages.length} 条…` : summary(found.length, query)}
+          {hasMore ? `正在读取更早的消息，已有 ${messages.length} 条…` : summary(found.length, query, scope)}
         </p>
       )}
     </>
   );
 }
 
-function summary(count: number, query: string): string {
-  if (query) return count > 0 ? `当前分支里有 ${count} 条消息匹配，从新到旧` : "当前分支里没有匹配的消息";
+function summary(count: number, query: string, scope: string): string {
+  if (query) return count > 0 ? `${scope}里有 ${count} 条消息匹配，从新到旧` : `${scope}里没有匹配的消息`;
   return count > 0 ? `共 ${count} 轮，从新到旧` : "还没有消息";
 }
