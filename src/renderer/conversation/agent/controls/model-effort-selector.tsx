@@ -77,7 +77,7 @@ export function ModelEffortSelector({ session, presetEffort, ...selector }: Mode
             <p className="flex justify-between pb-1.5">
               思考强度<span className="text-muted-foreground">{EFFORT_LEVEL_LABELS[hovered ?? level]}</span>
             </p>
-            <LevelSlider
+            <LevelSlider<EffortLevel>
               aria-label="思考强度"
               levels={levels.map((value) => ({ value, label: EFFORT_LEVEL_LABELS[value] }))}
               value={level}

@@ -51,7 +51,7 @@ export function useSessionPresets(session: AgentSessionRecord) {
   const slug = useAtomValue(agentWorkspacesAtom).find(({ id }) => id === session.workspaceId)?.slug;
   const { value, failure, reload } = useHostData(
     "工作区预设",
-    useCallback(() => desktopAPI.composer.agent.listPresets(slug), [slug]),
+    useCallback(() => desktopAPI.composer.agent.listPresets(slug ?? ""), [slug]),
   );
   return {
     slug,
