@@ -2,3 +2,4 @@ export { BLOB_REFS_KEY, collectBlobRefs, isBlobHash, isBlobRef, type BlobRef } f
 export { isLegacyMessage, upgradeLegacyMessage, type LegacyMessage } from "./legacy-message";
 export { promptTextOf } from "./prompt-text";
 export type * from "./sdk-message";
+export * from "./thinking-signature";

@@ -1,0 +1,57 @@
+import { isThinkingSignatureError } from "@riziro/shared/agent-messages";
+import {
+  extractHttpStatus,
+  isNetworkFailureText,
+  isPromptTooLongError,
+  isProviderBusyText,
+  isServiceErrorText,
+} from "./failure-texts";
+
+interface Failure {
+  kind: string;
+  /** The message and the raw text. */
+  said: string;
+  /** The same, after the kind. */
+  text: string;
+  status: number;
+}
+
+const says =
+  (pattern: RegExp) =>
+  ({ text }: Failure) =>
+    pattern.test(text);
+
+/** The first that fits decides, so the telling signs stand before the vague ones. */
+const RULES = [
+  ["thinking_signature_invalid", ({ said }) => isThinkingSignatureError(said)],
+  ["agent_runtime_not_found", says(/agent_runtime_not_found|runtime (?:is )?not (?:installed|found)/i)],
+  ["empty_output", ({ kind }) => kind === "empty_output"],
+  // "API Error" is how a library begins every failure; it says nothing of a key.
+  ["invalid_api_key", says(/api(?! error).*key|unauthorized|authentication|invalid.*credential/i)],
+  ["invalid_api_key", ({ status }) => status === 401],
+  ["billing_error", says(/billing|quota|credit|balance(?!r)|payment|subscription/i)],
+  ["rate_limited", ({ text, status }) => /rate.?limit/i.test(text) || status === 429],
+  ["prompt_too_long", ({ text }) => isPromptTooLongError(text)],
+  ["service_error", ({ said }) => isServiceErrorText(said)],
+  ["network_error", ({ said }) => isNetworkFailureText(said)],
+  ["provider_error", ({ text, status }) => /overloaded/i.test(text) || status === 529],
+  [
+    "service_unavailable",
+    ({ text, status }) => /service\s+(?:temporarily\s+)?unavailable/i.test(text) || status === 503,
+  ],
+  // A number in the words of a refused request ("at most 512") is no status.
+  ["service_error", ({ text, status }) => (status ? status >= 500 : /\b5\d\d\b/.test(text))],
+  ["service_error", says(/request could not be completed/i)],
+  ["provider_error", ({ text }) => isProviderBusyText(text)],
+  ["invalid_request", says(/invalid request|bad request|400|schema|validation/i)],
+  ["network_error", says(/network|fetch|socket|terminated|ECONNRESET/i)],
+  ["invalid_model", says(/model/i)],
+] as const satisfies readonly (readonly [string, (failure: Failure) => boolean])[];
+
+export type AgentErrorCode = (typeof RULES)[number][0] | "unknown_error";
+
+export function classifyFailure(kind: string, message: string, raw = ""): AgentErrorCode {
+  const said = `${message}\n${raw}`;
+  const failure = { kind, said, text: `${kind}\n${said}`, status: extractHttpStatus(message, raw) ?? 0 };
+  return RULES.find(([, fits]) => fits(failure))?.[0] ?? "unknown_error";
+}

@@ -1,0 +1,32 @@
+import { isRecord } from "@riziro/shared";
+
+export interface ErrorDetails {
+  detailedMessage: string;
+  originalError: string;
+}
+
+/** Reads a failed assistant message or result, of either runtime. */
+export function extractErrorDetails(failed: object): ErrorDetails {
+  const { error, errorMessage, message, content, errors } = failed as Record<string, unknown>;
+  const originalError =
+    textOf(error) || textOf(errorMessage) || textOf(isRecord(message) ? message["content"] : content) || textOf(errors);
+  return { detailedMessage: providerWordsOf(originalError) || "Agent 执行失败", originalError };
+}
+
+function textOf(value: unknown): string {
+  if (typeof value === "string") return value.trim();
+  if (Array.isArray(value)) return value.map(textOf).filter(Boolean).join("\n");
+  return isRecord(value) ? textOf(value["text"] ?? value["message"] ?? value["error"]) : "";
+}
+
+/** The message inside a text of the form `API Error: 400 {"error": …}`; any other text as it is. */
+export function providerWordsOf(raw: string): string {
+  const [, body] = /^(?:.*API Error:)?\s*(?:\d{3}:?)?\s*(\{[^]*\})/.exec(raw) ?? [];
+  if (!body) return raw;
+  try {
+    const refusal = JSON.parse(body) as Record<string, unknown>;
+    return textOf(refusal["error"]) || textOf(refusal) || body;
+  } catch {
+    return raw;
+  }
+}

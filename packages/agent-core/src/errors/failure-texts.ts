@@ -1,0 +1,57 @@
+/** What the text of a failed request tells. Providers, gateways and libraries all have wordings of their own. */
+
+type Texts = (string | undefined)[];
+
+const STREAM_INTERRUPTED =
+  /HTTP\/2 stream failed|stream was interrupted|stream (?:closed|ended|disconnected) prematurely|premature close|incomplete chunked read|stream ended before (?:a )?(?:terminal response event|message_stop)|peer closed connection/i;
+
+const CONNECTION_FAILED =
+  /terminated|socket hang up|ECONNRESET|ETIMEDOUT|ECONNABORTED|EPIPE|ENOTFOUND|EAI_AGAIN|ECONNREFUSED|fetch failed|network error|connection (?:error|closed|reset)|other side closed|AbortError|(?:operation|request) was aborted|timed out/i;
+
+export const NETWORK_ERROR_PATTERN = new RegExp(`${CONNECTION_FAILED.source}|${STREAM_INTERRUPTED.source}`, "i");
+
+const NETWORK_FAILURES = [
+  [
+    "parse_error",
+    /JSON Parse error|Unable to parse JSON|Unexpected end of JSON input|Unexpected token.*JSON|is not valid JSON/i,
+  ],
+  ["stream_interrupted", STREAM_INTERRUPTED],
+  ["timeout", /ETIMEDOUT|timed out/i],
+  ["dns", /ENOTFOUND|EAI_AGAIN/i],
+  ["connection_refused", /ECONNREFUSED/i],
+  ["connection_reset", /ECONNRESET|ECONNABORTED|EPIPE|socket hang up/i],
+] as const;
+
+export type NetworkFailureKind = (typeof NETWORK_FAILURES)[number][0] | "unknown";
+
+const PROVIDER_BUSY = /服务繁忙|请求量较大|暂时无法及时响应|请稍后重试|请稍后再试/;
+const SERVICE_ERROR = /internal (?:server |service )?error|server had an error|服务器?内部错误/i;
+const PROMPT_TOO_LONG =
+  /prompt is too long|prompt_too_long|input is too long|context_length_exceeded|context length|context window|maximum context|token limit|too many tokens|exceeds? the model/i;
+
+const STATUS_FORMS = [
+  /API Error:\s*(\d{3})/i,
+  /API error[^:]*:\s+(\d{3})/i,
+  /\b(?:HTTP|status|statusCode)\s*[:=]?\s*(\d{3})\b/i,
+  /\b(\d{3})\s+\{[^}]*"error"/i,
+  /^[ \t]*(\d{3})\s*[:-]/m,
+  /\b(\d{3})\s+status code/i,
+];
+
+const joined = (texts: Texts) => texts.filter(Boolean).join("\n");
+
+export const isNetworkFailureText = (...texts: Texts): boolean => NETWORK_ERROR_PATTERN.test(joined(texts));
+export const isProviderBusyText = (...texts: Texts): boolean => PROVIDER_BUSY.test(joined(texts));
+export const isServiceErrorText = (...texts: Texts): boolean => SERVICE_ERROR.test(joined(texts));
+export const isPromptTooLongError = (...texts: Texts): boolean => PROMPT_TOO_LONG.test(joined(texts));
+
+export function classifyNetworkFailure(...texts: Texts): NetworkFailureKind {
+  const text = joined(texts);
+  return NETWORK_FAILURES.find(([, pattern]) => pattern.test(text))?.[0] ?? "unknown";
+}
+
+/** From 400 to 599; null when the texts name none. */
+export function extractHttpStatus(...texts: Texts): number | null {
+  const text = joined(texts);
+  return STATUS_FORMS.map((form) => Number(form.exec(text)?.[1])).find((code) => code >= 400 && code <= 599) ?? null;
+}

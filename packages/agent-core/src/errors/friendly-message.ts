@@ -1,0 +1,46 @@
+import { classifyFailure, type AgentErrorCode } from "./error-code";
+import { providerWordsOf } from "./error-details";
+import { classifyNetworkFailure, type NetworkFailureKind } from "./failure-texts";
+
+export const CHECK_CHANNEL = "请检查是否选择了正确的 Riziro 供应渠道和模型";
+
+const KNOWN_FAILURES: readonly (readonly [RegExp, string])[] = [
+  [
+    /no user query found in messages/i,
+    "Ollama 在工具结果回传时中断了流式请求。当前多见于 Qwen3.8 + Ollama 0.32/0.33 的兼容性问题，请更新 Ollama 或暂时关闭思考模式后重试；普通对话不受影响。",
+  ],
+  [/not logged in|please run \/login|api key|unauthorized|invalid.*key|authentication/i, CHECK_CHANNEL],
+  [/validation|schema/i, "API 请求格式校验失败，请重试或开启新会话"],
+];
+
+const ADVICE: Partial<Record<AgentErrorCode, string>> = {
+  billing_error: "这个渠道的余额或额度不足，请充值或换一个渠道",
+  rate_limited: "请求过于频繁，请等一会儿再重试",
+  prompt_too_long: "对话超出了模型能处理的长度，请压缩上下文或开启新会话",
+  service_unavailable: "模型服务暂时不可用，请过一会儿重试，或换一个渠道",
+  service_error: "模型服务出了故障，请过一会儿重试，或换一个渠道",
+  provider_error: "模型服务当前负载过高，请过一会儿重试，或换一个模型",
+  invalid_model: "请在设置中确认这个渠道提供所选的模型，或换一个模型",
+};
+
+const CONNECTION_LOST = "与模型服务的连接中断了，请检查网络和代理设置后重试";
+
+const NETWORK_ADVICE: Record<NetworkFailureKind, string> = {
+  parse_error: "模型服务的回复不完整，请重试",
+  stream_interrupted: "回复在传输途中断开了，请检查网络后重试",
+  timeout: "模型服务长时间没有响应，请检查网络和代理设置后重试",
+  dns: "找不到模型服务的地址，请检查网络和渠道的 Base URL",
+  connection_refused: "无法连接模型服务，请检查渠道的 Base URL 和代理设置",
+  connection_reset: CONNECTION_LOST,
+  unknown: CONNECTION_LOST,
+};
+
+/** What the person can do about a failure, followed by the provider's own words where they add something. */
+export function friendlyErrorMessage(raw: string, code = classifyFailure("", raw)): string {
+  const known = KNOWN_FAILURES.find(([pattern]) => pattern.test(raw));
+  if (known) return known[1];
+  if (code === "invalid_api_key") return CHECK_CHANNEL;
+  const advice = code === "network_error" ? NETWORK_ADVICE[classifyNetworkFailure(raw)] : ADVICE[code];
+  const words = providerWordsOf(raw);
+  return advice && words ? `${advice}（${words}）` : (advice ?? words);
+}

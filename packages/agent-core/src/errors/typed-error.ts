@@ -1,0 +1,53 @@
+import { THINKING_SIGNATURE_ERROR } from "@riziro/shared/agent-messages";
+import type { TypedAgentError } from "../contract";
+import { classifyFailure, type AgentErrorCode } from "./error-code";
+import { CHECK_CHANNEL, friendlyErrorMessage } from "./friendly-message";
+
+const CODES: Record<AgentErrorCode, readonly [title: string, canRetry: boolean]> = {
+  invalid_api_key: ["认证失败", true],
+  billing_error: ["账单错误", false],
+  rate_limited: ["请求频率限制", true],
+  prompt_too_long: ["上下文过长", false],
+  invalid_request: ["请求无效", false],
+  service_unavailable: ["服务暂时不可用", true],
+  service_error: ["服务错误", true],
+  provider_error: ["服务繁忙", true],
+  empty_output: ["模型未生成回复", true],
+  network_error: ["网络异常", true],
+  invalid_model: ["模型不可用", false],
+  agent_runtime_not_found: ["Agent 核心未就绪", false],
+  thinking_signature_invalid: [THINKING_SIGNATURE_ERROR.title, true],
+  unknown_error: ["Agent 执行失败", false],
+};
+
+const NEW_SESSION = { key: "n", label: "在新对话继续", action: "retry_in_new_session" };
+const RETRY = { key: "r", label: "重试", action: "retry" };
+const SELECT_MODEL = { key: "m", label: "重新选择模型", action: "select_model" };
+const SETTINGS = { key: "s", label: "设置", action: "settings" };
+const COMPACT = { key: "c", label: "压缩上下文", action: "compact" };
+
+/** `kind` is the runtime's own name for the failure, or empty. */
+export function mapSDKErrorToTypedError(kind: string, message: string, raw?: string): TypedAgentError {
+  return typedError(classifyFailure(kind, message, raw), message, raw);
+}
+
+/** From the raw text of a failure to what the person reads, in one step. */
+export function describeFailure(raw: string, kind = ""): TypedAgentError {
+  const code = classifyFailure(kind, raw);
+  return typedError(code, friendlyErrorMessage(raw, code), raw);
+}
+
+function typedError(code: AgentErrorCode, message: string, raw: string | undefined): TypedAgentError {
+  const [title, canRetry] = CODES[code];
+  const isSignature = code === THINKING_SIGNATURE_ERROR.code;
+  const wayOut = isSignature ? NEW_SESSION : message.includes(CHECK_CHANNEL) ? SELECT_MODEL : SETTINGS;
+  return {
+    code,
+    title,
+    message: isSignature ? THINKING_SIGNATURE_ERROR.message : message,
+    actions: [wayOut, ...(canRetry ? [RETRY] : []), ...(code === "prompt_too_long" ? [COMPACT] : [])],
+    canRetry,
+    ...(canRetry && { retryDelayMs: 1_000 }),
+    ...(raw !== undefined && { originalError: raw }),
+  };
+}
