@@ -59,8 +59,11 @@ function answer({ wire, response, model, body, isStream, script }: Exchange): vo
     const { status, body: refusal } = wire.formError(played.refusal.status, played.refusal.message);
     return sendJson(response, status, refusal);
   }
-  void playScript(played, formWriter(model), response);
+  const usage = played.usage ?? { input: countTokens(body), output: countTokens(played.steps ?? []) };
+  void playScript(played, formWriter(model, usage), response);
 }
+
+export const countTokens = (value: unknown): number => Math.ceil(JSON.stringify(value).length / 4);
 
 export const behaviours: Readonly<Record<string, Behaviour>> = {
   "": orderly,

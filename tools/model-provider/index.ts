@@ -4,13 +4,13 @@
  */
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { behaviours, sendPage } from "./behaviours";
+import { behaviours, countTokens, sendJson, sendPage } from "./behaviours";
 import { headersWithoutKeys, keysOf, pathWithoutKey, type RecordedRequest } from "./record";
 import type { Question } from "./question";
 import type { Script } from "./script";
 import { wireOf, type Model } from "./wires";
 
-export type { Question } from "./question";
+export { readQuestion, type Question } from "./question";
 export type { RecordedRequest } from "./record";
 export type { Script, ScriptStep } from "./script";
 
@@ -52,6 +52,11 @@ export async function startModelProvider(options: ModelProviderOptions): Promise
   });
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 
+  function takeScript(question: Question): Script | undefined {
+    const place = waiting.findIndex((script) => script.when?.(question) ?? true);
+    return place < 0 ? undefined : waiting.splice(place, 1)[0];
+  }
+
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const address = new URL(request.url ?? "/", url);
     const body = parse(await readBody(request));
@@ -76,6 +81,7 @@ export async function startModelProvider(options: ModelProviderOptions): Promise
     onRequest?.(record);
     response.on("close", () => (record.isAbandoned = !response.writableFinished));
 
+    if (path.endsWith("/v1/messages/count_tokens")) return sendJson(response, 200, { input_tokens: countTokens(body) });
     if (!wire) return sendPage(response, 404, "404 Not Found");
     behaviours[order]!({
       wire,
@@ -88,7 +94,7 @@ export async function startModelProvider(options: ModelProviderOptions): Promise
       models,
       body,
       isStream: path.endsWith(":streamGenerateContent") || (body as { stream?: boolean } | null)?.stream === true,
-      script: (question) => waiting.shift() ?? options.answer?.(question),
+      script: (question) => takeScript(question) ?? options.answer?.(question),
       elsewhere: options.elsewhere ?? url + path,
     });
   }

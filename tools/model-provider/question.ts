@@ -5,6 +5,8 @@ export interface Question {
   /** The model has called tools and is given their results. */
   hasToolResults: boolean;
   toolNames: string[];
+  /** What the tools have answered since the user last spoke, oldest first. Its length tells how far a turn has come. */
+  results: string[];
 }
 
 interface Body {
@@ -19,33 +21,42 @@ interface Entry {
   type?: string;
   content?: string | Part[];
   parts?: Part[];
+  output?: unknown;
 }
 
 interface Part {
   type?: string;
   text?: string;
+  content?: unknown;
   functionResponse?: object;
 }
 
 export function readQuestion(body: unknown): Question {
   const { messages, input, contents, tools = [] } = (body ?? {}) as Body;
-  const entries =
-    messages ?? (typeof input === "string" ? [{ role: "user", content: input }] : input) ?? contents ?? [];
+  const all = messages ?? (typeof input === "string" ? [{ role: "user", content: input }] : input) ?? contents ?? [];
+  // An agent's library puts reminders of its own between the turns.
+  const entries = all.filter((entry) => entry.role !== "system");
   const asked = entries.filter((entry) => entry.role === "user" && !isResult(entry)).at(-1);
   return {
     text: partsOf(asked)
       .map(({ text = "" }) => text)
       .join(""),
     hasToolResults: entries.length > 0 && isResult(entries.at(-1)!),
+    results: entries.slice(asked ? entries.indexOf(asked) + 1 : 0).flatMap(resultsOf),
     toolNames: tools.flatMap(({ name, function: named, functionDeclarations = [] }) =>
       [name, named?.name, ...functionDeclarations.map((declared) => declared.name)].filter((one) => one !== undefined),
     ),
   };
 }
 
-function isResult(entry: Entry): boolean {
-  const isResultPart = ({ type, functionResponse }: Part) => type === "tool_result" || functionResponse !== undefined;
-  return entry.role === "tool" || entry.type === "function_call_output" || partsOf(entry).some(isResultPart);
+const isResult = (entry: Entry) => resultsOf(entry).length > 0;
+
+function resultsOf(entry: Entry): string[] {
+  const asText = (value: unknown) => (typeof value === "string" ? value : JSON.stringify(value ?? ""));
+  if (entry.role === "tool" || entry.type === "function_call_output") return [asText(entry.content ?? entry.output)];
+  return partsOf(entry)
+    .filter(({ type, functionResponse }) => type === "tool_result" || functionResponse !== undefined)
+    .map(({ content, functionResponse }) => asText(content ?? functionResponse));
 }
 
 function partsOf(entry: Entry | undefined): Part[] {

@@ -1,5 +1,15 @@
 /** Streams in the published form of each protocol. */
+import { randomBytes } from "node:crypto";
 import type { Wire } from "./wires";
+
+/** In tokens. */
+export interface Usage {
+  input: number;
+  output: number;
+}
+
+/** Agents keep ids for the whole of a session, which may outlast the provider. */
+export const newId = (kind: string): string => `${kind}_${randomBytes(8).toString("hex")}`;
 
 /** Writes one reply as server-sent events. */
 export interface ReplyWriter {
@@ -7,7 +17,7 @@ export interface ReplyWriter {
   think(piece: string): string[];
   say(piece: string): string[];
   /** The arguments come as JSON. */
-  call(name: string, args: string): string[];
+  call(id: string, name: string, args: string): string[];
   end(reason: "complete" | "length" | "filter"): string[];
   fail(message: string): string[];
 }
@@ -15,7 +25,7 @@ export interface ReplyWriter {
 const frame = (data: object | string) => `data: ${typeof data === "string" ? data : JSON.stringify(data)}\n\n`;
 const namedFrame = (data: { type: string; [field: string]: unknown }) => `event: ${data.type}\n${frame(data)}`;
 
-function anthropic(model: string): ReplyWriter {
+function anthropic(model: string, usage: Usage): ReplyWriter {
   let index = -1;
   let openType: string | undefined;
   let hasCalls = false;
@@ -43,17 +53,24 @@ function anthropic(model: string): ReplyWriter {
     begin: () => [
       namedFrame({
         type: "message_start",
-        message: { id: "msg_1", type: "message", role: "assistant", model, content: [], stop_reason: null },
+        message: {
+          id: newId("msg"),
+          type: "message",
+          role: "assistant",
+          model,
+          content: [],
+          stop_reason: null,
+          usage: { input_tokens: usage.input, output_tokens: 1 },
+        },
       }),
       namedFrame({ type: "ping" }),
     ],
     think: (thinking) => inBlock("thinking", { thinking: "", signature: "" }, { type: "thinking_delta", thinking }),
     say: (text) => inBlock("text", { text: "" }, { type: "text_delta", text }),
-    call(name, args) {
+    call(id, name, args) {
       hasCalls = true;
       const half = Math.ceil(args.length / 2);
       const delta = (part: string) => ({ type: "input_json_delta", partial_json: part });
-      const id = `toolu_${index + 1}`;
       return [
         ...inBlock("tool_use", { id, name, input: {} }, delta(args.slice(0, half))),
         namedFrame({ type: "content_block_delta", index, delta: delta(args.slice(half)) }),
@@ -65,7 +82,11 @@ function anthropic(model: string): ReplyWriter {
       ];
       return [
         ...close(),
-        namedFrame({ type: "message_delta", delta: { stop_reason: stopReason }, usage: { output_tokens: 1 } }),
+        namedFrame({
+          type: "message_delta",
+          delta: { stop_reason: stopReason },
+          usage: { output_tokens: usage.output },
+        }),
         namedFrame({ type: "message_stop" }),
       ];
     },
@@ -73,7 +94,7 @@ function anthropic(model: string): ReplyWriter {
   };
 }
 
-function openAiChat(model: string): ReplyWriter {
+function openAiChat(model: string, usage: Usage): ReplyWriter {
   let calls = 0;
   const chunk = (delta: object, finishReason: string | null = null) =>
     frame({
@@ -82,15 +103,22 @@ function openAiChat(model: string): ReplyWriter {
       created: 1_700_000_000,
       model,
       choices: [{ index: 0, delta, finish_reason: finishReason }],
+      ...(finishReason && {
+        usage: {
+          prompt_tokens: usage.input,
+          completion_tokens: usage.output,
+          total_tokens: usage.input + usage.output,
+        },
+      }),
     });
   return {
     begin: () => [chunk({ role: "assistant", content: "" })],
     think: (piece) => [chunk({ reasoning_content: piece })],
     say: (piece) => [chunk({ content: piece })],
-    call(name, args) {
+    call(id, name, args) {
       const index = calls++;
       const half = Math.ceil(args.length / 2);
-      const begin = { index, id: `call_${index}`, type: "function", function: { name, arguments: "" } };
+      const begin = { index, id, type: "function", function: { name, arguments: "" } };
       const parts = [args.slice(0, half), args.slice(half)];
       return [
         chunk({ tool_calls: [begin] }),
@@ -107,37 +135,69 @@ function openAiChat(model: string): ReplyWriter {
   };
 }
 
-function openAiResponses(model: string): ReplyWriter {
-  let outputs = 0;
+function openAiResponses(model: string, usage: Usage): ReplyWriter {
+  const response = { id: newId("resp"), model };
+  const counted = { input_tokens: usage.input, output_tokens: usage.output, total_tokens: usage.input + usage.output };
+  let index = -1;
+  let open: { type: "reasoning" | "message"; id: string; text: string } | undefined;
+  const itemFrame = (stage: "added" | "done", item: object) =>
+    namedFrame({ type: `response.output_item.${stage}`, output_index: index, item });
+  const formItem = ({ type, id, text }: NonNullable<typeof open>) =>
+    type === "reasoning"
+      ? { type, id, summary: text ? [{ type: "summary_text", text }] : [] }
+      : { type, id, role: "assistant", content: text ? [{ type: "output_text", text, annotations: [] }] : [] };
+
+  function close(): string[] {
+    const frames = open ? [itemFrame("done", formItem(open))] : [];
+    open = undefined;
+    return frames;
+  }
+  function inItem(type: "reasoning" | "message", delta: string): string[] {
+    const [part, text] =
+      type === "reasoning" ? ["reasoning_summary_part", "reasoning_summary_text"] : ["content_part", "output_text"];
+    const frames = open?.type === type ? [] : close();
+    if (!open) {
+      open = { type, id: newId(type === "reasoning" ? "rs" : "msg"), text: "" };
+      index++;
+      const empty = { type: type === "reasoning" ? "summary_text" : "output_text", text: "" };
+      frames.push(
+        itemFrame("added", formItem(open)),
+        namedFrame({ type: `response.${part}.added`, output_index: index, part: empty }),
+      );
+    }
+    open.text += delta;
+    return [...frames, namedFrame({ type: `response.${text}.delta`, output_index: index, item_id: open.id, delta })];
+  }
+
   return {
-    begin: () => [namedFrame({ type: "response.created", response: { id: "resp_1", model, status: "in_progress" } })],
-    think: (delta) => [namedFrame({ type: "response.reasoning_summary_text.delta", output_index: 0, delta })],
-    say: (delta) => [namedFrame({ type: "response.output_text.delta", output_index: 0, delta })],
-    call(name, args) {
-      const index = ++outputs;
-      const item = { type: "function_call", id: `fc_${index}`, call_id: `call_${index}`, name };
+    begin: () => [namedFrame({ type: "response.created", response: { ...response, status: "in_progress" } })],
+    think: (piece) => inItem("reasoning", piece),
+    say: (piece) => inItem("message", piece),
+    call(id, name, args) {
+      const closed = close();
+      const item = { type: "function_call", id: newId("fc"), call_id: id, name };
       const half = Math.ceil(args.length / 2);
-      const at = { output_index: index, item_id: item.id };
+      const at = { output_index: ++index, item_id: item.id };
       return [
-        namedFrame({ type: "response.output_item.added", output_index: index, item: { ...item, arguments: "" } }),
+        ...closed,
+        itemFrame("added", { ...item, arguments: "" }),
         ...[args.slice(0, half), args.slice(half)].map((delta) =>
           namedFrame({ type: "response.function_call_arguments.delta", ...at, delta }),
         ),
         namedFrame({ type: "response.function_call_arguments.done", ...at, arguments: args }),
-        namedFrame({ type: "response.output_item.done", output_index: index, item: { ...item, arguments: args } }),
+        itemFrame("done", { ...item, arguments: args }),
       ];
     },
     end(reason) {
-      if (reason === "complete") {
-        return [namedFrame({ type: "response.completed", response: { status: "completed" } })];
-      }
+      const status = reason === "complete" ? "completed" : "incomplete";
       const details = { reason: reason === "length" ? "max_output_tokens" : "content_filter" };
-      return [
-        namedFrame({
-          type: "response.incomplete",
-          response: { status: "incomplete", incomplete_details: details },
-        }),
-      ];
+      const whole = {
+        ...response,
+        status,
+        usage: counted,
+        ...(reason !== "complete" && { incomplete_details: details }),
+      };
+      return [...close(), namedFrame({ type: `response.${status}`, response: whole })];
     },
     fail: (message) => [
       namedFrame({ type: "response.failed", response: { status: "failed", error: { code: null, message } } }),
@@ -145,24 +205,31 @@ function openAiResponses(model: string): ReplyWriter {
   };
 }
 
-function google(): ReplyWriter {
+function google(_model: string, usage: Usage): ReplyWriter {
   const answer = (part: object | undefined, finishReason?: string) =>
     frame({
       candidates: [
         { index: 0, content: { role: "model", parts: part ? [part] : [] }, ...(finishReason && { finishReason }) },
       ],
+      ...(finishReason && {
+        usageMetadata: {
+          promptTokenCount: usage.input,
+          candidatesTokenCount: usage.output,
+          totalTokenCount: usage.input + usage.output,
+        },
+      }),
     });
   return {
     begin: () => [],
     think: (text) => [answer({ text, thought: true })],
     say: (text) => [answer({ text })],
-    call: (name, args) => [answer({ functionCall: { name, args: JSON.parse(args) }, thoughtSignature: "signed" })],
+    call: (_id, name, args) => [answer({ functionCall: { name, args: JSON.parse(args) }, thoughtSignature: "signed" })],
     end: (reason) => [answer(undefined, { complete: "STOP", length: "MAX_TOKENS", filter: "SAFETY" }[reason])],
     fail: (message) => [frame({ error: { code: 503, message, status: "UNAVAILABLE" } })],
   };
 }
 
-export const replyWriters: Partial<Record<Wire["name"], (model: string) => ReplyWriter>> = {
+export const replyWriters: Partial<Record<Wire["name"], (model: string, usage: Usage) => ReplyWriter>> = {
   anthropic,
   "openai-chat": openAiChat,
   "openai-responses": openAiResponses,

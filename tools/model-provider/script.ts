@@ -1,9 +1,14 @@
 import { setImmediate as nextTurn, setTimeout as wait } from "node:timers/promises";
 import type { ServerResponse } from "node:http";
-import type { ReplyWriter } from "./reply-writers";
+import type { Question } from "./question";
+import { newId, type ReplyWriter, type Usage } from "./reply-writers";
 
 /** What the provider does when it is asked, whatever the protocol is. */
 export interface Script {
+  /** It waits for a question that fits, and lets the others pass: those of another session, or an agent's asides. */
+  when?(question: Question): boolean;
+  /** What the provider reports to have counted; otherwise it goes by the length of question and reply. */
+  usage?: Usage;
   /** It answers with this instead of a reply. */
   refusal?: { status: number; message: string };
   /** A reply that no step has ended ends as it should. */
@@ -17,7 +22,8 @@ export interface Script {
 export type ScriptStep =
   | { think: string }
   | { say: string }
-  | { call: string; with: object }
+  /** Several in one reply are calls side by side. Each gets an id that no other has, unless it brings one. */
+  | { call: string; with: object; id?: string }
   | { waitMs: number }
   /** Stops before the reply is whole. */
   | { end: "length" | "filter" }
@@ -72,7 +78,7 @@ export async function playScript(script: Script, writer: ReplyWriter, response: 
     if (step === "close") return void response.end();
     if ("think" in step) await sendPieces(step.think, writer.think);
     else if ("say" in step) await sendPieces(step.say, writer.say);
-    else if ("call" in step) await send(writer.call(step.call, JSON.stringify(step.with)));
+    else if ("call" in step) await send(writer.call(step.id ?? newId("call"), step.call, JSON.stringify(step.with)));
     else if ("waitMs" in step) await wait(step.waitMs);
     else {
       await send("fail" in step ? writer.fail(step.fail) : writer.end(step.end));

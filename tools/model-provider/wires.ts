@@ -37,6 +37,12 @@ const openAiCatalog = ({ models, next }: CatalogPage) => ({
   ...(next && { has_more: true }),
 });
 
+const ANTHROPIC_ERRORS: Record<number, string> = {
+  401: "authentication_error",
+  429: "rate_limit_error",
+  529: "overloaded_error",
+};
+
 const anthropic: Wire = {
   name: "anthropic",
   catalogPath: /^(\/anthropic)?\/v1\/models$/,
@@ -62,7 +68,7 @@ const anthropic: Wire = {
     status,
     body: {
       type: "error",
-      error: { type: status === 401 ? "authentication_error" : "invalid_request_error", message },
+      error: { type: ANTHROPIC_ERRORS[status] ?? (status >= 500 ? "api_error" : "invalid_request_error"), message },
     },
   }),
 };
