@@ -10,7 +10,7 @@ import { projectFolder } from "./setup/project.mjs";
 
 await prepareToDevelop();
 const { context } = await import("esbuild");
-const { bridgeBundle, documentReaderBundle, hostBundle } = await import("./build/bundles.mjs");
+const { bridgeBundle, documentReaderBundle, hostBundle, processWatcherBundle } = await import("./build/bundles.mjs");
 const { copyDefaultSkills } = await import("./build/default-skills.mjs");
 await copyDefaultSkills("dist/development/default-skills");
 
@@ -61,6 +61,7 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
 const bundles = [
   hostBundle({ outputFile: hostFile }),
   documentReaderBundle({ outputFile: "dist/development/document-reader.js" }),
+  processWatcherBundle({ outputFile: "dist/development/process-watcher.js" }),
   bridgeBundle({ outputFile: "dist/development/bridge.js" }),
 ];
 let waitingFor = bundles.length;

@@ -9,6 +9,7 @@ import { runStartupSteps, type StartupStep } from "./shell/startup/steps";
 import { wireAgentSetup } from "./wiring/agent-setup";
 import { wireBase } from "./wiring/base";
 import { wireChat } from "./wiring/chat";
+import { wireEnvironment } from "./wiring/environment";
 import { wireServices } from "./wiring/services";
 import { wireSessions } from "./wiring/sessions";
 import { wireShell } from "./wiring/shell";
@@ -31,6 +32,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   const base = wireBase(ground, desktop);
   const shell = wireShell(base, () => quitPasses.isQuitting);
   const services = wireServices(base);
+  const environment = wireEnvironment(base);
   const chat = wireChat(base, services);
   const sessions = wireSessions(base, services, chat, (): Presets => agentSetup.presets);
   const agentSetup = wireAgentSetup(base, sessions);
@@ -38,6 +40,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   const startup: StartupStep[] = [
     { label: "showMainWindow", kind: "essential", run: () => shell.mainWindow.show() },
     { label: "startDebugChannel", kind: "background", run: shell.startDebugChannel },
+    { label: "initializeRuntime", kind: "after-start", run: environment.initializeRuntime },
     { label: "seedDefaultSkills", kind: "after-start", run: agentSetup.seedDefaultSkills },
     { label: "recoverConversations", kind: "after-start", run: chat.recoverList },
     { label: "recoverSessions", kind: "after-start", run: sessions.recover },
@@ -52,6 +55,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
     ],
     services: [
       { label: "sessions", run: sessions.close },
+      { label: "agentProcesses", run: environment.processes.end },
       { label: "network", run: () => services.channels.close() },
       { label: "documents", run: () => services.documents.close() },
       { label: "debugChannel", run: shell.closeDebugChannel },

@@ -2,7 +2,7 @@ import path from "node:path";
 import { build as bundle } from "esbuild";
 import { build as buildPages } from "vite";
 import { projectFolder } from "../setup/project.mjs";
-import { bridgeBundle, documentReaderBundle, hostBundle } from "./bundles.mjs";
+import { bridgeBundle, documentReaderBundle, hostBundle, processWatcherBundle } from "./bundles.mjs";
 import { copyDefaultSkills } from "./default-skills.mjs";
 
 // Tests build too, in an environment that would bring the libraries' slower versions for development.
@@ -11,6 +11,7 @@ process.env.NODE_ENV = "production";
 const parts = await Promise.allSettled([
   bundle(hostBundle()),
   bundle(documentReaderBundle()),
+  bundle(processWatcherBundle()),
   bundle(bridgeBundle()),
   copyDefaultSkills("dist/default-skills"),
   buildPages({ configFile: path.join(projectFolder, "vite.config.ts"), logLevel: "warn" }),

@@ -32,6 +32,10 @@ export const documentReaderBundle = ({ outputFile = "dist/document-reader.js" } 
   external: ["pdfjs-dist"],
 });
 
+/** The program that ends the agents' processes when the host can no longer do it. */
+export const processWatcherBundle = ({ outputFile = "dist/process-watcher.js" } = {}) =>
+  hostBundle({ entry: "packages/agent-core/src/processes/watcher.ts", outputFile });
+
 /**
  * A classic script, since it must have run before the first module of a page does.
  * @returns {import("esbuild").BuildOptions}

@@ -2,4 +2,10 @@ export { findProgram, type Environment } from "./find-program";
 export { runProcess, type Interruption, type ProcessResult, type RunOptions } from "./run-process";
 export { runProcessSync } from "./run-process-sync";
 export { startDetached, type DetachedOptions } from "./start-detached";
-export { startProcess, type OwnedProcess, type ProcessExit, type ProcessPlace } from "./start-process";
+export {
+  startProcess,
+  type OwnedProcess,
+  type ProcessExit,
+  type ProcessPlace,
+  type StartOptions,
+} from "./start-process";

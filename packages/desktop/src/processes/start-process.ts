@@ -11,6 +11,11 @@ export interface ProcessPlace {
   env?: Environment;
 }
 
+export interface StartOptions extends ProcessPlace {
+  /** The program can read it once from file descriptor 3. Unlike a variable, it is not passed on to others. */
+  secret?: string;
+}
+
 export interface ProcessExit {
   /** Null when a signal ended the program. */
   exitCode: number | null;
@@ -39,12 +44,12 @@ process.on("exit", () => endTreesNow([...running]));
 export async function startProcess(
   command: string,
   args: readonly string[],
-  { cwd, env }: ProcessPlace = {},
+  { cwd, env, secret }: StartOptions = {},
 ): Promise<OwnedProcess> {
   const child = spawn(resolveProgram(command, env), args, {
     cwd,
     env: env as NodeJS.ProcessEnv | undefined,
-    stdio: "pipe",
+    stdio: secret === undefined ? "pipe" : ["pipe", "pipe", "pipe", "pipe"],
     windowsHide: true,
     // A process group of its own, so that all of it can be ended at once.
     detached: process.platform !== "win32",
@@ -62,6 +67,7 @@ export async function startProcess(
   });
   // A program that does not read its input to the end is no fault of ours; its exit code tells how it went.
   child.stdin.on("error", () => {});
+  (child.stdio[3] as Writable | undefined)?.on("error", () => {}).end(secret);
 
   let stopping: Promise<void> | undefined;
   return {

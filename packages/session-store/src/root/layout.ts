@@ -62,6 +62,8 @@ export function layoutOf(root: string) {
     applicationDir: at("application"),
     browserProfileDir: at("application", "browser"),
     logsDir: at("application", "logs"),
+    runtimeCachePath: at("application", "runtime-cache.json"),
+    shellSnapshotsDir: at("application", "shell-snapshots"),
     diagnosticsDir: at("application", "diagnostics"),
   };
 }

@@ -187,8 +187,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "installer:download",
   "installer:launch",
   "installer:manifest",
-  "runtime:get-status",
-  "runtime:reinit",
 
   // files
   "file:cancel-search",

@@ -1,0 +1,1 @@
+export { createProcessGuard, type ProcessGuard, type ProcessScope } from "./process-guard";

@@ -1,0 +1,89 @@
+import { spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import type { Socket } from "node:net";
+import { startProcess, type OwnedProcess, type StartOptions } from "@riziro/desktop/processes";
+import { MARK_VARIABLE } from "./process-table";
+import { sweep, type Root } from "./sweep";
+import type { WatcherNotice } from "./watcher";
+
+/** The processes of one turn, or of one command in it, with everything that they start. */
+export interface ProcessScope {
+  /** As `startProcess`. Rejects once the scope has ended. */
+  start(command: string, args: readonly string[], options?: StartOptions): Promise<OwnedProcess>;
+  /** A scope that can be ended alone, and ends with this one at the latest. */
+  openScope(): ProcessScope;
+  /** Resolves when none of its processes is left, not even one that has left its group. Never rejects. */
+  end(): Promise<void>;
+}
+
+/** The outermost scope. It ends with the host, also when that is killed. */
+export type ProcessGuard = Pick<ProcessScope, "openScope" | "end">;
+
+/** `watcherProgram` is the built form of watcher.ts. Without it nothing is ended after the host has been killed. */
+export function createProcessGuard({ watcherProgram }: { watcherProgram?: string } = {}): ProcessGuard {
+  const hostMark = `${randomUUID()}/`;
+  const marks = new Map<Root, string>();
+  let watcher: Socket | undefined;
+
+  function tell(notice: WatcherNotice): void {
+    watcher?.write(`${JSON.stringify(notice)}\n`);
+  }
+
+  function ensureWatcher(): void {
+    if (watcher || !watcherProgram) return;
+    // Not one of the host's own processes, which end when it does. Nor one of the host that may have started this one.
+    const child = spawn(process.execPath, [watcherProgram, hostMark], {
+      env: { ...process.env, [MARK_VARIABLE]: undefined },
+      stdio: ["pipe", "ignore", "ignore"],
+      detached: true,
+      windowsHide: true,
+    });
+    const onLost = (reason: unknown) => {
+      console.warn("[进程守护] 守护进程意外结束，下一条命令会重新启动它:", reason);
+      watcher = undefined;
+    };
+    child.once("error", onLost).once("exit", onLost).unref();
+    watcher = (child.stdin as Socket).on("error", () => {}).unref();
+    for (const root of marks.keys()) tell({ root });
+  }
+
+  function createScope(mark: string, hasOuterEnded: () => boolean): ProcessScope {
+    let ending: Promise<void> | undefined;
+    let innerScopes = 0;
+    const hasEnded = () => ending !== undefined || hasOuterEnded();
+
+    async function endAll(): Promise<void> {
+      const roots = [...marks].filter(([, itsMark]) => itsMark.startsWith(mark)).map(([root]) => root);
+      if (roots.length === 0) return;
+      await sweep({ mark, roots });
+      for (const root of roots) {
+        marks.delete(root);
+        tell({ forget: root });
+      }
+    }
+
+    return {
+      async start(command, args, options = {}) {
+        if (hasEnded()) throw new Error("任务已经停止，不再启动新的进程");
+        ensureWatcher();
+        const startedAt = Date.now();
+        const env = { ...(options.env ?? process.env), [MARK_VARIABLE]: mark };
+        const program = await startProcess(command, args, { ...options, env });
+        const root: Root = { pid: program.pid, startedAt };
+        marks.set(root, mark);
+        tell({ root });
+        void program.exited.then(() => {
+          root.endedAt = Date.now();
+          if (marks.has(root)) tell({ root });
+        });
+        // The end came while the program was starting.
+        if (hasEnded()) await endAll();
+        return program;
+      },
+      openScope: () => createScope(`${mark}${++innerScopes}/`, hasEnded),
+      end: () => (ending ??= endAll().catch((error) => console.warn("[进程守护] 结束进程失败:", error))),
+    };
+  }
+
+  return createScope(hostMark, () => false);
+}

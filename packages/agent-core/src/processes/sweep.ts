@@ -1,0 +1,66 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { readProcessTable, type ProcessEntry } from "./process-table";
+
+/** A program that we started ourselves. The times tell it from another that has its id, before it or later. */
+export interface Root {
+  pid: number;
+  startedAt: number;
+  endedAt?: number;
+}
+
+export interface Family {
+  /** Those of scopes within it begin with it. */
+  mark: string;
+  roots: readonly Root[];
+}
+
+const TIDY_UP_MS = 1_000;
+const GIVE_UP_MS = 5_000;
+
+/** Who carries the mark or is a root, and whoever descends from one of those or is in a group that one of them leads. */
+export function membersOf({ mark, roots }: Family, table: readonly ProcessEntry[]): number[] {
+  const living = new Set(roots.filter((root) => root.endedAt === undefined).map((root) => root.pid));
+  const isOrphanOfRoot = ({ parent, startedAt }: ProcessEntry) =>
+    startedAt !== undefined &&
+    roots.some((root) => root.pid === parent && startedAt >= root.startedAt && startedAt <= (root.endedAt ?? Infinity));
+  const members = new Set(
+    table.filter((entry) => entry.mark?.startsWith(mark) || living.has(entry.pid) || isOrphanOfRoot(entry)),
+  );
+  // A set also walks what is added on the way.
+  for (const member of members) {
+    for (const entry of table) {
+      const isChild = entry.parent === member.pid && (entry.startedAt ?? 0) >= (member.startedAt ?? 0);
+      if (isChild || entry.group === member.pid) members.add(entry);
+    }
+  }
+  return [...members].map((member) => member.pid);
+}
+
+/** Ends a family: politely at first, then by force, and again until nobody is found, for the dying may start others. */
+export async function sweep(family: Family): Promise<void> {
+  const began = performance.now();
+  const asked = new Set<number>();
+  let members: number[] = [];
+  for (let pauseMs = 5; ; pauseMs = Math.min(pauseMs * 2, 100)) {
+    // Who was found through a parent stays a member when that parent has gone.
+    const known = members.map((pid) => ({ pid, startedAt: Date.now() }));
+    members = membersOf({ ...family, roots: [...family.roots, ...known] }, await readProcessTable());
+    if (members.length === 0) return;
+    const elapsedMs = performance.now() - began;
+    for (const pid of members) {
+      if (elapsedMs > TIDY_UP_MS) signal(pid, "SIGKILL");
+      else if (!asked.has(pid)) signal(pid, "SIGTERM");
+      asked.add(pid);
+    }
+    if (elapsedMs > GIVE_UP_MS) return console.warn(`[进程守护] 这些进程迟迟没有结束: ${members.join(", ")}`);
+    await wait(pauseMs);
+  }
+}
+
+function signal(pid: number, name: NodeJS.Signals): void {
+  try {
+    process.kill(pid, name);
+  } catch {
+    // It has just ended, or has become another user's.
+  }
+}

@@ -1,0 +1,66 @@
+import { posix, win32 } from "node:path";
+import type { ExecutionEnv } from "@riziro/agent-core/contract";
+import type { RuntimeStatus } from "@riziro/shared/messages";
+import type { Machine } from "./machine";
+import { joinPath, pathEntriesOf, pathKeyOf } from "./search-path";
+import type { ShellSnapshot } from "./shell-snapshot";
+import { windowsProgram } from "./windows-registry";
+
+export type ShellPreference = "auto" | "git-bash" | "wsl";
+
+export interface ExecutionFacts {
+  status: RuntimeStatus;
+  snapshot: ShellSnapshot | undefined;
+  proxyUrl: string | undefined;
+  /** The first that the machine has is taken. */
+  windowsShells: readonly Exclude<ShellPreference, "auto">[];
+}
+
+export function buildExecutionEnv(machine: Machine, facts: ExecutionFacts): ExecutionEnv {
+  const { platform } = machine;
+  const { status, snapshot, proxyUrl } = facts;
+  const bunFolders =
+    status.bun.available && status.bun.path ? [(platform === "win32" ? win32 : posix).dirname(status.bun.path)] : [];
+  // A system's profile sets the PATH anew. What the host has beyond that stays within reach, behind it.
+  const searchPath = joinPath(
+    [...(snapshot?.pathEntries ?? []), ...pathEntriesOf(machine.env, platform), ...bunFolders],
+    platform,
+  );
+  const env = { ...(searchPath && { [pathKeyOf(machine.env)]: searchPath }), ...proxyVariables(machine, proxyUrl) };
+  if (platform !== "win32") {
+    // Models write their commands for bash, whichever shell the person types in.
+    return { env, shellKind: "posix", shellPath: snapshot?.commandPaths["bash"] ?? machine.find("bash") ?? "/bin/sh" };
+  }
+  const shell = chooseWindowsShellEnv(machine, facts);
+  return { ...shell, env: { ...env, ...shell.env } };
+}
+
+function proxyVariables({ env, platform }: Machine, proxyUrl: string | undefined): Record<string, string> {
+  if (!proxyUrl) return {};
+  const direct = [env["NO_PROXY"] ?? env["no_proxy"], "localhost,127.0.0.1,::1"].filter(Boolean).join(",");
+  const variables = { HTTP_PROXY: proxyUrl, HTTPS_PROXY: proxyUrl, NO_PROXY: direct };
+  if (platform === "win32") return variables;
+  // Some programs read only the one spelling, some only the other.
+  return { ...variables, http_proxy: proxyUrl, https_proxy: proxyUrl, no_proxy: direct };
+}
+
+function chooseWindowsShellEnv(machine: Machine, { status: { shell }, windowsShells }: ExecutionFacts): ExecutionEnv {
+  const variables = (kind: string, path: string) => ({
+    RIZIRO_WINDOWS_SHELL: kind,
+    CLAUDE_CODE_SHELL: path,
+    SHELL: path,
+  });
+  for (const shellKind of windowsShells) {
+    if (shellKind === "git-bash" && shell?.gitBash.available && shell.gitBash.path) {
+      return { env: variables(shellKind, shell.gitBash.path), shellKind, shellPath: shell.gitBash.path };
+    }
+    if (shellKind === "wsl" && shell?.wsl.available) {
+      const launcher = windowsProgram(machine, "wsl.exe");
+      const wslCommand = machine.exists(launcher) ? launcher : "wsl.exe";
+      const wslDistro = shell.wsl.defaultDistro;
+      const env = { ...variables(shellKind, wslCommand), ...(wslDistro && { RIZIRO_WSL_DISTRO: wslDistro }) };
+      return { env, shellKind, wslCommand, ...(wslDistro && { wslDistro }) };
+    }
+  }
+  return { env: {} };
+}

@@ -1,0 +1,75 @@
+import type { ExecutionEnv } from "@riziro/agent-core/contract";
+import type { RuntimeStatus } from "@riziro/shared/messages";
+import type { AgentRuntime } from "@riziro/shared/sessions";
+import { buildExecutionEnv, type ShellPreference } from "./execution-env";
+import { loadShellEnvironment } from "./host-environment";
+import { thisMachine, type Machine } from "./machine";
+import { detectRuntimes } from "./runtime-status";
+import { getShellSnapshot } from "./shell-snapshot";
+
+/** Which programs this machine has for agents, and what their commands run with. */
+export interface LocalEnvironment {
+  /** Detects once; whoever asks later gets the newest result. Never rejects. */
+  initializeRuntime(): Promise<RuntimeStatus>;
+  /** Null until the first detection has ended. */
+  getRuntimeStatus(): RuntimeStatus | null;
+  /** After the person has installed something. */
+  reinitRuntime(): Promise<RuntimeStatus>;
+  /** For one turn, on either runtime. */
+  executionEnv(turn: {
+    sessionId: string;
+    cwd: string;
+    runtime: AgentRuntime;
+    proxyUrl?: string | undefined;
+  }): Promise<ExecutionEnv>;
+}
+
+export interface EnvironmentPorts {
+  paths: { runtimeCachePath: string; shellSnapshotsDir: string };
+  isPackaged: boolean;
+  shellPreference(): ShellPreference | undefined;
+  machine?: Machine;
+}
+
+export function createEnvironment({
+  paths,
+  isPackaged,
+  shellPreference,
+  machine = thisMachine(),
+}: EnvironmentPorts): LocalEnvironment {
+  let status: RuntimeStatus | null = null;
+  let newest: Promise<RuntimeStatus> | undefined;
+
+  async function detect(useCache: boolean): Promise<RuntimeStatus> {
+    // One after the other, so that an older finding never replaces a newer one.
+    await newest;
+    const envLoaded = await loadShellEnvironment(machine, isPackaged);
+    return (status = await detectRuntimes(machine, { cachePath: paths.runtimeCachePath, useCache, envLoaded }));
+  }
+
+  const initializeRuntime = () => (newest ??= detect(true));
+
+  return {
+    initializeRuntime,
+    getRuntimeStatus: () => status,
+    reinitRuntime: () => (newest = detect(false)),
+    async executionEnv({ sessionId, cwd, runtime, proxyUrl }) {
+      const [known, snapshot] = await Promise.all([
+        status ?? initializeRuntime(),
+        machine.platform === "win32"
+          ? undefined
+          : getShellSnapshot(machine, paths.shellSnapshotsDir, { sessionId, cwd }),
+      ]);
+      const preference = shellPreference();
+      const preferred = preference === "git-bash" || preference === "wsl" ? [preference] : [];
+      // Without a shell pi still works with files; the Claude runtime does not start, so it takes the other one.
+      const others = preferred.length === 0 || runtime === "claude" ? (["git-bash", "wsl"] as const) : [];
+      return buildExecutionEnv(machine, {
+        status: known,
+        snapshot,
+        proxyUrl,
+        windowsShells: [...preferred, ...others],
+      });
+    },
+  };
+}
