@@ -1,6 +1,7 @@
 import type { CoreResourceScope } from "../core-target";
 import type { AgentRuntime } from "../sessions";
 import { push, request } from "./row";
+import type { PendingRequests } from "./types/agent-request";
 import type {
   AgentQueueRequest,
   AgentSendRequest,
@@ -8,7 +9,6 @@ import type {
   AskUserResponse,
   ExitPlanModeResponse,
   KillProcessRequest,
-  PendingRequests,
   PermissionResponse,
   ReasoningCapability,
   RestoredStream,
