@@ -11,7 +11,8 @@ export {
 export * from "./sessions/activate-tab";
 export { closeTabsOf } from "./sessions/close-tabs-of";
 export * from "./sessions/create-session";
-export { useOpenSession } from "./sessions/open-session";
+export { openHere, openSession, useOpenSession } from "./sessions/open-session";
+export { switchToMode } from "./sessions/switch-mode";
 export type { SessionRoute } from "./sessions/route-session";
 export * from "./sessions/session-atoms";
 export * from "./tabs/tab-atoms";

@@ -9,10 +9,11 @@ export const desktopServiceMessages = {
   "notification-sound:remove": request<[id: string], CustomNotificationSound[]>().as("removeCustomNotificationSound"),
   "notification-sound:get-url": request<[fileName: string], string>().as("getCustomSoundUrl"),
 
-  "desktop-notification:show": request<[notice: { title: string; body: string }], void>()
-    .sending((title: string, body: string) => [{ title, body }])
+  // A click names the session that its notice was about: several notices can be on the screen.
+  "desktop-notification:show": request<[notice: { title: string; body: string; sessionId?: string | undefined }], void>()
+    .sending((title: string, body: string, sessionId?: string) => [{ title, body, sessionId }])
     .as("showDesktopNotification"),
-  "desktop-notification:clicked": push().as("onDesktopNotificationClicked"),
+  "desktop-notification:clicked": push<[sessionId?: string]>().as("onDesktopNotificationClicked"),
 
   // `base` is the text that the page had from the host, or saved, before its changes: what other windows wrote since
   // then stays. Every window hears of a new text as a change of the catalog "scratch-pad".

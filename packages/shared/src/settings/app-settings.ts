@@ -16,6 +16,8 @@ export interface AppSettings {
   developerModeEnabled: boolean;
 
   notificationsEnabled: boolean;
+  /** Absent means that sounds play. */
+  notificationSoundEnabled?: boolean;
   /** A sound id, or "none" for silence. */
   notificationSounds?: Partial<Record<NotificationSoundEvent, string>>;
   customNotificationSounds?: CustomNotificationSound[];

@@ -1,4 +1,4 @@
-import type { SDKMessage, SDKMessagePage, SDKMessagePageRequest } from "@riziro/shared/messages";
+import type { SDKMessage } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
 import { useCallback, useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
@@ -54,21 +54,21 @@ export async function refreshHistory(store: Store, sessionId: string, superseded
 
 async function readNewest(sessionId: string, expected: number, held: () => AgentHistory | null): Promise<AgentHistory> {
   for (let tail = expected + tailMargin; held() && tail <= longestTail;) {
-    const page = await readPage(sessionId, { tail });
+    const page = await desktopAPI.getAgentSessionSDKMessages(sessionId, { tail });
     const before = held();
     if (!before || page.total <= before.startIndex) break;
     const joined = withNewest(before, page);
     if (joined) return joined;
     tail = Math.max(tail, page.total - before.total) + tailMargin;
   }
-  return historyOf(await readPage(sessionId, { turns: turnsPerPage }));
+  return historyOf(await desktopAPI.getAgentSessionSDKMessages(sessionId, { turns: turnsPerPage }));
 }
 
 export async function loadEarlier(store: Store, sessionId: string): Promise<void> {
   const { history } = agentStateOf(sessionId);
   const held = store.get(history);
   if (!held?.hasMore) return;
-  const page = await readPage(sessionId, { turns: turnsPerPage, before: held.startIndex });
+  const page = await desktopAPI.getAgentSessionSDKMessages(sessionId, { turns: turnsPerPage, before: held.startIndex });
   store.set(history, (now) => (now?.startIndex === held.startIndex ? withEarlier(now, page) : now));
 }
 
@@ -89,10 +89,4 @@ export function forgetHistory(store: Store, sessionId: string): void {
   readings.delete(sessionId);
   store.set(state.history, null);
   store.set(state.historyError, null);
-}
-
-async function readPage(sessionId: string, request: SDKMessagePageRequest): Promise<SDKMessagePage> {
-  const page = await desktopAPI.getAgentSessionSDKMessages(sessionId, request);
-  if (!Array.isArray(page)) return page;
-  return { messages: page, total: page.length, startIndex: 0, endIndex: page.length - 1, hasMore: false };
 }

@@ -7,6 +7,9 @@ import { upsertAgentSessionMeta } from "./upsert-session";
 export const agentSessionsAtom = atom<readonly AgentSessionRecord[]>([]);
 export const agentSessionsByIdAtom = atom((get) => new Map(get(agentSessionsAtom).map((each) => [each.id, each])));
 
+/** Whether sessions and workspaces have been read. Raise `sessionRefreshTriggerAtom` to try again after an error. */
+export const agentListStatusAtom = atom<"loading" | "ready" | "error">("loading");
+
 /** What the person has typed and not sent, by session. */
 export const agentDraftsAtom = atom<ReadonlyMap<string, string>>(new Map<string, string>());
 

@@ -20,7 +20,7 @@ export interface AgentSessionState {
   /** Undefined when there is no such session. */
   readonly record: Atom<AgentSessionRecord | undefined>;
   readonly stream: PrimitiveAtom<AgentStreamingState>;
-  /** A run is going on, or its background tasks are: a message must wait. */
+  /** The host would refuse a new turn. It stays true a moment longer than the run is shown as running. */
   readonly isBusy: Atom<boolean>;
   /** The host says that a run is going on, be it one that another window follows. */
   readonly isActive: PrimitiveAtom<boolean>;
@@ -54,11 +54,20 @@ export function agentStateOf(sessionId: string): AgentSessionState {
   return state;
 }
 
+/** The sessions that have had a run since the page began. */
+export const followedSessionIdsAtom = atom<readonly string[]>([]);
+
+/** Those that run or wait now. It changes when one of them begins or ceases to, and not with what they say. */
+export const workingSessionsAtom = atom((get) => {
+  const statuses = get(followedSessionIdsAtom).map((id) => [id, get(agentStateOf(id).status)] as const);
+  return new Map<string, SessionStatus>(statuses.filter(([, status]) => status === "running" || status === "blocked"));
+});
+
 function createState(sessionId: string): AgentSessionState {
   const record = atom((get) => get(agentSessionsByIdAtom).get(sessionId));
   const stream = atom(idleStream);
-  const isBusy = atom((get) => get(stream).running || get(stream).backgroundWaiting === true);
   const isActive = atom(false);
+  const isBusy = atom((get) => get(stream).running || get(stream).backgroundWaiting === true || get(isActive));
   const requests = atom(noRequests);
   const history = atom<AgentHistory | null>(null);
   const arrived = atom(noMessages);
@@ -75,7 +84,7 @@ function createState(sessionId: string): AgentSessionState {
     status: atom((get) => {
       const { permissions, questions, plans } = get(requests);
       if (permissions.length + questions.length + plans.length > 0) return "blocked";
-      if (get(isBusy) || get(isActive)) return "running";
+      if (get(isBusy)) return "running";
       return get(record)?.completedButUnconfirmed ? "completed" : "idle";
     }),
     requests,

@@ -20,8 +20,6 @@ export interface AgentStreamingState {
   readonly stopping?: boolean;
   /** The turn has answered, and its background tasks go on. */
   readonly backgroundWaiting?: boolean;
-  /** The host knows of no run any more, but its report of the end has not come. */
-  readonly awaitingOwnerTerminal?: boolean;
 
   readonly contextWindow?: number | undefined;
   /** The newest reading; none after a compaction until the next one. */
@@ -64,7 +62,6 @@ export function settleAgentStreamingState(state: AgentStreamingState, background
     stopping: false,
     isCompacting: false,
     compactInFlight: false,
-    awaitingOwnerTerminal: false,
   };
 }
 

@@ -1,5 +1,6 @@
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { atom } from "jotai";
+import { appSettingsAtom } from "../settings/app-settings";
 
 /** In the host's order, archived ones too. */
 export const agentWorkspacesAtom = atom<readonly AgentWorkspace[]>([]);
@@ -11,5 +12,6 @@ export const chosenWorkspaceIdAtom = atom<string | null>(null);
 /** Where a new session begins. */
 export const currentWorkspaceIdAtom = atom((get) => {
   const workspaces = get(selectableWorkspacesAtom);
-  return (workspaces.find(({ id }) => id === get(chosenWorkspaceIdAtom)) ?? workspaces[0])?.id ?? null;
+  const chosenId = get(chosenWorkspaceIdAtom) ?? get(appSettingsAtom).agentWorkspaceId;
+  return (workspaces.find(({ id }) => id === chosenId) ?? workspaces[0])?.id ?? null;
 });

@@ -1,6 +1,8 @@
 import type { Store } from "../core-target/core-target-atoms";
 import { closeTabs } from "../tabs/close-tabs";
 import { activeTabIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
+import { withCurrentTitles } from "../tabs/restore-tabs";
+import type { SessionType } from "../tabs/tab-record";
 import { activateTab } from "./activate-tab";
 
 /** The one way in which tabs leave the window. A session's tab has the session's id. */
@@ -14,4 +16,12 @@ export function closeTabsOf(store: Store, tabIds: readonly string[]): void {
   if (next.activeTabId !== activeTabId) {
     activateTab(store, next.tabs.find(({ id }) => id === next.activeTabId) ?? null);
   }
+}
+
+/** Other windows rename and delete sessions too. `sessions` are all of their kind. */
+export function followListInTabs(store: Store, kind: SessionType, sessions: readonly { id: string; title: string }[]): void {
+  const ids = new Set(sessions.map(({ id }) => id));
+  const tabs = withCurrentTitles(store.get(tabsAtom), sessions);
+  store.set(tabsAtom, tabs);
+  closeTabsOf(store, tabs.flatMap(({ id, type }) => (type === kind && !ids.has(id) ? [id] : [])));
 }

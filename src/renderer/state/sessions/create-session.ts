@@ -1,16 +1,65 @@
-import { useStore } from "jotai";
-import { useMemo } from "react";
+import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { agentDefaultsAtom } from "../agents/agent-defaults";
+import { showAgentSession } from "../agents/session-list";
+import { agentWorkspacesAtom, currentWorkspaceIdAtom } from "../agents/workspaces";
 import { markCore, type Store } from "../core-target/core-target-atoms";
+import { appSettingsAtom, updateAppSettingsAtom } from "../settings/app-settings";
+import type { SessionType } from "../tabs/tab-record";
 import { openSession } from "./open-session";
 import { conversationsAtom } from "./session-atoms";
 
-/** Creates sessions and opens them. The answer is the new id, or nothing when it did not come to that. */
-export function useCreateSession() {
-  const store = useStore();
-  return useMemo(() => ({ createChat: () => createChat(store) }), [store]);
+// These create a session and open it. The answer is its id, or nothing when it did not come to that.
+
+/** What is not given is the current workspace and the person's usual model. */
+interface NewAgentSession {
+  workspaceId?: string | null | undefined;
+  channelId?: string | null | undefined;
+  modelId?: string | null | undefined;
+}
+
+/** A place to write in. For agents that is the workspace's one draft, so that empty sessions do not pile up. */
+export function createSession(store: Store, type: SessionType, options: NewAgentSession = {}): Promise<string | undefined> {
+  return type === "chat" ? createChat(store) : createAgentSession(store, options, true);
+}
+
+export async function createAgentSession(
+  store: Store,
+  options: NewAgentSession = {},
+  isDraft = false,
+): Promise<string | undefined> {
+  const isCurrent = markCore(store);
+  try {
+    const session = await askForAgentSession(store, options, isDraft);
+    if (!isCurrent()) return undefined;
+    showAgentSession(store, session);
+    const { id, title } = session;
+    const route = await openSession(store, { type: "agent", sessionId: id, title }, !isDraft);
+    // Another window writes in the draft.
+    if (route === "other" && isDraft) return await createAgentSession(store, options);
+    return route === "local" ? id : undefined;
+  } catch (error) {
+    console.error("[创建会话] 创建 Agent 会话失败:", error);
+    toast.error(failureText(error, "创建 Agent 会话失败，请重试"));
+    return undefined;
+  }
+}
+
+async function askForAgentSession(store: Store, options: NewAgentSession, isDraft: boolean): Promise<AgentSessionRecord> {
+  const usual = store.get(agentDefaultsAtom);
+  // The host gives a new session the runtime of the settings, for which there may be no channel.
+  if (usual && usual.runtime !== store.get(appSettingsAtom).agentRuntime) {
+    await store.set(updateAppSettingsAtom, { agentRuntime: usual.runtime });
+  }
+  if (store.get(agentWorkspacesAtom).length === 0) store.set(agentWorkspacesAtom, await desktopAPI.listAgentWorkspaces());
+  const workspaceId = options.workspaceId ?? store.get(currentWorkspaceIdAtom) ?? undefined;
+  const channelId = options.channelId ?? usual?.channelId;
+  const modelId = options.modelId ?? usual?.modelId;
+  return isDraft && workspaceId
+    ? desktopAPI.ensureProjectDraftAgentSession(workspaceId, channelId, modelId)
+    : desktopAPI.createAgentSession(undefined, channelId, workspaceId, modelId);
 }
 
 async function createChat(store: Store): Promise<string | undefined> {

@@ -1,28 +1,31 @@
 import { createStore, entries, promisifyRequest } from "idb-keyval";
 import { toast } from "sonner";
 import { markCore, type Store } from "../core-target/core-target-atoms";
-import { chatDraftsAtom, conversationsAtom } from "./session-atoms";
+import type { SessionType } from "../tabs/tab-record";
+import { draftsAtoms, sessionListAtoms } from "./session-atoms";
 
 /** An empty text is no draft. */
-type Change = readonly [conversationId: string, text: string];
+type Change = readonly [sessionId: string, text: string];
 
 /**
- * Keeps the drafts over restarts and the same in all windows, until their conversations are deleted. They lie in the
+ * Keeps the drafts over restarts and the same in all windows, until their sessions are deleted. They lie in the
  * browser's database, which has a write on disk at once; `localStorage` takes seconds, and a killed browser loses them.
  */
-export function keepDrafts(store: Store): () => void {
-  const database = createStore("chat-drafts", "drafts");
-  const windows = new BroadcastChannel("chat-drafts");
-  let saved = store.get(chatDraftsAtom);
-  let listed = store.get(conversationsAtom);
+export function keepDrafts(store: Store, kind: SessionType): () => void {
+  const draftsAtom = draftsAtoms[kind];
+  const listAtom = sessionListAtoms[kind];
+  const database = createStore(`${kind}-drafts`, "drafts");
+  const windows = new BroadcastChannel(`${kind}-drafts`);
+  let saved = store.get(draftsAtom);
+  let listed = store.get(listAtom);
 
   function changed(changes: readonly Change[]): ReadonlyMap<string, string> {
-    return new Map([...new Map([...store.get(chatDraftsAtom), ...changes])].filter(([, text]) => text !== ""));
+    return new Map([...new Map([...store.get(draftsAtom), ...changes])].filter(([, text]) => text !== ""));
   }
-  const takeSaved = (changes: readonly Change[]) => store.set(chatDraftsAtom, (saved = changed(changes)));
+  const takeSaved = (changes: readonly Change[]) => store.set(draftsAtom, (saved = changed(changes)));
 
   function save(): void {
-    const drafts = store.get(chatDraftsAtom);
+    const drafts = store.get(draftsAtom);
     const changes = [...new Set([...saved.keys(), ...drafts.keys()])]
       .filter((id) => saved.get(id) !== drafts.get(id))
       .map((id): Change => [id, drafts.get(id) ?? ""]);
@@ -39,7 +42,7 @@ export function keepDrafts(store: Store): () => void {
       return promisifyRequest(table.transaction);
     }).catch((error: unknown) => {
       console.error("[草稿] 保存失败:", error);
-      toast.error("草稿没能保存，退出后会丢失", { id: "chat-drafts" });
+      toast.error("草稿没能保存，退出后会丢失", { id: "drafts" });
     });
   }
 
@@ -47,26 +50,26 @@ export function keepDrafts(store: Store): () => void {
     const stored = (await entries<string, unknown>(database)).filter(
       (each): each is [string, string] => typeof each[1] === "string",
     );
-    const written = store.get(chatDraftsAtom);
+    const written = store.get(draftsAtom);
     takeSaved(stored.filter(([id]) => !written.has(id)));
     // Somebody was quicker than the disk: both texts stay.
     const both = stored.filter(([id, text]) => written.has(id) && !written.get(id)!.startsWith(text));
-    store.set(chatDraftsAtom, changed(both.map(([id, text]) => [id, `${text}\n\n${written.get(id)}`])));
+    store.set(draftsAtom, changed(both.map(([id, text]) => [id, `${text}\n\n${written.get(id)}`])));
   }
 
   let isSameCore = markCore(store);
   function forgetDeleted(): void {
-    const conversations = store.get(conversationsAtom);
-    const ids = new Set(conversations.map(({ id }) => id));
+    const sessions = store.get(listAtom);
+    const ids = new Set(sessions.map(({ id }) => id));
     // With another Core the list is another, and nothing has been deleted.
     const deleted = isSameCore() ? listed.filter(({ id }) => !ids.has(id)) : [];
-    listed = conversations;
+    listed = sessions;
     isSameCore = markCore(store);
-    if (deleted.length > 0) store.set(chatDraftsAtom, changed(deleted.map(({ id }) => [id, ""])));
+    if (deleted.length > 0) store.set(draftsAtom, changed(deleted.map(({ id }) => [id, ""])));
   }
 
   windows.onmessage = ({ data }: MessageEvent<Change[]>) => takeSaved(data);
-  const releases = [store.sub(chatDraftsAtom, save), store.sub(conversationsAtom, forgetDeleted)];
+  const releases = [store.sub(draftsAtom, save), store.sub(listAtom, forgetDeleted)];
   restore().catch((error: unknown) => console.error("[草稿] 读取失败:", error));
   return () => {
     releases.forEach((release) => release());

@@ -6,13 +6,13 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { followHost } from "../../lib/follow-host";
 import { coreKey, isCoreReady, isSameCore } from "../core-target/core-rules";
 import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
-import { restoreTabs, withCurrentTitles } from "../tabs/restore-tabs";
+import { restoreTabs } from "../tabs/restore-tabs";
 import { saveTabs } from "../tabs/save-tabs";
 import { activeTabIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
 import { scratchTabId } from "../tabs/tab-record";
 import { windowBootstrapAtom } from "../window/window-atoms";
 import { activateTab } from "./activate-tab";
-import { closeTabsOf } from "./close-tabs-of";
+import { followListInTabs } from "./close-tabs-of";
 import { conversationsAtom, sessionRefreshTriggerAtom, sessionRestoreStatusAtom } from "./session-atoms";
 
 interface Reading {
@@ -55,7 +55,7 @@ export function restoreSessions(store: Store): () => void {
         toast.dismiss(failureNotice);
         store.set(conversationsAtom, conversations);
         if (beginning && !endSaving) begin(conversations, beginning);
-        else follow(store, conversations);
+        else followListInTabs(store, "chat", conversations);
       },
       failed(error) {
         console.error("[Core 会话恢复] 失败:", error);
@@ -111,18 +111,6 @@ async function readBeginning(): Promise<Reading["beginning"]> {
 function savedTabs({ coreTabStates, tabState, scratchPadActive }: AppSettings, core: string): unknown {
   if (coreTabStates) return coreTabStates[core];
   return scratchPadActive ? { ...tabState, activeTabId: scratchTabId } : tabState;
-}
-
-/** Other windows rename and delete conversations too. */
-function follow(store: Store, conversations: readonly ConversationMeta[]): void {
-  const ids = new Set(conversations.map(({ id }) => id));
-  const tabs = withCurrentTitles(store.get(tabsAtom), conversations);
-  store.set(tabsAtom, tabs);
-  const deleted = tabs.filter(({ type, sessionId }) => type === "chat" && !ids.has(sessionId));
-  closeTabsOf(
-    store,
-    deleted.map(({ id }) => id),
-  );
 }
 
 function forget(store: Store): void {

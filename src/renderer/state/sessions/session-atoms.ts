@@ -1,5 +1,8 @@
 import type { ConversationMeta } from "@riziro/shared/messages";
-import { atom } from "jotai";
+import type { AgentSessionRecord } from "@riziro/shared/sessions";
+import { atom, type Atom } from "jotai";
+import { agentDraftsAtom, agentSessionsAtom } from "../agents/session-list";
+import type { SessionType } from "../tabs/tab-record";
 
 /** All conversations of the selected Core, archived ones too, in the host's order. */
 export const conversationsAtom = atom<readonly ConversationMeta[]>([]);
@@ -11,3 +14,17 @@ export const sessionRefreshTriggerAtom = atom(0);
 
 /** What the user has typed and not sent, by conversation. */
 export const chatDraftsAtom = atom<ReadonlyMap<string, string>>(new Map<string, string>());
+
+/** The drafts of each kind of session. */
+export const draftsAtoms = { chat: chatDraftsAtom, agent: agentDraftsAtom };
+/** The lists of each kind of session. */
+export const sessionListAtoms: Record<SessionType, Atom<readonly ListedSession[]>> = {
+  chat: conversationsAtom,
+  agent: agentSessionsAtom,
+};
+
+/** What conversations and agent sessions have in common, and what a row says of an agent session besides. */
+export type ListedSession = Pick<
+  AgentSessionRecord,
+  "id" | "title" | "updatedAt" | "pinned" | "archived" | "draft" | "workspaceId" | "completedButUnconfirmed"
+>;

@@ -28,15 +28,20 @@ export const updateAppSettingsAtom = atom(null, async (_, set, change: Change) =
   set(unsavedAtom, (changes) => [...changes, change]);
   try {
     set(storedAtom, await desktopAPI.updateSettings(change));
-    const windows = new BroadcastChannel(channelName);
-    windows.postMessage(null);
-    windows.close();
+    announceSettingsChange();
   } catch (error) {
     toast.error("设置没能保存", { description: failureText(error) });
   } finally {
     set(unsavedAtom, (changes) => changes.filter((each) => each !== change));
   }
 });
+
+/** Every window reads the settings again, this one too. */
+export function announceSettingsChange(): void {
+  const windows = new BroadcastChannel(channelName);
+  windows.postMessage(null);
+  windows.close();
+}
 
 /** Keeps `appSettingsAtom` current; returns the end of it. */
 export function followAppSettings(store: ReturnType<typeof createStore>): () => void {

@@ -1,4 +1,4 @@
-import { scratchTabId, type TabRecord, type TabState } from "./tab-record";
+import { isSessionTab, scratchTabId, type TabRecord, type TabState } from "./tab-record";
 
 /** Closes tabs. Ids without a tab, and that of the scratch tab, change nothing. */
 export function closeTabs(
@@ -21,7 +21,7 @@ export function closeTabs(
 }
 
 /**
- * Whoever closes a conversation goes on with another one, and with the scratch tab only when there is none: first the
+ * Whoever closes a session goes on with another one of its kind, and with the scratch tab when there is none: first the
  * one used last, then the one that takes the closed one's place.
  */
 function successorOf(
@@ -31,7 +31,7 @@ function successorOf(
   mru: readonly string[],
 ): string | null {
   const sameType = remaining.filter(({ type }) => type === closed.type);
-  const candidates = sameType.length > 0 ? sameType : remaining;
+  const candidates = sameType.length > 0 ? sameType : isSessionTab(closed) ? remaining.filter((tab) => !isSessionTab(tab)) : remaining;
   const recent = mru.flatMap((key) => candidates.filter(({ sessionId }) => sessionId === key));
   const following = candidates.find((tab) => tabs.indexOf(tab) > tabs.indexOf(closed));
   return (recent[0] ?? following ?? candidates.at(-1))?.id ?? null;

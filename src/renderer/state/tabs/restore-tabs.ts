@@ -1,22 +1,23 @@
-import type { ConversationMeta } from "@riziro/shared/messages";
 import { withScratch } from "./open-tab";
 import { isSessionTab, type TabRecord, type TabState } from "./tab-record";
 
 type Tabs = Pick<TabState, "tabs" | "activeTabId">;
+type Titled = { readonly id: string; readonly title: string };
 
 /**
  * The tabs with which a window begins: the saved ones whose conversation still exists, then those that were opened
- * while the lists were on their way. What is saved may come from another version, so every field is checked.
+ * while the lists were on their way. What is saved may come from another version, so every field is checked. Agent
+ * tabs do not wait for their list: they are closed when it turns out to lack their session.
  */
-export function restoreTabs(saved: unknown, opened: Tabs, conversations: readonly ConversationMeta[]): Tabs {
+export function restoreTabs(saved: unknown, opened: Tabs, conversations: readonly Titled[]): Tabs {
   const { tabs: savedTabs, activeTabId } = Object(saved) as Record<string, unknown>;
   const titles = new Map(conversations.map(({ id, title }) => [id, title]));
   const tabs = new Map<string, TabRecord>();
   for (const entry of Array.isArray(savedTabs) ? (savedTabs as unknown[]) : []) {
-    const { type, sessionId } = Object(entry) as Record<string, unknown>;
-    if (type !== "chat" || typeof sessionId !== "string") continue;
-    const title = titles.get(sessionId);
-    if (title !== undefined) tabs.set(sessionId, { id: sessionId, type, sessionId, title });
+    const { type, sessionId, title: savedTitle } = Object(entry) as Record<string, unknown>;
+    if ((type !== "chat" && type !== "agent") || typeof sessionId !== "string") continue;
+    const title = type === "chat" ? titles.get(sessionId) : savedTitle;
+    if (typeof title === "string") tabs.set(sessionId, { id: sessionId, type, sessionId, title });
   }
   for (const tab of opened.tabs) if (isSessionTab(tab) && !tabs.has(tab.id)) tabs.set(tab.id, tab);
 
@@ -25,12 +26,12 @@ export function restoreTabs(saved: unknown, opened: Tabs, conversations: readonl
   return { tabs: all, activeTabId: all.find(({ id }) => id === wanted)?.id ?? null };
 }
 
-/** The same tabs under the titles that their conversations have now. */
+/** The same tabs under the titles that their sessions have now. */
 export function withCurrentTitles(
   tabs: readonly TabRecord[],
-  conversations: readonly ConversationMeta[],
+  sessions: readonly Titled[],
 ): readonly TabRecord[] {
-  const titles = new Map(conversations.map(({ id, title }) => [id, title]));
+  const titles = new Map(sessions.map(({ id, title }) => [id, title]));
   const renamed = tabs.map((tab) => {
     const title = titles.get(tab.sessionId) ?? tab.title;
     return title === tab.title ? tab : { ...tab, title };

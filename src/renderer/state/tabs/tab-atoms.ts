@@ -1,5 +1,6 @@
 import { atom } from "jotai";
-import type { TabRecord } from "./tab-record";
+import { remembered } from "../../lib/remembered";
+import { isSessionTab, type SessionType, type TabRecord } from "./tab-record";
 
 /** In the order of the tab bar. Every change stores a new list. */
 export const tabsAtom = atom<readonly TabRecord[]>([]);
@@ -7,9 +8,13 @@ export const activeTabIdAtom = atom<string | null>(null);
 /** Session ids of tabs, the most recently used first. */
 export const tabMruAtom = atom<readonly string[]>([]);
 
-/** The conversation that the active tab shows. */
-export const currentConversationIdAtom = atom((get) => {
-  const activeTabId = get(activeTabIdAtom);
-  const tab = get(tabsAtom).find(({ id, type }) => id === activeTabId && type === "chat");
-  return tab?.sessionId ?? null;
+export const activeTabAtom = atom((get) => get(tabsAtom).find(({ id }) => id === get(activeTabIdAtom)));
+
+/** The conversation or agent session that the active tab shows. */
+export const currentSessionIdAtom = atom((get) => {
+  const tab = get(activeTabAtom);
+  return tab && isSessionTab(tab) ? tab.sessionId : null;
 });
+
+/** Which kind of sessions the sidebar lists, and "new" creates: that of the last tab that showed one. */
+export const appModeAtom = remembered<SessionType>("riziro-app-mode", "chat", (mode) => mode === "agent");

@@ -8,9 +8,9 @@ export interface TabRecord {
   readonly title: string;
 }
 
-export type TabType = SessionType | "scratch";
+export type TabType = SessionType | "scratch" | "tutorial";
 /** The kinds of tabs that show a session, of which a window has one each. */
-export type SessionType = "chat";
+export type SessionType = "chat" | "agent";
 
 export interface TabState {
   /** In the order of the tab bar. */
@@ -22,7 +22,8 @@ export interface TabState {
 
 export const scratchTabId = "__scratch__";
 export const scratchTab: TabRecord = { id: scratchTabId, type: "scratch", sessionId: scratchTabId, title: "草稿" };
+export const tutorialTab: TabRecord = { id: "__tutorial__", type: "tutorial", sessionId: "__tutorial__", title: "使用教程" };
 
 export function isSessionTab(tab: TabRecord): tab is TabRecord & { type: SessionType } {
-  return tab.type !== "scratch";
+  return tab.type === "chat" || tab.type === "agent";
 }

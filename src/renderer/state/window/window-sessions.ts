@@ -5,7 +5,7 @@ import type { Store } from "../core-target/core-target-atoms";
 import { closeTabsOf } from "../sessions/close-tabs-of";
 import { openHere } from "../sessions/open-session";
 import { handleSessionNavigation } from "../sessions/route-session";
-import { chatDraftsAtom, conversationsAtom, sessionRestoreStatusAtom } from "../sessions/session-atoms";
+import { conversationsAtom, draftsAtoms, sessionRestoreStatusAtom } from "../sessions/session-atoms";
 import { tabsAtom } from "../tabs/tab-atoms";
 import { isSessionTab } from "../tabs/tab-record";
 import { openWindowsAtom, windowBootstrapAtom } from "./window-atoms";
@@ -57,10 +57,10 @@ async function join(store: Store, bootstrap: WindowBootstrap): Promise<void> {
 function takeOver(store: Store, { initialTab }: WindowBootstrap): boolean {
   if (!initialTab) return true;
   const { type, sessionId, draft } = initialTab;
-  const conversation = store.get(conversationsAtom).find(({ id }) => id === sessionId);
-  if (type !== "chat" || !conversation) return false;
-  if (draft) store.set(chatDraftsAtom, (drafts) => new Map(drafts).set(sessionId, draft));
-  openHere(store, { type, sessionId, title: conversation.title });
+  const session = type === "agent" ? initialTab : store.get(conversationsAtom).find(({ id }) => id === sessionId);
+  if (!session) return false;
+  if (draft) store.set(draftsAtoms[type], (drafts) => new Map(drafts).set(sessionId, draft));
+  openHere(store, { type, sessionId, title: session.title });
   return true;
 }
 

@@ -17,7 +17,8 @@ export function WindowState() {
       restoreSessions(store),
       followCoreTarget(store),
       keepScratchPad(store),
-      keepDrafts(store),
+      keepDrafts(store, "chat"),
+keepDrafts(store, "agent"),
       nameWindow(store),
     ];
     return () => ends.forEach((end) => end());

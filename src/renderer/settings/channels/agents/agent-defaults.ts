@@ -1,6 +1,7 @@
 import type { Channel } from "@riziro/shared/messages";
 import type { AppSettings } from "@riziro/shared/settings";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { announceSettingsChange } from "../../../state/settings/app-settings";
 
 /** Which channels agents may use, and with which of them a new conversation begins. */
 type AgentDefaults = Pick<AppSettings, "agentChannelIds" | "agentChannelId" | "agentModelId">;
@@ -26,7 +27,7 @@ let lastChange: Promise<unknown> = Promise.resolve();
 /** One change after the other, so that two channels that are switched together both get into the settings. */
 export function changeAgentDefaults(change: (defaults: AgentDefaults) => AgentDefaults): Promise<unknown> {
   const saved = lastChange.then(async () => desktopAPI.updateSettings(change(await desktopAPI.getSettings())));
-  lastChange = saved.catch(() => {});
+  lastChange = saved.then(announceSettingsChange, () => {});
   return saved;
 }
 

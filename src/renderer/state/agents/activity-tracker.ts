@@ -1,0 +1,59 @@
+import { desktopAPI } from "../../lib/desktop-api";
+import { markCore, type Store } from "../core-target/core-target-atoms";
+import { settleRun } from "./run-commands";
+import { agentStateOf, followedSessionIdsAtom, workingSessionsAtom } from "./session-state";
+import type { AgentStreamingState } from "./stream-state";
+
+/** So long a run that the host does not know may still be one whose start or end is on its way. */
+const patienceMs = 5_000;
+
+/**
+ * Knows which sessions the host runs, also those that other windows follow, and ends a run that is shown although the
+ * host has none: a lost report must not leave a session busy for ever.
+ */
+export function trackActivity(store: Store) {
+  const sightings = new Map<string, { stream: AgentStreamingState; at: number }>();
+  /** What was last asked or heard of each session. An answer that something newer has overtaken is dropped. */
+  const newest = new Map<string, object>();
+
+  function note(sessionId: string, isActive: boolean): void {
+    newest.delete(sessionId);
+    if (isActive) store.set(followedSessionIdsAtom, (ids) => (ids.includes(sessionId) ? ids : [...ids, sessionId]));
+    store.set(agentStateOf(sessionId).isActive, isActive);
+  }
+
+  async function check(sessionId: string): Promise<void> {
+    const question = {};
+    newest.set(sessionId, question);
+    const isSameCore = markCore(store);
+    const isActive = await desktopAPI.getAgentSessionActivity(sessionId).catch(() => undefined);
+    if (isActive === undefined || newest.get(sessionId) !== question || !isSameCore()) return;
+    note(sessionId, isActive);
+
+    const state = agentStateOf(sessionId);
+    const stream = store.get(state.stream);
+    const sighting = sightings.get(sessionId);
+    if (isActive || !stream.running) sightings.delete(sessionId);
+    else if (sighting?.stream !== stream) sightings.set(sessionId, { stream, at: Date.now() });
+    else if (Date.now() - sighting.at >= patienceMs) settleRun(store, sessionId);
+  }
+
+  function checkWorking(): void {
+    if (document.visibilityState !== "visible") return;
+    for (const sessionId of store.get(workingSessionsAtom).keys()) void check(sessionId);
+  }
+
+  const timer = setInterval(checkWorking, patienceMs);
+  document.addEventListener("visibilitychange", checkWorking);
+  const unsubscribe = desktopAPI.onAgentSessionActivityInvalidated(({ sessionId }) => void check(sessionId));
+  return {
+    note,
+    check,
+    dispose: () => {
+      clearInterval(timer);
+      document.removeEventListener("visibilitychange", checkWorking);
+      unsubscribe();
+      newest.clear();
+    },
+  };
+}

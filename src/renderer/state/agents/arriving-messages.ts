@@ -1,0 +1,45 @@
+import type { Store } from "../core-target/core-target-atoms";
+import { isShownMessage, stableMessageId, withLiveMessages } from "./message-lists";
+import { agentStateOf } from "./session-state";
+import { agentStreamReducer, type AgentStreamEvent } from "./stream-state";
+
+type Arrival = Extract<AgentStreamEvent, { type: "message" }>;
+
+/** A timer and not an animation frame, of which a window in the background gets none. */
+const frameMs = 16;
+
+/** Messages that are still growing come by the hundred each second. Those of all sessions are drawn once in a frame. */
+export function createArrivingMessages(store: Store) {
+  const waiting = new Map<string, Arrival[]>();
+  const growing = new Map<string, string>();
+  let timer: number | undefined;
+
+  function show(sessionId: string): void {
+    const arrivals = waiting.get(sessionId);
+    if (!arrivals) return;
+    waiting.delete(sessionId);
+    const { arrived, stream } = agentStateOf(sessionId);
+    const messages = arrivals.map(({ message }) => message).filter(isShownMessage);
+    if (messages.length > 0) store.set(arrived, (live) => withLiveMessages(live, messages));
+    store.set(stream, (state) => arrivals.reduce(agentStreamReducer, state));
+  }
+  function showAll(): void {
+    timer = undefined;
+    [...waiting.keys()].forEach(show);
+  }
+
+  return {
+    add(sessionId: string, arrival: Arrival, isReplayed: boolean): void {
+      waiting.set(sessionId, [...(waiting.get(sessionId) ?? []), arrival]);
+      const id = stableMessageId(arrival.message);
+      // Somebody waits for the first word.
+      const isFirstWord = arrival.message._partial && growing.get(sessionId) !== id;
+      if (arrival.message._partial) growing.set(sessionId, id);
+      if (isFirstWord && !isReplayed) show(sessionId);
+      else timer ??= window.setTimeout(showAll, frameMs);
+    },
+    /** Whatever follows a session's messages must not overtake them. */
+    show,
+    dispose: () => clearTimeout(timer),
+  };
+}

@@ -1,0 +1,158 @@
+import type { AgentStreamEnvelope, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
+import { toast } from "sonner";
+import { desktopAPI } from "../../lib/desktop-api";
+import type { Store } from "../core-target/core-target-atoms";
+import { sessionRestoreStatusAtom } from "../sessions/session-atoms";
+import { tabsAtom } from "../tabs/tab-atoms";
+import { trackActivity } from "./activity-tracker";
+import { createArrivingMessages } from "./arriving-messages";
+import { forgetHistory, refreshHistory } from "./history";
+import { removeRequest } from "./run-commands";
+import { tellOfEnd, tellOfRequest } from "./run-notices";
+import { agentStateOf, agentStates, noMessages, noRequests, type WaitingRequests } from "./session-state";
+import { agentStreamReducer, isSameRun, settleAgentStreamingState, startedStream } from "./stream-state";
+import { markEnded } from "./unread";
+
+/** Folds what the host pushes of runs into the state of their sessions. */
+export function followRuns(store: Store): () => void {
+  const messages = createArrivingMessages(store);
+  const tracker = trackActivity(store);
+  /** While the host repeats what this page has missed, nothing of it is news to the person. */
+  let restores = 0;
+  let openIds = new Set<string>();
+
+  function take({ sessionId, payload }: AgentStreamEnvelope): void {
+    if (payload.kind === "sdk_message") {
+      const { message, contextUsage } = payload;
+      return messages.add(sessionId, { type: "message", message, contextUsage }, restores > 0);
+    }
+    messages.show(sessionId);
+    if (payload.kind === "riziro_event") takeEvent(sessionId, payload.event);
+    else if (payload.kind === "run_complete") end(payload.completion);
+    else if (payload.kind === "run_error") {
+      console.error("[GlobalAgentListeners] 流式错误:", payload.error);
+      store.set(agentStateOf(sessionId).streamError, payload.error);
+    }
+  }
+
+  function takeEvent(sessionId: string, event: RiziroEvent): void {
+    const state = agentStateOf(sessionId);
+    switch (event.type) {
+      case "external_run_started": {
+        const { startedAt, modelId: model } = event;
+        tracker.note(sessionId, true);
+        store.set(state.streamError, null);
+        return store.set(state.stream, (stream) =>
+          stream.running ? { ...stream, retrying: undefined } : startedStream(stream, { startedAt, model }),
+        );
+      }
+      case "retry":
+        // What a failed attempt had begun to say is said anew.
+        if (event.status !== "cleared") store.set(state.arrived, (live) => live.filter(({ _partial }) => !_partial));
+        return store.set(state.stream, (stream) => agentStreamReducer(stream, event));
+      case "run_idle":
+        return tracker.note(sessionId, false);
+      case "permission_request":
+        return addRequest("permissions", event.request);
+      case "ask_user_request":
+        return addRequest("questions", event.request);
+      case "exit_plan_mode_request":
+        return addRequest("plans", event.request);
+      case "permission_resolved":
+      case "ask_user_resolved":
+      case "exit_plan_mode_resolved":
+        return removeRequest(store, sessionId, event.requestId);
+      case "enter_plan_mode":
+        return store.set(state.planMode, true);
+      case "plan_mode_changed":
+        return store.set(state.planMode, event.active);
+      case "permission_mode_changed":
+        return store.set(state.planMode, event.mode === "plan");
+    }
+  }
+
+  function addRequest<Kind extends keyof WaitingRequests>(kind: Kind, request: WaitingRequests[Kind][number]): void {
+    const { requests, status } = agentStateOf(request.sessionId);
+    const held = store.get(requests);
+    if (held[kind].some(({ requestId }) => requestId === request.requestId)) return;
+    const isFirst = store.get(status) !== "blocked";
+    store.set(requests, { ...held, [kind]: [...held[kind], request] });
+    if (isFirst && restores === 0) tellOfRequest(store, request);
+  }
+
+  function end(completion: RunCompletion): void {
+    const { sessionId, persistence, backgroundTasksPending = false } = completion;
+    const state = agentStateOf(sessionId);
+    if (!isSameRun(store.get(state.stream), completion)) return;
+    store.set(state.stream, (stream) => settleAgentStreamingState(stream, backgroundTasksPending));
+    if (backgroundTasksPending) return;
+    store.set(state.requests, noRequests);
+    store.set(state.planMode, null);
+
+    if (persistence?.status === "failed") {
+      toast.warning(persistence.error ?? "本轮消息未能保存到会话历史；实时答复已保留，请勿重新运行 Agent");
+    } else if (openIds.has(sessionId)) void refreshHistory(store, sessionId, store.get(state.arrived));
+    else store.set(state.arrived, noMessages);
+
+    if (restores > 0) return;
+    markEnded(store, completion);
+    tellOfEnd(store, completion);
+  }
+
+  async function restore(sessionIds?: readonly string[]): Promise<void> {
+    restores++;
+    try {
+      const restored = await desktopAPI.restoreActiveAgentStreams(sessionIds);
+      for (const { sessionId, active } of restored) tracker.note(sessionId, active);
+    } catch (error) {
+      console.error("[GlobalAgentListeners] 恢复运行中的会话失败:", error);
+    } finally {
+      restores--;
+    }
+  }
+
+  /** A tab that opens takes its session's run over from whichever window followed it; one that closes frees its messages. */
+  function followTabs(): void {
+    const before = openIds;
+    openIds = new Set(store.get(tabsAtom).flatMap(({ type, sessionId }) => (type === "agent" ? [sessionId] : [])));
+    for (const id of before) if (!openIds.has(id)) forgetHistory(store, id);
+    if (store.get(sessionRestoreStatusAtom) !== "ready") return;
+    for (const id of openIds) if (!before.has(id)) void takeOver(id);
+  }
+  async function takeOver(sessionId: string): Promise<void> {
+    const { stream, isActive } = agentStateOf(sessionId);
+    if (store.get(stream).running) return;
+    await tracker.check(sessionId);
+    if (store.get(isActive) && !store.get(stream).running) await restore([sessionId]);
+  }
+
+  function release(sessionId: string): void {
+    const state = agentStateOf(sessionId);
+    messages.show(sessionId);
+    store.set(state.stream, (stream) => settleAgentStreamingState(stream));
+    store.set(state.requests, noRequests);
+    store.set(state.arrived, noMessages);
+    void tracker.check(sessionId);
+  }
+
+  function onLine({ detail }: WindowEventMap["riziro:line"]): void {
+    if (!detail.connected || detail.isComplete) return;
+    for (const [id, state] of agentStates) {
+      store.set(state.requests, noRequests);
+      if (store.get(state.history)) void refreshHistory(store, id);
+    }
+    void restore();
+  }
+
+  window.addEventListener("riziro:line", onLine);
+  const releases = [
+    () => window.removeEventListener("riziro:line", onLine),
+    desktopAPI.onAgentStreamEvent(take),
+    desktopAPI.onAgentSessionReleased(release),
+    store.sub(tabsAtom, followTabs),
+    store.sub(sessionRestoreStatusAtom, () => void (store.get(sessionRestoreStatusAtom) === "ready" && restore())),
+    messages.dispose,
+    tracker.dispose,
+  ];
+  return () => releases.forEach((each) => each());
+}

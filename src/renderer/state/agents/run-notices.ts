@@ -1,0 +1,58 @@
+import type { AskUserRequest, ExitPlanModeRequest, PermissionRequest, RunCompletion } from "@riziro/shared/messages";
+import { toast } from "sonner";
+import { desktopAPI } from "../../lib/desktop-api";
+import type { Store } from "../core-target/core-target-atoms";
+import { showAppNotification } from "../notices/app-notification";
+import { openSession } from "../sessions/open-session";
+import { currentSessionIdAtom } from "../tabs/tab-atoms";
+import { describeRunFailure } from "./run-end";
+import { agentSessionsByIdAtom } from "./session-list";
+
+export function tellOfEnd(store: Store, end: RunCompletion): void {
+  const { sessionId } = end;
+  const title = titleOf(store, sessionId);
+  if (title === undefined) return;
+  const failure = describeRunFailure(end);
+  const isSuccess = !failure && !end.stoppedByUser;
+  showAppNotification(store, {
+    title: isSuccess ? "Agent 任务完成" : "Agent 本轮结束",
+    body: `[${title}] ${isSuccess ? "任务已完成" : end.endReasonLabel || "任务未完成"}`,
+    sessionId,
+    ...(isSuccess && { sound: "taskComplete" }),
+  });
+
+  const isInFront = store.get(currentSessionIdAtom) === sessionId;
+  // An error stands in the session itself, with what to do about it.
+  if (!failure || (isInFront && end.endReason === "error")) return;
+  toast.warning(failure, {
+    duration: 8000,
+    ...(!isInFront && { description: title, action: { label: "查看", onClick: () => open(store, sessionId) } }),
+  });
+}
+
+export function tellOfRequest(store: Store, request: PermissionRequest | AskUserRequest | ExitPlanModeRequest): void {
+  const { sessionId } = request;
+  const [title, what] =
+    "toolName" in request
+      ? ["Agent 需要确认", `请求使用 ${request.toolName}`]
+      : "questions" in request
+        ? ["Agent 等待你的回答", request.questions[0]?.question ?? ""]
+        : ["Agent 计划待审批", "已完成计划，请选择如何继续"];
+  showAppNotification(store, {
+    title,
+    body: `[${titleOf(store, sessionId) ?? "未命名会话"}] ${what}`,
+    sessionId,
+    sound: "allowedPrompts" in request ? "exitPlanMode" : "permissionRequest",
+  });
+}
+
+export function followNoticeClicks(store: Store): () => void {
+  return desktopAPI.onDesktopNotificationClicked((sessionId) => sessionId && open(store, sessionId));
+}
+
+const titleOf = (store: Store, sessionId: string) => store.get(agentSessionsByIdAtom).get(sessionId)?.title;
+
+function open(store: Store, sessionId: string): void {
+  const title = titleOf(store, sessionId);
+  if (title !== undefined) void openSession(store, { type: "agent", sessionId, title });
+}
