@@ -98,7 +98,7 @@ function createHome(): string {
 async function withManyConversations<Result>(work: (page: Page, root: string) => Promise<Result>): Promise<Result> {
   const riziro = await startRiziro({ home: createHome() });
   const page = await riziro.mainWindow();
-  await page.waitForSelector("[data-list=all] [data-conversation-id]");
+  await page.waitForSelector("[data-list=all] [data-row-id]");
   const result = await work(page, riziro.root);
   await riziro.stop();
   removeHome(riziro.home);

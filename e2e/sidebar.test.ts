@@ -9,7 +9,7 @@ import { test } from "./frame/test";
 
 const list = (page: Page, name: "对话" | "已归档的对话" | "当前会话") => page.getByRole("list", { name, exact: true });
 const titles = (page: Page, name: Parameters<typeof list>[1]) =>
-  list(page, name).locator("[data-conversation-id]").allInnerTexts();
+  list(page, name).locator("[data-row-id]").allInnerTexts();
 const row = (page: Page, title: string) => list(page, "对话").getByRole("button", { name: title, exact: true });
 const threeConversations = () => homeWithOpenConversations(["甲", "乙", "丙"].map((title) => ({ title })));
 
@@ -38,7 +38,7 @@ test("conversations are created, renamed, pinned, archived, found and deleted wi
   await expect.poll(() => titles(page, "对话")).toEqual(["甲", "周报", "丙", "乙"]);
 
   await row(page, "乙").hover();
-  await page.locator("[data-conversation-row]:hover").getByRole("button", { name: "归档", exact: true }).click();
+  await page.locator("[data-row]:hover").getByRole("button", { name: "归档", exact: true }).click();
   await page.getByRole("button", { name: "再次点击确认归档" }).click();
   await expect.poll(() => titles(page, "对话")).toEqual(["甲", "周报", "丙"]);
   await page.getByRole("button", { name: "已归档的对话" }).click();

@@ -1,4 +1,5 @@
 import { GlobalChatListeners } from "../../conversation/chat";
+import { GlobalAgentListeners } from "../../state/agents";
 import { ChannelCatalog } from "../../state/channels/channel-catalog";
 import { NoticeStack } from "../../ui/notice-stack";
 import { KeyboardNavigation, KeyboardShortcuts } from "../../state/keys";
@@ -26,6 +27,7 @@ export function AppTree() {
         <ChannelCatalog />
         <WindowState />
         <GlobalChatListeners />
+<GlobalAgentListeners />
         <App />
         <SessionSwitcher />
         <NoticeStack />

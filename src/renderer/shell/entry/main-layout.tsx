@@ -1,4 +1,6 @@
 import { useAtomValue, useSetAtom } from "jotai";
+import { useEffect } from "react";
+import { disableDraggingForPen } from "../../lib/pen-guard";
 import { Settings } from "../../settings/dialog/settings";
 import { StatusNotice } from "../../ui/status-notice";
 import { Sidebar } from "../sidebar";
@@ -7,6 +9,7 @@ import { TabBar, TabContent } from "../tabs";
 import { WelcomeView } from "./welcome-view";
 
 export function MainLayout() {
+  useEffect(disableDraggingForPen, []);
   return (
     <>
       <div className="flex h-full">

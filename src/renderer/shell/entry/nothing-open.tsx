@@ -1,10 +1,11 @@
-import { useAtomValue, useSetAtom } from "jotai";
+import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { Plus } from "lucide-react";
 import { channelsAtom, channelsFailureAtom } from "../../state/channels/channel-list";
 import { version } from "../../lib/version";
 import { addChannelAtom } from "../../state/settings/settings-dialog";
 import { Button } from "../../ui/button";
-import { useCreateSession } from "../../state";
+import { appModeAtom, createSession } from "../../state";
+import { sessionKinds } from "../session-kinds";
 
 /** What a window shows while none of its tabs is open. */
 export function NothingOpen() {
@@ -22,13 +23,14 @@ function FirstStep() {
   const channels = useAtomValue(channelsAtom);
   const failure = useAtomValue(channelsFailureAtom);
   const addChannel = useSetAtom(addChannelAtom);
-  const { createChat } = useCreateSession();
+  const store = useStore();
+ const mode = useAtomValue(appModeAtom);
 
   if (!channels) return failure && <p className="text-reading text-muted-foreground">{failure}</p>;
   if (channels.length > 0) {
     return (
-      <Button kind="primary" icon={<Plus />} onClick={() => void createChat()}>
-        新建对话
+      <Button kind="primary" icon={<Plus />} onClick={() => void createSession(store, mode)}>
+        新建{sessionKinds[mode].noun}
       </Button>
     );
   }

@@ -1,18 +1,18 @@
 import { useAtom } from "jotai";
 import { useState } from "react";
+import { toast } from "sonner";
 import { Confirmation } from "../../ui/confirmation";
 import { useShortcut } from "../../state/keys";
 import { focusNextRow } from "./rows/row-focus";
-import { useConversationActions } from "./rows/conversation-actions";
+import { reporting } from "./rows/session-actions";
 import { pendingDeletionAtom } from "./sidebar-atoms";
 
 export function DeleteConfirmation() {
   const [pending, setPending] = useAtom(pendingDeletionAtom);
   // Its words stay while it fades.
-  const [title, setTitle] = useState("");
+  const [shown, setShown] = useState(pending);
   const [isBusy, setIsBusy] = useState(false);
-  const { remove } = useConversationActions();
-  if (pending && pending.title !== title) setTitle(pending.title);
+  if (pending && pending !== shown) setShown(pending);
 
   const cancel = () => !isBusy && setPending(null);
   useShortcut("delete-item", cancel, { exclusive: true, isActive: pending !== null });
@@ -20,7 +20,8 @@ export function DeleteConfirmation() {
   async function confirm() {
     if (!pending) return;
     setIsBusy(true);
-    await remove(pending);
+    if (pending.isSameCore()) await reporting(pending.failure, pending.remove());
+ else toast.error("Core 已切换，未发送删除操作");
     setIsBusy(false);
     setPending((current) => (current === pending ? null : current));
   }
@@ -28,14 +29,14 @@ export function DeleteConfirmation() {
   return (
     <Confirmation
       isOpen={pending !== null}
-      title="确认删除对话"
+      title={shown?.title ?? ""}
       description={
         <>
-          <p className="mb-1 text-foreground">{title}</p>
-          <p>删除后将无法恢复，确定要删除这个对话吗？</p>
+          {shown?.name && <p className="mb-1 text-foreground">{shown.name}</p>}
+          <p>{shown?.warning}</p>
         </>
       }
-      confirmLabel="删除"
+      confirmLabel={shown?.confirmLabel ?? ""}
       tone="danger"
       isBusy={isBusy}
       onConfirm={() => void confirm()}

@@ -1,53 +1,61 @@
-import { useAtom, useSetAtom } from "jotai";
+import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { Archive, ArrowLeft, Plus, Search } from "lucide-react";
+import { appModeAtom, type SessionType } from "../../state";
 import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
-import { ConversationList } from "./list/conversation-list";
-import { useNewConversation } from "./new-conversation";
-import { OpenConversationList } from "./open/open-conversation-list";
+import { sessionKinds } from "../session-kinds";
+import { SessionList } from "./list/session-list";
+import { ModeSwitcher } from "./mode-switcher";
+import { useNewSession } from "./new-session";
+import { OpenSessionList } from "./open/open-session-list";
 import { withKeys } from "./rail";
 import { listViewAtom, searchOpenAtom } from "./sidebar-atoms";
+import { NewWorkspace } from "./workspaces/new-workspace";
 
 export function ListPanel() {
   const [view, setView] = useAtom(listViewAtom);
+ const mode = useAtomValue(appModeAtom);
   return (
     <>
-      <header className="flex h-10 shrink-0 items-center gap-1 pr-2 pl-1">
+<ModeSwitcher />
+      <header className="flex h-10 shrink-0 items-center pr-2 pl-1">
         {view === "archived" ? (
           <>
-            <IconButton autoFocus label="返回对话列表" icon={<ArrowLeft />} onClick={() => setView("current")} />
-            <span className="text-control font-medium">已归档</span>
+            <IconButton autoFocus label={`返回${sessionKinds[mode].noun}列表`} icon={<ArrowLeft />} onClick={() => setView("current")} />
+            <span className="ml-1 text-control font-medium">已归档</span>
           </>
         ) : (
-          <CurrentHeader />
+          <CurrentHeader mode={mode} />
         )}
       </header>
       <div className="flex min-h-0 flex-1 flex-col">
-        <ConversationList key={view} />
+        <SessionList key={`${mode} ${view}`} type={mode} isArchive={view === "archived"} />
       </div>
-      <OpenConversationList />
+      <OpenSessionList key={mode} type={mode} />
     </>
   );
 }
 
-function CurrentHeader() {
+function CurrentHeader({ mode }: { mode: SessionType }) {
+ const { noun } = sessionKinds[mode];
   const setView = useSetAtom(listViewAtom);
   const setSearchOpen = useSetAtom(searchOpenAtom);
-  const createConversation = useNewConversation();
+  const createSession = useNewSession();
   return (
     <>
       <span className="flex min-w-0 flex-1">
-        <Button kind="quiet" icon={<Plus />} data-riziro-navigation-item="new-session" onClick={createConversation}>
-          新建对话
+        <Button kind="quiet" icon={<Plus />} data-riziro-navigation-item="new-session" onClick={createSession}>
+          新建{noun}
         </Button>
       </span>
+{mode === "agent" && <NewWorkspace />}
       <IconButton
-        label="搜索对话"
-        tooltip={withKeys("搜索对话", "global-search")}
+        label={`搜索${noun}`}
+        tooltip={withKeys(`搜索${noun}`, "global-search")}
         icon={<Search />}
         onClick={() => setSearchOpen(true)}
       />
-      <IconButton label="已归档的对话" icon={<Archive />} onClick={() => setView("archived")} />
+      <IconButton label={`已归档的${noun}`} icon={<Archive />} onClick={() => setView("archived")} />
     </>
   );
 }

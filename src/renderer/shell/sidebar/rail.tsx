@@ -1,10 +1,13 @@
-import { useAtom, useSetAtom } from "jotai";
-import { PanelLeftClose, PanelLeftOpen, Plus, Search, Settings } from "lucide-react";
+import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
+import { BookOpen, PanelLeftClose, PanelLeftOpen, Plus, Search, Settings } from "lucide-react";
 import type { ComponentProps } from "react";
+import { appModeAtom, openHere } from "../../state";
 import { openSettingsAtom } from "../../state/settings/settings-dialog";
 import { IconButton } from "../../ui/icon-button";
 import { shortcutOf, type ShortcutId } from "../../state/keys";
-import { useNewConversation } from "./new-conversation";
+import { sessionKinds, sessionTypes } from "../session-kinds";
+import { chooseMode } from "./mode-switcher";
+import { useNewSession } from "./new-session";
 import { searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
 
 /** What can be reached whether the list is shown or not. */
@@ -12,7 +15,10 @@ export function Rail() {
   const [isCollapsed, setIsCollapsed] = useAtom(sidebarCollapsedAtom);
   const setSearchOpen = useSetAtom(searchOpenAtom);
   const openSettings = useSetAtom(openSettingsAtom);
-  const createConversation = useNewConversation();
+  const createSession = useNewSession();
+ const store = useStore();
+ const mode = useAtomValue(appModeAtom);
+ const { modeName, noun } = sessionKinds[mode];
   return (
     <div data-riziro-rail className="flex w-12 shrink-0 flex-col items-center gap-1 py-1">
       <RailButton
@@ -25,12 +31,12 @@ export function Rail() {
       {isCollapsed && (
         <>
           <RailButton
-            label="新建 Chat 对话"
-            hint="新对话"
+            label={`新建 ${modeName} ${noun}`}
+            hint={`新${noun}`}
             shortcut="new-session"
             icon={<Plus />}
             data-riziro-navigation-item="new-session"
-            onClick={createConversation}
+            onClick={createSession}
           />
           <RailButton
             label="搜索"
@@ -39,9 +45,15 @@ export function Rail() {
             icon={<Search />}
             onClick={() => setSearchOpen(true)}
           />
+<hr className="my-1 w-4.5 border-border" />
+{sessionTypes.map((type) => {
+const { icon: Icon, modeName: name } = sessionKinds[type];
+return <RailButton key={type} label={`切换到 ${name} 模式`} hint={`${name} 模式`} shortcut="toggle-mode" aria-pressed={type === mode} icon={<Icon />} onClick={() => chooseMode(store, type)} />;
+})}
         </>
       )}
       <span className="flex-1" />
+<IconButton label="使用教程" tooltipSide="right" icon={<BookOpen />} onClick={() => openHere(store, { type: "tutorial" })} />
       <RailButton
         label="打开设置"
         hint="设置"

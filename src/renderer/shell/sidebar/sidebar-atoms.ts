@@ -22,22 +22,32 @@ export const sidebarCollapsedAtom = atom(
 );
 export const listWidthAtom = remembered("riziro-sidebar-width", 246);
 
-/** Which conversations the list shows. */
+/** Which sessions the list shows. */
 export const listViewAtom = atom<"current" | "archived">("current");
 export const searchOpenAtom = atom(false);
 
-/** "all" lists conversations by day, "open" those that have a tab. The same conversation can stand in both. */
+/** "all" lists the sessions of a mode, "open" those that have a tab. The same session can stand in both. */
 export type ListName = "all" | "open";
 export const renamedRowAtom = atom<{ list: ListName; id: string } | null>(null);
 
-/** Conversations for which a model is thinking of a title. */
+/** Sessions for which a model is thinking of a title. */
 export const regeneratingTitleIdsAtom = atom<readonly string[]>([]);
 
+export const foldedWorkspaceIdsAtom = remembered<readonly string[]>("riziro-folded-workspaces", [], Array.isArray);
+/** How many more sessions than at first each workspace shows. */
+export const extraCountsAtom = atom<Readonly<Record<string, number>>>({});
+
 export interface PendingDeletion {
-  id: string;
   title: string;
-  /** Whether the Core is still selected that has the conversation. */
+  /** What is deleted, unless the warning names it. */
+  name?: string;
+  warning: string;
+  confirmLabel: string;
+  /** Heads the host's words when it refuses. */
+  failure: string;
+  /** Whether the Core is still selected that has it. */
   isSameCore(): boolean;
+  remove(): Promise<void>;
 }
 /** What the user has asked to delete and not yet confirmed. */
 export const pendingDeletionAtom = atom<PendingDeletion | null>(null);

@@ -1,19 +1,19 @@
-import { useAtom, useAtomValue, useSetAtom } from "jotai";
+import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { WidthHandle } from "../../ui/width-handle";
 import { useShortcut } from "../../state/keys";
-import { currentConversationIdAtom } from "../../state";
+import { appModeAtom, currentSessionIdAtom, switchToMode } from "../../state";
 import { DeleteConfirmation } from "./delete-confirmation";
 import { ListDrawer } from "./list-drawer";
 import { ListPanel } from "./list-panel";
-import { useNewConversation } from "./new-conversation";
+import { useNewSession } from "./new-session";
 import { Rail } from "./rail";
-import { useConversationActions } from "./rows/conversation-actions";
+import { useSessionActions } from "./rows/session-actions";
 import { rowAt } from "./rows/row-focus";
 import { SearchDialog } from "./search/search-dialog";
 import { isNarrowAtom, listWidthAtom, renamedRowAtom, searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
 import { useSidebarNavigation } from "./sidebar-navigation";
 
-/** A narrow rail that always stays, and beside it the list of conversations, which the user can put away. */
+/** A narrow rail that always stays, and beside it the list of sessions, which the user can put away. */
 export function Sidebar() {
   const isCollapsed = useAtomValue(sidebarCollapsedAtom);
   const isNarrow = useAtomValue(isNarrowAtom);
@@ -45,16 +45,19 @@ function useSidebarShortcuts(): void {
   const [isCollapsed, setIsCollapsed] = useAtom(sidebarCollapsedAtom);
   const setSearchOpen = useSetAtom(searchOpenAtom);
   const rename = useSetAtom(renamedRowAtom);
-  const currentId = useAtomValue(currentConversationIdAtom);
-  const createConversation = useNewConversation();
-  const { askToDelete } = useConversationActions();
+  const currentId = useAtomValue(currentSessionIdAtom);
+  const createSession = useNewSession();
+  const store = useStore();
+  const mode = useAtomValue(appModeAtom);
+  const { askToDelete } = useSessionActions(mode);
 
-  /** The row with the focus, else the open conversation. */
+  /** The row with the focus, else the open session. */
   const findMeant = () =>
     rowAt(document.activeElement) ?? (currentId === null ? undefined : { list: "open" as const, id: currentId });
 
   useShortcut("toggle-sidebar", () => setIsCollapsed(!isCollapsed));
-  useShortcut("new-session", createConversation);
+  useShortcut("toggle-mode", () => void switchToMode(store, mode === "chat" ? "agent" : "chat"));
+  useShortcut("new-session", createSession);
   useShortcut("global-search", () => setSearchOpen(true));
   useShortcut("rename-item", () => !isCollapsed && rename(findMeant() ?? null));
   useShortcut("delete-item", () => {

@@ -7,7 +7,7 @@ import { cycleSwitcherCandidates, inOrderOfUse } from "./cycle-candidates";
 import { SwitcherRow } from "./switcher-row";
 
 /**
- * With Ctrl held down, Tab leads through the open conversations, the one used last first; the chosen one opens when
+ * With Ctrl held down, Tab leads through the open sessions, the one used last first; the chosen one opens when
  * Ctrl is let go.
  */
 export function SessionSwitcher() {

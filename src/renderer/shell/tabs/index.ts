@@ -2,4 +2,5 @@ export { TabBar } from "./bar/tab-bar";
 export { TabContent } from "./content/tab-content";
 export { TitleField } from "./bar/title-field";
 export { moveTab } from "./bar/tab-order";
-export { ReplyMark } from "./bar/reply-mark";
+export { renameSession } from "./bar/rename-session";
+export { StatusMark, useSessionStatus } from "./bar/status-mark";

@@ -13,8 +13,8 @@ const tailMargin = 20;
 /** Who is further behind than this begins anew at the end. */
 const longestTail = 1000;
 
-/** The newest reading of each session: only that one may show what it got. */
-const readings = new Map<string, object>();
+/** A session is read one time after the other, for as long as its entry stays here. */
+const readers = new Map<string, { last: Promise<void> }>();
 
 /** The stored messages of a session, read when it is first shown. */
 export function useAgentHistory(sessionId: string) {
@@ -33,23 +33,27 @@ export function useAgentHistory(sessionId: string) {
  * Reads what the log has gained, and nothing that is held already. `superseded` are live messages that the log has the
  * last word on: they leave when it has been read. A failure is shown, not thrown.
  */
-export async function refreshHistory(store: Store, sessionId: string, superseded = noMessages): Promise<void> {
+export function refreshHistory(store: Store, sessionId: string, superseded = noMessages): Promise<void> {
   const state = agentStateOf(sessionId);
-  const reading = {};
-  readings.set(sessionId, reading);
+  const reader = readers.get(sessionId) ?? { last: Promise.resolve() };
+  readers.set(sessionId, reader);
   const isSameCore = markCore(store);
-  const isCurrent = () => readings.get(sessionId) === reading && isSameCore();
-  try {
-    const history = await readNewest(sessionId, store.get(state.arrived).length, () => store.get(state.history));
-    if (isCurrent()) {
-      store.set(state.history, history);
-      store.set(state.historyError, null);
+  const isCurrent = () => readers.get(sessionId) === reader && isSameCore();
+
+  async function read(): Promise<void> {
+    try {
+      const history = await readNewest(sessionId, store.get(state.arrived).length, () => store.get(state.history));
+      if (isCurrent()) {
+        store.set(state.history, history);
+        store.set(state.historyError, null);
+      }
+      const gone = new Set(superseded.map(stableMessageId));
+      if (gone.size > 0) store.set(state.arrived, (live) => live.filter((each) => !gone.has(stableMessageId(each))));
+    } catch (error) {
+      if (isCurrent()) store.set(state.historyError, failureText(error, "读取会话历史失败"));
     }
-    const gone = new Set(superseded.map(stableMessageId));
-    if (gone.size > 0) store.set(state.arrived, (live) => live.filter((each) => !gone.has(stableMessageId(each))));
-  } catch (error) {
-    if (isCurrent()) store.set(state.historyError, failureText(error, "读取会话历史失败"));
   }
+  return (reader.last = reader.last.then(read));
 }
 
 async function readNewest(sessionId: string, expected: number, held: () => AgentHistory | null): Promise<AgentHistory> {
@@ -86,7 +90,7 @@ export async function hydrateMessage(store: Store, sessionId: string, message: S
 /** Nobody shows the session any more. */
 export function forgetHistory(store: Store, sessionId: string): void {
   const state = agentStateOf(sessionId);
-  readings.delete(sessionId);
+  readers.delete(sessionId);
   store.set(state.history, null);
   store.set(state.historyError, null);
 }

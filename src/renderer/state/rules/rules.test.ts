@@ -4,7 +4,6 @@ import { expect, test } from "vitest";
 import { normalizeAutomationDraft } from "./automation-draft";
 import { diffWorkspaceCapabilities } from "./capability-changes";
 import { buildTodoAgentPrompt } from "./todo-prompt";
-import { planUnreadModeTransition } from "./unread-sessions";
 import { upsertAgentSessionMeta } from "../agents/upsert-session";
 import { usableChatModels } from "./usable-models";
 
@@ -36,19 +35,6 @@ test("an automation of an early version is edited with lists", () => {
     dayOfMonth: [1],
     agentRuntime: "pi",
     bindToSession: true,
-  });
-});
-
-test.each([
-  { from: "auto", to: "manual", persist: ["a"], seed: [], clear: [] },
-  { from: "manual", to: "auto", persist: [], seed: ["c"], clear: ["b"] },
-  { from: "manual", to: "manual", persist: [], seed: [], clear: [] },
-] as const)("unread marks from $from to $to", ({ from, to, persist, seed, clear }) => {
-  const marks = { memoryUnreadIds: ["a", "b"], persistedUnreadIds: ["b", "c", "d"], confirmedReadIds: ["b", "d"] };
-  expect(planUnreadModeTransition({ from, to, ...marks })).toEqual({
-    persistUnreadIds: persist,
-    seedMemoryUnreadIds: seed,
-    clearMemoryUnreadIds: clear,
   });
 });
 

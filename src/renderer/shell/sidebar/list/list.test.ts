@@ -1,6 +1,6 @@
 import type { ConversationMeta } from "@riziro/shared/messages";
 import { expect, test } from "vitest";
-import { groupConversations } from "./conversation-groups";
+import { groupSessionsByDate } from "./date-groups";
 import { relativeTime } from "../rows/relative-time";
 
 const now = new Date(2026, 2, 10, 9, 30);
@@ -14,7 +14,7 @@ const conversation = (id: string, updatedAt: number, pinned = false): Conversati
 });
 
 test("groups follow the calendar, pinned conversations stand above it", () => {
-  const groups = groupConversations(
+  const groups = groupSessionsByDate(
     [
       conversation("midnight", at(10, 0)),
       conversation("last evening", at(9, 23)),
@@ -23,7 +23,7 @@ test("groups follow the calendar, pinned conversations stand above it", () => {
     ],
     now,
   );
-  expect(groups.map(({ label, conversations }) => [label, conversations.map(({ id }) => id)])).toEqual([
+  expect(groups.map(({ label, sessions }) => [label, sessions.map(({ id }) => id)])).toEqual([
     ["置顶", ["pinned"]],
     ["今天", ["this morning", "midnight"]],
     ["昨天", ["last evening"]],

@@ -1,7 +1,7 @@
 import { useStore } from "jotai";
 import { useEffect, useRef, useState, type DragEvent } from "react";
 import { tabsAtom } from "../../../state";
-import { dropTab, type DropPlace } from "./open-conversations";
+import { dropTab, type DropPlace } from "./open-sessions";
 
 /** Drags of other things, a file for example, are none of the list's business. */
 const dragType = "application/x-riziro-tab";

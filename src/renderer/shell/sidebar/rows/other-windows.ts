@@ -2,7 +2,7 @@ import { useAtomValue } from "jotai";
 import { useMemo } from "react";
 import { openWindowsAtom, windowBootstrapAtom } from "../../../state";
 
-/** Ids of the conversations that another window shows. */
+/** Ids of the sessions that another window shows. */
 export function useSessionsOfOtherWindows(): ReadonlySet<string> {
   const windows = useAtomValue(openWindowsAtom);
   const ownId = useAtomValue(windowBootstrapAtom)?.windowId;

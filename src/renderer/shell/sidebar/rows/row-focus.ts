@@ -32,7 +32,7 @@ export function useRowFocus(ids: readonly string[], currentId: string | null) {
         if (row) remember(row.id);
       },
       onKeyDown(event: KeyboardEvent) {
-        const id = event.target instanceof HTMLElement && event.target.dataset.conversationId;
+        const id = event.target instanceof HTMLElement && event.target.dataset.rowId;
         if (!id || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
         const target = placeAfter(event.key, ids.indexOf(id), ids.length - 1);
         // Beyond its ends the keys lead out of the list.
@@ -41,7 +41,7 @@ export function useRowFocus(ids: readonly string[], currentId: string | null) {
         event.preventDefault();
         // A long list draws the row only now.
         flushSync(() => remember(next));
-        const row = list.current?.querySelector<HTMLElement>(`[data-conversation-id="${CSS.escape(next)}"]`);
+        const row = list.current?.querySelector<HTMLElement>(`[data-row-id="${CSS.escape(next)}"]`);
         row?.focus({ preventScroll: true });
         row?.scrollIntoView({ block: "nearest" });
       },
@@ -68,17 +68,17 @@ function placeAfter(key: string, place: number, end: number): number | undefined
 
 /** The row that an element belongs to. */
 export function rowAt(element: Element | null): { list: ListName; id: string } | undefined {
-  const row = element?.closest("[data-conversation-row]")?.querySelector<HTMLElement>("[data-conversation-id]");
+  const row = element?.closest("[data-row]")?.querySelector<HTMLElement>("[data-row-id]");
   const list = row?.closest<HTMLElement>("[data-list]")?.dataset.list;
-  return row && list ? { list: list as ListName, id: row.dataset.conversationId! } : undefined;
+  return row && list ? { list: list as ListName, id: row.dataset.rowId! } : undefined;
 }
 
 export function focusRow(list: ListName, id: string): void {
-  document.querySelector<HTMLElement>(`[data-list=${list}] [data-conversation-id="${CSS.escape(id)}"]`)?.focus();
+  document.querySelector<HTMLElement>(`[data-list=${list}] [data-row-id="${CSS.escape(id)}"]`)?.focus();
 }
 
 /** For a row that has just left with the focus on it. */
 export function focusNextRow(): void {
   if (document.activeElement !== document.body) return;
-  document.querySelector<HTMLElement>("[data-list] [data-conversation-id][tabindex='0']")?.focus();
+  document.querySelector<HTMLElement>("[data-list] [data-row-id][tabindex='0']")?.focus();
 }

@@ -1,9 +1,10 @@
-import type { ConversationMeta } from "@riziro/shared/messages";
 import { useAtomValue, useSetAtom } from "jotai";
 import {
   AppWindow,
   Archive,
   ArchiveRestore,
+  Circle,
+  CircleCheck,
   CopyX,
   ListX,
   PencilLine,
@@ -14,9 +15,11 @@ import {
   X,
 } from "lucide-react";
 import { MenuDivider, MenuItem } from "../../../ui/menu";
+import type { ListedSession, SessionType } from "../../../state";
 import { shortcutOf } from "../../../state/keys";
+import { sessionKinds } from "../../session-kinds";
 import { regeneratingTitleIdsAtom, renamedRowAtom, type ListName } from "../sidebar-atoms";
-import { useConversationActions } from "./conversation-actions";
+import { useSessionActions } from "./session-actions";
 import { focusNextRow } from "./row-focus";
 
 /** For rows that stand for a tab. */
@@ -29,17 +32,19 @@ export interface TabClosing {
 
 interface RowMenuProps {
   list: ListName;
-  conversation: ConversationMeta;
+  type: SessionType;
+  session: ListedSession;
   isActive: boolean;
   tab?: TabClosing;
-  /** Given while another window shows the conversation. */
+  /** Given while another window shows the session. */
   onGoToWindow?(): void;
 }
 
 /** The entries of a row's context menu and of its "更多操作". */
-export function RowMenu({ list, conversation, isActive, tab, onGoToWindow }: RowMenuProps) {
-  const { id, pinned, archived } = conversation;
-  const { togglePin, toggleArchive, regenerateTitle, askToDelete } = useConversationActions();
+export function RowMenu({ list, type, session, isActive, tab, onGoToWindow }: RowMenuProps) {
+  const { id, pinned, archived, draft, completedButUnconfirmed: isUnread } = session;
+ const { noun } = sessionKinds[type];
+  const { togglePin, toggleArchive, regenerateTitle, setUnread, askToDelete } = useSessionActions(type);
   const isRegenerating = useAtomValue(regeneratingTitleIdsAtom).includes(id);
   const rename = useSetAtom(renamedRowAtom);
   const keysOf = (shortcut: Parameters<typeof shortcutOf>[0]) => (isActive ? shortcutOf(shortcut).keys : undefined);
@@ -66,16 +71,18 @@ export function RowMenu({ list, conversation, isActive, tab, onGoToWindow }: Row
           <MenuDivider />
         </>
       )}
-      <MenuItem icon={pinned ? <PinOff /> : <Pin />} onSelect={() => void togglePin(id)}>
-        {pinned ? "取消置顶" : "置顶对话"}
+{/* A draft is in no list yet, and has said nothing. */}
+      <MenuItem disabled={draft} icon={pinned ? <PinOff /> : <Pin />} onSelect={() => void togglePin(id)}>
+        {pinned ? "取消置顶" : `置顶${noun}`}
       </MenuItem>
       <MenuItem icon={<PencilLine />} keys={keysOf("rename-item")} onSelect={() => rename({ list, id })}>
         重命名
       </MenuItem>
-      <MenuItem icon={<Sparkles />} disabled={isRegenerating} onSelect={() => void regenerateTitle(id)}>
+      <MenuItem icon={<Sparkles />} disabled={isRegenerating || draft} onSelect={() => void regenerateTitle(id)}>
         {isRegenerating ? "正在生成标题…" : "重新生成标题"}
       </MenuItem>
-      <MenuItem
+{type === "agent" && <MenuItem disabled={draft} icon={isUnread ? <CircleCheck /> : <Circle />} onSelect={() => void setUnread(id, !isUnread)}>{isUnread ? "确认已读" : "标记为未读"}</MenuItem>}
+      <MenuItem disabled={draft}
         icon={archived ? <ArchiveRestore /> : <Archive />}
         onSelect={() => void toggleArchive(id).then(focusNextRow)}
       >
@@ -83,7 +90,7 @@ export function RowMenu({ list, conversation, isActive, tab, onGoToWindow }: Row
       </MenuItem>
       <MenuDivider />
       <MenuItem tone="danger" icon={<Trash2 />} keys={keysOf("delete-item")} onSelect={() => askToDelete(id)}>
-        删除对话
+        删除{noun}
       </MenuItem>
     </>
   );

@@ -1,22 +1,27 @@
-import { useAtom, useAtomValue, useSetAtom } from "jotai";
-import { Archive, MessageSquare } from "lucide-react";
+import { useAtom, useAtomValue, useStore } from "jotai";
+import { Archive, Bot } from "lucide-react";
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
-import { foundMessageAtom } from "../../../conversation/chat";
-import { desktopAPI } from "../../../lib/desktop-api";
+import { useAction } from "../../../lib/use-action";
+import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
 import { MarkedText } from "../../../ui/marked-text";
 import { SearchField } from "../../../ui/search-field";
 import { StatusNotice } from "../../../ui/status-notice";
-import { useConversationPreview } from "../../preview/conversation-preview";
+import { useSessionPreview } from "../../preview/session-preview";
 import { conversationsAtom, useOpenSession } from "../../../state";
+import { agentDefaultsAtom, agentSessionsAtom } from "../../../state/agents";
+import { sessionKinds } from "../../session-kinds";
+import { WorkspaceName } from "../../workspace-name";
 import { searchOpenAtom } from "../sidebar-atoms";
+import { startAgentAssistedSearch } from "./agent-search";
 import {
   contentResults,
   searchTitles,
   SHORTEST_QUERY,
   splitAtMatches,
   type SearchResult,
-} from "./search-conversations";
+ type TypedHit,
+} from "./search-sessions";
 
 /** Long enough that a word is not searched letter by letter. */
 const TYPING_PAUSE_MS = 180;
@@ -31,28 +36,33 @@ export function SearchDialog() {
 }
 
 function Search({ onDone }: { onDone(): void }) {
-  const conversations = useAtomValue(conversationsAtom);
+  const store = useStore();
+  const chat = useAtomValue(conversationsAtom);
+ const agent = useAtomValue(agentSessionsAtom);
+ const hasAgentModel = useAtomValue(agentDefaultsAtom) !== undefined;
   const open = useOpenSession();
-  const showMessage = useSetAtom(foundMessageAtom);
   const [text, setText] = useState("");
   const [selected, setSelected] = useState(0);
   const list = useRef<HTMLDivElement>(null);
   const query = text.trim().length < SHORTEST_QUERY ? "" : text.trim();
-  const titles = useMemo(() => (query ? searchTitles(conversations, query) : []), [conversations, query]);
+  const titles = useMemo(() => (query ? searchTitles({ chat, agent }, query) : []), [chat, agent, query]);
   const content = useContentHits(query);
   const results = [...titles, ...contentResults(content.hits, titles)];
   const place = Math.min(selected, results.length - 1);
+const askAgent = useAction("Agent 搜索没能开始", async () => {
+ if (await startAgentAssistedSearch(store, query)) onDone();
+});
 
   function choose(result: SearchResult | undefined) {
     if (!result) return;
     onDone();
-    const { id, title, messageId } = result;
-    void open("chat", id, title).then((route) => {
-      if (route === "local" && messageId) showMessage({ conversationId: id, messageId, query });
+    const { type, id, title, messageId } = result;
+    void open(type, id, title).then((route) => {
+      if (route === "local" && messageId) sessionKinds[type].reveal(store, id, messageId, query);
     });
   }
   function onKeyDown(event: KeyboardEvent) {
-    if (event.nativeEvent.isComposing) return;
+    if (event.nativeEvent.isComposing || event.target instanceof HTMLButtonElement) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (event.key === "Enter") choose(results[place]);
     else if (step === undefined || results.length === 0) return;
@@ -101,6 +111,7 @@ function Search({ onDone }: { onDone(): void }) {
       {content.state === "failed" && <StatusNotice message="对话内容没能搜索" onRetry={content.retry} />}
       {query === "" && <Hint>输入至少两个字，搜索对话的标题和内容</Hint>}
       {query !== "" && content.state === "done" && results.length === 0 && <Hint>没有找到“{query}”</Hint>}
+{query !== "" && hasAgentModel && <footer className="mt-auto flex shrink-0 border-t border-border p-2"><Button kind="quiet" icon={<Bot />} isBusy={askAgent.isBusy} onClick={askAgent.run}>让 Agent 按语义搜索</Button></footer>}
     </div>
   );
 }
@@ -111,21 +122,23 @@ const Hint = ({ children }: { children: ReactNode }) => (
 
 /** Asks the host once the user has stopped typing. An answer to an earlier question is dropped. */
 function useContentHits(query: string) {
-  type Hits = Awaited<ReturnType<typeof desktopAPI.searchConversationMessages>>;
-  const [answer, setAnswer] = useState<{ query: string; hits: Hits; isFailed: boolean }>();
+  const [answer, setAnswer] = useState<{ query: string; hits: TypedHit[]; isFailed: boolean }>();
   const [attempt, setAttempt] = useState(0);
 
   useEffect(() => {
     if (!query) return;
     let isCurrent = true;
     const wait = setTimeout(() => {
-      desktopAPI.searchConversationMessages(query).then(
-        (hits) => isCurrent && setAnswer({ query, hits, isFailed: false }),
-        (error: unknown) => {
-          console.error("[搜索] 内容搜索失败:", error);
-          if (isCurrent) setAnswer({ query, hits: [], isFailed: true });
-        },
+      // What one kind has found is shown although the other fails.
+      const searches = (["chat", "agent"] as const).map((type) =>
+        sessionKinds[type].searchContent(query).then(
+          (hits) => hits.map((hit) => ({ ...hit, type })),
+          (error: unknown) => void console.error("[搜索] 内容搜索失败:", error),
+        ),
       );
+      void Promise.all(searches).then((found) => {
+        if (isCurrent) setAnswer({ query, hits: found.flatMap((hits) => hits ?? []), isFailed: found.includes(undefined) });
+      });
     }, TYPING_PAUSE_MS);
     return () => {
       isCurrent = false;
@@ -152,8 +165,9 @@ interface ResultRowProps {
 }
 
 function ResultRow({ id, result, query, isSelected, onPoint, onChoose }: ResultRowProps) {
-  const { title, archived, snippet } = result;
-  const preview = useConversationPreview(result, { side: "right", openDelayMs: 400 });
+  const { type, title, archived, snippet } = result;
+ const { icon: Icon } = sessionKinds[type];
+  const preview = useSessionPreview(result, { side: "right", openDelayMs: 400 });
   return (
     <div
       {...preview.anchor}
@@ -165,9 +179,9 @@ function ResultRow({ id, result, query, isSelected, onPoint, onChoose }: ResultR
       className={`flex min-h-8 cursor-default items-center gap-2.5 rounded-md px-3 py-2.5 text-control ${isSelected ? "bg-hover" : ""} ${archived ? "text-muted-foreground" : ""}`}
     >
       <span className="flex shrink-0 text-muted-foreground *:size-4">
-        {archived ? <Archive aria-label="已归档" /> : <MessageSquare aria-hidden />}
+        {archived ? <Archive aria-label="已归档" /> : <Icon aria-hidden />}
       </span>
-      <span className="flex min-w-0 flex-col gap-2.5">
+      <span className="flex min-w-0 flex-1 flex-col gap-2.5">
         <span className="one-line">{snippet ? title : <MarkedText pieces={splitAtMatches(title, query)} />}</span>
         {snippet && (
           <span className="one-line text-caption text-muted-foreground">
@@ -181,6 +195,7 @@ function ResultRow({ id, result, query, isSelected, onPoint, onChoose }: ResultR
           </span>
         )}
       </span>
+<WorkspaceName sessionId={result.id} />
       {preview.panel}
     </div>
   );

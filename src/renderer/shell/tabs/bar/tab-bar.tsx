@@ -6,7 +6,7 @@ import { ChatToolbar } from "../../../conversation/chat";
 import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuChoice } from "../../../ui/menu";
 import { useShortcut } from "../../../state/keys";
-import { activateTab, activeTabIdAtom, closeTabsOf, isSessionTab, tabsAtom, type Store } from "../../../state";
+import { activateTab, activeTabIdAtom, closeTabsOf, tabsAtom, type Store } from "../../../state";
 import { useSlidingTabs } from "./sliding-tabs";
 import { followTabDrag } from "./tab-drag";
 import { TabItem, type TabActions } from "./tab-item";
@@ -103,7 +103,7 @@ export function TabBar() {
             tabs={tabs}
             isActive={tab.id === activeTabId}
             isStop={tab.id === stopId}
-            isRenaming={tab.id === renamedTabId && isSessionTab(tab)}
+            isRenaming={tab.id === renamedTabId}
             actions={actions}
           />
         ))}

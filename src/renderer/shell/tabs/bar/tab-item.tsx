@@ -1,12 +1,16 @@
-import { NotebookPen, X } from "lucide-react";
+import { useStore } from "jotai";
+import { BookOpen, NotebookPen, X } from "lucide-react";
 import { useRef, type PointerEvent } from "react";
 import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
 import { Tooltip } from "../../../ui/tooltip";
 import { shortcutOf } from "../../../state/keys";
-import { useConversationPreview } from "../../preview/conversation-preview";
+import { useSessionPreview } from "../../preview/session-preview";
 import { isSessionTab, type TabRecord } from "../../../state";
-import { ReplyMark } from "./reply-mark";
+import { sessionKinds } from "../../session-kinds";
+import { WorkspaceName } from "../../workspace-name";
+import { renameSession } from "./rename-session";
+import { StatusMark, useSessionStatus } from "./status-mark";
 import { closeCandidates, moveTab } from "./tab-order";
 import { TitleField } from "./title-field";
 
@@ -40,20 +44,24 @@ interface TabItemProps {
 
 export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: TabItemProps) {
   const lastTitleClick = useRef(-Infinity);
+  const store = useStore();
   const isSession = isSessionTab(tab);
+  const isMovable = tab.type !== "scratch";
+  const status = useSessionStatus(tab.type, tab.sessionId);
+  const Icon = isSession ? sessionKinds[tab.type].icon : tab.type === "scratch" ? NotebookPen : BookOpen;
   const place = tabs.indexOf(tab);
   const { others, right } = closeCandidates(tabs, tab.id);
-  const preview = useConversationPreview(
-    { id: tab.sessionId, title: tab.title },
+  const preview = useSessionPreview(
+    { type: isSession ? tab.type : "chat", id: tab.sessionId, title: tab.title },
     { side: "bottom", isDisabled: !isSession || isActive },
   );
 
-  if (isRenaming) {
+  if (isRenaming && isSession) {
     return (
       <div data-tab-id={tab.id} className="w-50 shrink-0">
         <TitleField
-          conversationId={tab.sessionId}
           title={tab.title}
+ save={(title) => renameSession(store, tab.type, tab.sessionId, title)}
           onEnd={(isByKey) => actions.endRenaming(tab, isByKey)}
         />
       </div>
@@ -78,14 +86,18 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
       }}
       className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-2.5 text-control focus-visible:-outline-offset-2"
     >
-      {isSession ? (
-        <ReplyMark conversationId={tab.sessionId} />
-      ) : (
-        <NotebookPen aria-hidden className="size-4 shrink-0" />
-      )}
+      <span className="grid size-4 shrink-0 place-items-center">
+{isSession && status !== "idle" ? <StatusMark type={tab.type} status={status} /> : <Icon aria-hidden className="size-4 text-muted-foreground" />}
+</span>
       <span className="min-w-0 flex-1 py-2 text-left one-line">{tab.title}</span>
+<WorkspaceName sessionId={tab.sessionId} />
     </button>
   );
+  const skinHooks = [
+    isActive ? "topbar-tab-active topbar-tab-focused" : "topbar-tab-inactive",
+    status !== "idle" && `topbar-tab-status-${status}`,
+    tab.type === "scratch" && "topbar-tab-scratch",
+  ].filter(Boolean).join(" ");
   const item = (
     <div
       data-tab-id={tab.id}
@@ -93,18 +105,18 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
       role="presentation"
       // A finger scrolls the strip, and a pen is never quite still when it taps.
       onPointerDown={(event) =>
-        event.button === 0 && event.pointerType === "mouse" && isSession && actions.drag(tab, event)
+        event.button === 0 && event.pointerType === "mouse" && isMovable && actions.drag(tab, event)
       }
       // The middle button would begin to scroll.
       onMouseDown={(event) => event.button === 1 && event.preventDefault()}
       onAuxClick={(event) => event.button === 1 && actions.close([tab.id])}
-      className={`group relative flex h-8 items-center rounded-md transition-colors ${divider} data-tab-dragging:z-10 data-tab-dragging:bg-popover data-tab-dragging:shadow-floating ${
+      className={`${skinHooks} group relative flex h-8 items-center rounded-md transition-colors ${divider} data-tab-dragging:z-10 data-tab-dragging:bg-popover data-tab-dragging:shadow-floating ${
         isSession ? "min-w-32 flex-[0_1_200px]" : "shrink-0"
       } ${isActive ? "bg-selected" : "text-muted-foreground hover:bg-hover hover:text-foreground"}`}
     >
       <Tooltip side={preview.isDisabled ? "bottom" : "left"}>{button}</Tooltip>
       {preview.panel}
-      {isSession && (
+      {isMovable && (
         <span
           className={`mr-1 ${isActive ? "flex" : "hidden group-hover:flex"}`}
           onPointerDown={(event) => event.stopPropagation()}
@@ -124,10 +136,12 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
   return (
     <ContextMenu trigger={item}>
       {isSession && (
-        <>
           <MenuItem keys={isActive ? shortcutOf("rename-item").keys : undefined} onSelect={() => actions.rename(tab)}>
             重命名
           </MenuItem>
+)}
+{isMovable && (
+<>
           <MenuItem disabled={moveTab(tabs, tab.id, place - 1) === tabs} onSelect={() => actions.move(tab, place - 1)}>
             向左移动
           </MenuItem>

@@ -1,20 +1,20 @@
 import { useEffect, useRef, useState } from "react";
 import { TextField } from "../../../ui/text-field";
-import { useRenameConversation } from "./rename-conversation";
 
 interface TitleFieldProps {
-  conversationId: string;
+  label?: string;
   title: string;
+  /** Answers whether the title was taken. */
+  save(title: string): Promise<boolean>;
   /** `isByKey` when the user goes on with the keyboard. */
   onEnd(isByKey: boolean): void;
 }
 
-/** Stands in a tab's place while its title is written. A title that could not be saved stays there to be tried again. */
-export function TitleField({ conversationId, title, onEnd }: TitleFieldProps) {
+/** Stands in the place of a tab or row while its title is written. A title that could not be saved stays there to be tried again. */
+export function TitleField({ label = "会话标题", title, save, onEnd }: TitleFieldProps) {
   const [text, setText] = useState(title);
   const input = useRef<HTMLInputElement>(null);
   const isOver = useRef(false);
-  const rename = useRenameConversation();
 
   useEffect(() => input.current?.select(), []);
 
@@ -22,14 +22,14 @@ export function TitleField({ conversationId, title, onEnd }: TitleFieldProps) {
     if (isOver.current) return;
     isOver.current = true;
     const wanted = text.trim();
-    if (!isWanted || wanted === "" || wanted === title || (await rename(conversationId, wanted))) return onEnd(isByKey);
+    if (!isWanted || wanted === "" || wanted === title || (await save(wanted))) return onEnd(isByKey);
     isOver.current = false;
   }
 
   return (
     <TextField
       ref={input}
-      aria-label="会话标题"
+      aria-label={label}
       maxLength={100}
       value={text}
       onChange={setText}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { contentResults, searchTitles, splitAtMatches } from "./search-conversations";
+import { contentResults, searchTitles, splitAtMatches } from "./search-sessions";
 
 const titles = [
   { id: "a", title: "周报 Draft", createdAt: 0, updatedAt: 1 },
@@ -8,22 +8,12 @@ const titles = [
 ];
 
 test("titles in any letter case, the newest first; their conversations are not found again by content", () => {
-  const found = searchTitles(titles, "DRAFT");
+  const found = searchTitles({ chat: titles, agent: [{ id: "d", title: "draft", updatedAt: 0 }, { id: "e", title: "draft", updatedAt: 0, draft: true }] }, "DRAFT");
   expect(found.map(({ id, archived }) => [id, archived])).toEqual([
     ["b", true],
-    ["a", false],
+    ["a", false],["d", false],
   ]);
-  const hit = (conversationId: string) => ({
-    conversationId,
-    conversationTitle: "别的",
-    messageId: "m",
-    role: "user" as const,
-    snippet: "a draft",
-    matchStart: 2,
-    matchLength: 5,
-    archived: false,
-    version: { source: "current" as const },
-  });
+  const hit = (id: string) => ({ type: "chat" as const, id, title: "别的", archived: false, snippet: { text: "a draft", start: 2, length: 5 } });
   expect(contentResults([hit("a"), hit("c"), hit("c")], found).map(({ id }) => id)).toEqual(["c", "c"]);
 });
 

@@ -3,27 +3,26 @@ import { GripVertical } from "lucide-react";
 import { useEffect, useMemo } from "react";
 import { ScrollRegion } from "../../../ui/scroll-region";
 import { chatDraftsAtom, closeTabsOf, conversationsAtom, currentConversationIdAtom, tabsAtom } from "../../../state";
-import { ConversationRow } from "../rows/conversation-row";
+import { ConversationRow } from "../rows/session-row";
 import { useSessionsOfOtherWindows } from "../rows/other-windows";
 import { useRowFocus } from "../rows/row-focus";
 import { renamedRowAtom } from "../sidebar-atoms";
-import { openConversations } from "./open-conversations";
+import { listOpenSessions } from "./open-sessions";
 import { useRowReorder } from "./row-reorder";
 
-/** The conversations that have a tab. It stands below the others, so that they stay in place when one is opened. */
+/** The sessions that have a tab. It stands below the others, so that they stay in place when one is opened. */
 export function OpenConversationList() {
   const store = useStore();
   const tabs = useAtomValue(tabsAtom);
-  const conversations = useAtomValue(conversationsAtom);
+  const sessions = useAtomValue(sessionListAtoms[type]);
   const currentId = useAtomValue(currentConversationIdAtom);
-  const drafts = useAtomValue(chatDraftsAtom);
   const renamed = useAtomValue(renamedRowAtom);
   const elsewhere = useSessionsOfOtherWindows();
   const reorder = useRowReorder();
-  const entries = useMemo(() => openConversations(tabs, conversations), [tabs, conversations]);
-  const tabIds = entries.map(({ tabId }) => tabId);
+  const entries = useMemo(() => listOpenSessions(tabs, sessions), [tabs, sessions]);
+  const tabIds = entries.map(({ id }) => id);
   const { stopId, list } = useRowFocus(
-    entries.map(({ conversation }) => conversation.id),
+    tabIds,
     currentId,
   );
   const { ref } = list;
@@ -51,17 +50,17 @@ export function OpenConversationList() {
       </h2>
       <ScrollRegion className="min-h-0 [scrollbar-gutter:stable] px-2 pb-2">
         <ul {...list} data-list="open" aria-label="当前会话" className="flex flex-col gap-px">
-          {entries.map(({ tabId, conversation }) => {
-            const { id } = conversation;
-            const showsHandle = reorder.showsHandle(tabId);
+          {entries.map((session) => {
+            const { id } = session;
+            const showsHandle = reorder.showsHandle(id);
             return (
               <li
-                key={tabId}
-                {...reorder.rowOf(tabId)}
-                className={`relative transition-[padding] ${showsHandle ? "pl-5" : ""} ${reorder.draggedId === tabId ? "opacity-40" : ""}`}
+                key={id}
+                {...reorder.rowOf(id)}
+                className={`relative transition-[padding] ${showsHandle ? "pl-5" : ""} ${reorder.draggedId === id ? "opacity-40" : ""}`}
               >
                 <span
-                  {...reorder.handleOf(tabId)}
+                  {...reorder.handleOf(id)}
                   aria-hidden
                   data-riziro-reorder-handle
                   title="拖拽调整顺序"
@@ -71,15 +70,14 @@ export function OpenConversationList() {
                 </span>
                 <ConversationRow
                   list="open"
-                  conversation={conversation}
+                  type={type} session={session}
                   isActive={id === currentId}
                   isStop={id === stopId}
                   isRenaming={renamed?.list === "open" && renamed.id === id}
                   isInOtherWindow={elsewhere.has(id)}
-                  hasDraft={Boolean(drafts.get(id))}
-                  tab={closingOf(tabId)}
+                  tab={closingOf(id)}
                 />
-                {reorder.place?.tabId === tabId && (
+                {reorder.place?.tabId === id && (
                   <span
                     className={`pointer-events-none absolute inset-x-0 h-0.5 bg-primary ${reorder.place.position === "before" ? "top-0" : "bottom-0"}`}
                   />

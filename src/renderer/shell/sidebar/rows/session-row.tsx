@@ -1,58 +1,56 @@
-import type { ConversationMeta } from "@riziro/shared/messages";
-import { useAtomValue, useSetAtom } from "jotai";
+import { atom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { AppWindow, Ellipsis, PencilLine, Pin, X } from "lucide-react";
-import { memo, useState, type ReactNode } from "react";
+import { memo, useMemo, useState, type ReactNode } from "react";
 import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu, Menu } from "../../../ui/menu";
 import { Spinner } from "../../../ui/spinner";
 import { Tooltip } from "../../../ui/tooltip";
-import { useConversationPreview } from "../../preview/conversation-preview";
-import { useOpenSession } from "../../../state";
-import { ReplyMark, TitleField } from "../../tabs";
+import { useConversationPreview } from "../../preview/session-preview";
+import { draftsAtoms, useOpenSession, type ListedSession, type SessionType } from "../../../state";
+import { renameSession, StatusMark, useSessionStatus } from "../../tabs";
+import { WorkspaceName } from "../../workspace-name";
 import { regeneratingTitleIdsAtom, renamedRowAtom, type ListName } from "../sidebar-atoms";
 import { ArchiveButton } from "./archive-button";
-import { useConversationActions } from "./conversation-actions";
+import { useConversationActions } from "./session-actions";
 import { relativeTime } from "./relative-time";
-import { focusNextRow, focusRow } from "./row-focus";
+import { RenamedRow } from "./renamed-row";
+import { focusNextRow } from "./row-focus";
 import { RowMenu, type TabClosing } from "./row-menu";
 
 interface ConversationRowProps {
   list: ListName;
-  conversation: ConversationMeta;
+  type: SessionType;
+  session: ListedSession;
   isActive: boolean;
   /** The one row of its list that the Tab key reaches. */
   isStop: boolean;
   isRenaming: boolean;
   isInOtherWindow: boolean;
-  hasDraft: boolean;
-  /** The time, for rows that say when their conversation last changed. */
+  /** It stands under the name of its workspace. */
+  isInWorkspace?: boolean | undefined;
+  /** The time, for rows that say when their session last changed. */
   now?: number;
   tab?: TabClosing;
 }
 
 export const ConversationRow = memo(function ConversationRow(props: ConversationRowProps) {
-  const { list, conversation, isActive, isStop, isInOtherWindow, tab } = props;
-  const { id, title, pinned } = conversation;
+  const { list, type, session, isActive, isStop, isInOtherWindow, isInWorkspace, tab } = props;
+  const { id, title, pinned } = session;
+  const store = useStore();
+  const status = useSessionStatus(type, id);
+  const hasDraft = useAtomValue(useMemo(() => atom((get) => get(draftsAtoms[type]).has(id)), [type, id]));
   const openSession = useOpenSession();
   const setRenamed = useSetAtom(renamedRowAtom);
   const { togglePin } = useConversationActions();
   const isRegenerating = useAtomValue(regeneratingTitleIdsAtom).includes(id);
-  const open = () => void openSession("chat", id, title);
+  const open = () => void openSession(type, id, title);
   const preview = useConversationPreview(conversation, { side: "right", isDisabled: isActive });
 
   if (props.isRenaming) {
-    const end = (isByKey: boolean) => {
-      setRenamed(null);
-      if (isByKey) requestAnimationFrame(() => focusRow(list, id));
-    };
-    return (
-      <div data-conversation-row>
-        <TitleField conversationId={id} title={title} onEnd={end} />
-      </div>
-    );
+    return <RenamedRow {...{ list, id, title }} save={(wanted) => renameSession(store, type, id, wanted)} />;
   }
 
-  const menu = <RowMenu {...{ list, conversation, isActive, tab }} onGoToWindow={isInOtherWindow ? open : undefined} />;
+  const menu = <RowMenu {...{ list, type, session, isActive, tab }} onGoToWindow={isInOtherWindow ? open : undefined} />;
   return (
     <ContextMenu
       trigger={
@@ -63,8 +61,8 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
           onMouseDown={(event) => event.button === 1 && event.preventDefault()}
           onAuxClick={(event) => event.button === 1 && tab?.close()}
           className={`group relative flex h-8 items-center rounded-md pr-1 text-control transition-colors ${
-            isActive ? "bg-selected" : "hover:bg-hover"
-          }`}
+            isActive ? "session-item-selected bg-selected" : "hover:bg-hover"
+          } ${isInWorkspace ? "pl-4" : ""}`}
         >
           {pinned && list === "all" && (
             <IconButton size="small" tabIndex={-1} label="取消置顶" icon={<Pin />} onClick={() => void togglePin(id)} />
@@ -91,7 +89,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
               onDoubleClick={() => setRenamed({ list, id })}
               className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-2 text-left focus-visible:-outline-offset-2"
             >
-              <ReplyMark conversationId={id} />
+              <StatusMark type={type} status={status} />
               {isRegenerating && (
                 <span
                   role="img"
@@ -101,10 +99,11 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
                   <Spinner />
                 </span>
               )}
-              <span className="min-w-0 one-line">{title}</span>
-              {props.hasDraft && (
+              <span className={`min-w-0 one-line ${status === "completed" ? "font-medium" : ""}`}>{title}</span>
+              {hasDraft && (
                 <PencilLine aria-label="输入框有未发送内容" className="size-3.5 shrink-0 text-muted-foreground" />
               )}
+{!isInWorkspace && <WorkspaceName sessionId={id} />}
             </button>
           </Tooltip>
           {tab ? (
@@ -118,7 +117,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
               />
             </span>
           ) : (
-            <RowActions {...{ conversation, isStop }} now={props.now ?? 0}>
+            <RowActions {...{ type, session, isStop }} now={props.now ?? 0}>
               {menu}
             </RowActions>
           )}
@@ -132,15 +131,16 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
 });
 
 interface RowActionsProps {
-  conversation: ConversationMeta;
+  type: SessionType;
+  session: ListedSession;
   isStop: boolean;
   now: number;
   children: ReactNode;
 }
 
-/** When the conversation last changed; under the pointer, what can be done with it. */
-function RowActions({ conversation, isStop, now, children }: RowActionsProps) {
-  const { id, archived = false, updatedAt } = conversation;
+/** When the session last changed; under the pointer, what can be done with it. */
+function RowActions({ type, session, isStop, now, children }: RowActionsProps) {
+  const { id, archived = false, updatedAt } = session;
   const { toggleArchive } = useConversationActions();
   const [isMenuOpen, setIsMenuOpen] = useState(false);
   const [isArmed, setIsArmed] = useState(false);

@@ -1,36 +1,40 @@
 import { useCallback } from "react";
 import { useAppSetting } from "../../state/settings/app-settings";
-import { desktopAPI } from "../../lib/desktop-api";
+import type { SessionType } from "../../state";
 import { MessageLine } from "../../timeline/one-line/message-line";
 import { useHostData } from "../../lib/use-host-data";
 import { useHoverPanel, type HoverPanelOptions } from "../../ui/hover-panel";
 import { SkeletonRows } from "../../ui/skeleton";
 import { StatusNotice } from "../../ui/status-notice";
+import { sessionKinds } from "../session-kinds";
+import { WorkspaceName } from "../workspace-name";
 
 const SHOWN_MESSAGES = 30;
 
 interface Previewed {
+  type: SessionType;
   id: string;
   title: string;
 }
 
-/** What a conversation was last about, for who looks for the right one: at rows, tabs and search results alike. */
-export function useConversationPreview({ id, title }: Previewed, options: Omit<HoverPanelOptions, "label">) {
+/** What a session was last about, for who looks for the right one: at rows, tabs and search results alike. */
+export function useConversationPreview({ type, id, title }: Previewed, options: Omit<HoverPanelOptions, "label">) {
   const isDisabled = useAppSetting("sessionHoverPreviewEnabled") === false || options.isDisabled;
   return useHoverPanel(
     { ...options, label: "对话预览", isDisabled },
-    <ConversationPreview key={id} id={id} title={title} />,
+    <SessionPreview key={id} type={type} id={id} title={title} />,
   );
 }
 
-/** Reads only the end of the conversation, which is quick however long it is, and so is never out of date. */
-function ConversationPreview({ id, title }: Previewed) {
-  const load = useCallback(() => desktopAPI.getRecentMessages(id, SHOWN_MESSAGES), [id]);
+/** Read each time that it opens, and so never out of date. */
+function SessionPreview({ type, id, title }: Previewed) {
+  const load = useCallback(() => sessionKinds[type].readEnd(id, SHOWN_MESSAGES), [type, id]);
   const { value, failure, isLoading } = useHostData("会话迷你地图", load);
   return (
     <>
       <header className="flex shrink-0 items-baseline gap-2 border-b border-border px-3 py-2">
         <span className="min-w-0 flex-1 truncate font-medium">{title}</span>
+<WorkspaceName sessionId={id} />
         <span className="shrink-0 text-caption text-muted-foreground tabular-nums">
           {isLoading ? "加载中" : value && `${value.total} 条`}
         </span>

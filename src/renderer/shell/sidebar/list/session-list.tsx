@@ -1,0 +1,103 @@
+import { defaultRangeExtractor, useVirtualizer } from "@tanstack/react-virtual";
+import { useAtomValue, useSetAtom } from "jotai";
+import { useMemo, useRef } from "react";
+import { EmptyState } from "../../../ui/empty-state";
+import { ScrollRegion } from "../../../ui/scroll-region";
+import { SkeletonRows } from "../../../ui/skeleton";
+import { StatusNotice } from "../../../ui/status-notice";
+import {
+  currentSessionIdAtom,
+  sessionRefreshTriggerAtom,
+  sessionRestoreStatusAtom,
+  type SessionType,
+} from "../../../state";
+import { agentListStatusAtom } from "../../../state/agents";
+import { sessionKinds } from "../../session-kinds";
+import { SessionRow } from "../rows/session-row";
+import { useMinuteClock } from "../rows/minute-clock";
+import { useSessionsOfOtherWindows } from "../rows/other-windows";
+import { useRowFocus } from "../rows/row-focus";
+import { renamedRowAtom } from "../sidebar-atoms";
+import { MoreSessionsRow, WorkspaceRow } from "../workspaces/workspace-row";
+import type { ListItem } from "./list-items";
+import { useListItems } from "./use-list-items";
+
+const heights: Record<ListItem["kind"], number> = { heading: 30, session: 33, workspace: 37, more: 29 };
+
+/** The sessions of one kind, or the archived ones. Only what can be seen is drawn, however many there are. */
+export function SessionList({ type, isArchive }: { type: SessionType; isArchive: boolean }) {
+  const status = useAtomValue(type === "agent" ? agentListStatusAtom : sessionRestoreStatusAtom);
+  const refresh = useSetAtom(sessionRefreshTriggerAtom);
+  const currentId = useAtomValue(currentSessionIdAtom);
+  const renamed = useAtomValue(renamedRowAtom);
+  const renamedId = renamed?.list === "all" ? renamed.id : null;
+  const elsewhere = useSessionsOfOtherWindows();
+  const now = useMinuteClock();
+  const region = useRef<HTMLDivElement>(null);
+  const items = useListItems(type, isArchive, now);
+  const ids = useMemo(() => items.flatMap(({ kind, id }) => (kind === "heading" ? [] : [id])), [items]);
+  const { stopId, list } = useRowFocus(ids, currentId);
+  const { noun } = sessionKinds[type];
+
+  // eslint-disable-next-line react-hooks/incompatible-library
+  const rows = useVirtualizer({
+    count: items.length,
+    getScrollElement: () => region.current,
+    estimateSize: (index) => heights[items[index]!.kind],
+    getItemKey: (index) => items[index]!.id,
+    // Whoever has scrolled away from the row with the focus must find it there again.
+    rangeExtractor: (range) => {
+      const kept = items.flatMap(({ id }, index) => (id === stopId || id === renamedId ? [index] : []));
+      return [...new Set([...defaultRangeExtractor(range), ...kept])].sort((a, b) => a - b);
+    },
+    overscan: 8,
+  });
+
+  function lineOf(item: ListItem) {
+    const marks = { isStop: item.id === stopId, isRenaming: item.id === renamedId };
+    switch (item.kind) {
+      case "heading":
+        return <h2 className="px-2 pt-2.5 pb-0.5 text-caption text-muted-foreground">{item.label}</h2>;
+      case "workspace":
+        return <WorkspaceRow item={item} {...marks} />;
+      case "more":
+        return <MoreSessionsRow item={item} isStop={marks.isStop} />;
+      case "session":
+        return (
+          <SessionRow
+            list="all"
+            type={type}
+            session={item.session}
+            isInWorkspace={item.isInWorkspace}
+            isActive={item.id === currentId}
+            isInOtherWindow={elsewhere.has(item.id)}
+            now={now}
+            {...marks}
+          />
+        );
+    }
+  }
+
+  if (status === "loading") return <SkeletonRows count={6} />;
+  if (status === "error") {
+    return <StatusNotice message={`${noun}列表加载失败`} onRetry={() => refresh((count) => count + 1)} />;
+  }
+  if (items.length === 0) return <EmptyState title={isArchive ? `没有归档的${noun}` : `还没有${noun}`} />;
+  return (
+    <ScrollRegion ref={region} className="min-h-0 flex-1 [scrollbar-gutter:stable] px-2 pb-2">
+      <ul
+        {...list}
+        data-list="all"
+        aria-label={isArchive ? `已归档的${noun}` : noun}
+        className="relative"
+        style={{ height: rows.getTotalSize() }}
+      >
+        {rows.getVirtualItems().map(({ index, key, start }) => (
+          <li key={key} className="absolute inset-x-0 top-0" style={{ transform: `translateY(${start}px)` }}>
+            {lineOf(items[index]!)}
+          </li>
+        ))}
+      </ul>
+    </ScrollRegion>
+  );
+}

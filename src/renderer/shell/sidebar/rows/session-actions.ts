@@ -1,0 +1,50 @@
+import { useStore } from "jotai";
+import { useMemo } from "react";
+import { toast } from "sonner";
+import { failureText } from "../../../lib/failure-text";
+import { closeTabsOf, markCore, sessionListAtoms, type SessionType } from "../../../state";
+import { setUnread } from "../../../state/agents";
+import { sessionKinds } from "../../session-kinds";
+import { pendingDeletionAtom, regeneratingTitleIdsAtom } from "../sidebar-atoms";
+
+/** What the user does with a session besides reading it. The host tells every window of the change. */
+export function useSessionActions(type: SessionType) {
+  const store = useStore();
+  return useMemo(() => {
+    const kind = sessionKinds[type];
+    return {
+      togglePin: (id: string) => reporting("置顶状态没能保存", kind.togglePin(store, id)),
+      toggleArchive: (id: string) => reporting("归档状态没能保存", kind.toggleArchive(store, id)),
+      setUnread: (id: string, isUnread: boolean) =>
+        reporting(isUnread ? "标记未读失败" : "确认已读失败", setUnread(store, id, isUnread)),
+      async regenerateTitle(id: string) {
+        store.set(regeneratingTitleIdsAtom, (ids) => [...ids, id]);
+        await reporting("标题没能重新生成", kind.regenerateTitle(store, id));
+        store.set(regeneratingTitleIdsAtom, (ids) => ids.filter((each) => each !== id));
+      },
+      askToDelete(id: string) {
+        const session = store.get(sessionListAtoms[type]).find((each) => each.id === id);
+        if (!session) return;
+        store.set(pendingDeletionAtom, {
+          title: "确认删除对话",
+          name: session.title,
+          warning: "删除后将无法恢复，确定要删除这个对话吗？",
+          confirmLabel: "删除",
+          failure: type === "chat" ? "删除对话失败" : "删除未确认",
+          isSameCore: markCore(store),
+          remove: () => kind.remove(store, id).then(() => closeTabsOf(store, [id])),
+        });
+      },
+    };
+  }, [store, type]);
+}
+
+/** Ends with the work, and tells the user when that has failed. */
+export async function reporting(failure: string, work: Promise<unknown>): Promise<void> {
+  try {
+    await work;
+  } catch (error) {
+    console.error(`[侧边栏] ${failure}`, error);
+    toast.error(failure, { description: failureText(error) });
+  }
+}

@@ -1,0 +1,30 @@
+import { conversationsAtom, createAgentSession, type Store } from "../../../state";
+import { agentSessionsAtom, pendingAgentMessageAtom } from "../../../state/agents";
+
+/** Hands the search to a new agent session, which finds by meaning and not by the words. False when none was opened. */
+export async function startAgentAssistedSearch(store: Store, query: string): Promise<boolean> {
+  const chatIds = store.get(conversationsAtom).map(({ id }) => id);
+  const agentIds = store.get(agentSessionsAtom).flatMap(({ id, draft }) => (draft ? [] : [id]));
+  const sessionId = await createAgentSession(store);
+  if (!sessionId) return false;
+  const message = [
+    "请帮我在 Riziro 当前可见的会话历史中搜索与以下描述相关的内容：",
+    "",
+    `"${query}"`,
+    "",
+    "搜索范围：",
+    `- Chat 会话消息文件：~/.riziro/conversations/ 目录下，仅限这些会话 ID：${chatIds.join(", ") || "无"}`,
+    `- Agent 会话消息文件：~/.riziro/agent-sessions/ 目录下，仅限这些会话 ID：${agentIds.join(", ") || "无"}`,
+    "",
+    "访问边界：",
+    "- 只读取上面列出的会话文件；不要扫描目录中的其他 JSONL 文件。",
+    "- 不要读取、摘要或返回隐藏团队工作区、草稿会话或未列出的任何会话。",
+    "",
+    "要求：",
+    "1. 理解用户描述的语义，不要求关键词完全匹配，根据内容相关性判断",
+    "2. 找到相关会话后，给出会话标题、相关内容摘要，以及文件路径",
+    "3. 按相关性排序，最相关的结果排在最前面",
+  ].join("\n");
+  store.set(pendingAgentMessageAtom, { sessionId, message });
+  return true;
+}

@@ -1,0 +1,47 @@
+import type { ListedSession, SessionType } from "../../../state";
+import type { ContentHit } from "../../session-kinds";
+
+/** Found by its title, or with a snippet by a message. */
+export interface SearchResult extends Omit<ContentHit, "snippet">, Partial<Pick<ContentHit, "snippet">> {
+  key: string;
+  type: SessionType;
+}
+
+export const SHORTEST_QUERY = 2;
+const MOST_TITLES = 20;
+
+/** Sessions with the words in their title, the newest first. */
+export function searchTitles(lists: Readonly<Record<SessionType, readonly ListedSession[]>>, query: string): SearchResult[] {
+  const wanted = query.toLowerCase();
+  return (["chat", "agent"] as const)
+    .flatMap((type) =>
+      lists[type].filter(({ title, draft }) => !draft && title.toLowerCase().includes(wanted)).map((session) => ({ ...session, type })),
+    )
+    .sort((a, b) => b.updatedAt - a.updatedAt)
+    .slice(0, MOST_TITLES)
+    .map(({ type, id, title, archived = false }) => ({ key: id, type, id, title, archived }));
+}
+
+export type TypedHit = ContentHit & { type: SessionType };
+
+/** Hits in the text of messages. A session that was found by its title does not come again. */
+export function contentResults(hits: readonly TypedHit[], titles: readonly SearchResult[]): SearchResult[] {
+  const found = new Set(titles.map(({ id }) => id));
+  return hits.filter(({ id }) => !found.has(id)).map((hit, index) => ({ ...hit, key: `${hit.messageId}-${index}` }));
+}
+
+/** The text in pieces; every second one is a place where the words stand. */
+export function splitAtMatches(text: string, query: string): string[] {
+  const lowerText = text.toLowerCase();
+  const wanted = query.toLowerCase();
+  // Some letters change their length in lower case; then the places would not fit.
+  if (!wanted || lowerText.length !== text.length) return [text];
+  const pieces: string[] = [];
+  let from = 0;
+  for (;;) {
+    const at = lowerText.indexOf(wanted, from);
+    if (at < 0) return [...pieces, text.slice(from)];
+    pieces.push(text.slice(from, at), text.slice(at, at + wanted.length));
+    from = at + wanted.length;
+  }
+}

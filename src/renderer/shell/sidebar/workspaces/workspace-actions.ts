@@ -1,0 +1,52 @@
+import type { AgentWorkspace } from "@riziro/shared/messages";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { failureText } from "../../../lib/failure-text";
+import { createSession, currentSessionIdAtom, markCore, type Store } from "../../../state";
+import { agentSessionsByIdAtom, agentWorkspacesAtom, chosenWorkspaceIdAtom } from "../../../state/agents";
+import { foldedWorkspaceIdsAtom, pendingDeletionAtom } from "../sidebar-atoms";
+
+export function setFolded(store: Store, id: string, isFolded: boolean): void {
+  const others = store.get(foldedWorkspaceIdsAtom).filter((each) => each !== id);
+  store.set(foldedWorkspaceIdsAtom, isFolded ? [...others, id] : others);
+}
+
+/** New sessions begin there from now on. So does the one that is in front and has not begun yet. */
+export function chooseWorkspace(store: Store, workspaceId: string): void {
+  store.set(chosenWorkspaceIdAtom, workspaceId);
+  setFolded(store, workspaceId, false);
+  const inFront = store.get(agentSessionsByIdAtom).get(store.get(currentSessionIdAtom) ?? "");
+  if (inFront?.draft && inFront.workspaceId !== workspaceId) void createSession(store, "agent", { workspaceId });
+}
+
+/** Creates a workspace, and opens a place to write in it. Fails with the host's words. */
+export async function createWorkspace(store: Store, name: string): Promise<void> {
+  const workspace = await desktopAPI.createAgentWorkspace(name);
+  store.set(agentWorkspacesAtom, (list) => [workspace, ...list.filter(({ id }) => id !== workspace.id)]);
+  await createSession(store, "agent", { workspaceId: workspace.id });
+}
+
+/** The answer tells whether the host has taken the name; if not, the user knows why. */
+export async function renameWorkspace(store: Store, id: string, name: string): Promise<boolean> {
+  try {
+    const renamed = await desktopAPI.updateAgentWorkspace(id, { name });
+    store.set(agentWorkspacesAtom, (list) => list.map((each) => (each.id === id ? renamed : each)));
+    return true;
+  } catch (error) {
+    toast.error("项目重命名失败", { description: failureText(error) });
+    return false;
+  }
+}
+
+export const canDeleteWorkspace = ({ slug }: AgentWorkspace) => slug !== "default";
+
+export function askToDeleteWorkspace(store: Store, { id, name }: AgentWorkspace): void {
+  store.set(pendingDeletionAtom, {
+    title: "确认删除项目",
+    warning: `将删除「${name}」及其绑定的所有会话、自动任务、MCP、Skills、工作区文件和本地项目目录。附加目录和附加文件只会移除引用，不会删除原始文件。删除后无法恢复。`,
+    confirmLabel: "删除项目",
+    failure: "删除项目失败",
+    isSameCore: markCore(store),
+    remove: () => desktopAPI.deleteAgentWorkspace(id),
+  });
+}

@@ -1,0 +1,127 @@
+import { useAtomValue, useSetAtom, useStore } from "jotai";
+import { ChevronDown, ChevronRight, Ellipsis, PencilLine, Plus, Trash2 } from "lucide-react";
+import { useState, type KeyboardEvent } from "react";
+import { currentWorkspaceIdAtom } from "../../../state/agents";
+import { IconButton } from "../../../ui/icon-button";
+import { ContextMenu, Menu, MenuDivider, MenuItem } from "../../../ui/menu";
+import { Tooltip } from "../../../ui/tooltip";
+import { StatusMark } from "../../tabs";
+import type { ListItem } from "../list/list-items";
+import { useNewSession } from "../new-session";
+import { RenamedRow } from "../rows/renamed-row";
+import { extraCountsAtom, renamedRowAtom } from "../sidebar-atoms";
+import { askToDeleteWorkspace, canDeleteWorkspace, chooseWorkspace, renameWorkspace, setFolded } from "./workspace-actions";
+
+/** So many more sessions each click shows. */
+const MORE_STEP = 20;
+
+interface WorkspaceRowProps {
+  item: Extract<ListItem, { kind: "workspace" }>;
+  isStop: boolean;
+  isRenaming: boolean;
+}
+
+/** Heads a workspace's sessions. A click chooses the workspace; on the chosen one it folds and unfolds. */
+export function WorkspaceRow({ item, isStop, isRenaming }: WorkspaceRowProps) {
+  const { workspace, isFolded, status } = item;
+  const { id, name } = workspace;
+  const store = useStore();
+  const isCurrent = useAtomValue(currentWorkspaceIdAtom) === id;
+  const [isMenuOpen, setIsMenuOpen] = useState(false);
+  const newSession = useNewSession(id);
+  const tabIndex = isStop ? 0 : -1;
+
+  if (isRenaming) {
+    const save = (wanted: string) => renameWorkspace(store, id, wanted);
+    return (
+      <div className="pt-1">
+        <RenamedRow list="all" id={item.id} label="项目名称" title={name} save={save} />
+      </div>
+    );
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.altKey || event.key !== (isFolded ? "ArrowRight" : "ArrowLeft")) return;
+    event.preventDefault();
+    setFolded(store, id, !isFolded);
+  }
+  const menu = (
+    <>
+      <MenuItem icon={<Plus />} onSelect={newSession}>
+        新建会话
+      </MenuItem>
+      <MenuItem icon={<PencilLine />} onSelect={() => store.set(renamedRowAtom, { list: "all", id: item.id })}>
+        重命名
+      </MenuItem>
+      {canDeleteWorkspace(workspace) && (
+        <>
+          <MenuDivider />
+          <MenuItem tone="danger" icon={<Trash2 />} onSelect={() => askToDeleteWorkspace(store, workspace)}>
+            删除项目
+          </MenuItem>
+        </>
+      )}
+    </>
+  );
+  const row = (
+    <div data-row className="group mt-1 flex h-8 items-center rounded-md pr-1 text-control transition-colors hover:bg-hover">
+      <IconButton
+        size="small"
+        tabIndex={-1}
+        data-project-collapse
+        label={isFolded ? `展开 ${name}` : `收起 ${name}`}
+        tooltip={isFolded ? "展开" : "收起"}
+        icon={isFolded ? <ChevronRight /> : <ChevronDown />}
+        onClick={() => setFolded(store, id, !isFolded)}
+      />
+      <Tooltip side="right">
+        <button
+          type="button"
+          tabIndex={tabIndex}
+          data-row-id={item.id}
+          data-riziro-navigation-item="project"
+          aria-expanded={!isFolded}
+          aria-current={isCurrent ? "location" : undefined}
+          onKeyDown={onKeyDown}
+          onClick={() => (isCurrent ? setFolded(store, id, !isFolded) : chooseWorkspace(store, id))}
+          className={`flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md text-left font-medium focus-visible:-outline-offset-2 ${isCurrent ? "" : "text-muted-foreground"}`}
+        >
+          <span className="min-w-0 one-line">{name}</span>
+          <StatusMark type="agent" status={status} />
+        </button>
+      </Tooltip>
+      <span className={isMenuOpen ? "flex" : "hidden group-hover:flex group-focus-within:flex"}>
+        <IconButton size="small" tabIndex={tabIndex} label="在此项目中新建会话" icon={<Plus />} onClick={newSession} />
+        <Menu
+          align="end"
+          onOpenChange={setIsMenuOpen}
+          trigger={<IconButton size="small" tabIndex={tabIndex} label="更多操作" icon={<Ellipsis />} />}
+        >
+          {menu}
+        </Menu>
+      </span>
+    </div>
+  );
+  return <ContextMenu trigger={row}>{menu}</ContextMenu>;
+}
+
+export function MoreSessionsRow({ item, isStop }: { item: Extract<ListItem, { kind: "more" }>; isStop: boolean }) {
+  const { id, workspaceId, hiddenCount } = item;
+  const setCounts = useSetAtom(extraCountsAtom);
+  const change = () =>
+    setCounts((counts) => ({ ...counts, [workspaceId]: hiddenCount > 0 ? (counts[workspaceId] ?? 0) + MORE_STEP : 0 }));
+  return (
+    <div data-row>
+      <button
+        type="button"
+        tabIndex={isStop ? 0 : -1}
+        data-row-id={id}
+        data-riziro-navigation-item="more-sessions"
+        onClick={change}
+        className="flex h-7 w-full items-center rounded-md pl-6 text-caption text-muted-foreground tabular-nums transition-colors hover:bg-hover hover:text-foreground focus-visible:-outline-offset-2"
+      >
+        {hiddenCount > 0 ? `显示更多（${hiddenCount}）` : "收起"}
+      </button>
+    </div>
+  );
+}
