@@ -63,7 +63,8 @@ const chat: SessionKind = {
       ...(hit.version?.source !== "discarded" && { messageId: hit.messageId }),
       snippet: { text: hit.snippet, start: hit.matchStart, length: hit.matchLength },
     })),
-  reveal: (store, conversationId, messageId, query) => store.set(foundMessageAtom, { conversationId, messageId, query }),
+  reveal: (store, conversationId, messageId, query) =>
+    store.set(foundMessageAtom, { conversationId, messageId, query }),
 };
 
 const agent: SessionKind = {
@@ -98,7 +99,11 @@ const agent: SessionKind = {
 export const sessionKinds: Readonly<Record<SessionType, SessionKind>> = { agent, chat };
 export const sessionTypes = ["agent", "chat"] as const satisfies readonly SessionType[];
 
-async function show<Session>(store: Store, answer: Promise<Session | null>, put: (store: Store, session: Session) => void) {
+async function show<Session>(
+  store: Store,
+  answer: Promise<Session | null>,
+  put: (store: Store, session: Session) => void,
+) {
   const isSameCore = markCore(store);
   const session = await answer;
   if (session && isSameCore()) put(store, session);

@@ -15,5 +15,7 @@ export function WorkspaceName({ sessionId }: { sessionId: string }) {
       [sessionId],
     ),
   );
-  return name && <span className="max-w-2/7 shrink-0 truncate text-caption font-normal text-muted-foreground">{name}</span>;
+  return (
+    name && <span className="max-w-2/7 shrink-0 truncate text-caption font-normal text-muted-foreground">{name}</span>
+  );
 }

@@ -10,7 +10,10 @@ export const desktopServiceMessages = {
   "notification-sound:get-url": request<[fileName: string], string>().as("getCustomSoundUrl"),
 
   // A click names the session that its notice was about: several notices can be on the screen.
-  "desktop-notification:show": request<[notice: { title: string; body: string; sessionId?: string | undefined }], void>()
+  "desktop-notification:show": request<
+    [notice: { title: string; body: string; sessionId?: string | undefined }],
+    void
+  >()
     .sending((title: string, body: string, sessionId?: string) => [{ title, body, sessionId }])
     .as("showDesktopNotification"),
   "desktop-notification:clicked": push<[sessionId?: string]>().as("onDesktopNotificationClicked"),

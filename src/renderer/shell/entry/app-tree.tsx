@@ -27,7 +27,7 @@ export function AppTree() {
         <ChannelCatalog />
         <WindowState />
         <GlobalChatListeners />
-<GlobalAgentListeners />
+        <GlobalAgentListeners />
         <App />
         <SessionSwitcher />
         <NoticeStack />

@@ -24,7 +24,7 @@ function FirstStep() {
   const failure = useAtomValue(channelsFailureAtom);
   const addChannel = useSetAtom(addChannelAtom);
   const store = useStore();
- const mode = useAtomValue(appModeAtom);
+  const mode = useAtomValue(appModeAtom);
 
   if (!channels) return failure && <p className="text-reading text-muted-foreground">{failure}</p>;
   if (channels.length > 0) {

@@ -21,7 +21,7 @@ export function DeleteConfirmation() {
     if (!pending) return;
     setIsBusy(true);
     if (pending.isSameCore()) await reporting(pending.failure, pending.remove());
- else toast.error("Core 已切换，未发送删除操作");
+    else toast.error("Core 已切换，未发送删除操作");
     setIsBusy(false);
     setPending((current) => (current === pending ? null : current));
   }

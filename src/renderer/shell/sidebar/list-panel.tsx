@@ -14,14 +14,19 @@ import { NewWorkspace } from "./workspaces/new-workspace";
 
 export function ListPanel() {
   const [view, setView] = useAtom(listViewAtom);
- const mode = useAtomValue(appModeAtom);
+  const mode = useAtomValue(appModeAtom);
   return (
     <>
-<ModeSwitcher />
+      <ModeSwitcher />
       <header className="flex h-10 shrink-0 items-center pr-2 pl-1">
         {view === "archived" ? (
           <>
-            <IconButton autoFocus label={`返回${sessionKinds[mode].noun}列表`} icon={<ArrowLeft />} onClick={() => setView("current")} />
+            <IconButton
+              autoFocus
+              label={`返回${sessionKinds[mode].noun}列表`}
+              icon={<ArrowLeft />}
+              onClick={() => setView("current")}
+            />
             <span className="ml-1 text-control font-medium">已归档</span>
           </>
         ) : (
@@ -37,7 +42,7 @@ export function ListPanel() {
 }
 
 function CurrentHeader({ mode }: { mode: SessionType }) {
- const { noun } = sessionKinds[mode];
+  const { noun } = sessionKinds[mode];
   const setView = useSetAtom(listViewAtom);
   const setSearchOpen = useSetAtom(searchOpenAtom);
   const createSession = useNewSession();
@@ -48,7 +53,7 @@ function CurrentHeader({ mode }: { mode: SessionType }) {
           新建{noun}
         </Button>
       </span>
-{mode === "agent" && <NewWorkspace />}
+      {mode === "agent" && <NewWorkspace />}
       <IconButton
         label={`搜索${noun}`}
         tooltip={withKeys(`搜索${noun}`, "global-search")}

@@ -41,7 +41,10 @@ export function ModeSwitcher() {
         />
         {sessionTypes.map((type) => {
           const { icon: Icon, modeName } = sessionKinds[type];
-          const look = type === mode ? "mode-btn-selected" : `text-muted-foreground hover:text-foreground ${type === previewed ? "mode-btn-preview" : ""}`;
+          const look =
+            type === mode
+              ? "mode-btn-selected"
+              : `text-muted-foreground hover:text-foreground ${type === previewed ? "mode-btn-preview" : ""}`;
           return (
             <button
               key={type}

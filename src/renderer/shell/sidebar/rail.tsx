@@ -16,9 +16,9 @@ export function Rail() {
   const setSearchOpen = useSetAtom(searchOpenAtom);
   const openSettings = useSetAtom(openSettingsAtom);
   const createSession = useNewSession();
- const store = useStore();
- const mode = useAtomValue(appModeAtom);
- const { modeName, noun } = sessionKinds[mode];
+  const store = useStore();
+  const mode = useAtomValue(appModeAtom);
+  const { modeName, noun } = sessionKinds[mode];
   return (
     <div data-riziro-rail className="flex w-12 shrink-0 flex-col items-center gap-1 py-1">
       <RailButton
@@ -45,15 +45,30 @@ export function Rail() {
             icon={<Search />}
             onClick={() => setSearchOpen(true)}
           />
-<hr className="my-1 w-4.5 border-border" />
-{sessionTypes.map((type) => {
-const { icon: Icon, modeName: name } = sessionKinds[type];
-return <RailButton key={type} label={`切换到 ${name} 模式`} hint={`${name} 模式`} shortcut="toggle-mode" aria-pressed={type === mode} icon={<Icon />} onClick={() => chooseMode(store, type)} />;
-})}
+          <hr className="my-1 w-4.5 border-border" />
+          {sessionTypes.map((type) => {
+            const { icon: Icon, modeName: name } = sessionKinds[type];
+            return (
+              <RailButton
+                key={type}
+                label={`切换到 ${name} 模式`}
+                hint={`${name} 模式`}
+                shortcut="toggle-mode"
+                aria-pressed={type === mode}
+                icon={<Icon />}
+                onClick={() => chooseMode(store, type)}
+              />
+            );
+          })}
         </>
       )}
       <span className="flex-1" />
-<IconButton label="使用教程" tooltipSide="right" icon={<BookOpen />} onClick={() => openHere(store, { type: "tutorial" })} />
+      <IconButton
+        label="使用教程"
+        tooltipSide="right"
+        icon={<BookOpen />}
+        onClick={() => openHere(store, { type: "tutorial" })}
+      />
       <RailButton
         label="打开设置"
         hint="设置"

@@ -33,8 +33,8 @@ export function SwitcherRow({ candidate, index, active, hoverEnabled, onMouseEnt
     >
       <Icon className="size-4 shrink-0 text-muted-foreground" />
       <span className="min-w-0 flex-1 one-line">{candidate.title}</span>
-<WorkspaceName sessionId={sessionId} />
-<StatusMark type={type} status={status} />
+      <WorkspaceName sessionId={sessionId} />
+      <StatusMark type={type} status={status} />
     </button>
   );
 }

@@ -9,7 +9,9 @@ import { followReading, syncBadge } from "./unread";
 export function GlobalAgentListeners() {
   const store = useStore();
   useEffect(() => {
-    const ends = [followAgentLists, followRuns, followReading, syncBadge, followNoticeClicks].map((start) => start(store));
+    const ends = [followAgentLists, followRuns, followReading, syncBadge, followNoticeClicks].map((start) =>
+      start(store),
+    );
     return () => ends.forEach((end) => end());
   }, [store]);
   return null;

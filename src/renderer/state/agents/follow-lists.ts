@@ -15,7 +15,9 @@ import { isMainWindowAtom } from "../window/window-atoms";
 import { agentListStatusAtom, agentSessionsAtom, agentSessionsByIdAtom, showAgentSession } from "./session-list";
 import { agentWorkspacesAtom, chosenWorkspaceIdAtom } from "./workspaces";
 
-const activeWorkspaceIdAtom = atom((get) => get(agentSessionsByIdAtom).get(get(currentSessionIdAtom) ?? "")?.workspaceId);
+const activeWorkspaceIdAtom = atom(
+  (get) => get(agentSessionsByIdAtom).get(get(currentSessionIdAtom) ?? "")?.workspaceId,
+);
 
 /** Keeps workspaces and agent sessions as the host has them, and their tabs with them. */
 export function followAgentLists(store: Store): () => void {

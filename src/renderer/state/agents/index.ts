@@ -8,6 +8,12 @@ export * from "./run-status";
 export * from "./session-list";
 export { GlobalAgentListeners } from "./agent-listeners";
 export { setUnread } from "./unread";
-export { agentStateOf, workingSessionsAtom, type AgentSessionState, type SessionStatus, type WaitingRequests } from "./session-state";
+export {
+  agentStateOf,
+  workingSessionsAtom,
+  type AgentSessionState,
+  type SessionStatus,
+  type WaitingRequests,
+} from "./session-state";
 export type { AgentRetryState, AgentStreamingState } from "./stream-state";
 export * from "./workspaces";

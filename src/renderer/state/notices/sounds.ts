@@ -24,7 +24,11 @@ let isPlaying = false;
 /** `chosen` is the person's sound for the event, or "none". Sessions that end together sound once. */
 export function playSound(event: NotificationSoundEvent, chosen = ""): void {
   if (chosen === "none" || isPlaying) return;
-  const { pitches, step, volume = 0.12 } = sounds[Object.hasOwn(sounds, chosen) ? chosen : DEFAULT_NOTIFICATION_SOUNDS[event]]!;
+  const {
+    pitches,
+    step,
+    volume = 0.12,
+  } = sounds[Object.hasOwn(sounds, chosen) ? chosen : DEFAULT_NOTIFICATION_SOUNDS[event]]!;
   isPlaying = true;
   // Opening the sound device takes a moment, in which the end of the run should be drawn.
   setTimeout(() => {

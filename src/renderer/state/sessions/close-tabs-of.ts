@@ -19,9 +19,16 @@ export function closeTabsOf(store: Store, tabIds: readonly string[]): void {
 }
 
 /** Other windows rename and delete sessions too. `sessions` are all of their kind. */
-export function followListInTabs(store: Store, kind: SessionType, sessions: readonly { id: string; title: string }[]): void {
+export function followListInTabs(
+  store: Store,
+  kind: SessionType,
+  sessions: readonly { id: string; title: string }[],
+): void {
   const ids = new Set(sessions.map(({ id }) => id));
   const tabs = withCurrentTitles(store.get(tabsAtom), sessions);
   store.set(tabsAtom, tabs);
-  closeTabsOf(store, tabs.flatMap(({ id, type }) => (type === kind && !ids.has(id) ? [id] : [])));
+  closeTabsOf(
+    store,
+    tabs.flatMap(({ id, type }) => (type === kind && !ids.has(id) ? [id] : [])),
+  );
 }

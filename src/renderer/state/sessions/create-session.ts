@@ -21,7 +21,11 @@ interface NewAgentSession {
 }
 
 /** A place to write in. For agents that is the workspace's one draft, so that empty sessions do not pile up. */
-export function createSession(store: Store, type: SessionType, options: NewAgentSession = {}): Promise<string | undefined> {
+export function createSession(
+  store: Store,
+  type: SessionType,
+  options: NewAgentSession = {},
+): Promise<string | undefined> {
   return type === "chat" ? createChat(store) : createAgentSession(store, options, true);
 }
 
@@ -47,13 +51,18 @@ export async function createAgentSession(
   }
 }
 
-async function askForAgentSession(store: Store, options: NewAgentSession, isDraft: boolean): Promise<AgentSessionRecord> {
+async function askForAgentSession(
+  store: Store,
+  options: NewAgentSession,
+  isDraft: boolean,
+): Promise<AgentSessionRecord> {
   const usual = store.get(agentDefaultsAtom);
   // The host gives a new session the runtime of the settings, for which there may be no channel.
   if (usual && usual.runtime !== store.get(appSettingsAtom).agentRuntime) {
     await store.set(updateAppSettingsAtom, { agentRuntime: usual.runtime });
   }
-  if (store.get(agentWorkspacesAtom).length === 0) store.set(agentWorkspacesAtom, await desktopAPI.listAgentWorkspaces());
+  if (store.get(agentWorkspacesAtom).length === 0)
+    store.set(agentWorkspacesAtom, await desktopAPI.listAgentWorkspaces());
   const workspaceId = options.workspaceId ?? store.get(currentWorkspaceIdAtom) ?? undefined;
   const channelId = options.channelId ?? usual?.channelId;
   const modelId = options.modelId ?? usual?.modelId;

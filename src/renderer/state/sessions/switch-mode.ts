@@ -19,7 +19,9 @@ export async function switchToMode(store: Store, mode: SessionType, isWanted = (
   if (statuses.includes("loading")) return void toast.error("正在加载 Core 会话，请稍候");
 
   const tabs = store.get(tabsAtom).filter(({ type }) => type === mode);
-  const [lastUsed = tabs[0]] = store.get(tabMruAtom).flatMap((key) => tabs.filter(({ sessionId }) => sessionId === key));
+  const [lastUsed = tabs[0]] = store
+    .get(tabMruAtom)
+    .flatMap((key) => tabs.filter(({ sessionId }) => sessionId === key));
   if (lastUsed) return activateTab(store, lastUsed);
 
   const currentWorkspaceId = store.get(currentWorkspaceIdAtom);

@@ -31,7 +31,8 @@ function successorOf(
   mru: readonly string[],
 ): string | null {
   const sameType = remaining.filter(({ type }) => type === closed.type);
-  const candidates = sameType.length > 0 ? sameType : isSessionTab(closed) ? remaining.filter((tab) => !isSessionTab(tab)) : remaining;
+  const candidates =
+    sameType.length > 0 ? sameType : isSessionTab(closed) ? remaining.filter((tab) => !isSessionTab(tab)) : remaining;
   const recent = mru.flatMap((key) => candidates.filter(({ sessionId }) => sessionId === key));
   const following = candidates.find((tab) => tabs.indexOf(tab) > tabs.indexOf(closed));
   return (recent[0] ?? following ?? candidates.at(-1))?.id ?? null;

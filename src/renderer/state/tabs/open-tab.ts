@@ -1,7 +1,9 @@
 import { scratchTab, scratchTabId, tutorialTab, type SessionType, type TabRecord } from "./tab-record";
 
 export type OpenTabRequest =
-  { readonly type: SessionType; readonly sessionId: string; readonly title: string } | { readonly type: "scratch" } | { readonly type: "tutorial" };
+  | { readonly type: SessionType; readonly sessionId: string; readonly title: string }
+  | { readonly type: "scratch" }
+  | { readonly type: "tutorial" };
 
 /** Opens a tab, or finds it: a tab that is open already keeps its place and its title. */
 export function openTab(

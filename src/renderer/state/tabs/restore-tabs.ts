@@ -27,10 +27,7 @@ export function restoreTabs(saved: unknown, opened: Tabs, conversations: readonl
 }
 
 /** The same tabs under the titles that their sessions have now. */
-export function withCurrentTitles(
-  tabs: readonly TabRecord[],
-  sessions: readonly Titled[],
-): readonly TabRecord[] {
+export function withCurrentTitles(tabs: readonly TabRecord[], sessions: readonly Titled[]): readonly TabRecord[] {
   const titles = new Map(sessions.map(({ id, title }) => [id, title]));
   const renamed = tabs.map((tab) => {
     const title = titles.get(tab.sessionId) ?? tab.title;

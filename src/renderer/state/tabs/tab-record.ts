@@ -22,7 +22,12 @@ export interface TabState {
 
 export const scratchTabId = "__scratch__";
 export const scratchTab: TabRecord = { id: scratchTabId, type: "scratch", sessionId: scratchTabId, title: "草稿" };
-export const tutorialTab: TabRecord = { id: "__tutorial__", type: "tutorial", sessionId: "__tutorial__", title: "使用教程" };
+export const tutorialTab: TabRecord = {
+  id: "__tutorial__",
+  type: "tutorial",
+  sessionId: "__tutorial__",
+  title: "使用教程",
+};
 
 export function isSessionTab(tab: TabRecord): tab is TabRecord & { type: SessionType } {
   return tab.type === "chat" || tab.type === "agent";

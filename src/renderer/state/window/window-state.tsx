@@ -18,7 +18,7 @@ export function WindowState() {
       followCoreTarget(store),
       keepScratchPad(store),
       keepDrafts(store, "chat"),
-keepDrafts(store, "agent"),
+      keepDrafts(store, "agent"),
       nameWindow(store),
     ];
     return () => ends.forEach((end) => end());

@@ -48,7 +48,8 @@ export function itemsByWorkspace(
     if (workspace.archived) return [];
     const members = groups.get(workspace.id) ?? [];
     const isFolded = foldedIds.includes(workspace.id);
-    const status = (isFolded && byUrgency.find((wanted) => members.some((each) => statusOf(each) === wanted))) || "idle";
+    const status =
+      (isFolded && byUrgency.find((wanted) => members.some((each) => statusOf(each) === wanted))) || "idle";
     const header: ListItem = { kind: "workspace", id: `workspace:${workspace.id}`, workspace, isFolded, status };
     if (isFolded) return [header];
 
@@ -75,7 +76,12 @@ export function partitionSessionGroup(
   statusOf: (session: ListedSession) => SessionStatus,
   limit: number,
 ): { shown: ListedSession[]; hiddenCount: number } {
-  const { pinned = [], blocked = [], running = [], rest = [] } = Object.groupBy(sessions, (session) => {
+  const {
+    pinned = [],
+    blocked = [],
+    running = [],
+    rest = [],
+  } = Object.groupBy(sessions, (session) => {
     const status = statusOf(session);
     return session.pinned ? "pinned" : status === "blocked" || status === "running" ? status : "rest";
   });

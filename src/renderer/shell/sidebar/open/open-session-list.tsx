@@ -21,10 +21,7 @@ export function OpenConversationList() {
   const reorder = useRowReorder();
   const entries = useMemo(() => listOpenSessions(tabs, sessions), [tabs, sessions]);
   const tabIds = entries.map(({ id }) => id);
-  const { stopId, list } = useRowFocus(
-    tabIds,
-    currentId,
-  );
+  const { stopId, list } = useRowFocus(tabIds, currentId);
   const { ref } = list;
   useEffect(() => {
     ref.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest" });
@@ -70,7 +67,8 @@ export function OpenConversationList() {
                 </span>
                 <ConversationRow
                   list="open"
-                  type={type} session={session}
+                  type={type}
+                  session={session}
                   isActive={id === currentId}
                   isStop={id === stopId}
                   isRenaming={renamed?.list === "open" && renamed.id === id}

@@ -43,7 +43,7 @@ interface RowMenuProps {
 /** The entries of a row's context menu and of its "更多操作". */
 export function RowMenu({ list, type, session, isActive, tab, onGoToWindow }: RowMenuProps) {
   const { id, pinned, archived, draft, completedButUnconfirmed: isUnread } = session;
- const { noun } = sessionKinds[type];
+  const { noun } = sessionKinds[type];
   const { togglePin, toggleArchive, regenerateTitle, setUnread, askToDelete } = useSessionActions(type);
   const isRegenerating = useAtomValue(regeneratingTitleIdsAtom).includes(id);
   const rename = useSetAtom(renamedRowAtom);
@@ -71,7 +71,7 @@ export function RowMenu({ list, type, session, isActive, tab, onGoToWindow }: Ro
           <MenuDivider />
         </>
       )}
-{/* A draft is in no list yet, and has said nothing. */}
+      {/* A draft is in no list yet, and has said nothing. */}
       <MenuItem disabled={draft} icon={pinned ? <PinOff /> : <Pin />} onSelect={() => void togglePin(id)}>
         {pinned ? "取消置顶" : `置顶${noun}`}
       </MenuItem>
@@ -81,8 +81,17 @@ export function RowMenu({ list, type, session, isActive, tab, onGoToWindow }: Ro
       <MenuItem icon={<Sparkles />} disabled={isRegenerating || draft} onSelect={() => void regenerateTitle(id)}>
         {isRegenerating ? "正在生成标题…" : "重新生成标题"}
       </MenuItem>
-{type === "agent" && <MenuItem disabled={draft} icon={isUnread ? <CircleCheck /> : <Circle />} onSelect={() => void setUnread(id, !isUnread)}>{isUnread ? "确认已读" : "标记为未读"}</MenuItem>}
-      <MenuItem disabled={draft}
+      {type === "agent" && (
+        <MenuItem
+          disabled={draft}
+          icon={isUnread ? <CircleCheck /> : <Circle />}
+          onSelect={() => void setUnread(id, !isUnread)}
+        >
+          {isUnread ? "确认已读" : "标记为未读"}
+        </MenuItem>
+      )}
+      <MenuItem
+        disabled={draft}
         icon={archived ? <ArchiveRestore /> : <Archive />}
         onSelect={() => void toggleArchive(id).then(focusNextRow)}
       >

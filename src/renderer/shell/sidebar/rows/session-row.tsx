@@ -50,7 +50,9 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
     return <RenamedRow {...{ list, id, title }} save={(wanted) => renameSession(store, type, id, wanted)} />;
   }
 
-  const menu = <RowMenu {...{ list, type, session, isActive, tab }} onGoToWindow={isInOtherWindow ? open : undefined} />;
+  const menu = (
+    <RowMenu {...{ list, type, session, isActive, tab }} onGoToWindow={isInOtherWindow ? open : undefined} />
+  );
   return (
     <ContextMenu
       trigger={
@@ -103,7 +105,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
               {hasDraft && (
                 <PencilLine aria-label="输入框有未发送内容" className="size-3.5 shrink-0 text-muted-foreground" />
               )}
-{!isInWorkspace && <WorkspaceName sessionId={id} />}
+              {!isInWorkspace && <WorkspaceName sessionId={id} />}
             </button>
           </Tooltip>
           {tab ? (

@@ -20,7 +20,7 @@ import {
   SHORTEST_QUERY,
   splitAtMatches,
   type SearchResult,
- type TypedHit,
+  type TypedHit,
 } from "./search-sessions";
 
 /** Long enough that a word is not searched letter by letter. */
@@ -38,8 +38,8 @@ export function SearchDialog() {
 function Search({ onDone }: { onDone(): void }) {
   const store = useStore();
   const chat = useAtomValue(conversationsAtom);
- const agent = useAtomValue(agentSessionsAtom);
- const hasAgentModel = useAtomValue(agentDefaultsAtom) !== undefined;
+  const agent = useAtomValue(agentSessionsAtom);
+  const hasAgentModel = useAtomValue(agentDefaultsAtom) !== undefined;
   const open = useOpenSession();
   const [text, setText] = useState("");
   const [selected, setSelected] = useState(0);
@@ -49,9 +49,9 @@ function Search({ onDone }: { onDone(): void }) {
   const content = useContentHits(query);
   const results = [...titles, ...contentResults(content.hits, titles)];
   const place = Math.min(selected, results.length - 1);
-const askAgent = useAction("Agent 搜索没能开始", async () => {
- if (await startAgentAssistedSearch(store, query)) onDone();
-});
+  const askAgent = useAction("Agent 搜索没能开始", async () => {
+    if (await startAgentAssistedSearch(store, query)) onDone();
+  });
 
   function choose(result: SearchResult | undefined) {
     if (!result) return;
@@ -111,7 +111,13 @@ const askAgent = useAction("Agent 搜索没能开始", async () => {
       {content.state === "failed" && <StatusNotice message="对话内容没能搜索" onRetry={content.retry} />}
       {query === "" && <Hint>输入至少两个字，搜索对话的标题和内容</Hint>}
       {query !== "" && content.state === "done" && results.length === 0 && <Hint>没有找到“{query}”</Hint>}
-{query !== "" && hasAgentModel && <footer className="mt-auto flex shrink-0 border-t border-border p-2"><Button kind="quiet" icon={<Bot />} isBusy={askAgent.isBusy} onClick={askAgent.run}>让 Agent 按语义搜索</Button></footer>}
+      {query !== "" && hasAgentModel && (
+        <footer className="mt-auto flex shrink-0 border-t border-border p-2">
+          <Button kind="quiet" icon={<Bot />} isBusy={askAgent.isBusy} onClick={askAgent.run}>
+            让 Agent 按语义搜索
+          </Button>
+        </footer>
+      )}
     </div>
   );
 }
@@ -137,7 +143,8 @@ function useContentHits(query: string) {
         ),
       );
       void Promise.all(searches).then((found) => {
-        if (isCurrent) setAnswer({ query, hits: found.flatMap((hits) => hits ?? []), isFailed: found.includes(undefined) });
+        if (isCurrent)
+          setAnswer({ query, hits: found.flatMap((hits) => hits ?? []), isFailed: found.includes(undefined) });
       });
     }, TYPING_PAUSE_MS);
     return () => {
@@ -166,7 +173,7 @@ interface ResultRowProps {
 
 function ResultRow({ id, result, query, isSelected, onPoint, onChoose }: ResultRowProps) {
   const { type, title, archived, snippet } = result;
- const { icon: Icon } = sessionKinds[type];
+  const { icon: Icon } = sessionKinds[type];
   const preview = useSessionPreview(result, { side: "right", openDelayMs: 400 });
   return (
     <div
@@ -195,7 +202,7 @@ function ResultRow({ id, result, query, isSelected, onPoint, onChoose }: ResultR
           </span>
         )}
       </span>
-<WorkspaceName sessionId={result.id} />
+      <WorkspaceName sessionId={result.id} />
       {preview.panel}
     </div>
   );

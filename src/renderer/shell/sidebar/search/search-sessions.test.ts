@@ -8,12 +8,28 @@ const titles = [
 ];
 
 test("titles in any letter case, the newest first; their conversations are not found again by content", () => {
-  const found = searchTitles({ chat: titles, agent: [{ id: "d", title: "draft", updatedAt: 0 }, { id: "e", title: "draft", updatedAt: 0, draft: true }] }, "DRAFT");
+  const found = searchTitles(
+    {
+      chat: titles,
+      agent: [
+        { id: "d", title: "draft", updatedAt: 0 },
+        { id: "e", title: "draft", updatedAt: 0, draft: true },
+      ],
+    },
+    "DRAFT",
+  );
   expect(found.map(({ id, archived }) => [id, archived])).toEqual([
     ["b", true],
-    ["a", false],["d", false],
+    ["a", false],
+    ["d", false],
   ]);
-  const hit = (id: string) => ({ type: "chat" as const, id, title: "别的", archived: false, snippet: { text: "a draft", start: 2, length: 5 } });
+  const hit = (id: string) => ({
+    type: "chat" as const,
+    id,
+    title: "别的",
+    archived: false,
+    snippet: { text: "a draft", start: 2, length: 5 },
+  });
   expect(contentResults([hit("a"), hit("c"), hit("c")], found).map(({ id }) => id)).toEqual(["c", "c"]);
 });
 

@@ -11,11 +11,16 @@ export const SHORTEST_QUERY = 2;
 const MOST_TITLES = 20;
 
 /** Sessions with the words in their title, the newest first. */
-export function searchTitles(lists: Readonly<Record<SessionType, readonly ListedSession[]>>, query: string): SearchResult[] {
+export function searchTitles(
+  lists: Readonly<Record<SessionType, readonly ListedSession[]>>,
+  query: string,
+): SearchResult[] {
   const wanted = query.toLowerCase();
   return (["chat", "agent"] as const)
     .flatMap((type) =>
-      lists[type].filter(({ title, draft }) => !draft && title.toLowerCase().includes(wanted)).map((session) => ({ ...session, type })),
+      lists[type]
+        .filter(({ title, draft }) => !draft && title.toLowerCase().includes(wanted))
+        .map((session) => ({ ...session, type })),
     )
     .sort((a, b) => b.updatedAt - a.updatedAt)
     .slice(0, MOST_TITLES)

@@ -55,7 +55,14 @@ export function NewWorkspace() {
           </Button>
         }
       >
-        <TextField aria-label="托管项目名称" placeholder="项目名称..." maxLength={100} value={name} error={failure} onChange={write} />
+        <TextField
+          aria-label="托管项目名称"
+          placeholder="项目名称..."
+          maxLength={100}
+          value={name}
+          error={failure}
+          onChange={write}
+        />
       </Dialog>
     </>
   );

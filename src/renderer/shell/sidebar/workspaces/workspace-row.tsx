@@ -10,7 +10,13 @@ import type { ListItem } from "../list/list-items";
 import { useNewSession } from "../new-session";
 import { RenamedRow } from "../rows/renamed-row";
 import { extraCountsAtom, renamedRowAtom } from "../sidebar-atoms";
-import { askToDeleteWorkspace, canDeleteWorkspace, chooseWorkspace, renameWorkspace, setFolded } from "./workspace-actions";
+import {
+  askToDeleteWorkspace,
+  canDeleteWorkspace,
+  chooseWorkspace,
+  renameWorkspace,
+  setFolded,
+} from "./workspace-actions";
 
 /** So many more sessions each click shows. */
 const MORE_STEP = 20;
@@ -64,7 +70,10 @@ export function WorkspaceRow({ item, isStop, isRenaming }: WorkspaceRowProps) {
     </>
   );
   const row = (
-    <div data-row className="group mt-1 flex h-8 items-center rounded-md pr-1 text-control transition-colors hover:bg-hover">
+    <div
+      data-row
+      className="group mt-1 flex h-8 items-center rounded-md pr-1 text-control transition-colors hover:bg-hover"
+    >
       <IconButton
         size="small"
         tabIndex={-1}

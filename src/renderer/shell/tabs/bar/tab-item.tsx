@@ -61,7 +61,7 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
       <div data-tab-id={tab.id} className="w-50 shrink-0">
         <TitleField
           title={tab.title}
- save={(title) => renameSession(store, tab.type, tab.sessionId, title)}
+          save={(title) => renameSession(store, tab.type, tab.sessionId, title)}
           onEnd={(isByKey) => actions.endRenaming(tab, isByKey)}
         />
       </div>
@@ -87,17 +87,23 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
       className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-2.5 text-control focus-visible:-outline-offset-2"
     >
       <span className="grid size-4 shrink-0 place-items-center">
-{isSession && status !== "idle" ? <StatusMark type={tab.type} status={status} /> : <Icon aria-hidden className="size-4 text-muted-foreground" />}
-</span>
+        {isSession && status !== "idle" ? (
+          <StatusMark type={tab.type} status={status} />
+        ) : (
+          <Icon aria-hidden className="size-4 text-muted-foreground" />
+        )}
+      </span>
       <span className="min-w-0 flex-1 py-2 text-left one-line">{tab.title}</span>
-<WorkspaceName sessionId={tab.sessionId} />
+      <WorkspaceName sessionId={tab.sessionId} />
     </button>
   );
   const skinHooks = [
     isActive ? "topbar-tab-active topbar-tab-focused" : "topbar-tab-inactive",
     status !== "idle" && `topbar-tab-status-${status}`,
     tab.type === "scratch" && "topbar-tab-scratch",
-  ].filter(Boolean).join(" ");
+  ]
+    .filter(Boolean)
+    .join(" ");
   const item = (
     <div
       data-tab-id={tab.id}
@@ -136,12 +142,12 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
   return (
     <ContextMenu trigger={item}>
       {isSession && (
-          <MenuItem keys={isActive ? shortcutOf("rename-item").keys : undefined} onSelect={() => actions.rename(tab)}>
-            重命名
-          </MenuItem>
-)}
-{isMovable && (
-<>
+        <MenuItem keys={isActive ? shortcutOf("rename-item").keys : undefined} onSelect={() => actions.rename(tab)}>
+          重命名
+        </MenuItem>
+      )}
+      {isMovable && (
+        <>
           <MenuItem disabled={moveTab(tabs, tab.id, place - 1) === tabs} onSelect={() => actions.move(tab, place - 1)}>
             向左移动
           </MenuItem>

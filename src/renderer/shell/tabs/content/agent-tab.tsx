@@ -8,6 +8,7 @@ import { StatusNotice } from "../../../ui/status-notice";
 export function AgentTab({ sessionId }: { sessionId: string }) {
   const status = useAtomValue(agentListStatusAtom);
   const refresh = useSetAtom(sessionRefreshTriggerAtom);
-  if (status === "error") return <StatusNotice message="会话列表加载失败" onRetry={() => refresh((count) => count + 1)} />;
+  if (status === "error")
+    return <StatusNotice message="会话列表加载失败" onRetry={() => refresh((count) => count + 1)} />;
   return status === "ready" && <AgentView sessionId={sessionId} />;
 }

@@ -20,7 +20,11 @@ function viewOf({ type, sessionId }: TabRecord): ReactNode {
     case "scratch":
       return <ScratchPadView />;
     case "tutorial":
- return <Suspense><TutorialView /></Suspense>;
+      return (
+        <Suspense>
+          <TutorialView />
+        </Suspense>
+      );
     case "agent":
       return <AgentTab sessionId={sessionId} />;
     case "chat":

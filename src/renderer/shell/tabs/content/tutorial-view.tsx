@@ -9,7 +9,9 @@ const chapters = [...tutorial.matchAll(/^## (.+)$/gm)].map(([, title]) => title!
 export function TutorialView() {
   const article = useRef<HTMLElement>(null);
   const goTo = (title: string) =>
-    [...article.current!.querySelectorAll("h1, h2, h3")].find(({ textContent }) => textContent === title)?.scrollIntoView();
+    [...article.current!.querySelectorAll("h1, h2, h3")]
+      .find(({ textContent }) => textContent === title)
+      ?.scrollIntoView();
   return (
     <div className="@container flex h-full" data-riziro-navigation-region="conversation">
       <nav aria-label="目录" className="hidden w-44 shrink-0 flex-col gap-px p-3 pt-8 @3xl:flex">
