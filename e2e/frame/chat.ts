@@ -28,6 +28,19 @@ export interface Chat {
 export async function startChat(options: ChatOptions = {}, start = startRiziro): Promise<Chat> {
   const { conversations = [{ title: "新对话" }], providers = ["anthropic-compatible"], settings } = options;
   const provider = await startModelProvider({ key: CHAT_KEY });
+  const riziro = await start({
+    home: homeWithOpenConversations(conversations, settings),
+    environment: options.environment,
+    files: { ...channelsFile(provider, providers), ...options.files },
+  });
+  const page = await riziro.mainWindow();
+  await composerOf(page).waitFor();
+  await page.getByRole("button", { name: /^模型：/ }).waitFor();
+  return { provider, riziro, page };
+}
+
+/** One channel for each of `providers`, named after it. All lead to the same provider on this machine. */
+export function channelsFile(provider: ModelProvider, providers: readonly ProviderId[]): Record<string, string> {
   const channels = providers.map((id) => ({
     id,
     name: id,
@@ -42,15 +55,7 @@ export async function startChat(options: ChatOptions = {}, start = startRiziro):
     createdAt: 1,
     updatedAt: 1,
   }));
-  const riziro = await start({
-    home: homeWithOpenConversations(conversations, settings),
-    environment: options.environment,
-    files: { ".riziro/channels.json": JSON.stringify({ version: 1, channels }), ...options.files },
-  });
-  const page = await riziro.mainWindow();
-  await composerOf(page).waitFor();
-  await page.getByRole("button", { name: /^模型：/ }).waitFor();
-  return { provider, riziro, page };
+  return { ".riziro/channels.json": JSON.stringify({ version: 1, channels }) };
 }
 
 export const composerOf = (page: Page): Locator => page.getByRole("textbox", { name: "消息", exact: true });

@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { test as plainTest } from "vitest";
 import { projectFolder } from "../../tools/setup/project.mjs";
+import { startAgent, type Agent, type AgentOptions } from "./agent";
 import { startChat, type Chat, type ChatOptions } from "./chat";
 import { removeHome, startHostProcess, type HostOptions, type HostProcess } from "./host-process";
 import { startRiziro, type Riziro } from "./riziro";
@@ -16,6 +17,7 @@ export const test = plainTest.extend<{
   startRiziro: typeof startRiziro;
   startHostProcess: typeof startHostProcess;
   startChat: (options?: ChatOptions) => Promise<Chat>;
+  startAgent: (options?: AgentOptions) => Promise<Agent>;
 }>({
   startRiziro: async ({ task }, use) => {
     const started: Riziro[] = [];
@@ -33,6 +35,15 @@ export const test = plainTest.extend<{
       const chat = await startChat(options, startRiziro);
       started.push(chat);
       return chat;
+    });
+    await Promise.all(started.map(({ provider }) => provider.close()));
+  },
+  startAgent: async ({ startRiziro }, use) => {
+    const started: Agent[] = [];
+    await use(async (options) => {
+      const agent = await startAgent(options, startRiziro);
+      started.push(agent);
+      return agent;
     });
     await Promise.all(started.map(({ provider }) => provider.close()));
   },

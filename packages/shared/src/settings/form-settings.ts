@@ -16,6 +16,7 @@ const rules: { [Key in keyof AppSettings]-?: (stored: unknown) => AppSettings[Ke
   developerModeEnabled: (stored) => stored === true,
 
   notificationsEnabled: (stored) => stored !== false,
+  notificationSoundEnabled: flag,
   notificationSounds: record,
   customNotificationSounds: list,
 

@@ -1,3 +1,4 @@
+import { AgentQueues } from "../../conversation/agent";
 import { GlobalChatListeners } from "../../conversation/chat";
 import { GlobalAgentListeners } from "../../state/agents";
 import { ChannelCatalog } from "../../state/channels/channel-catalog";
@@ -28,6 +29,7 @@ export function AppTree() {
         <WindowState />
         <GlobalChatListeners />
         <GlobalAgentListeners />
+<AgentQueues />
         <App />
         <SessionSwitcher />
         <NoticeStack />

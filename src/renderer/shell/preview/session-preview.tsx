@@ -18,7 +18,7 @@ interface Previewed {
 }
 
 /** What a session was last about, for who looks for the right one: at rows, tabs and search results alike. */
-export function useConversationPreview({ type, id, title }: Previewed, options: Omit<HoverPanelOptions, "label">) {
+export function useSessionPreview({ type, id, title }: Previewed, options: Omit<HoverPanelOptions, "label">) {
   const isDisabled = useAppSetting("sessionHoverPreviewEnabled") === false || options.isDisabled;
   return useHoverPanel(
     { ...options, label: "对话预览", isDisabled },

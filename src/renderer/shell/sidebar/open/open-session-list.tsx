@@ -2,8 +2,8 @@ import { useAtomValue, useStore } from "jotai";
 import { GripVertical } from "lucide-react";
 import { useEffect, useMemo } from "react";
 import { ScrollRegion } from "../../../ui/scroll-region";
-import { chatDraftsAtom, closeTabsOf, conversationsAtom, currentConversationIdAtom, tabsAtom } from "../../../state";
-import { ConversationRow } from "../rows/session-row";
+import { closeTabsOf, currentSessionIdAtom, sessionListAtoms, tabsAtom, type SessionType } from "../../../state";
+import { SessionRow } from "../rows/session-row";
 import { useSessionsOfOtherWindows } from "../rows/other-windows";
 import { useRowFocus } from "../rows/row-focus";
 import { renamedRowAtom } from "../sidebar-atoms";
@@ -11,11 +11,11 @@ import { listOpenSessions } from "./open-sessions";
 import { useRowReorder } from "./row-reorder";
 
 /** The sessions that have a tab. It stands below the others, so that they stay in place when one is opened. */
-export function OpenConversationList() {
+export function OpenSessionList({ type }: { type: SessionType }) {
   const store = useStore();
   const tabs = useAtomValue(tabsAtom);
   const sessions = useAtomValue(sessionListAtoms[type]);
-  const currentId = useAtomValue(currentConversationIdAtom);
+  const currentId = useAtomValue(currentSessionIdAtom);
   const renamed = useAtomValue(renamedRowAtom);
   const elsewhere = useSessionsOfOtherWindows();
   const reorder = useRowReorder();
@@ -65,7 +65,7 @@ export function OpenConversationList() {
                 >
                   <GripVertical />
                 </span>
-                <ConversationRow
+                <SessionRow
                   list="open"
                   type={type}
                   session={session}

@@ -5,19 +5,19 @@ import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu, Menu } from "../../../ui/menu";
 import { Spinner } from "../../../ui/spinner";
 import { Tooltip } from "../../../ui/tooltip";
-import { useConversationPreview } from "../../preview/session-preview";
+import { useSessionPreview } from "../../preview/session-preview";
 import { draftsAtoms, useOpenSession, type ListedSession, type SessionType } from "../../../state";
 import { renameSession, StatusMark, useSessionStatus } from "../../tabs";
 import { WorkspaceName } from "../../workspace-name";
 import { regeneratingTitleIdsAtom, renamedRowAtom, type ListName } from "../sidebar-atoms";
 import { ArchiveButton } from "./archive-button";
-import { useConversationActions } from "./session-actions";
+import { useSessionActions } from "./session-actions";
 import { relativeTime } from "./relative-time";
 import { RenamedRow } from "./renamed-row";
 import { focusNextRow } from "./row-focus";
 import { RowMenu, type TabClosing } from "./row-menu";
 
-interface ConversationRowProps {
+interface SessionRowProps {
   list: ListName;
   type: SessionType;
   session: ListedSession;
@@ -33,7 +33,7 @@ interface ConversationRowProps {
   tab?: TabClosing;
 }
 
-export const ConversationRow = memo(function ConversationRow(props: ConversationRowProps) {
+export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const { list, type, session, isActive, isStop, isInOtherWindow, isInWorkspace, tab } = props;
   const { id, title, pinned } = session;
   const store = useStore();
@@ -41,10 +41,10 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
   const hasDraft = useAtomValue(useMemo(() => atom((get) => get(draftsAtoms[type]).has(id)), [type, id]));
   const openSession = useOpenSession();
   const setRenamed = useSetAtom(renamedRowAtom);
-  const { togglePin } = useConversationActions();
+  const { togglePin } = useSessionActions(type);
   const isRegenerating = useAtomValue(regeneratingTitleIdsAtom).includes(id);
   const open = () => void openSession(type, id, title);
-  const preview = useConversationPreview(conversation, { side: "right", isDisabled: isActive });
+  const preview = useSessionPreview({ type, id, title }, { side: "right", isDisabled: isActive });
 
   if (props.isRenaming) {
     return <RenamedRow {...{ list, id, title }} save={(wanted) => renameSession(store, type, id, wanted)} />;
@@ -57,7 +57,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
     <ContextMenu
       trigger={
         <div
-          data-conversation-row
+          data-row
           {...preview.anchor}
           // The middle button would begin to scroll.
           onMouseDown={(event) => event.button === 1 && event.preventDefault()}
@@ -83,7 +83,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
             <button
               type="button"
               tabIndex={isStop ? 0 : -1}
-              data-conversation-id={id}
+              data-row-id={id}
               data-riziro-navigation-item="session"
               data-riziro-navigation-active={isActive || undefined}
               aria-current={isActive || undefined}
@@ -143,7 +143,7 @@ interface RowActionsProps {
 /** When the session last changed; under the pointer, what can be done with it. */
 function RowActions({ type, session, isStop, now, children }: RowActionsProps) {
   const { id, archived = false, updatedAt } = session;
-  const { toggleArchive } = useConversationActions();
+  const { toggleArchive } = useSessionActions(type);
   const [isMenuOpen, setIsMenuOpen] = useState(false);
   const [isArmed, setIsArmed] = useState(false);
   const areShown = isMenuOpen || isArmed;

@@ -2,6 +2,7 @@ import { useAtomValue, useStore } from "jotai";
 import { ChevronDown } from "lucide-react";
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from "react";
 import { flushSync } from "react-dom";
+import { AgentToolbar } from "../../../conversation/agent";
 import { ChatToolbar } from "../../../conversation/chat";
 import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuChoice } from "../../../ui/menu";
@@ -118,6 +119,7 @@ export function TabBar() {
         </Menu>
       )}
       {activeTab?.type === "chat" && <ChatToolbar key={activeTab.id} conversationId={activeTab.sessionId} />}
+{activeTab?.type === "agent" && <AgentToolbar key={activeTab.id} sessionId={activeTab.sessionId} />}
     </div>
   );
 }

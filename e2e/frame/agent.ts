@@ -1,0 +1,86 @@
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import type { PermissionMode } from "@riziro/shared/permissions";
+import type { ProviderId } from "@riziro/shared/providers";
+import type { AgentRuntime } from "@riziro/shared/sessions";
+import type { Page } from "playwright-core";
+import { startModelProvider, type ModelProviderOptions } from "../../tools/model-provider";
+import { CHAT_KEY, channelsFile, composerOf, messagesOf, send, type Chat } from "./chat";
+import type { HostOptions } from "./host-process";
+import { startRiziro, type Riziro } from "./riziro";
+import { until } from "./until";
+
+export interface AgentOptions extends Pick<HostOptions, "environment">, Pick<ModelProviderOptions, "answer"> {
+  /** "pi" unless it is named. */
+  runtime?: AgentRuntime;
+  /** That of a new session unless it is named. */
+  permissionMode?: PermissionMode;
+  /** What lies in the session's working folder, by its path in it. */
+  files?: Record<string, string>;
+  /** What lies in the home folder before the start. */
+  homeFiles?: Record<string, string>;
+  /** One channel each, named after it; the first serves the session. */
+  providers?: readonly ProviderId[];
+  settings?: object;
+}
+
+/** Riziro in Agent mode with a new session in front, and channels that lead to a provider on this machine. */
+export interface Agent extends Chat {
+  readonly sessionId: string;
+  /** Where the session's agent works. */
+  readonly cwd: string;
+}
+
+export async function startAgent(options: AgentOptions = {}, start = startRiziro): Promise<Agent> {
+  const { runtime = "pi", permissionMode, providers = ["anthropic-compatible"], answer } = options;
+  const provider = await startModelProvider({ key: CHAT_KEY, answer });
+  const settings = {
+    agentRuntime: runtime,
+    agentChannelIds: providers,
+    agentChannelId: providers[0],
+    agentModelId: "riziro-small",
+    // With no tab in front the window would begin a conversation.
+    scratchPadActive: true,
+    ...options.settings,
+  };
+  const riziro = await start({
+    environment: options.environment,
+    files: { ...channelsFile(provider, providers), ".riziro/settings.json": JSON.stringify(settings), ...options.homeFiles },
+  });
+  const page = await riziro.mainWindow();
+  await page.getByRole("button", { name: "Agent", exact: true }).click();
+  await composerOf(page).waitFor();
+  const sessionId = await sessionInFront(page);
+  if (permissionMode) {
+    await page.evaluate(([id, mode]) => window.desktopAPI.updateSessionPermissionMode(id, mode), [sessionId, permissionMode] as const);
+  }
+  const cwd = path.join(riziro.root, "agent-workspaces/default/sessions", sessionId);
+  for (const [name, content] of Object.entries(options.files ?? {})) {
+    mkdirSync(path.dirname(path.join(cwd, name)), { recursive: true });
+    writeFileSync(path.join(cwd, name), content);
+  }
+  return { provider, riziro, page, sessionId, cwd };
+}
+
+export const sessionInFront = async (page: Page): Promise<string> =>
+  (await page.locator("[data-tab-id][data-active]").getAttribute("data-tab-id"))!;
+
+/** Waits until the session in front neither runs nor waits for an answer. */
+export async function turnHasEnded(page: Page): Promise<void> {
+  const atWork = "[data-tab-id][data-active]:is(.topbar-tab-status-running, .topbar-tab-status-blocked)";
+  await until("the turn has ended", async () => (await page.locator(atWork).count()) === 0, 60_000);
+}
+
+/** Sends, and waits until the turn has ended. */
+export async function askAgent(page: Page, text: string): Promise<void> {
+  await send(page, text);
+  await messagesOf(page, "user").filter({ hasText: text }).last().waitFor();
+  await turnHasEnded(page);
+}
+
+/** What lies on disk of a session. */
+export function storedAgentMessages({ root }: Pick<Riziro, "root">, sessionId: string): SDKMessage[] {
+  const lines = readFileSync(path.join(root, "agent-sessions", `${sessionId}.jsonl`), "utf8").split("\n");
+  return lines.filter(Boolean).map((line) => JSON.parse(line) as SDKMessage);
+}
