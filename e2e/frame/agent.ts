@@ -46,14 +46,21 @@ export async function startAgent(options: AgentOptions = {}, start = startRiziro
   };
   const riziro = await start({
     environment: options.environment,
-    files: { ...channelsFile(provider, providers), ".riziro/settings.json": JSON.stringify(settings), ...options.homeFiles },
+    files: {
+      ...channelsFile(provider, providers),
+      ".riziro/settings.json": JSON.stringify(settings),
+      ...options.homeFiles,
+    },
   });
   const page = await riziro.mainWindow();
   await page.getByRole("button", { name: "Agent", exact: true }).click();
   await composerOf(page).waitFor();
   const sessionId = await sessionInFront(page);
   if (permissionMode) {
-    await page.evaluate(([id, mode]) => window.desktopAPI.updateSessionPermissionMode(id, mode), [sessionId, permissionMode] as const);
+    await page.evaluate(([id, mode]) => window.desktopAPI.updateSessionPermissionMode(id, mode), [
+      sessionId,
+      permissionMode,
+    ] as const);
   }
   const cwd = path.join(riziro.root, "agent-workspaces/default/sessions", sessionId);
   for (const [name, content] of Object.entries(options.files ?? {})) {

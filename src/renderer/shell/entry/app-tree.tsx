@@ -29,7 +29,7 @@ export function AppTree() {
         <WindowState />
         <GlobalChatListeners />
         <GlobalAgentListeners />
-<AgentQueues />
+        <AgentQueues />
         <App />
         <SessionSwitcher />
         <NoticeStack />
