@@ -1,5 +1,6 @@
 import type { AgentRuntime } from "../../sessions";
 import type { SDKMessage } from "./agent-message";
+import type { ApprovalEvent } from "./agent-request";
 import type { AgentSessionRecord, PermissionMode } from "./agent-session";
 
 export type { ReasoningCapability } from "../../reasoning";
@@ -70,7 +71,7 @@ export type AgentStreamPayload =
     };
 
 /** A notice of the host about a run. */
-export type RiziroEvent = RunEvent;
+export type RiziroEvent = RunEvent | ApprovalEvent;
 
 /** What the run's own course brings. */
 export type RunEvent =
