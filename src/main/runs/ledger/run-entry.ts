@@ -1,0 +1,61 @@
+/** One turn's account in the ledger. A ledger that fails is logged and left alone: the turn goes on without it. */
+import type { RunTrigger } from "@riziro/session-store/run-ledger";
+import type { FinishedStatus, NewRun, RunLedger } from "./run-ledger";
+
+export interface RunEntry {
+  begin(): void;
+  start(): void;
+  attachInput(trigger: RunTrigger): void;
+  /** Several requests may be open at once. The run waits for the newest, and runs again when none is left. */
+  approvals: { wait(requestId: string): void; resume(requestId: string): void };
+  finish(status: FinishedStatus, error?: string): void;
+}
+
+export function createRunEntry(ledger: RunLedger, run: NewRun, stop: AbortSignal): RunEntry {
+  const openRequests = new Set<string>();
+  let isKept = false;
+
+  function keep(step: () => unknown): void {
+    if (isKept) unlessBroken(step);
+  }
+  const waitFor = (id: string) => keep(() => ledger.wait(run.id, { type: "request", id }));
+
+  return {
+    begin() {
+      isKept ||= unlessBroken(() => !ledger.begin(run).deduplicated) ?? false;
+    },
+    start: () => keep(() => ledger.start(run.id)),
+    attachInput: (trigger) => keep(() => ledger.attachInput(run.id, trigger)),
+    approvals: {
+      wait(requestId) {
+        if (stop.aborted) return;
+        openRequests.add(requestId);
+        waitFor(requestId);
+      },
+      resume(requestId) {
+        if (!openRequests.delete(requestId) || stop.aborted) return;
+        const trigger: RunTrigger = {
+          schemaVersion: 1,
+          id: `resume:${run.id}:${requestId}`,
+          kind: "resume",
+          actor: { type: "system" },
+          source: { type: "request", id: requestId },
+          createdAt: Date.now(),
+        };
+        keep(() => ledger.resume(run.id, trigger));
+        const newest = [...openRequests].at(-1);
+        if (newest) waitFor(newest);
+      },
+    },
+    finish: (status, error) => keep(() => ledger.finish(run.id, { status, error })),
+  };
+}
+
+export function unlessBroken<Result>(step: () => Result): Result | undefined {
+  try {
+    return step();
+  } catch (error) {
+    console.warn("[Agent 服务] Run 日志不可用，运行继续:", error instanceof Error ? error.message : error);
+    return undefined;
+  }
+}

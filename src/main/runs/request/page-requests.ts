@@ -1,0 +1,64 @@
+/** What pages send is read through these lists: a field that is not named here never reaches a run. */
+import { isAbsolute } from "node:path";
+import type { AgentQueueRequest, AgentSendRequest } from "@riziro/shared/messages";
+import { EFFORT_LEVELS } from "@riziro/shared/reasoning";
+import * as z from "zod";
+
+const name = z.string().min(1).max(500);
+/** Pages take fields from records, where what is absent is null. */
+const optional = <Schema extends z.ZodType>(schema: Schema) =>
+  schema.nullish().transform((value) => value ?? undefined);
+const names = optional(z.array(name));
+
+const permissionMode = z.enum(["auto", "bypassPermissions", "plan"]);
+const runtime = z.enum(["claude", "pi"]);
+
+const message = z.object({
+  sessionId: name,
+  userMessage: z.string(),
+  rawUserMessage: optional(z.string()),
+  mentionedSkills: names,
+  mentionedMcpServers: names,
+  mentionedSessionIds: names,
+});
+
+const sendRequest = message.extend({
+  channelId: optional(name),
+  modelId: optional(name),
+  workspaceId: optional(name),
+  agentRuntime: optional(runtime),
+  uuid: optional(name),
+  startedAt: optional(z.number()),
+  permissionModeOverride: optional(permissionMode),
+  additionalDirectories: optional(z.array(z.string().refine(isAbsolute))),
+});
+
+const queueRequest = message.extend({ uuid: name, interrupt: z.boolean().default(false) });
+
+function reader<Value>(schema: z.ZodType<Value>, refusal: string): (sent: unknown) => Value {
+  return (sent) => {
+    const { success, data } = schema.safeParse(sent);
+    if (!success) throw new Error(refusal);
+    return data;
+  };
+}
+
+function messageReader<Value extends { userMessage: string }>(schema: z.ZodType<Value>): (sent: unknown) => Value {
+  const read = reader(schema, "要发送的消息不完整，请重试");
+  return (sent) => {
+    const request = read(sent);
+    if (!request.userMessage.trim()) throw new Error("消息不能为空");
+    return request;
+  };
+}
+
+export const readSendRequest = messageReader<AgentSendRequest>(sendRequest);
+export const readQueueRequest = messageReader<AgentQueueRequest>(queueRequest);
+export const readTitleRequest = reader(
+  z.object({ userMessage: z.string(), channelId: name, modelId: name }),
+  "生成标题的请求不完整",
+);
+export const readSessionIds = reader(names, "无效的会话列表");
+export const readPermissionMode = reader(permissionMode, "无效的权限模式");
+export const readRuntime = reader(runtime, "无效的 Agent 内核");
+export const readEffort = reader(optional(z.enum(EFFORT_LEVELS)), "无效的推理强度");

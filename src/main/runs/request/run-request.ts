@@ -1,0 +1,66 @@
+/** What a turn is asked to do, and on whose behalf. */
+import type { AgentSendRequest, RunInitiator } from "@riziro/shared/messages";
+import type { Actor, MessageProvenance } from "@riziro/shared/provenance";
+
+export interface TaskOrigin {
+  actor: Actor;
+  source?: MessageProvenance["source"];
+}
+
+export interface TaskAuthorization {
+  kind: "direct" | "policy" | "external" | "inherited";
+  sourceRef?: { type: string; id: string };
+}
+
+/** Beyond what a page may send, this is for the host's own callers. */
+export interface RunRequest extends AgentSendRequest {
+  initiator?: RunInitiator;
+  triggeredBy?: Exclude<RunInitiator, "external">;
+  taskOrigin?: TaskOrigin;
+  taskAuthorization?: TaskAuthorization;
+  taskId?: string;
+  /** A trigger that has a run already is never run again. */
+  triggerId?: string;
+  messageAuthor?: Actor;
+  /** The model reads this, while `userMessage` is what is stored. */
+  internalPrompt?: string;
+  suppressUserMessagePersistence?: boolean;
+}
+
+/** Takes the fields that a page may set, and no others: a page cannot pose as anybody but the person. */
+export function sanitizeWindowAgentRequest(request: AgentSendRequest): RunRequest {
+  const { sessionId, userMessage, rawUserMessage, channelId, modelId, workspaceId, agentRuntime, uuid } = request;
+  const { startedAt, permissionModeOverride, additionalDirectories } = request;
+  const { mentionedSkills, mentionedMcpServers, mentionedSessionIds } = request;
+  return {
+    ...{ sessionId, userMessage, rawUserMessage, channelId, modelId, workspaceId, agentRuntime, uuid, startedAt },
+    ...{ permissionModeOverride, additionalDirectories, mentionedSkills, mentionedMcpServers, mentionedSessionIds },
+    initiator: "user",
+    taskOrigin: { actor: { type: "user" } },
+    messageAuthor: { type: "user" },
+    taskAuthorization: { kind: "direct", ...(uuid && { sourceRef: { type: "message", id: uuid } }) },
+  };
+}
+
+const OWN_STARTERS = ["automation", "delegation", "goal"] as const;
+const ACTOR_OF_STARTER: Record<(typeof OWN_STARTERS)[number], Actor> = {
+  automation: { type: "automation" },
+  delegation: { type: "agent" },
+  goal: { type: "system", id: "goal" },
+};
+
+/** Completes who asked for a turn that no window asked for. `source` is the caller's name. */
+export function applyHeadlessRequestProvenance(request: RunRequest, source?: string): RunRequest {
+  const starter = OWN_STARTERS.find((name) => name === request.triggeredBy || name === source);
+  const initiator = request.initiator ?? starter ?? "external";
+  if (request.taskOrigin) return { ...request, initiator };
+  if (request.initiator === "user" || request.triggeredBy === "user") return sanitizeWindowAgentRequest(request);
+  const actor: Actor = starter ? ACTOR_OF_STARTER[starter] : { type: "external", ...(source && { id: source }) };
+  return {
+    ...request,
+    initiator,
+    taskOrigin: { actor },
+    messageAuthor: request.messageAuthor ?? actor,
+    taskAuthorization: request.taskAuthorization ?? { kind: starter ? "policy" : "external" },
+  };
+}

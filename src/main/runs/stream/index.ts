@@ -1,0 +1,79 @@
+/** How what runs tell reaches the windows: kept for a replay first, then delivered. */
+import type { DesktopWindow } from "@riziro/desktop";
+import type { AgentStreamPayload, RestoredStream, RiziroEvent } from "@riziro/shared/messages";
+import type { RunWindows } from "../ports";
+import { createBacklogs } from "./backlog";
+import { createStreamBindingLog } from "./binding-log";
+import { createEventBus, type EventBus } from "./event-bus";
+import { isRunLifecycleEvent } from "./lifecycle-event";
+import { createWindowBindings } from "./window-bindings";
+
+export interface RunStream extends EventBus {
+  emitEvent(sessionId: string, event: RiziroEvent): void;
+  /** A turn begins, for the window that asked for it or else for the one that fits best. */
+  open(sessionId: string, window?: DesktopWindow): { close(): void };
+  /** Gives the window the named sessions, or all that nobody else has, and tells it what they have told so far. */
+  replayActiveStreams(window: DesktopWindow, sessionIds?: readonly string[]): RestoredStream[];
+  forget(sessionId: string): void;
+}
+
+export interface RunStreamPorts {
+  windows: RunWindows;
+  bindingLogPath: string;
+  isActive(sessionId: string): boolean;
+}
+
+export function createRunStream({ windows, bindingLogPath, isActive }: RunStreamPorts): RunStream {
+  const bus = createEventBus();
+  const backlogs = createBacklogs();
+  const bindings = createWindowBindings(windows, createStreamBindingLog(bindingLogPath));
+
+  bus.use((sessionId, payload, next) => {
+    backlogs.append(sessionId, payload);
+    next();
+  });
+  bus.use((sessionId, payload, next) => {
+    const window = bindings.windowOf(sessionId);
+    if (window) deliver(window, sessionId, payload);
+    if (isRunLifecycleEvent(payload)) windows.sendToAll("agent:session-activity-invalidated", { sessionId });
+    next();
+  });
+
+  return {
+    ...bus,
+    emitEvent: (sessionId, event) => bus.emit(sessionId, { kind: "riziro_event", event }),
+    open(sessionId, window) {
+      if (window) bindings.bind(sessionId, window);
+      else bindings.bindAny(sessionId);
+      return backlogs.open(sessionId);
+    },
+    replayActiveStreams(window, sessionIds) {
+      return [...new Set(sessionIds ?? backlogs.sessionIds())].flatMap((sessionId) => {
+        if (!bindings.mayTake(sessionId, window, sessionIds !== undefined)) return [];
+        const payloads = backlogs.take(sessionId);
+        const active = isActive(sessionId);
+        if (!active && payloads.length === 0) return [];
+        bindings.bind(sessionId, window);
+        for (const payload of payloads) deliver(window, sessionId, payload);
+        return { sessionId, active, hasTerminalEvent: payloads.some(({ kind }) => kind === "run_complete") };
+      });
+    },
+    forget(sessionId) {
+      backlogs.forget(sessionId);
+      bindings.forget(sessionId);
+    },
+  };
+}
+
+function deliver(window: DesktopWindow, sessionId: string, payload: AgentStreamPayload): void {
+  try {
+    window.send("agent:stream:event", { sessionId, payload });
+    if (payload.kind === "run_complete") window.send("agent:stream:complete", payload.completion);
+    if (payload.kind === "run_error") window.send("agent:stream:error", { sessionId, error: payload.error });
+    if (payload.kind === "riziro_event" && payload.event.type === "title_updated") {
+      window.send("agent:title-updated", { sessionId, title: payload.event.title });
+    }
+  } catch (error) {
+    console.error(`[EventBus] wc.send 失败: sessionId=${sessionId}, payload.kind=${payload.kind}`, error);
+  }
+}
