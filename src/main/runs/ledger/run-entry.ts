@@ -6,19 +6,16 @@ export interface RunEntry {
   begin(): void;
   start(): void;
   attachInput(trigger: RunTrigger): void;
-  /** Several requests may be open at once. The run waits for the newest, and runs again when none is left. */
   approvals: { wait(requestId: string): void; resume(requestId: string): void };
   finish(status: FinishedStatus, error?: string): void;
 }
 
-export function createRunEntry(ledger: RunLedger, run: NewRun, stop: AbortSignal): RunEntry {
-  const openRequests = new Set<string>();
+export function createRunEntry(ledger: RunLedger, run: NewRun): RunEntry {
   let isKept = false;
 
   function keep(step: () => unknown): void {
     if (isKept) unlessBroken(step);
   }
-  const waitFor = (id: string) => keep(() => ledger.wait(run.id, { type: "request", id }));
 
   return {
     begin() {
@@ -27,13 +24,8 @@ export function createRunEntry(ledger: RunLedger, run: NewRun, stop: AbortSignal
     start: () => keep(() => ledger.start(run.id)),
     attachInput: (trigger) => keep(() => ledger.attachInput(run.id, trigger)),
     approvals: {
-      wait(requestId) {
-        if (stop.aborted) return;
-        openRequests.add(requestId);
-        waitFor(requestId);
-      },
+      wait: (id) => keep(() => ledger.wait(run.id, { type: "request", id })),
       resume(requestId) {
-        if (!openRequests.delete(requestId) || stop.aborted) return;
         const trigger: RunTrigger = {
           schemaVersion: 1,
           id: `resume:${run.id}:${requestId}`,
@@ -43,8 +35,6 @@ export function createRunEntry(ledger: RunLedger, run: NewRun, stop: AbortSignal
           createdAt: Date.now(),
         };
         keep(() => ledger.resume(run.id, trigger));
-        const newest = [...openRequests].at(-1);
-        if (newest) waitFor(newest);
       },
     },
     finish: (status, error) => keep(() => ledger.finish(run.id, { status, error })),

@@ -1,0 +1,58 @@
+/** The turns of agents: who may start one, how it runs and ends, and how the windows hear of it. */
+import { join } from "node:path";
+import type { PageMessages } from "@riziro/desktop";
+import { createRunLedgerStore } from "@riziro/session-store/run-ledger";
+import type { RiziroEvent } from "@riziro/shared/messages";
+import type { SessionRuns } from "../sessions";
+import { createRunEntries, type RunEntries } from "./entries";
+import { registerRunHandlers } from "./handlers";
+import { closeInterruptedRuns } from "./interrupted-runs";
+import { createRunLedger } from "./ledger/run-ledger";
+import type { RunsPorts } from "./ports";
+import { createRunStream } from "./stream";
+import { createSessionTitles } from "./titles";
+import { createTurns } from "./turn";
+
+export type { RunsPorts } from "./ports";
+
+export interface Runs extends RunEntries, SessionRuns {
+  emitEvent(sessionId: string, event: RiziroEvent): void;
+  /** Closes the runs that an earlier process left open, once. */
+  initializeAgentRunLedger(): void;
+  /** At the quit: every running turn ends, and its session says why. */
+  stopAll(): Promise<unknown>;
+  registerHandlers(messages: PageMessages): void;
+}
+
+export function createRuns(ports: RunsPorts): Runs {
+  const { layout, sessions, approvals, windows, executionPlaceOf } = ports;
+  const isRunning = (sessionId: string): boolean => turns.ownerOf(sessionId) !== undefined;
+  const bindingLogPath = join(layout.diagnosticsDir, "stream-binding.log");
+  const stream = createRunStream({ windows, bindingLogPath, isActive: isRunning });
+  const ledger = createRunLedger(createRunLedgerStore(layout.agentRunsPath));
+  const titles = createSessionTitles(ports, stream);
+  const turns = createTurns({ ports, stream, ledger }, titles.autoGenerateTitle);
+
+  let isLedgerInitialized = false;
+  function initializeAgentRunLedger(): void {
+    if (!isLedgerInitialized) closeInterruptedRuns(ledger, sessions);
+    isLedgerInitialized = true;
+  }
+  const entries = createRunEntries(turns, { executionPlaceOf, closeInterruptedRuns: initializeAgentRunLedger });
+
+  return {
+    ...entries,
+    isRunning,
+    async release(sessionId) {
+      await turns.ownerOf(sessionId)?.stopAndWait("user");
+      approvals.forgetSession(sessionId);
+      stream.forget(sessionId);
+    },
+    persistenceChanged: (sessionId, status, message) =>
+      stream.emitEvent(sessionId, { type: "session_persistence", status, ...(message && { message }) }),
+    emitEvent: stream.emitEvent,
+    initializeAgentRunLedger,
+    stopAll: turns.stopAll,
+    registerHandlers: (messages) => registerRunHandlers(messages, { ...ports, entries, turns, stream, titles }),
+  };
+}

@@ -1,0 +1,57 @@
+import type { AgentRuntimeAdapter, ExecutionEnv } from "@riziro/agent-core/contract";
+import type { DesktopWindow, PageMessages } from "@riziro/desktop";
+import type { HttpClient } from "@riziro/desktop/network";
+import type { ChannelPorts, ModelChannel } from "@riziro/model-client";
+import type { ConfigLayout } from "@riziro/session-store/root";
+import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
+import type { AgentWorkspace, Channel, ReasoningCapability } from "@riziro/shared/messages";
+import type { AgentRuntime } from "@riziro/shared/sessions";
+import type { Presets } from "../agent-setup/presets";
+import type { Prompts } from "../agent-setup/prompts";
+import type { Approvals } from "../approvals";
+import type { Sessions } from "../sessions";
+
+export type RunChannel = ModelChannel & Pick<Channel, "agentBaseUrl" | "agentRuntimes">;
+
+export interface RunChannels extends ChannelPorts {
+  findChannel(id: string): RunChannel | undefined;
+  /** Throws when nobody can tell; then nothing may be sent. */
+  proxyAddress(): Promise<string | undefined>;
+  http(): HttpClient;
+}
+
+export interface RunWindows extends Pick<PageMessages, "sendToAll"> {
+  primary(): DesktopWindow | undefined;
+  /** Those that have a tab of the session. */
+  showing(sessionId: string): DesktopWindow[];
+}
+
+export interface RunsPorts {
+  layout: Pick<ConfigLayout, "agentRunsPath" | "diagnosticsDir">;
+  sessions: Pick<
+    Sessions,
+    | "getSession"
+    | "getWorkspace"
+    | "updateSession"
+    | "permissionCapOf"
+    | "prepareFolders"
+    | "enqueueMessages"
+    | "readMessages"
+  >;
+  storageOf(workspace: AgentWorkspace): WorkspaceStorage;
+  presets: Pick<Presets, "policyOf">;
+  prompts: Prompts;
+  approvals: Pick<Approvals, "guard" | "forgetSession">;
+  channels: RunChannels;
+  windows: RunWindows;
+
+  adapters: Record<AgentRuntime, AgentRuntimeAdapter>;
+  executionEnv(): Promise<ExecutionEnv>;
+  /** For a runtime that does not stop: ends what it has started for the session. */
+  killProcesses(sessionId: string): unknown;
+  reasoningCapability(provider: string, modelId: string, baseUrl?: string): Promise<ReasoningCapability | null>;
+  /** For sessions and presets that name none. */
+  defaultEffort(): string | undefined;
+
+  executionPlaceOf(sessionId: string): "local" | "core";
+}

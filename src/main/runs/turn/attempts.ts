@@ -1,0 +1,171 @@
+/** Asks the runtime until the turn has an outcome: once, unless its session is lost or a passing failure came first. */
+import { setTimeout as pause } from "node:timers/promises";
+import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
+import type { SDKAssistantMessage, SDKMessage, SDKResultMessage } from "@riziro/shared/agent-messages";
+import type { RetryStatus } from "@riziro/shared/messages";
+import { withoutKey } from "@riziro/shared/providers";
+import type { Attempt } from "../../agent-setup/prompts";
+import { describeRawFailure, displayTextOf, errorMessageFor, failureOfResult, messageOf } from "./failure";
+import { resolveEndReason } from "./outcome";
+import type { PreparedProviderQuery } from "./preparation";
+import { consumeRuntimeStream } from "./read-stream";
+import { isRetryableRuntimeError, RETRY_DELAYS_MS } from "./retry-rules";
+import type { RuntimeSessionBinder } from "./runtime-binding";
+import type { Transcript } from "./transcript";
+
+export interface AttemptPorts extends PreparedProviderQuery {
+  adapter: AgentRuntimeAdapter;
+  binder: RuntimeSessionBinder;
+  transcript: Transcript;
+  startedAt: number;
+  stop: AbortSignal;
+  tellRetry(status: RetryStatus): void;
+  /** The runtime is at work and takes queued input, until `drained`. */
+  onQuery(drained: Promise<void>): void;
+}
+
+/** After a stop it says nothing that counts. */
+export interface AttemptEnd {
+  /** In words for the person. The conversation shows it already. */
+  error?: string | undefined;
+  result?: SDKResultMessage | undefined;
+}
+
+interface Failure {
+  text: string;
+  kind?: string | undefined;
+}
+
+type Remedy = "replay-history" | "ask-for-words" | "wait";
+
+export async function runAttempts(ports: AttemptPorts): Promise<AttemptEnd> {
+  const { adapter, binder, stop, tellRetry } = ports;
+  let attempt: Attempt = { memory: binder.resume ? "kept" : "none" };
+  let waits = 0;
+
+  function remedyFor({ text, kind }: Failure, wasRetried: boolean): Remedy | undefined {
+    const isLost = kind === "session_not_found" || adapter.errorHelpers.isThinkingSignatureError(text);
+    if (isLost) return attempt.memory === "kept" ? "replay-history" : undefined;
+    if (kind === "empty_output") return attempt.followsEmptyOutput ? undefined : "ask-for-words";
+    return !wasRetried && waits < RETRY_DELAYS_MS.length && isRetryableRuntimeError(text) ? "wait" : undefined;
+  }
+
+  for (let isRepeat = false; ; isRepeat = true) {
+    const end = await runAttempt(ports, attempt, isRepeat, remedyFor);
+    if (!("remedy" in end)) return end;
+    const once = { status: "starting", attempt: 1, maxAttempts: 1, delaySeconds: 0 } as const;
+    switch (end.remedy) {
+      case "replay-history":
+        console.info("[Agent 编排] 检测到 session-not-found 错误，清除 sdkSessionId 并切换到上下文回填模式");
+        binder.forgetLostSession();
+        attempt = { memory: "lost" };
+        tellRetry({ ...once, reason: "Session 已失效，切换到上下文回填模式" });
+        break;
+      case "ask-for-words":
+        attempt = { ...attempt, followsEmptyOutput: true };
+        tellRetry({ ...once, reason: "模型没有给出回复" });
+        break;
+      case "wait": {
+        const delayMs = RETRY_DELAYS_MS[waits++]!;
+        const count = { attempt: waits, maxAttempts: RETRY_DELAYS_MS.length, delaySeconds: delayMs / 1000 };
+        tellRetry({ status: "starting", ...count, reason: adapter.errorHelpers.friendlyErrorMessage(end.text) });
+        await pause(delayMs, undefined, { signal: stop }).catch(() => {});
+      }
+    }
+  }
+}
+
+async function runAttempt(
+  { adapter, binder, transcript, prompts, query, startedAt, stop, tellRetry, onQuery }: AttemptPorts,
+  attempt: Attempt,
+  isRepeat: boolean,
+  remedyFor: (failure: Failure, wasRetried: boolean) => Remedy | undefined,
+): Promise<AttemptEnd | (Failure & { remedy: Remedy })> {
+  const { errorHelpers } = adapter;
+  const { apiKey } = query.credentials;
+  /** Some providers repeat the key that they refuse. */
+  const keyless = <Value>(value: Value): Value =>
+    JSON.parse(JSON.stringify(value), (_, part: unknown) =>
+      typeof part === "string" ? withoutKey(part, apiKey) : part,
+    ) as Value;
+  const storedBefore = transcript.stored.length;
+  const end: AttemptEnd = {};
+  let again: (Failure & { remedy: Remedy }) | undefined;
+  let wasRetried = false;
+  let showsRetry = isRepeat;
+
+  /** Once something has reached the session, a repetition would say it, or do it, twice. */
+  function fail(failure: Failure, shown?: SDKAssistantMessage): void {
+    const remedy = transcript.stored.length === storedBefore && remedyFor(failure, wasRetried);
+    if (remedy) {
+      again = { ...failure, remedy };
+      return transcript.dropUnfinished();
+    }
+    const message = shown ?? errorMessageFor(describeRawFailure(errorHelpers, failure.text, failure.kind));
+    transcript.keepUnfinished();
+    // Under an id of its own, so that it does not take the place of what was said before it.
+    transcript.add({ ...message, uuid: undefined });
+    end.error = displayTextOf({ title: message._errorTitle ?? "", message: message.error!.message });
+  }
+
+  function hearResult(result: SDKResultMessage): void {
+    const text = failureOfResult(result);
+    const { reason, label } = resolveEndReason({ resultSubtype: result.subtype });
+    // A step that was cut off for a queued message is followed by the answer to that one.
+    const isCutOff = result.terminal_reason?.startsWith("aborted");
+    if (text === undefined || isCutOff) end.error = undefined;
+    else if (reason.startsWith("max_")) end.error = label;
+    else if (end.error === undefined) fail({ text });
+    if (again) return;
+    end.result = result;
+    transcript.keepUnfinished();
+    transcript.addFromRuntime({ ...result, _durationMs: Date.now() - startedAt });
+  }
+
+  function hear(message: SDKMessage): void {
+    if (again) return;
+    if (message.type === "result") {
+      if (!stop.aborted) hearResult(message.is_error || message.errors ? keyless(message) : message);
+    } else if (message.type === "assistant" && message.error && !message.parent_tool_use_id) {
+      if (stop.aborted) return;
+      const failed = keyless(message);
+      const text = errorHelpers.extractErrorDetails(failed).originalError;
+      fail({ text, kind: failed.error?.errorType }, failed._errorCode ? failed : undefined);
+    } else {
+      if (showsRetry && message.type === "assistant") {
+        showsRetry = false;
+        tellRetry({ status: "cleared" });
+      }
+      transcript.addFromRuntime(message.type === "assistant" && message.error ? keyless(message) : message);
+    }
+  }
+
+  try {
+    const prompt = await prompts.promptOf(attempt);
+    if (stop.aborted) return end;
+    const stream = adapter.query({
+      ...query,
+      prompt,
+      resume: attempt.memory === "kept" ? binder.resume : undefined,
+      abortSignal: stop,
+      onSessionId: binder.onSessionId,
+      onPiEntryBindings: binder.onPiEntryBindings,
+      onRetry(status) {
+        if (stop.aborted) return;
+        wasRetried = true;
+        if (status.status === "starting") transcript.dropUnfinished();
+        tellRetry(keyless(status));
+      },
+    });
+    const { heard, drained } = consumeRuntimeStream(stream, stop, hear);
+    onQuery(drained);
+    await heard;
+  } catch (error) {
+    const text = keyless(messageOf(error));
+    const { code } = (error ?? {}) as { code?: unknown };
+    if (!stop.aborted && !again && end.error === undefined) {
+      fail({ text, kind: typeof code === "string" ? code : undefined });
+    }
+  }
+  return again && !stop.aborted ? again : end;
+}

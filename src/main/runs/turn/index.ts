@@ -1,0 +1,133 @@
+/** The turn services that both routes stand on. A session has at most one owner, and none keeps it for good. */
+import type { DesktopWindow } from "@riziro/desktop";
+import type { RunCompletion } from "@riziro/shared/messages";
+import { unlessBroken } from "../ledger/run-entry";
+import type { RunRequest } from "../request/run-request";
+import { buildTaskContext } from "../request/task-context";
+import { resolveRunContext, TurnRefusal, type RunContext } from "./admission";
+import { messageOf } from "./failure";
+import { summarizeRunOutcome, type StopReason } from "./outcome";
+import { createTurn, type Turn, type TurnServices } from "./turn";
+
+/** Who waits for a turn: a window, or a caller inside the host. */
+export interface Asker {
+  window?: DesktopWindow;
+  source?: string | undefined;
+  /** The user's message is stored, by this turn or by an earlier one. */
+  onAccepted?(): void;
+  onError?(message: string): void;
+  onComplete?(completion: RunCompletion): void;
+}
+
+export interface SessionOwner extends Pick<Turn, "runId" | "isStopping" | "queue" | "setPermissionMode"> {
+  /** Resolves when the session is free again. Rejects when its runtime had to be killed for that. */
+  stopAndWait(reason: StopReason): Promise<void>;
+}
+
+export interface Turns {
+  /** Resolves when the session is free again. Rejects, with nothing stored or told, when the turn is refused. */
+  run(request: RunRequest, asker: Asker, executorRef: string): Promise<void>;
+  /** For an asker that hears of a refusal as of any other failure. */
+  reportRefusal(request: RunRequest, asker: Asker, refusal: unknown): void;
+  ownerOf(sessionId: string): SessionOwner | undefined;
+  /** No turn begins afterwards. */
+  stopAll(): Promise<unknown>;
+}
+
+const STOP_DEADLINE_MS = 15_000;
+
+export function createTurns(services: TurnServices, onStarted: (turn: RunContext) => unknown): Turns {
+  const { ports, stream, ledger } = services;
+  const owners = new Map<string, SessionOwner>();
+  let isClosed = false;
+
+  function report({ sessionId }: RunRequest, asker: Asker, completion: RunCompletion): void {
+    const error = completion.outcomeStatus === "failed" ? completion.resultErrors?.[0] : undefined;
+    if (error) stream.emit(sessionId, { kind: "run_error", error });
+    stream.emit(sessionId, { kind: "run_complete", completion });
+    if (error) observe(() => asker.onError?.(error));
+    observe(() => asker.onComplete?.(completion));
+  }
+
+  /** True when the runtime let go in time. */
+  async function waitForDrain(sessionId: string, drained: Promise<void>): Promise<boolean> {
+    let timer: NodeJS.Timeout | undefined;
+    const deadline = new Promise<boolean>((resolve) => (timer = setTimeout(resolve, STOP_DEADLINE_MS, false)));
+    const isInTime = await Promise.race([drained.then(() => true), deadline]);
+    clearTimeout(timer);
+    if (!isInTime) {
+      console.error(`[Agent 服务] 停止超时，强制结束会话的进程: sessionId=${sessionId}`);
+      observe(() => ports.killProcesses(sessionId));
+    }
+    return isInTime;
+  }
+
+  return {
+    async run(given, asker, executorRef) {
+      const { sessionId } = given;
+      if (isClosed) throw new Error("Riziro 正在退出，消息没有发送");
+      const resolved = resolveRunContext(ports, given);
+      const context = buildTaskContext(resolved.request);
+      const owner = owners.get(sessionId);
+      if (unlessBroken(() => ledger.findByTrigger(context.trigger.id))) {
+        if (!owner) stream.emitEvent(sessionId, { type: "run_idle", sessionId });
+        return asker.onAccepted?.();
+      }
+      if (owner) {
+        const state = owner.isStopping ? "会话正在停止，请稍候再发送" : "上一条消息仍在处理中，请稍候再发送";
+        throw new TurnRefusal("AGENT_SESSION_BUSY", state);
+      }
+
+      const backlog = stream.open(sessionId, asker.window);
+      const released = Promise.withResolvers<boolean>();
+      let isInTime = true;
+      try {
+        const turn = createTurn(services, {
+          ...{ ...resolved, context, executorRef, source: asker.source },
+          onAccepted() {
+            observe(() => asker.onAccepted?.());
+            observe(() => onStarted(resolved));
+          },
+        });
+        const stopAndWait = async (reason: StopReason) => {
+          turn.stop(reason);
+          if (!(await released.promise)) throw new Error(`停止 Agent 会话超时: ${sessionId}`);
+        };
+        owners.set(sessionId, Object.assign(turn, { stopAndWait }));
+        const { completion, drained } = await turn.run();
+        report(given, asker, completion);
+        isInTime = await waitForDrain(sessionId, drained);
+      } finally {
+        owners.delete(sessionId);
+        stream.emitEvent(sessionId, { type: "run_idle", sessionId });
+        backlog.close();
+        released.resolve(isInTime);
+      }
+    },
+
+    reportRefusal(request, asker, refusal) {
+      const { sessionId, startedAt, initiator } = request;
+      const summary = summarizeRunOutcome({ status: "failed", error: messageOf(refusal) });
+      report(request, asker, { sessionId, messages: [], ...summary, startedAt, initiator });
+    },
+
+    ownerOf: (sessionId) => owners.get(sessionId),
+
+    stopAll() {
+      isClosed = true;
+      if (owners.size > 0) console.info(`[Agent 编排] 正在请求中止所有活跃会话 (${owners.size} 个)...`);
+      return Promise.allSettled([...owners.values()].map((owner) => owner.stopAndWait("quit")));
+    },
+  };
+}
+
+/** Whatever an observer does, the turn goes on to its end. */
+function observe(step: () => unknown): void {
+  try {
+    void Promise.resolve(step()).catch(logObserverFailure);
+  } catch (error) {
+    logObserverFailure(error);
+  }
+}
+
+const logObserverFailure = (error: unknown) => console.error("[Agent Runtime] 观察者异常，继续交付终态:", error);

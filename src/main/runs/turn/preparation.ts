@@ -1,0 +1,72 @@
+/** Gathers what a runtime needs for a turn, the same for both runtimes. */
+import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import type { TurnPrompts } from "../../agent-setup/prompts";
+import type { RunGuard } from "../../approvals";
+import { resolveChannelRunCredentials } from "../credentials";
+import type { RunsPorts } from "../ports";
+import type { RunContext } from "./admission";
+import { AgentRuntimeError } from "./failure";
+
+export interface PreparedProviderQuery {
+  /** What all attempts of the turn have in common. */
+  query: Omit<AgentQueryRequest, "prompt" | "resume" | "abortSignal" | `on${string}`>;
+  prompts: TurnPrompts;
+}
+
+export async function prepareProviderQuery(
+  ports: RunsPorts,
+  { request, session, runtime, channel, policy, folders }: RunContext,
+  guard: RunGuard,
+): Promise<PreparedProviderQuery> {
+  const [resolved, executionEnv] = await Promise.all([
+    resolveChannelRunCredentials(ports.channels, channel, runtime),
+    ports.executionEnv(),
+  ]);
+  if (!resolved.ok) {
+    throw new AgentRuntimeError({
+      code: resolved.code,
+      title: "无法读取 API Key",
+      message: `请在设置中为渠道「${channel.name}」重新填写 API Key`,
+      actions: [{ key: "s", label: "设置", action: "settings" }],
+      canRetry: false,
+    });
+  }
+
+  const { cwd, workspace, plansDir, stateDirectories } = folders;
+  const additionalDirectories = [
+    ...new Set([...(session.attachedDirectories ?? []), ...(request.additionalDirectories ?? [])]),
+  ];
+  const prompts = await ports.prompts.forTurn({
+    session,
+    workspace: { name: workspace.name, storage: ports.storageOf(workspace) },
+    runtime,
+    policy,
+    initiator: request.initiator ?? "external",
+    cwd,
+    planDirectory: plansDir,
+    additionalDirectories,
+    shellPath: executionEnv.shellPath,
+    message: request.internalPrompt ?? request.userMessage,
+    messageUuid: request.uuid,
+    mentionedSessionIds: request.mentionedSessionIds,
+  });
+
+  return {
+    prompts,
+    query: {
+      sessionId: session.id,
+      model: request.modelId,
+      credentials: resolved.credentials,
+      reasoningLevel: session.agentEffort ?? session.openAIThinkingLevel ?? policy.effort ?? ports.defaultEffort(),
+      cwd,
+      additionalDirectories,
+      executionEnv,
+      stateDirectories,
+      promptsFor: prompts.promptsFor,
+      tools: prompts.tools,
+      disallowedTools: policy.disabledTools ?? [],
+      canUseTool: guard.canUseTool,
+      permissionMode: guard.permissionMode,
+    },
+  };
+}

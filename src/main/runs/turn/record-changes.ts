@@ -1,0 +1,35 @@
+/** What the start and the end of a turn change in the session's record: one write each. */
+import type { SessionPatch } from "../../sessions";
+import type { RunContext } from "./admission";
+import type { OutcomeSummary } from "./outcome";
+
+export function changesAtStart({ request, channel, policy }: RunContext): SessionPatch {
+  const { presetReference } = policy;
+  return {
+    draft: false,
+    completedButUnconfirmed: false,
+    stoppedByUser: false,
+    lastInterruptReason: undefined,
+    lastInterruptLabel: undefined,
+    lastInterruptAt: undefined,
+    channelId: channel.id,
+    modelId: request.modelId,
+    presetId: presetReference.presetId,
+    presetReference,
+  };
+}
+
+export function changesAtEnd({ session }: RunContext, summary: OutcomeSummary, hasStarted: boolean): SessionPatch {
+  const { stoppedByUser, endReason, endReasonLabel } = summary;
+  // Who stopped a turn knows of its end, and a delegated session reports to its parent.
+  const isNews = hasStarted && !stoppedByUser && !session.delegationDepth;
+  return {
+    stoppedByUser,
+    ...(isNews && { completedButUnconfirmed: true }),
+    ...(endReason !== "completed" && interruptionChanges(endReason, endReasonLabel)),
+  };
+}
+
+export function interruptionChanges(reason: string, label: string): SessionPatch {
+  return { lastInterruptReason: reason, lastInterruptLabel: label, lastInterruptAt: Date.now() };
+}

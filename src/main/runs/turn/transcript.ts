@@ -1,0 +1,122 @@
+/** What a turn adds to its session. A message is stamped once, so the window and the log hold the same one. */
+import { randomUUID } from "node:crypto";
+import type { PersistenceReceipt } from "@riziro/session-store/sessions";
+import type { SDKAssistantMessage, SDKMessage } from "@riziro/shared/agent-messages";
+import type { PersistenceState } from "@riziro/shared/messages";
+import type { Actor, MessageProvenance } from "@riziro/shared/provenance";
+import type { TaskContext } from "../request/task-context";
+import { messageOf } from "./failure";
+
+export interface Transcript {
+  /** Shown, and stored when it is of lasting interest. */
+  addFromRuntime(message: SDKMessage): void;
+  /** Shown and stored. `cause` names another trigger than the turn's own. */
+  add(message: SDKMessage, cause?: TaskContext): void;
+  /** What was being written when the stream broke off stays, as far as it can be read. */
+  keepUnfinished(): void;
+  /** What was being written is going to be written anew. */
+  dropUnfinished(): void;
+  readonly stored: SDKMessage[];
+  persistence(): PersistenceState;
+}
+
+export interface TranscriptPorts {
+  sessionId: string;
+  runId: string;
+  modelId: string;
+  context: TaskContext;
+  show(message: SDKMessage): void;
+  store(message: SDKMessage): PersistenceReceipt;
+}
+
+const LASTING_NOTICES = ["compact_boundary", "permission_denied", "compact_skipped"];
+
+export function createTranscript({ sessionId, runId, modelId, context, show, store }: TranscriptPorts): Transcript {
+  const stored: SDKMessage[] = [];
+  /** The newest form of each message that is still growing. */
+  const unfinished = new Map<string, SDKAssistantMessage>();
+  const saving = { pending: 0, watermark: 0, error: "" };
+
+  function stamp<Message extends SDKMessage>(message: Message, cause: TaskContext, author: Actor) {
+    const uuid = message.uuid ?? randomUUID();
+    const { taskId } = context;
+    const { id: triggerId, source } = cause.trigger;
+    const _provenance: MessageProvenance = {
+      ...{ schemaVersion: 1, messageId: uuid, author, runId },
+      ...{ ...(taskId && { taskId }), triggerId, ...(source && { source }) },
+    };
+    const _createdAt = unfinished.get(uuid)?._createdAt ?? message._createdAt ?? Date.now();
+    const model = message.type === "assistant" || message.type === "result" ? { _channelModelId: modelId } : {};
+    return { ...model, ...message, uuid, _createdAt, _provenance };
+  }
+
+  function authorOf(message: SDKMessage): Actor {
+    const isAgents = message.type === "assistant" && !message.error && !message._errorCode;
+    return isAgents ? { type: "agent", id: sessionId } : { type: "system" };
+  }
+
+  function record(message: SDKMessage & { uuid: string }): void {
+    unfinished.delete(message.uuid);
+    stored.push(message);
+    save(message);
+    show(message);
+  }
+
+  /** A turn never waits for the disk, nor fails with it. */
+  function save(message: SDKMessage): void {
+    try {
+      const receipt = store(message);
+      if (!receipt.accepted) return void (saving.error ||= receipt.error ?? `消息未保存 (${receipt.reason})`);
+      saving.pending++;
+      saving.watermark = receipt.watermark;
+      void receipt.completion.then((outcome) => {
+        saving.pending--;
+        if (outcome.status === "failed") saving.error ||= outcome.error;
+      });
+    } catch (error) {
+      console.error(`[Agent runtime] 消息持久化旁路失败，运行继续: session=${sessionId}`, error);
+      saving.error ||= messageOf(error);
+    }
+  }
+
+  return {
+    stored,
+    addFromRuntime(given) {
+      // The person's own words are stored by the host as they were written, without what was added for the model.
+      if (given.isReplay || (given.type === "user" && !hasToolResult(given.message.content))) return;
+      const message = stamp(given, context, authorOf(given));
+      if (isLasting(message)) return record(message);
+      if (message.type === "assistant") unfinished.set(message.uuid, message);
+      show(message);
+    },
+    add(message, cause = context) {
+      const isTrigger = message.type === "system" && message.subtype === "task_trigger";
+      const author = message.type === "user" ? cause.messageAuthor : isTrigger ? cause.trigger.actor : undefined;
+      record(stamp(message, cause, author ?? authorOf(message)));
+    },
+    keepUnfinished() {
+      for (const [uuid, { _partial, ...message }] of unfinished) {
+        // Half a tool call was never made.
+        const content = message.message.content.filter(({ type }) => type !== "tool_use");
+        if (content.length > 0) record({ ...message, uuid, message: { ...message.message, content } });
+      }
+      unfinished.clear();
+    },
+    dropUnfinished() {
+      for (const message of unfinished.values()) show({ ...message, message: { ...message.message, content: [] } });
+      unfinished.clear();
+    },
+    persistence() {
+      const { pending, watermark, error } = saving;
+      return error ? { status: "failed", watermark, error } : { status: pending > 0 ? "pending" : "saved", watermark };
+    },
+  };
+}
+
+function isLasting(message: SDKMessage): boolean {
+  if (message.type === "system") return LASTING_NOTICES.includes(message.subtype);
+  return !message._partial && ["assistant", "user", "result"].includes(message.type);
+}
+
+const hasToolResult = (content: string | { type: string }[]) =>
+  Array.isArray(content) && content.some(({ type }) => type === "tool_result");
