@@ -1,14 +1,15 @@
-import type { AgentRuntimeAdapter, ExecutionEnv } from "@riziro/agent-core/contract";
+import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
+import type { ProcessGuard } from "@riziro/agent-core/processes";
 import type { DesktopWindow, PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { ChannelPorts, ModelChannel } from "@riziro/model-client";
 import type { ConfigLayout } from "@riziro/session-store/root";
-import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
-import type { AgentWorkspace, Channel, ReasoningCapability } from "@riziro/shared/messages";
+import type { Channel, ReasoningCapability } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { Presets } from "../agent-setup/presets";
 import type { Prompts } from "../agent-setup/prompts";
 import type { Approvals } from "../approvals";
+import type { LocalEnvironment } from "../environment";
 import type { Sessions } from "../sessions";
 
 export type RunChannel = ModelChannel & Pick<Channel, "agentBaseUrl" | "agentRuntimes">;
@@ -38,7 +39,6 @@ export interface RunsPorts {
     | "enqueueMessages"
     | "readMessages"
   >;
-  storageOf(workspace: AgentWorkspace): WorkspaceStorage;
   presets: Pick<Presets, "policyOf">;
   prompts: Prompts;
   approvals: Pick<Approvals, "guard" | "forgetSession">;
@@ -46,9 +46,8 @@ export interface RunsPorts {
   windows: RunWindows;
 
   adapters: Record<AgentRuntime, AgentRuntimeAdapter>;
-  executionEnv(): Promise<ExecutionEnv>;
-  /** For a runtime that does not stop: ends what it has started for the session. */
-  killProcesses(sessionId: string): unknown;
+  executionEnv: LocalEnvironment["executionEnv"];
+  processes: Pick<ProcessGuard, "openScope">;
   reasoningCapability(provider: string, modelId: string, baseUrl?: string): Promise<ReasoningCapability | null>;
   /** For sessions and presets that name none. */
   defaultEffort(): string | undefined;

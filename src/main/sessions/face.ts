@@ -1,4 +1,5 @@
 import type { PersistenceReceipt, StoredAgentSession } from "@riziro/session-store/sessions";
+import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentWorkspace, SDKMessagePage, SDKMessagePageRequest } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
@@ -63,6 +64,7 @@ export interface UpdateOptions {
 
 export interface SessionFolders {
   workspace: AgentWorkspace;
+  workspaceStorage: WorkspaceStorage;
   /** Where the agent's commands run. */
   cwd: string;
   /** The session's own folder, which goes with it. In a managed workspace it is the working folder too. */

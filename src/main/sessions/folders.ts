@@ -29,12 +29,14 @@ export function createFolders(layout: ConfigLayout, workspaces: Workspaces) {
   function of(session: SessionPlace, givenStorageDir?: string): SessionFolders {
     const name = assertSafePathSegment(session.id, "sessionId");
     const workspace = workspaceOf(session);
-    const { mode, rootPath, configDir, runtimeDir } = storageOf(workspace);
+    const workspaceStorage = storageOf(workspace);
+    const { mode, rootPath, configDir, runtimeDir } = workspaceStorage;
     const storageDir = givenStorageDir ?? join(configDir, "sessions", name);
     const cwd = mode === "project" ? rootPath : storageDir;
     const contextDir = join(storageDir, ".context");
     return {
       workspace,
+      workspaceStorage,
       cwd,
       storageDir,
       contextDir,

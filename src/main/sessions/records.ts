@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import { stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
-import { canSwitchAgentRuntime, normalizeAgentRuntime } from "@riziro/shared/sessions";
+import { canSwitchAgentRuntime, DEFAULT_AGENT_SESSION_TITLE, normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { Announcements } from "./announcements";
 import type { NewSession, SessionPatch, StoredAgentSession, UpdateOptions } from "./face";
 import type { Folders } from "./folders";
@@ -49,7 +49,7 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
     const now = Date.now();
     const session: StoredAgentSession = {
       id: randomUUID(),
-      title: title || "新 Agent 会话",
+      title: title || DEFAULT_AGENT_SESSION_TITLE,
       ...(channelId && { channelId }),
       ...(modelId && { modelId }),
       ...(workspaceId && { workspaceId }),

@@ -55,10 +55,7 @@ export function createTurns(services: TurnServices, onStarted: (turn: RunContext
     const deadline = new Promise<boolean>((resolve) => (timer = setTimeout(resolve, STOP_DEADLINE_MS, false)));
     const isInTime = await Promise.race([drained.then(() => true), deadline]);
     clearTimeout(timer);
-    if (!isInTime) {
-      console.error(`[Agent 服务] 停止超时，强制结束会话的进程: sessionId=${sessionId}`);
-      observe(() => ports.killProcesses(sessionId));
-    }
+    if (!isInTime) console.error(`[Agent 服务] 停止超时，强制结束会话的进程: sessionId=${sessionId}`);
     return isInTime;
   }
 
@@ -97,6 +94,7 @@ export function createTurns(services: TurnServices, onStarted: (turn: RunContext
         const { completion, drained } = await turn.run();
         report(given, asker, completion);
         isInTime = await waitForDrain(sessionId, drained);
+        await turn.endProcesses();
       } finally {
         owners.delete(sessionId);
         stream.emitEvent(sessionId, { type: "run_idle", sessionId });

@@ -18,10 +18,7 @@ export async function prepareProviderQuery(
   { request, session, runtime, channel, policy, folders }: RunContext,
   guard: RunGuard,
 ): Promise<PreparedProviderQuery> {
-  const [resolved, executionEnv] = await Promise.all([
-    resolveChannelRunCredentials(ports.channels, channel, runtime),
-    ports.executionEnv(),
-  ]);
+  const resolved = await resolveChannelRunCredentials(ports.channels, channel, runtime);
   if (!resolved.ok) {
     throw new AgentRuntimeError({
       code: resolved.code,
@@ -32,13 +29,15 @@ export async function prepareProviderQuery(
     });
   }
 
-  const { cwd, workspace, plansDir, stateDirectories } = folders;
+  const { cwd, workspace, workspaceStorage, plansDir, stateDirectories } = folders;
+  const { credentials } = resolved;
+  const executionEnv = await ports.executionEnv({ sessionId: session.id, cwd, runtime, proxyUrl: credentials.proxyUrl });
   const additionalDirectories = [
     ...new Set([...(session.attachedDirectories ?? []), ...(request.additionalDirectories ?? [])]),
   ];
   const prompts = await ports.prompts.forTurn({
     session,
-    workspace: { name: workspace.name, storage: ports.storageOf(workspace) },
+    workspace: { name: workspace.name, storage: workspaceStorage },
     runtime,
     policy,
     initiator: request.initiator ?? "external",
@@ -56,7 +55,7 @@ export async function prepareProviderQuery(
     query: {
       sessionId: session.id,
       model: request.modelId,
-      credentials: resolved.credentials,
+      credentials,
       reasoningLevel: session.agentEffort ?? session.openAIThinkingLevel ?? policy.effort ?? ports.defaultEffort(),
       cwd,
       additionalDirectories,

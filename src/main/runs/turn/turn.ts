@@ -41,6 +41,8 @@ export interface Turn {
   readonly isStopping: boolean;
   /** Never rejects. `drained` follows when the runtime has let go of all that it started. */
   run(): Promise<{ completion: RunCompletion; drained: Promise<void> }>;
+  /** Ends every process that the turn has started, whatever its runtime does. */
+  endProcesses(): Promise<void>;
   /** The first reason counts. */
   stop(reason: StopReason): void;
   queue(request: AgentQueueRequest): Promise<void>;
@@ -53,6 +55,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
   const { sessions } = ports;
   const adapter = ports.adapters[runtime];
   const runId = randomUUID();
+  const processes = ports.processes.openScope();
   const stopper = new AbortController();
   let stopReason: StopReason | undefined;
   let hasStarted = false;
@@ -168,6 +171,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
         console.error(`[Agent 编排] 中止会话异常（已继续级联停止）: sessionId=${sessionId}`, error);
       }
     },
+    endProcesses: processes.end,
     queue: input.queue,
     setPermissionMode: (mode) => void guard.setMode(mode),
   };

@@ -1,7 +1,7 @@
 import type { DesktopRuntime } from "@riziro/desktop";
 import type { CoreTargetSnapshot } from "@riziro/shared/core-target";
 import type { SavedWindowState } from "@riziro/shared/settings";
-import { createAppWindows } from "./app-windows";
+import { createAppWindows, type AppWindows } from "./app-windows";
 import type { DiagnosticsOptions } from "./diagnostics";
 import { registerWindowHandlers } from "./handlers";
 import { createMainWindow, type MainWindow } from "./main-window";
@@ -24,7 +24,7 @@ export interface ShellWindowsPorts {
 }
 
 /** The windows with the app page, and what their pages ask about windows. */
-export function createShellWindows(ports: ShellWindowsPorts): { mainWindow: MainWindow } {
+export function createShellWindows(ports: ShellWindowsPorts): { mainWindow: MainWindow; appWindows: AppWindows } {
   const { desktop, isPackaged, isQuitting, savedPlace, savePlace, coreTargets, recordEvent } = ports;
   const appWindows = createAppWindows({ isQuitting, onPrimaryChanged: (window) => mainWindow.follow(window) });
   const openWindow = createOpenAppWindow(desktop, isPackaged, ports.diagnostics);
@@ -36,5 +36,5 @@ export function createShellWindows(ports: ShellWindowsPorts): { mainWindow: Main
   const replies = createWindowReplies();
   const locateSession = createSessionLocator({ appWindows, replies, currentCore, sessionsInTransit });
   registerWindowHandlers({ desktop, appWindows, sessionWindows, replies, locateSession });
-  return { mainWindow };
+  return { mainWindow, appWindows };
 }

@@ -76,7 +76,7 @@ export type RiziroEvent = RunEvent | ApprovalEvent;
 /** What the run's own course brings. */
 export type RunEvent =
   /** The model is about to be asked. `source` is "goal", a headless caller's name, or "bridge" for a window's turn. */
-  | ({ type: "external_run_started"; source: string; startedAt: number; session?: AgentSessionRecord } & RunHeading)
+  | ({ type: "external_run_started"; source: string; runId: string; startedAt: number } & RunHeading)
   | ({ type: "retry" } & RetryStatus)
   | { type: "title_updated"; title: string }
   | ({ type: "session_persistence"; runId?: string; message?: string } & Omit<PersistenceState, "error">)

@@ -1,6 +1,6 @@
 /** Conversations are named by the model that they are held with. */
 import type { HttpClient } from "@riziro/desktop/network";
-import { openModel, type ChannelPorts } from "@riziro/model-client";
+import { askForTitle, openModel, type ChannelPorts } from "@riziro/model-client";
 import type { ConversationStore } from "@riziro/session-store/conversations";
 import { DEFAULT_CONVERSATION_TITLE, type ConversationMeta } from "@riziro/shared/conversations";
 import type { AutoTitleRequest, GenerateTitleRequest } from "@riziro/shared/messages";
@@ -14,7 +14,6 @@ import {
   sanitizeGeneratedTitle,
   SHORT_MESSAGE_THRESHOLD,
 } from "@riziro/shared/titles";
-import { askForTitle } from "./ask-for-title";
 
 export interface ConversationTitles {
   /** Null whenever there is none; the log says why. */

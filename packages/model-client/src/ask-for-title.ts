@@ -1,6 +1,7 @@
 import type { HttpClient } from "@riziro/desktop/network";
-import type { OpenedModel, ProviderRequest } from "@riziro/model-client";
 import { withoutKey } from "@riziro/shared/providers";
+import type { OpenedModel } from "./model-access";
+import type { ProviderRequest } from "./protocols";
 
 export type TitleAnswer = { title: string } | { title: null; status?: number; reason: string };
 
