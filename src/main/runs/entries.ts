@@ -30,7 +30,10 @@ export function createRunEntries(
   turns: Turns,
   ports: Pick<RunsPorts, "executionPlaceOf"> & { closeInterruptedRuns(): void },
 ): RunEntries {
-  const routes = { runtime: createAgentRunExecutor(turns).run, orchestrator: createAgentOrchestrator(turns).sendMessage };
+  const routes = {
+    runtime: createAgentRunExecutor(turns).run,
+    orchestrator: createAgentOrchestrator(turns).sendMessage,
+  };
 
   async function enter(request: RunRequest, asker: Asker): Promise<void> {
     if (ports.executionPlaceOf(request.sessionId) !== "local") throw new Error("本地Core未连接");

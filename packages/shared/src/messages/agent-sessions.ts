@@ -47,7 +47,10 @@ export const agentSessionMessages = {
     [workspaceId: string, channelId?: string, modelId?: string],
     AgentSessionRecord
   >().as("ensureProjectDraftAgentSession"),
-  "agent:generate-title": request<[input: { userMessage: string; channelId: string; modelId: string }], string | null>().as("generateAgentTitle"),
+  "agent:generate-title": request<
+    [input: { userMessage: string; channelId: string; modelId: string }],
+    string | null
+  >().as("generateAgentTitle"),
   "agent:update-title": request<[id: string, title: string], AgentSessionRecord>().as("updateAgentSessionTitle"),
   "agent:regenerate-title": request<[id: string, channelId?: string, modelId?: string], AgentSessionRecord>().as(
     "regenerateAgentSessionTitle",

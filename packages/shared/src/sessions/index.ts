@@ -2,4 +2,4 @@ export * from "./agent-runtime";
 export { removeTaggedBlocks, stripContextBlocks } from "./context-blocks";
 export { canSwitchAgentRuntime, describeChannelRuntimeMismatch } from "./runtime-choice";
 export { normalizeAgentSessionRecord, type AgentSessionProjection } from "./session-projection";
-export type * from "./session-record";
+export * from "./session-record";

@@ -126,7 +126,12 @@ export function createRunLedger(store: RunLedgerStore): RunLedger {
       change((ledger) => {
         const open = ledger.runs.filter((run) => !isFinished(run));
         for (const run of open) {
-          end(ledger, run, "failed", `运行中断：原状态 ${run.status}，未确认可接管的执行者；已结束旧 Run，未重放副作用`);
+          end(
+            ledger,
+            run,
+            "failed",
+            `运行中断：原状态 ${run.status}，未确认可接管的执行者；已结束旧 Run，未重放副作用`,
+          );
         }
         return open;
       }),

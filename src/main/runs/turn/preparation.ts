@@ -31,7 +31,12 @@ export async function prepareProviderQuery(
 
   const { cwd, workspace, workspaceStorage, plansDir, stateDirectories } = folders;
   const { credentials } = resolved;
-  const executionEnv = await ports.executionEnv({ sessionId: session.id, cwd, runtime, proxyUrl: credentials.proxyUrl });
+  const executionEnv = await ports.executionEnv({
+    sessionId: session.id,
+    cwd,
+    runtime,
+    proxyUrl: credentials.proxyUrl,
+  });
   const additionalDirectories = [
     ...new Set([...(session.attachedDirectories ?? []), ...(request.additionalDirectories ?? [])]),
   ];

@@ -27,7 +27,9 @@ export function createRuntimeSessionBinder(
   }
 
   return {
-    resume: sdkSessionId ? { runtimeSessionId: sdkSessionId, piSessionFile, atMessage: resumeAtMessageUuid } : undefined,
+    resume: sdkSessionId
+      ? { runtimeSessionId: sdkSessionId, piSessionFile, atMessage: resumeAtMessageUuid }
+      : undefined,
     onSessionId(runtimeSessionId, file) {
       const known = sessions.getSession(id);
       const isNewFile = file !== undefined && file !== known?.piSessionFile;
@@ -42,6 +44,7 @@ export function createRuntimeSessionBinder(
         { sdkSessionId: undefined, resumeAtMessageUuid: undefined },
         "⚠️ 清除失效 sdkSessionId 失败！下次打开此会话可能仍触发 session-not-found 恢复:",
       ),
-    finalPatch: () => (bindings ? { piEntryBindings: { ...sessions.getSession(id)?.piEntryBindings, ...bindings } } : {}),
+    finalPatch: () =>
+      bindings ? { piEntryBindings: { ...sessions.getSession(id)?.piEntryBindings, ...bindings } } : {},
   };
 }

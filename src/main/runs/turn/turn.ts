@@ -140,7 +140,13 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
     entry.finish(outcome.status, outcome.status === "failed" ? outcome.error : undefined);
     changeRecord({ ...changesAtEnd(order, summary, hasStarted), ...binder.finalPatch() });
 
-    const fields = { ...summary, runId, eventId: `terminal:${runId}`, startedAt, persistence: transcript.persistence() };
+    const fields = {
+      ...summary,
+      runId,
+      eventId: `terminal:${runId}`,
+      startedAt,
+      persistence: transcript.persistence(),
+    };
     stream.emitEvent(sessionId, { type: "run_completed", ...fields, ...heading() });
     return { sessionId, messages: transcript.stored, messagesScope: "run", ...fields, initiator };
   }
