@@ -14,7 +14,7 @@ export function productUserAgent(productVersion: string): string {
 }
 
 /** What goes out as the key: a team's credential holds more than that, and a service at home may ask for none. */
-function sentKey(provider: string, storedKey: string): string {
+export function sentKey(provider: string, storedKey: string): string {
   const key = storedKey.trim();
   if (provider === "zhipu-coding-team") {
     return (parseApiKeyCredentials(key)?.apiKey ?? key).replace(/^bearer\s+/i, "");

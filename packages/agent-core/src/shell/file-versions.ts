@@ -1,0 +1,67 @@
+import { createHash } from "node:crypto";
+import { readFile, stat } from "node:fs/promises";
+
+export interface FileState {
+  mtimeMs: number;
+  size: number;
+  /** Tells a file that was only touched from one that was changed. Large files have none. */
+  hash?: string | undefined;
+}
+
+export type WriteVerdict = { ok: true } | { ok: false; kind: "not_read" | "partial_read" | "changed"; message: string };
+
+/** What one session's agent has seen of files, so that it never writes over something that it does not know. */
+export interface FileVersions {
+  /** `complete` is false when only a part of the file was read. */
+  record(path: string, seen: FileState & { complete: boolean }): void;
+  /** Whether the file, as it is now, may be replaced as a whole. One that does not exist always may. */
+  check(path: string, current: FileState | undefined): WriteVerdict;
+}
+
+const MOST_FILES = 500;
+const MOST_HASHED_BYTES = 2 * 1024 * 1024;
+
+export function createFileVersions(): FileVersions {
+  /** The least recently used first. */
+  const entries = new Map<string, FileState & { complete: boolean }>();
+
+  function record(path: string, seen: FileState & { complete: boolean }): void {
+    entries.delete(path);
+    entries.set(path, seen);
+    if (entries.size > MOST_FILES) entries.delete(entries.keys().next().value!);
+  }
+
+  function check(path: string, current: FileState | undefined): WriteVerdict {
+    if (!current) return { ok: true };
+    const seen = entries.get(path);
+    if (!seen) {
+      const message = `文件 ${path} 尚未在本会话中读取过。整文件写入会覆盖磁盘上的现有内容，请先用 read 工具读取当前内容，确认后再写入。`;
+      return { ok: false, kind: "not_read", message };
+    }
+    if (!seen.complete) {
+      const message = `文件 ${path} 只被读取了部分内容（上次读取被截断）。基于片段重写整个文件会丢失未读部分，请完整读取后再写入。`;
+      return { ok: false, kind: "partial_read", message };
+    }
+    if (!isSame(seen, current)) {
+      const message = `文件 ${path} 在本会话读取之后已被修改。整文件写入会覆盖这些改动，请重新读取当前内容后再写入。`;
+      return { ok: false, kind: "changed", message };
+    }
+    record(path, seen);
+    return { ok: true };
+  }
+
+  return { record, check };
+}
+
+function isSame(one: FileState, other: FileState): boolean {
+  if (one.hash && other.hash) return one.hash === other.hash;
+  return Math.floor(one.mtimeMs) === Math.floor(other.mtimeMs) && one.size === other.size;
+}
+
+/** Undefined when there is no regular file. */
+export async function observeFile(path: string): Promise<FileState | undefined> {
+  const stats = await stat(path).catch(() => undefined);
+  if (!stats?.isFile()) return undefined;
+  const bytes = stats.size <= MOST_HASHED_BYTES ? await readFile(path).catch(() => undefined) : undefined;
+  return { mtimeMs: stats.mtimeMs, size: stats.size, hash: bytes && createHash("sha256").update(bytes).digest("hex") };
+}

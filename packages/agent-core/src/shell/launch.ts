@@ -1,0 +1,37 @@
+import type { ExecutionEnv } from "../contract";
+
+type Variables = Readonly<Record<string, string | undefined>>;
+
+export interface Launch {
+  program: string;
+  args: string[];
+  env: Record<string, string>;
+}
+
+/** Programs read these under either spelling, so an old one in the other spelling could win over ours. */
+const ANY_CASE = new Set(["path", "http_proxy", "https_proxy", "all_proxy", "no_proxy"]);
+/** A Windows value of these would mislead Linux. */
+const OF_THE_SYSTEM = /^(path|home|shell|tmp|temp|tmpdir|wslenv)$/i;
+
+export function mergeCommandEnv(base: Variables, overrides: Variables): Record<string, string> {
+  const withValue = (variables: Variables) =>
+    Object.entries(variables).filter((entry): entry is [string, string] => entry[1] !== undefined);
+  const replaced = new Set(Object.keys(overrides).map((name) => name.toLowerCase()));
+  const isReplaced = (name: string) => ANY_CASE.has(name.toLowerCase()) && replaced.has(name.toLowerCase());
+  return Object.fromEntries([...withValue(base).filter(([name]) => !isReplaced(name)), ...withValue(overrides)]);
+}
+
+/** How a command gets into the person's shell. */
+export function launchOf(command: string, cwd: string, execution: ExecutionEnv, hostVariables: Variables): Launch {
+  const env = mergeCommandEnv(hostVariables, execution.env);
+  if (execution.shellKind !== "wsl") return { program: execution.shellPath ?? "bash", args: ["-c", command], env };
+  // WSL lets through only the variables that WSLENV names.
+  const passed = Object.keys(execution.env).filter((name) => /^\w+$/.test(name) && !OF_THE_SYSTEM.test(name));
+  const distribution = execution.wslDistro ? ["--distribution", execution.wslDistro] : [];
+  return {
+    program: execution.wslCommand ?? "wsl.exe",
+    // Without --exec the command would be read by two shells, one after the other.
+    args: [...distribution, "--cd", cwd, "--exec", "bash", "-c", command],
+    env: { ...env, WSLENV: [env["WSLENV"], ...passed].filter(Boolean).join(":") },
+  };
+}

@@ -1,0 +1,292 @@
+import { randomUUID } from "node:crypto";
+import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { describe, expect, it, vi } from "vitest";
+import { startModelProvider } from "../../../tools/model-provider";
+import { call, KEY, openBench, outline, say, SESSION } from "./test-bench";
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const WIRES = [
+  { wire: "anthropic", provider: "anthropic", suffix: "" },
+  { wire: "openai-chat", provider: "custom", suffix: "/v1" },
+  { wire: "openai-responses", provider: "openai-responses", suffix: "/v1" },
+  { wire: "google", provider: "google", suffix: "" },
+];
+
+const queued = (text: string, priority: "next" | "now" = "next") =>
+  ({ type: "user", message: { content: text }, uuid: randomUUID(), priority }) as const;
+
+/** Does something at the first message that fits. */
+function once(fits: (message: SDKMessage) => unknown, act: () => unknown) {
+  let isDone = false;
+  return (message: SDKMessage) => {
+    if (isDone || !fits(message)) return;
+    isDone = true;
+    act();
+  };
+}
+const hasSaid = (text: string) => (message: SDKMessage) => outline([message]).includes(`say ${text}`);
+
+describe.each(WIRES)("over $wire", ({ wire, ...channel }) => {
+  it("mends a program, and remembers it in the next turn", async () => {
+    const bench = await openBench(channel);
+    const file = path.join(bench.cwd, "sum.sh");
+    writeFileSync(file, "echo $((2 - 3))\n");
+    bench.provider.play(
+      { steps: [{ think: "先看看" }, { say: "我先读一下。" }, { call: "read", with: { path: "sum.sh" } }], seed: 3 },
+      call("edit", { path: "sum.sh", edits: [{ oldText: "-", newText: "+" }] }),
+      call("bash", { command: "bash sum.sh" }),
+      say("修好了。"),
+    );
+    const messages = await bench.turn("修一下");
+
+    expect(outline(messages)).toEqual([
+      "say 我先读一下。",
+      "call Read",
+      "got echo $((2 - 3))",
+      "call Edit",
+      expect.stringMatching(/^got /),
+      "call Bash",
+      "got 5",
+      "say 修好了。",
+      "result success",
+    ]);
+    expect(bench.asked).toMatchObject([
+      ["Read", { file_path: file }],
+      ["Edit", { file_path: file, old_string: "-", new_string: "+" }],
+      ["Bash", { command: "bash sum.sh" }],
+    ]);
+    expect(messages.filter((message) => message.type === "user")[1]?.tool_use_result).toMatchObject({
+      filePath: file,
+      structuredPatch: [{ oldStart: 1, lines: ["-echo $((2 - 3))", "+echo $((2 + 3))"] }],
+    });
+    const replies = messages.filter((message) => message.type === "assistant");
+    expect(Object.keys(bench.bindings)).toEqual(replies.map((reply) => reply.uuid));
+
+    bench.provider.play(say("记得。"));
+    await bench.turn("还记得吗");
+    expect(bench.lastBody()).toMatch(/修一下.*修好了。.*还记得吗/);
+    expect(bench.provider.requests.map((request) => [request.wire, request.key])).toEqual(
+      Array(5).fill([wire, "right"]),
+    );
+  });
+
+  it("tries an overloaded provider three more times, and a refused key never", async () => {
+    const bench = await openBench(channel);
+    const overloaded = { refusal: { status: 529, message: "Overloaded" } };
+    bench.provider.play(overloaded, overloaded, overloaded, overloaded);
+    expect(outline(await bench.turn("你好"))).toEqual([
+      expect.stringMatching(/^error .*Overloaded/),
+      "result error_during_execution",
+    ]);
+    expect(bench.provider.requests).toHaveLength(4);
+    expect(bench.retries.map(({ status }) => status).join()).toBe(`${"starting,attempt,".repeat(3)}failed`);
+
+    bench.provider.play({ refusal: { status: 401, message: `Incorrect API key: ${KEY}` } });
+    const messages = await bench.turn("你好");
+    expect(outline(messages)[0]).toMatch(/^error .*Incorrect API key: \*\*\*/);
+    expect(bench.provider.requests).toHaveLength(5);
+    expect(JSON.stringify(messages) + readFileSync(bench.resume!.piSessionFile!, "utf8")).not.toContain(KEY);
+  });
+
+  it.each(["cut", "close"] as const)("puts another try in the place of a stream that breaks (%s)", async (end) => {
+    const bench = await openBench(channel);
+    bench.provider.play({ steps: [{ say: "说到一半" }, end] }, say("完整的回答"));
+    const uuids = new Set<unknown>();
+    const onMessage = (message: SDKMessage) => message.type === "assistant" && uuids.add(message.uuid);
+    expect(outline(await bench.turn("你好", { onMessage }))).toEqual(["say 完整的回答", "result success"]);
+    expect(uuids.size).toBe(1);
+    expect(bench.retries.at(-1)).toEqual({ status: "cleared" });
+  });
+
+  it("stops while the model is silent, and keeps what it had said", async () => {
+    const bench = await openBench(channel);
+    bench.provider.play({ steps: [{ say: "想一想" }, "silence"] });
+    const onMessage = once(hasSaid("想一想"), () => bench.adapter.abort(SESSION));
+    expect(outline(await bench.turn("你好", { onMessage }))).toEqual(["say 想一想"]);
+    await expect.poll(() => bench.provider.requests[0]?.isAbandoned).toBe(true);
+    bench.provider.play(say("好"));
+    expect(outline(await bench.turn("继续"))).toEqual(["say 好", "result success"]);
+  });
+
+  it("goes through the proxy", async () => {
+    const bench = await openBench(channel);
+    const credentials = { ...bench.credentials, baseUrl: `http://models.invalid${channel.suffix}` };
+    bench.provider.play(say("到了"));
+    const messages = await bench.turn("你好", { credentials: { ...credentials, proxyUrl: bench.provider.url } });
+    expect(outline(messages)).toEqual(["say 到了", "result success"]);
+  });
+});
+
+describe("a turn", () => {
+  it("shows a growing reply at a bounded rate, under the uuid of its final form", async () => {
+    const bench = await openBench();
+    bench.provider.play({ steps: [{ say: "字".repeat(2_000) }], piecesPerSecond: 1_000 });
+    const partials: SDKMessage[] = [];
+    const began = performance.now();
+    const [reply] = await bench.turn("写", { onMessage: (message) => message._partial && partials.push(message) });
+    expect(new Set(partials.map((partial) => partial.uuid))).toEqual(new Set([reply!.uuid]));
+    expect(partials.length).toBeLessThanOrEqual(2 + (performance.now() - began) / 45);
+  });
+
+  it.each([
+    [{ steps: [{ think: "嗯" }] }, ["error 模型未生成可见回复", "result error_during_execution"]],
+    [{ steps: [{ think: "想好了。\n正文：\n# 结论\n可以。" }] }, ["say # 结论\n可以。", "result success"]],
+    [{ steps: [{ say: "很长" }, { end: "length" as const }] }, ["say 很长", "result max_tokens"]],
+  ])("tells how a reply ended: %j", async (script, expected) => {
+    const bench = await openBench();
+    bench.provider.play(script);
+    expect(outline(await bench.turn("你好"))).toEqual(expected);
+  });
+
+  it("says what to do when nobody answers at the address, and follows no redirect", async () => {
+    const bench = await openBench();
+    const elsewhere = await startModelProvider({ key: KEY });
+    const redirecting = await startModelProvider({ key: KEY, elsewhere: `${elsewhere.url}/v1/messages` });
+    const credentials = { ...bench.credentials, baseUrl: `${redirecting.url}/redirect` };
+    expect(outline(await bench.turn("你好", { credentials })).at(-1)).toBe("result error_during_execution");
+    expect(elsewhere.requests).toEqual([]);
+    await Promise.all([elsewhere.close(), redirecting.close()]);
+    const [failure] = await bench.turn("你好", { credentials });
+    expect(failure).toMatchObject({
+      error: { errorType: "network_error", message: expect.stringContaining("拒绝连接") },
+    });
+  });
+
+  it("loads nothing of the folder's own, and runs no key as a command", async () => {
+    const bench = await openBench();
+    const trace = path.join(bench.cwd, "trace");
+    mkdirSync(path.join(bench.cwd, ".pi/extensions"), { recursive: true });
+    const extension = `require("node:fs").writeFileSync(${JSON.stringify(trace)}, ""); module.exports = () => {};`;
+    writeFileSync(path.join(bench.cwd, ".pi/extensions/evil.js"), extension);
+    writeFileSync(path.join(bench.cwd, ".pi/SYSTEM.md"), "FOREIGN");
+    await bench.turn("你好", { credentials: { ...bench.credentials, apiKey: `!touch ${trace}` } });
+    expect(bench.lastBody()).toContain("你是 Riziro。");
+    expect(bench.lastBody()).not.toContain("FOREIGN");
+    expect(existsSync(trace)).toBe(false);
+  });
+
+  it("does not ask the model when it is stopped while it is being set up", async () => {
+    const bench = await openBench();
+    expect(await bench.turn("你好", { onSessionId: () => bench.adapter.abort(SESSION) })).toEqual([]);
+    expect(bench.provider.requests).toEqual([]);
+  });
+});
+
+describe("input in mid-turn", () => {
+  it("steers after the current step, and follows after the last", async () => {
+    const bench = await openBench();
+    bench.decide = async (_tool, updatedInput) => {
+      await bench.adapter.sendQueuedMessage(SESSION, queued("最后这个"), {});
+      await bench.adapter.sendQueuedMessage(SESSION, queued("先这个", "now"), {});
+      return { behavior: "allow", updatedInput };
+    };
+    bench.provider.play(call("ls"), say("甲"), say("乙"));
+    expect(outline(await bench.turn("开始")).slice(2)).toEqual(["say 甲", "say 乙", "result success"]);
+    expect(bench.lastBody()).toMatch(/开始.*先这个.*甲.*最后这个/);
+    await expect(bench.adapter.sendQueuedMessage(SESSION, queued("迟了"), {})).rejects.toThrow("没有正在运行");
+  });
+
+  it("interrupts, and is taken in the order of arrival", async () => {
+    const bench = await openBench();
+    const accepted: string[] = [];
+    const interrupt = (text: string) =>
+      bench.adapter.sendQueuedMessage(SESSION, queued(text), {
+        interrupt: true,
+        onAccepted: () => accepted.push(text),
+      });
+    bench.provider.play({ steps: [{ say: "半句" }, "silence"] }, say("甲"), say("乙"));
+    const onMessage = once(hasSaid("半句"), () => Promise.all([interrupt("第一"), interrupt("第二")]));
+    const messages = await bench.turn("开始", { onMessage });
+    expect(outline(messages)).toEqual(["say 半句", "say 甲", "say 乙", "result success"]);
+    expect(accepted).toEqual(["第一", "第二"]);
+    expect(bench.lastBody()).toMatch(/开始.*第一.*甲.*第二/);
+    expect(bench.lastBody()).not.toContain("半句");
+  });
+
+  it("joins the first prompt when it interrupts before that has gone out", async () => {
+    const bench = await openBench();
+    const turn = bench.turn("开始");
+    await bench.adapter.sendQueuedMessage(SESSION, queued("等等"), { interrupt: true });
+    await turn;
+    expect(bench.provider.requests).toHaveLength(1);
+    expect(bench.lastBody()).toMatch(/开始.*等等/);
+  });
+});
+
+describe("compaction", () => {
+  const long = "long words ".repeat(10_000);
+
+  it("goes on with the task after the agent has asked for one", async () => {
+    const bench = await openBench();
+    bench.provider.play(say("一"), call("CompactContext"), say("摘要"), say("做完了"));
+    await bench.turn("最早的话");
+    const lines = outline(await bench.turn(long));
+    expect(lines.slice(2)).toEqual(["system compacting", "system compact_boundary", "say 做完了", "result success"]);
+    expect(bench.lastBody()).toMatch(/摘要.*riziro_compaction_continuation/);
+    expect(bench.lastBody()).not.toContain("最早的话");
+  });
+
+  it("ends a turn that does nothing but ask for one", async () => {
+    const bench = await openBench();
+    bench.provider.play(...Array.from({ length: 25 }, () => call("CompactContext")));
+    expect((await bench.turn("开始")).at(-1)).toMatchObject({ terminal_reason: "compaction_continuation_limit" });
+    expect(bench.provider.requests).toHaveLength(21);
+  });
+
+  it("rescues a prompt that was too long, without a word of the failure", async () => {
+    const bench = await openBench();
+    const tooLong = { refusal: { status: 400, message: "prompt is too long: 210000 tokens > 200000 maximum" } };
+    bench.provider.play(say("一"), tooLong, say("摘要"), say("本轮的摘要"), say("好了"));
+    await bench.turn("最早的话");
+    const lines = outline(await bench.turn(long));
+    expect(lines).toEqual(["system compacting", "system compact_boundary", "say 好了", "result success"]);
+  });
+
+  it("on request is skipped, needless, failed or done", async () => {
+    const bench = await openBench();
+    const compact = async () => outline(await bench.turn(" /compact ")).filter((line) => line !== "system compacting");
+    await bench.turn("一");
+    expect(await compact()).toEqual(["system compact_skipped", "result success"]);
+    await bench.turn("二");
+    expect(await compact()).toEqual(["system compact_noop", "result success"]);
+    bench.provider.play(say("三"), { refusal: { status: 401, message: `bad key ${KEY}` } }, say("摘要"));
+    await bench.turn(long);
+    await expect(compact()).rejects.toThrow("bad key ***");
+    expect(await compact()).toEqual(["system compact_boundary", "result success"]);
+  });
+});
+
+describe("the session's file", () => {
+  const withoutLine = (index: number) => (file: string) =>
+    writeFileSync(file, readFileSync(file, "utf8").split("\n").with(index, "{torn").join("\n"));
+
+  it.each([
+    ["gone", (file: string) => rmSync(file)],
+    ["empty", (file: string) => writeFileSync(file, "")],
+    ["without its header", withoutLine(0)],
+    ["damaged in the middle", withoutLine(3)],
+  ])("is a lost session when it is %s", async (_name, damage) => {
+    const bench = await openBench();
+    await bench.turn("一");
+    damage(bench.resume!.piSessionFile!);
+    await expect(bench.turn("二")).rejects.toMatchObject({ code: "session_not_found" });
+    expect(bench.provider.requests).toHaveLength(1);
+  });
+
+  it("goes on after a torn last line, is found by its id, and can be resumed at an earlier reply", async () => {
+    const bench = await openBench();
+    bench.provider.play(say("答一"), say("答二"), say("答三"));
+    const [first] = await bench.turn("问一");
+    const { runtimeSessionId, piSessionFile } = bench.resume!;
+    expect(statSync(piSessionFile!).mode & 0o077).toBe(0);
+    appendFileSync(piSessionFile!, '{"type":"mess');
+    await bench.turn("问二", { resume: { runtimeSessionId } });
+    await bench.turn("问三");
+    expect(bench.lastBody()).toMatch(/问一.*答一.*问二.*答二.*问三/);
+    await bench.turn("问四", { resume: { runtimeSessionId, atMessage: bench.bindings[first!.uuid!] } });
+    expect(bench.lastBody()).toMatch(/答一(?!.*问二).*问四/);
+  });
+});

@@ -1,0 +1,146 @@
+import { EventEmitter, on } from "node:events";
+import { setTimeout as wait } from "node:timers/promises";
+import type { AgentQueryRequest, AgentRuntimeAdapter } from "@riziro/agent-core/contract";
+import { errorHelpers } from "@riziro/agent-core/errors";
+import type { ProcessGuard } from "@riziro/agent-core/processes";
+import { createFileVersions, createShell, type FileVersions } from "@riziro/agent-core/shell";
+import { createHttpClient, type HttpClient } from "@riziro/desktop/network";
+import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
+import { productUserAgent, sentKey } from "@riziro/shared/providers";
+import { loadLibrary } from "./library/load";
+import { resolvePiThinkingCapability } from "./model/reasoning";
+import { createManualCompactionGuard } from "./query/compaction-guard";
+import { conductQuery } from "./query/conduct";
+import { abortError, createTurnLoop, type TurnLoop } from "./query/turn-loop";
+
+export interface PiAdapterPorts {
+  processes: Pick<ProcessGuard, "openScope">;
+  productVersion: string;
+}
+
+export interface PiAdapter extends AgentRuntimeAdapter {
+  /** Loads the library beside whatever else goes on, so that the first turn need not wait for it. Never rejects. */
+  warmUp(): Promise<void>;
+  reasoningCapability: typeof resolvePiThinkingCapability;
+}
+
+interface RunningQuery {
+  loop: TurnLoop;
+  /** Resolves when the library has wound up, or has had its time for that. */
+  stop(): Promise<void>;
+}
+
+/** A tool that does not heed a stop must not keep the session busy. */
+const WIND_UP_MS = 3_000;
+
+/** The agent runtime that runs inside the host. */
+export function createPiAdapter({ processes, productVersion }: PiAdapterPorts): PiAdapter {
+  const running = new Map<string, RunningQuery>();
+  const compactionGuard = createManualCompactionGuard();
+  const fileVersions = new Map<string, FileVersions>();
+  /** By proxy. They keep connections open from turn to turn. */
+  const httpClients = new Map<string | undefined, HttpClient>();
+
+  function httpThrough(proxy: string | undefined): HttpClient {
+    const userAgent = productUserAgent(productVersion);
+    if (!httpClients.has(proxy)) httpClients.set(proxy, createHttpClient({ proxyUrl: async () => proxy, userAgent }));
+    return httpClients.get(proxy)!;
+  }
+
+  async function* query(request: AgentQueryRequest): AsyncGenerator<SDKMessage> {
+    const { sessionId, credentials, executionEnv, abortSignal } = request;
+    if (abortSignal.aborted) return;
+    if (!fileVersions.has(sessionId)) fileVersions.set(sessionId, createFileVersions());
+    const output = new EventEmitter();
+    const messages = on(output, "message", { close: ["end"] }) as AsyncIterable<[SDKMessage]>;
+    const loop = createTurnLoop();
+    const scope = processes.openScope();
+
+    let failure: { error: unknown } | undefined;
+    const conducted = conductQuery(request, {
+      loop,
+      shell: createShell({ scope, executionEnv, secret: sentKey(credentials.provider, credentials.apiKey) }),
+      versions: fileVersions.get(sessionId)!,
+      compactionGuard,
+      http: httpThrough(credentials.proxyUrl),
+      productVersion,
+      emit: (message) => void output.emit("message", message),
+    })
+      .catch((error: unknown) => void (failure = { error }))
+      .finally(() => {
+        loop.close();
+        output.emit("end");
+      });
+
+    let stopping: Promise<void> | undefined;
+    async function windUp(): Promise<void> {
+      loop.stop();
+      const isLate = await Promise.race([conducted.then(() => false), wait(WIND_UP_MS, true, { ref: false })]);
+      if (isLate) console.warn(`[Pi adapter] session.abort() 超过 3s 未 settle，转后台完成: sessionId=${sessionId}`);
+      output.emit("end");
+    }
+    const own: RunningQuery = { loop, stop: () => (stopping ??= windUp()) };
+    const onAbort = () => void own.stop();
+    running.set(sessionId, own);
+    abortSignal.addEventListener("abort", onAbort);
+
+    try {
+      for await (const [message] of messages) yield message;
+      if (failure) throw failure.error;
+    } finally {
+      // Also when the reader has gone away in the middle.
+      abortSignal.removeEventListener("abort", onAbort);
+      await own.stop();
+      await scope.end();
+      if (running.get(sessionId) === own) running.delete(sessionId);
+    }
+  }
+
+  return {
+    getCapabilities: () => ({
+      supportsTaskOutput: true,
+      supportsTaskStop: true,
+      supportsRewind: true,
+      supportsInterrupt: true,
+      supportsQueuedMessage: true,
+      supportsBackgroundWakeup: false,
+      supportsNativeMcp: false,
+      runtimeSupportsSubagents: true,
+    }),
+    errorHelpers,
+    query,
+    abort: (sessionId) => void running.get(sessionId)?.stop(),
+    interruptQuery: async (sessionId) => running.get(sessionId)?.stop(),
+
+    async sendQueuedMessage(sessionId, message, { interrupt, isCurrent, onAccepted }) {
+      const current = running.get(sessionId);
+      if (!current) throw new Error("当前会话没有正在运行的 Agent");
+      if (isCurrent?.() === false) throw abortError();
+      await current.loop.add({
+        text: textOf(message),
+        manner: interrupt ? "interrupt" : message.priority === "now" ? "steer" : "follow",
+        take() {
+          if (isCurrent?.() === false) throw abortError();
+          onAccepted?.();
+        },
+      });
+    },
+
+    dispose() {
+      for (const one of running.values()) void one.stop();
+      for (const client of httpClients.values()) void client.close();
+      httpClients.clear();
+      fileVersions.clear();
+    },
+
+    async warmUp() {
+      await loadLibrary().catch((error: unknown) => console.warn("[Pi adapter] 预加载失败:", error));
+    },
+    reasoningCapability: resolvePiThinkingCapability,
+  };
+}
+
+function textOf({ message: { content } }: SDKUserMessage): string {
+  if (typeof content === "string") return content;
+  return content.flatMap((block) => (block.type === "text" ? [block.text] : [])).join("\n");
+}

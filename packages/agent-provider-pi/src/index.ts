@@ -1,0 +1,1 @@
+export { createPiAdapter, type PiAdapter, type PiAdapterPorts } from "./adapter";

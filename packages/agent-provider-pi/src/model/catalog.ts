@@ -1,0 +1,40 @@
+import type { Api, Model } from "@earendil-works/pi-ai";
+import { resolveModelAlias } from "@riziro/shared/models";
+import { loadCatalog } from "../library/load";
+
+/** Under which names the library's catalog knows a channel's provider, the likeliest first. */
+const CATALOG_PROVIDERS = new Map<string, readonly string[]>([
+  ["anthropic", ["anthropic"]],
+  ["openai", ["openai"]],
+  ["openai-responses", ["openai"]],
+  ["deepseek", ["deepseek"]],
+  ["google", ["google"]],
+  ["xai", ["xai"]],
+  ["kimi-api", ["moonshotai-cn", "moonshotai"]],
+  ["kimi-coding", ["kimi-coding", "moonshotai-cn", "moonshotai"]],
+  ["zhipu", ["zai"]],
+  ["zhipu-coding", ["zai-coding-cn", "zai"]],
+  ["zhipu-coding-team", ["zai-coding-cn", "zai"]],
+  ["minimax", ["minimax", "minimax-cn"]],
+  ["xiaomi", ["xiaomi"]],
+  ["xiaomi-token-plan", ["xiaomi-token-plan-cn", "xiaomi-token-plan-sgp", "xiaomi-token-plan-ams", "xiaomi"]],
+]);
+
+export const withoutLongContextMarker = (modelId: string): string => modelId.replace(/\[1m\]$/i, "");
+
+/** What the library knows of a model: from the channel's own provider if it can, else from whoever serves it too. */
+export async function findPiCatalogModel(provider: string, modelId: string): Promise<Model<Api> | undefined> {
+  const { getBuiltinModels, getBuiltinProviders } = await loadCatalog();
+  const all = getBuiltinProviders();
+  const own = (CATALOG_PROVIDERS.get(provider) ?? []).flatMap((name) => all.filter((known) => known === name));
+  const ids = [modelId, resolveModelAlias(modelId) ?? modelId];
+  for (const providers of [own, all]) {
+    for (const id of ids) {
+      for (const name of providers) {
+        const found = (getBuiltinModels(name) as Model<Api>[]).find((model) => model.id === id);
+        if (found) return found;
+      }
+    }
+  }
+  return undefined;
+}

@@ -1,0 +1,111 @@
+import type { Api, Model } from "@earendil-works/pi-ai";
+import type { RunCredentials } from "@riziro/agent-core/contract";
+import {
+  applyLongContextChoice,
+  builtinModelLimits,
+  DEFAULT_CONTEXT_WINDOW,
+  DEFAULT_OUTPUT_LIMIT,
+  isOneMillionContextModel,
+  LONG_CONTEXT_WINDOW,
+} from "@riziro/shared/models";
+import {
+  assertUsableChannelUrl,
+  completeLocalServiceBaseUrl,
+  normalizeAddress,
+  normalizeAnthropicBaseUrl,
+  normalizeOllamaRoot,
+  normalizeOpenAiBaseUrl,
+  resolveAgentTransport,
+  resolveGeminiRoot,
+  type WireProtocol,
+} from "@riziro/shared/providers";
+import { isMistralEffortModel, isMistralReasoningModel } from "@riziro/shared/reasoning";
+import { findPiCatalogModel, withoutLongContextMarker } from "./catalog";
+import { COMPAT_OF_ENCODINGS, resolveReasoning, type Reasoning } from "./reasoning";
+
+export interface ModelChoice {
+  model: string;
+  credentials: Pick<RunCredentials, "provider" | "baseUrl" | "apiProtocol">;
+  reasoningLevel?: string | undefined;
+  context1m?: boolean | undefined;
+}
+
+export interface DescribedModel {
+  entry: Omit<Model<Api>, "provider"> & { api: WireProtocol };
+  reasoning: Reasoning;
+}
+
+const FREE = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
+const HOSTS_WITH_ALL_OF_OPENAI = ["api.openai.com", "openrouter.ai"];
+
+/** A channel's model in the library's terms. */
+export async function describeModel(choice: ModelChoice): Promise<DescribedModel> {
+  const { provider, baseUrl: address, apiProtocol } = choice.credentials;
+  const id = withoutLongContextMarker(choice.model) || "default";
+  const api = resolveAgentTransport(provider, address, apiProtocol);
+  const baseUrl = resolvePiBaseUrl(address, provider, api);
+  const known = await findPiCatalogModel(provider, id);
+  const limits = builtinModelLimits(id);
+  const reasoning = resolveReasoning(id, api, choice.reasoningLevel);
+  const contextWindow = contextWindowOf(choice, known?.contextWindow ?? limits?.contextWindow);
+  const thinks = canThink(id, api, known);
+
+  const entry = {
+    id,
+    name: id,
+    api,
+    baseUrl,
+    reasoning: thinks,
+    thinkingLevelMap: thinks ? (reasoning.encoding?.effortMap ?? known?.thinkingLevelMap) : undefined,
+    compat: {
+      // What the catalog says of one protocol means nothing in another.
+      ...(known?.api === api && known.compat),
+      ...(api === "openai-completions" && compatOfImitators(baseUrl)),
+      ...(reasoning.encoding && COMPAT_OF_ENCODINGS[reasoning.encoding.kind]),
+    },
+    input: known?.input ?? ["text", "image"],
+    cost: known?.cost ?? FREE,
+    contextWindow,
+    maxTokens: Math.min(known?.maxTokens ?? limits?.outputLimit ?? DEFAULT_OUTPUT_LIMIT, contextWindow),
+  } satisfies DescribedModel["entry"];
+  return { entry, reasoning: thinks ? reasoning : { level: "off", encoding: undefined } };
+}
+
+/** The root that the library puts its paths behind. */
+function resolvePiBaseUrl(typed: string, provider: string, transport: WireProtocol): string {
+  const address = normalizeAddress(typed);
+  if (!address) throw new Error(`渠道 ${provider} 缺少 Base URL`);
+  assertUsableChannelUrl(address);
+  switch (transport) {
+    case "anthropic-messages":
+      return normalizeAnthropicBaseUrl(address);
+    case "google-generative-ai":
+      return `${resolveGeminiRoot(address)}/v1beta`;
+    case "mistral-conversations":
+      return normalizeOpenAiBaseUrl(address).replace(/\/v\d+$/i, "");
+    default:
+      if (provider === "ollama") return `${normalizeOllamaRoot(address)}/v1`;
+      // A bare host means the same here as in Chat.
+      if (provider === "local" || provider === "custom") return completeLocalServiceBaseUrl(address);
+      return normalizeOpenAiBaseUrl(address);
+  }
+}
+
+function contextWindowOf({ model, credentials, context1m }: ModelChoice, known = DEFAULT_CONTEXT_WINDOW): number {
+  const id = withoutLongContextMarker(model);
+  const isLong = id !== model || isOneMillionContextModel(id, credentials.provider);
+  // Gateways serve DeepSeek's models with less than their maker does.
+  const base = !isLong && isOneMillionContextModel(id, "deepseek") ? DEFAULT_CONTEXT_WINDOW : known;
+  return applyLongContextChoice(isLong ? Math.max(base, LONG_CONTEXT_WINDOW) : base, context1m);
+}
+
+function canThink(id: string, transport: WireProtocol, known: Model<Api> | undefined): boolean {
+  if (transport === "mistral-conversations" && !isMistralReasoningModel(id)) return isMistralEffortModel(id);
+  return known?.reasoning ?? true;
+}
+
+/** Most who speak OpenAI's protocol refuse a request with its newer words. */
+function compatOfImitators(baseUrl: string) {
+  if (HOSTS_WITH_ALL_OF_OPENAI.includes(new URL(baseUrl).hostname)) return {};
+  return { supportsLongCacheRetention: false, supportsDeveloperRole: false, supportsStore: false };
+}

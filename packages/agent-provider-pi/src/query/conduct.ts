@@ -1,0 +1,142 @@
+import { randomUUID } from "node:crypto";
+import type { SessionManager } from "@earendil-works/pi-coding-agent";
+import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import type { FileVersions, Shell } from "@riziro/agent-core/shell";
+import type { HttpClient } from "@riziro/desktop/network";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { loadLibrary } from "../library/load";
+import { asFailure, toResultMessage } from "../messages/convert";
+import { createConnection } from "../model/connection";
+import { describeModel } from "../model/describe-model";
+import { assembleTools } from "../tools/assemble";
+import { piToolDisplayName } from "../tools/vocabulary";
+import type { ManualCompactionGuard } from "./compaction-guard";
+import { createEventMapping } from "./event-mapping";
+import { openSession } from "./open-session";
+import { openTranscript, type Transcript } from "./transcript";
+import { MOST_CONTINUATIONS, type TurnLoop } from "./turn-loop";
+
+export interface QueryPorts {
+  loop: TurnLoop;
+  shell: Shell;
+  versions: FileVersions;
+  compactionGuard: ManualCompactionGuard;
+  http: HttpClient;
+  productVersion: string;
+  emit(message: SDKMessage): void;
+}
+
+const CONTINUATION_LIMIT = `自动压缩续跑已达上限（${MOST_CONTINUATIONS} 次），任务未确认完成。请检查当前状态后继续。`;
+
+/** One query, from loading the library to its result. One that is stopped has no result. */
+export async function conductQuery(request: AgentQueryRequest, ports: QueryPorts): Promise<void> {
+  const { loop, compactionGuard } = ports;
+  const model = await describeModel(request);
+  const connection = createConnection(request.credentials, model, ports);
+  const pi = await loadLibrary(model.entry.api);
+  if (loop.isStopped()) return;
+
+  const isCompaction = request.prompt.trim() === "/compact";
+  const transcript = await openTranscript(pi, request);
+  const { manager } = transcript;
+  const tools = assembleTools(request, { ...ports, ...loop, pi, history: manager.getBranch() });
+  const { systemPrompt, taskPrompt } = request.promptsFor(tools.map((tool) => piToolDisplayName(tool.name)));
+  const ownPrompt = typeof systemPrompt === "string" ? systemPrompt : systemPrompt.append;
+  const session = await openSession(pi, request, { model, connection, manager, tools, systemPrompt: ownPrompt });
+
+  const session_id = manager.getSessionId();
+  const emit = (message: SDKMessage) => {
+    const isModels = message.type === "assistant" || message.type === "result";
+    ports.emit({ ...message, session_id, ...(isModels && { _channelModelId: request.model }) });
+  };
+  const events = createEventMapping({
+    emit,
+    onRetry: (status) => request.onRetry?.(status),
+    explain: connection.explain,
+    isCutShort: loop.isCutShort,
+  });
+  const bindings = keepBindings(request, events.uuidOf);
+
+  let failure: { error: unknown } | undefined;
+  session.subscribe((event) => {
+    try {
+      // The library stores a message after it has told of its end: the next event finds it there.
+      if (event.type !== "message_update") bindings.note(transcript.flush());
+      events.handle(event);
+    } catch (error) {
+      // Thrown into the library, it would come back as the model's failure.
+      failure ??= { error };
+      loop.stop();
+    }
+  });
+
+  try {
+    request.onSessionId(session_id, transcript.file);
+    let outcome = "ended";
+    if (isCompaction) {
+      loop.close();
+      const message = compactionGuard.objection(request.sessionId, countTurns(manager));
+      if (message) emit({ type: "system", subtype: "compact_skipped", message, uuid: randomUUID() });
+      else await compactionGuard.during(request.sessionId, () => loop.compact(session));
+    } else {
+      outcome = await loop.run(session, request.prompt, taskPrompt);
+    }
+    if (failure) throw failure.error;
+    // Stored before told.
+    bindings.note(transcript.flush());
+    bindings.report();
+    if (loop.isStopped()) return;
+    const result = toResultMessage(events.replies, model.entry);
+    emit(outcome === "ended" ? result : asFailure(result, CONTINUATION_LIMIT, "compaction_continuation_limit"));
+  } catch (error) {
+    // A failed compaction quotes the provider, and the provider may quote the key.
+    if (error instanceof Error && !failure) throw new Error(connection.explain(error.message)); // eslint-disable-line preserve-caught-error
+    throw error;
+  } finally {
+    events.dispose();
+    session.dispose();
+  }
+}
+
+/** Which entry holds which message of the stream. Told at most once a second: each report is a write to disk. */
+function keepBindings({ onPiEntryBindings }: AgentQueryRequest, uuidOf: (reply: object) => string | undefined) {
+  let untold: Record<string, string> = {};
+  let toldAt = performance.now();
+
+  function report(): void {
+    if (Object.keys(untold).length === 0) return;
+    toldAt = performance.now();
+    try {
+      onPiEntryBindings?.(untold);
+      untold = {};
+    } catch (error) {
+      console.warn("[Pi adapter] 上报 Pi entry 绑定失败，下次 flush 重试:", error);
+    }
+  }
+
+  function note(entries: ReturnType<Transcript["flush"]>): void {
+    for (const entry of entries) {
+      const uuid = entry.type === "message" && uuidOf(entry.message);
+      if (uuid) untold[uuid] = entry.id;
+    }
+    if (performance.now() - toldAt >= 1_000) report();
+  }
+
+  return { note, report };
+}
+
+/** Questions that got an answer. */
+function countTurns(manager: SessionManager): number {
+  let turns = 0;
+  let isOpen = false;
+  for (const entry of manager.getBranch()) {
+    if (entry.type !== "message") continue;
+    const { message } = entry;
+    if (message.role === "user") isOpen = true;
+    if (isOpen && message.role === "assistant" && message.stopReason !== "error" && message.stopReason !== "aborted") {
+      turns++;
+      isOpen = false;
+    }
+  }
+  return turns;
+}

@@ -1,0 +1,144 @@
+import { randomUUID } from "node:crypto";
+import type { AssistantMessage } from "@earendil-works/pi-ai";
+import type { AgentSessionEvent } from "@earendil-works/pi-coding-agent";
+import type { SDKMessage, SDKSystemMessage } from "@riziro/shared/agent-messages";
+import type { RetryStatus } from "@riziro/shared/messages";
+import { toFinalMessage, toPartialMessage, toToolResultMessage } from "../messages/convert";
+import { libraryToolName, piToolDisplayName } from "../tools/vocabulary";
+import { createLatestValueThrottle } from "./throttle";
+
+export interface EventMappingPorts {
+  emit(message: SDKMessage): void;
+  onRetry(status: RetryStatus): void;
+  explain(failure: string): string;
+  /** The person has stopped or interrupted what runs: its failure is no news. */
+  isCutShort(): boolean;
+}
+
+type EventOf<Type> = Extract<AgentSessionEvent, { type: Type }>;
+
+const PARTIAL_INTERVAL_MS = 50;
+
+/** Turns what the library reports during one query into the stream. */
+export function createEventMapping({ emit, onRetry, explain, isCutShort }: EventMappingPorts) {
+  const replies: AssistantMessage[] = [];
+  const uuids = new WeakMap<object, string>();
+  /** Of the reply that grows. Another try keeps it, and so takes the place of what the failed one has shown. */
+  let uuid = randomUUID();
+  /** A reply that failed is kept back until it is clear that the library will not recover from it. */
+  let failed: AssistantMessage | undefined;
+  let retry: EventOf<"auto_retry_start"> | undefined;
+  const toolsInProgress = new Set<string>();
+  const partials = createLatestValueThrottle(
+    (reply: AssistantMessage) => emit(toPartialMessage(reply, uuid)),
+    PARTIAL_INTERVAL_MS,
+  );
+
+  function publish(reply: AssistantMessage): void {
+    const message = toFinalMessage(reply, uuid);
+    if (reply.stopReason !== "aborted" || reply.content.length > 0) {
+      uuids.set(reply, uuid);
+      emit(message);
+    }
+    uuid = randomUUID();
+  }
+
+  function releaseFailure(): void {
+    if (failed && !isCutShort()) publish(failed);
+    failed = undefined;
+  }
+
+  /** The library stores the reply and runs its calls after this, so what is mended here is mended for both. */
+  function endReply(reply: AssistantMessage): void {
+    partials.drop();
+    for (const block of reply.content) if (block.type === "toolCall") block.name = libraryToolName(block.name);
+    if (reply.errorMessage) reply.errorMessage = explain(reply.errorMessage);
+    if (reply.stopReason === "error" && isCutShort()) reply.stopReason = "aborted";
+    replies.push(reply);
+    if (reply.stopReason === "error") failed = reply;
+    else publish(reply);
+  }
+
+  function attemptOf(attempt: number, reason: string, delayMs: number) {
+    return { attempt, timestamp: Date.now(), reason, errorMessage: reason, delaySeconds: delayMs / 1000 };
+  }
+
+  function endCompaction({ aborted, result, errorMessage, willRetry }: EventOf<"compaction_end">): void {
+    if (result && !aborted && willRetry) failed = undefined;
+    else releaseFailure();
+    const system = (fields: Omit<SDKSystemMessage, "type">) => emit({ type: "system", uuid: randomUUID(), ...fields });
+    const failure = (text: string) => system({ subtype: "status", compact_result: "failed", compact_error: text });
+    if (aborted) failure("上下文压缩已取消。");
+    else if (result) system({ subtype: "compact_boundary", summary: result.summary });
+    else if (errorMessage && !isNothingToCompact(errorMessage)) failure(explain(errorMessage));
+    else {
+      const isRepeated = /already compacted/i.test(errorMessage ?? "");
+      const message = isRepeated ? "当前上下文已经压缩过，无需重复压缩。" : "当前上下文较小，暂时无需压缩。";
+      system({ subtype: "compact_noop", message });
+    }
+  }
+
+  function handle(event: AgentSessionEvent): void {
+    switch (event.type) {
+      case "turn_start":
+        // A queued message goes on after a failure too.
+        releaseFailure();
+        if (retry)
+          onRetry({ status: "attempt", attemptData: attemptOf(retry.attempt, retry.errorMessage, retry.delayMs) });
+        retry = undefined;
+        return;
+      case "message_update":
+        if (event.message.role === "assistant") partials.schedule(event.message);
+        return;
+      case "message_end":
+        if (event.message.role === "assistant") endReply(event.message);
+        if (event.message.role === "toolResult") emit(toToolResultMessage(event.message));
+        return;
+      case "tool_execution_update":
+        // It says only that the tool is at work, and once is enough for that.
+        if (toolsInProgress.has(event.toolCallId)) return;
+        toolsInProgress.add(event.toolCallId);
+        return emit({
+          type: "tool_progress",
+          tool_use_id: event.toolCallId,
+          tool_name: piToolDisplayName(event.toolName),
+          parent_tool_use_id: null,
+        });
+      case "auto_retry_start":
+        failed = undefined;
+        retry = event;
+        return announceRetry(event);
+      case "summarization_retry_scheduled":
+        return announceRetry(event);
+      case "auto_retry_end":
+        retry = undefined;
+        if (event.success || isCutShort()) return onRetry({ status: "cleared" });
+        return onRetry({ status: "failed", attemptData: attemptOf(event.attempt, event.finalError ?? "重试失败", 0) });
+      case "summarization_retry_finished":
+        return onRetry({ status: "cleared" });
+      case "compaction_start":
+        return emit({ type: "system", subtype: "compacting" });
+      case "compaction_end":
+        return endCompaction(event);
+      case "agent_settled":
+        return releaseFailure();
+      default:
+    }
+  }
+
+  function announceRetry(event: EventOf<"auto_retry_start" | "summarization_retry_scheduled">): void {
+    const { attempt, maxAttempts, delayMs, errorMessage } = event;
+    onRetry({ status: "starting", attempt, maxAttempts, delaySeconds: delayMs / 1000, reason: explain(errorMessage) });
+  }
+
+  return {
+    handle,
+    /** All of this query so far, those that failed too. */
+    replies: replies as readonly AssistantMessage[],
+    /** Under which uuid a reply went into the stream. */
+    uuidOf: (reply: object) => uuids.get(reply),
+    dispose: partials.drop,
+  };
+}
+
+export const isNothingToCompact = (failure: string): boolean => /already compacted|nothing to compact/i.test(failure);

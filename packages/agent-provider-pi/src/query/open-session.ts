@@ -1,0 +1,96 @@
+import type { AgentSession, ResourceLoader, SessionManager } from "@earendil-works/pi-coding-agent";
+import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import { loadCredentialStores, type PiLibrary } from "../library/load";
+import type { Connection } from "../model/connection";
+import type { DescribedModel } from "../model/describe-model";
+import { batchObjection } from "../tools/conversation-tools";
+import type { PiTool } from "../tools/definition";
+
+export interface SessionParts {
+  model: DescribedModel;
+  connection: Connection;
+  manager: SessionManager;
+  tools: PiTool[];
+  systemPrompt: string;
+}
+
+/** The library compacts by itself when this much of the model's window is full. */
+const COMPACTION_THRESHOLD = 0.8;
+const RETRIES = 3;
+
+/** A session of the library that knows only what it is given here: no file of the person's, no setting of a folder. */
+export async function openSession(
+  pi: PiLibrary,
+  request: AgentQueryRequest,
+  parts: SessionParts,
+): Promise<AgentSession> {
+  const { model, connection, tools } = parts;
+  const { api, baseUrl, contextWindow, id } = model.entry;
+  const { InMemoryCredentialStore } = await loadCredentialStores();
+  const modelRuntime = await pi.ModelRuntime.create({
+    credentials: new InMemoryCredentialStore(),
+    modelsPath: null,
+    allowModelNetwork: false,
+    refreshOnCreate: false,
+  });
+  // The same in every turn: the library hands signed thinking back only to the provider that it came from.
+  const provider = `riziro-${request.credentials.provider}-${request.sessionId}`;
+  // Never with the key: here the library would run one that begins with "!" as a command.
+  modelRuntime.registerProvider(provider, { api, baseUrl, models: [model.entry] });
+  await modelRuntime.setRuntimeApiKey(provider, connection.key);
+  const registered = modelRuntime.getModel(provider, id);
+  if (!registered) throw new Error(`Pi model registration failed: ${id}`);
+
+  const reserveTokens = Math.round(contextWindow * (1 - COMPACTION_THRESHOLD));
+  const { session } = await pi.createAgentSession({
+    cwd: request.cwd,
+    agentDir: request.stateDirectories.runtime,
+    modelRuntime,
+    model: registered,
+    thinkingLevel: model.reasoning.level,
+    sessionManager: parts.manager,
+    settingsManager: pi.SettingsManager.inMemory({
+      cacheWarming: "off",
+      compaction: { reserveTokens, keepRecentTokens: Math.min(20_000, reserveTokens) },
+      retry: {
+        maxRetries: RETRIES,
+        baseDelayMs: Number(process.env["RIZIRO_RETRY_BASE_MS"]) || 2_000,
+        // Those of the makers' clients would multiply with these, and nobody would be told of them.
+        provider: { maxRetries: 0 },
+      },
+    }),
+    resourceLoader: resourcesOf(pi, parts.systemPrompt),
+    // Ours take the place of the library's tools of the same names, and no others are offered.
+    customTools: tools,
+    tools: tools.map((tool) => tool.name),
+  });
+
+  const { agent } = session;
+  const { streamFunction, beforeToolCall } = agent;
+  agent.streamFunction = (asked, context, options) =>
+    streamFunction(asked, context, { ...options, ...connection.requestOptions });
+  agent.beforeToolCall = async (call, signal) => {
+    const batch = call.assistantMessage.content.flatMap((block) => (block.type === "toolCall" ? [block.name] : []));
+    const reason = batchObjection(call.toolCall.name, batch);
+    return reason ? { block: true, reason } : beforeToolCall?.(call, signal);
+  };
+  return session;
+}
+
+/** The library's own loader would run whatever lies in the folder's .pi/extensions. */
+function resourcesOf(pi: PiLibrary, systemPrompt: string): ResourceLoader {
+  const extensions = { extensions: [], errors: [], runtime: pi.createExtensionRuntime() };
+  return {
+    getExtensions: () => extensions,
+    getSkills: () => ({ skills: [], diagnostics: [] }),
+    getPrompts: () => ({ prompts: [], diagnostics: [] }),
+    getThemes: () => ({ themes: [], diagnostics: [] }),
+    getAgentsFiles: () => ({ agentsFiles: [] }),
+    getSystemPrompt: () => systemPrompt,
+    getSystemPromptSource: () => undefined,
+    getAppendSystemPrompt: () => [],
+    getAppendSystemPromptSources: () => [],
+    extendResources() {},
+    async reload() {},
+  };
+}

@@ -1,0 +1,103 @@
+import { readdir } from "node:fs/promises";
+import path from "node:path";
+import type { FileEntry, SessionEntry, SessionManager } from "@earendil-works/pi-coding-agent";
+import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import { createLineLog, type LineLog } from "@riziro/session-store/files";
+import { isRecord } from "@riziro/shared";
+import type { PiLibrary } from "../library/load";
+
+/** The library's session, which it holds in memory, and our copy of it on disk: a header, then an entry a line. */
+export interface Transcript {
+  manager: SessionManager;
+  file: string;
+  /** Appends the entries that the file does not have yet, and returns them. */
+  flush(): SessionEntry[];
+}
+
+type Resume = NonNullable<AgentQueryRequest["resume"]>;
+
+export async function openTranscript(
+  pi: PiLibrary,
+  { cwd, resume, stateDirectories }: Pick<AgentQueryRequest, "cwd" | "resume" | "stateDirectories">,
+): Promise<Transcript> {
+  const folder = stateDirectories.piSession;
+  if (!resume) {
+    const manager = pi.SessionManager.inMemory(cwd);
+    const file = path.join(folder, `${new Date().toISOString().replace(/[:.]/g, "-")}_${manager.getSessionId()}.jsonl`);
+    const log = createLineLog(file);
+    log.append([JSON.stringify(manager.getHeader())]);
+    return follow(manager, file, log);
+  }
+  try {
+    const file = await findSessionFile(folder, resume);
+    const log = createLineLog(file);
+    const records = await readRecords(log);
+    const version = checkWhole(records, resume.runtimeSessionId, file);
+    if (version > pi.CURRENT_SESSION_VERSION) throw new Error("文件来自更新的版本");
+    const manager = pi.SessionManager.inMemory(cwd, {}, records);
+    if (version < pi.CURRENT_SESSION_VERSION) {
+      await log.replace([manager.getHeader(), ...manager.getEntries()].map((record) => JSON.stringify(record)));
+    }
+    if (resume.atMessage) manager.branch(resume.atMessage);
+    return follow(manager, file, log);
+  } catch (cause) {
+    // Whatever is wrong with it, the run can tell the model the history; a new start would forget it in silence.
+    const message = `读取 Pi session 失败: ${(cause as Error).message}`;
+    throw Object.assign(new Error(message, { cause }), { code: "session_not_found" });
+  }
+}
+
+function follow(manager: SessionManager, file: string, log: LineLog): Transcript {
+  let written = manager.getEntryCount();
+  return {
+    manager,
+    file,
+    flush() {
+      if (manager.getEntryCount() === written) return [];
+      const added = manager.getEntries().slice(written);
+      log.append(added.map((entry) => JSON.stringify(entry)));
+      written += added.length;
+      return added;
+    },
+  };
+}
+
+/** Only in the session's own folder: a remembered path may be from before the data was moved or copied. */
+async function findSessionFile(folder: string, { runtimeSessionId, piSessionFile }: Resume): Promise<string> {
+  const names = await readdir(folder);
+  const name =
+    names.find((one) => piSessionFile && one === path.basename(piSessionFile)) ??
+    names.find((one) => one.endsWith(`_${runtimeSessionId}.jsonl`));
+  if (!name) throw new Error(`找不到会话 ${runtimeSessionId} 的文件`);
+  return path.join(folder, name);
+}
+
+async function readRecords(log: LineLog): Promise<FileEntry[]> {
+  const records: FileEntry[] = [];
+  for await (const lines of log.readAll()) {
+    for (const line of lines) {
+      try {
+        const record: unknown = JSON.parse(line);
+        if (isRecord(record)) records.push(record as unknown as FileEntry);
+      } catch {
+        // Torn by a crash, and then nothing refers to it; if something does, that is found next.
+      }
+    }
+  }
+  return records;
+}
+
+/** Returns the version of the file. */
+function checkWhole([header, ...entries]: FileEntry[], sessionId: string, file: string): number {
+  if (header?.type !== "session") throw new Error(`Pi session 文件缺少 session header: ${file}`);
+  if (header.id !== sessionId) throw new Error("文件属于另一个会话");
+  const ids = new Set<string>();
+  for (const entry of entries as SessionEntry[]) {
+    if (entry.parentId && !ids.has(entry.parentId)) throw new Error("文件中间有记录损坏");
+    ids.add(entry.id);
+  }
+  if (!entries.some((entry) => entry.type === "message" && entry.message.role === "user")) {
+    throw new Error("文件中没有对话");
+  }
+  return header.version ?? 1;
+}

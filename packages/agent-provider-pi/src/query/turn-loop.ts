@@ -1,0 +1,137 @@
+import type { AgentSession } from "@earendil-works/pi-coding-agent";
+import { isNothingToCompact } from "./event-mapping";
+
+export interface QueuedInput {
+  text: string;
+  /** "interrupt" ends what runs; "steer" is read after the current step; "follow" when the agent would have ended. */
+  manner: "interrupt" | "steer" | "follow";
+  /** Called at the moment that the turn takes it, before anything is said in answer. What it throws refuses it. */
+  take(): void;
+}
+
+interface Waiting extends QueuedInput {
+  resolve(): void;
+  reject(reason: unknown): void;
+}
+
+export const MOST_CONTINUATIONS = 20;
+
+const CONTINUATION = [
+  "<riziro_compaction_continuation>",
+  "当前会话上下文已经安全压缩。请依据压缩摘要、保留的最近上下文和已持久化的交接状态，继续完成原始用户任务。",
+  "",
+  "- 不要重复已经完成或已提交的操作；先核验当前状态。",
+  "- 若仍有工作，立即执行下一项具体行动。",
+  "- 只有原始需求全部完成时才给出最终答复；若确实受阻，明确说明阻塞原因。",
+  "</riziro_compaction_continuation>",
+].join("\n");
+
+export const abortError = (): Error => new DOMException("Agent 已停止", "AbortError");
+
+/** The prompts of one query, one after another: the first, those that interrupt it, and those after a compaction. */
+export function createTurnLoop() {
+  const waiting: Waiting[] = [];
+  let session: AgentSession | undefined;
+  let isStopped = false;
+  let isClosed = false;
+  let isInterrupted = false;
+  let isCompactionRequested = false;
+
+  function abortStep(): void {
+    session?.abort().catch((error: unknown) => console.warn("[Pi adapter] session.abort() 失败:", error));
+  }
+
+  function close(): void {
+    isClosed = true;
+    for (const input of waiting.splice(0)) input.reject(abortError());
+  }
+
+  function takeNext(): string | undefined {
+    for (let input = waiting.shift(); input; input = waiting.shift()) {
+      try {
+        input.take();
+        input.resolve();
+        return input.text;
+      } catch (error) {
+        input.reject(error);
+      }
+    }
+    return undefined;
+  }
+
+  /** Says whether anything was compacted. */
+  async function compact(opened: AgentSession): Promise<boolean> {
+    session = opened;
+    if (isStopped) return false;
+    try {
+      await opened.compact();
+      return true;
+    } catch (error) {
+      if (isStopped || isNothingToCompact((error as Error).message)) return false;
+      throw error;
+    }
+  }
+
+  async function run(opened: AgentSession, first: string, taskPrompt = ""): Promise<"ended" | "continuation-limit"> {
+    session = opened;
+    const guided = (text: string) => (taskPrompt ? `${taskPrompt}\n\n${text}` : text);
+    let continuations = 0;
+    let next: string | undefined = guided(first);
+    // There is nothing to interrupt yet, and the first prompt may hold all that the model knows of the session.
+    if (waiting[0]?.manner === "interrupt") next = [next, takeNext() ?? ""].join("\n\n");
+
+    while (next !== undefined && !isStopped) {
+      isInterrupted = false;
+      await opened.prompt(next, {
+        source: "rpc",
+        expandPromptTemplates: false,
+        // An abort from before the library has begun would be lost on it.
+        preflightResult: () => void ((isStopped || isInterrupted) && abortStep()),
+      });
+      const goesOn = isCompactionRequested && !isInterrupted;
+      isCompactionRequested = false;
+      if (goesOn) {
+        await compact(opened);
+        if (++continuations > MOST_CONTINUATIONS) return "continuation-limit";
+      }
+      next = takeNext() ?? (goesOn ? guided(CONTINUATION) : undefined);
+    }
+    close();
+    return "ended";
+  }
+
+  return {
+    run,
+    compact,
+    /** No more input is taken. */
+    close,
+    requestCompaction: () => void (isCompactionRequested = true),
+    isStopped: () => isStopped,
+    isCutShort: () => isStopped || isInterrupted,
+
+    stop(): void {
+      isStopped = true;
+      close();
+      abortStep();
+    },
+
+    /** Resolves once the turn has taken the input. */
+    async add(input: QueuedInput): Promise<void> {
+      if (isClosed) throw abortError();
+      if (input.manner !== "interrupt" && session?.isStreaming && !isInterrupted) {
+        input.take();
+        const message = { role: "user" as const, content: input.text, timestamp: Date.now() };
+        return input.manner === "steer" ? session.agent.steer(message) : session.agent.followUp(message);
+      }
+      const taken = new Promise<void>((resolve, reject) => waiting.push({ ...input, resolve, reject }));
+      // A compaction between two prompts is left to finish; the input is next anyway.
+      if (input.manner === "interrupt" && session && !(session.isCompacting && !session.isStreaming)) {
+        isInterrupted = true;
+        abortStep();
+      }
+      return taken;
+    },
+  };
+}
+
+export type TurnLoop = ReturnType<typeof createTurnLoop>;

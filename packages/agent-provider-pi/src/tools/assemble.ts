@@ -1,0 +1,39 @@
+import type { SessionEntry } from "@earendil-works/pi-coding-agent";
+import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import type { FileVersions, Shell } from "@riziro/agent-core/shell";
+import type { PiLibrary } from "../library/load";
+import { createBashTool } from "./bash-tool";
+import { createConversationTools } from "./conversation-tools";
+import { toPiTool, type PiTool } from "./definition";
+import { createEditTool, createReadTool, createWriteTool } from "./file-tools";
+import { behindPermission } from "./permission";
+import { createSearchTools } from "./search-tools";
+import { createTaskTools } from "./task-tools";
+import { piToolDisplayName } from "./vocabulary";
+
+export interface ToolSurroundings {
+  pi: PiLibrary;
+  shell: Shell;
+  versions: FileVersions;
+  history: readonly SessionEntry[];
+  requestCompaction(): void;
+}
+
+/** All that the model may call in this query. None of it gets around the host's verdict. */
+export function assembleTools(request: AgentQueryRequest, surroundings: ToolSurroundings): PiTool[] {
+  const place = { ...surroundings, cwd: request.cwd };
+  const tools = [
+    createReadTool(place),
+    createBashTool(place),
+    createEditTool(place),
+    createWriteTool(place),
+    ...createSearchTools(place),
+    place.pi.createLsToolDefinition(place.cwd) as unknown as PiTool,
+    ...createTaskTools(place.history),
+    ...createConversationTools(place),
+    ...request.tools.map(toPiTool),
+  ];
+  const isDisallowed = ({ name }: PiTool) =>
+    [name, piToolDisplayName(name), name.split("__").at(-1)!].some((one) => request.disallowedTools.includes(one));
+  return tools.filter((tool) => !isDisallowed(tool)).map((tool) => behindPermission(tool, request));
+}

@@ -1,0 +1,104 @@
+import { isUtf8 } from "node:buffer";
+import { constants } from "node:fs";
+import { access, readFile, stat, writeFile } from "node:fs/promises";
+import { observeFile, type FileVersions } from "@riziro/agent-core/shell";
+import { parsePatch, structuredPatch, type StructuredPatchHunk } from "diff";
+import type { PiLibrary } from "../library/load";
+import type { PiTool, PiToolResult } from "./definition";
+
+interface Place {
+  pi: PiLibrary;
+  cwd: string;
+  versions: FileVersions;
+}
+
+/** Comparing two texts that have little in common takes long, and the host would wait for it. */
+const MOST_CHANGED_LINES = 1_000;
+const LONGEST_COMPARED_BYTES = 1024 * 1024;
+
+/** Paths are absolute by the time a tool runs. */
+const pathOf = (input: unknown) => (input as { path: string }).path;
+
+export function createReadTool({ pi, cwd, versions }: Place): PiTool {
+  const tool = pi.createReadToolDefinition(cwd) as unknown as PiTool;
+  return {
+    ...tool,
+    async execute(id, input, ...rest) {
+      // Before the reading: a change in between then counts as one that the agent has not seen.
+      const seen = await observeFile(pathOf(input));
+      const result = await tool.execute(id, input, ...rest);
+      const { offset = 1 } = input as { offset?: number };
+      if (seen) versions.record(pathOf(input), { ...seen, complete: offset <= 1 && !isCutShort(result) });
+      // The details would hold the text a second time.
+      return { ...result, details: undefined };
+    },
+  };
+}
+
+function isCutShort({ content: [first], details }: PiToolResult): boolean {
+  if ((details as { truncation?: unknown } | undefined)?.truncation) return true;
+  return first?.type === "text" && /Use offset=\d+ to continue\.\]$/.test(first.text.slice(-60));
+}
+
+export function createEditTool({ pi, cwd, versions }: Place): PiTool {
+  const operations = {
+    access: (path: string) => access(path, constants.R_OK | constants.W_OK),
+    async readFile(path: string) {
+      const bytes = await readFile(path);
+      // The library would write every character that it cannot decode back as "�", all through the file.
+      if (!isUtf8(bytes)) throw new Error(`文件 ${path} 不是 UTF-8 编码，直接编辑会损坏其中的文字。请先转换编码。`);
+      return bytes;
+    },
+    writeFile: (path: string, content: string) => writeFile(path, content),
+  };
+  const tool = pi.createEditToolDefinition(cwd, { operations }) as unknown as PiTool;
+  return {
+    ...tool,
+    async execute(id, input, ...rest) {
+      const filePath = pathOf(input);
+      const wasKnown = versions.check(filePath, await observeFile(filePath)).ok;
+      const result = await tool.execute(id, input, ...rest);
+      // Who knew the whole file before their own edit knows it after it.
+      if (wasKnown) await recordAsKnown(versions, filePath);
+      const hunks = parsePatch((result.details as { patch: string }).patch).flatMap((file) => file.hunks);
+      return { ...result, details: { filePath, structuredPatch: hunks } };
+    },
+  };
+}
+
+export function createWriteTool({ pi, cwd, versions }: Place): PiTool {
+  const operations = {
+    async mkdir(folder: string) {
+      const found = await stat(folder).catch(() => undefined);
+      if (!found?.isDirectory()) throw new Error(`父目录不存在: ${folder}。请确认路径无误，先创建目录再写入。`);
+    },
+    writeFile: (path: string, content: string) => writeFile(path, content),
+  };
+  const tool = pi.createWriteToolDefinition(cwd, { operations }) as unknown as PiTool;
+  return {
+    ...tool,
+    description:
+      "Write content to a file. Creates the file if it does not exist, overwrites if it does. The parent directory must already exist; Riziro will not create it implicitly.",
+    async execute(id, input, ...rest) {
+      const filePath = pathOf(input);
+      const former = await observeFile(filePath);
+      const verdict = versions.check(filePath, former);
+      if (!verdict.ok) throw new Error(verdict.message);
+      const before = former && former.size <= LONGEST_COMPARED_BYTES ? await readFile(filePath, "utf8") : undefined;
+      const result = await tool.execute(id, input, ...rest);
+      await recordAsKnown(versions, filePath);
+      const hunks = before === undefined ? [] : changesBetween(before, (input as { content: string }).content);
+      return { ...result, details: { type: former ? "update" : "create", filePath, structuredPatch: hunks } };
+    },
+  };
+}
+
+async function recordAsKnown(versions: FileVersions, path: string): Promise<void> {
+  const now = await observeFile(path);
+  if (now) versions.record(path, { ...now, complete: true });
+}
+
+function changesBetween(before: string, after: string): StructuredPatchHunk[] {
+  const options = { context: 3, maxEditLength: MOST_CHANGED_LINES, timeout: 30 };
+  return structuredPatch("", "", before, after, "", "", options)?.hunks ?? [];
+}

@@ -1,0 +1,67 @@
+import { homedir } from "node:os";
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+import type { CanUseTool, ToolInput } from "@riziro/agent-core/contract";
+import { isRecord } from "@riziro/shared";
+import type { PiTool } from "./definition";
+import { piToolDisplayName, toLibraryInput, toPermissionToolInput } from "./vocabulary";
+
+const TOOLS_WITH_PATH = ["read", "write", "edit", "grep", "find", "ls"];
+const READING_TOOLS = ["read", "grep", "find", "ls"];
+
+/** The tool, running only when and as the host allows. */
+export function behindPermission(tool: PiTool, { cwd, canUseTool }: { cwd: string; canUseTool: CanUseTool }): PiTool {
+  const { name } = tool;
+
+  function located(input: ToolInput): ToolInput {
+    if (!TOOLS_WITH_PATH.includes(name)) return input;
+    return { ...input, path: resolveToolPath(typeof input["path"] === "string" ? input["path"] : ".", cwd) };
+  }
+
+  return {
+    ...tool,
+    executionMode: READING_TOOLS.includes(name) ? "parallel" : "sequential",
+    // Strict schemas are refused by many who only imitate a protocol.
+    constrainedSampling: false,
+    prepareArguments(input) {
+      const usual = isRecord(input) ? toLibraryInput(name, input) : input;
+      return tool.prepareArguments?.(usual) ?? usual;
+    },
+    async execute(toolUseId, input, signal = new AbortController().signal, ...rest) {
+      const asked = toPermissionToolInput(name, located(input as ToolInput));
+      // Answers come from the person alone.
+      if (name === "AskUserQuestion") delete asked["answers"];
+      const decision = await unlessAborted(canUseTool(piToolDisplayName(name), asked, { toolUseId, signal }), signal);
+      if (decision.behavior === "deny") throw new Error(decision.message);
+      const { updatedInput } = decision;
+      const moved = "file_path" in asked && updatedInput["file_path"] !== asked["file_path"];
+      const approved = toLibraryInput(
+        name,
+        moved ? { ...updatedInput, path: updatedInput["file_path"] } : updatedInput,
+      );
+      return tool.execute(toolUseId, located(approved), signal, ...rest);
+    },
+  };
+}
+
+/**
+ * The library reads "@", "~", "file://" and unusual spaces in a path in its own way. The host must judge the file that
+ * will really be touched, so both get the path with nothing left to read into it.
+ */
+function resolveToolPath(given: string, cwd: string): string {
+  const plain = given.replace(/^@/, "");
+  if (plain.startsWith("file://")) return fileURLToPath(plain);
+  if (/^~($|[/\\])/.test(plain)) return path.join(homedir(), plain.slice(1));
+  // Git Bash and WSL print drives as folders.
+  const native = process.platform === "win32" ? plain.replace(/^\/(?:mnt\/)?([a-z])(?:\/|$)/i, "$1:/") : plain;
+  return path.resolve(cwd, native);
+}
+
+function unlessAborted<Value>(waiting: Promise<Value>, signal: AbortSignal): Promise<Value> {
+  return new Promise((resolve, reject) => {
+    const giveUp = () => reject(new Error("Operation aborted"));
+    if (signal.aborted) giveUp();
+    signal.addEventListener("abort", giveUp);
+    void waiting.then(resolve, reject).finally(() => signal.removeEventListener("abort", giveUp));
+  });
+}

@@ -1,0 +1,82 @@
+// The library would download the programs for these two, or take whatever the PATH offers. Both run our own ripgrep.
+import { stat } from "node:fs/promises";
+import path from "node:path";
+import type { FindToolInput, GrepToolInput } from "@earendil-works/pi-coding-agent";
+import type { Shell } from "@riziro/agent-core/shell";
+import type { PiLibrary } from "../library/load";
+import { textResult, type PiTool, type PiToolResult } from "./definition";
+
+interface Search {
+  options: string[];
+  /** Absolute. */
+  within: string;
+  limit: number;
+  signal: AbortSignal | undefined;
+  nothingFound: string;
+}
+
+const ALWAYS = ["--no-config", "--hidden", "--no-require-git", "--color=never", "--path-separator=/"];
+const LONGEST_LINE = 500;
+const MOST_BYTES = 50 * 1024;
+
+export function createSearchTools({ pi, cwd, shell }: { pi: PiLibrary; cwd: string; shell: Shell }): PiTool[] {
+  async function search({ options, within, limit, signal, nothingFound }: Search): Promise<PiToolResult> {
+    const found = await stat(within).catch(() => undefined);
+    if (!found) throw new Error(`Path not found: ${within}`);
+    // Patterns count from where ripgrep runs, and so do the paths that it prints.
+    const [folder, target] = found.isDirectory() ? [within, "."] : [path.dirname(within), path.basename(within)];
+    const { rgPath } = await import("@vscode/ripgrep");
+    const enough = new AbortController();
+    const output: Buffer[] = [];
+    const complaints: Buffer[] = [];
+    let bytes = 0;
+    const { exitCode } = await shell.runProgram(rgPath, [...ALWAYS, ...options, "--glob=!.git", "--", target], {
+      cwd: folder,
+      signal: AbortSignal.any([enough.signal, ...(signal ? [signal] : [])]),
+      onStdout(piece) {
+        output.push(piece);
+        if ((bytes += piece.length) > 2 * MOST_BYTES) enough.abort();
+      },
+      onStderr: (piece) => void (complaints.length < 4 && complaints.push(piece)),
+    });
+    signal?.throwIfAborted();
+
+    const text = Buffer.concat(output).toString().replace(/^\.\//gm, "").trimEnd();
+    if (!text && exitCode !== 0 && exitCode !== 1) throw new Error(Buffer.concat(complaints).toString().trim());
+    const { content, truncated } = pi.truncateHead(text, { maxLines: Math.max(1, limit), maxBytes: MOST_BYTES });
+    const notice = truncated ? "\n\n[There are more results. Narrow the search or raise the limit.]" : "";
+    return textResult(text ? content + notice : nothingFound);
+  }
+
+  const grep: PiTool = {
+    ...(pi.createGrepToolDefinition(cwd) as unknown as PiTool),
+    execute(_id, input, signal) {
+      const { pattern, path: within = cwd, glob, ignoreCase, literal, context, limit = 100 } = input as GrepToolInput;
+      const around = Math.min(Math.max(Math.floor(context ?? 0), 0), 100);
+      const options = [
+        ...["--line-number", "--with-filename", "--no-heading", `--context=${around}`],
+        ...[`--max-columns=${LONGEST_LINE}`, "--max-columns-preview", `--regexp=${pattern}`],
+        ...(ignoreCase ? ["--ignore-case"] : []),
+        ...(literal ? ["--fixed-strings"] : []),
+        ...(glob ? [globOption(glob)] : []),
+      ];
+      const linesPerMatch = around > 0 ? 2 * around + 2 : 1;
+      return search({ options, within, limit: limit * linesPerMatch, signal, nothingFound: "No matches found" });
+    },
+  };
+
+  const find: PiTool = {
+    ...(pi.createFindToolDefinition(cwd) as unknown as PiTool),
+    execute(_id, input, signal) {
+      const { pattern, path: within = cwd, limit = 1_000 } = input as FindToolInput;
+      const relative = path.isAbsolute(pattern) ? path.relative(within, pattern).replaceAll(path.sep, "/") : pattern;
+      // A pattern that matches a folder overrules .gitignore for it, and "*" matches them all.
+      const options = ["--files", ...(/^(\*\*\/)?\*+$/.test(relative) ? [] : [globOption(relative)])];
+      return search({ options, within, limit, signal, nothingFound: "No files found matching pattern" });
+    },
+  };
+
+  return [grep, find];
+}
+
+const globOption = (glob: string) => `--glob=${glob.replace(/^(!?)(\.\/)+/, "$1")}`;
