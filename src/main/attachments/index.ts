@@ -1,15 +1,18 @@
-import { readFile } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import type { DocumentReader } from "@riziro/core/documents";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import type { ChatAttachment } from "@riziro/shared/conversations";
+import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import { createAttachmentFiles, type AttachmentFiles } from "./attachment-files";
 import { checkedAttachments } from "./checked-attachments";
 import { createWorkspaceFiles, type WorkspaceFiles } from "./workspace-files";
 
 export interface AttachmentsPorts {
-  layout: Pick<ConfigLayout, "attachmentsDir" | "attachmentBackupsDir" | "agentWorkspacesDir" | "sessionWorkspacesDir">;
+  layout: Pick<ConfigLayout, "attachmentsDir" | "attachmentBackupsDir">;
   documents: Pick<DocumentReader, "extractText">;
+  /** The real path, if this one lies in the folders of an agent session. */
+  sessionFileAt(path: string): string | undefined;
 }
 
 /** A path is a chat's own `localPath`, or the absolute one of a file that was given to an agent. */
@@ -20,19 +23,21 @@ export interface Attachments extends Omit<AttachmentFiles, "find">, Pick<Workspa
   extractText(path: string): Promise<string>;
 }
 
-export function createAttachments({ layout, documents }: AttachmentsPorts): Attachments {
-  const { attachmentsDir, attachmentBackupsDir, agentWorkspacesDir, sessionWorkspacesDir } = layout;
+export function createAttachments({ layout, documents, sessionFileAt }: AttachmentsPorts): Attachments {
+  const { attachmentsDir, attachmentBackupsDir } = layout;
   const files = createAttachmentFiles(attachmentsDir);
-  const workspaceFiles = createWorkspaceFiles(
-    [attachmentsDir, agentWorkspacesDir, sessionWorkspacesDir],
-    attachmentBackupsDir,
-  );
+  const workspaceFiles = createWorkspaceFiles([attachmentsDir], attachmentBackupsDir, sessionFileAt);
   const find = (path: string) => (typeof path === "string" && isAbsolute(path) ? workspaceFiles : files).find(path);
   return {
     ...files,
     backUp: workspaceFiles.backUp,
     checked: (conversationId, input, isKnown) => checkedAttachments(conversationId, input, files, isKnown),
-    read: async (path) => readFile(find(path)),
+    async read(path) {
+      const place = find(path);
+      // An agent's files were never checked, and this one is about to be held in memory.
+      if ((await stat(place)).size > MAX_ATTACHMENT_SIZE) throw new Error(`文件超过 100MB，无法读取: ${path}`);
+      return readFile(place);
+    },
     extractText: async (path) => documents.extractText(find(path)),
   };
 }

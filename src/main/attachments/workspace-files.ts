@@ -13,7 +13,11 @@ export interface WorkspaceFiles {
   backUp(sessionId: string, path: string): Promise<string | undefined>;
 }
 
-export function createWorkspaceFiles(safeRoots: readonly string[], backupsRoot: string): WorkspaceFiles {
+export function createWorkspaceFiles(
+  safeRoots: readonly string[],
+  backupsRoot: string,
+  sessionFileAt: (path: string) => string | undefined,
+): WorkspaceFiles {
   /** Two files "a.png" from two folders stay two. */
   function copyOf(sessionId: string, path: string): string {
     const key = createHash("sha256").update(resolve(path)).digest("hex").slice(0, 16);
@@ -28,7 +32,9 @@ export function createWorkspaceFiles(safeRoots: readonly string[], backupsRoot: 
         if (!(error instanceof PathOutsideError)) throw error;
       }
     }
-    throw unsafePath(path);
+    const place = sessionFileAt(path);
+    if (!place) throw unsafePath(path);
+    return place;
   }
 
   return {

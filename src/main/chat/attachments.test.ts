@@ -100,7 +100,7 @@ test("a stop does not wait for a document that is still being read", async () =>
 
 test("two files of one name that were given to an agent stay two after they are deleted", async () => {
   const { backUp, read } = chat.attachments;
-  const paths = ["left", "right"].map((folder) => fileAt("agent-workspaces", folder, "a.png"));
+  const paths = ["left", "right"].map((folder) => fileAt("attachments", folder, "a.png"));
   for (const path of paths) await backUp("session", path);
   expect(await backUp("..", paths[0]!)).toBeUndefined();
   for (const path of paths) rmSync(path);

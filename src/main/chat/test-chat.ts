@@ -24,7 +24,7 @@ export async function startTestChat({ isOwnedByCore = false } = {}) {
   const layout = layoutOf(root);
   const channels = new Map<string, ModelChannel>();
   const http = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro/test" });
-  const attachments = createAttachments({ layout, documents: { extractText } });
+  const attachments = createAttachments({ layout, documents: { extractText }, sessionFileAt: () => undefined });
   const chat = createChat({
     layout,
     secrets: createSecretBox({ ...layout, secureStorage: desktop.secureStorage }),

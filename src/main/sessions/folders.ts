@@ -1,7 +1,13 @@
 /** The one place that says where a session works. A path is only ever formed from a known workspace and a plain id. */
-import { readFileSync } from "node:fs";
-import { join, relative } from "node:path";
-import { atomicWriteFileSync, ensureFolder, errorCode, resolveInside } from "@riziro/session-store/files";
+import { existsSync, readFileSync } from "node:fs";
+import { join, relative, sep } from "node:path";
+import {
+  atomicWriteFileSync,
+  ensureFolder,
+  errorCode,
+  PathOutsideError,
+  resolveInside,
+} from "@riziro/session-store/files";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import { createWorkspaceFolders } from "@riziro/session-store/workspaces";
 import { isRecord } from "@riziro/shared";
@@ -62,7 +68,26 @@ export function createFolders(layout: ConfigLayout, workspaces: Workspaces) {
     return folders;
   }
 
-  return { of: (session: SessionPlace) => of(session), prepare, storageOf };
+  /**
+   * The real path of something that lies in a session's own folder or among the files that a workspace shares. The rest
+   * of a workspace's folder is configuration, keys among it, and a message may name any path.
+   */
+  function realPathInReach(path: string, isSession: (id: string) => boolean): string | undefined {
+    for (const workspace of workspaces.list()) {
+      const { runtimeDir } = storageOf(workspace);
+      if (!existsSync(runtimeDir)) continue;
+      try {
+        const real = resolveInside(runtimeDir, path);
+        const [area, name] = relative(resolveInside(runtimeDir, "."), real).split(sep);
+        if (name && (area === "workspace-files" || (area === "sessions" && isSession(name)))) return real;
+      } catch (error) {
+        if (!(error instanceof PathOutsideError)) throw error;
+      }
+    }
+    return undefined;
+  }
+
+  return { realPathInReach, of: (session: SessionPlace) => of(session), prepare, storageOf };
 }
 
 /** Two of its fields are ours. A file that cannot be understood is somebody's work in progress, and stays as it is. */

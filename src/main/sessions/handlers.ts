@@ -75,8 +75,23 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
   }
 
   messages.handle("agent:get-sdk-messages", (_, id, request) => store.readPage(known(id).id, request ?? {}));
+  messages.handle("agent:get-navigation-index", (_, id) => store.outline(known(id).id));
+  messages.handle("agent:search-messages", (_, query) => {
+    const used = records.list(true).filter(({ draft }) => !draft);
+    return store.search(typeof query === "string" ? query : "", used);
+  });
   messages.handle("storage:session-resolve-blobs", (_, message) => store.withWholeTexts(message));
 
+  function foldersIn(workspaceId: string, sessionId: string) {
+    const session = records.get(sessionId);
+    return session && session.workspaceId === workspaceId ? folders.of(session) : undefined;
+  }
+
+  messages.handle("agent:get-session-path", (_, workspaceId, id) => foldersIn(workspaceId, id)?.cwd ?? null);
+  messages.handle(
+    "agent:get-session-storage-path",
+    (_, workspaceId, id) => foldersIn(workspaceId, id)?.storageDir ?? null,
+  );
   messages.handle("agent:save-files-to-session", async (_, input) => {
     const session = known(input?.sessionId);
     const { workspaceSlug } = input;

@@ -77,6 +77,7 @@ export function createSessions(ports: SessionsPorts) {
 
   return {
     ...face,
+    realPathInReach: (path: string) => folders.realPathInReach(path, (id) => Boolean(records.get(id))),
     connectRuns(given: SessionRuns): void {
       runs = given;
     },

@@ -2,14 +2,15 @@ import { join } from "node:path";
 import { createDocumentReader } from "@riziro/core/documents";
 import type { ChannelPorts } from "@riziro/model-client";
 import { version } from "../../../package.json";
-import { createAttachments } from "../attachments";
+import { createAttachments, type AttachmentsPorts } from "../attachments";
 import { createChannels } from "../channels";
 import type { Base } from "./base";
 
 export type Services = ReturnType<typeof wireServices>;
 
 /** What Chat and agents both use: models, the network, attached files. */
-export function wireServices({ layout, secrets, scopedMessages, catalogChanged, builtDirectory }: Base) {
+export function wireServices(base: Base, sessionFileAt: AttachmentsPorts["sessionFileAt"]) {
+  const { layout, secrets, scopedMessages, catalogChanged, builtDirectory } = base;
   const channels = createChannels({
     paths: layout,
     secrets,
@@ -22,5 +23,5 @@ export function wireServices({ layout, secrets, scopedMessages, catalogChanged, 
     keyOf: (id) => channels.store.keyOf(channels.store.find(id)!),
   };
   const documents = createDocumentReader({ program: join(builtDirectory, "document-reader.js") });
-  return { channels, models, documents, attachments: createAttachments({ layout, documents }) };
+  return { channels, models, documents, attachments: createAttachments({ layout, documents, sessionFileAt }) };
 }

@@ -1,5 +1,6 @@
+import { randomUUID } from "node:crypto";
 import { layoutOf } from "@riziro/session-store/root";
-import { createSessionIndexStore, createSessionMetadataStore } from "@riziro/session-store/sessions";
+import { createSessionIndexStore } from "@riziro/session-store/sessions";
 import type { Subject } from "../subject";
 import { freshName, nameOf, textOf } from "../texts";
 
@@ -45,14 +46,15 @@ export const sessionList: Subject<Sessions, Step> = {
 
   open(root) {
     const index = createSessionIndexStore(layoutOf(root).agentSessionsIndexPath);
-    const records = createSessionMetadataStore({ index });
-    const idOf = (title: string) => index.list().find((session) => session.title === title)!.id;
+    const find = (title: string) => index.list().find((session) => session.title === title)!;
     return {
       perform(step) {
-        if (step.kind === "create") return records.create({ title: step.title });
-        if (step.kind === "remove") return records.remove(idOf(step.title));
+        if (step.kind === "create")
+          return index.put({ id: randomUUID(), title: step.title, createdAt: 1, updatedAt: 1 });
+        if (step.kind === "remove") return index.remove(find(step.title).id);
         const { model, bindings } = step.change;
-        return records.update(idOf(step.title), {
+        return index.put({
+          ...find(step.title),
           ...(model && { modelId: model }),
           ...(bindings && { piEntryBindings: { text: textOf(bindings) } }),
         });

@@ -92,7 +92,7 @@ export const sessionLogs: Subject<Logs, Step> = {
       async perform(step) {
         if (step.kind === "rewind") return rewind(step.id, step.keep, step.meanwhile);
         if (step.kind === "fork") return files.copy(step.from, step.id, { upToMessageUuid: step.upTo });
-        if (step.kind === "remove") return files.remove(step.id);
+        if (step.kind === "remove") return messages.remove(step.id);
         messages.append(step.id, step.names.map(messageOf));
         return messages.flush(step.id);
       },

@@ -1,5 +1,3 @@
-import { setImmediate as nextTurn } from "node:timers/promises";
-import { BLOB_REFS_KEY } from "@riziro/shared/agent-messages";
 import {
   searchPattern,
   snippetAround,
@@ -8,15 +6,14 @@ import {
   type ConversationSearchHit,
 } from "@riziro/shared/conversations";
 import type { PayloadCodec } from "../blobs";
-import { readLineBatches } from "../files/line-batches";
+import { linesThatMayHold } from "../blobs/line-filter";
+import { createPacedReader } from "../files/paced-lines";
 import type { ConversationFiles } from "./conversation-files";
 import type { ConversationList } from "./conversation-list";
 import { parseSegment } from "./discarded-segments";
 import type { ConversationStorePorts } from "./ports";
 
 const MAX_HITS = 30;
-/** After so long the search lets others have their turn. */
-const TURN_MS = 8;
 
 /** Looks through all messages of all branches, and through what was cut off from them. */
 export async function searchConversations(
@@ -29,18 +26,11 @@ export async function searchConversations(
   const hits: ConversationSearchHit[] = [];
   if (query.length < 2) return hits;
   const pattern = searchPattern(query);
-  const storedPattern = storedTextPattern(query);
+  const isWanted = linesThatMayHold(query);
+  const read = createPacedReader();
 
-  let turnBegan = performance.now();
   async function* linesOf(path: string): AsyncGenerator<string> {
-    for (const batch of readLineBatches(path)) {
-      for (const { bytes } of batch) {
-        if (mayHold(storedPattern, bytes)) yield bytes.toString("utf8");
-        if (performance.now() - turnBegan < TURN_MS) continue;
-        await nextTurn();
-        turnBegan = performance.now();
-      }
-    }
+    for await (const { bytes } of read(path, { isWanted })) yield bytes.toString("utf8");
   }
 
   async function hitIn(
@@ -90,22 +80,4 @@ export async function searchConversations(
     }
   }
   return hits;
-}
-
-/**
- * Finds lines in which the text can stand, by their bytes: it is many times as fast as parsing each. An upper case
- * letter outside of ASCII has other bytes than the lower case one, so there any will do.
- */
-function storedTextPattern(query: string): RegExp {
-  const characters = Array.from(JSON.stringify(query).slice(1, -1), (character) => {
-    const hasOtherCase = character > "\x7f" && character.toLowerCase() !== character.toUpperCase();
-    return hasOtherCase ? "[^]{1,3}" : searchPattern(Buffer.from(character).toString("latin1")).source;
-  });
-  return new RegExp(characters.join(""), "i");
-}
-
-/** Escapes and references can hide any text. */
-function mayHold(storedPattern: RegExp, line: Buffer): boolean {
-  const bytes = line.toString("latin1");
-  return storedPattern.test(bytes) || bytes.includes("\\u") || bytes.includes(BLOB_REFS_KEY);
 }

@@ -1,6 +1,5 @@
 export {
   createMessageStore,
-  type MessageIssue,
   type MessagePageRequest,
   type MessageStore,
   type MessageStoreOptions,
@@ -14,13 +13,7 @@ export {
   type SessionFileStoreOptions,
 } from "./session-file-store";
 export { isValidSessionIndex, type AgentSessionIndex, type StoredAgentSession } from "./session-index";
-export {
-  createSessionIndexStore,
-  type SessionIndexStore,
-  type SessionIndexStoreOptions,
-  type SessionIndexWrite,
-} from "./session-index-store";
-export { createSessionMetadataStore, type NewSession, type SessionMetadataStore } from "./session-metadata-store";
+export { createSessionIndexStore, type SessionIndexStore, type SessionIndexStoreOptions } from "./session-index-store";
 export {
   createSessionPersistence,
   type PersistenceOutcome,

@@ -44,8 +44,7 @@ test("pages count back from the end", async () => {
 });
 
 test("a line that cannot be read is told and never closes the conversation", async () => {
-  const onIssue = vi.fn();
-  const store = createMessageStore(paths, { onIssue });
+  const store = createMessageStore(paths);
   store.append("a", prompts(0, 2));
   appendFileSync(logPath("a"), '{"type":"user","mess');
   store.append("a", prompts(2, 3));
@@ -59,7 +58,6 @@ test("a line that cannot be read is told and never closes the conversation", asy
   const page = await store.readPage("a");
   expect(page).toMatchObject({ total: 6, messages: [...prompts(0, 3), old], issues });
   expect(await store.read("a")).toEqual(page.messages);
-  expect(onIssue.mock.calls.slice(-2)).toEqual(issues.map((issue) => ["a", issue]));
 });
 
 test("a message too long for its line is stored with its beginning and comes back whole", async () => {
@@ -72,7 +70,7 @@ test("a message too long for its line is stored with its beginning and comes bac
   expect((await codec.hydrate({ kind: "agent", id: "a" }, stored!)).message).toMatchObject(message);
 });
 
-test("replacing and clearing leave exactly what they say", async () => {
+test("replacing leaves exactly what it says", async () => {
   const store = createMessageStore(paths);
   store.append("a", prompts(0, 5));
   await store.replace("a", prompts(1, 3));
@@ -81,7 +79,7 @@ test("replacing and clearing leave exactly what they say", async () => {
       .map((message) => `${JSON.stringify(message)}\n`)
       .join(""),
   );
-  await store.clear("a");
+  await store.replace("a", []);
   expect([readFileSync(logPath("a"), "utf8"), logFiles()]).toEqual(["", ["a.jsonl"]]);
 });
 
@@ -144,7 +142,7 @@ test("a fork that would lose or falsify a text is refused, and its target stays 
 });
 
 test("a session goes with all its files, wherever they lie", async () => {
-  const files = createSessionFileStore(paths);
+  const files = createMessageStore(paths);
   createMessageStore(paths).append("a", prompts(0, 1));
   createMessageStore(paths).append("ab", prompts(0, 1));
   for (const name of ["a-graph.jsonl", "a-pi-harness.jsonl"]) writeFileSync(join(paths.sessionsDir, name), "");

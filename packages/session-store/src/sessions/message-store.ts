@@ -1,12 +1,20 @@
 /** The messages of agent sessions, one log of lines each. What cannot be read is left out and told, never a barrier. */
 import { rm } from "node:fs/promises";
 import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
-import type { SDKMessagePage } from "@riziro/shared/messages";
-import { createAgentPayloadCodec, createBlobStore, type PayloadCodec, type PayloadIssue } from "../blobs";
+import type {
+  AgentNavigationEntry,
+  AgentSessionSearchHit,
+  SDKMessageIssue,
+  SDKMessagePage,
+} from "@riziro/shared/messages";
+import { createAgentPayloadCodec, createBlobStore, type PayloadCodec } from "../blobs";
 import { createLineLog, type LineLog } from "../files";
 import { readLineBatches, type FileLine } from "../files/line-batches";
 import type { SessionStorePaths } from "../root";
+import { EMPTY_OUTLINE, extendOutline, type Outline } from "./outline";
+import { searchSessions } from "./search";
 import { companionPaths, messagePathIn, type MessagePath } from "./session-files";
+import type { StoredAgentSession } from "./session-index";
 import { readStoredMessage } from "./stored-message";
 
 export interface MessageStore {
@@ -24,7 +32,8 @@ export interface MessageStore {
   /** The last `tail` lines or `turns` turns, or the last ones before the line with the index `before`. */
   readPage(sessionId: string, page?: MessagePageRequest): Promise<SDKMessagePage>;
   replace(sessionId: string, messages: readonly SDKMessage[]): Promise<void>;
-  clear(sessionId: string): Promise<void>;
+  outline(sessionId: string): Promise<AgentNavigationEntry[]>;
+  search(query: string, sessions: readonly StoredAgentSession[]): Promise<AgentSessionSearchHit[]>;
   /** Removes the log and what lies beside it. */
   remove(sessionId: string): Promise<void>;
 }
@@ -35,19 +44,9 @@ export interface MessagePageRequest {
   before?: number;
 }
 
-export interface MessageIssue extends PayloadIssue {
-  /** Which line of the log. */
-  index: number;
-}
-
 export interface MessageStoreOptions {
   payloadCodec?: PayloadCodec<SDKMessage>;
   messagePath?: MessagePath;
-  /** The text of a message before long texts leave it. */
-  serializeMessage?(sessionId: string, message: SDKMessage): string;
-  /** What a readable line is handed out as; undefined for the message as it stands. */
-  parseMessage?(sessionId: string, line: string): SDKMessage | undefined;
-  onIssue?(sessionId: string, issue: MessageIssue): void;
 }
 
 const PAGE_SIZE = 60;
@@ -56,11 +55,12 @@ const MOST_TURNS = 20;
 const LONGEST_STEP = 240;
 
 export function createMessageStore(paths: SessionStorePaths, options: MessageStoreOptions = {}): MessageStore {
-  const { messagePath = messagePathIn(paths), parseMessage, onIssue } = options;
+  const { messagePath = messagePathIn(paths) } = options;
   const { payloadCodec = createAgentPayloadCodec(createBlobStore(() => paths.blobsDir)) } = options;
-  const { serializeMessage = (_, message) => JSON.stringify(message) } = options;
   /** Kept, because each remembers where its lines begin. */
   const logs = new Map<string, LineLog>();
+  /** Each holds as long as its log only grows. */
+  const outlines = new Map<string, { known: Outline }>();
 
   function logOf(sessionId: string): LineLog {
     const path = messagePath(sessionId);
@@ -70,19 +70,16 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
   }
 
   const lineOf = (sessionId: string, message: SDKMessage) =>
-    payloadCodec.externalizeLine({ kind: "agent", id: sessionId }, serializeMessage(sessionId, message));
+    payloadCodec.serialize({ kind: "agent", id: sessionId }, message);
 
   function readLines(sessionId: string, lines: readonly string[], startIndex: number) {
     const messages: SDKMessage[] = [];
-    const issues: MessageIssue[] = [];
+    const issues: SDKMessageIssue[] = [];
     for (const [offset, line] of lines.entries()) {
       const stored = readStoredMessage(payloadCodec, sessionId, line);
-      const parsed = stored.message && !stored.isLegacy ? parseMessage?.(sessionId, line) : undefined;
-      const message = parsed ?? stored.message;
-      if (message) messages.push(message);
+      if (stored.message) messages.push(stored.message);
       for (const issue of stored.issues) issues.push({ ...issue, index: startIndex + offset });
     }
-    if (onIssue) for (const issue of issues) onIssue(sessionId, issue);
     return { messages, issues };
   }
 
@@ -90,7 +87,9 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
     async function* lines() {
       for (const message of messages) yield lineOf(sessionId, message);
     }
-    return logOf(sessionId).replace(lines());
+    return logOf(sessionId)
+      .replace(lines())
+      .finally(() => outlines.delete(sessionId));
   }
 
   async function read(sessionId: string): Promise<SDKMessage[]> {
@@ -171,10 +170,19 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
     },
 
     replace,
-    clear: (sessionId) => replace(sessionId, []),
+    search: (query, sessions) => searchSessions(query, sessions, messagePath, payloadCodec),
+
+    async outline(sessionId) {
+      const kept = outlines.get(sessionId) ?? { known: EMPTY_OUTLINE };
+      outlines.set(sessionId, kept);
+      const parse = (line: string) => readStoredMessage(payloadCodec, sessionId, line).message;
+      kept.known = await extendOutline(kept.known, messagePath(sessionId), parse);
+      return kept.known.entries;
+    },
 
     async remove(sessionId) {
       const files = [messagePath(sessionId), ...companionPaths(paths, sessionId, options.messagePath)];
+      outlines.delete(sessionId);
       logs.delete(messagePath(sessionId));
       await Promise.all(files.map((path) => rm(path, { force: true })));
     },

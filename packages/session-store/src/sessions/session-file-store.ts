@@ -1,16 +1,13 @@
-/** The files of a session as a whole: they go with it, and a fork takes a copy of its messages along. */
-import { rm } from "node:fs/promises";
+/** A fork takes a copy of its source's messages along. */
 import { isDeepStrictEqual } from "node:util";
 import { BLOB_REFS_KEY, collectBlobRefs, type BlobRef, type SDKMessage } from "@riziro/shared/agent-messages";
 import { createAgentPayloadCodec, createBlobStore, textOfRef, type PayloadCodec } from "../blobs";
 import { createLineLog } from "../files";
 import type { SessionStorePaths } from "../root";
-import { companionPaths, messagePathIn, type MessagePath } from "./session-files";
+import { messagePathIn, type MessagePath } from "./session-files";
 import { readStoredMessage } from "./stored-message";
 
 export interface SessionFileStore {
-  /** Removes the log and what lies beside it. */
-  remove(sessionId: string): Promise<void>;
   /** Puts a copy of one session's messages in the place of the other's, and tells how many there are. */
   copy(fromSessionId: string, toSessionId: string, options?: SessionCopyOptions): Promise<number>;
 }
@@ -94,13 +91,7 @@ export function createSessionFileStore(
     if (issues.length > 0) throw new Error("CORRUPT_COPY_BLOB");
   }
 
-  return {
-    async remove(sessionId) {
-      const files = [messagePath(sessionId), ...companionPaths(paths, sessionId, options.messagePath)];
-      await Promise.all(files.map((path) => rm(path, { force: true })));
-    },
-    copy,
-  };
+  return { copy };
 }
 
 interface CutText {

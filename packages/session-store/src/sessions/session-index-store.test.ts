@@ -1,5 +1,4 @@
 import {
-  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -16,8 +15,7 @@ import { resolveSessionStorePaths } from "../root";
 import { getPiStatePath } from "./pi-state";
 import { rebuildSessionIndex } from "./rebuild-session-index";
 import type { StoredAgentSession } from "./session-index";
-import { createSessionIndexStore, type SessionIndexWrite } from "./session-index-store";
-import { createSessionMetadataStore } from "./session-metadata-store";
+import { createSessionIndexStore } from "./session-index-store";
 
 let root: string;
 let path: string;
@@ -28,7 +26,6 @@ beforeEach(() => {
   for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
 afterEach(() => {
-  vi.useRealTimers();
   vi.restoreAllMocks();
   rmSync(root, { recursive: true, force: true });
 });
@@ -223,7 +220,7 @@ test("the newest sessions come first, archived ones when asked", () => {
   store.write({ sessions: [...sessions, session("unsent", { archived: true, draft: true })] });
   expect(store.list().map(({ id }) => id)).toEqual(["new", "old"]);
   expect(store.list(true).map(({ id }) => id)).toEqual(["new", "gone", "old", "unsent"]);
-  expect([store.countArchived(), store.get("gone")?.archived, store.get("?")]).toEqual([1, true, undefined]);
+  expect([store.get("gone")?.archived, store.get("?")]).toEqual([true, undefined]);
 });
 
 /** Nothing can be created in the root meanwhile, whoever runs this. */
@@ -246,56 +243,9 @@ test("what the disk refuses is told, and not believed in memory either", () => {
   expect(idsIn()).toEqual(["a", "b"]);
 });
 
-test("a coalescing store writes once for many changes, and repeats what fails with growing delays", () => {
-  vi.useFakeTimers();
-  const writes: SessionIndexWrite[] = [];
-  const flushed = vi.fn();
-  const store = open({
-    writeMode: "coalesced",
-    onWrite: (write: SessionIndexWrite) => writes.push(write),
-    onFlushed: flushed,
-  });
-  for (let count = 1; count <= 10; count++) store.write({ sessions: [session(String(count))] });
-  expect([idsIn(store), existsSync(path)]).toEqual([["10"], false]);
-  vi.advanceTimersByTime(400);
-  expect(idsIn()).toEqual(["10"]);
-  expect(writes).toEqual([{ kind: "session-index", bytes: statSync(path).size, files: 1, ms: expect.any(Number) }]);
-  expect(flushed).toHaveBeenCalledTimes(1);
-
-  const release = blockWrites();
-  store.write({ sessions: [session("11")] });
-  vi.advanceTimersByTime(400 + 800);
-  expect(() => store.flushSync()).toThrow("写入 Agent 会话索引失败");
-  release();
-  vi.advanceTimersByTime(3199);
-  expect(idsIn()).toEqual(["10"]);
-  vi.advanceTimersByTime(1);
-  expect(idsIn()).toEqual(["11"]);
-  store.write({ sessions: [session("12")] });
-  store.flushSync();
-  expect(idsIn()).toEqual(["12"]);
-});
-
-test("single records are created, changed, put back and removed", () => {
-  const index = open();
-  const records = createSessionMetadataStore({ index });
-  const created = records.create({ title: "一", channelId: "", modelId: "m", draft: false });
-  expect(Object.keys(created)).toEqual([
-    "id",
-    "title",
-    "modelId",
-    "agentRuntime",
-    "agentRuntimeLocked",
-    "createdAt",
-    "updatedAt",
-  ]);
-  const updated = records.update(created.id, { title: "二", agentRuntime: "claude" });
-  expect(updated).toMatchObject({ title: "二", revision: 1, agentRuntime: "claude", modelId: "m" });
-  expect(records.update(created.id, {})).toMatchObject({ revision: 2, agentRuntime: "claude" });
-  expect(records.restore(created)).toMatchObject({ title: "一", revision: 2 });
-  expect(open().get(created.id)).toEqual(index.get(created.id));
-  expect(records.remove(created.id)?.title).toBe("一");
-  expect([records.remove(created.id), idsIn()]).toEqual([undefined, []]);
-  expect(() => records.update(created.id, {})).toThrow(`Agent 会话不存在: ${created.id}`);
-  expect(records.restore(created)).toEqual(created);
+test("single records are added, replaced in their place and removed", () => {
+  const store = open();
+  for (const record of [session("a"), session("b"), session("a", { title: "二" })]) store.put(record);
+  expect(open().read().sessions).toEqual([session("a", { title: "二" }), session("b")]);
+  expect([store.remove("a")?.title, store.remove("a"), idsIn()]).toEqual(["二", undefined, ["b"]]);
 });

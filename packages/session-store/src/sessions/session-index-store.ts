@@ -2,9 +2,7 @@
  * The list of all agent sessions. It cannot be made again from anything else, so a list that cannot be read is never
  * written over: reading and writing refuse, and the files stay for `rebuildSessionIndex` or a person to mend.
  */
-import { statSync } from "node:fs";
 import { fileStamp } from "../files";
-import { createDelayedWrite } from "./delayed-write";
 import { getPiStatePath, joinPiState, splitPiState, type PiSessionState } from "./pi-state";
 import { isValidSessionIndex, type AgentSessionIndex, type StoredAgentSession } from "./session-index";
 import { indexRefusal, openPiStateFile, openSessionIndexFile } from "./session-index-file";
@@ -13,11 +11,8 @@ export interface SessionIndexStore {
   /** The list as it is now. Whoever changes it gives it to `write` before anything else happens. */
   read(): AgentSessionIndex;
   write(index: AgentSessionIndex): void;
-  /** Writes what a coalescing store still holds back. */
-  flushSync(): void;
   /** Latest change first. */
   list(includeArchived?: boolean): StoredAgentSession[];
-  countArchived(): number;
   get(id: string): StoredAgentSession | undefined;
   /** In the place of the record with its id, or as a new one. A failed write leaves no trace in memory either. */
   put(session: StoredAgentSession): void;
@@ -28,28 +23,13 @@ export interface SessionIndexStore {
 export interface SessionIndexStoreOptions {
   /** True while somebody else owns the sessions. */
   readOnly?(): boolean;
-  /** "coalesced" gathers the writes of a short time into one. */
-  writeMode?: "immediate" | "coalesced";
-  flushDelayMs?: number;
-  onWrite?(write: SessionIndexWrite): void;
-  /** After a coalesced write. */
-  onFlushed?(index: AgentSessionIndex): void;
-}
-
-export interface SessionIndexWrite {
-  kind: "session-index" | "session-index-recover" | "pi-state";
-  /** Of the new file and of the previous one, if it was kept. */
-  bytes: number;
-  files: 1 | 2;
-  ms: number;
 }
 
 export function createSessionIndexStore(indexPath: string, options: SessionIndexStoreOptions = {}): SessionIndexStore {
-  const { readOnly = () => false, writeMode = "immediate", flushDelayMs = 400, onWrite, onFlushed } = options;
+  const { readOnly = () => false } = options;
   const piStatePath = getPiStatePath(indexPath);
   const indexFile = openSessionIndexFile(indexPath, readOnly);
   const piStateFile = openPiStateFile(indexPath, readOnly);
-  const delayed = createDelayedWrite(flushPending, flushDelayMs);
 
   let cached: { index: AgentSessionIndex; stamp: string | undefined } | undefined;
   /** The engines' states as the disk has them. Objects say nothing about that: callers change them in place. */
@@ -62,7 +42,7 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
   }
 
   function read(): AgentSessionIndex {
-    if (cached && (delayed.isPending || (cached.stamp && cached.stamp === stamp()))) return cached.index;
+    if (cached?.stamp && cached.stamp === stamp()) return cached.index;
     const { light, states: inline } = splitPiState(readIndexFile());
     const states = { ...piStateFile.read().value.states, ...inline };
     const index = joinPiState({ light, states });
@@ -75,11 +55,9 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
 
   /** Throws when there is a list that cannot be read. */
   function readIndexFile(): AgentSessionIndex {
-    const startedAt = performance.now();
     const { state, value } = indexFile.read();
     const refusal = indexRefusal(indexPath, state);
     if (refusal) throw new Error(refusal);
-    if (state === "recovered" && !readOnly()) report("session-index-recover", startedAt);
     return value;
   }
 
@@ -96,11 +74,6 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
     if (readOnly()) throw new Error("会话索引由Core管理，桌面不能写入");
     if (!isValidSessionIndex(index)) throw new Error("Agent 会话索引格式无效，已阻止写入");
     read(); // refuses when there is a list that cannot be read
-    if (writeMode === "coalesced") {
-      cached = { index, stamp: stamp() };
-      delayed.request();
-      return;
-    }
     try {
       persist(index);
     } catch (error) {
@@ -118,16 +91,12 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
       texts.size + leaving.length === storedStates.size &&
       [...texts].every(([id, text]) => storedStates.get(id) === text);
     try {
-      let startedAt = performance.now();
       if (!isSame) {
         // Sessions that leave the list keep their states until it is written: a crash may leave them in it.
         const kept = leaving.map(([id, text]) => [id, JSON.parse(text) as PiSessionState]);
         piStateFile.write({ version: 1, states: { ...states, ...Object.fromEntries(kept) } });
-        report("pi-state", startedAt);
-        startedAt = performance.now();
       }
       indexFile.write(light);
-      report("session-index", startedAt);
     } catch (cause) {
       throw new Error("写入 Agent 会话索引失败", { cause });
     }
@@ -135,33 +104,13 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
     cached = { index, stamp: stamp() };
   }
 
-  function flushPending(): void {
-    if (!cached) return;
-    persist(cached.index);
-    try {
-      onFlushed?.(cached.index);
-    } catch (error) {
-      console.error("[session-store] 物化回调失败：", error);
-    }
-  }
-
-  function report(kind: SessionIndexWrite["kind"], startedAt: number): void {
-    if (!onWrite) return;
-    const ms = performance.now() - startedAt;
-    const path = kind === "pi-state" ? piStatePath : indexPath;
-    const previous = kind === "session-index-recover" ? undefined : statSync(`${path}.bak`, { throwIfNoEntry: false });
-    onWrite({ kind, bytes: statSync(path).size + (previous?.size ?? 0), files: previous ? 2 : 1, ms });
-  }
-
   return {
     read,
     write,
-    flushSync: delayed.flush,
     list: (includeArchived = false) =>
       read()
         .sessions.filter((session) => includeArchived || !session.archived)
         .sort((one, other) => (other.updatedAt || 0) - (one.updatedAt || 0)),
-    countArchived: () => read().sessions.filter((session) => session.archived && !session.draft).length,
     get: (id) => read().sessions.find((session) => session.id === id),
     put(session) {
       const index = read();

@@ -15,5 +15,15 @@ export function readStoredMessage(codec: PayloadCodec<SDKMessage>, sessionId: st
     const value: unknown = JSON.parse(line);
     if (isLegacyMessage(value)) return { message: upgradeLegacyMessage(value), isLegacy: true, issues: [] };
   }
+  if (message && !hasContent(message)) {
+    return { message: undefined, isLegacy: false, issues: [{ path: "message", code: "INVALID_MESSAGE" }] };
+  }
   return { message, isLegacy: false, issues };
+}
+
+/** Whoever walks through messages counts on this. */
+function hasContent(message: SDKMessage): boolean {
+  if (message.type !== "user" && message.type !== "assistant") return true;
+  const content = message.message?.content;
+  return Array.isArray(content) || (message.type === "user" && typeof content === "string");
 }

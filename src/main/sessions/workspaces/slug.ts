@@ -1,4 +1,4 @@
-import { assertSafePathSegment } from "@riziro/shared/paths";
+import { isSafePathSegment } from "@riziro/shared/paths";
 
 export const DEFAULT_SLUG = "default";
 const LONGEST = 40;
@@ -13,16 +13,8 @@ export function slugFor(name: string, taken: readonly string[]): string {
       .toLowerCase()
       .match(/[a-z0-9]+/g) ?? [];
   const plain = words.join("-").slice(0, LONGEST).replace(/-$/, "");
-  const stem = isUsable(plain) ? plain : "workspace";
+  const stem = isSafePathSegment(plain) ? plain : "workspace";
   let slug = stem;
   for (let count = 2; keys.has(slug); count++) slug = `${stem}-${count}`;
   return slug;
-}
-
-function isUsable(slug: string): boolean {
-  try {
-    return Boolean(assertSafePathSegment(slug, "slug"));
-  } catch {
-    return false;
-  }
 }

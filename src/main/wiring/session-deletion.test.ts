@@ -1,0 +1,108 @@
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { answer, fileAt, prompt, startTestSessions } from "./test-sessions";
+
+test("a session goes with its delegated children and all their files, and nothing brings it back", async () => {
+  const { root, page, layout, sessions, runs, newSession, pushed } = await startTestSessions();
+  const [parent, child, fork] = [(await newSession("父")).id, (await newSession("子")).id, (await newSession()).id];
+  sessions.updateSession(parent, { sdkSessionId: "sdk" });
+  sessions.updateSession(child, { parentSessionId: parent, sourceDelegationId: "task" });
+  sessions.updateSession(fork, { parentSessionId: parent });
+  for (const sessionId of [parent, child, fork]) {
+    sessions.appendMessages(sessionId, [prompt("问")]);
+    fileAt(join(sessions.prepareFolders(sessionId).stateDirectories.piSession, "pi.jsonl"));
+    await page.call("agent:save-files-to-session", { sessionId, files: [{ filename: "a.txt", data: "" }] });
+  }
+  for (const name of [
+    "file-history/sdk/1",
+    "projects/own/sdk.jsonl",
+    "projects/own/sdk/agent.jsonl",
+    "projects/else/other.jsonl",
+  ]) {
+    fileAt(join(layout.sdkConfigDir, name));
+  }
+  runs.release.mockImplementation(async (id) => {
+    sessions.appendMessages(id, [answer("最后的话")]);
+    sessions.updateSession(id, { stoppedByUser: true });
+    throw new Error("停不下来");
+  });
+
+  const before = pushed().length;
+  const receipt = await page.call("agent:delete-session", parent);
+  expect(await page.call("agent:list-sessions")).toMatchObject([{ id: fork }]);
+  await sessions.resumeDeletions();
+  expect(pushed().slice(before)).toMatchObject([
+    { operation: "delete", sessionId: parent },
+    { operation: "delete", sessionId: child },
+    { ...receipt, status: "pending", title: "父" },
+    { ...receipt, status: "completed" },
+  ]);
+  const deleted = vi
+    .mocked(console.info)
+    .mock.calls.map(String)
+    .filter((line) => line.includes("已删除会话"));
+  expect(deleted).toEqual([expect.stringContaining(child), expect.stringContaining(parent)]);
+
+  sessions.enqueueMessages(parent, [answer("迟到")]);
+  (await startTestSessions(root)).sessions.appendMessages(child, [answer("更迟")]);
+  const left = readdirSync(root, { recursive: true, encoding: "utf8" });
+  expect(left.filter((path) => [parent, child, "own", "history/sdk"].some((name) => path.includes(name)))).toEqual([]);
+  expect(left).toEqual(
+    expect.arrayContaining([`agent-sessions/${fork}.jsonl`, "sdk-config/projects/else/other.jsonl"]),
+  );
+});
+
+test.each(["..", "../..", ".", "../projects"])(
+  "the runtime's id %s removes nothing of anybody else",
+  async (sdkSessionId) => {
+    const { root, page, layout, sessions, newSession } = await startTestSessions();
+    const { id } = await newSession();
+    const others = ["file-history/other/1", "projects/a/other.jsonl"].map((name) =>
+      fileAt(join(layout.sdkConfigDir, name)),
+    );
+    const outside = fileAt(join(root, "outside", "work.txt"));
+    sessions.updateSession(id, { sdkSessionId, piSessionFile: outside });
+    const { storageDir } = sessions.foldersOf(id);
+    rmSync(storageDir, { recursive: true });
+    symlinkSync(join(root, "outside"), storageDir);
+    expect(() => sessions.prepareFolders(id)).toThrow("符号链接");
+
+    await page.call("agent:delete-session", id);
+    await sessions.resumeDeletions();
+    expect([...others, outside, storageDir].map(existsSync)).toEqual([true, true, true, false]);
+  },
+);
+
+test("a deletion that the end of the program cut off is finished at the next start", async () => {
+  const first = await startTestSessions();
+  const { id } = await first.newSession();
+  const { storageDir } = first.sessions.foldersOf(id);
+  first.runs.release.mockReturnValue(new Promise(() => {}));
+  await first.page.call("agent:delete-session", id);
+
+  const { page, sessions } = await startTestSessions(first.root);
+  expect([await page.call("agent:list-sessions"), existsSync(storageDir)]).toEqual([[], true]);
+  await sessions.recover();
+  expect(existsSync(storageDir)).toBe(false);
+});
+
+test("a session that will not go is shown again with all it has, and stays", async () => {
+  const { root, page, layout, sessions, newSession, pushed } = await startTestSessions();
+  const { id } = await newSession();
+  sessions.appendMessages(id, [prompt("问")]);
+  const obstacle = `${layout.agentSessionsIndexPath}.tmp`;
+  mkdirSync(join(obstacle, "in the way"), { recursive: true });
+  await page.call("agent:delete-session", id);
+  await sessions.resumeDeletions();
+  expect(pushed().slice(-2)).toMatchObject([
+    { status: "failed", error: "写入 Agent 会话索引失败" },
+    { session: { id } },
+  ]);
+
+  rmSync(obstacle, { recursive: true });
+  fileAt(layout.agentSessionDeletionsPath, "{ torn");
+  const next = await startTestSessions(root);
+  await next.sessions.recover();
+  expect((await next.page.call("agent:get-sdk-messages", id, { turns: 1 })).messages).toEqual([prompt("问")]);
+});

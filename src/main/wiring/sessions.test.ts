@@ -1,0 +1,201 @@
+import { appendFileSync, existsSync, readFileSync, rmSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { answer, fileAt, prompt, startTestSessions, toolResult } from "./test-sessions";
+
+test("a session has its folder, its preset and its messages, also after a restart", async () => {
+  const { root, sessions, newSession, defaultWorkspace } = await startTestSessions();
+  const { id } = await newSession();
+  const { cwd, plansDir } = sessions.foldersOf(id);
+  expect([cwd, existsSync(plansDir)]).toEqual([join(root, "agent-workspaces", "default", "sessions", id), true]);
+  sessions.enqueueMessages(id, [prompt("问")]);
+  sessions.appendMessages(id, [answer("答")]);
+
+  const { page } = await startTestSessions(root);
+  expect(await page.call("agent:list-workspaces")).toEqual([await defaultWorkspace()]);
+  expect(await page.call("agent:list-sessions")).toMatchObject([
+    { id, title: "新 Agent 会话", agentRuntime: "pi", agentRuntimeLocked: true, presetId: "standard" },
+  ]);
+  expect((await page.call("agent:get-sdk-messages", id, { turns: 2 })).messages).toEqual([prompt("问"), answer("答")]);
+});
+
+test("nothing that a page gets holds what the runtimes keep", async () => {
+  const { page, sessions, newSession, pushed } = await startTestSessions();
+  const { id } = await newSession();
+  sessions.updateSession(id, { sdkSessionId: "SECRET", piSessionFile: "SECRET", piEntryBindings: { a: "SECRET" } });
+  const answers = [
+    await page.call("agent:list-sessions"),
+    await page.call("agent:get-session-meta", id),
+    await page.call("agent:update-title", id, "新\n名字"),
+    await page.call("agent:update-session-model", id, "other", "model"),
+    await page.call("agent:update-session-preset", id, "code"),
+    await page.call("agent:toggle-pin", id),
+    await page.call("agent:set-completion-state", id),
+    await page.call("agent:toggle-archive", id),
+  ];
+  expect(JSON.stringify([answers, pushed()])).not.toContain("SECRET");
+  expect(pushed().at(-1)).toMatchObject({ session: { title: "新 名字", revision: 7, archived: true } });
+});
+
+test("a workspace has one draft, until something is said in it", async () => {
+  const { page, sessions, defaultWorkspace } = await startTestSessions();
+  const workspace = await defaultWorkspace();
+  const draft = () => page.call("agent:ensure-project-draft-session", workspace.id, "channel", "model");
+  const first = await draft();
+  expect(await draft()).toEqual({ ...first, draft: true });
+  sessions.appendMessages(first.id, [prompt("问")]);
+  expect(await draft()).toMatchObject({ id: first.id, draft: false });
+  expect((await draft()).id).not.toBe(first.id);
+  await expect(page.call("agent:ensure-project-draft-session", "../x")).rejects.toThrow("Agent 工作区不存在");
+});
+
+test("work fetches a session from the archive; a stop, a message and being read do not", async () => {
+  const { page, sessions, newSession } = await startTestSessions();
+  const { id } = await newSession();
+  const { updatedAt } = await page.call("agent:toggle-archive", id);
+  sessions.updateSession(id, { stoppedByUser: true }, { touchUpdatedAt: false });
+  sessions.appendMessages(id, [prompt("问")]);
+  await page.call("agent:set-completion-state", id);
+  expect(await page.call("agent:confirm-working-done", id)).toMatchObject({ archived: true, updatedAt });
+  expect([await page.call("agent:list-sessions"), await page.call("agent:get-archived-counts")]).toEqual([
+    [],
+    { conversations: 0, agentSessions: 1 },
+  ]);
+  expect(await page.call("agent:update-title", id, "回来")).toMatchObject({ archived: false });
+});
+
+test("the runtime can change until the session has begun, and never again", async () => {
+  const { sessions, runs, newSession } = await startTestSessions();
+  const [{ id }, bound] = [await newSession(), await newSession()];
+  const change = (session: string, agentRuntime: "pi" | "claude") => () =>
+    sessions.updateSession(session, { agentRuntime });
+  expect(change(id, "claude")().agentRuntimeLocked).toBe(false);
+  runs.isRunning.mockReturnValueOnce(true);
+  expect(change(id, "pi")).toThrow("不能再切换内核");
+  sessions.appendMessages(id, [toolResult("结果")]);
+  expect(change(id, "pi")).toThrow("不能再切换内核");
+  expect(change(id, "claude")).not.toThrow();
+
+  sessions.updateSession(bound.id, { sdkSessionId: "a" });
+  sessions.updateSession(bound.id, { sdkSessionId: undefined, agentRuntimeLocked: false });
+  expect(change(bound.id, "claude")).toThrow("不能再切换内核");
+});
+
+test("a delegated session gets no more than any session above it", async () => {
+  const { sessions, newSession } = await startTestSessions();
+  const [top, middle, child] = [(await newSession()).id, (await newSession()).id, (await newSession()).id];
+  sessions.updateSession(top, { permissionMode: "auto", permissionModeSource: "user" });
+  sessions.updateSession(middle, { parentSessionId: top, sourceDelegationId: "a" });
+  sessions.updateSession(child, { parentSessionId: middle, sourceDelegationId: "b" });
+  expect([top, child].map(sessions.permissionCapOf)).toEqual([undefined, "auto"]);
+  const raise = { permissionMode: "bypassPermissions", permissionModeSource: "user" } as const;
+  expect(() => sessions.updateSession(child, raise)).toThrow("所选权限超过委派父级权限上限");
+  for (const parentSessionId of ["gone", child]) {
+    sessions.updateSession(middle, { parentSessionId });
+    expect(sessions.permissionCapOf(child)).toBe("plan");
+  }
+});
+
+test("pages hold whole turns and join without a gap, whatever lies between", async () => {
+  const { page, layout, sessions, newSession } = await startTestSessions();
+  const { id } = await newSession();
+  const steps = Array.from({ length: 300 }, (_, step) => toolResult(`步骤 ${step}`));
+  sessions.appendMessages(id, [prompt("一"), answer("甲"), prompt("二"), ...steps]);
+  appendFileSync(join(layout.agentSessionsDir, `${id}.jsonl`), '{"type":"user"}\n{"type":"assi');
+  sessions.appendMessages(id, [answer("乙"), prompt("三"), answer("丙")]);
+
+  const read = (request: { turns: number; before?: number }) => page.call("agent:get-sdk-messages", id, request);
+  const last = await read({ turns: 2.7 });
+  expect(last).toMatchObject({ total: 308, startIndex: 2, endIndex: 307, hasMore: true });
+  expect(last.messages).toEqual([prompt("二"), ...steps, answer("乙"), prompt("三"), answer("丙")]);
+  expect(await read({ turns: 2, before: 2 })).toMatchObject({ messages: [prompt("一"), answer("甲")], hasMore: false });
+  expect(await read({ turns: 0 })).toMatchObject({ startIndex: 306 });
+  expect(await read({ turns: 1, before: 0 })).toMatchObject({ messages: [], total: 308, endIndex: -1 });
+  expect(await page.call("agent:get-sdk-messages", id, { tail: 290 })).toMatchObject({ startIndex: 18 });
+  await expect(page.call("agent:get-sdk-messages", "../agent-runs", { tail: 1 })).rejects.toThrow("会话不存在");
+
+  const outline = async () =>
+    (await page.call("agent:get-navigation-index", id)).map(({ preview, index }) => `${index}${preview}`);
+  expect(await outline()).toEqual(["0一", "1甲", "2二", "305乙", "306三", "307丙"]);
+  sessions.appendMessages(id, [answer("还有"), prompt("四")]);
+  expect((await outline()).slice(3)).toEqual(["305乙", "306三", "307丙", "309四"]);
+});
+
+test("a very long text reaches a page cut, and whole when it is asked for", async () => {
+  const { page, sessions, newSession } = await startTestSessions();
+  const { id } = await newSession();
+  const long = toolResult("长".repeat(100_000), "long");
+  sessions.appendMessages(id, [long]);
+  const [cut] = (await page.call("agent:get-sdk-messages", id, { tail: 1 })).messages;
+  expect(JSON.stringify(cut).length).toBeLessThan(3000);
+  expect(await page.call("storage:session-resolve-blobs", cut!)).toMatchObject(long);
+  expect(await sessions.readMessages(id)).toMatchObject([long]);
+});
+
+test("the search finds what was said, behind unreadable lines and in long texts too", async () => {
+  const { page, layout, sessions, newSession } = await startTestSessions();
+  const [torn, long, tools] = [await newSession("断"), await newSession("长"), await newSession("工具")];
+  fileAt(
+    join(layout.agentSessionsDir, `${torn.id}.jsonl`),
+    '{"type":"assistant","x":"needle"}\n{"type":"user","needle',
+  );
+  sessions.appendMessages(torn.id, [prompt("找 Needle 吧", "found"), answer("needle")]);
+  sessions.appendMessages(long.id, [answer(`${"长".repeat(100_000)}NEEDLE`, "deep")]);
+  sessions.appendMessages(tools.id, [toolResult("needle")]);
+  await page.call("agent:toggle-archive", long.id);
+
+  const hits = await page.call("agent:search-messages", "needle");
+  expect(hits.toSorted((one, other) => one.messageId.localeCompare(other.messageId))).toMatchObject([
+    { sessionTitle: "长", messageId: "deep", role: "assistant", archived: true },
+    { sessionTitle: "断", messageId: "found", messageIndex: 2, snippet: "找 Needle 吧", matchStart: 2, matchLength: 6 },
+  ]);
+  expect(await page.call("agent:search-messages", "n")).toEqual([]);
+});
+
+test("attached files land in the session's folder and nowhere else, and outlive the agent's deleting them", async () => {
+  const { root, page, sessions, newSession } = await startTestSessions();
+  const { id } = await newSession();
+  const { cwd } = sessions.foldersOf(id);
+  symlinkSync(join(root, "planted"), join(cwd, "link.txt"));
+  const data = btoa("content");
+  const files = ["a.txt", "a.txt", "../../x.txt", "..", "link.txt", "b\n- c"].map((filename) => ({ filename, data }));
+  const saved = await page.call("agent:save-files-to-session", { sessionId: id, workspaceSlug: "default", files });
+  const names = ["a.txt", "a-1.txt", "x.txt", "file", "link-1.txt", "b_- c"];
+  expect(saved).toEqual(names.map((filename) => ({ filename, targetPath: join(cwd, filename) })));
+  rmSync(join(cwd, "a.txt"));
+  expect(await page.call("chat:read-attachment", join(cwd, "a.txt"))).toBe(data);
+
+  for (const place of [{ sessionId: ".." }, { sessionId: id, workspaceSlug: "../.." }]) {
+    await expect(page.call("agent:save-files-to-session", { ...place, files })).rejects.toThrow("会话不");
+  }
+});
+
+test("a path in a message is served from the folders of sessions only, by where it really leads", async () => {
+  const { root, page, sessions, newSession } = await startTestSessions();
+  const { cwd, workspaceRoot, workspaceFilesDir } = sessions.foldersOf((await newSession()).id);
+  for (const folder of [cwd, workspaceFilesDir]) {
+    expect(await page.call("chat:read-attachment", fileAt(join(folder, "a.png"), "a"))).toBe(btoa("a"));
+  }
+  const secrets = [join(root, "key"), join(workspaceRoot, "mcp.json"), join(workspaceRoot, "sessions", "nobody", "a")];
+  for (const [place, secret] of secrets.entries()) {
+    const link = join(cwd, `${place}.png`);
+    symlinkSync(fileAt(secret, "secret"), link);
+    for (const path of [secret, link])
+      await expect(page.call("chat:read-attachment", path)).rejects.toThrow("不在安全目录内");
+  }
+});
+
+test("the Claude settings of a session keep what others wrote, and a broken file stays", async () => {
+  const { sessions, newSession } = await startTestSessions();
+  const { id } = await newSession();
+  const path = fileAt(join(sessions.foldersOf(id).storageDir, ".claude", "settings.json"), { own: 1 });
+  sessions.prepareFolders(id);
+  expect(JSON.parse(readFileSync(path, "utf8"))).toEqual({
+    own: 1,
+    plansDirectory: ".context",
+    skipWebFetchPreflight: true,
+  });
+  fileAt(path, "{ half");
+  sessions.prepareFolders(id);
+  expect(readFileSync(path, "utf8")).toBe("{ half");
+});

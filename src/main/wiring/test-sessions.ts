@@ -1,0 +1,82 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { createMemoryDesktop } from "@riziro/desktop/memory";
+import { layoutOf } from "@riziro/session-store/root";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { onTestFinished, vi } from "vitest";
+import type { Presets } from "../agent-setup/presets";
+import { wireAgentSetup } from "./agent-setup";
+import { wireBase } from "./base";
+import { wireChat } from "./chat";
+import { wireServices } from "./services";
+import { wireSessions } from "./sessions";
+
+function temporaryRoot(): string {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), "riziro-sessions-")));
+  for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    rmSync(root, { recursive: true, force: true });
+  });
+  return root;
+}
+
+/** Sessions and presets as the host joins them, with a page. The root of an earlier start makes it a restart. */
+export async function startTestSessions(root = temporaryRoot()) {
+  const layout = layoutOf(root);
+  const desktop = createMemoryDesktop();
+  const base = wireBase({ layout, isPackaged: true, onSecondStart: () => () => {}, release: async () => {} }, desktop);
+  const services = wireServices(base, (path): string | undefined => sessions.realPathInReach(path));
+  const sessions = wireSessions(base, services, wireChat(base, services), (): Presets => presets);
+  const { presets } = wireAgentSetup(base, sessions);
+  const runs = {
+    isRunning: vi.fn(() => false),
+    release: vi.fn(async (_id: string) => {}),
+    persistenceChanged: vi.fn(),
+  };
+  sessions.connectRuns(runs);
+  const { page } = await desktop.windows.open({ address: "app:///" });
+  onTestFinished(async () => {
+    await sessions.flush(5000);
+    await sessions.close();
+  });
+
+  const defaultWorkspace = async () =>
+    (await page.call("agent:list-workspaces")).find(({ slug }) => slug === "default")!;
+  return {
+    root,
+    layout,
+    desktop,
+    page,
+    sessions,
+    presets,
+    runs,
+    defaultWorkspace,
+    newSession: async (title?: string, workspaceId?: string) =>
+      page.call("agent:create-session", title, "channel", workspaceId ?? (await defaultWorkspace()).id, "model"),
+    pushed: () => page.received("agent:stream:event").map(([{ payload }]) => payload),
+  };
+}
+
+export function fileAt(path: string, content: string | object = ""): string {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, typeof content === "string" ? content : JSON.stringify(content));
+  return path;
+}
+
+export const prompt = (text: string, uuid = text): SDKMessage => ({
+  type: "user",
+  uuid,
+  message: { content: [{ type: "text", text }] },
+});
+export const answer = (text: string, uuid = text): SDKMessage => ({
+  type: "assistant",
+  uuid,
+  message: { content: [{ type: "text", text }] },
+});
+export const toolResult = (content: string, uuid = content): SDKMessage => ({
+  type: "user",
+  uuid,
+  message: { content: [{ type: "tool_result", tool_use_id: "use", content }] },
+});

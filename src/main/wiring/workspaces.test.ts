@@ -1,0 +1,123 @@
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { fileAt, prompt, startTestSessions } from "./test-sessions";
+
+test("workspaces are created, renamed, put away and ordered", async () => {
+  const { page, layout, defaultWorkspace } = await startTestSessions();
+  fileAt(join(layout.agentWorkspacesDir, "Notes", "somebody's.txt"));
+  const created = [];
+  for (const name of ["论文", "报告", "../My App", "default", "CON", "notes"]) {
+    created.push(await page.call("agent:create-workspace", name));
+  }
+  expect(created.map(({ slug }) => slug)).toEqual([
+    "workspace",
+    "workspace-2",
+    "my-app",
+    "default-2",
+    "workspace-3",
+    "notes-2",
+  ]);
+  const [paper, report] = created.map(({ id }) => id) as [string, string];
+  const update = (id: string, updates: object) => page.call("agent:update-workspace", id, updates);
+
+  const { archivedAt } = await update(paper, { archived: true, slug: "..", rootPath: "/" });
+  expect(await update(paper, { name: "论文", archived: true })).toMatchObject({
+    archivedAt,
+    slug: "workspace",
+    storageMode: "managed",
+  });
+  await expect(page.call("agent:create-workspace", "论文")).rejects.toThrow("工作区名称「论文」已存在");
+  await expect(update(report, { name: "论文" })).rejects.toThrow("已存在");
+  await expect(update((await defaultWorkspace()).id, { archived: true })).rejects.toThrow("默认工作区不能收纳");
+  expect(await update(paper, { archived: false })).not.toHaveProperty("archivedAt");
+
+  await page.call("agent:reorder-workspaces", [paper, "unknown", report]);
+  const names = (await page.call("agent:list-workspaces")).map(({ name }) => name);
+  expect(names).toEqual(["论文", "报告", "notes", "CON", "default", "../My App", "默认工作区"]);
+});
+
+test("a workspace goes with its sessions, and takes nothing along that happened meanwhile", async () => {
+  const { page, sessions, runs, newSession, defaultWorkspace } = await startTestSessions();
+  const { id } = await page.call("agent:create-workspace", "旧");
+  const [own, other] = [await newSession("内", id), await newSession("外")];
+  const { workspaceRoot } = sessions.foldersOf(own.id);
+  let late: Promise<unknown> | undefined;
+  runs.release.mockImplementation(async () => {
+    await page.call("agent:create-workspace", "新");
+    late = newSession("迟", id).catch(String);
+  });
+  await page.call("agent:delete-workspace", id);
+  expect(await late).toContain("Agent 工作区不存在");
+  expect(existsSync(workspaceRoot)).toBe(false);
+  expect(await page.call("agent:list-sessions")).toMatchObject([{ id: other.id }]);
+  expect(await page.call("agent:list-workspaces")).toMatchObject([{ name: "新" }, { name: "默认工作区" }]);
+  await expect(page.call("agent:delete-workspace", (await defaultWorkspace()).id)).rejects.toThrow("默认项目不能删除");
+});
+
+test("a workspace whose folder is a link is not deleted, nor are its sessions", async () => {
+  const { root, page, sessions, newSession } = await startTestSessions();
+  const { id } = await page.call("agent:create-workspace", "链接");
+  const { workspaceRoot } = sessions.foldersOf((await newSession("内", id)).id);
+  renameSync(workspaceRoot, join(root, "elsewhere"));
+  symlinkSync(join(root, "elsewhere"), workspaceRoot);
+  await expect(page.call("agent:delete-workspace", id)).rejects.toThrow("工作区目录不安全");
+  expect(await page.call("agent:list-sessions")).toHaveLength(1);
+});
+
+test("a list of the first version is brought up to date, and deleting a project leaves its folder", async () => {
+  const { root, page, layout } = await startTestSessions();
+  const skill = (folder: string) => join(layout.agentWorkspacesDir, "old", folder, "skill-creator", "SKILL.md");
+  fileAt(skill("skills-inactive"));
+  const work = fileAt(join(root, "project", "work.txt"));
+  const entries = [
+    { slug: "old" },
+    { slug: "project", rootPath: join(root, "project") },
+    { slug: "lost", storageMode: "project", rootPath: "x" },
+  ];
+  fileAt(layout.agentWorkspacesIndexPath, {
+    workspaces: entries.map((entry) => ({ id: entry.slug, name: entry.slug, ...entry })),
+  });
+  expect(await page.call("agent:list-workspaces")).toMatchObject([
+    { type: "personal", storageMode: "managed" },
+    { storageMode: "project" },
+    { storageMode: "project", degradedFromProject: true },
+    { slug: "default" },
+  ]);
+  expect(JSON.parse(readFileSync(layout.agentWorkspacesIndexPath, "utf8"))).toMatchObject({ version: 4 });
+  await page.call("agent:delete-workspace", "project");
+  expect([skill("skills"), work].map(existsSync)).toEqual([true, true]);
+});
+
+test.each(["{ torn", '{"workspaces":{}}', undefined])(
+  "a lost list (%s) is never taken for an empty one, and is rebuilt with the ids that sessions know",
+  async (content) => {
+    const first = await startTestSessions();
+    const { id } = await first.page.call("agent:create-workspace", "paper");
+    await first.newSession("内", id);
+    const path = first.layout.agentWorkspacesIndexPath;
+    for (const file of [path, `${path}.bak`]) rmSync(file);
+    if (content) fileAt(path, content);
+
+    const { root, page, desktop, sessions } = await startTestSessions(first.root);
+    await expect(page.call("agent:create-workspace", "新")).rejects.toThrow("已阻止覆盖");
+    expect(existsSync(path) ? readFileSync(path, "utf8") : undefined).toBe(content);
+    desktop.dialogs.answerNext("showMessage", 0);
+    await sessions.recover();
+    expect(await page.call("agent:list-workspaces")).toMatchObject([{ slug: "default" }, { slug: "paper", id }]);
+    expect(readdirSync(root).some((name) => name.includes(".damaged-"))).toBe(Boolean(content));
+  },
+);
+
+test("sessions of a lost list find their workspace again", async () => {
+  const first = await startTestSessions();
+  const { id: workspaceId } = await first.page.call("agent:create-workspace", "paper");
+  const { id } = await first.newSession("内", workspaceId);
+  first.sessions.appendMessages(id, [prompt("写论文")]);
+  for (const ending of ["", ".bak"]) fileAt(first.layout.agentSessionsIndexPath + ending, "{ torn");
+
+  const { page, desktop, sessions } = await startTestSessions(first.root);
+  desktop.dialogs.answerNext("showMessage", 0);
+  await sessions.recover();
+  expect(await page.call("agent:list-sessions")).toMatchObject([{ id, workspaceId, title: "写论文" }]);
+});
