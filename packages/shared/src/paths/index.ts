@@ -1,1 +1,1 @@
-export { assertSafePathSegment } from "./safe-segment";
+export * from "./safe-segment";

@@ -10,6 +10,11 @@ export function assertSafePathSegment(value: unknown, label: string): string {
   return value;
 }
 
+/** The same rule, for who passes over a bad name or has words of their own for it. */
+export function isSafePathSegment(value: unknown): value is string {
+  return typeof value === "string" && value !== "" && !faults.some(([pattern]) => pattern.test(value.normalize("NFC")));
+}
+
 const faults: [pattern: RegExp, fault: string][] = [
   [/^\.\.?$|[\\/]/, "包含非法路径片段"],
   [/^[a-z]:/i, "不允许使用绝对路径"],
