@@ -17,7 +17,7 @@ export const hostBundle = ({ entry = "src/main/index.ts", outputFile = "dist/mai
   format: "esm",
   // All that is in the file and its map is read before the window opens; the network and the agents are
   // needed later, and the agents' libraries find files beside their own.
-  external: ["undici", "@anthropic-ai/*", "@earendil-works/*", "@vscode/ripgrep"],
+  external: ["undici", "dbus-native", "@anthropic-ai/*", "@earendil-works/*", "@vscode/ripgrep"],
   sourcemap: true,
   sourcesContent: false,
   legalComments: "none",

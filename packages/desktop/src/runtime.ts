@@ -23,6 +23,7 @@ export interface DesktopRuntime {
   readonly clipboard: Clipboard;
   readonly secureStorage: SecureStorage;
   readonly system: SystemServices;
+  readonly notices: Notices;
   readonly appearance: Appearance;
   /** The browser's own table of what it draws with the hardware: feature name to "enabled", "disabled_software" … */
   graphicsFeatures(): Promise<Readonly<Record<string, string>>>;
@@ -278,6 +279,19 @@ export interface SystemServices {
   setOpensAtLogin(enabled: boolean): Promise<void>;
   /** Shows a number at the application's icon in the dock or taskbar; 0 shows none. */
   showBadge(count: number): Promise<void>;
+}
+
+/** Plain text, both. */
+export interface Notice {
+  readonly title: string;
+  readonly body: string;
+}
+
+export type NoticeEnd = "clicked" | "closed";
+
+export interface Notices {
+  /** Shows a silent notice of the system on behalf of a window. Resolves when it has gone, which may be never. */
+  show(window: DesktopWindow, notice: Notice): Promise<NoticeEnd>;
 }
 
 export interface Appearance {

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { registerBadgeHandler } from "../shell/badge/handler";
 import { startDebugChannel } from "../shell/debug-channel";
 import { recordEvent } from "../shell/log/events";
+import { registerNoticeHandler } from "../shell/notices/handler";
 import { createPageFiles } from "../shell/page-files";
 import { registerScratchPadHandlers } from "../shell/scratch-pad/handlers";
 import { createScratchPad } from "../shell/scratch-pad/scratch-pad";
@@ -28,6 +29,7 @@ export function wireShell(base: Base, isQuitting: () => boolean) {
   });
   registerSettingsHandlers({ desktop, settings, autoLaunch });
   registerBadgeHandler(desktop);
+  registerNoticeHandler(desktop);
   registerScratchPadHandlers(
     desktop,
     createScratchPad({ path: layout.scratchPadPath, changed: () => catalogChanged("scratch-pad") }),

@@ -1,10 +1,11 @@
-import { WindowClosedError, type DesktopRuntime } from "../runtime";
+import { WindowClosedError, type DesktopRuntime, type DesktopWindow } from "../runtime";
 import { createSystemServices } from "../system";
 import { whyBrowserLacks } from "./abilities";
 import { createAppearance } from "./appearance";
 import { createApplication } from "./application";
 import { createBrowserLife } from "./browser-life";
 import { startBrowser, type Browser } from "./browser-process";
+import { createNotices } from "./notices";
 import { createPageServer } from "./page-server";
 import { pathOfPickedFile } from "./picked-file";
 import { systemPrefersDark } from "./prefers-dark";
@@ -30,11 +31,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   const appearance = createAppearance(systemPrefersDark());
   const server = await createPageServer({
     folder: profileDirectory,
-    async filePath(window, expression) {
-      const page = windows.find(window)?.page;
-      if (!page) throw new WindowClosedError();
-      return pathOfPickedFile(page.target, expression);
-    },
+    filePath: async (window, expression) => pathOfPickedFile(targetOf(window), expression),
     navigationRefused: (window, address) => windows.find(window)?.refuseNavigation(address),
   });
 
@@ -53,6 +50,12 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     onCrashed: () => void windows.reopenAll().catch(() => windows.endAll()),
     onGone: () => windows.endAll(),
   });
+
+  function targetOf(window: DesktopWindow) {
+    const page = windows.find(window)?.page;
+    if (!page) throw new WindowClosedError();
+    return page.target;
+  }
 
   async function admitBrowser({ pipe }: Browser): Promise<void> {
     const cookies = server.cookies.map((cookie) => ({ ...cookie, httpOnly: true, sameSite: "Strict" as const }));
@@ -93,6 +96,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     messages: server.messages,
     schemes: server.schemes,
     appearance,
+    notices: createNotices(targetOf),
     async graphicsFeatures() {
       const { pipe } = await browserLife.current();
       return (await pipe.send("SystemInfo.getInfo")).gpu.featureStatus as Record<string, string>;

@@ -14,10 +14,12 @@ import { createMemorySchemes, type MemorySchemes } from "./schemes";
 import {
   createMemoryClipboard,
   createMemoryDialogs,
+  createMemoryNotices,
   createMemorySecureStorage,
   createMemorySystem,
   type MemoryClipboard,
   type MemoryDialogs,
+  type MemoryNotices,
   type MemorySystem,
   type MissingAbilities,
 } from "./services";
@@ -35,6 +37,7 @@ export interface MemoryDesktop extends DesktopRuntime {
   readonly dialogs: MemoryDialogs;
   readonly clipboard: MemoryClipboard;
   readonly system: MemorySystem;
+  readonly notices: MemoryNotices;
   readonly appearance: Appearance & { prefer(isDark: boolean): void };
   /** Abilities that this desktop lacks, each with its sentence. May change at any time. */
   readonly missing: MissingAbilities;
@@ -138,6 +141,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
     clipboard: createMemoryClipboard(missing),
     secureStorage: createMemorySecureStorage(missing),
     system: createMemorySystem(missing),
+    notices: createMemoryNotices(),
     appearance: {
       get isDark() {
         return isDark;

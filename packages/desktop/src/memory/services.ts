@@ -4,6 +4,9 @@ import {
   type Ability,
   type Clipboard,
   type Dialogs,
+  type Notice,
+  type NoticeEnd,
+  type Notices,
   type SecureStorage,
   type SystemServices,
 } from "../runtime";
@@ -131,4 +134,14 @@ export function createMemorySystem(missing: MissingAbilities): MemorySystem {
     },
   };
   return system;
+}
+
+export interface MemoryNotices extends Notices {
+  /** Oldest first. `end` is what the user does with one. */
+  readonly shown: (Notice & { end(how: NoticeEnd): void })[];
+}
+
+export function createMemoryNotices(): MemoryNotices {
+  const shown: MemoryNotices["shown"] = [];
+  return { shown, show: (_, notice) => new Promise((end) => shown.push({ ...notice, end })) };
 }

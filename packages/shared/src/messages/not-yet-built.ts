@@ -164,7 +164,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
 
   // desktop-services
   "app-icon:set",
-  "desktop-notification:show",
   "notification-sound:add",
   "notification-sound:get-url",
   "notification-sound:remove",

@@ -1,0 +1,28 @@
+import type { DesktopWindow, Notice, NoticeEnd, Notices } from "../runtime";
+import { createBusNotices } from "../system/linux/notices";
+import type { PageTarget } from "./page-arrivals";
+
+/** Through the desktop's own service where the host can reach it, else through the browser. */
+export function createNotices(targetOf: (window: DesktopWindow) => PageTarget): Notices {
+  const bus = process.platform === "linux" && process.env["DBUS_SESSION_BUS_ADDRESS"] ? createBusNotices() : undefined;
+  return {
+    async show(window, notice) {
+      const end = await bus?.show(notice).catch((error: unknown) => console.warn("[通知] 桌面的通知服务不可用:", error));
+      return end ?? showInPage(targetOf(window), notice);
+    },
+  };
+}
+
+/** A click is heard only for as long as the page lives that has shown the notice. */
+async function showInPage({ browser, sessionId }: PageTarget, { title, body }: Notice): Promise<NoticeEnd> {
+  const expression = `new Promise((resolve) => {
+    const notice = new Notification(${JSON.stringify(title)}, ${JSON.stringify({ body, silent: true })});
+    notice.onclick = () => (resolve("clicked"), notice.close());
+    notice.onclose = notice.onerror = () => resolve("closed");
+  })`;
+  const answer = await browser.pipe
+    .session(sessionId)
+    .send("Runtime.evaluate", { expression, awaitPromise: true, returnByValue: true })
+    .catch(() => undefined);
+  return answer?.result.value === "clicked" ? "clicked" : "closed";
+}

@@ -1,0 +1,24 @@
+import { WindowClosedError, type DesktopRuntime, type DesktopWindow, type Notice } from "@riziro/desktop";
+
+const LONGEST_BODY = 200;
+
+/** A window tells the person of something while they work elsewhere. A click on the notice brings them back to it. */
+export function registerNoticeHandler({ messages, notices }: Pick<DesktopRuntime, "messages" | "notices">): void {
+  async function show(window: DesktopWindow, notice: Notice, sessionId: string | undefined): Promise<void> {
+    try {
+      if ((await notices.show(window, notice)) !== "clicked") return;
+      window.send("desktop-notification:clicked", sessionId);
+      await window.focus();
+    } catch (error) {
+      if (!(error instanceof WindowClosedError)) console.error("[通知] 显示桌面通知失败:", error);
+    }
+  }
+
+  messages.handle("desktop-notification:show", ({ window }, { title, body, sessionId }) => {
+    if (typeof title !== "string" || typeof body !== "string") throw new Error("通知内容无效");
+    void show(window, { title: shortened(title), body: shortened(body) }, typeof sessionId === "string" ? sessionId : undefined);
+  });
+}
+
+/** The desktop's bus takes neither half a character nor a zero. */
+const shortened = (text: string) => text.slice(0, LONGEST_BODY).toWellFormed().replaceAll("\0", "");
