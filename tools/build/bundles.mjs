@@ -15,7 +15,7 @@ export const hostBundle = ({ entry = "src/main/index.ts", outputFile = "dist/mai
   platform: "node",
   target: "node22",
   format: "esm",
-  // All that is in the file and its map is read before the window opens; the network and the agents are
+  // All that is in the file and its map is read before the window opens; the network, notices and agents are
   // needed later, and the agents' libraries find files beside their own.
   external: ["undici", "dbus-native", "@anthropic-ai/*", "@earendil-works/*", "@vscode/ripgrep"],
   sourcemap: true,

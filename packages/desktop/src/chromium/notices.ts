@@ -7,7 +7,9 @@ export function createNotices(targetOf: (window: DesktopWindow) => PageTarget): 
   const bus = process.platform === "linux" && process.env["DBUS_SESSION_BUS_ADDRESS"] ? createBusNotices() : undefined;
   return {
     async show(window, notice) {
-      const end = await bus?.show(notice).catch((error: unknown) => console.warn("[通知] 桌面的通知服务不可用:", error));
+      const end = await bus
+        ?.show(notice)
+        .catch((error: unknown) => console.warn("[通知] 桌面的通知服务不可用:", error));
       return end ?? showInPage(targetOf(window), notice);
     },
   };

@@ -30,8 +30,12 @@ it("types each kind of operation from its row", () => {
 });
 
 it("takes an operation's own parameters where they are not the message's arguments", () => {
-  expectTypeOf<DesktopApi["showDesktopNotification"]>().parameters.toEqualTypeOf<[title: string, body: string]>();
-  expectTypeOf<ArgumentsOf<"desktop-notification:show">>().toEqualTypeOf<[notice: { title: string; body: string; sessionId?: string | undefined }]>();
+  expectTypeOf<DesktopApi["showDesktopNotification"]>().parameters.toEqualTypeOf<
+    [title: string, body: string, sessionId?: string | undefined]
+  >();
+  expectTypeOf<ArgumentsOf<"desktop-notification:show">>().toEqualTypeOf<
+    [notice: { title: string; body: string; sessionId?: string | undefined }]
+  >();
   expectTypeOf<DesktopApi["installSkinZip"]>().toEqualTypeOf<
     (path: string, replace?: boolean) => Promise<SkinInstallResult>
   >();

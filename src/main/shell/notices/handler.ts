@@ -16,7 +16,11 @@ export function registerNoticeHandler({ messages, notices }: Pick<DesktopRuntime
 
   messages.handle("desktop-notification:show", ({ window }, { title, body, sessionId }) => {
     if (typeof title !== "string" || typeof body !== "string") throw new Error("通知内容无效");
-    void show(window, { title: shortened(title), body: shortened(body) }, typeof sessionId === "string" ? sessionId : undefined);
+    void show(
+      window,
+      { title: shortened(title), body: shortened(body) },
+      typeof sessionId === "string" ? sessionId : undefined,
+    );
   });
 }
 
