@@ -16,7 +16,6 @@ import type {
   RuntimeCapabilities,
   TaskOutput,
 } from "./types/agent-run";
-import type { PendingRequests } from "./types/agent-request";
 import type { AgentSessionRecord, PermissionMode } from "./types/agent-session";
 
 /** Turns of agents: sending, stopping, what streams back, the questions a run asks, and its processes. */
