@@ -6,3 +6,5 @@ export { FileDropZone } from "./file-drop-zone";
 export { conversationKeeper } from "./file-keeper";
 export { forgetHeldFiles, readHeldFile, sessionKeeper } from "./held-files";
 export { MessageAttachments } from "./message-attachments";
+export { InlinePicture } from "./picture";
+export type { ShownAttachment } from "./picture-address";

@@ -1,16 +1,16 @@
-import { isImageAttachment, type ChatAttachment } from "@riziro/shared/conversations";
+import { isImageAttachment } from "@riziro/shared/conversations";
 import { Download, FileText, FileX } from "lucide-react";
 import { IconButton } from "../ui/icon-button";
 import { Tooltip } from "../ui/tooltip";
 import { cornerPlate, Picture } from "./picture";
 import { savePicture } from "./picture-actions";
-import { usePictureAddress } from "./picture-address";
+import { usePictureAddress, type ShownAttachment } from "./picture-address";
 
 const row = "flex max-w-full flex-wrap items-start gap-2 group-data-[side=right]/message:justify-end";
 const chip = "flex h-8 max-w-full items-center gap-1.5 rounded-md border border-border bg-field px-2.5 text-control";
 
 /** Pictures first, then the other files. */
-export function MessageAttachments({ attachments }: { attachments: readonly ChatAttachment[] }) {
+export function MessageAttachments({ attachments }: { attachments: readonly ShownAttachment[] }) {
   const pictures = attachments.filter(({ mediaType }) => isImageAttachment(mediaType));
   const files = attachments.filter((attachment) => !pictures.includes(attachment));
   return (
@@ -43,7 +43,7 @@ function shortened(filename: string): string {
   return characters.length > 20 ? `${characters.slice(0, 17).join("")}...` : filename;
 }
 
-function AttachedPicture({ attachment, isAlone }: { attachment: ChatAttachment; isAlone: boolean }) {
+function AttachedPicture({ attachment, isAlone }: { attachment: ShownAttachment; isAlone: boolean }) {
   const { localPath, filename } = attachment;
   const address = usePictureAddress(attachment);
   if (address === undefined) {

@@ -1,7 +1,7 @@
-import type { ChatAttachment } from "@riziro/shared/conversations";
 import { toast } from "sonner";
 import { desktopAPI } from "../lib/desktop-api";
 import { failureText } from "../lib/failure-text";
+import type { ShownAttachment } from "./picture-address";
 import { toPng } from "./picture-formats";
 
 /** The page does it, since clipboards take PNG only and the browser is the one that can open every picture. */
@@ -26,7 +26,7 @@ async function pngAt(address: string): Promise<Blob> {
 }
 
 /** Where the system has no dialog for the host, the browser asks for the place. */
-export async function savePicture({ localPath, filename }: ChatAttachment, address: string): Promise<void> {
+export async function savePicture({ localPath, filename }: ShownAttachment, address: string): Promise<void> {
   try {
     if (await desktopAPI.saveImageAs(localPath, filename)) toast.success("图片已保存");
   } catch (error) {

@@ -3,6 +3,9 @@ import { useEffect, useState } from "react";
 import { desktopAPI } from "../lib/desktop-api";
 import { isHeld, readHeldFile } from "./held-files";
 
+/** As much of a file as it takes to show it. The host decides whether the path may be read. */
+export type ShownAttachment = Pick<ChatAttachment, "localPath" | "filename" | "mediaType">;
+
 /** Messages come and go as the reader scrolls; the pictures seen last are there at once when theirs returns. */
 const KEPT_CHARACTERS = 64 * 1024 * 1024;
 const addresses = new Map<string, string>();
@@ -17,7 +20,7 @@ function keep(localPath: string, address: string): void {
 }
 
 /** Undefined while the picture is read, null when it cannot be. */
-export function usePictureAddress({ localPath, mediaType }: ChatAttachment): string | null | undefined {
+export function usePictureAddress({ localPath, mediaType }: ShownAttachment): string | null | undefined {
   const [read, setRead] = useState<{ localPath: string; address: string | null } | undefined>(() => {
     const address = addresses.get(localPath);
     return address ? { localPath, address } : undefined;

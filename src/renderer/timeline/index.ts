@@ -13,3 +13,4 @@ export { SessionMinimap } from "./navigation/session-minimap";
 export { requestFollowAtom } from "./scroller/follow-count";
 export { recordSentUserMessage, renameUserMessage } from "./scroller/pop-in";
 export { WelcomeEmptyState } from "./welcome/welcome-empty-state";
+export { ChangePreview } from "./tools/lazy-change-preview";

@@ -1,17 +1,13 @@
-import { memo, useEffect, useMemo, useRef, useState } from "react";
+import { memo, useMemo, useRef } from "react";
 import { UnformattedText } from "../markdown/unformatted-text";
 import { useHasComeNear } from "../scroller/use-has-come-near";
 import { CodeFrame } from "./code-frame";
-import { startColouring, type ColouredGroup, type Colouring } from "./highlighter";
+import type { ColouredGroup } from "./highlighter";
 import { grammarOf, languageDisplayName } from "./languages";
-import { useIsDark } from "./page-theme";
+import { groupLines, useColours } from "./use-colours";
 
-const linesInGroup = 16;
-const mostColouredGroups = 300;
 /** In longer code, what is out of sight costs nothing but its place. */
 const mostPlainGroups = 12;
-/** Nobody scrolls sideways through a longer line. */
-const longestLine = 10_000;
 
 interface CodeBlockProps {
   /** The word behind the fence; may be empty. */
@@ -35,28 +31,6 @@ export const CodeBlock = memo(function CodeBlock({ language, code }: CodeBlockPr
     </CodeFrame>
   );
 });
-
-/** A group that is full never changes, so it is coloured and drawn once. */
-function groupLines(code: string): string[] | undefined {
-  const lines = code.split("\n");
-  if (lines.some((line) => line.length > longestLine)) return undefined;
-  return Array.from({ length: Math.ceil(lines.length / linesInGroup) }, (_, group) =>
-    lines.slice(group * linesInGroup, (group + 1) * linesInGroup).join("\n"),
-  );
-}
-
-function useColours(groups: readonly string[] | undefined, grammar: string | null): readonly ColouredGroup[] {
-  const theme = useIsDark() ? "github-dark" : "github-light";
-  const [coloured, setColoured] = useState<readonly ColouredGroup[]>([]);
-  const colouring = useRef<Colouring>(null);
-
-  useEffect(() => {
-    colouring.current = grammar === null ? null : startColouring(grammar, theme, setColoured);
-    return () => colouring.current?.dispose();
-  }, [grammar, theme]);
-  useEffect(() => colouring.current?.update(groups?.slice(0, mostColouredGroups) ?? []), [groups, grammar, theme]);
-  return grammar === null ? [] : coloured;
-}
 
 interface LineGroupProps {
   text: string;

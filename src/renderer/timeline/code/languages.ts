@@ -4,6 +4,12 @@ const aliases: Readonly<Record<string, string>> = {
   shell: "shellscript",
   zsh: "shellscript",
   js: "javascript",
+  mjs: "javascript",
+  cjs: "javascript",
+  mts: "typescript",
+  h: "c",
+  hpp: "cpp",
+  ps1: "powershell",
   ts: "typescript",
   py: "python",
   rb: "ruby",
@@ -23,6 +29,11 @@ export function grammarOf(word: string): string | null {
   const name = word.toLowerCase();
   if (["", "text", "plaintext", "txt", "plain", "mermaid"].includes(name)) return null;
   return Object.hasOwn(aliases, name) ? aliases[name]! : name;
+}
+
+/** By its extension, or by its name where it has none. */
+export function grammarOfFile(path: string): string | null {
+  return grammarOf(path.split(/[./\\]/).at(-1)!);
 }
 
 const displayNames: Readonly<Record<string, string>> = {

@@ -1,35 +1,36 @@
-import { ChevronRight } from "lucide-react";
+import { Brain } from "lucide-react";
+import { useState } from "react";
 import { Spinner } from "../../ui/spinner";
 import { MessageMarkdown } from "../markdown/message-markdown";
+import { Arrow, stepIndent, stepLine } from "./step-line";
 import { useOpened } from "./use-opened";
 
 interface ReasoningProps {
   id: string;
+  label: string;
   children: string;
   isStreaming: boolean;
-  isOpenAtFirst: boolean;
+  isOpenAtFirst?: boolean;
 }
 
 /** What the model thought before it answered. */
-export function Reasoning({ id, children, isStreaming, isOpenAtFirst }: ReasoningProps) {
-  const { isOpen, toggle } = useOpened(id, isOpenAtFirst);
+export function Reasoning({ id, label, children, isStreaming, isOpenAtFirst }: ReasoningProps) {
+  const [wasOpenAtFirst] = useState(isOpenAtFirst);
+  const { isOpen, toggle } = useOpened(id, wasOpenAtFirst);
   return (
-    <section className="mb-2.5">
+    <section>
       <button
         type="button"
         aria-expanded={isOpen}
         onClick={({ currentTarget }) => toggle(currentTarget)}
-        className="-ml-1 flex items-center gap-1.5 rounded-sm px-1 py-0.5 text-control text-muted-foreground transition-colors *:size-4 hover:text-foreground"
+        className={stepLine}
       >
-        {isStreaming ? (
-          <Spinner />
-        ) : (
-          <ChevronRight aria-hidden className={`transition-transform ${isOpen ? "rotate-90" : ""}`} />
-        )}
-        {isStreaming ? "正在思考…" : "思考过程"}
+        {isStreaming ? <Spinner /> : <Brain aria-hidden />}
+        {label}
+        <Arrow isOpen={isOpen} />
       </button>
       {isOpen && (
-        <div className="riziro-thinking mt-1.5 mb-4 ml-1.75 border-l-2 border-border pl-3.25 text-muted-foreground">
+        <div className={`riziro-thinking mt-0.5 mb-2 text-muted-foreground ${stepIndent}`}>
           <MessageMarkdown id={id} isStreaming={isStreaming}>
             {children}
           </MessageMarkdown>

@@ -4,9 +4,13 @@ import { useOptionalConversationScroll } from "../scroller/conversation";
 /** What the reader has opened or closed. It outlives a change of tabs, as their place in the conversation does. */
 const choices = new Map<string, boolean>();
 
-/** A part of a message that opens and closes. The element given to `toggle` stays where it is on the screen. */
-export function useOpened(id: string, isOpenAtFirst = false): { isOpen: boolean; toggle(still: Element): void } {
-  const [isOpen, setIsOpen] = useState(choices.get(id) ?? isOpenAtFirst);
+/**
+ * A part of a message that opens and closes; it follows `isOpenUnasked` until the reader has chosen. The element given
+ * to `toggle` stays where it is on the screen.
+ */
+export function useOpened(id: string, isOpenUnasked = false): { isOpen: boolean; toggle(still: Element): void } {
+  const [choice, setChoice] = useState(choices.get(id));
+  const isOpen = choice ?? isOpenUnasked;
   const finishLayout = useRef<() => void>(null);
   const scroll = useOptionalConversationScroll();
 
@@ -18,7 +22,7 @@ export function useOpened(id: string, isOpenAtFirst = false): { isOpen: boolean;
   function toggle(still: Element) {
     finishLayout.current = scroll?.beginLayout(still) ?? null;
     choices.set(id, !isOpen);
-    setIsOpen(!isOpen);
+    setChoice(!isOpen);
   }
   return { isOpen, toggle };
 }

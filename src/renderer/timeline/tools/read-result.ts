@@ -63,7 +63,7 @@ export function parseKeyValueRows(text: string): [key: string, value: string][] 
   return entries.map(([key, value]) => [key, String(value)]);
 }
 
-function parseJson(text: string): unknown {
+export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {

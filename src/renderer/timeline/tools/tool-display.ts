@@ -1,32 +1,88 @@
-import { FileText, Globe, Wrench, type LucideIcon } from "lucide-react";
-import type { ToolCall } from "../chat/message/tool-activity";
+import {
+  Bot,
+  ClipboardCheck,
+  ClipboardList,
+  FilePen,
+  FilePlus2,
+  FileText,
+  FolderOpen,
+  FolderSearch,
+  FoldVertical,
+  Globe,
+  ListChecks,
+  MessageCircleQuestion,
+  Search,
+  SquareTerminal,
+  Wrench,
+  type LucideIcon,
+} from "lucide-react";
+import { fileNameOf, pathOf, recordsField, textField, type ToolCall } from "./tool-call";
 
 interface ToolDisplay {
   Icon: LucideIcon;
-  label: string;
-  runningLabel: string;
+  /** What the tool does. */
+  deed: string;
+  /** What this call is about; may be empty. */
+  subject: string;
+  /** The subject is a command or a pattern, in which every sign counts. */
+  isCode?: boolean;
 }
 
-const search = { Icon: Globe, deed: "搜索网页" };
-const known = new Map([
-  ["web_search", search],
-  ["WebSearch", search],
-  ["WebFetch", { Icon: FileText, deed: "读取网页" }],
-]);
+type KnownTool = Omit<ToolDisplay, "subject"> & { subject?(input: unknown): string };
+
+const file = (input: unknown) => fileNameOf(pathOf(input));
+const field = (name: string) => (input: unknown) => textField(input, name);
+const none = () => "";
+
+const search: KnownTool = { Icon: Globe, deed: "搜索网页" };
+const edit: KnownTool = { Icon: FilePen, deed: "编辑文件", subject: file };
+const shell: KnownTool = { Icon: SquareTerminal, deed: "运行命令", subject: field("command"), isCode: true };
+const subagent: KnownTool = { Icon: Bot, deed: "委派子任务", subject: field("description") };
+const known = new Map(
+  Object.entries<KnownTool>({
+    web_search: search,
+    WebSearch: search,
+    WebFetch: { Icon: Globe, deed: "读取网页" },
+    Read: { Icon: FileText, deed: "读取文件", subject: file },
+    Edit: edit,
+    MultiEdit: edit,
+    NotebookEdit: edit,
+    Write: { Icon: FilePlus2, deed: "写入文件", subject: file },
+    Bash: shell,
+    PowerShell: shell,
+    Grep: { Icon: Search, deed: "搜索内容", subject: field("pattern"), isCode: true },
+    Glob: { Icon: FolderSearch, deed: "查找文件", subject: field("pattern"), isCode: true },
+    LS: { Icon: FolderOpen, deed: "查看目录", subject: file },
+    Agent: subagent,
+    Task: subagent,
+    AskUserQuestion: {
+      Icon: MessageCircleQuestion,
+      deed: "向你提问",
+      subject: (input) => textField(recordsField(input, "questions")[0], "question"),
+    },
+    EnterPlanMode: { Icon: ClipboardList, deed: "进入计划模式", subject: none },
+    ExitPlanMode: { Icon: ClipboardCheck, deed: "提交计划", subject: none },
+    CompactContext: { Icon: FoldVertical, deed: "压缩上下文", subject: none },
+    TaskCreate: { Icon: ListChecks, deed: "创建任务", subject: field("subject") },
+    TaskUpdate: { Icon: ListChecks, deed: "更新任务", subject: field("subject") },
+    TaskGet: { Icon: ListChecks, deed: "查看任务", subject: none },
+    TaskList: { Icon: ListChecks, deed: "查看任务列表", subject: none },
+    TodoWrite: { Icon: ListChecks, deed: "更新待办", subject: none },
+  }),
+);
+
+export const isShell = (toolName: string) => known.get(toolName) === shell;
 
 /** The part of a tool's input that says what the call is about. */
-const subjects = ["query", "url", "path", "file_path", "command", "name"];
+function anySubject(input: unknown): string {
+  const names = typeof input === "object" && input !== null ? Object.keys(input) : [];
+  const texts = ["query", "url", "path", "file_path", "command", "name", ...names].map((name) => textField(input, name));
+  return texts.find(Boolean) ?? "";
+}
 
 /** What a call does, in one line. `ownName` is what the user has called a tool of their own. */
-export function toolDisplay(
-  { toolName, input }: Pick<ToolCall, "toolName" | "input">,
-  ownName = toolName,
-): ToolDisplay {
-  const { Icon, deed } = known.get(toolName) ?? { Icon: Wrench, deed: `调用 ${ownName}` };
-  const values = typeof input === "object" && input !== null ? (input as Record<string, unknown>) : {};
-  const subject = [...subjects.map((key) => values[key]), ...Object.values(values)].find(
-    (value) => typeof value === "string" && value !== "",
-  );
-  const label = typeof subject === "string" ? `${deed}：${subject.slice(0, 200)}` : deed;
-  return { Icon, label, runningLabel: `正在${label}` };
+export function toolDisplay({ toolName, input }: Pick<ToolCall, "toolName" | "input">, ownName?: string): ToolDisplay {
+  const name = toolName.replace(/^mcp__(.+?)__/, "$1 / ");
+  const { subject = anySubject, ...tool } = known.get(toolName) ?? { Icon: Wrench, deed: `调用 ${ownName ?? name}` };
+  return { ...tool, subject: subject(input).slice(0, 200) };
 }

@@ -1,70 +1,95 @@
-import { Globe } from "lucide-react";
 import { useMemo } from "react";
-import { ExternalLink } from "../../lib/external-link";
-import { MessageMarkdown } from "../markdown/message-markdown";
+import { InlinePicture, MessageAttachments } from "../../attachments";
+import { FileLines, GlobResultView, GrepResultView, ReadResultView } from "./file-cards";
+import { changesFiles, fileChangeOf } from "./file-change";
 import { OutputCollapse } from "./output-collapse";
-import { parseKeyValueRows, parseWebSearchResults } from "./read-result";
+import { BashOutputView, cardPadding, plainLook, PlainOutput } from "./plain-output";
+import { parseKeyValueRows } from "./read-result";
+import { PlanView, QuestionsView } from "./talk-cards";
+import { TaskDetailView, TaskListView } from "./task-cards";
+import { parseTaskDetailText, parseTaskList } from "./task-results";
+import { pathOf, textField, type ToolCall } from "./tool-call";
+import { isShell } from "./tool-display";
+import { WebFetchResultView, WebSearchResultView } from "./web-cards";
 
-const plain = "font-mono text-caption wrap-anywhere whitespace-pre-wrap";
+export const toolCard = "overflow-clip rounded-md border border-border bg-field select-text";
 
-/** What a tool has answered, in the form that suits the tool. */
-export function ToolResultView({ toolName, result, isError }: { toolName: string; result: string; isError: boolean }) {
-  if (isError) return <pre className={`${plain} text-danger`}>{result}</pre>;
+/** Some calls say enough before they have a result, or without ever getting one. */
+export function hasCard({ toolName, input, result, images, inlineImages }: ToolCall): boolean {
+  const isTelling = isShell(toolName) || changesFiles(toolName) || textField(input, "plan") !== "";
+  return isTelling || Boolean(result || images?.length || inlineImages?.length);
+}
+
+/** What a tool has answered, in the form that suits the tool. What has no form that is known is shown as it is. */
+export function ToolResultView({ call }: { call: ToolCall }) {
+  const { toolName, input, result = "", isError } = call;
+  if (isShell(toolName)) return <BashOutputView command={textField(input, "command")} result={result} />;
+  const plan = toolName === "ExitPlanMode" && (textField(input, "plan") || textField(call.details, "plan"));
+  if (plan) return <PlanView plan={plan} objection={isError ? result : undefined} />;
+  if (isError) return <PlainOutput text={result} isError />;
+  if (changesFiles(toolName)) return <FileChangeView call={call} />;
+  if (call.images?.length || call.inlineImages?.length) return <GenericToolResultView call={call} />;
   switch (toolName) {
+    case "Read":
+      return <ReadResultView input={input} result={result} />;
+    case "Grep":
+      return <GrepResultView input={input} result={result} />;
+    case "Glob":
+      return <GlobResultView result={result} />;
     case "web_search":
     case "WebSearch":
       return <WebSearchResultView result={result} />;
     case "WebFetch":
+    case "Agent":
+    case "Task":
       return <WebFetchResultView result={result} />;
+    case "AskUserQuestion":
+      return <QuestionsView call={call} />;
+    case "TaskGet": {
+      const task = parseTaskDetailText(result);
+      return task ? <TaskDetailView task={task} /> : <GenericToolResultView call={call} />;
+    }
+    case "TaskList": {
+      const tasks = parseTaskList(result);
+      return tasks.length > 0 ? <TaskListView tasks={tasks} /> : <GenericToolResultView call={call} />;
+    }
     default:
-      return <GenericToolResultView result={result} />;
+      return <GenericToolResultView call={call} />;
   }
 }
 
-function WebSearchResultView({ result }: { result: string }) {
-  const found = useMemo(() => parseWebSearchResults(result), [result]);
-  if (!found) return <OutputCollapse content={result} renderContent={(text) => <pre className={plain}>{text}</pre>} />;
+function FileChangeView({ call }: { call: ToolCall }) {
+  const { lines } = fileChangeOf(call);
+  const path = pathOf(call.input);
+  if (lines.length > 0) return <FileLines path={path} lines={lines} />;
+  const done = call.toolName === "Write" ? `已写入 ${path || "文件"}` : call.result || "编辑成功";
+  return <p className={`${cardPadding} text-control wrap-anywhere text-muted-foreground`}>{call.isDone ? done : path}</p>;
+}
+
+function GenericToolResultView({ call: { result, images = [], inlineImages = [] } }: { call: ToolCall }) {
   return (
-    <div className="flex flex-col gap-2.5 text-control">
-      {found.summary && <p className="wrap-anywhere">{found.summary}</p>}
-      <p className="text-caption text-muted-foreground">{found.items.length} 条结果</p>
-      <ol className="flex flex-col gap-2.5 empty:hidden">
-        {found.items.map(({ title, url, snippet }, place) => (
-          <li key={place} className="flex gap-2">
-            <Globe aria-hidden className="mt-0.75 size-3.5 shrink-0 text-muted-foreground" />
-            <div className="min-w-0 flex-1">
-              <p className="-mx-1 truncate px-1 font-medium *:-outline-offset-1">
-                <ExternalLink href={url}>{title || url}</ExternalLink>
-              </p>
-              {url && <p className="truncate font-mono text-caption text-muted-foreground">{url}</p>}
-              {snippet && <p className="line-clamp-2 wrap-anywhere text-muted-foreground">{snippet}</p>}
-            </div>
-          </li>
-        ))}
-      </ol>
+    <div className={`${cardPadding} flex flex-col items-start gap-2`}>
+      {images.length > 0 && <MessageAttachments attachments={images} />}
+      {inlineImages.map((address, index) => (
+        <InlinePicture key={index} address={address} name="图片" />
+      ))}
+      {result && (
+        <div className="w-full">
+          <ResultText result={result} />
+        </div>
+      )}
     </div>
   );
 }
 
-function WebFetchResultView({ result }: { result: string }) {
-  return (
-    <OutputCollapse
-      content={result}
-      threshold={5_000}
-      previewLines={30}
-      renderContent={(text) => <MessageMarkdown>{text}</MessageMarkdown>}
-    />
-  );
-}
-
-function GenericToolResultView({ result }: { result: string }) {
+function ResultText({ result }: { result: string }) {
   const rows = useMemo(() => parseKeyValueRows(result), [result]);
   if (!rows) {
     return (
       <OutputCollapse
         content={result}
         foldByLines={false}
-        renderContent={(text) => <pre className={`${plain} max-h-100 overflow-y-auto`}>{text}</pre>}
+        renderContent={(text) => <pre className={`${plainLook} max-h-100 overflow-y-auto`}>{text}</pre>}
       />
     );
   }

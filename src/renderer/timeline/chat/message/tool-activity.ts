@@ -1,13 +1,5 @@
 import type { ChatToolActivity } from "@riziro/shared/messages";
-
-export interface ToolCall {
-  id: string;
-  toolName: string;
-  isDone: boolean;
-  isError: boolean;
-  input: unknown;
-  result?: string;
-}
+import type { ToolCall } from "../../tools/tool-call";
 
 /** The calls behind the activities, in the order in which they were first heard of. */
 export function mergeToolCalls(activities: readonly ChatToolActivity[]): ToolCall[] {

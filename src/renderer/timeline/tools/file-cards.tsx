@@ -1,0 +1,129 @@
+import { FileText } from "lucide-react";
+import { useMemo, useState, type ReactNode } from "react";
+import { Button } from "../../ui/button";
+import { CodeLines, type CodeLine } from "../code/code-lines";
+import { limitGrepMatches, parseGrepOutput, readLines } from "./file-results";
+import { OutputCollapse } from "./output-collapse";
+import { cardPadding, PlainOutput } from "./plain-output";
+import { pathOf, startLineOf, textField } from "./tool-call";
+
+interface CardProps {
+  input: unknown;
+  result: string;
+}
+
+const linesAtFirst = 300;
+const matchesAtFirst = 15;
+
+function FileHeading({ path, children }: { path: string; children?: ReactNode }) {
+  return (
+    <p className="flex h-7 items-center gap-1.5 border-b border-border bg-field-hover px-3 text-caption text-muted-foreground">
+      <FileText aria-hidden className="size-3.5 shrink-0" />
+      {/* Of a long path it is the end that tells. */}
+      <span dir="rtl" title={path} className="min-w-0 truncate">
+        <bdi>{path}</bdi>
+      </span>
+      {children}
+    </p>
+  );
+}
+
+export function ReadResultView({ input, result }: CardProps) {
+  const path = pathOf(input);
+  // A runtime's remarks to the model are no lines of the file.
+  const text = useMemo(() => result.replace(/\n*<system-reminder>[^]*<\/system-reminder>\s*$/, ""), [result]);
+  const lines = useMemo(() => readLines(text, startLineOf(input) ?? 1), [text, input]);
+  return <FileLines path={path} lines={lines} />;
+}
+
+export function FileLines({ path, lines }: { path: string; lines: readonly CodeLine[] }) {
+  const [isWhole, setIsWhole] = useState(false);
+  const shown = useMemo(() => (isWhole ? lines : lines.slice(0, linesAtFirst)), [isWhole, lines]);
+  return (
+    <>
+      {path && <FileHeading path={path} />}
+      <CodeLines path={path} lines={shown} />
+      {lines.length > linesAtFirst && (
+        <div className="flex border-t border-border p-1 text-muted-foreground">
+          <Button size="small" kind="quiet" onClick={() => setIsWhole(!isWhole)}>
+            {isWhole ? "收起" : `全部展开 (还剩 ${(lines.length - linesAtFirst).toLocaleString()} 行)`}
+          </Button>
+        </div>
+      )}
+    </>
+  );
+}
+
+export function GrepResultView({ input, result }: CardProps) {
+  const groups = useMemo(() => parseGrepOutput(result), [result]);
+  const [isWhole, setIsWhole] = useState(false);
+  if (groups.length === 0) return <PlainOutput text={result} />;
+  const total = groups.reduce((count, { matches }) => count + matches.length, 0);
+  return (
+    <div className="text-caption">
+      <p className="px-3 py-1.5 text-muted-foreground">
+        {total} 个匹配，{groups.length} 个文件
+      </p>
+      {limitGrepMatches(groups, isWhole ? Infinity : matchesAtFirst).map(({ file, matches }, group) => (
+        <section key={file} className="border-t border-border">
+          <FileHeading path={file}>({groups[group]!.matches.length})</FileHeading>
+          <div className="py-1 font-mono leading-5">
+            {matches.map(({ line, content }, index) => (
+              <p key={index} className="flex gap-3 px-3">
+                <span className="min-w-[4ch] shrink-0 text-end text-muted-foreground select-none">{line}</span>
+                <span className="truncate">{emphasised(content.trim(), textField(input, "pattern"))}</span>
+              </p>
+            ))}
+          </div>
+        </section>
+      ))}
+      {total > matchesAtFirst && (
+        <div className="flex border-t border-border p-1 text-muted-foreground">
+          <Button size="small" kind="quiet" onClick={() => setIsWhole(!isWhole)}>
+            {isWhole ? "收起" : `还有 ${total - matchesAtFirst} 条匹配，展开后可见`}
+          </Button>
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** The pattern is taken as words, with "|" between them: run as an expression, a model's pattern could freeze the page. */
+function emphasised(content: string, pattern: string): ReactNode {
+  const words = pattern.split("|").filter(Boolean);
+  if (words.length === 0) return content;
+  const literal = words.map((word) => word.replace(/\\(\W)/g, "$1").replace(/[$()*+.?[\\\]^{|}]/g, "\\$&"));
+  return content.split(new RegExp(`(${literal.join("|")})`, "i")).map((piece, index) =>
+    index % 2 === 0 ? (
+      piece
+    ) : (
+      <mark key={index} className="rounded-xs bg-warning/20 text-current">
+        {piece}
+      </mark>
+    ),
+  );
+}
+
+export function GlobResultView({ result }: Pick<CardProps, "result">) {
+  const filesIn = (text: string) => text.split("\n").filter((line) => line.trim() && !/^No files found/.test(line));
+  return (
+    <div className={`${cardPadding} text-caption`}>
+      <p className="text-muted-foreground">{filesIn(result).length} 个文件</p>
+      <OutputCollapse
+        content={result}
+        previewLines={20}
+        revealStep={50}
+        renderContent={(text) => (
+          <ul className="mt-1 empty:hidden">
+            {filesIn(text).map((path, index) => (
+              <li key={index} title={path} className="flex h-5.5 items-center gap-1.5">
+                <FileText aria-hidden className="size-3.5 shrink-0 text-muted-foreground" />
+                <span className="truncate font-mono">{path}</span>
+              </li>
+            ))}
+          </ul>
+        )}
+      />
+    </div>
+  );
+}

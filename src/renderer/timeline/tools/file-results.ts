@@ -1,0 +1,59 @@
+/** What can be recognised in the answers of the tools that read and search files. */
+import type { CodeLine } from "../code/code-lines";
+
+const numberedLine = /^\s*(\d{1,15})(?:\t|→\s?|\s+|$)/;
+
+/** The lines of a file with their real numbers, whether the tool has written numbers in front of them or not. */
+export function readLines(text: string, start: number): CodeLine[] {
+  const lines = text.replace(/\r?\n$/, "").split(/\r?\n/);
+  const marks = lines.map((line) => numberedLine.exec(line));
+  const first = Number(marks[0]?.[1]);
+  const isNumbered = first >= 1 && marks.every((mark, index) => Number(mark?.[1]) === first + index);
+  // Some tools count from 1 wherever they begin.
+  const from = isNumbered && first > 1 ? first : start;
+  return lines.map((line, index) => ({
+    kind: "same",
+    text: isNumbered ? line.slice(marks[index]![0].length) : line,
+    number: from + index,
+  }));
+}
+
+export interface GrepMatchGroup {
+  file: string;
+  matches: { line: number; content: string }[];
+}
+
+export function parseGrepOutput(result: string): GrepMatchGroup[] {
+  const groups = new Map<string, GrepMatchGroup>();
+  for (const written of result.split(/\r?\n/)) {
+    const [, file, line, content = ""] = /^(.+?):(\d+)[:-](.*)$/.exec(written) ?? [];
+    if (!file) continue;
+    if (!groups.has(file)) groups.set(file, { file, matches: [] });
+    groups.get(file)!.matches.push({ line: Number(line), content });
+  }
+  return [...groups.values()];
+}
+
+export function limitGrepMatches(groups: readonly GrepMatchGroup[], limit: number): GrepMatchGroup[] {
+  let left = limit;
+  return groups.flatMap(({ file, matches }) => {
+    const kept = matches.slice(0, left);
+    left -= kept.length;
+    return kept.length > 0 ? [{ file, matches: kept }] : [];
+  });
+}
+
+/** What a program has written, without what it wrote for a terminal: colours, and progress that overwrites itself. */
+export function plainOutput(output: string): string {
+  return (
+    output
+      // eslint-disable-next-line no-control-regex -- the escape character is what is looked for
+      .replace(/\u001b(?:\[[0-?]*[ -/]*[@-~]|\][^\u0007\u001b]*(?:\u0007|\u001b\\))/g, "")
+      .split(/\r*\n/)
+      .map((line) => line.slice(line.trimEnd().lastIndexOf("\r") + 1))
+      .join("\n")
+      .trimEnd()
+  );
+}
+
+export const isErrorLine = (line: string) => /^\s*(?:\w*error\b|fatal\b|npm err|not ok\b|fail(?:ed)?\b|[✖✗×])(?! 0\b)/i.test(line);

@@ -1,0 +1,39 @@
+/** Cards of the calls in which an agent turned to the person. */
+import { isRecord } from "@riziro/shared";
+import { MessageMarkdown } from "../markdown/message-markdown";
+import { cardPadding } from "./plain-output";
+import { recordsField, textField, type ToolCall } from "./tool-call";
+
+export function QuestionsView({ call: { input, details, result } }: { call: ToolCall }) {
+  const answers = isRecord(details) ? details.answers : undefined;
+  return (
+    <dl className={`${cardPadding} flex flex-col gap-2 text-control wrap-anywhere`}>
+      {recordsField(input, "questions").map((asked, index) => {
+        const question = textField(asked, "question");
+        return (
+          <div key={index}>
+            <dt className="text-muted-foreground">{question}</dt>
+            <dd className="whitespace-pre-wrap">{textField(answers, question)}</dd>
+          </div>
+        );
+      })}
+      {!answers && result && <dd className="whitespace-pre-wrap">{result}</dd>}
+    </dl>
+  );
+}
+
+/** What the person has said against a plan comes back as the call's error. */
+export function PlanView({ plan, objection }: { plan: string; objection: string | undefined }) {
+  return (
+    <>
+      <div className={`riziro-thinking max-h-100 overflow-y-auto ${cardPadding}`}>
+        <MessageMarkdown>{plan}</MessageMarkdown>
+      </div>
+      {objection && (
+        <p className={`${cardPadding} border-t border-border text-control wrap-anywhere whitespace-pre-wrap`}>
+          {objection}
+        </p>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,89 @@
+import { CircleAlert } from "lucide-react";
+import { memo, type ReactNode } from "react";
+import { Spinner } from "../../ui/spinner";
+import { Arrow, stepIndent, stepLine } from "../message/step-line";
+import { useOpened } from "../message/use-opened";
+import { changesFiles, fileChangeOf } from "./file-change";
+import { isErrorLine, plainOutput } from "./file-results";
+import type { ToolCall } from "./tool-call";
+import { isShell, toolDisplay } from "./tool-display";
+import { hasCard, toolCard, ToolResultView } from "./tool-result-view";
+
+/** An edit up to this many lines shows unasked: it is what the reader most wants to check. */
+const shortChange = 24;
+
+interface ToolRowProps {
+  /** Under it is remembered whether the reader has opened it. */
+  id: string;
+  call: ToolCall;
+  /** What the user has called a tool of their own. */
+  ownName?: string;
+  /** Its reply is still being written, so a result may come. */
+  isLive: boolean;
+  /** The steps of the sub-agent that the call has started. */
+  children?: ReactNode;
+}
+
+/** One call in one line, with the gist of what came of it; it opens into the card of its result. */
+export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, children }: ToolRowProps) {
+  const { toolName, isDone, isError } = call;
+  const change = changesFiles(toolName) && isDone && !isError ? fileChangeOf(call) : undefined;
+  const isShort = toolName !== "Write" && change !== undefined && change.lines.length <= shortChange;
+  const { isOpen, toggle } = useOpened(id, isShort || (toolName === "AskUserQuestion" && isDone));
+  const canOpen = hasCard(call) || Boolean(children);
+  const gist = !isOpen && gistOf(call);
+  return (
+    <div data-tool={toolName} className={isLive ? "animate-appear" : undefined}>
+      <button
+        type="button"
+        disabled={!canOpen}
+        aria-expanded={canOpen ? isOpen : undefined}
+        onClick={({ currentTarget }) => toggle(currentTarget)}
+        className={stepLine}
+      >
+        <ToolLabel call={call} ownName={ownName} isRunning={isLive && !isDone} />
+        {change && change.added > 0 && <span className="text-caption text-success">+{change.added}</span>}
+        {change && change.removed > 0 && <span className="text-caption text-danger">−{change.removed}</span>}
+        {/* The reply was stopped or broke off, and no result will come any more. */}
+        {!isDone && !isLive && <span>（未完成）</span>}
+        {canOpen && <Arrow isOpen={isOpen} />}
+      </button>
+      {gist && <p className="-mt-0.5 mb-1 truncate pl-5.5 font-mono text-caption text-muted-foreground">{gist}</p>}
+      {isOpen && children && <div className={`mb-1 ${stepIndent}`}>{children}</div>}
+      {isOpen && hasCard(call) && (
+        <div className={`mt-0.5 mb-2 ml-5.5 ${toolCard}`}>
+          <ToolResultView call={call} />
+        </div>
+      )}
+    </div>
+  );
+});
+
+/** Why a call has failed, or the last word of a command. */
+function gistOf({ toolName, result, isError }: ToolCall): string | undefined {
+  if (!result || !(isError || isShell(toolName))) return undefined;
+  const lines = plainOutput(isError ? result.slice(0, 4_000) : result.slice(-1_000))
+    .split("\n")
+    .filter((line) => /[\p{L}\p{N}]/u.test(line));
+  const gist = isError ? (lines.find(isErrorLine) ?? lines.find((line) => !/^Exit code/.test(line)) ?? lines[0]) : lines.at(-1);
+  return gist?.trim().slice(0, 200);
+}
+
+export function ToolLabel({ call, ownName, isRunning }: Pick<ToolRowProps, "call" | "ownName"> & { isRunning: boolean }) {
+  const { Icon, deed, subject, isCode } = toolDisplay(call, ownName);
+  const restingIcon = call.isError ? (
+    <CircleAlert role="img" aria-label="失败" className="text-danger" />
+  ) : (
+    <Icon aria-hidden />
+  );
+  return (
+    <>
+      {isRunning ? <Spinner /> : restingIcon}
+      <span className="min-w-0 truncate">
+        {isRunning ? `正在${deed}` : deed}
+        {subject && "："}
+        <span className={`text-foreground ${isCode ? "font-mono text-caption" : ""}`}>{subject}</span>
+      </span>
+    </>
+  );
+}
