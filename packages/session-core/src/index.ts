@@ -1,8 +1,8 @@
 export { collectAssistantText, type AssistantText } from "./assistant-text";
-export { groupPreviewText, systemStatusLabel } from "./group-text";
+export { groupPreviewText, LABELLED_SUBTYPES, systemStatusLabel } from "./group-text";
 export * from "./message-groups";
 export * from "./session-outline";
 export * from "./tool-summary";
 export * from "./transcript";
 export * from "./transcript-markdown";
-export { isUserAuthoredMessage, userMessageTitleText } from "./user-text";
+export { isUserAuthoredMessage, unmarkedPromptText, userMessageTitleText } from "./user-text";

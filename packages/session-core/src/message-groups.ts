@@ -1,5 +1,5 @@
 import type { SDKAssistantMessage, SDKMessage, SDKSystemMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
-import { isGoalIterationMessage, isUserAuthoredMessage } from "./user-text";
+import { carriesToolResult, isGoalIterationMessage, isUserAuthoredMessage } from "./user-text";
 
 export type MessageGroup =
   | { type: "user"; message: SDKUserMessage }
@@ -34,10 +34,11 @@ export function groupSdkMessages(
 ): MessageGroup[] {
   const groups: MessageGroup[] = [];
   let turn: AssistantTurn | undefined;
+  let closedTurn: AssistantTurn | undefined;
   let isWoken = false;
 
   const append = (group: MessageGroup) => {
-    if (turn) groups.push(turn);
+    if (turn) groups.push((closedTurn = turn));
     turn = undefined;
     groups.push(group);
   };
@@ -58,11 +59,16 @@ export function groupSdkMessages(
       if (message.type !== "prompt_suggestion") turn.turnMessages.push(message);
     } else if (message.type === "system" && message.subtype === "task_notification") {
       isWoken = true;
+    } else if (carriesToolResult(message) || (message.type === "result" && closedTurn === lastSpoken(groups))) {
+      // A notice, or a prompt that was sent in mid-turn, has come between a turn and the end of what it began.
+      closedTurn?.turnMessages.push(message);
     }
   }
   if (turn) groups.push(turn);
   return mergeAdjacentTurns(groups);
 }
+
+const lastSpoken = (groups: readonly MessageGroup[]) => groups.findLast(({ type }) => type !== "system");
 
 function isBreaking({ subtype }: SDKSystemMessage, breakingSubtypes: readonly string[]): boolean {
   return subtype === "task_trigger" || breakingSubtypes.includes(subtype);
@@ -79,7 +85,7 @@ function openTurn(first: SDKAssistantMessage, defaultModel: string | undefined, 
   };
 }
 
-const separatingSubtypes = ["task_trigger", "compact_boundary", "permission_denied"];
+const separatingSubtypes = ["task_trigger", "compact_boundary", "permission_denied", "compact_skipped"];
 
 /** A turn that only a passing notice had split is one again; the notice then stands behind it. */
 function mergeAdjacentTurns(groups: MessageGroup[]): MessageGroup[] {

@@ -6,7 +6,8 @@ export function isGoalIterationMessage(message: SDKMessage): message is SDKUserM
   return message.type === "user" && Boolean(message._goalIteration) && !carriesToolResult(message);
 }
 
-function carriesToolResult({ message: { content } }: SDKUserMessage): boolean {
+export function carriesToolResult(message: SDKMessage): boolean {
+  const content = message.type === "user" && message.message.content;
   return Array.isArray(content) && content.some(({ type }) => type === "tool_result");
 }
 
@@ -18,7 +19,10 @@ export function isUserAuthoredMessage(message: SDKMessage): message is SDKUserMe
 /** Notes that automations leave in a prompt for the program. */
 const internalMark = /<!--(?:RIZIRO|WELTO)_\w+-->/g;
 
+/** A prompt with its quotes and attached files. */
+export const unmarkedPromptText = (message: SDKMessage) => (promptTextOf(message) ?? "").replace(internalMark, "");
+
 /** What the person wrote, without what was added for the agent. */
 export function userMessageTitleText(message: SDKMessage): string {
-  return stripContextBlocks((promptTextOf(message) ?? "").replace(internalMark, ""));
+  return stripContextBlocks(unmarkedPromptText(message));
 }

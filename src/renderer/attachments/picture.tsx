@@ -42,7 +42,9 @@ export function Picture({ address, name, className, onSave }: PictureProps) {
 /** One that lies in no file: its `data:` address is all of it. */
 export function InlinePicture({ address, name }: Pick<PictureProps, "address" | "name">) {
   const save = () => Object.assign(document.createElement("a"), { href: address, download: name }).click();
-  return <Picture address={address} name={name} className="max-h-105 min-h-6 min-w-6 object-scale-down" onSave={save} />;
+  return (
+    <Picture address={address} name={name} className="max-h-105 min-h-6 min-w-6 object-scale-down" onSave={save} />
+  );
 }
 
 /** For a button that lies on a picture's corner: it shows when the pointer or the focus is on the picture. */

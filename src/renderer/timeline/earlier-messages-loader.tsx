@@ -18,7 +18,9 @@ export function EarlierMessagesLoader({ hasMore, isLoading, onLoadMore }: Earlie
 
   useEffect(() => {
     const region = scrollRef.current;
-    if (!region || !hasMore || following || isLoading) return;
+    if (!region || !hasMore || isLoading) return;
+    // Who follows needs nothing older, unless there is too little to scroll back through.
+    if (following && region.scrollHeight > region.clientHeight) return;
     const loadNearTop = () => {
       const isNear = region.scrollTop < nearTop;
       if (!isNear) isArmed.current = true;

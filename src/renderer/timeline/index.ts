@@ -1,6 +1,6 @@
 // How conversations and agent sessions are shown.
 
-export type { AgentActions, AgentTimelineProps, EditedPrompt } from "./agent/agent-timeline-props";
+export type { AgentActions, AgentTimelineProps } from "./agent/agent-timeline-props";
 export { AgentTimeline } from "./agent/lazy-agent-timeline";
 export { ChatTimeline } from "./chat/lazy-chat-timeline";
 export type { ChatTimelineProps } from "./chat/chat-timeline";
@@ -10,6 +10,7 @@ export { Markdown } from "./markdown/lazy-markdown";
 export { LaterMessagesLoader } from "./navigation/later-messages-loader";
 export { MessageRevealer, revealRequestAtom } from "./navigation/message-revealer";
 export { SessionMinimap } from "./navigation/session-minimap";
+export { StickyUserMessageBanner } from "./navigation/sticky-user-message";
 export { requestFollowAtom } from "./scroller/follow-count";
 export { recordSentUserMessage, renameUserMessage } from "./scroller/pop-in";
 export { WelcomeEmptyState } from "./welcome/welcome-empty-state";

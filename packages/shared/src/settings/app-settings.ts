@@ -52,6 +52,8 @@ export interface AppSettings {
   inputCompactMinHeight?: number;
   inputCompactMaxHeight?: number;
   sessionHoverPreviewEnabled?: boolean;
+  /** The question stays in sight above its answer, unless this is false. */
+  stickyUserMessageEnabled?: boolean;
   scratchPadActive?: boolean;
   /** The tabs of the main window, by the Core whose sessions they show. */
   coreTabStates?: Record<string, SavedTabState>;

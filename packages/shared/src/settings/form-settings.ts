@@ -49,6 +49,7 @@ const rules: { [Key in keyof AppSettings]-?: (stored: unknown) => AppSettings[Ke
   inputCompactMinHeight: number,
   inputCompactMaxHeight: number,
   sessionHoverPreviewEnabled: flag,
+  stickyUserMessageEnabled: flag,
   scratchPadActive: flag,
   coreTabStates: record,
   tabState: record,

@@ -2,13 +2,6 @@ import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { Atom } from "jotai";
 import type { ReactNode } from "react";
 
-export interface EditedPrompt {
-  userMessageUuid: string;
-  text: string;
-  /** The quotes and attached files of the prompt, as the agent was given them. They go in front of the new text. */
-  preservedPrefix: string;
-}
-
 /** What the reader can ask for from inside the timeline. One that is absent is not offered. Keep the record the same. */
 export interface AgentActions {
   /** Sends the last prompt again. */
@@ -18,10 +11,6 @@ export interface AgentActions {
   /** Opens the composer's list of models. */
   onSelectModel?(): void;
   onOpenEnvironmentCheck?(): void;
-  /** Resolves when the prompt has been taken; the form stays open when it fails. */
-  onSubmitEdit?(edited: EditedPrompt): Promise<void>;
-  /** Fetches the long texts of a stored message, which then comes anew among the messages. */
-  hydrate?(message: SDKMessage): Promise<void>;
 }
 
 export interface AgentTimelineProps {
@@ -38,10 +27,6 @@ export interface AgentTimelineProps {
   actions: AgentActions;
   /** The session's model, for turns that name none. */
   sessionModelId?: string;
-  /** The person stopped the last run. */
-  stoppedByUser?: boolean;
-  /** The run stands still until the person has answered a request. */
-  isWaitingForUser?: boolean;
   /** Shown when there is no message. */
   emptyState?: ReactNode;
   /** Lies over the column, and may use its scroller. The minimap and the revealer are there already. */

@@ -1,19 +1,97 @@
-import { groupPreviewText, groupSdkMessages } from "@riziro/session-core";
-import { useAtomValue } from "jotai";
-import { Conversation, ConversationScrollRegion } from "../scroller/conversation";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { useAtomValue, useStore } from "jotai";
+import { useCallback, useMemo, useState } from "react";
+import { agentStateOf, hydrateMessage, type AgentStreamingState } from "../../state/agents";
+import { MissingReply } from "../message/missing-reply";
+import { MessageColumn } from "../scroller/message-column";
 import type { AgentTimelineProps } from "./agent-timeline-props";
+import { createItemBuilder, type TimelineItem } from "./model/timeline-items";
+import { AgentNavigation } from "./navigation/agent-navigation";
+import { createExcerpts } from "./navigation/excerpt";
+import { HydrateContext } from "./rows/externalized-notice";
+import { TimelineRow } from "./rows/timeline-row";
+import { RunStatus } from "./run/run-status";
+import { WaitingCallsContext } from "./turn/step-view";
 
-export default function LoadedAgentTimeline({ messagesAtom, isLoaded, emptyState, children }: AgentTimelineProps) {
-  const items = groupSdkMessages(useAtomValue(messagesAtom));
-  return (
-    <Conversation aria-label="消息" data-riziro-navigation-region="conversation" resize="instant">
-      <ConversationScrollRegion className="chat-column-scrolled min-h-full gap-4 py-6">
-        {items.map((item, index) => (
-          <p key={index}>{groupPreviewText(item)}</p>
-        ))}
-        {isLoaded && items.length === 0 && emptyState}
-        {children}
-      </ConversationScrollRegion>
-    </Conversation>
+export default function LoadedAgentTimeline(props: AgentTimelineProps) {
+  const { sessionId, isLoaded, actions, sessionModelId } = props;
+  const store = useStore();
+  const state = agentStateOf(sessionId);
+  const stream = useAtomValue(state.stream);
+  const isBusy = useAtomValue(state.isBusy);
+  const requests = useAtomValue(state.requests);
+  const [excerpts] = useState(() => createExcerpts(store, sessionId));
+  const excerpt = useAtomValue(excerpts.shown);
+
+  const newestItems = useItems(useAtomValue(props.messagesAtom), sessionModelId);
+  const excerptItems = useItems(excerpt?.messages, sessionModelId);
+  const items = excerpt ? excerptItems : newestItems;
+  const settledItems = useSameList(newestItems.filter((item) => !isWrittenBy(stream, item)));
+  const last = newestItems.findLast(({ type }) => type !== "system");
+  const isAtRest = isLoaded && !isBusy && !excerpt;
+
+  const waitingCalls = useMemo(() => {
+    const { permissions, questions, plans } = requests;
+    return new Set([...permissions, ...questions, ...plans].map(({ toolUseId }) => toolUseId));
+  }, [requests]);
+  const hydrate = useCallback(
+    (message: SDKMessage) =>
+      store.get(excerpts.shown) ? excerpts.hydrate(message) : hydrateMessage(store, sessionId, message),
+    [store, sessionId, excerpts],
   );
+
+  return (
+    <MessageColumn
+      id={sessionId}
+      isLoaded={isLoaded}
+      isGrowing={stream.running}
+      hasMore={excerpt ? excerpt.hasMore : props.hasMore}
+      onLoadMore={excerpt ? excerpts.loadEarlier : props.onLoadMore}
+      navigation={
+        <>
+          <AgentNavigation sessionId={sessionId} excerpts={excerpts} items={items} settledItems={settledItems} />
+          {props.navigation}
+        </>
+      }
+    >
+      <HydrateContext value={hydrate}>
+        <WaitingCallsContext value={waitingCalls}>
+          {items.map((item) => (
+            <TimelineRow
+              key={item.key}
+              item={item}
+              isLive={isWrittenBy(stream, item)}
+              actions={isAtRest && item === last ? actions : undefined}
+            />
+          ))}
+        </WaitingCallsContext>
+      </HydrateContext>
+      {isAtRest && items.length === 0 && props.emptyState}
+      {isAtRest && items.at(-1)?.type === "user" && (
+        <MissingReply onResend={actions.onRetry}>这条消息还没有得到回复</MissingReply>
+      )}
+      {!excerpt && <RunStatus sessionId={sessionId} />}
+      {!excerpt && props.children}
+    </MessageColumn>
+  );
+}
+
+function useItems(messages: readonly SDKMessage[] | undefined, sessionModelId: string | undefined): TimelineItem[] {
+  const [build] = useState(createItemBuilder);
+  return useMemo(() => build(messages ?? [], sessionModelId), [build, messages, sessionModelId]);
+}
+
+/** A compaction, or a prompt that is sent in mid-turn, parts what one run writes into several turns. */
+function isWrittenBy({ running, startedAt = Infinity }: AgentStreamingState, item: TimelineItem): boolean {
+  if (!running || item.type !== "assistant-turn") return false;
+  const { _partial, _createdAt = 0 } = item.assistantMessages.at(-1)!;
+  return _partial === true || _createdAt >= startedAt;
+}
+
+/** The list from before, for as long as its members are the same. */
+function useSameList<Member>(list: readonly Member[]): readonly Member[] {
+  const [held, setHeld] = useState(list);
+  if (held.length === list.length && held.every((member, index) => member === list[index])) return held;
+  setHeld(list);
+  return list;
 }

@@ -28,4 +28,3 @@ export function useColours(groups: readonly string[] | undefined, grammar: strin
   useEffect(() => colouring.current?.update(groups?.slice(0, mostColouredGroups) ?? []), [groups, grammar, theme]);
   return grammar === null ? [] : coloured;
 }
-

@@ -5,7 +5,7 @@ import { ProviderLogo } from "../../state/channels/provider-logo";
 import { formatMessageTime } from "./message-time";
 
 /** Who has replied, and when. */
-export const MessageAuthorRow = memo(function MessageAuthorRow({ model, time }: { model?: string; time: number }) {
+export const MessageAuthorRow = memo(function MessageAuthorRow({ model, time }: { model?: string; time?: number }) {
   const known = useAtomValue(knownModelsAtom).get(model ?? "");
   return (
     <header className="mb-2.5 flex items-center gap-2.5">
@@ -13,7 +13,7 @@ export const MessageAuthorRow = memo(function MessageAuthorRow({ model, time }: 
       <div className="flex min-w-0 flex-col">
         <span className="message-header-model truncate text-control font-medium">{known?.name || model || "助手"}</span>
         <time className="message-time -mt-0.5 text-caption text-muted-foreground tabular-nums">
-          {formatMessageTime(time)}
+          {time !== undefined && formatMessageTime(time)}
         </time>
       </div>
     </header>

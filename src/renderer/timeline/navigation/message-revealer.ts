@@ -8,8 +8,16 @@ import "./revealed.css";
 const TOP_OFFSET = 24;
 const MARKED_MS = 2_500;
 
-/** The message that the user wants to see, until it has been brought into view; and the words that they look for. */
-export const revealRequestAtom = atom<{ messageId: string; query?: string } | null>(null);
+export interface RevealRequest {
+  messageId: string;
+  /** The words that the user looks for. */
+  query?: string;
+  /** Its line in an agent's log, for a message that may not be loaded. */
+  messageIndex?: number;
+}
+
+/** The message that the user wants to see, until it has been brought into view. */
+export const revealRequestAtom = atom<RevealRequest | null>(null);
 
 /** Shows nothing; answers the request once the message stands in its conversation. */
 export function MessageRevealer() {

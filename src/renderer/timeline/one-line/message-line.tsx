@@ -4,10 +4,10 @@ import { CircleAlert, MessageSquare, User } from "lucide-react";
 import type { ReactNode } from "react";
 import { knownModelsAtom } from "../../state/channels/channel-list";
 import { ProviderLogo } from "../../state/channels/provider-logo";
-import { messagePreview } from "./message-preview";
+import { messagePreview, type Previewed } from "./message-preview";
 
 /** As much of a message as it takes to name it in a list. Its `content` may be only the beginning. */
-export type ListedMessage = Pick<ConversationMessage, "id" | "role" | "content" | "model" | "attachments" | "error">;
+export type ListedMessage = Pick<ConversationMessage, "id" | "model"> & Previewed;
 
 /** Who has said it, and two lines of what: its beginning, unless `children` show another part. */
 export function MessageLine({ message, children }: { message: ListedMessage; children?: ReactNode }) {

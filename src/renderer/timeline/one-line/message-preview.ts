@@ -3,7 +3,9 @@ import { stripContextBlocks } from "@riziro/shared/sessions";
 
 const LENGTH = 200;
 
-type Previewed = Pick<ConversationMessage, "role" | "content" | "attachments" | "error">;
+export type Previewed = Pick<ConversationMessage, "role" | "content" | "error"> & {
+  attachments?: readonly { filename: string }[];
+};
 
 /** What was said, without the files that a question quotes. */
 export const spokenText = ({ role, content }: Previewed) => (role === "user" ? stripContextBlocks(content) : content);

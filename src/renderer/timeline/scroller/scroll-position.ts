@@ -43,7 +43,10 @@ export function captureScrollPosition(region: Element, top = region.scrollTop): 
  * Elements of a column stand one below the other, so the first that reaches into the view is found by halving: a
  * position is taken at every scroll event, however long the conversation is.
  */
-function firstVisible(elements: NodeListOf<Element>, view: { top: number; bottom: number }): Element | undefined {
+export function firstVisible(
+  elements: NodeListOf<Element>,
+  view: { top: number; bottom: number },
+): Element | undefined {
   let low = 0;
   let high = elements.length;
   while (low < high) {

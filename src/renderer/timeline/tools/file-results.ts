@@ -56,4 +56,5 @@ export function plainOutput(output: string): string {
   );
 }
 
-export const isErrorLine = (line: string) => /^\s*(?:\w*error\b|fatal\b|npm err|not ok\b|fail(?:ed)?\b|[✖✗×])(?! 0\b)/i.test(line);
+export const isErrorLine = (line: string) =>
+  /^\s*(?:\w*error\b|fatal\b|npm err|not ok\b|fail(?:ed)?\b|[✖✗×])(?! 0\b)/i.test(line);

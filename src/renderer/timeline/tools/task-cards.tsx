@@ -17,7 +17,9 @@ function TaskLine({ task: { id, subject, status } }: { task: ListedTask }) {
   return (
     <p className="flex items-start gap-2">
       {id && <span className="text-muted-foreground tabular-nums">#{id}</span>}
-      <span className={`min-w-0 flex-1 wrap-anywhere ${status === "completed" ? "text-muted-foreground line-through" : ""}`}>
+      <span
+        className={`min-w-0 flex-1 wrap-anywhere ${status === "completed" ? "text-muted-foreground line-through" : ""}`}
+      >
         {subject || "任务详情"}
       </span>
       {status && <Badge tone={tone}>{label}</Badge>}

@@ -76,7 +76,9 @@ export const isShell = (toolName: string) => known.get(toolName) === shell;
 /** The part of a tool's input that says what the call is about. */
 function anySubject(input: unknown): string {
   const names = typeof input === "object" && input !== null ? Object.keys(input) : [];
-  const texts = ["query", "url", "path", "file_path", "command", "name", ...names].map((name) => textField(input, name));
+  const texts = ["query", "url", "path", "file_path", "command", "name", ...names].map((name) =>
+    textField(input, name),
+  );
   return texts.find(Boolean) ?? "";
 }
 

@@ -63,7 +63,9 @@ function FileChangeView({ call }: { call: ToolCall }) {
   const path = pathOf(call.input);
   if (lines.length > 0) return <FileLines path={path} lines={lines} />;
   const done = call.toolName === "Write" ? `已写入 ${path || "文件"}` : call.result || "编辑成功";
-  return <p className={`${cardPadding} text-control wrap-anywhere text-muted-foreground`}>{call.isDone ? done : path}</p>;
+  return (
+    <p className={`${cardPadding} text-control wrap-anywhere text-muted-foreground`}>{call.isDone ? done : path}</p>
+  );
 }
 
 function GenericToolResultView({ call: { result, images = [], inlineImages = [] } }: { call: ToolCall }) {

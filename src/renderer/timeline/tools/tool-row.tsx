@@ -20,12 +20,14 @@ interface ToolRowProps {
   ownName?: string;
   /** Its reply is still being written, so a result may come. */
   isLive: boolean;
+  /** It does not begin before the person has answered. */
+  isWaiting?: boolean;
   /** The steps of the sub-agent that the call has started. */
   children?: ReactNode;
 }
 
 /** One call in one line, with the gist of what came of it; it opens into the card of its result. */
-export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, children }: ToolRowProps) {
+export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, isWaiting, children }: ToolRowProps) {
   const { toolName, isDone, isError } = call;
   const change = changesFiles(toolName) && isDone && !isError ? fileChangeOf(call) : undefined;
   const isShort = toolName !== "Write" && change !== undefined && change.lines.length <= shortChange;
@@ -41,7 +43,8 @@ export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, childr
         onClick={({ currentTarget }) => toggle(currentTarget)}
         className={stepLine}
       >
-        <ToolLabel call={call} ownName={ownName} isRunning={isLive && !isDone} />
+        <ToolLabel call={call} ownName={ownName} isRunning={isLive && !isDone && !isWaiting} />
+        {isWaiting && <span className="text-caption text-warning">等待答复</span>}
         {change && change.added > 0 && <span className="text-caption text-success">+{change.added}</span>}
         {change && change.removed > 0 && <span className="text-caption text-danger">−{change.removed}</span>}
         {/* The reply was stopped or broke off, and no result will come any more. */}
@@ -65,11 +68,17 @@ function gistOf({ toolName, result, isError }: ToolCall): string | undefined {
   const lines = plainOutput(isError ? result.slice(0, 4_000) : result.slice(-1_000))
     .split("\n")
     .filter((line) => /[\p{L}\p{N}]/u.test(line));
-  const gist = isError ? (lines.find(isErrorLine) ?? lines.find((line) => !/^Exit code/.test(line)) ?? lines[0]) : lines.at(-1);
+  const gist = isError
+    ? (lines.find(isErrorLine) ?? lines.find((line) => !/^Exit code/.test(line)) ?? lines[0])
+    : lines.at(-1);
   return gist?.trim().slice(0, 200);
 }
 
-export function ToolLabel({ call, ownName, isRunning }: Pick<ToolRowProps, "call" | "ownName"> & { isRunning: boolean }) {
+export function ToolLabel({
+  call,
+  ownName,
+  isRunning,
+}: Pick<ToolRowProps, "call" | "ownName"> & { isRunning: boolean }) {
   const { Icon, deed, subject, isCode } = toolDisplay(call, ownName);
   const restingIcon = call.isError ? (
     <CircleAlert role="img" aria-label="失败" className="text-danger" />

@@ -33,12 +33,13 @@ export function WebSearchResultView({ result }: { result: string }) {
 
 export function WebFetchResultView({ result }: { result: string }) {
   return (
-    <div className={cardPadding}><OutputCollapse
-      content={result}
-      threshold={5_000}
-      previewLines={30}
-      renderContent={(text) => <MessageMarkdown>{text}</MessageMarkdown>}
-    /></div>
+    <div className={cardPadding}>
+      <OutputCollapse
+        content={result}
+        threshold={5_000}
+        previewLines={30}
+        renderContent={(text) => <MessageMarkdown>{text}</MessageMarkdown>}
+      />
+    </div>
   );
 }
-

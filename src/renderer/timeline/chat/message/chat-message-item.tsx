@@ -1,19 +1,16 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
 import { parseQuotedFileBlocks } from "@riziro/shared/quotes";
-import { useMemo, useState } from "react";
+import { useMemo } from "react";
 import { MessageAttachments } from "../../../attachments";
-import { useAppSetting } from "../../../state/settings/app-settings";
 import { Spinner } from "../../../ui/spinner";
 import { MessageMarkdown } from "../../markdown/message-markdown";
-import { decideUserMessagePopIn } from "../../scroller/pop-in";
 import { ToolActivitySummary } from "./tool-summary";
 import { MessageAuthorRow } from "../../message/author-row";
-import { CollapsibleMessageBubble } from "../../message/collapsible-bubble";
 import { InlineEditForm } from "./inline-edit-form";
 import { MessageActionRow } from "./message-action-row";
 import type { MessageActions } from "./message-actions";
-import { MissingReply } from "./missing-reply";
-import { QuoteChips } from "../../message/quote-chips";
+import { MessageFrame, QuestionBody } from "../../message/message-frame";
+import { MissingReply } from "../../message/missing-reply";
 import { Reasoning } from "../../message/reasoning";
 import { ReplyFailure } from "./reply-failure";
 import { useElapsedSeconds } from "../../message/use-elapsed-seconds";
@@ -36,20 +33,11 @@ export interface ChatMessageItemProps {
 }
 
 export function ChatMessageItem(props: ChatMessageItemProps) {
-  const { message } = props;
-  const [popIn] = useState(() => decideUserMessagePopIn(message));
-  const position = useAppSetting("userMessagePosition");
-  const isOnRight = message.role === "user" && position === "right" && !props.isParallelMode;
+  const { message, isStreaming, isParallelMode } = props;
   return (
-    <article
-      data-pop-in={popIn}
-      data-message-role={message.role}
-      data-side={isOnRight ? "right" : "left"}
-      aria-busy={props.isStreaming}
-      className={`group/message ${popIn === "none" ? "" : "animate-user-message-pop-in"}`}
-    >
+    <MessageFrame message={message} isStreaming={isStreaming} isAlwaysLeft={isParallelMode}>
       {message.role === "user" ? <Question {...props} /> : <Reply {...props} />}
-    </article>
+    </MessageFrame>
   );
 }
 
@@ -68,14 +56,9 @@ function Question(props: ChatMessageItemProps) {
     );
   }
   return (
-    <div className="-mb-2 flex flex-col items-start group-data-[side=right]/message:ml-[12%] group-data-[side=right]/message:items-end">
-      <div className="flex max-w-full flex-col [align-items:inherit] gap-2">
-        {attachments.length > 0 && <MessageAttachments attachments={attachments} />}
-        {quotes.length > 0 && <QuoteChips quotes={quotes} />}
-        {text && <CollapsibleMessageBubble id={`${props.place}:question`}>{text}</CollapsibleMessageBubble>}
-      </div>
+    <QuestionBody id={`${props.place}:question`} attachments={attachments} quotes={quotes} text={text}>
       <MessageActionRow {...props} text={text} />
-    </div>
+    </QuestionBody>
   );
 }
 
@@ -83,6 +66,7 @@ function Reply(props: ChatMessageItemProps) {
   const { message, place, question, actions, isStreaming = false, isStored = true } = props;
   const { content, reasoning, error, stopped, createdAt, toolActivities = [], attachments = [] } = message;
   const { onResend } = actions;
+  const resend = question && onResend && (() => onResend(question));
   const thought = reasoning?.trim();
   return (
     <>
@@ -96,13 +80,16 @@ function Reply(props: ChatMessageItemProps) {
         />
       )}
       {thought && (
-        <Reasoning
-          id={`${place}:reasoning`}
-          isStreaming={isStreaming && !content}
-          isOpenAtFirst={isStreaming && props.isParallelMode === true}
-        >
-          {thought}
-        </Reasoning>
+        <div className="mb-1.5">
+          <Reasoning
+            label={isStreaming && !content ? "正在思考…" : "思考过程"}
+            id={`${place}:reasoning`}
+            isStreaming={isStreaming && !content}
+            isOpenAtFirst={isStreaming && props.isParallelMode === true}
+          >
+            {thought}
+          </Reasoning>
+        </div>
       )}
       {content && (
         <MessageMarkdown id={place} isStreaming={isStreaming}>
@@ -111,17 +98,9 @@ function Reply(props: ChatMessageItemProps) {
       )}
       {!content && isStreaming && !thought && <Waiting since={createdAt} />}
       {!content && isStored && !error && attachments.length === 0 && (
-        <MissingReply question={question} actions={actions}>
-          {stopped ? "回复在开始之前已停止" : "模型没有给出内容"}
-        </MissingReply>
+        <MissingReply onResend={resend}>{stopped ? "回复在开始之前已停止" : "模型没有给出内容"}</MissingReply>
       )}
-      {error && (
-        <ReplyFailure
-          error={error}
-          hasBegun={Boolean(content)}
-          onRetry={question && onResend && (() => onResend(question))}
-        />
-      )}
+      {error && <ReplyFailure error={error} hasBegun={Boolean(content)} onRetry={resend} />}
       {attachments.length > 0 && (
         <div className="mt-3">
           <MessageAttachments attachments={attachments} />

@@ -3,6 +3,7 @@ import { ChevronLeft, ChevronRight, CircleAlert, GitBranch, Pencil, RotateCw, Tr
 import { useEffect, useRef, useState } from "react";
 import { IconButton } from "../../../ui/icon-button";
 import { MessageCopyButton } from "../../message/copy-button";
+import { messageFooter, shownOnHover } from "../../message/message-frame";
 import { DeleteMessageDialog } from "./delete-dialog";
 import type { MessageActions } from "./message-actions";
 import { formatMessageTime } from "../../message/message-time";
@@ -16,9 +17,6 @@ interface MessageActionRowProps {
   versions?: readonly string[];
 }
 
-const onHover =
-  "flex items-center opacity-0 transition-opacity group-focus-within/message:opacity-100 group-hover/message:opacity-100";
-
 /** Shown while the pointer or the focus is in the message. What says something about it always shows. */
 export function MessageActionRow({ conversationId, message, text, actions, versions }: MessageActionRowProps) {
   // The id, for another version may come to stand in this row while the dialog is open.
@@ -27,7 +25,7 @@ export function MessageActionRow({ conversationId, message, text, actions, versi
   const isQuestion = role === "user";
   const { onDelete, onResend, onStartEdit, onOpenHistory, onShowVersion } = actions;
   return (
-    <footer className="-mx-1 mt-1.5 flex h-6 items-center gap-1.5 text-caption whitespace-nowrap text-muted-foreground group-data-[side=right]/message:flex-row-reverse">
+    <footer className={`mt-1.5 ${messageFooter}`}>
       {versions && <Versions id={id} versions={versions} onShow={onShowVersion} />}
       {!isQuestion && error && (
         <span className="flex items-center gap-1 pl-1 text-danger">
@@ -36,7 +34,7 @@ export function MessageActionRow({ conversationId, message, text, actions, versi
         </span>
       )}
       {!isQuestion && stopped && !error && text && <span>（已中止）</span>}
-      <div className={`gap-0.5 ${onHover}`}>
+      <div className={`gap-0.5 ${shownOnHover}`}>
         {text && <MessageCopyButton text={text} copiesPlainText={isQuestion} />}
         {isQuestion && onResend && (
           <IconButton size="small" label="重新发送" icon={<RotateCw />} onClick={() => onResend(message)} />
@@ -52,7 +50,7 @@ export function MessageActionRow({ conversationId, message, text, actions, versi
         )}
       </div>
       {isQuestion && (
-        <time className={`message-time tabular-nums ${onHover}`}>{formatMessageTime(message.createdAt)}</time>
+        <time className={`message-time tabular-nums ${shownOnHover}`}>{formatMessageTime(message.createdAt)}</time>
       )}
       {deletingId === id && onDelete && (
         <DeleteMessageDialog

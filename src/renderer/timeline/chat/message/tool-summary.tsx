@@ -71,4 +71,3 @@ function TaskProgressSummary({ completedSteps, startedAt }: { completedSteps: nu
     </>
   );
 }
-

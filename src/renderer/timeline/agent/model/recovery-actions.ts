@@ -1,0 +1,26 @@
+import type { SDKAssistantMessage, SDKErrorAction } from "@riziro/shared/agent-messages";
+
+export type RecoveryAction = Pick<SDKErrorAction, "label" | "action" | "payload"> & { hint?: string };
+
+/** The host's own offers that can be taken up here; without any, what usually helps. The first is the best. */
+export function recoveryActionsOf(
+  { _errorActions, _errorCode }: SDKAssistantMessage,
+  isPossible: (action: string) => boolean,
+): RecoveryAction[] {
+  const possible = (actions: readonly RecoveryAction[]) => actions.filter((each) => isPossible(each?.action));
+  const offered = possible(Array.isArray(_errorActions) ? _errorActions : []);
+  if (offered.length > 0) return offered;
+
+  const retry = { label: "重试", action: "retry" };
+  if (_errorCode === "thinking_signature_invalid") {
+    return possible([
+      { label: "在新对话继续", action: "retry_in_new_session", hint: "新建对话并引用当前会话继续" },
+      retry,
+    ]);
+  }
+  return possible([
+    ...(_errorCode === "prompt_too_long" ? [{ label: "压缩上下文", action: "compact" }] : []),
+    retry,
+    { label: "在新会话中重试", action: "retry_in_new_session", hint: "如遇到未知错误，可点此按钮在新会话中尝试解决" },
+  ]);
+}

@@ -1,0 +1,32 @@
+import type { SDKMessage, SDKResultMessage } from "@riziro/shared/agent-messages";
+
+/** "12.3s", and from a minute on "2m 5.0s". */
+export function formatStopwatch(milliseconds: number): string {
+  const seconds = Math.max(0, milliseconds) / 1000;
+  const minutes = Math.floor(seconds / 60);
+  return `${minutes > 0 ? `${minutes}m ` : ""}${(seconds % 60).toFixed(1)}s`;
+}
+
+export function formatRunDuration(milliseconds: number): string {
+  if (milliseconds < 9_950) return `${(milliseconds / 1000).toFixed(1)} 秒`;
+  const seconds = Math.round(milliseconds / 1000);
+  if (seconds < 60) return `${seconds} 秒`;
+  const minutes = Math.floor(seconds / 60);
+  return minutes < 60 ? `${minutes} 分 ${seconds % 60} 秒` : `${Math.floor(minutes / 60)} 小时 ${minutes % 60} 分`;
+}
+
+/** What a turn took, a line for each figure; nothing where the runtime has not said. */
+export function runFiguresOf(turnMessages: readonly SDKMessage[]): { duration: string; lines: string[] } | undefined {
+  const result = turnMessages.findLast((message): message is SDKResultMessage => message.type === "result");
+  if (typeof result?._durationMs !== "number") return undefined;
+  const duration = formatRunDuration(result._durationMs);
+  // The runtimes count what came from the cache apart from the input.
+  const counts = {
+    输入: result.usage?.input_tokens,
+    输出: result.usage?.output_tokens,
+    缓存写入: result.usage?.cache_creation_input_tokens,
+    缓存读取: result.usage?.cache_read_input_tokens,
+  };
+  const lines = Object.entries(counts).flatMap(([name, count]) => (count ? `${name}: ${count.toLocaleString()}` : []));
+  return { duration, lines: [`耗时: ${duration}`, ...lines] };
+}

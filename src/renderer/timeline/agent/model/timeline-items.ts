@@ -1,0 +1,85 @@
+import { groupSdkMessages, LABELLED_SUBTYPES, type AssistantTurn, type MessageGroup } from "@riziro/session-core";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { normalizeMessageProvenance } from "@riziro/shared/provenance";
+
+/** `interruption` says why the turn ended early. */
+export type TurnItem = AssistantTurn & { key: string; interruption?: string };
+
+/** One row of an agent's timeline. */
+export type TimelineItem = TurnItem | (Exclude<MessageGroup, AssistantTurn> & { key: string });
+
+/** Makes the rows of a list of messages. A row whose messages are the same as the last time stays the same object. */
+export function createItemBuilder(): (messages: readonly SDKMessage[], sessionModelId?: string) => TimelineItem[] {
+  let known = new Map<string, TimelineItem>();
+  return (messages, sessionModelId) => {
+    const items = buildTimelineItems(messages, sessionModelId).map((item) => {
+      const before = known.get(item.key);
+      return before && isSameTimelineItem(before, item) ? before : item;
+    });
+    known = new Map(items.map((item) => [item.key, item]));
+    return items;
+  };
+}
+
+function buildTimelineItems(messages: readonly SDKMessage[], sessionModelId?: string): TimelineItem[] {
+  const items: TimelineItem[] = [];
+  const keys = new Set<string>();
+  const options = { breakingSubtypes: LABELLED_SUBTYPES };
+  for (const group of groupSdkMessages(dedupeTaskTriggerNotices(messages), sessionModelId, options)) {
+    const last = items.at(-1);
+    if (group.type === "system" && group.message.subtype === "interruption_record" && last?.type === "assistant-turn") {
+      last.interruption = group.message.message || "任务中断";
+      continue;
+    }
+    const first = group.type === "assistant-turn" ? group.assistantMessages[0]! : group.message;
+    const key = first.uuid && !keys.has(first.uuid) ? first.uuid : fallbackKeyOf(first);
+    keys.add(key);
+    items.push({ ...group, key });
+  }
+  return items;
+}
+
+function isSameTimelineItem(a: TimelineItem, b: TimelineItem): boolean {
+  if (a.type !== "assistant-turn" || b.type !== "assistant-turn") {
+    return a.type !== "assistant-turn" && b.type !== "assistant-turn" && a.message === b.message;
+  }
+  return (
+    a.model === b.model &&
+    a.interruption === b.interruption &&
+    a.turnMessages.length === b.turnMessages.length &&
+    a.turnMessages.every((message, index) => message === b.turnMessages[index])
+  );
+}
+
+const fallbackKeys = new WeakMap<SDKMessage, string>();
+let lastFallback = 0;
+
+/** Lines of old logs have no id. */
+export function fallbackKeyOf(message: SDKMessage): string {
+  if (!fallbackKeys.has(message)) fallbackKeys.set(message, `${message.type}-${++lastFallback}`);
+  return fallbackKeys.get(message)!;
+}
+
+/** A prompt that an automation, another agent or a program has sent in the person's place. */
+export function isRelayedUserMessage(message: SDKMessage): boolean {
+  if (message.type !== "user") return false;
+  const { author, source } = normalizeMessageProvenance(message._provenance) ?? {};
+  if (author) return source?.type === "automation" || !["user", "unknown"].includes(author.type);
+  const { content } = message.message;
+  const isMarked = (text: string) => /<!--(?:RIZIRO|WELTO)_SCHEDULED_RUN-->/.test(text);
+  return Array.isArray(content) && content.some((block) => block.type === "text" && isMarked(block.text));
+}
+
+const isTriggerNotice = (message: SDKMessage) => message.type === "system" && message.subtype === "task_trigger";
+
+function taskTriggerKey(message: SDKMessage): string | undefined {
+  const { runId, triggerId } = normalizeMessageProvenance(message._provenance) ?? {};
+  return triggerId && JSON.stringify([runId, triggerId]);
+}
+
+/** A relayed prompt says itself where it came from. */
+function dedupeTaskTriggerNotices(messages: readonly SDKMessage[]): readonly SDKMessage[] {
+  if (!messages.some(isTriggerNotice)) return messages;
+  const relayed = new Set(messages.filter(isRelayedUserMessage).flatMap((prompt) => taskTriggerKey(prompt) ?? []));
+  return messages.filter((message) => !isTriggerNotice(message) || !relayed.has(taskTriggerKey(message) ?? ""));
+}

@@ -1,0 +1,78 @@
+import { isRecord } from "@riziro/shared";
+import type { SDKContentBlock, SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
+import type { ShownAttachment } from "../../../attachments";
+import { fileNameOf, recordsField, textField, type ToolCall } from "../../tools/tool-call";
+
+type ToolUse = Extract<SDKContentBlock, { type: "tool_use" }>;
+
+interface ToolOutcome {
+  block: Extract<SDKContentBlock, { type: "tool_result" }>;
+  message: SDKUserMessage;
+}
+
+/** By the id of their call. */
+export function toolOutcomesIn(messages: readonly SDKMessage[]): Map<string, ToolOutcome> {
+  const outcomes = new Map<string, ToolOutcome>();
+  for (const message of messages) {
+    if (message.type !== "user" || !Array.isArray(message.message.content)) continue;
+    for (const block of message.message.content) {
+      if (block.type === "tool_result") outcomes.set(block.tool_use_id, { block, message });
+    }
+  }
+  return outcomes;
+}
+
+const calls = new WeakMap<ToolUse, { resultBlock: unknown; call: ToolCall }>();
+
+/** The same object until the call or its result changes, so that its row is not drawn with every word of the turn. */
+export function toolCallOf(use: ToolUse, outcome: ToolOutcome | undefined): ToolCall {
+  const known = calls.get(use);
+  if (known && known.resultBlock === outcome?.block) return known.call;
+  const begun = { id: use.id, toolName: use.name || "tool", input: use.input, isDone: false, isError: false };
+  const call = outcome ? { ...begun, ...resultOf(outcome) } : begun;
+  calls.set(use, { resultBlock: outcome?.block, call });
+  return call;
+}
+
+function resultOf({ block, message }: ToolOutcome): Partial<ToolCall> {
+  const details = message.tool_use_result ?? message.toolUseResult;
+  const parts = recordsField(block, "content");
+  const text =
+    typeof block.content === "string"
+      ? block.content
+      : parts.flatMap((part) => textField(part, "text") || []).join("\n");
+  const images = [...recordsField(block, "images"), ...imageCandidates(details)].flatMap(toolImageOf);
+  return {
+    isDone: true,
+    isError: block.is_error === true,
+    result: text.replace(/^<tool_use_error>([^]*)<\/tool_use_error>$/, "$1"),
+    details,
+    images: [...new Map(images.map((image) => [image.localPath, image])).values()],
+    inlineImages: images.length > 0 ? [] : parts.flatMap(inlineImageOf),
+  };
+}
+
+function imageCandidates(value: unknown, depth = 0): unknown[] {
+  if (!isRecord(value) || depth > 4) return [];
+  const deeper = [value.output, value.details, value.structuredContent];
+  return [
+    value.image,
+    ...recordsField(value, "imageAttachments"),
+    ...deeper.flatMap((each) => imageCandidates(each, depth + 1)),
+  ];
+}
+
+function toolImageOf(candidate: unknown): ShownAttachment[] {
+  const localPath = textField(candidate, "localPath", "path");
+  const mediaType = textField(candidate, "mediaType");
+  if (!localPath || !/^image\/[\w+.-]+$/.test(mediaType)) return [];
+  return [{ localPath, mediaType, filename: textField(candidate, "filename") || fileNameOf(localPath) }];
+}
+
+function inlineImageOf(part: Record<string, unknown>): string[] {
+  const source = part.source ?? part;
+  const [mediaType, data] = [textField(source, "media_type", "mimeType"), textField(source, "data")];
+  return part.type === "image" && data && /^image\/[\w+.-]+$/.test(mediaType)
+    ? [`data:${mediaType};base64,${data}`]
+    : [];
+}

@@ -1,0 +1,69 @@
+import type { AssistantTurn } from "@riziro/session-core";
+import type { SDKAssistantMessage } from "@riziro/shared/agent-messages";
+import type { ToolCall } from "../../tools/tool-call";
+import { fallbackKeyOf } from "./timeline-items";
+import { toolCallOf, toolOutcomesIn } from "./tool-calls";
+
+interface Written {
+  type: "text" | "thinking";
+  text: string;
+}
+
+/** One thing that the agent said, thought or did. Its identity holds while the turn grows, and after a reload. */
+export type TurnStep = { identity: string; messageId: string } & (
+  | Written
+  /** `steps` are those of the sub-agent that the call has started. */
+  | { type: "tool"; call: ToolCall; steps: TurnStep[] }
+);
+
+export function turnSteps({ assistantMessages, turnMessages }: AssistantTurn, isStreaming: boolean): TurnStep[] {
+  const outcomes = toolOutcomesIn(turnMessages);
+  const steps: TurnStep[] = [];
+  const stepsByCall = new Map<string, TurnStep[]>();
+  for (const message of assistantMessages) {
+    const messageId = message.uuid ?? fallbackKeyOf(message);
+    const list = stepsByCall.get(message.parent_tool_use_id ?? "") ?? steps;
+    for (const [index, block] of shownBlocks(message).entries()) {
+      if (block.type === "tool_use") {
+        // A message that was stored twice tells of the same call.
+        if (stepsByCall.has(block.id)) continue;
+        const call = toolCallOf(block, outcomes.get(block.id));
+        const own: TurnStep[] = [];
+        if (block.id) stepsByCall.set(block.id, own);
+        list.push({ type: "tool", identity: `${messageId}:tool:${block.id || index}`, messageId, call, steps: own });
+      } else if (block.type === "text" || block.type === "thinking") {
+        const parts: Written[] =
+          block.type === "text"
+            ? splitTaggedText(block.text, isStreaming)
+            : [{ type: "thinking", text: block.thinking }];
+        for (const [place, part] of parts.entries()) {
+          if (/\S/.test(part.text ?? "")) list.push({ ...part, identity: `${messageId}:${index}:${place}`, messageId });
+        }
+      }
+    }
+  }
+  return steps;
+}
+
+/** The text of a failed message is its error, which has a card of its own. */
+function shownBlocks({ message: { content }, error, _errorCode }: SDKAssistantMessage) {
+  if (!Array.isArray(content)) return [];
+  return error ? content.filter(({ type }) => type === "thinking" && _errorCode === "empty_output") : content;
+}
+
+/**
+ * Some models write their thoughts into the reply, between tags that begin a line. A passage that is not closed counts
+ * as a thought only while it may still be.
+ */
+export function splitTaggedText(text: string, isStreaming: boolean): Written[] {
+  const parts: Written[] = [];
+  let position = 0;
+  for (const { index, 0: passage, 2: thought = "", 3: closing } of (text ?? "").matchAll(
+    /^<(think|thinking)>([^]*?)(<\/\1>|(?![^]))/gim,
+  )) {
+    if (!closing && !isStreaming) break;
+    parts.push({ type: "text", text: text.slice(position, index) }, { type: "thinking", text: thought });
+    position = index + passage.length;
+  }
+  return [...parts, { type: "text", text: position > 0 ? text.slice(position) : text }];
+}

@@ -1,0 +1,41 @@
+import { collectBlobRefs, type SDKMessage } from "@riziro/shared/agent-messages";
+import { createContext, use, useState } from "react";
+import { useAction } from "../../../lib/use-action";
+import { Button } from "../../../ui/button";
+
+/** Fetches the long texts of a stored message, which then comes anew among the messages. */
+export const HydrateContext = createContext<(message: SDKMessage) => Promise<void>>(async () => {});
+
+const formatBytes = (bytes: number) =>
+  bytes < 1024 ** 2 ? `${Math.ceil(bytes / 1024)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+
+/** Of very long texts the log holds only the beginnings. */
+export function ExternalizedContentNotice({ messages }: { messages: readonly SDKMessage[] }) {
+  const candidates = messages.filter((message) => message._riziroBlobs && collectBlobRefs(message).length > 0);
+  const lost = messages.reduce((count, { _unresolvedBlobs }) => count + (_unresolvedBlobs?.length ?? 0), 0);
+  return (candidates.length > 0 || lost > 0) && <LoadWholeLine candidates={candidates} lost={lost} />;
+}
+
+function LoadWholeLine({ candidates, lost }: { candidates: readonly SDKMessage[]; lost: number }) {
+  const hydrate = use(HydrateContext);
+  const [failed, setFailed] = useState(0);
+  const load = useAction("没能加载全文", async () => {
+    const outcomes = await Promise.allSettled(candidates.map(hydrate));
+    setFailed(outcomes.filter(({ status }) => status === "rejected").length);
+  });
+  const refs = candidates.flatMap(collectBlobRefs);
+  const bytes = refs.reduce((sum, ref) => sum + ref.bytes, 0);
+  return (
+    <p className="flex flex-wrap items-center gap-x-2 text-caption text-muted-foreground">
+      {refs.length > 0 && (
+        <>
+          {refs.length} 段内容已外置（{formatBytes(bytes)}），当前显示预览
+          <Button size="small" kind="quiet" isBusy={load.isBusy} onClick={() => load.run()}>
+            {load.isBusy ? "加载中…" : "加载全文"}
+          </Button>
+        </>
+      )}
+      {failed + lost > 0 && <span className="text-danger">{failed + lost} 段原文不可用</span>}
+    </p>
+  );
+}

@@ -1,0 +1,113 @@
+import { systemStatusLabel, userMessageTitleText } from "@riziro/session-core";
+import type { SDKMessage, SDKSystemMessage } from "@riziro/shared/agent-messages";
+import { normalizeMessageProvenance, type ActorType, type MessageSourceType } from "@riziro/shared/provenance";
+import { useAtomValue } from "jotai";
+import { Workflow } from "lucide-react";
+import type { ReactNode } from "react";
+import { useOpenSession } from "../../../state";
+import { agentSessionsByIdAtom } from "../../../state/agents";
+import { Badge } from "../../../ui/badge";
+import { Button } from "../../../ui/button";
+import { Notice } from "../../../ui/notice";
+import { MessageMarkdown } from "../../markdown/message-markdown";
+import { formatMessageTime } from "../../message/message-time";
+import { toolDisplay } from "../../tools/tool-display";
+import { InterruptionMark } from "../turn/turn-view";
+
+/** What stands between turns. */
+export function SystemNotice({ message }: { message: SDKSystemMessage }) {
+  const label = systemStatusLabel(message) ?? "";
+  switch (message.subtype) {
+    case "task_trigger":
+      return <TaskTriggerNotice message={message} />;
+    case "compact_boundary":
+      return <Divider>{label}</Divider>;
+    case "interruption_record":
+      return (
+        <div className="-mx-1">
+          <InterruptionMark>{label}</InterruptionMark>
+        </div>
+      );
+    case "permission_denied":
+      return <PermissionDeniedNotice message={message} title={label} />;
+    default:
+      return <Notice tone="warning">{label}</Notice>;
+  }
+}
+
+export function Divider({ children }: { children: ReactNode }) {
+  return (
+    <div className="flex h-6 items-center gap-3 before:flex-1 before:border-t before:border-border after:flex-1 after:border-t after:border-border">
+      <span className="flex items-center gap-1.5 text-caption text-muted-foreground *:size-3.5">{children}</span>
+    </div>
+  );
+}
+
+function PermissionDeniedNotice({ message, title }: { message: SDKSystemMessage; title: string }) {
+  const { tool_name: toolName, message: text, decision_reason: reason } = message;
+  return (
+    <Notice tone="warning" title={title}>
+      <p className="flex flex-wrap items-center gap-x-2 select-text">
+        {toolName && <Badge>{toolDisplay({ toolName, input: {} }).deed}</Badge>}
+        {text}
+      </p>
+      {reason && reason !== text && <p className="text-caption select-text">{reason}</p>}
+    </Notice>
+  );
+}
+
+const titles: Record<ActorType, string> = {
+  user: "用户输入",
+  agent: "Agent 任务交接",
+  automation: "定时任务触发",
+  external: "外部请求",
+  system: "系统任务接续",
+  unknown: "未知来源",
+};
+
+const origins: Partial<Record<MessageSourceType, string>> = {
+  task: "来自上级任务",
+  request: "来自外部请求",
+  message: "关联到来源消息",
+};
+
+/** Where a task came from that the person did not write; of a relayed prompt, its words too. */
+export function TaskTriggerNotice({ message }: { message: SDKMessage }) {
+  const { author, source } = normalizeMessageProvenance(message._provenance) ?? {};
+  const prompt = userMessageTitleText(message);
+  const isScheduled = source?.type === "automation" || (!author && message.type === "user");
+  const title = isScheduled ? titles.automation : author ? titles[author.type] : "历史任务来源";
+  const fromRun = source?.type === "run" && author?.type === "agent" ? author.id : undefined;
+  const sessionId = source?.type === "session" ? source.id : fromRun;
+  const origin = source ? origins[source.type] : !author && !prompt && "此历史来源记录缺少可验证的来源信息。";
+  return (
+    <section className="flex flex-col gap-1.5 rounded-md border border-border px-3 py-2.5 text-control">
+      <header className="flex items-center gap-2 font-medium">
+        <Workflow aria-hidden className="size-4 text-muted-foreground" />
+        {title}
+        {message._createdAt !== undefined && (
+          <time className="ml-auto text-caption font-normal text-muted-foreground tabular-nums">
+            {formatMessageTime(message._createdAt)}
+          </time>
+        )}
+      </header>
+      {sessionId ? <SourceSession id={sessionId} /> : origin && <p className="text-muted-foreground">{origin}</p>}
+      {prompt && <MessageMarkdown>{prompt}</MessageMarkdown>}
+    </section>
+  );
+}
+
+function SourceSession({ id }: { id: string }) {
+  const session = useAtomValue(agentSessionsByIdAtom).get(id);
+  const openSession = useOpenSession();
+  return (
+    <p className="flex flex-wrap items-center gap-x-2 text-muted-foreground">
+      {session ? `来自会话「${session.title}」` : "来源会话不可访问"}
+      {session && (
+        <Button size="small" kind="quiet" onClick={() => void openSession("agent", id, session.title)}>
+          查看来源会话
+        </Button>
+      )}
+    </p>
+  );
+}

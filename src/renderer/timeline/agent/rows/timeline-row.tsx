@@ -1,0 +1,43 @@
+import { groupPreviewText } from "@riziro/session-core";
+import { memo } from "react";
+import { MessageFrame } from "../../message/message-frame";
+import type { AgentActions } from "../agent-timeline-props";
+import { isRelayedUserMessage, type TimelineItem } from "../model/timeline-items";
+import { TurnView } from "../turn/turn-view";
+import { Divider, SystemNotice, TaskTriggerNotice } from "./notices";
+import { AgentUserMessage } from "./user-prompt";
+
+interface TimelineRowProps {
+  item: TimelineItem;
+  /** The run that goes on has written it. */
+  isLive: boolean;
+  actions: AgentActions | undefined;
+}
+
+export const TimelineRow = memo(function TimelineRow(props: TimelineRowProps) {
+  return (
+    <div data-message-id={props.item.key}>
+      <RowContent {...props} />
+    </div>
+  );
+});
+
+function RowContent({ item, isLive, actions }: TimelineRowProps) {
+  const id = item.key;
+  if (item.type === "system") return <SystemNotice message={item.message} />;
+  if (item.type === "assistant-turn") {
+    return (
+      <MessageFrame message={{ id, role: "assistant" }} isStreaming={isLive}>
+        <TurnView turn={item} isLive={isLive} actions={actions} />
+      </MessageFrame>
+    );
+  }
+  const { message } = item;
+  if (message._goalIteration) return <Divider>{groupPreviewText(item)}</Divider>;
+  if (isRelayedUserMessage(message)) return <TaskTriggerNotice message={message} />;
+  return (
+    <MessageFrame message={{ id, role: "user", createdAt: message._createdAt }}>
+      <AgentUserMessage id={id} message={message} />
+    </MessageFrame>
+  );
+}

@@ -1,0 +1,30 @@
+import type { SDKUserMessage } from "@riziro/shared/agent-messages";
+import { useMemo } from "react";
+import { MessageCopyButton } from "../../message/copy-button";
+import { messageFooter, QuestionBody, shownOnHover } from "../../message/message-frame";
+import { formatMessageTime } from "../../message/message-time";
+import { parseUserPromptParts } from "../model/prompt-parts";
+import { ExternalizedContentNotice } from "./externalized-notice";
+
+/** The agent has got all of a longer prompt, and copying takes all of it. */
+const mostShown = 100_000;
+
+export function AgentUserMessage({ id, message }: { id: string; message: SDKUserMessage }) {
+  const { files, quotes, text } = useMemo(() => parseUserPromptParts(message), [message]);
+  return (
+    <QuestionBody id={`${id}:question`} attachments={files} quotes={quotes} text={text.slice(0, mostShown)}>
+      {text.length > mostShown && (
+        <p className="mt-1.5 text-caption text-muted-foreground">
+          只显示前 {mostShown.toLocaleString()} 个字符，Agent 收到的是全文
+        </p>
+      )}
+      <ExternalizedContentNotice messages={[message]} />
+      <footer className={`mt-1.5 ${messageFooter} ${shownOnHover}`}>
+        {text && <MessageCopyButton text={text} copiesPlainText />}
+        {message._createdAt !== undefined && (
+          <time className="message-time tabular-nums">{formatMessageTime(message._createdAt)}</time>
+        )}
+      </footer>
+    </QuestionBody>
+  );
+}

@@ -1,0 +1,68 @@
+import type { RetryAttempt } from "@riziro/shared/messages";
+import { TriangleAlert } from "lucide-react";
+import { useState } from "react";
+import type { AgentRetryState } from "../../../state/agents";
+import { Spinner } from "../../../ui/spinner";
+import { Arrow } from "../../message/step-line";
+import { useClock } from "./use-clock";
+
+/** The provider is being asked again: which attempt it is, when it begins, and why the others failed. */
+export function RetryStatus({
+  retrying: { currentAttempt, maxAttempts, history, failed },
+}: {
+  retrying: AgentRetryState;
+}) {
+  const [isOpen, setIsOpen] = useState(false);
+  const last = history.at(-1);
+  const isCounting = !failed && last !== undefined;
+  const now = useClock(isCounting);
+  const countdown = isCounting ? Math.ceil(last.delaySeconds - Math.max(0, now - last.timestamp) / 1000) : 0;
+  const heading = [
+    `${failed ? "重试失败" : "重试"} ${currentAttempt}/${maxAttempts}`,
+    countdown > 0 && `${countdown}秒后继续`,
+    last?.reason,
+  ];
+  return (
+    <section className="rounded-md border border-warning/20 bg-warning-soft text-control text-warning tabular-nums">
+      <button
+        type="button"
+        disabled={!last}
+        aria-expanded={isOpen}
+        onClick={() => setIsOpen(!isOpen)}
+        className="flex h-9 w-full items-center gap-2 rounded-md px-3 text-start [&>svg]:size-4 [&>svg]:shrink-0"
+      >
+        {failed ? <TriangleAlert aria-hidden /> : <Spinner />}
+        <span className="min-w-0 flex-1 truncate">{heading.filter(Boolean).join(" · ")}</span>
+        {last && <Arrow isOpen={isOpen} />}
+      </button>
+      {isOpen && last && (
+        <div className="flex flex-col gap-1.5 border-t border-warning/20 px-3 py-2.5 text-caption select-text">
+          尝试历史：
+          {history.map((attempt, index) => (
+            <RetryAttemptEntry key={index} attempt={attempt} isLatest={attempt === last} />
+          ))}
+          {!failed && (
+            <p className="flex items-center gap-1.5 *:size-3.5">
+              <Spinner />
+              {countdown > 0
+                ? `等待 ${countdown} 秒后开始第 ${currentAttempt} 次尝试`
+                : `正在进行第 ${currentAttempt} 次尝试...`}
+            </p>
+          )}
+        </div>
+      )}
+    </section>
+  );
+}
+
+function RetryAttemptEntry({ attempt, isLatest }: { attempt: RetryAttempt; isLatest: boolean }) {
+  const time = new Date(attempt.timestamp).toLocaleTimeString("zh-CN", { timeStyle: "medium" });
+  return (
+    <div className="wrap-anywhere">
+      <p className={isLatest ? "font-semibold" : undefined}>
+        ❌ 第 {attempt.attempt} 次 ({time}) - {attempt.reason}
+      </p>
+      <p className="line-clamp-6 pl-5 font-mono text-muted-foreground">{attempt.errorMessage}</p>
+    </div>
+  );
+}

@@ -1,0 +1,60 @@
+import { useAtomValue } from "jotai";
+import { useState, type ReactNode } from "react";
+import { agentStateOf, describeAgentRunStatus } from "../../../state/agents";
+import { Spinner } from "../../../ui/spinner";
+import { formatStopwatch } from "../model/run-figures";
+import { Divider } from "../rows/notices";
+import { RetryStatus } from "./retry-status";
+import { useClock } from "./use-clock";
+
+/** Below the last row: what the run is doing. */
+export function RunStatus({ sessionId }: { sessionId: string }) {
+  const state = agentStateOf(sessionId);
+  const stream = useAtomValue(state.stream);
+  const isWaiting = useAtomValue(state.status) === "blocked";
+  const status = describeAgentRunStatus(stream, useAtomValue(state.streamError), useAtomValue(state.liveMessages));
+  const { retrying, isCompacting, compactInFlight, stopping } = stream;
+  return (
+    <>
+      {retrying && (status.showRetry || !stream.running) && <RetryStatus retrying={retrying} />}
+      {(isCompacting || compactInFlight) && !stopping && (
+        <Divider>
+          <Spinner />
+          正在压缩...
+        </Divider>
+      )}
+      {status.label && <StatusLine kind={status.kind}>{status.label}</StatusLine>}
+      {status.showRunningIndicator && (
+        <StatusLine kind={isWaiting ? "waiting" : "running"}>
+          {isWaiting ? "等待你的答复" : <AgentRunningIndicator startedAt={stream.startedAt} />}
+        </StatusLine>
+      )}
+    </>
+  );
+}
+
+const marks: Record<string, string> = { waiting: "bg-warning", interrupted: "bg-danger" };
+
+/** It stands where the turn's footer will, so nothing moves when the run ends. */
+function StatusLine({ kind, children }: { kind: string; children: ReactNode }) {
+  return (
+    <p
+      role="status"
+      data-runtime-status={kind}
+      className={`flex h-6 items-center gap-1.5 text-control tabular-nums [div:has(>[aria-busy=true])+&]:-mt-4 ${kind === "interrupted" ? "text-danger" : "text-muted-foreground"}`}
+    >
+      <span className={`m-1 size-2 rounded-full ${marks[kind] ?? "bg-primary motion-safe:animate-pulse"}`} />
+      {children}
+    </p>
+  );
+}
+
+function AgentRunningIndicator({ startedAt }: { startedAt: number | undefined }) {
+  const [shownAt] = useState(Date.now);
+  const now = useClock();
+  return (
+    <span>
+      Agent Running <span aria-hidden>{formatStopwatch(now - (startedAt ?? shownAt))}</span>
+    </span>
+  );
+}

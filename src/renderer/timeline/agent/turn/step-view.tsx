@@ -1,0 +1,70 @@
+import { createContext, memo, use } from "react";
+import { MessageMarkdown } from "../../markdown/message-markdown";
+import { Reasoning } from "../../message/reasoning";
+import { ToolRow } from "../../tools/tool-row";
+import type { TurnStep } from "../model/turn-steps";
+
+/** The ids of the calls that stand still until the person has answered. */
+export const WaitingCallsContext = createContext<ReadonlySet<string | undefined>>(new Set());
+
+interface StepViewProps {
+  step: TurnStep;
+  /** Its turn is running. */
+  isLive: boolean;
+  /** It is what the agent is writing now. */
+  isGrowing?: boolean;
+  /** A remark on the way, which is not to be taken for the answer. */
+  isDimmed?: boolean;
+  /** A thought that stands in place of an answer. */
+  isOpenAtFirst?: boolean;
+}
+
+/** A piece of a reply makes all steps of its turn anew, and only the one that has grown is drawn. */
+export const StepView = memo(function StepView({ step, isLive, isGrowing = false, ...look }: StepViewProps) {
+  const { identity } = step;
+  if (step.type === "text") {
+    return (
+      <div className={`py-1.5 first:pt-0 ${look.isDimmed ? "text-muted-foreground" : ""}`}>
+        <MessageMarkdown id={identity} isStreaming={isGrowing}>
+          {step.text}
+        </MessageMarkdown>
+      </div>
+    );
+  }
+  return (
+    <div data-scroll-anchor={identity}>
+      {step.type === "tool" ? (
+        <ToolStep step={step} isLive={isLive} />
+      ) : (
+        <Reasoning
+          id={identity}
+          label={isGrowing ? "思考中…" : "思考摘要"}
+          isStreaming={isGrowing}
+          isOpenAtFirst={look.isOpenAtFirst}
+        >
+          {step.text}
+        </Reasoning>
+      )}
+    </div>
+  );
+}, hasSameProps);
+
+function ToolStep({ step: { identity, call, steps }, isLive }: { step: TurnStep & { type: "tool" }; isLive: boolean }) {
+  const isWaiting = use(WaitingCallsContext).has(call.id);
+  return (
+    <ToolRow id={identity} call={call} isLive={isLive} isWaiting={isWaiting}>
+      {steps.length > 0 &&
+        steps.map((step) => <StepView key={step.identity} step={step} isLive={isLive && !call.isDone} isDimmed />)}
+    </ToolRow>
+  );
+}
+
+function hasSameProps(a: StepViewProps, b: StepViewProps): boolean {
+  return a.isLive === b.isLive && a.isGrowing === b.isGrowing && a.isDimmed === b.isDimmed && isSame(a.step, b.step);
+}
+
+function isSame(a: TurnStep, b: TurnStep | undefined): boolean {
+  if (a.type !== "tool") return a.type === b?.type && a.text === b.text;
+  if (b?.type !== "tool" || a.call !== b.call || a.steps.length !== b.steps.length) return false;
+  return a.steps.every((step, index) => isSame(step, b.steps[index]));
+}

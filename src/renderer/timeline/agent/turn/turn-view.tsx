@@ -1,0 +1,135 @@
+import { CircleStop } from "lucide-react";
+import { useMemo, useRef, useState } from "react";
+import { Tooltip } from "../../../ui/tooltip";
+import { MessageAuthorRow } from "../../message/author-row";
+import { MessageCopyButton } from "../../message/copy-button";
+import { messageFooter, shownOnHover } from "../../message/message-frame";
+import { useOpened } from "../../message/use-opened";
+import { useConversationScroll } from "../../scroller/conversation";
+import type { AgentActions } from "../agent-timeline-props";
+import { runFiguresOf } from "../model/run-figures";
+import type { TurnItem } from "../model/timeline-items";
+import { foldCountOf, layoutTurn } from "../model/turn-layout";
+import { turnSteps, type TurnStep } from "../model/turn-steps";
+import { ExternalizedContentNotice } from "../rows/externalized-notice";
+import { ErrorMessage, errorTextOf } from "./error-message";
+import { FoldedSegmentsToggle, ProcessEnd, ProcessHeading } from "./process-heading";
+import { StepView } from "./step-view";
+
+export const processIdOf = (turn: TurnItem) => `${turn.key}:process`;
+
+interface TurnViewProps {
+  turn: TurnItem;
+  isLive: boolean;
+  /** Given to the last turn of a session at rest. */
+  actions: AgentActions | undefined;
+}
+
+/**
+ * While it runs, a turn shows its steps as they come. When it has ended, all but the answer folds into one line. The
+ * steps stand in one list throughout, so the answer is not drawn anew and keeps the reader's selection.
+ */
+export function TurnView({ turn, isLive, actions }: TurnViewProps) {
+  const steps = useMemo(() => turnSteps(turn, isLive), [turn, isLive]);
+  const { process, answer } = useMemo(() => layoutTurn(steps), [steps]);
+  const { foldCount, isBeingRead } = useStillWhileRead(isLive, steps.length);
+  const older = useOpened(`${turn.key}:older`);
+  const processId = processIdOf(turn);
+  // Without an answer, how far the agent came is all there is to tell.
+  const folding = useOpened(processId, isBeingRead || (answer.length === 0 && foldCountOf(steps.length) === 0));
+  const list = useRef<HTMLDivElement>(null);
+  const failure = turn.assistantMessages.findLast(({ error, parent_tool_use_id }) => error && !parent_tool_use_id);
+  const isWriting = turn.assistantMessages.at(-1)!._partial === true;
+
+  const viewOf = (step: TurnStep, isDimmed = false) => (
+    <StepView
+      key={step.identity}
+      step={step}
+      isLive={isLive}
+      isGrowing={isLive && isWriting && step === steps.at(-1)}
+      isDimmed={isDimmed && answer.length > 0}
+      isOpenAtFirst={!isLive && process.length === 0}
+    />
+  );
+  function foldFromBelow() {
+    const heading = list.current!.firstElementChild as HTMLElement;
+    heading.focus({ preventScroll: true });
+    folding.toggle(answer.length > 0 ? list.current!.lastElementChild! : heading);
+  }
+  const isOpen = process.length > 0 && folding.isOpen;
+  const rows = isLive
+    ? [
+        foldCount > 0 && (
+          <FoldedSegmentsToggle key="older" count={foldCount} isOpen={older.isOpen} onToggle={older.toggle} />
+        ),
+        ...steps.slice(older.isOpen ? 0 : foldCount).map((step) => viewOf(step)),
+      ]
+    : [
+        process.length > 0 && (
+          <ProcessHeading key="heading" id={processId} steps={process} isOpen={isOpen} onToggle={folding.toggle} />
+        ),
+        ...(isOpen ? process.map((step) => viewOf(step, true)) : []),
+        isOpen && answer.length > 0 && <ProcessEnd key="end" onFold={foldFromBelow} />,
+        ...answer.map((step) => viewOf(step)),
+      ];
+
+  const copied = answer.flatMap((step) => (step.type === "tool" ? [] : step.text.trim())).join("\n\n");
+  return (
+    <>
+      <MessageAuthorRow model={turn.model} time={turn.createdAt} />
+      <div ref={list} className="empty:hidden">
+        {rows}
+      </div>
+      {failure && (
+        <div className="py-1.5">
+          <ErrorMessage id={turn.key} message={failure} actions={actions} />
+        </div>
+      )}
+      <ExternalizedContentNotice messages={turn.turnMessages} />
+      {!isLive && (
+        <TurnFooter
+          turn={turn}
+          copied={copied || (failure && errorTextOf(failure))}
+          hasFailed={failure !== undefined}
+        />
+      )}
+    </>
+  );
+}
+
+/** Nothing folds under the eyes of somebody who has scrolled back to read a running turn. */
+function useStillWhileRead(isLive: boolean, stepCount: number) {
+  const { following } = useConversationScroll();
+  const [held, setHeld] = useState({ foldCount: foldCountOf(stepCount), isBeingRead: false });
+  const foldCount = following ? foldCountOf(stepCount) : held.foldCount;
+  if (isLive && (foldCount !== held.foldCount || held.isBeingRead === following)) {
+    setHeld({ foldCount, isBeingRead: !following });
+  }
+  return held;
+}
+
+function TurnFooter({ turn, copied, hasFailed }: { turn: TurnItem; copied: string | undefined; hasFailed: boolean }) {
+  const figures = runFiguresOf(turn.turnMessages);
+  return (
+    <footer className={messageFooter}>
+      {turn.interruption && !hasFailed && <InterruptionMark>{turn.interruption}</InterruptionMark>}
+      <div className={`gap-1.5 ${shownOnHover}`}>
+        {copied && <MessageCopyButton text={copied} copiesPlainText={false} />}
+        {figures && (
+          <Tooltip text={figures.lines.join("\n")}>
+            <span className="px-1 tabular-nums">{figures.duration}</span>
+          </Tooltip>
+        )}
+      </div>
+    </footer>
+  );
+}
+
+export function InterruptionMark({ children }: { children: string }) {
+  return (
+    <span className="flex min-w-0 items-center gap-1.5 px-1 text-control text-muted-foreground">
+      <CircleStop aria-hidden className="size-4 shrink-0" />
+      <span className="truncate">{children}</span>
+    </span>
+  );
+}

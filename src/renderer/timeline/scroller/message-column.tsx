@@ -1,0 +1,54 @@
+import type { ReactNode } from "react";
+import { StatusNotice } from "../../ui/status-notice";
+import { EarlierMessagesLoader } from "../earlier-messages-loader";
+import { useEarlierMessages } from "../use-earlier-messages";
+import { Conversation, ConversationScrollRegion, ScrollToLatestButton } from "./conversation";
+import { FollowIntentWatcher } from "./follow-requests";
+import { ConversationScrollRestorer } from "./saved-positions";
+
+interface MessageColumnProps {
+  /** Of the conversation or session. */
+  id: string;
+  isLoaded: boolean;
+  /** Something is being written at its end. */
+  isGrowing: boolean;
+  hasMore: boolean;
+  onLoadMore(): Promise<void>;
+  /** Lies over the column, and may use its scroller. */
+  navigation: ReactNode;
+  children: ReactNode;
+}
+
+/** The column in which messages are read: it follows the newest, keeps the reader's place, and loads what was before. */
+export function MessageColumn({
+  id,
+  isLoaded,
+  isGrowing,
+  hasMore,
+  onLoadMore,
+  navigation,
+  children,
+}: MessageColumnProps) {
+  const earlier = useEarlierMessages(hasMore, onLoadMore);
+  return (
+    <Conversation
+      aria-label="消息"
+      data-riziro-navigation-region="conversation"
+      resize={isGrowing ? "smooth" : "instant"}
+      className="has-[>[data-sticky-question]]:[--covered-top:--spacing(9)]"
+    >
+      <ConversationScrollRestorer id={id} isReady={isLoaded} />
+      <EarlierMessagesLoader hasMore={hasMore} isLoading={earlier.isLoading} onLoadMore={earlier.load} />
+      <FollowIntentWatcher sessionId={id} isLoaded={isLoaded} />
+      <ConversationScrollRegion className="chat-column-scrolled min-h-full gap-4 py-6">
+        {earlier.failure !== null && (
+          <StatusNotice message={earlier.failure} onRetry={() => void earlier.load().catch(() => {})} />
+        )}
+        {children}
+      </ConversationScrollRegion>
+      <div className="pointer-events-none absolute inset-x-(--scrollbar-size) bottom-0 h-5 bg-linear-to-t from-card" />
+      {navigation}
+      <ScrollToLatestButton />
+    </Conversation>
+  );
+}
