@@ -2,7 +2,7 @@ import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useMemo, useState, type CSSProperties } from "react";
 import { FileDropZone } from "../../attachments";
-import { agentStateOf, hydrateMessage, pendingAgentMessageAtom, useAgentHistory } from "../../state/agents";
+import { agentStateOf, pendingAgentMessageAtom, useAgentHistory } from "../../state/agents";
 import { useAppSetting } from "../../state/settings/app-settings";
 import { AgentTimeline, WelcomeEmptyState, type AgentActions } from "../../timeline";
 import { StatusNotice } from "../../ui/status-notice";
@@ -42,7 +42,6 @@ function AgentMessages({ session, onChoosingModel }: AgentMessagesProps) {
   const store = useStore();
   const state = agentStateOf(sessionId);
   const { history, error, refresh, loadEarlier } = useAgentHistory(sessionId);
-  const isWaitingForUser = useAtomValue(state.status) === "blocked";
   const actions = useMemo((): AgentActions => {
     const whenIdle = (action: () => Promise<unknown>) => () =>
       void (store.get(agentStateOf(sessionId).isBusy) || action());
@@ -50,7 +49,6 @@ function AgentMessages({ session, onChoosingModel }: AgentMessagesProps) {
       onRetry: whenIdle(() => retry(store, sessionId)),
       onCompact: whenIdle(() => submitAgentMessage(store, sessionId, newMessage(COMPACT_COMMAND))),
       onSelectModel: () => onChoosingModel(true),
-      hydrate: (message) => hydrateMessage(store, sessionId, message),
     };
   }, [store, sessionId, onChoosingModel]);
 
@@ -65,8 +63,6 @@ function AgentMessages({ session, onChoosingModel }: AgentMessagesProps) {
         onLoadMore={loadEarlier}
         actions={actions}
         sessionModelId={session.modelId ?? undefined}
-        stoppedByUser={session.stoppedByUser}
-        isWaitingForUser={isWaitingForUser}
         emptyState={<WelcomeEmptyState />}
       />
     </>

@@ -12,8 +12,6 @@ export interface RevealRequest {
   messageId: string;
   /** The words that the user looks for. */
   query?: string;
-  /** Its line in an agent's log, for a message that may not be loaded. */
-  messageIndex?: number;
 }
 
 /** The message that the user wants to see, until it has been brought into view. */

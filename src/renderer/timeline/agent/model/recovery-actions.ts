@@ -1,18 +1,27 @@
-import type { SDKAssistantMessage, SDKErrorAction } from "@riziro/shared/agent-messages";
+import {
+  isThinkingSignatureError,
+  THINKING_SIGNATURE_ERROR,
+  type SDKAssistantMessage,
+  type SDKErrorAction,
+} from "@riziro/shared/agent-messages";
 
 export type RecoveryAction = Pick<SDKErrorAction, "label" | "action" | "payload"> & { hint?: string };
 
+export const isSignatureFailure = ({ _errorCode, error }: SDKAssistantMessage) =>
+  _errorCode === THINKING_SIGNATURE_ERROR.code || isThinkingSignatureError(error?.message ?? "");
+
 /** The host's own offers that can be taken up here; without any, what usually helps. The first is the best. */
 export function recoveryActionsOf(
-  { _errorActions, _errorCode }: SDKAssistantMessage,
+  failure: SDKAssistantMessage,
   isPossible: (action: string) => boolean,
 ): RecoveryAction[] {
+  const { _errorActions, _errorCode } = failure;
   const possible = (actions: readonly RecoveryAction[]) => actions.filter((each) => isPossible(each?.action));
   const offered = possible(Array.isArray(_errorActions) ? _errorActions : []);
   if (offered.length > 0) return offered;
 
   const retry = { label: "重试", action: "retry" };
-  if (_errorCode === "thinking_signature_invalid") {
+  if (isSignatureFailure(failure)) {
     return possible([
       { label: "在新对话继续", action: "retry_in_new_session", hint: "新建对话并引用当前会话继续" },
       retry,

@@ -92,7 +92,7 @@ function RowRevealer({ sessionId, excerpts, items }: Omit<AgentNavigationProps, 
   const wanted = request !== prepared && request;
   const item = wanted && items.find((each) => holds(each, wanted.messageId));
 
-  const prepare = useEffectEvent(({ messageId, messageIndex, query }: RevealRequest) => {
+  const prepare = useEffectEvent(({ messageId, query }: RevealRequest) => {
     if (item) {
       const process = query && item.type === "assistant-turn" ? layoutTurn(turnSteps(item, false)).process : [];
       const isFolded = process.some((step) => step.messageId === messageId);
@@ -102,7 +102,7 @@ function RowRevealer({ sessionId, excerpts, items }: Omit<AgentNavigationProps, 
       return setRequest(forRow);
     }
     if (store.get(agentStateOf(sessionId).messages).some(({ uuid }) => uuid === messageId)) return excerpts.leave();
-    excerpts.showAround(messageId, messageIndex).catch((error: unknown) => {
+    excerpts.showAround(messageId).catch((error: unknown) => {
       setRequest((now) => (now === wanted ? null : now));
       toast.error("没能跳转到这条消息", { description: failureText(error) });
     });

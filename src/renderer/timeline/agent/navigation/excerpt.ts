@@ -20,6 +20,8 @@ interface Excerpt {
 /** More than a screen on either side, and little to draw. */
 const turnsBefore = 3;
 const turnsAfter = 6;
+const linesInSearch = 500;
+const notFound = "它已经不在这个会话里";
 
 export type Excerpts = ReturnType<typeof createExcerpts>;
 
@@ -63,6 +65,19 @@ export function createExcerpts(store: Store, sessionId: string) {
     return read(Math.max(1, Math.min(later.length, turnsAfter) + before), later[turnsAfter]?.index ?? loadedFrom);
   }
 
+  /** The outline knows prompts and the beginnings of turns; any other message is looked for, from the end. */
+  async function lineOf(messageId: string): Promise<number> {
+    const entry = (await readOutline()).find(({ id }) => id === messageId);
+    if (entry) return entry.index;
+    for (let before = store.get(history)?.startIndex ?? 0; before > 0; ) {
+      const page = await desktopAPI.getAgentSessionSDKMessages(sessionId, { tail: linesInSearch, before });
+      const place = page.messages.findIndex(({ uuid }) => uuid === messageId);
+      if (place >= 0) return page.startIndex + place;
+      before = Math.min(page.startIndex, before - 1);
+    }
+    throw new Error(notFound);
+  }
+
   function show(excerpt: Excerpt) {
     const loaded = store.get(history);
     const touches = loaded?.startIndex === excerpt.end;
@@ -74,13 +89,10 @@ export function createExcerpts(store: Store, sessionId: string) {
     shown,
     outline,
     readOutline,
-    /** `line` is the message's place in the log; prompts and the beginnings of turns are found without it. */
-    async showAround(messageId: string, line?: number) {
+    async showAround(messageId: string) {
       const jump = ++jumps;
-      const place = line ?? (await readOutline()).find(({ id }) => id === messageId)?.index;
-      if (place === undefined) throw new Error("它已经不在这个会话里");
-      const excerpt = await readFrom(place, turnsBefore);
-      if (!excerpt.messages.some(({ uuid }) => uuid === messageId)) throw new Error("它已经不在这个会话里");
+      const excerpt = await readFrom(await lineOf(messageId), turnsBefore);
+      if (!excerpt.messages.some(({ uuid }) => uuid === messageId)) throw new Error(notFound);
       if (jump === jumps) show(excerpt);
     },
     async loadEarlier() {

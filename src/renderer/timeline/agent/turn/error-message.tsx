@@ -1,4 +1,4 @@
-import type { SDKAssistantMessage } from "@riziro/shared/agent-messages";
+import { THINKING_SIGNATURE_ERROR, type SDKAssistantMessage } from "@riziro/shared/agent-messages";
 import { useSetAtom } from "jotai";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { openSettingsAtom } from "../../../state/settings/settings-dialog";
@@ -8,9 +8,10 @@ import { Tooltip } from "../../../ui/tooltip";
 import { Arrow, stepLine } from "../../message/step-line";
 import { useOpened } from "../../message/use-opened";
 import type { AgentActions } from "../agent-timeline-props";
-import { recoveryActionsOf } from "../model/recovery-actions";
+import { isSignatureFailure, recoveryActionsOf } from "../model/recovery-actions";
 
-export const errorTextOf = (message: SDKAssistantMessage) => message.error?.message || "未知错误";
+export const errorTextOf = (message: SDKAssistantMessage) =>
+  isSignatureFailure(message) ? THINKING_SIGNATURE_ERROR.message : message.error?.message || "未知错误";
 
 interface ErrorMessageProps {
   id: string;
@@ -45,7 +46,11 @@ export function ErrorMessage({ id, message, actions }: ErrorMessageProps) {
     </Tooltip>
   ));
   return (
-    <Notice tone="danger" title={message._errorTitle} actions={buttons.length > 0 && buttons}>
+    <Notice
+      tone="danger"
+      title={message._errorTitle ?? (isSignatureFailure(message) ? THINKING_SIGNATURE_ERROR.title : undefined)}
+      actions={buttons.length > 0 && buttons}
+    >
       <p className="max-h-60 overflow-y-auto whitespace-pre-wrap select-text">{errorTextOf(message)}</p>
       {details.length > 0 && (
         <button

@@ -6,7 +6,7 @@ import type { ChatTimelineProps } from "../chat-timeline";
 import { ContextDividerRow } from "../context-divider-row";
 import { noReplyAtom, useHasLiveReply } from "../live-reply";
 import { MessageRows, type MessageRowsProps } from "../message-rows";
-import { MissingReply } from "../message/missing-reply";
+import { MissingReply } from "../../message/missing-reply";
 import { MessageRevealer } from "../../navigation/message-revealer";
 import { Conversation, ConversationScrollRegion, ScrollToLatestButton } from "../../scroller/conversation";
 import { FollowIntentWatcher } from "../../scroller/follow-requests";
@@ -66,7 +66,7 @@ export default function SideBySideTimeline(props: ChatTimelineProps) {
       )}
       <Segment {...shared} messages={tail.messages} replyAtom={replyAtom}>
         {isUnanswered && (
-          <MissingReply question={last} actions={actions}>
+          <MissingReply onResend={actions.onResend && (() => actions.onResend?.(last))}>
             这个问题还没有得到回复
           </MissingReply>
         )}
