@@ -15,6 +15,17 @@ export interface LineIndex {
   learn(bytes: Buffer): void;
   /** Reads what the file has grown by. False when the file is no longer the one that it knows. */
   catchUp(file: FileHandle): Promise<boolean>;
+  /** All that it knows, for another one to go on from. */
+  state(): LineIndexState;
+}
+
+export interface LineIndexState {
+  starts: number[];
+  size: number;
+  tail: Buffer;
+  /** The line that goes on behind what is known. */
+  openStart: number;
+  hasOpenText: boolean;
 }
 
 const CHUNK_BYTES = 256 * 1024;
@@ -23,13 +34,11 @@ const TAIL_BYTES = 64;
 const NEWLINE = 10;
 const BLANK = 32;
 
-export function createLineIndex(): LineIndex {
-  const starts: number[] = [];
-  let size = 0;
-  let tail = Buffer.alloc(0);
-  /** The line that goes on behind what is known. */
-  let openStart = 0;
-  let hasOpenText = false;
+export function createLineIndex(
+  from: LineIndexState = { starts: [], size: 0, tail: Buffer.alloc(0), openStart: 0, hasOpenText: false },
+): LineIndex {
+  const { starts } = from;
+  let { size, tail, openStart, hasOpenText } = from;
 
   function learn(bytes: Buffer): void {
     let begin = 0;
@@ -55,6 +64,7 @@ export function createLineIndex(): LineIndex {
       return starts[line] ?? (line === starts.length && hasOpenText ? openStart : size);
     },
     learn,
+    state: () => ({ starts, size, tail, openStart, hasOpenText }),
 
     async catchUp(file) {
       const known = tail;

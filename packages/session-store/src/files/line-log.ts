@@ -18,6 +18,7 @@ import { setImmediate } from "node:timers/promises";
 import { createKeyedQueue } from "../work";
 import { atomicWriteFile, ensureFolder, flushFolder } from "./durable-write";
 import { errorCode } from "./error-code";
+import { openKeptLineIndex } from "./kept-line-index";
 import { linesIn, readLineBatches, type FileLine } from "./line-batches";
 import { createLineIndex, readBytes, type LineIndex } from "./line-index";
 
@@ -48,7 +49,9 @@ export interface LinePage {
 /** New lines are written in pieces of this size. */
 const PIECE_LENGTH = 1024 * 1024;
 
-export function createLineLog(path: string): LineLog {
+/** With `indexPath`, what the first look found out is kept there for later processes. */
+export function createLineLog(path: string, indexPath?: string): LineLog {
+  const kept = indexPath === undefined ? undefined : openKeptLineIndex(indexPath);
   const queue = createKeyedQueue();
   let index = createLineIndex();
   /** Which file the index is about. */
@@ -87,8 +90,8 @@ export function createLineLog(path: string): LineLog {
   async function indexOf(file: FileHandle): Promise<LineIndex> {
     const found = identityOf(await file.stat());
     if (found === identity && (await index.catchUp(file))) return index;
-    const begun = createLineIndex();
-    await begun.catchUp(file);
+    let begun = await kept?.load(found);
+    if (!begun || !(await begun.catchUp(file))) await (begun = createLineIndex()).catchUp(file);
     identity = found;
     return (index = begun);
   }
@@ -97,7 +100,11 @@ export function createLineLog(path: string): LineLog {
     const file = await openIfThere(path, "r");
     if (!file) return { lines: [], startIndex: 0, total: 0 };
     try {
-      const known = await queue.run("index", () => indexOf(file));
+      const known = await queue.run("index", async () => {
+        const current = await indexOf(file);
+        await kept?.keep(identity, current);
+        return current;
+      });
       const total = known.count;
       const end = Math.min(before, total);
       const startIndex = Math.max(0, end - count);

@@ -61,6 +61,7 @@ export function layoutOf(root: string) {
     /** What belongs to the program and not to the user's work. It can be deleted without loss. */
     applicationDir: at("application"),
     browserProfileDir: at("application", "browser"),
+    logIndexesDir: at("application", "log-indexes"),
     logsDir: at("application", "logs"),
     runtimeCachePath: at("application", "runtime-cache.json"),
     shellSnapshotsDir: at("application", "shell-snapshots"),

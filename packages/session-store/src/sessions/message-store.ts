@@ -1,5 +1,6 @@
 /** The messages of agent sessions, one log of lines each. What cannot be read is left out and told, never a barrier. */
 import { rm } from "node:fs/promises";
+import { join } from "node:path";
 import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type {
   AgentNavigationEntry,
@@ -10,7 +11,7 @@ import type {
 import { createAgentPayloadCodec, createBlobStore, type PayloadCodec } from "../blobs";
 import { createLineLog, type LineLog } from "../files";
 import { readLineBatches, type FileLine } from "../files/line-batches";
-import type { SessionStorePaths } from "../root";
+import { layoutOf, type SessionStorePaths } from "../root";
 import { EMPTY_OUTLINE, extendOutline, type Outline } from "./outline";
 import { searchSessions } from "./search";
 import { companionPaths, messagePathIn, type MessagePath } from "./session-files";
@@ -62,9 +63,11 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
   /** Each holds as long as its log only grows. */
   const outlines = new Map<string, { known: Outline }>();
 
+  const indexPathOf = (sessionId: string) => join(layoutOf(paths.configDir).logIndexesDir, sessionId);
+
   function logOf(sessionId: string): LineLog {
     const path = messagePath(sessionId);
-    const log = logs.get(path) ?? createLineLog(path);
+    const log = logs.get(path) ?? createLineLog(path, indexPathOf(sessionId));
     logs.set(path, log);
     return log;
   }
@@ -181,7 +184,11 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
     },
 
     async remove(sessionId) {
-      const files = [messagePath(sessionId), ...companionPaths(paths, sessionId, options.messagePath)];
+      const files = [
+        messagePath(sessionId),
+        indexPathOf(sessionId),
+        ...companionPaths(paths, sessionId, options.messagePath),
+      ];
       outlines.delete(sessionId);
       logs.delete(messagePath(sessionId));
       await Promise.all(files.map((path) => rm(path, { force: true })));
