@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import type { MessageStore } from "@riziro/session-store/sessions";
 import { checkedTitle } from "@riziro/shared/conversations";
@@ -7,8 +8,11 @@ import { saveFiles } from "./file-drop";
 import type { Folders } from "./folders";
 import type { SessionsPorts } from "./ports";
 import type { Records } from "./records";
+import { dailyTokenUsage } from "./token-usage";
+import type { Workspaces } from "./workspaces";
 
 interface HandlerParts {
+  workspaces: Workspaces;
   records: Records;
   store: MessageStore;
   folders: Folders;
@@ -16,7 +20,7 @@ interface HandlerParts {
 }
 
 export function registerSessionHandlers(messages: PageMessages, ports: SessionsPorts, parts: HandlerParts): void {
-  const { records, store, folders, deletion } = parts;
+  const { workspaces, records, store, folders, deletion } = parts;
   const { known, update, note } = records;
 
   messages.handle("agent:list-sessions", (_, includeArchived) => {
@@ -81,6 +85,12 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
     return store.search(typeof query === "string" ? query : "", used);
   });
   messages.handle("storage:session-resolve-blobs", (_, message) => store.withWholeTexts(message));
+
+  messages.handle("agent:get-workspace-heatmap-daily", (_, workspaceId) => {
+    const { runtimeDir } = folders.storageOf(workspaces.known(workspaceId));
+    const ids = records.list(true).flatMap((session) => (session.workspaceId === workspaceId ? session.id : []));
+    return dailyTokenUsage(join(runtimeDir, "token-usage.json"), (days) => store.dailyTokens(ids, days));
+  });
 
   function foldersIn(workspaceId: string, sessionId: string) {
     const session = records.get(sessionId);

@@ -83,7 +83,7 @@ export function createSessions(ports: SessionsPorts) {
     },
     registerHandlers(messages: PageMessages): void {
       registerWorkspaceHandlers(messages, workspaces, { ...ports, deleteSessionsOf: deletion.deleteSessionsOf });
-      registerSessionHandlers(messages, ports, { records, store, folders, deletion });
+      registerSessionHandlers(messages, ports, { workspaces, records, store, folders, deletion });
     },
 
     /** Each list is made again with what the other still knows. */

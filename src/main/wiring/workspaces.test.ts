@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { fileAt, prompt, startTestSessions } from "./test-sessions";
 
 test("workspaces are created, renamed, put away and ordered", async () => {
@@ -120,4 +120,29 @@ test("sessions of a lost list find their workspace again", async () => {
   desktop.dialogs.answerNext("showMessage", 0);
   await sessions.recover();
   expect(await page.call("agent:list-sessions")).toMatchObject([{ id, workspaceId, title: "写论文" }]);
+});
+
+test("the tokens of each day that is over are counted once", async () => {
+  const { page, sessions, newSession, defaultWorkspace } = await startTestSessions();
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2020, 2, 1, 12) });
+  onTestFinished(() => void vi.useRealTimers());
+  const turnOn = (day: string) =>
+    ({
+      type: "result",
+      subtype: "success",
+      _createdAt: Date.parse(`${day}T23:30`),
+      usage: { input_tokens: 3, output_tokens: 4 },
+    }) as const;
+  const [one, other] = [await newSession(), await newSession()];
+  sessions.appendMessages(one.id, ["2019-01-01", "2020-02-29"].map(turnOn));
+  sessions.appendMessages(other.id, ["2020-02-29", "2020-03-01"].map(turnOn));
+  const usage = async () => page.call("agent:get-workspace-heatmap-daily", (await defaultWorkspace()).id);
+  expect(await usage()).toEqual([{ date: "2020-02-29", tokens: 14 }]);
+
+  await page.call("agent:delete-session", one.id);
+  vi.setSystemTime(new Date(2020, 2, 2));
+  expect(await usage()).toEqual([
+    { date: "2020-02-29", tokens: 14 },
+    { date: "2020-03-01", tokens: 7 },
+  ]);
 });

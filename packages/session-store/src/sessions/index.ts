@@ -1,3 +1,4 @@
+export { dayKeyOf } from "./daily-tokens";
 export {
   createMessageStore,
   type MessagePageRequest,

@@ -10,8 +10,9 @@ import type {
 } from "@riziro/shared/messages";
 import { createAgentPayloadCodec, createBlobStore, type PayloadCodec } from "../blobs";
 import { createLineLog, type LineLog } from "../files";
-import { readLineBatches, type FileLine } from "../files/line-batches";
+import { readLineBatches } from "../files/line-batches";
 import { layoutOf, type SessionStorePaths } from "../root";
+import { sumDailyTokens } from "./daily-tokens";
 import { EMPTY_OUTLINE, extendOutline, type Outline } from "./outline";
 import { searchSessions } from "./search";
 import { companionPaths, messagePathIn, type MessagePath } from "./session-files";
@@ -34,6 +35,7 @@ export interface MessageStore {
   readPage(sessionId: string, page?: MessagePageRequest): Promise<SDKMessagePage>;
   replace(sessionId: string, messages: readonly SDKMessage[]): Promise<void>;
   outline(sessionId: string): Promise<AgentNavigationEntry[]>;
+  dailyTokens(sessionIds: readonly string[], days: { first: string; last: string }): Promise<Map<string, number>>;
   search(query: string, sessions: readonly StoredAgentSession[]): Promise<AgentSessionSearchHit[]>;
   /** Removes the log and what lies beside it. */
   remove(sessionId: string): Promise<void>;
@@ -74,6 +76,8 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
 
   const lineOf = (sessionId: string, message: SDKMessage) =>
     payloadCodec.serialize({ kind: "agent", id: sessionId }, message);
+
+  const parse = (line: string) => readStoredMessage(payloadCodec, "", line).message;
 
   function readLines(sessionId: string, lines: readonly string[], startIndex: number) {
     const messages: SDKMessage[] = [];
@@ -157,9 +161,7 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
 
     holdsUserMessage(sessionId) {
       for (const batch of readLineBatches(messagePath(sessionId))) {
-        const isUsers = ({ bytes }: FileLine) =>
-          readStoredMessage(payloadCodec, sessionId, bytes.toString()).message?.type === "user";
-        if (batch.some(isUsers)) return true;
+        if (batch.some(({ bytes }) => parse(bytes.toString())?.type === "user")) return true;
       }
       return false;
     },
@@ -173,12 +175,12 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
     },
 
     replace,
+    dailyTokens: (sessionIds, days) => sumDailyTokens(sessionIds.map(messagePath), days, parse),
     search: (query, sessions) => searchSessions(query, sessions, messagePath, payloadCodec),
 
     async outline(sessionId) {
       const kept = outlines.get(sessionId) ?? { known: EMPTY_OUTLINE };
       outlines.set(sessionId, kept);
-      const parse = (line: string) => readStoredMessage(payloadCodec, sessionId, line).message;
       kept.known = await extendOutline(kept.known, messagePath(sessionId), parse);
       return kept.known.entries;
     },

@@ -571,7 +571,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:get-workspace-attached-files",
   "agent:get-workspace-directories",
   "agent:get-workspace-files-path",
-  "agent:get-workspace-heatmap-daily",
   "agent:get-worktree-repos",
   "agent:open-folder-dialog",
   "agent:open-project-workspace",
