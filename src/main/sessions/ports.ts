@@ -1,7 +1,7 @@
 import type { PageMessages } from "@riziro/desktop";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import type { AgentRuntime } from "@riziro/shared/sessions";
-import type { Presets } from "../agent-setup/presets";
+import type { Presets } from "../agent-setup";
 import type { Attachments } from "../attachments";
 
 export interface SessionsPorts {
