@@ -1,0 +1,77 @@
+import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
+import { errorHelpers } from "@riziro/agent-core/errors";
+import { loadLibrary } from "./library";
+import { startQuery, type ClaudePorts, type ClaudeQuery } from "./query";
+
+export type { ClaudePorts };
+
+export interface ClaudeAdapter extends AgentRuntimeAdapter {
+  /** Loads what the first turn would have to wait for. */
+  warmUp(): void;
+}
+
+export function createClaudeAdapter(ports: ClaudePorts): ClaudeAdapter {
+  const queries = new Map<string, ClaudeQuery>();
+
+  return {
+    errorHelpers,
+    getCapabilities: () => ({
+      supportsTaskOutput: true,
+      supportsTaskStop: true,
+      supportsRewind: true,
+      supportsInterrupt: true,
+      supportsQueuedMessage: true,
+      supportsBackgroundWakeup: true,
+      supportsNativeMcp: true,
+      runtimeSupportsSubagents: true,
+    }),
+    // What fails here fails again in the turn, where somebody hears of it.
+    warmUp: () => void loadLibrary().catch(() => {}),
+
+    async *query(request) {
+      if (request.abortSignal.aborted) return;
+      const query = startQuery(request, ports);
+      queries.set(request.sessionId, query);
+      request.abortSignal.addEventListener("abort", query.abort);
+      try {
+        yield* query.messages;
+      } finally {
+        // Also for a reader who leaves early.
+        query.abort();
+        request.abortSignal.removeEventListener("abort", query.abort);
+        if (queries.get(request.sessionId) === query) queries.delete(request.sessionId);
+        await query.ended;
+      }
+    },
+
+    abort: (sessionId) => queries.get(sessionId)?.abort(),
+
+    async interruptQuery(sessionId) {
+      try {
+        await queries.get(sessionId)?.interrupt();
+      } catch (error) {
+        console.warn(`[Claude 适配器] 软中断失败: sessionId=${sessionId}`, error);
+      }
+    },
+
+    async sendQueuedMessage(sessionId, message, { interrupt, isCurrent, onAccepted }) {
+      const query = queries.get(sessionId);
+      const assertCurrent = () => {
+        if (!query?.takesInput() || isCurrent?.() === false) throw new Error("[Claude 适配器] 队列消息所属运行已失效");
+      };
+      assertCurrent();
+      await query!.whenReady();
+      assertCurrent();
+      const priority = interrupt ? "now" : message.priority;
+      query!.send(message.message.content, priority);
+      onAccepted?.();
+      console.info(
+        `[Claude 适配器] 队列消息已注入: sessionId=${sessionId}, uuid=${message.uuid}, priority=${priority}`,
+      );
+    },
+
+    dispose() {
+      for (const query of queries.values()) query.abort();
+    },
+  };
+}

@@ -1,0 +1,86 @@
+import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import type { Environment } from "@riziro/desktop/processes";
+import {
+  applyLongContextChoice,
+  builtinContextWindow,
+  DEFAULT_CONTEXT_WINDOW,
+  isOneMillionContextModel,
+} from "@riziro/shared/models";
+
+const MAX_RETRIES = 3;
+
+/** They would send the program to another provider, or with somebody else's login. */
+const NOT_INHERITED = /^(?:ANTHROPIC_|CLAUDE_|CLAUDECODE$)/i;
+
+const ALWAYS = {
+  CLAUDE_CODE_MAX_OUTPUT_TOKENS: "64000",
+  CLAUDE_CODE_ENABLE_TASKS: "true",
+  // Otherwise tools hide behind a search that other providers do not have.
+  CLAUDE_CODE_DISABLE_EXPERIMENTAL_BETAS: "1",
+  CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: "1",
+  CLAUDE_CODE_MAX_RETRIES: String(MAX_RETRIES),
+  // A broken stream would be asked for once more, unseen and outside that count.
+  CLAUDE_CODE_DISABLE_NONSTREAMING_FALLBACK: "1",
+  // Nothing outlives a turn, so the model is not offered work that would.
+  CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: "1",
+  // The host puts a folder's instructions into the system prompt itself.
+  CLAUDE_CODE_DISABLE_CLAUDE_MDS: "1",
+  // The host judges the paths of a command from the session's folder, so every command starts there.
+  CLAUDE_BASH_MAINTAIN_PROJECT_WORKING_DIR: "1",
+};
+
+const OF_PROVIDER: Readonly<Record<string, Record<string, string>>> = {
+  ollama: { CLAUDE_CODE_ENABLE_FINE_GRAINED_TOOL_STREAMING: "0" },
+  minimax: { API_TIMEOUT_MS: "3000000" },
+};
+
+/** The whole environment of the runtime's program. The agent's commands inherit it, so it holds no secret of ours. */
+export function programEnvironment(
+  request: AgentQueryRequest,
+  relayUrl: string,
+  hostEnv: Environment = process.env,
+): Environment {
+  const { executionEnv, credentials, stateDirectories } = request;
+  const env = {
+    ...Object.fromEntries(Object.entries(hostEnv).filter(([name]) => !NOT_INHERITED.test(name))),
+    ...executionEnv.env,
+  };
+  const { NODE_OPTIONS = "", NO_PROXY, no_proxy } = env;
+  const direct = [NO_PROXY ?? no_proxy, new URL(relayUrl).hostname].filter(Boolean).join(",");
+  return {
+    ...env,
+    ...ALWAYS,
+    ...OF_PROVIDER[credentials.provider],
+    ...modelVariables(request),
+    ...shellVariables(executionEnv),
+    ANTHROPIC_BASE_URL: relayUrl,
+    NO_PROXY: direct,
+    no_proxy: direct,
+    CLAUDE_CONFIG_DIR: stateDirectories.runtime,
+    NODE_OPTIONS: NODE_OPTIONS.includes("--max-old-space-size")
+      ? NODE_OPTIONS
+      : `${NODE_OPTIONS} --max-old-space-size=4096`.trim(),
+  };
+}
+
+/** The program knows its own maker's models. It takes any other for one with a long window and with their siblings. */
+function modelVariables({ model, credentials: { provider } }: AgentQueryRequest): Environment {
+  if (provider === "anthropic" && /^claude-/i.test(model)) return {};
+  const window = applyLongContextChoice(
+    builtinContextWindow(model) ?? DEFAULT_CONTEXT_WINDOW,
+    isOneMillionContextModel(model, provider),
+  );
+  return {
+    CLAUDE_CODE_MAX_CONTEXT_TOKENS: String(window),
+    ANTHROPIC_DEFAULT_HAIKU_MODEL: model,
+    ANTHROPIC_DEFAULT_SONNET_MODEL: model,
+    ANTHROPIC_DEFAULT_OPUS_MODEL: model,
+  };
+}
+
+function shellVariables({ shellKind, shellPath }: AgentQueryRequest["executionEnv"]): Environment {
+  if (shellKind === "wsl") return { CLAUDE_CODE_SHELL: "wsl", CLAUDE_BASH_NO_LOGIN: "1" };
+  if (shellKind === "git-bash") return { CLAUDE_CODE_GIT_BASH_PATH: shellPath, CLAUDE_BASH_NO_LOGIN: "1" };
+  // The host reads commands as bash does.
+  return shellPath?.endsWith("/bash") ? { CLAUDE_CODE_SHELL: shellPath } : {};
+}

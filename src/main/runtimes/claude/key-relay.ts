@@ -1,0 +1,111 @@
+/**
+ * The runtime's program runs the agent's commands, so whatever it is given, they can find: in its environment, its
+ * memory, its records. It is therefore never given the channel's key. It asks the model through this relay, with a
+ * pass that is worth nothing after the turn, and the key is put in here.
+ */
+import { randomBytes, timingSafeEqual } from "node:crypto";
+import { once } from "node:events";
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { buffer } from "node:stream/consumers";
+import { pipeline } from "node:stream/promises";
+import type { RunCredentials } from "@riziro/agent-core/contract";
+import { createHttpClient, HttpFailure } from "@riziro/desktop/network";
+import {
+  anthropicRequestHeaders,
+  normalizeAnthropicBaseUrl,
+  productUserAgent,
+  PROVIDER_DIRECTORY,
+  withoutKey,
+} from "@riziro/shared/providers";
+
+export interface KeyRelay {
+  readonly url: string;
+  readonly pass: string;
+  /** Why the newest request got no whole answer. The program sees only that its connection broke. */
+  lastFailure(): HttpFailure | undefined;
+  close(): Promise<void>;
+}
+
+const MODEL_REQUEST = /^\/v1\/messages(?:\/count_tokens)?(?:\?[\w=&]*)?$/;
+const NOT_PASSED_ON =
+  /^(?:host|connection|keep-alive|transfer-encoding|content-length|accept-encoding|authorization|x-api-key|location)$/;
+/** The program has time limits of its own. */
+const NO_LIMIT = { answerTimeoutMs: 0, silenceTimeoutMs: 0 };
+const REFUSAL_BYTES = 256 * 1024;
+/** A placeholder such as "x" for a service that wants no key would be found in every text. */
+const SHORTEST_SECRET = 8;
+
+export async function openKeyRelay(credentials: RunCredentials, productVersion: string): Promise<KeyRelay> {
+  const { baseUrl, apiKey, proxyUrl } = credentials;
+  const root = normalizeAnthropicBaseUrl(baseUrl || PROVIDER_DIRECTORY.anthropic.baseUrl);
+  const ownHeaders = credentialHeaders(credentials, productVersion);
+  const http = createHttpClient({ proxyUrl: async () => proxyUrl, userAgent: productUserAgent(productVersion) });
+  const pass = Buffer.from(randomBytes(24).toString("hex"));
+  let lastFailure: HttpFailure | undefined;
+
+  async function relay(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const shown = Buffer.from(String(request.headers["x-api-key"]));
+    if (shown.length !== pass.length || !timingSafeEqual(shown, pass)) return void response.writeHead(401).end();
+    if (request.method !== "POST" || !MODEL_REQUEST.test(request.url ?? "")) return void response.writeHead(404).end();
+
+    lastFailure = undefined;
+    const left = new AbortController();
+    response.once("close", () => left.abort());
+    const answer = await http.send({
+      url: root + request.url,
+      method: "POST",
+      headers: { ...passedOn(request.headers), ...ownHeaders },
+      body: await buffer(request),
+      signal: left.signal,
+      ...NO_LIMIT,
+    });
+    const headers = passedOn(answer.headers);
+    if (answer.status < 300) {
+      response.writeHead(answer.status, headers).flushHeaders();
+      return pipeline(answer.body, response);
+    }
+    // A key does not become right by being tried again.
+    if (answer.status === 401 || answer.status === 403) headers["x-should-retry"] = "false";
+    // Some providers repeat the key that they refuse, and the program would write that down.
+    const { text } = await answer.readText(REFUSAL_BYTES);
+    response.writeHead(answer.status, headers).end(apiKey.length < SHORTEST_SECRET ? text : withoutKey(text, apiKey));
+  }
+
+  const server = createServer({ noDelay: true, keepAliveTimeout: 0 }, (request, response) => {
+    relay(request, response).catch((error: unknown) => {
+      if (error instanceof HttpFailure) lastFailure = error;
+      response.destroy();
+    });
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    pass: pass.toString(),
+    lastFailure: () => lastFailure,
+    close() {
+      server.close().closeAllConnections();
+      return http.close();
+    },
+  };
+}
+
+function passedOn(headers: IncomingHttpHeaders): Record<string, string> {
+  const kept = Object.entries(headers).filter(([name]) => !NOT_PASSED_ON.test(name));
+  return Object.fromEntries(kept.map(([name, value]) => [name, String(value)]));
+}
+
+/** Chat sends the key in both ways; an agent's endpoint gets the one that it expects. */
+function credentialHeaders({ provider, apiKey, forceBearerAuth }: RunCredentials, productVersion: string) {
+  const {
+    Authorization,
+    "x-api-key": plainKey,
+    "User-Agent": client,
+  } = anthropicRequestHeaders(provider, apiKey, productVersion);
+  const isBearer = forceBearerAuth || plainKey === undefined || provider === "local" || provider === "ollama";
+  return {
+    ...(isBearer ? { authorization: Authorization! } : { "x-api-key": plainKey }),
+    ...(client && { "user-agent": client }),
+  };
+}

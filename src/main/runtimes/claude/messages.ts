@@ -1,0 +1,159 @@
+/** From the library's stream to the vocabulary that log and timeline share with the other runtime. */
+import type * as Claude from "@anthropic-ai/claude-agent-sdk/core";
+import type { AgentQueryRequest, TypedAgentError } from "@riziro/agent-core/contract";
+import type { SDKAssistantMessage, SDKContentBlock, SDKMessage, SDKTokenUsage } from "@riziro/shared/agent-messages";
+import { describeFailedRequest } from "./failures";
+import { createGrowingBlock } from "./growing-block";
+import type { KeyRelay } from "./key-relay";
+import { createRetryReport } from "./retries";
+import { hostToolName } from "./tools";
+
+/** The library says much more, mostly about itself. */
+const SHOWN_SUBTYPES = new Set([
+  "compact_boundary",
+  "permission_denied",
+  "task_started",
+  "task_progress",
+  "task_notification",
+]);
+const CUT_SHORT = new Set([
+  "aborted_streaming",
+  "aborted_tools",
+  "tool_deferred",
+  "hook_stopped",
+  "stop_hook_prevented",
+]);
+const COUNTERS = ["input_tokens", "output_tokens", "cache_read_input_tokens", "cache_creation_input_tokens"] as const;
+
+export function createMessageReader(request: AgentQueryRequest, relay: KeyRelay, emit: (message: SDKMessage) => void) {
+  const ofModel = { _channelModelId: request.model };
+  const growing = createGrowingBlock((message) => emit({ ...message, ...ofModel }));
+  const retries = createRetryReport(request);
+  /** A message that is added to a running turn brings a result of its own; the turn has one. */
+  const usage: SDKTokenUsage = {};
+  let failure: TypedAgentError | undefined;
+
+  function readAssistant(message: Claude.SDKAssistantMessage): void {
+    const { uuid, session_id, parent_tool_use_id } = message;
+    if (message.error && !parent_tool_use_id) {
+      growing.close();
+      failure = describeFailedRequest(message, relay.lastFailure());
+      return;
+    }
+    const content = (message.message.content as SDKContentBlock[]).map((block) =>
+      block.type === "tool_use" ? { ...block, name: hostToolName(block.name) } : block,
+    );
+    if (!message.aborted) retries.end();
+    emit({
+      type: "assistant",
+      uuid: parent_tool_use_id ? uuid : growing.finish(),
+      session_id,
+      parent_tool_use_id,
+      message: { ...(message.message as SDKAssistantMessage["message"]), content },
+      // To go on from this message, the library wants its own name for it.
+      _runtimeUuid: uuid,
+      ...ofModel,
+    });
+  }
+
+  function readSystem(message: Extract<Claude.SDKMessage, { type: "system" }>): void {
+    const common = { type: "system", uuid: message.uuid, session_id: message.session_id } as const;
+    if (message.subtype === "api_retry") retries.begin(message);
+    else if (message.subtype === "init") emit({ ...common, subtype: "init", model: message.model });
+    else if (message.subtype !== "status") {
+      if (SHOWN_SUBTYPES.has(message.subtype)) emit(message as SDKMessage);
+    } else if (message.status === "compacting") emit({ ...common, subtype: "compacting" });
+    else if (message.compact_result === "failed") {
+      emit({ ...common, subtype: "status", compact_result: "failed", compact_error: message.compact_error });
+    }
+  }
+
+  /** A provider's failure comes as a "success" that is an error, and an interruption as an error that is none. */
+  const hasFailed = (result: Claude.SDKResultMessage) =>
+    (result.is_error || result.subtype !== "success") && !CUT_SHORT.has(result.terminal_reason ?? "");
+
+  return {
+    read(message: Exclude<Claude.SDKMessage, Claude.SDKResultMessage>): void {
+      switch (message.type) {
+        case "stream_event":
+          if (!message.parent_tool_use_id) growing.read(message);
+          return;
+        case "assistant":
+          return readAssistant(message);
+        case "system":
+          return readSystem(message);
+        case "user": {
+          // What the person wrote is the run's to store, and the library's notes to the model are nobody's.
+          const { content } = message.message;
+          const hasResults = Array.isArray(content) && content.some((block) => block.type === "tool_result");
+          if (hasResults || message.parent_tool_use_id) emit(message as SDKMessage);
+          return;
+        }
+        case "tool_progress":
+        case "tool_use_summary":
+          return emit(message);
+      }
+    },
+
+    /** Answers whether it is a failure. */
+    countResult(result: Claude.SDKResultMessage): boolean {
+      for (const counter of COUNTERS) usage[counter] = (usage[counter] ?? 0) + result.usage[counter];
+      return hasFailed(result);
+    },
+
+    finish(result: Claude.SDKResultMessage): void {
+      const { uuid, session_id, total_cost_usd, modelUsage, terminal_reason } = result;
+      const common = {
+        type: "result",
+        uuid,
+        session_id,
+        usage,
+        total_cost_usd,
+        modelUsage,
+        terminal_reason,
+        ...ofModel,
+      } as const;
+      growing.close();
+      if (!hasFailed(result)) {
+        retries.end();
+        return emit({ ...common, subtype: "success", is_error: false });
+      }
+      const errors = failure?.originalError
+        ? [failure.originalError]
+        : result.subtype === "success"
+          ? [result.result]
+          : result.errors;
+      retries.end(errors.join("\n"));
+      if (failure) emit({ ...errorMessageOf(failure), uuid: growing.finish(), session_id, ...ofModel });
+      emit({
+        ...common,
+        subtype: result.subtype === "success" ? "error_during_execution" : result.subtype,
+        is_error: true,
+        errors,
+      });
+    },
+
+    close: growing.close,
+  };
+}
+
+function errorMessageOf({
+  code,
+  title,
+  message,
+  canRetry,
+  actions,
+  originalError,
+}: TypedAgentError): SDKAssistantMessage {
+  return {
+    type: "assistant",
+    parent_tool_use_id: null,
+    message: { role: "assistant", content: [{ type: "text", text: `${title}: ${message}` }] },
+    error: { message, errorType: code },
+    _errorCode: code,
+    _errorTitle: title,
+    _errorDetails: originalError ? [originalError] : [],
+    _errorCanRetry: canRetry,
+    _errorActions: actions,
+  };
+}

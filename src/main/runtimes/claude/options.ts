@@ -1,0 +1,75 @@
+import type { EffortLevel, Options } from "@anthropic-ai/claude-agent-sdk/core";
+import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import { isEffortLevel, resolveReasoningProfile } from "@riziro/shared/reasoning";
+import { programEnvironment } from "./environment";
+import type { KeyRelay } from "./key-relay";
+import type { ClaudeLibrary } from "./library";
+import { hostToolName, toolOptions } from "./tools";
+
+const SETTINGS: Options["settings"] = {
+  // It would ask its maker about every address first.
+  skipWebFetchPreflight: true,
+  autoMemoryEnabled: false,
+  // Otherwise it runs git in the folder unasked, and signs the person's commits with its own name.
+  includeGitInstructions: false,
+  attribution: { commit: "", pr: "" },
+  // A session's record goes when the session is deleted, not after a month.
+  cleanupPeriodDays: 36_500,
+};
+
+export function queryOptions(
+  library: ClaudeLibrary,
+  request: AgentQueryRequest,
+  relay: KeyRelay,
+  stopped: AbortSignal,
+): Options {
+  const tools = toolOptions(library, request, stopped);
+  const { systemPrompt } = request.promptsFor(tools.names);
+  return {
+    model: request.model,
+    cwd: request.cwd,
+    additionalDirectories: [...request.additionalDirectories],
+    env: programEnvironment(request, relay.url),
+    resume: request.resume?.runtimeSessionId,
+    resumeSessionAt: request.resume?.atMessage,
+    includePartialMessages: true,
+    // Without `snapshot: false` a session keeps the prompt of its first turn, whatever mode or preset it has since.
+    systemPrompt:
+      typeof systemPrompt === "string"
+        ? { type: "custom", prompt: systemPrompt, snapshot: false }
+        : { type: "preset", preset: "claude_code", append: systemPrompt.append, snapshot: false },
+    // With any source, a folder's own settings run programs and say where requests go.
+    settingSources: [],
+    settings: SETTINGS,
+    settingsDelivery: "initialize",
+    // Otherwise "@/some/path" in a prompt reads that file unasked. But only so is "/compact" a command.
+    verbatimPrompts: request.prompt.trim() !== "/compact",
+    ...tools.options,
+    ...permissionOptions(request, stopped),
+    ...reasoningOptions(request),
+  };
+}
+
+/** The library's modes each let some calls pass unasked. It stays in one, and a hook makes it ask about every call. */
+function permissionOptions({ canUseTool }: AgentQueryRequest, stopped: AbortSignal): Options {
+  const ask = async () => ({ hookSpecificOutput: { hookEventName: "PreToolUse", permissionDecision: "ask" } }) as const;
+  return {
+    permissionMode: "default",
+    hooks: { PreToolUse: [{ hooks: [ask], onFailure: "block" }] },
+    async canUseTool(name, input, { toolUseID, signal }) {
+      const call = { toolUseId: toolUseID, signal: AbortSignal.any([signal, stopped]) };
+      const decision = stopped.aborted ? undefined : await canUseTool(hostToolName(name), input, call);
+      if (!decision || stopped.aborted) return { behavior: "deny", message: "任务已停止", interrupt: true };
+      return decision.behavior === "allow" ? { behavior: "allow", updatedInput: decision.updatedInput } : decision;
+    },
+  };
+}
+
+function reasoningOptions({ model, reasoningLevel }: AgentQueryRequest): Options {
+  if (!isEffortLevel(reasoningLevel)) return {};
+  const level =
+    resolveReasoningProfile({ modelId: model, transport: "anthropic-messages" })?.normalize(reasoningLevel) ??
+    reasoningLevel;
+  if (level === "off") return { thinking: { type: "disabled" } };
+  return { effort: (level === "minimal" ? "low" : level) satisfies EffortLevel };
+}

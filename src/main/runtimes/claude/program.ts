@@ -1,0 +1,50 @@
+import { EventEmitter } from "node:events";
+import { PassThrough } from "node:stream";
+import type { SpawnedProcess, SpawnOptions } from "@anthropic-ai/claude-agent-sdk/core";
+import type { ProcessScope } from "@riziro/agent-core/processes";
+
+const KEPT_ERROR_OUTPUT = 2_000;
+
+/** Starts the library's program for it, within a scope. The library wants its streams at once, before it has started. */
+export function createProgram(scope: ProcessScope, pass: string) {
+  let exited: Promise<unknown> | undefined;
+  let errorOutput = "";
+
+  function spawn({ command, args, cwd, env }: SpawnOptions): SpawnedProcess {
+    const child = Object.assign(new EventEmitter(), {
+      stdin: new PassThrough(),
+      stdout: new PassThrough(),
+      killed: false,
+      exitCode: null as number | null,
+      signalCode: null as NodeJS.Signals | null,
+      kill() {
+        void scope.end();
+        return (child.killed = true);
+      },
+    });
+
+    async function run(): Promise<void> {
+      // Windows passes no fourth stream on to a program that is not Node.js.
+      const handover =
+        process.platform === "win32"
+          ? { env: { ...env, ANTHROPIC_API_KEY: pass } }
+          : { env: { ...env, CLAUDE_CODE_API_KEY_FILE_DESCRIPTOR: "3" }, secret: pass };
+      const program = await scope.start(command, args, { cwd, ...handover });
+      child.stdin.pipe(program.stdin);
+      program.stdout.pipe(child.stdout);
+      program.stderr.setEncoding("utf8").on("data", (text: string) => {
+        errorOutput = (errorOutput + text).slice(-KEPT_ERROR_OUTPUT);
+      });
+      const { exitCode, signal } = await program.exited;
+      Object.assign(child, { exitCode, signalCode: signal }).emit("exit", exitCode, signal);
+    }
+
+    exited = run().catch((error: unknown) => {
+      if (child.listenerCount("error") > 0) child.emit("error", error);
+      child.stdout.end();
+    });
+    return child;
+  }
+
+  return { spawn, exited: () => exited, lastWords: () => errorOutput.trim() };
+}

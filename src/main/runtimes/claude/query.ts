@@ -1,0 +1,142 @@
+import { randomUUID } from "node:crypto";
+import { PassThrough } from "node:stream";
+import { setTimeout as wait } from "node:timers/promises";
+import type { Query, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk/core";
+import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import type { ProcessGuard } from "@riziro/agent-core/processes";
+import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
+import { explainStartFailure, isLostSession, lostSession } from "./failures";
+import { openKeyRelay, type KeyRelay } from "./key-relay";
+import { loadLibrary } from "./library";
+import { createMessageReader } from "./messages";
+import { queryOptions } from "./options";
+import { createProgram } from "./program";
+
+export interface ClaudePorts {
+  processes: ProcessGuard;
+  productVersion: string;
+}
+
+/** One turn in a program of its own. */
+export interface ClaudeQuery {
+  readonly messages: AsyncIterable<SDKMessage>;
+  /** Settles when nothing of the query is left; rejects when it broke off without a result and without being told to. */
+  readonly ended: Promise<void>;
+  whenReady(): Promise<void>;
+  takesInput(): boolean;
+  send(content: SDKUserMessage["message"]["content"], priority: "next" | "now"): void;
+  interrupt(): Promise<unknown>;
+  abort(): void;
+}
+
+const READY_MS = 60_000;
+/** How long the program may take to bring its own record of the session to an orderly end. */
+const ORDERLY_END_MS = 2_000;
+
+export function startQuery(request: AgentQueryRequest, { processes, productVersion }: ClaudePorts): ClaudeQuery {
+  const input = new PassThrough({ objectMode: true });
+  const output = new PassThrough({ objectMode: true });
+  const scope = processes.openScope();
+  const stop = new AbortController();
+  /** The messages that no result has answered yet. The turn goes on while there are any. */
+  const unanswered = new Set<string>();
+  let sending = Promise.resolve();
+  let handle: Query | undefined;
+  let phase: "starting" | "running" | "over" = "starting";
+  let markReady: (isReady: boolean) => void;
+  const ready = new Promise<boolean>((resolve) => (markReady = resolve));
+
+  const send: ClaudeQuery["send"] = (content, priority) => {
+    const uuid = randomUUID();
+    unanswered.add(uuid);
+    const message = { type: "user", message: { role: "user", content }, parent_tool_use_id: null, uuid };
+    sending = sending.then(async () => {
+      // The library's own "now" breaks off a reply, but waits for a command.
+      if (priority === "now") await handle?.interrupt().catch(() => {});
+      if (!stop.signal.aborted) input.write({ ...message, priority: "next" });
+    });
+  };
+
+  function isLastResult(result: SDKResultMessage, hasFailed: boolean): boolean {
+    for (const uuid of result.user_message_uuids ?? [...unanswered]) unanswered.delete(uuid);
+    return hasFailed || stop.signal.aborted || unanswered.size === 0;
+  }
+
+  async function converse(relay: KeyRelay, program: ReturnType<typeof createProgram>): Promise<void> {
+    const library = await loadLibrary();
+    if (stop.signal.aborted) return;
+    const reader = createMessageReader(request, relay, (message) => output.write(message));
+    const options = queryOptions(library, request, relay, stop.signal);
+    send(request.prompt, "next");
+    handle = library.query({ prompt: input, options: { ...options, spawnClaudeCodeProcess: program.spawn } });
+    try {
+      // Not `for await`: leaving that loop would end the program before it has written its record.
+      for (let next = await handle.next(); !next.done; next = await handle.next()) {
+        const message = next.value;
+        if (message.type === "system" && message.subtype === "init" && phase === "starting") {
+          phase = "running";
+          request.onSessionId(message.session_id);
+          markReady(true);
+        }
+        if (message.type !== "result") reader.read(message);
+        else if (isLostSession(message)) throw lostSession(request);
+        else if (isLastResult(message, reader.countResult(message))) {
+          return stop.signal.aborted ? undefined : reader.finish(message);
+        }
+      }
+      throw new Error("Claude 执行进程在给出结果之前退出了");
+    } finally {
+      reader.close();
+    }
+  }
+
+  async function run(): Promise<void> {
+    let relay: KeyRelay | undefined;
+    let program: ReturnType<typeof createProgram> | undefined;
+    try {
+      relay = await openKeyRelay(request.credentials, productVersion);
+      program = createProgram(scope, relay.pass);
+      await converse(relay, program);
+    } catch (error) {
+      if (!stop.signal.aborted) throw explainStartFailure(error, program?.lastWords());
+    } finally {
+      phase = "over";
+      markReady(false);
+      stop.abort();
+      input.end();
+      // A message that waits behind a failure or a stop must not be worked on with nobody listening.
+      if (unanswered.size === 0) await Promise.race([program?.exited(), wait(ORDERLY_END_MS, null, { ref: false })]);
+      await Promise.all([scope.end(), relay?.close()]);
+      handle?.close();
+      output.end();
+    }
+  }
+
+  const ended = run();
+  // The reader asks for it when it has read what came before.
+  ended.catch(() => {});
+
+  return {
+    messages: output.iterator({ destroyOnReturn: false }),
+    ended,
+    send,
+    takesInput: () => !stop.signal.aborted && phase !== "over",
+    async whenReady() {
+      const isReady = await Promise.race([ready, wait(READY_MS, undefined, { ref: false })]);
+      if (isReady === undefined) throw new Error("[Claude 适配器] 等待 SDK 初始化超时，请稍后重试");
+      if (!isReady) throw new Error("[Claude 适配器] 队列消息所属运行已中止");
+    },
+    interrupt: async () => handle?.interrupt(),
+    abort() {
+      if (stop.signal.aborted) return;
+      const end = () => void scope.end();
+      if (phase === "running") {
+        // Interrupted, it notes how far it came, and the next turn knows.
+        handle?.interrupt().catch(end);
+        setTimeout(end, ORDERLY_END_MS).unref();
+      } else end();
+      stop.abort();
+      markReady(false);
+    },
+  };
+}

@@ -1,0 +1,33 @@
+import type { SDKAPIRetryMessage } from "@anthropic-ai/claude-agent-sdk/core";
+import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import type { RetryAttempt } from "@riziro/shared/messages";
+
+/** The program repeats a failed request by itself. The run is told, so that it shows this and does not repeat it too. */
+export function createRetryReport({ onRetry }: AgentQueryRequest) {
+  let current: RetryAttempt | undefined;
+  return {
+    begin({ attempt, max_retries: maxAttempts, retry_delay_ms, error_status, error }: SDKAPIRetryMessage): void {
+      const reason = error_status ? `模型服务返回 HTTP ${error_status}` : "与模型服务的连接中断";
+      const delaySeconds = Math.round(retry_delay_ms / 100) / 10;
+      current = {
+        attempt,
+        timestamp: Date.now(),
+        reason,
+        errorMessage: error_status ? `${error_status} ${error}` : reason,
+        delaySeconds,
+      };
+      onRetry?.({ status: "starting", attempt, maxAttempts, delaySeconds, reason });
+      onRetry?.({ status: "attempt", attemptData: current });
+    },
+    /** With the text of the failure when the last attempt failed too. */
+    end(errorMessage?: string): void {
+      if (!current) return;
+      onRetry?.(
+        errorMessage === undefined
+          ? { status: "cleared" }
+          : { status: "failed", attemptData: { ...current, timestamp: Date.now(), errorMessage } },
+      );
+      current = undefined;
+    },
+  };
+}

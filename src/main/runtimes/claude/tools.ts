@@ -1,0 +1,60 @@
+import type { Options } from "@anthropic-ai/claude-agent-sdk/core";
+import { fullToolName, type AgentQueryRequest, type AgentTool } from "@riziro/agent-core/contract";
+import { PLAN_TOOLS } from "@riziro/agent-core/plan-tools";
+import type { ClaudeLibrary } from "./library";
+
+/** By name: left to itself the library lacks Grep and Glob, and offers schedules and work trees. */
+const LIBRARY_TOOLS = [
+  "Read",
+  "Write",
+  "Edit",
+  "Glob",
+  "Grep",
+  "Bash",
+  "WebFetch",
+  "WebSearch",
+  "AskUserQuestion",
+  "Agent",
+  "TaskCreate",
+  "TaskUpdate",
+  "TaskGet",
+  "TaskList",
+];
+
+/**
+ * The library's own plan tools switch a mode of the library's, which could then contradict the host's. Ours stand in
+ * for them, and go by the same names everywhere outside the library.
+ */
+const planTools: AgentTool[] = PLAN_TOOLS.map(({ answer, ...tool }) => ({
+  ...tool,
+  server: "plan",
+  run: async () => ({ content: [{ type: "text", text: answer }] }),
+}));
+
+export const hostToolName = (name: string): string =>
+  planTools.find((tool) => fullToolName(tool) === name)?.name ?? name;
+
+export function toolOptions(library: ClaudeLibrary, request: AgentQueryRequest, stopped: AbortSignal) {
+  const isOffered = (name: string) => !request.disallowedTools.includes(hostToolName(name));
+  const own = [...planTools, ...request.tools].filter((tool) => isOffered(fullToolName(tool)));
+  const servers = [...new Set(own.map((tool) => tool.server))].map((name) => {
+    const tools = own.filter((tool) => tool.server === name).map((tool) => toClaudeTool(library, tool, stopped));
+    return [name, library.createSdkMcpServer({ name, tools, alwaysLoad: true })] as const;
+  });
+  const options = {
+    tools: LIBRARY_TOOLS.filter(isOffered),
+    mcpServers: Object.fromEntries(servers),
+    strictMcpConfig: true,
+    toolAliases: Object.fromEntries(planTools.map((tool) => [tool.name, fullToolName(tool)])),
+  } satisfies Options;
+  return { options, names: [...options.tools, ...own.map((tool) => hostToolName(fullToolName(tool)))] };
+}
+
+function toClaudeTool(library: ClaudeLibrary, tool: AgentTool, stopped: AbortSignal) {
+  return library.tool(tool.name, tool.description, tool.input.shape, async (input, extra) => {
+    const { signal, _meta } = extra as { signal: AbortSignal; _meta?: Record<string, unknown> };
+    const call = { toolUseId: String(_meta?.["claudecode/toolUseId"]), signal: AbortSignal.any([signal, stopped]) };
+    // The library has checked the fields one by one; rules across them are the whole schema's.
+    return { ...(await tool.run(tool.input.parse(input), call)) };
+  });
+}

@@ -1,0 +1,177 @@
+import { existsSync, globSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { AgentTool } from "@riziro/agent-core/contract";
+import { expect, test, vi } from "vitest";
+import * as z from "zod";
+import type { Script } from "../../../../tools/model-provider";
+import { SESSION, startClaude } from "./test-claude";
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const says = (say: string): Script => ({ steps: [{ say }] });
+const calls = (call: string, input: object): Script => ({ steps: [{ call, with: input }] });
+const queued = (content: string) => ({ type: "user", message: { content }, uuid: "u", priority: "next" }) as const;
+
+test("the host decides every call, a reply grows under its final uuid, and the next turn remembers", async () => {
+  const { cwd, provider, turn, lastSent, lastQuestion } = await startClaude();
+  const file_path = join(cwd, "sum.js");
+  writeFileSync(file_path, "console.log(1 - 2)");
+  const run = vi.fn<AgentTool["run"]>(async () => ({ content: [{ type: "text", text: "晴" }] }));
+  provider.play(
+    { steps: [{ think: "先读文件" }, { say: "我先看看这个文件里写了什么。" }, { call: "Read", with: { file_path } }] },
+    calls("Edit", { file_path, old_string: "-", new_string: "+" }),
+    calls("Bash", { command: "cd .. && ls" }),
+    calls("Bash", { command: "cat sum.js" }),
+    calls("Write", { file_path: join(cwd, "refused"), content: "" }),
+    { steps: [{ call: "mcp__sky__weather", with: { city: "昆明" }, id: "weather" }] },
+    says("修好了"),
+  );
+  const first = await turn({
+    tools: [{ server: "sky", name: "weather", description: "天气", input: z.object({ city: z.string() }), run }],
+    disallowedTools: ["WebFetch"],
+    canUseTool: async (name, updatedInput) =>
+      name === "Write" ? { behavior: "deny", message: "不许写" } : { behavior: "allow", updatedInput },
+  });
+
+  expect(first.asked.map(([name]) => name)).toEqual(["Read", "Edit", "Bash", "Bash", "Write", "mcp__sky__weather"]);
+  expect(lastQuestion().results.slice(3)).toEqual(
+    ["1 + 2", "不许写", "晴"].map((text) => expect.stringContaining(text)),
+  );
+  expect(lastQuestion().toolNames).toEqual(expect.arrayContaining(["Grep", "Glob", "TaskCreate", "AskUserQuestion"]));
+  expect(lastQuestion().toolNames).not.toContain("WebFetch");
+  expect(existsSync(join(cwd, "refused"))).toBe(false);
+  expect(run).toHaveBeenCalledWith({ city: "昆明" }, expect.objectContaining({ toolUseId: "weather" }));
+  const partials = first.all.filter((message) => message._partial);
+  expect([...new Set(partials.map(({ uuid }) => uuid))]).toEqual(first.replies.map(({ uuid }) => uuid));
+  expect(first.results).toMatchObject([
+    { subtype: "success", modelUsage: { "riziro-small": { contextWindow: 200_000 } } },
+  ]);
+
+  provider.play(says("记得"));
+  await turn({ resume: first.resume, reasoningLevel: "low", promptsFor: () => ({ systemPrompt: "新的提示" }) });
+  expect(lastSent()).toMatch(/修好了.*新的提示.*"effort":"low"/);
+
+  provider.play(says("<summary>修过加法</summary>"));
+  const compaction = await turn({ resume: first.resume, prompt: "/compact" });
+  expect(compaction.all.map((message) => ("subtype" in message ? message.subtype : message.type))).toEqual([
+    "compacting",
+    "init",
+    "compact_boundary",
+    "success",
+  ]);
+});
+
+test("questions and plans are the host's, and the library never holds a mode of its own", async () => {
+  const { cwd, provider, turn, lastSent, lastQuestion } = await startClaude();
+  const options = ["甲", "乙"].map((label) => ({ label, description: label }));
+  provider.play(
+    calls("AskUserQuestion", { questions: [{ question: "哪个？", header: "选择", multiSelect: false, options }] }),
+    calls("ExitPlanMode", { plan: "初稿" }),
+    calls("mcp__plan__ExitPlanMode", { plan: "定稿" }),
+    calls("EnterPlanMode", {}),
+    // The person has left plan mode again, which the library is never told.
+    calls("Write", { file_path: join(cwd, "done"), content: "好" }),
+    says("完成"),
+  );
+  const { asked, blocks } = await turn({
+    canUseTool: async (name, input) =>
+      input["plan"] === "初稿"
+        ? { behavior: "deny", message: "再短一些" }
+        : {
+            behavior: "allow",
+            updatedInput: { ...input, ...(name === "AskUserQuestion" && { answers: { "哪个？": "选了乙" } }) },
+          },
+  });
+
+  const names = ["AskUserQuestion", "ExitPlanMode", "ExitPlanMode", "EnterPlanMode", "Write"];
+  expect(asked.map(([name]) => name)).toEqual(names);
+  expect(blocks.flatMap((block) => (block.type === "tool_use" ? [block.name] : []))).toEqual(names);
+  expect(lastQuestion().results.slice(0, 3)).toEqual(
+    ["选了乙", "再短一些", "已获批准"].map((text) => expect.stringContaining(text)),
+  );
+  expect(readFileSync(join(cwd, "done"), "utf8")).toBe("好");
+  expect(lastSent()).not.toMatch(/plan mode is (still )?active/i);
+});
+
+test("a sub-agent's calls are the host's to decide too", async () => {
+  const { provider, turn } = await startClaude();
+  provider.play(
+    calls("Agent", { description: "看看", prompt: "列出文件", subagent_type: "general-purpose", model: "haiku" }),
+    calls("Bash", { command: "ls" }),
+    says("没有文件"),
+    says("看完了"),
+  );
+  const { asked, said } = await turn();
+  expect(asked.map(([name]) => name)).toEqual(["Agent", "Bash"]);
+  expect(said.at(-1)).toBe("看完了");
+  expect(new Set(provider.requests.map(({ model }) => model))).toEqual(new Set(["riziro-small"]));
+});
+
+test.each<[string, Script, boolean]>([
+  ["after the reply", { steps: [{ say: "第一句" }, { waitMs: 200 }] }, false],
+  ["into a silent reply", { steps: [{ say: "第一句" }, "silence"] }, true],
+  [
+    "into a running command",
+    { steps: [{ say: "第一句" }, { call: "Bash", with: { command: "touch begun; tail -f /dev/null" } }] },
+    true,
+  ],
+])("a message that is sent %s belongs to the same turn", async (name, script, interrupt) => {
+  const { cwd, provider, adapter, turn, lastSent } = await startClaude();
+  provider.play(script, says("第二句"));
+  let sent: Promise<void> | undefined;
+  const send = async () => {
+    if (name.includes("command")) await vi.waitUntil(() => existsSync(join(cwd, "begun")), 30_000);
+    await adapter.sendQueuedMessage(SESSION, queued("还有一件事"), { interrupt });
+  };
+  const { said, results } = await turn({}, (message) => void (message._partial && (sent ??= send())));
+  await sent;
+  expect(said).toEqual(["第一句", "第二句"]);
+  expect(lastSent()).toContain("还有一件事");
+  expect(results).toMatchObject([{ subtype: "success", terminal_reason: "completed" }]);
+  await expect(adapter.sendQueuedMessage(SESSION, queued("太晚了"), {})).rejects.toThrow("队列消息所属运行已失效");
+});
+
+test.each<[string, Script, string, RegExp, number]>([
+  ["an overloaded provider", { refusal: { status: 529, message: "Overloaded" } }, "provider_error", /过一会儿重试/, 4],
+  ["a refused key", { refusal: { status: 401, message: "No" } }, "invalid_api_key", /供应渠道和模型/, 1],
+  ["a cut stream", { steps: [{ say: "说到一半" }, "cut"] }, "network_error", /检查网络/, 4],
+  [
+    "a full context",
+    { refusal: { status: 400, message: "prompt is too long: 300000 tokens > 200000 maximum" } },
+    "prompt_too_long",
+    /压缩上下文/,
+    1,
+  ],
+])("%s fails the turn with words that say what to do", async (_name, script, code, words, requests) => {
+  const { provider, turn } = await startClaude();
+  provider.play(...Array<Script>(10).fill(script));
+  const { replies, results, retries } = await turn();
+  expect(replies.filter(({ error }) => error)).toMatchObject([
+    { _errorCode: code, error: { message: expect.stringMatching(words) } },
+  ]);
+  expect(results).toMatchObject([{ subtype: "error_during_execution" }]);
+  expect(provider.requests).toHaveLength(requests);
+  expect(retries.at(-1)?.status).toBe(requests > 1 ? "failed" : undefined);
+});
+
+test("a reply that is asked for again replaces the one that broke off", async () => {
+  const { provider, turn } = await startClaude();
+  provider.play({ steps: [{ say: "说到一半" }, "cut"] }, says("这次说完了"));
+  const { all, said, retries } = await turn();
+  expect(said).toEqual(["这次说完了"]);
+  expect(new Set(all.filter(({ type }) => type === "assistant").map(({ uuid }) => uuid)).size).toBe(1);
+  expect(retries.map(({ status }) => status)).toEqual(["starting", "attempt", "cleared"]);
+});
+
+test("a session whose record is gone or unreadable is a lost session", async () => {
+  const { home, provider, turn } = await startClaude();
+  provider.play(says("好"));
+  const { resume } = await turn();
+  const [record] = globSync(join(home, "state/projects/*", `${resume.runtimeSessionId}.jsonl`));
+  writeFileSync(record!, "not a record\n");
+  const heard = vi.fn();
+  for (const runtimeSessionId of [resume.runtimeSessionId, crypto.randomUUID(), "no-uuid"]) {
+    await expect(turn({ resume: { runtimeSessionId } }, heard)).rejects.toMatchObject({ code: "session_not_found" });
+  }
+  expect(heard).not.toHaveBeenCalled();
+});

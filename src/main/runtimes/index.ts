@@ -1,0 +1,1 @@
+export { createClaudeAdapter, type ClaudeAdapter, type ClaudePorts } from "./claude/adapter";
