@@ -1,1 +1,38 @@
+/** The host decides every tool call of an agent, and asks the person when the mode says so. */
+import type { ApprovalPorts, Approvals } from "./face";
+import { pendingRequestsOf, registerApprovalHandlers } from "./handlers";
+import { createRunGuard, type GuardedRun } from "./run-guard";
+import type { Grant } from "./verdict";
+
 export type * from "./face";
+
+export function createApprovals(ports: ApprovalPorts): Approvals {
+  const runs = new Set<GuardedRun>();
+  /** What the person has allowed for a session. It ends with the host. */
+  const grantsOfSessions = new Map<string, Grant[]>();
+
+  function close(run: GuardedRun): void {
+    runs.delete(run);
+    run.close();
+  }
+
+  return {
+    guard(toGuard) {
+      const grants = grantsOfSessions.get(toGuard.sessionId) ?? [];
+      grantsOfSessions.set(toGuard.sessionId, grants);
+      const run = createRunGuard(toGuard, grants, ports);
+      runs.add(run);
+      return { canUseTool: run.canUseTool, permissionMode: run.permissionMode, setMode: run.setMode, close: () => close(run) };
+    },
+    pendingRequests: () => pendingRequestsOf(runs),
+    forgetSession(sessionId) {
+      grantsOfSessions.delete(sessionId);
+      for (const run of runs) {
+        if (run.sessionId !== sessionId) continue;
+        run.waiting.refuseAll("会话已结束");
+        close(run);
+      }
+    },
+    registerHandlers: (messages) => registerApprovalHandlers(messages, runs),
+  };
+}

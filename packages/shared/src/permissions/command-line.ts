@@ -1,37 +1,94 @@
 import { isReadOnlyGitCommand } from "./git-command";
-import { isReadOnlyShellCommand, readsWithAnyOption } from "./shell-command";
-import { hasShellComposition, readPlainWords } from "./shell-words";
+import { here, pathsIn, readFoundFiles, readShellCommand, textsOf, type PathUse } from "./shell-command";
+import type { Argument } from "./shell-expansion";
+import { readShellScript, type SimpleCommand } from "./shell-script";
 
-/** How a line begins that may only read. It grants nothing: what follows can still write, start programs or send. */
-export const READ_ONLY_COMMAND_PATTERNS: readonly RegExp[] = [
-  /^git\s+(status|log|diff|show|branch|remote|tag)\b/,
-  /^(ls|head|tail|grep|rg|which|uname|tree|wc|file|stat|du|df)\b/,
-  /^(pwd|env|whoami)$/,
-  /^(node|bun)\s+--version$/,
-  /^npm\s+(list|ls|view|info|outdated)\b/,
-  /^bun\s+pm\s+ls\b/,
-];
+export interface ReadingStep {
+  /** Relative to the folder that the shell is in by then. */
+  paths: PathUse[];
+  /** The shell goes there, unless this step is skipped or fails. */
+  enters?: string;
+  /** Git runs there, and the paths are relative to it. It runs what the repository's configuration names. */
+  gitFolder?: string;
+  /** No file that they match may be called like an option. */
+  patterns: string[];
+}
 
 /**
- * Whether an agent may run the line without asking, and in plan mode. A mistake here runs what nobody allowed, so the
- * answer is yes only for what is understood to its last character.
+ * What a line looks at, when that is all it does. A mistake here runs what nobody allowed, so there is an answer only
+ * for what is understood to its last character. What depends on the disk is left to the caller: see `ReadingStep`.
  */
-export function isReadOnlyCommandLine(line: string): boolean {
-  const command = line.replace(/^[ \t\r\n]+|[ \t\r\n]+$/g, "");
-  if (!READ_ONLY_COMMAND_PATTERNS.some((pattern) => pattern.test(command))) return false;
-  if (hasShellComposition(command)) return false;
+export function readCommandLine(line: string): ReadingStep[] | undefined {
+  const script = readShellScript(line);
+  if (!script) return undefined;
+  const steps = script.pipelines.flatMap((pipeline) =>
+    pipeline.map((command, index) => readStep(command, pipeline.slice(0, index))),
+  );
+  if (!steps.every((step) => step !== undefined)) return undefined;
+  // Last, so that they are looked for in every folder that the line has entered.
+  const looped = pathsIn(script.loopPatterns, "names").map((use) => ({ ...use, splitsNames: true }));
+  return looped.length > 0 ? [...steps, { paths: looped, patterns: [] }] : steps;
+}
 
-  const plainWords = readPlainWords(command);
-  if (!plainWords) return false;
-  const words = plainWords.map(({ text }) => text);
-  if (words.some(namesNetworkFolder)) return false;
+function readStep({ words, inputs }: SimpleCommand, earlier: readonly SimpleCommand[]): ReadingStep | undefined {
+  // Shells open connections for some names below /dev.
+  if (inputs.some(({ text, isUnknown }) => isUnknown || /^\/dev\/(?!null$)/.test(text))) return undefined;
+  const step = readProgram(words, earlier);
+  if (!step || (inputs.length > 0 && step.gitFolder !== undefined)) return undefined;
+  const paths = [...step.paths, ...pathsIn(inputs, "file")];
+  if (paths.some(({ path }) => namesNetworkFolder(path))) return undefined;
+  const patterns = textsOf(words.filter(({ text, isPattern }) => isPattern && !text.startsWith("-")));
+  return { ...step, paths, patterns };
+}
 
-  const [program = "", ...rest] = words;
-  if (!readsWithAnyOption(program) && plainWords.some(({ mayBecomeOption }) => mayBecomeOption)) return false;
-  return program === "git" ? isReadOnlyGitCommand(rest) : isReadOnlyShellCommand(words);
+function readProgram(words: readonly Argument[], earlier: readonly SimpleCommand[]) {
+  const [program, ...rest] = words;
+  const name = program?.isPattern ? undefined : program?.text;
+  if (name === "cd" || name === "git" || name === "xargs") {
+    if (words.some(({ isUnknown }) => isUnknown)) return undefined;
+    return name === "cd" ? readCd(rest) : name === "git" ? readGit(rest) : readXargs(rest, earlier);
+  }
+  const paths = readShellCommand(words);
+  return paths && { paths };
+}
+
+type ProgramStep = Omit<ReadingStep, "patterns"> | undefined;
+
+function readCd(words: readonly Argument[]): ProgramStep {
+  const [folder, second] = words;
+  if (!folder || second || folder.isPattern || /^[-+]/.test(folder.text)) return undefined;
+  return { paths: pathsIn(words, "names"), enters: folder.text };
+}
+
+function readGit(words: readonly Argument[]): ProgramStep {
+  const rest = [...words];
+  const skipPager = () => rest[0]?.text === "--no-pager" && rest.shift();
+  skipPager();
+  const folder = rest[0]?.text === "-C" ? rest.splice(0, 2)[1] : undefined;
+  skipPager();
+  if (folder && (folder.isPattern || namesNetworkFolder(folder.text))) return undefined;
+  // The shell fills patterns in where it stands itself, not where git goes.
+  if (folder && rest.some(({ isPattern }) => isPattern)) return undefined;
+  if (!isReadOnlyGitCommand(textsOf(rest))) return undefined;
+  return { paths: [here("tree"), ...pathsIn(rest.slice(1), "tree")], gitFolder: folder?.text ?? "." };
+}
+
+/** Only behind a `find` whose output is the paths that it found, some or all of them. */
+function readXargs(words: readonly Argument[], [source, ...filters]: readonly SimpleCommand[]): ProgramStep {
+  const [program, ...find] = source?.words ?? [];
+  if (program?.text !== "find" || find.some(({ text }) => /^-(printf|ls|exec)$/.test(text))) return undefined;
+  const keepsLines = /^(sort|head( -n)?( -?\d+)?|grep -v [^-\s]\S*)$/;
+  const isFilter = ({ words, inputs }: SimpleCommand) =>
+    keepsLines.test(textsOf(words).join(" ")) && inputs.length === 0 && !words.some(({ isPattern }) => isPattern);
+  if (!filters.every(isFilter)) return undefined;
+
+  const start = words.findIndex(({ text }) => !/^(-0|-r|-n\d+)$/.test(text));
+  const paths = readFoundFiles(find, words.slice(Math.max(start, 0)));
+  const splitsNames = !textsOf(words.slice(0, start)).includes("-0");
+  return paths && { paths: paths.map((use) => (use.reach === "linked tree" ? { ...use, splitsNames } : use)) };
 }
 
 /** "\\server\share": only to look there, Windows logs in, and so hands the server what proves the user's password. */
 function namesNetworkFolder(text: string): boolean {
-  return /(?<!\w:)[\\/]{2}[^\\/\s]+[\\/.]/.test(text);
+  return /^[\\/]{2}[^\\/\s]+[\\/.]/.test(text);
 }

@@ -1,6 +1,19 @@
 import { hasOption, optionName } from "./options";
 
-const readOnlySubcommands = new Set(["status", "log", "diff", "show", "branch", "remote", "tag"]);
+const readOnlySubcommands = new Set(
+  (
+    "status log diff show branch remote tag blame grep shortlog describe ls-files ls-tree cat-file rev-parse rev-list " +
+    "merge-base name-rev show-ref for-each-ref diff-tree check-ignore count-objects"
+  ).split(" "),
+);
+
+/** These read only with one of the given words behind them. */
+const readOnlyForms = new Map([
+  ["stash", ["list", "show"]],
+  ["worktree", ["list"]],
+  ["reflog", ["show"]],
+  ["config", ["--get", "--get-all", "--get-regexp", "--list", "-l"]],
+]);
 
 /** They write, delete, start programs or ask on a terminal, whichever subcommand knows them. */
 const refusedOptions = {
@@ -78,7 +91,13 @@ const tagOptions = new Set([...sharedListOptions, "-l", "-n"]);
 /** `words` are what follows "git". The subcommand comes first: options before it change what git runs, and where. */
 export function isReadOnlyGitCommand(words: readonly string[]): boolean {
   const [subcommand = "", ...rest] = words;
-  if (!readOnlySubcommands.has(subcommand)) return false;
+  if (subcommand === "--version") return rest.length === 0;
+  if (subcommand === "reflog" && rest.every((word) => /^-(\d+|n)$|^\d+$/.test(word))) return true;
+  if (!readOnlySubcommands.has(subcommand) && !readOnlyForms.get(subcommand)?.includes(rest[0] ?? "")) return false;
+  // Options of one subcommand each: a viewer for the matches; filters; whatever changes a setting.
+  if (subcommand === "grep" && hasOption(rest, { letters: "O", names: [] })) return false;
+  if (subcommand === "cat-file" && hasOption(rest, { names: ["--filters"] })) return false;
+  if (subcommand === "config" && rest.slice(1).some((word) => word.startsWith("-"))) return false;
   if (rest.some((word) => signaturePlaceholder.test(word))) return false;
   if (
     hasOption(

@@ -23,3 +23,8 @@ export function resolveRunPermissionMode(
     ? { userPermissionMode: session.permissionMode, permissionMode: override }
     : { permissionMode: stricterPermissionMode(session.permissionMode, override) };
 }
+
+/** A mode that nobody knows, from a stored record or another version, asks. */
+export function knownPermissionMode(mode: unknown): PermissionMode {
+  return strictestFirst.find((known) => known === mode) ?? "auto";
+}

@@ -1,0 +1,153 @@
+/** A command line as the pipelines that it may run, with its loops unrolled and its variables filled in. */
+import { expandWord, type Argument } from "./shell-expansion";
+import { literalText, readShellTokens, type ShellToken, type WordPart } from "./shell-words";
+
+export interface SimpleCommand {
+  /** The program comes first. */
+  words: Argument[];
+  /** The files behind "<". */
+  inputs: Argument[];
+}
+
+export interface ShellScript {
+  /** In the order in which they stand; any of them may be skipped when the line runs. */
+  pipelines: SimpleCommand[][];
+  /** Patterns that a loop runs over. A name with a blank in it would fall apart into several words. */
+  loopPatterns: Argument[];
+}
+
+/** What stands between two separators. */
+interface Statement {
+  before: string;
+  after: string;
+  tokens: ShellToken[];
+  depth: number;
+}
+
+const MAX_LINE_LENGTH = 20_000;
+const MAX_PIPELINES = 400;
+const separators = new Set([";", "\n", "&&", "||", "(", ")"]);
+/** Names that mean nothing to a shell or to a program. */
+const ownVariable = /^(?!.*(path|proxy|config)|argv$|options$)([a-z][a-z0-9_]*|[A-Z]{1,2}|FILE|DIR|ROOT)$/;
+const language = /^(LC_ALL|LANG)=[\w.-]+$/;
+
+/** Undefined unless it is understood to its last character, and redirects output to nowhere but /dev/null. */
+export function readShellScript(line: string): ShellScript | undefined {
+  const tokens = line.length <= MAX_LINE_LENGTH ? readShellTokens(line.trim() === "" ? "" : line) : undefined;
+  const statements = tokens && splitStatements(tokens);
+  if (!statements?.length) return undefined;
+
+  const script: ShellScript = { pipelines: [], loopPatterns: [] };
+  const variables = new Map<string, Argument>();
+
+  function addPipeline(of: ShellToken[], isInLoop: boolean): boolean {
+    const pipeline = readPipeline(of, variables);
+    // How often a loop over a pattern changes the folder cannot be told.
+    if (!pipeline || (isInLoop && pipeline.some(({ words }) => words[0]?.text === "cd"))) return false;
+    return script.pipelines.push(pipeline) <= MAX_PIPELINES;
+  }
+
+  function addLoop(head: Statement, body: Statement[], end: Statement): boolean {
+    const name = keywordAt(head, 1) ?? "";
+    const list = readPipeline(head.tokens.slice(3), variables);
+    const values = list?.length === 1 ? list[0]!.words : undefined;
+    if (!ownVariable.test(name) || keywordAt(head, 2) !== "in" || !values?.every(isPlainValue)) return false;
+    if (!body[0] || keywordAt(body[0], 0) !== "do") return false;
+    script.loopPatterns.push(...values.filter(({ isPattern }) => isPattern));
+    const commands = body.map(({ tokens }, index) => tokens.slice(index === 0 ? 1 : 0)).filter(({ length }) => length);
+    const isRead = values.every((value) => {
+      variables.set(name, value);
+      return commands.every((command) => addPipeline(command, true));
+    });
+    variables.delete(name);
+    // What follows "done" takes the loop's output as it would take that of any command.
+    return isRead && addPipeline([{ word: [{ character: "true", isQuoted: false }] }, ...end.tokens.slice(1)], false);
+  }
+
+  function assign({ before, after, tokens: [token], depth }: Statement, name: string): boolean {
+    // Only an assignment that is sure to happen, and in this very shell, tells the value.
+    const isCertain = depth === 0 && [";", "\n"].includes(before) && after !== ")";
+    const values = token && "word" in token ? expandWord(token.word.slice(name.length + 1), variables) : undefined;
+    const [value] = values?.length === 1 ? values : [];
+    if (!isCertain || !ownVariable.test(name) || !value || !isPlainValue(value) || value.isPattern) return false;
+    variables.set(name, value);
+    return true;
+  }
+
+  for (let index = 0; index < statements.length; index++) {
+    const statement = statements[index]!;
+    const name = assignedName(statement);
+    if (keywordAt(statement, 0) === "for") {
+      const end = statements.findIndex((other, at) => at > index && keywordAt(other, 0) === "done");
+      if (end === -1 || !addLoop(statement, statements.slice(index + 1, end), statements[end]!)) return undefined;
+      index = end;
+    } else if (!(name ? assign(statement, name) : addPipeline(statement.tokens, false))) return undefined;
+  }
+  return script;
+}
+
+function splitStatements(tokens: readonly ShellToken[]): Statement[] | undefined {
+  const statements: Statement[] = [];
+  let current: Statement = { before: ";", after: ";", tokens: [], depth: 0 };
+  for (const token of [...tokens, { operator: ";" }]) {
+    const last = current.tokens.at(-1);
+    if ("word" in token || !separators.has(token.operator)) {
+      // What follows a bracket takes its output as it would take that of any command.
+      if (current.before === ")" && !last) {
+        if ("word" in token) return undefined;
+        current.tokens.push({ word: [{ character: "true", isQuoted: false }] });
+      }
+      current.tokens.push(token);
+      continue;
+    }
+    const { operator } = token;
+    const goesOn = last ? "operator" in last && last.operator === "|" : ["&&", "||"].includes(current.before);
+    if (operator === "\n" && goesOn) continue;
+    if (operator === "(" && last) return undefined;
+    if (last) statements.push({ ...current, after: operator });
+    const depth = current.depth + (operator === "(" ? 1 : operator === ")" ? -1 : 0);
+    if (depth < 0) return undefined;
+    current = { before: operator, after: ";", tokens: [], depth };
+  }
+  return current.depth === 0 ? statements : undefined;
+}
+
+function readPipeline(tokens: readonly ShellToken[], variables: Map<string, Argument>): SimpleCommand[] | undefined {
+  const pipeline: SimpleCommand[] = [{ words: [], inputs: [] }];
+  let redirection: string | undefined;
+  for (const token of tokens) {
+    const { words, inputs } = pipeline.at(-1)!;
+    if ("operator" in token) {
+      if (redirection) return undefined;
+      if (token.operator === "|") pipeline.push({ words: [], inputs: [] });
+      else if (!token.operator.includes("&")) redirection = token.operator;
+      continue;
+    }
+    const expanded = expandWord(token.word, variables);
+    if (!expanded) return undefined;
+    if (redirection === "<") inputs.push(...expanded);
+    else if (redirection) {
+      if (literalText(token.word) !== "/dev/null") return undefined;
+    } else if (words.length > 0 || !language.test(bareText(token.word) ?? "")) words.push(...expanded);
+    redirection = undefined;
+  }
+  return redirection || pipeline.some(({ words }) => words.length === 0) ? undefined : pipeline;
+}
+
+const bareText = (word: readonly WordPart[]) => (word.some(({ isQuoted }) => isQuoted) ? undefined : literalText(word));
+
+function keywordAt({ tokens }: Statement, index: number): string | undefined {
+  const token = tokens[index];
+  return token && "word" in token ? bareText(token.word) : undefined;
+}
+
+function assignedName({ tokens: [token, second] }: Statement): string | undefined {
+  if (!token || second || !("word" in token)) return undefined;
+  const end = token.word.findIndex((part) => "character" in part && part.character === "=");
+  return end > 0 ? bareText(token.word.slice(0, end)) : undefined;
+}
+
+/** It stays one word, and the same word, with and without quotes. */
+function isPlainValue({ text, isPattern, isUnknown }: Argument): boolean {
+  return !isUnknown && /^[^\s\\()]+$/.test(text) && !text.includes(":~") && (isPattern || !/[*?[]/.test(text));
+}

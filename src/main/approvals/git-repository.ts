@@ -1,0 +1,75 @@
+/** A repository's own configuration can make `git status` run any program. Git is asked, for only it knows all its includes. */
+import { existsSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { runProcess } from "@riziro/desktop/processes";
+
+const namesProgram = new RegExp(
+  "^(" +
+    [
+      String.raw`core\.(fsmonitor|pager|sshcommand|gitproxy|askpass|alternaterefscommand)`,
+      String.raw`diff\.external`,
+      String.raw`diff\..*\.(textconv|command)`,
+      String.raw`filter\..*\.(clean|smudge|process)`,
+      String.raw`merge\..*\.driver`,
+      String.raw`gpg\.(.*\.)?(program|defaultkeycommand)`,
+      String.raw`credential\.(.*\.)?helper`,
+      String.raw`remote\..*\.(uploadpack|vcs)`,
+      String.raw`protocol\.(.*\.)?allow`,
+      String.raw`(pager|hook)\..*`,
+    ].join("|") +
+    ")$",
+  "is",
+);
+/** Switches, and what the extension for large files writes into every repository that uses it. */
+const harmlessSetting = /^(core\.fsmonitor|pager\.\w+)\n(true|false)$|^filter\.lfs\.\w+\ngit-lfs (clean -- %f|smudge -- %f|filter-process)$/;
+
+const MAX_REPOSITORIES = 30;
+
+/**
+ * The work trees that git would read from this folder, submodules among them. Undefined when one of them names a
+ * program, or when that cannot be told.
+ */
+export async function quietWorkTrees(start: string): Promise<string[] | undefined> {
+  const workTrees: string[] = [];
+  const folders = new Set(existsSync(start) ? [start] : []);
+  try {
+    for (const folder of folders) {
+      if (folders.size > MAX_REPOSITORIES) return undefined;
+      const [settings, places] = await Promise.all([
+        git(folder, "config", "--list", "--show-scope", "-z"),
+        git(folder, "rev-parse", "--git-path", "hooks/post-index-change", "--show-toplevel"),
+      ]);
+      if (settings.exitCode !== 0 || hasOwnProgram(settings.stdout)) return undefined;
+      // Outside a work tree there is no index that git would refresh, and no submodule.
+      if (places.exitCode !== 0) continue;
+      const [hook, workTree, ...rest] = places.stdout.split("\n");
+      if (!hook || !workTree || rest.length > 1 || existsSync(resolve(folder, hook))) return undefined;
+      workTrees.push(workTree);
+
+      const index = await git(folder, "ls-files", "--stage", "-z", "--full-name", ":/");
+      if (index.exitCode !== 0) return undefined;
+      for (const [, path] of index.stdout.matchAll(/(?:^|\0)160000 [^\t]*\t([^\0]*)/g)) {
+        // A name that is no text cannot be looked for.
+        if (path!.includes("\ufffd")) return undefined;
+        if (existsSync(join(workTree, path!, ".git"))) folders.add(join(workTree, path!));
+      }
+    }
+    return workTrees;
+  } catch {
+    return undefined;
+  }
+}
+
+const git = (cwd: string, ...words: string[]) => runProcess("git", words, { cwd, timeoutMs: 10_000 });
+
+/** Scope and setting take turns. What the person has set for all repositories is theirs. */
+function hasOwnProgram(listed: string): boolean {
+  const fields = listed.split("\0");
+  return fields.some(
+    (setting, index) =>
+      index % 2 === 1 &&
+      ["local", "worktree"].includes(fields[index - 1]!) &&
+      namesProgram.test(setting.split("\n", 1)[0]!) &&
+      !harmlessSetting.test(setting),
+  );
+}

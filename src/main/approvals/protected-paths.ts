@@ -1,0 +1,125 @@
+/** What no agent reads without the person's word, and what of Riziro's own it never changes without it. */
+import { lstat, readdir } from "node:fs/promises";
+import { basename, join, relative, sep } from "node:path";
+import { getProtectedCredentialPaths, layoutOf } from "@riziro/session-store/root";
+import type { PathUse } from "@riziro/shared/permissions";
+import { isOfProcess, isWithin, joinAsWritten, matchesOf, realPathOf } from "./real-path";
+
+/** "unknown": there is too much to look through, or names that a shell would take apart. */
+export type Exposure = "none" | "secret" | "unknown";
+
+export interface ProtectedPaths {
+  /** The places that a path, as an agent wrote it in this folder, may stand for. */
+  placesOf(path: string, folder: string): string[];
+  exposureOf(use: PathUse, folder: string): Promise<Exposure>;
+  /** Whether a change at this place would change Riziro itself. */
+  isConfiguration(place: string): Promise<boolean>;
+}
+
+const MAX_FOLDERS = 4000;
+const harmlessDevices = new Set(["/dev/null", "/dev/stdin"]);
+/** Below a workspace's configuration, these hold the work itself. */
+const workFolders = /^(sessions|workspace-files)\/./;
+
+/** For one tool call: links may lead elsewhere by the next. */
+export async function findProtectedPaths(configDir: string, homeDir: string): Promise<ProtectedPaths> {
+  const root = await realPathOf(configDir);
+  const secrets = await Promise.all([...getProtectedCredentialPaths(root, homeDir), ...(await ownSecrets(root))].map(realPathOf));
+  const isSecret = (real: string) => isOfProcess(real) || secrets.some((secret) => isWithin(secret, real));
+
+  async function holdsSecret(real: string): Promise<boolean> {
+    const below = await Promise.all(
+      [...secrets, "/proc/self"].filter((secret) => isWithin(real, secret)).map((secret) => lstat(secret).catch(() => undefined)),
+    );
+    return below.some(Boolean);
+  }
+
+  async function exposureAt(place: string, { reach, splitsNames }: PathUse): Promise<Exposure> {
+    const real = await realPathOf(place);
+    if (isSecret(real)) return "secret";
+    if (reach === "names" || reach === "file") return "none";
+    if (await holdsSecret(real)) return "secret";
+    return reach === "tree" ? "none" : exposureThroughLinks(real, splitsNames === true);
+  }
+
+  async function exposureThroughLinks(start: string, splitsNames: boolean): Promise<Exposure> {
+    const folders = new Set([start]);
+    for (const folder of folders) {
+      if (folders.size > MAX_FOLDERS) return "unknown";
+      for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+        if (splitsNames && fallsApart(entry.name)) return "unknown";
+        if (entry.isDirectory()) folders.add(join(folder, entry.name));
+        if (!entry.isSymbolicLink()) continue;
+        const goal = await realPathOf(join(folder, entry.name));
+        if (isSecret(goal) || (await holdsSecret(goal))) return "secret";
+        folders.add(goal);
+      }
+    }
+    return "none";
+  }
+
+  // Quotes decide whether "~" is the home folder, and the words no longer tell of them.
+  const spellingsOf = (path: string) => (/^~([\\/]|$)/.test(path) ? [homeDir + path.slice(1), path] : [path]);
+
+  return {
+    placesOf: (path, folder) => spellingsOf(path).map((spelling) => joinAsWritten(folder, spelling)),
+
+    async exposureOf(given, folder) {
+      if (harmlessDevices.has(given.path)) return "none";
+      const use = withoutDescent(given);
+      for (const spelling of spellingsOf(use.path)) {
+        const matches = use.isPattern ? await matchesOf(spelling, folder) : [];
+        if (!matches || (use.splitsNames && matches.some(fallsApart))) return "unknown";
+        // A pattern that matches nothing stays as it is.
+        for (const path of [spelling, ...matches]) {
+          const exposure = await exposureAt(joinAsWritten(folder, path), use);
+          if (exposure !== "none") return exposure;
+        }
+      }
+      return use.reach === "linked tree" && use.splitsNames && fallsApart(use.path.replace(/[*?[]/g, "")) ? "unknown" : "none";
+    },
+
+    async isConfiguration(place) {
+      const real = await realPathOf(place);
+      if (isWithin(root, real)) {
+        const [first, , ...inWorkspace] = relative(root, real).split(sep);
+        return first !== "agent-workspaces" || !workFolders.test(`${inWorkspace.join("/")}/.`);
+      }
+      // A project keeps its own in a folder of this name.
+      const inProject = /\/\.riziro(?:\/(.*))?$/i.exec(real.replaceAll(sep, "/"));
+      return inProject !== null && !workFolders.test(`${inProject[1] ?? ""}/.`);
+    },
+  };
+}
+
+const fallsApart = (name: string) => /[ \t\n"'\\*?[]/.test(name);
+
+/** Some shells take "**" through all folders below. */
+function withoutDescent(use: PathUse): PathUse {
+  const descent = use.isPattern ? /(?<=^|\/)\*\*+\//.exec(use.path) : null;
+  if (!descent) return use;
+  const path = use.path.slice(0, descent.index) || ".";
+  // From anywhere below, ".." leads anywhere.
+  if (use.path.includes("..", descent.index)) return { ...use, path: "/", isPattern: false, reach: "tree" };
+  return { ...use, path, reach: use.reach === "names" && !use.splitsNames ? "names" : "linked tree" };
+}
+
+/** With the copies that lie beside them: backups, and damaged ones that were set aside. */
+async function ownSecrets(root: string): Promise<string[]> {
+  const layout = layoutOf(root);
+  const files = [
+    layout.channelsPath,
+    layout.accountTokensPath,
+    layout.remoteTokenPath,
+    layout.installationSecretPath,
+    layout.hostedAccountPath,
+    layout.deviceIdentityPath,
+    layout.proxySettingsPath,
+    layout.chatToolsPath,
+    layout.weChatConfigPath,
+    layout.dingTalkConfigPath,
+    layout.feishuConfigPath,
+  ];
+  const copies = (await readdir(root).catch(() => [])).filter((name) => files.some((file) => name.includes(basename(file))));
+  return [...files, ...copies.map((name) => join(root, name)), layout.applicationDir, layout.migrationBackupDir];
+}

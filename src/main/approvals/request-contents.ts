@@ -1,0 +1,69 @@
+/** What the person is shown of a call. The input comes from a model, so nothing in it is taken for granted. */
+import type { ToolInput } from "@riziro/agent-core/contract";
+import { isRecord } from "@riziro/shared/is-record";
+import type { PermissionRequest, PlanAllowedPrompt, UserQuestion } from "@riziro/shared/messages";
+import { pathOf, type ToolCall } from "./input-guards";
+import type { CallFacts } from "./verdict";
+
+const MAX_PREVIEW_LENGTH = 10_000;
+
+const textOf = (value: unknown) => (typeof value === "string" ? value : undefined);
+const recordsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+const actions = new Map([
+  ["Bash", "执行命令"],
+  ["PowerShell", "执行命令"],
+  ["Read", "读取文件"],
+  ["Write", "写入文件"],
+  ["Edit", "编辑文件"],
+  ["MultiEdit", "编辑文件"],
+  ["NotebookEdit", "编辑笔记本"],
+  ["Grep", "搜索文件内容"],
+  ["Glob", "查找文件"],
+  ["LS", "列出目录"],
+]);
+
+const warnings: Record<NonNullable<CallFacts["concern"]>, string> = {
+  secret: "可能触及密钥或登录凭据，读到的内容会发送给模型。",
+  unknown: "无法确认它会读到哪些文件。",
+  configuration: "可能改动 Riziro 自己的配置。",
+  dangerous: "这条命令可能删除数据、访问外部或难以撤销。",
+  repository: "这个仓库的 Git 配置会启动其他程序，或无法确认不会。",
+};
+
+type Shown = "toolName" | "command" | "description" | "dangerLevel" | "warning" | "alwaysAllows" | "sdkDescription";
+
+export function describeCall({ toolName, input }: ToolCall, { effect, concern, grant }: CallFacts): Pick<PermissionRequest, Shown> {
+  const action = actions.get(toolName);
+  const command = action === "执行命令" ? textOf(input.command) : undefined;
+  const subject = command?.trim().split("\n", 1)[0] ?? pathOf(input);
+  const isGrave = concern !== undefined && concern !== "unknown";
+  return {
+    toolName,
+    command,
+    description: action ? [action, subject].filter(Boolean).join(": ") : `使用工具: ${toolName}`,
+    dangerLevel: isGrave ? "dangerous" : effect === "acts" || concern ? "normal" : "safe",
+    warning: concern && warnings[concern],
+    alwaysAllows: grant && (grant.program ? `单独的 ${grant.program} 命令` : (action ?? toolName)),
+    sdkDescription: command === undefined ? undefined : textOf(input.description),
+  };
+}
+
+export function parseQuestions({ questions }: ToolInput): UserQuestion[] {
+  return recordsOf(questions).map(({ question, header, options, multiSelect }) => ({
+    question: textOf(question) ?? "",
+    header: textOf(header),
+    options: recordsOf(options).map(({ label, description, preview }) => ({
+      label: textOf(label) ?? "",
+      description: textOf(description),
+      preview: textOf(preview)?.slice(0, MAX_PREVIEW_LENGTH),
+    })),
+    multiSelect: multiSelect === true,
+  }));
+}
+
+export function parseAllowedPrompts({ allowedPrompts }: ToolInput): PlanAllowedPrompt[] {
+  return recordsOf(allowedPrompts)
+    .map(({ tool, prompt }) => ({ tool: textOf(tool) ?? "Bash", prompt: textOf(prompt) ?? "" }))
+    .filter(({ prompt }) => prompt !== "");
+}

@@ -1,0 +1,169 @@
+/** The one road of every tool call of a run: input guards, a verdict from the live mode, and the person when it says so. */
+import { randomUUID } from "node:crypto";
+import { mkdirSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import type { CanUseTool, PermissionDecision, ToolInput } from "@riziro/agent-core/contract";
+import type { ApprovalEvent, ExitPlanModeRequest, PermissionRequest } from "@riziro/shared/messages";
+import { knownPermissionMode, stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
+import { isToolDisabled } from "@riziro/shared/presets";
+import type { ApprovalPorts, RunGuard, RunToGuard } from "./face";
+import { guardInput, type ToolCall } from "./input-guards";
+import { inspectCall } from "./inspect-call";
+import { describeCall, parseAllowedPrompts, parseQuestions } from "./request-contents";
+import { verdictOn, type CallFacts, type Grant } from "./verdict";
+import { ABORTED, createWaitingCalls, refuse, type WaitingCalls } from "./waiting-calls";
+
+export interface GuardedRun extends RunGuard {
+  sessionId: string;
+  waiting: WaitingCalls;
+  permit(request: PermissionRequest, isForSession: boolean): void;
+  approvePlan(request: ExitPlanModeRequest, wanted: PermissionMode): void;
+}
+
+type CallContext = Parameters<CanUseTool>[2];
+
+export const allow = (updatedInput: ToolInput): PermissionDecision => ({ behavior: "allow", updatedInput });
+
+/** `grants` are the session's: they outlive the run. */
+export function createRunGuard(run: RunToGuard, grants: Grant[], ports: ApprovalPorts): GuardedRun {
+  const { sessionId, runId, cwd, planDirectory, policy } = run;
+  const emit = (event: ApprovalEvent) => ports.emit(sessionId, event);
+  const waiting = createWaitingCalls(run.ledger, emit);
+  const factsOfRequests = new Map<string, CallFacts>();
+  const capped = (wanted: PermissionMode) => stricterPermissionMode(knownPermissionMode(wanted), run.modeCap?.())!;
+
+  let mode = capped(policy.permissionMode);
+  /** Also while the agent plans of its own accord, which leaves the mode as it is. */
+  let isPlanning = false;
+  let lastPlanFile: string | undefined;
+  let isClosed = false;
+
+  const judge = (toolName: string, facts: CallFacts) => verdictOn(toolName, facts, { mode, grants, planDirectory });
+  const requestFor = (input: ToolInput, { toolUseId }: CallContext) => ({
+    requestId: randomUUID(),
+    sessionId,
+    runId,
+    toolUseId,
+    toolInput: structuredClone(input),
+  });
+
+  function setPlanning(active: boolean, source: "initial" | "tool" | "permission"): void {
+    isPlanning = active;
+    try {
+      // Write creates no folders, and plan mode lets no command create one.
+      if (active) mkdirSync(planDirectory, { recursive: true });
+    } catch (error) {
+      console.warn("[Agent 权限] 无法创建计划目录:", error);
+    }
+    emit({ type: "plan_mode_changed", sessionId, active, source });
+  }
+
+  function setMode(wanted: PermissionMode): PermissionMode {
+    mode = capped(wanted);
+    if (isPlanning !== (mode === "plan")) setPlanning(mode === "plan", "permission");
+    judgeWaitingCalls();
+    return mode;
+  }
+
+  /** Questions and plans are for the person in every mode. */
+  function judgeWaitingCalls(): void {
+    for (const { type, request } of waiting.list()) {
+      if (type !== "permission_request") continue;
+      const verdict = judge(request.toolName, factsOfRequests.get(request.requestId)!);
+      if (verdict.kind === "ask") continue;
+      waiting.settle(request.requestId, verdict.kind === "allow" ? allow(request.toolInput) : refuse(verdict.message));
+    }
+  }
+
+  async function decide(call: ToolCall, context: CallContext): Promise<PermissionDecision> {
+    const { toolName, input } = call;
+    if (mode === "bypassPermissions") return allow(input);
+    const facts = await inspectCall(call, { cwd, planDirectory, configDir: ports.configDir, homeDir: ports.homeDir });
+    if (isClosed) return refuse(ABORTED);
+    lastPlanFile = facts.planFile ?? lastPlanFile;
+
+    const verdict = judge(toolName, facts);
+    if (verdict.kind !== "ask") return verdict.kind === "allow" ? allow(input) : refuse(verdict.message);
+    const request = { ...requestFor(input, context), ...describeCall(call, facts) };
+    factsOfRequests.set(request.requestId, facts);
+    const decision = await waiting.wait({ type: "permission_request", request }, context.signal);
+    factsOfRequests.delete(request.requestId);
+    return decision;
+  }
+
+  function enterPlanMode(input: ToolInput): PermissionDecision {
+    setPlanning(true, "tool");
+    if (mode !== "bypassPermissions") emit({ type: "enter_plan_mode", sessionId });
+    return allow(input);
+  }
+
+  async function exitPlanMode(input: ToolInput, context: CallContext): Promise<PermissionDecision> {
+    if (mode === "bypassPermissions") {
+      setPlanning(false, "tool");
+      return allow(input);
+    }
+    const written = lastPlanFile && (await readFile(lastPlanFile, "utf8").catch(() => undefined));
+    if (isClosed) return refuse(ABORTED);
+    const plan = typeof input.plan === "string" && input.plan.trim() ? input.plan : written;
+    const request = { ...requestFor(input, context), allowedPrompts: parseAllowedPrompts(input), plan };
+    return waiting.wait({ type: "exit_plan_mode_request", request }, context.signal);
+  }
+
+  const canUseTool: CanUseTool = async (toolName, input, context) => {
+    const call = { toolName, input };
+    const refusal = isToolDisabled(policy, toolName) ? `当前预设已禁用工具 ${toolName}` : await guardInput(call, cwd);
+    if (isClosed || context.signal.aborted) return refuse(ABORTED);
+    if (refusal) {
+      console.warn(`[Agent 工具验证] 已拒绝: tool=${toolName}, mode=${mode}: ${refusal}`);
+      return refuse(refusal);
+    }
+    if (toolName === "EnterPlanMode") return enterPlanMode(input);
+    if (toolName === "ExitPlanMode") return exitPlanMode(input, context);
+    if (toolName !== "AskUserQuestion") return decide(call, context);
+
+    const questions = parseQuestions(input);
+    // A form without a question could never be answered.
+    if (questions.length === 0) return refuse("AskUserQuestion 的 questions 至少要有一个问题");
+    return waiting.wait({ type: "ask_user_request", request: { ...requestFor(input, context), questions } }, context.signal);
+  };
+
+  if (mode === "plan") {
+    emit({ type: "enter_plan_mode", sessionId });
+    setPlanning(true, "initial");
+  }
+
+  return {
+    sessionId,
+    waiting,
+    canUseTool,
+    setMode,
+    permissionMode: () => mode,
+
+    permit({ requestId, toolInput }, isForSession) {
+      const grant = factsOfRequests.get(requestId)?.grant;
+      if (waiting.settle(requestId, allow(toolInput))?.behavior !== "allow" || !isForSession || !grant) return;
+      grants.push(grant);
+      judgeWaitingCalls();
+    },
+
+    approvePlan({ requestId, toolInput }, wanted) {
+      const targetMode = capped(wanted);
+      if (targetMode === "plan") throw new Error("所选权限超过委派父级权限上限");
+      const told = waiting.settle(requestId, { behavior: "allow", updatedInput: toolInput, targetMode });
+      if (told?.behavior !== "allow") return;
+      setMode(targetMode);
+      try {
+        ports.storeMode(sessionId, targetMode);
+      } catch (error) {
+        console.error(`[IPC] ExitPlanMode 持久化 session 权限模式失败: sessionId=${sessionId}`, error);
+      }
+      emit({ type: "permission_mode_changed", mode: targetMode });
+      console.info(`[IPC] ExitPlanMode 权限模式切换: ${targetMode}`);
+    },
+
+    close() {
+      isClosed = true;
+      waiting.refuseAll(ABORTED);
+    },
+  };
+}

@@ -1,0 +1,52 @@
+/** Whether a tool call may run. A call that waits is judged again whenever the mode or the session's grants change. */
+import type { PermissionMode } from "@riziro/shared/permissions";
+
+/** What "always allow" covers: a tool, and of the shell one program. */
+export interface Grant {
+  toolName: string;
+  program?: string;
+}
+
+export interface CallFacts {
+  /** It only "reads", it "plans" by writing a plan file, or it "acts" in any other way. */
+  effect: "reads" | "plans" | "acts";
+  /** Why a person should look, whatever they have allowed before. */
+  concern?: "secret" | "unknown" | "configuration" | "dangerous" | "repository" | undefined;
+  /** Absent when the call can only be allowed once. */
+  grant?: Grant;
+  planFile?: string;
+}
+
+export type Verdict = { kind: "allow" } | { kind: "ask" } | { kind: "refuse"; message: string };
+
+export interface Circumstances {
+  mode: PermissionMode;
+  grants: readonly Grant[];
+  planDirectory: string;
+}
+
+export function verdictOn(toolName: string, facts: CallFacts, { mode, grants, planDirectory }: Circumstances): Verdict {
+  if (mode === "bypassPermissions") return { kind: "allow" };
+  if (facts.effect === "reads") return { kind: facts.concern ? "ask" : "allow" };
+  if (mode === "plan") {
+    return facts.effect === "plans" ? { kind: "allow" } : { kind: "refuse", message: planRefusal(toolName, facts, planDirectory) };
+  }
+  const { grant } = facts;
+  const isGranted = grant && grants.some(({ toolName, program }) => toolName === grant.toolName && program === grant.program);
+  return { kind: isGranted ? "allow" : "ask" };
+}
+
+function planRefusal(toolName: string, { concern }: CallFacts, planDirectory: string): string {
+  if (toolName === "Write" || toolName === "Edit") {
+    // After a switch in mid-turn, this is the only place where the agent learns of the folder.
+    return `计划模式下仅允许写入当前会话 .context/plan/ 目录内的 Markdown 计划文件（${planDirectory}）`;
+  }
+  if (toolName.startsWith("mcp__")) return "计划模式下不允许调用 MCP 工具；请在计划审批通过后执行可能具有副作用的外部操作";
+  if (concern === "repository") {
+    return "计划模式下不允许在这个仓库里运行 git：它自己的配置会启动其他程序，或无法确认不会。请改用 Read、Grep、Glob 调研";
+  }
+  const refusal = "计划模式下不允许执行写操作，请在计划审批通过后再执行";
+  return toolName === "Bash"
+    ? `${refusal}。现在只能运行确定只读的命令（ls、cat、grep、rg、find、sed -n、git log 等及其管道），不能运行脚本、重定向到文件或使用 $(…)`
+    : refusal;
+}
