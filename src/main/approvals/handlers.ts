@@ -1,5 +1,5 @@
 import type { PageMessages } from "@riziro/desktop";
-import { isRecord } from "@riziro/shared/is-record";
+import { isRecord } from "@riziro/shared";
 import type { PendingRequests } from "@riziro/shared/messages";
 import { allow, type GuardedRun } from "./run-guard";
 import { refuse, type RequestEvent } from "./waiting-calls";

@@ -2,7 +2,7 @@
 import { stat } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
-import { isRecord } from "@riziro/shared/is-record";
+import { isRecord } from "@riziro/shared";
 
 export interface ToolCall {
   toolName: string;

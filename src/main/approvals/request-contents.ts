@@ -1,6 +1,6 @@
 /** What the person is shown of a call. The input comes from a model, so nothing in it is taken for granted. */
 import type { ToolInput } from "@riziro/agent-core/contract";
-import { isRecord } from "@riziro/shared/is-record";
+import { isRecord } from "@riziro/shared";
 import type { PermissionRequest, PlanAllowedPrompt, UserQuestion } from "@riziro/shared/messages";
 import { pathOf, type ToolCall } from "./input-guards";
 import type { CallFacts } from "./verdict";

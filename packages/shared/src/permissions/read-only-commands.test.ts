@@ -2,12 +2,14 @@ import { describe, expect, it } from "vitest";
 import {
   DANGEROUS_COMMANDS,
   hasShellComposition,
-  isReadOnlyCommandLine,
   isReadOnlyGitCommand,
   isReadOnlyPowerShellCommand,
-  isReadOnlyShellCommand,
+  readCommandLine,
+  rememberableProgram,
   tokenizeShellWords,
 } from ".";
+
+const isReadOnlyCommandLine = (line: string) => readCommandLine(line) !== undefined;
 
 /** One command a line, without the blanks around it. */
 const lines = (text: string) =>
@@ -341,7 +343,7 @@ const hostile = {
   `),
 };
 
-describe("isReadOnlyCommandLine", () => {
+describe("readCommandLine", () => {
   it.each(everyday)("lets pass: %s", (line) => {
     expect(isReadOnlyCommandLine(line)).toBe(true);
     expect(isReadOnlyCommandLine(`  ${line}\n`)).toBe(true);

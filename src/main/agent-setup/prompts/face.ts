@@ -4,6 +4,7 @@ import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentSessionRecord, RunInitiator } from "@riziro/shared/messages";
 import type { AgentPresetPolicy } from "@riziro/shared/presets";
 import type { AgentRuntime } from "@riziro/shared/sessions";
+import type { ToolServers } from "../tool-servers";
 
 export interface PromptPorts {
   findSession(sessionId: string): AgentSessionRecord | undefined;
@@ -11,6 +12,8 @@ export interface PromptPorts {
   recentMessages(sessionId: string, count: number): Promise<SDKMessage[]>;
   /** The folder of the sessions' logs. */
   agentSessionsDir: string;
+  /** The rows of the features that offer tools. */
+  toolServers?: ToolServers;
 }
 
 export interface TurnToPrompt {

@@ -1,1 +1,104 @@
+/** All that a model reads in a turn beside the person's own words. */
+import { homedir } from "node:os";
+import { join, relative, sep } from "node:path";
+import { promptTextOf } from "@riziro/shared/agent-messages";
+import { isToolDisabled } from "@riziro/shared/presets";
+import { toolsOfTurn } from "../tool-servers";
+import type { PromptPorts, Prompts, TurnPrompts, TurnToPrompt } from "./face";
+import { paragraphs } from "./markup";
+import { scanProjectCandidates } from "./project-candidates";
+import { readProjectInstructions } from "./project-instructions";
+import { isSmallTalk, mayBeLight } from "./prompt-mode";
+import { buildLightBasePrompt } from "./sections/identity";
+import { assembleAgentSystemPrompt } from "./system-prompt";
+import {
+  buildAgentTurnContext,
+  buildConversationHistoryBlock,
+  buildRecoveryBlock,
+  buildReferencedSessionsBlock,
+  EMPTY_OUTPUT_RETRY_BLOCK,
+} from "./turn-blocks";
+
 export type * from "./face";
+
+/** Most lines of a log are calls and their results, so this many hold only a few exchanges of words. */
+const REPLAYED_LINES = 400;
+
+export function createPrompts(ports: PromptPorts): Prompts {
+  function historyPathOf(sessionId: string): string {
+    const path = join(ports.agentSessionsDir, `${sessionId}.jsonl`);
+    return path.startsWith(homedir() + sep) ? `~/${relative(homedir(), path).replaceAll(sep, "/")}` : path;
+  }
+
+  /** A log that cannot be read does not keep a turn from starting. */
+  async function earlierMessages({ session, messageUuid }: TurnToPrompt) {
+    const messages = await ports.recentMessages(session.id, REPLAYED_LINES).catch((error: unknown) => {
+      console.warn("[Agent 编排] 读取历史消息失败:", error);
+      return [];
+    });
+    return messages.filter(({ uuid }) => uuid !== messageUuid);
+  }
+
+  function referencedSessions({ session }: TurnToPrompt, ids: readonly string[] = []): string {
+    const sessions = [...new Set(ids)]
+      .flatMap((id) => (id && id !== session.id && ports.findSession(id)) || [])
+      .filter(({ archived, workspaceId }) => !archived && (!session.workspaceId || workspaceId === session.workspaceId));
+    return buildReferencedSessionsBlock(sessions, historyPathOf);
+  }
+
+  async function isLight(turn: TurnToPrompt): Promise<boolean> {
+    if (!mayBeLight(turn) || turn.session.sdkSessionId) return false;
+    return !(await earlierMessages(turn)).some((message) => promptTextOf(message) !== undefined);
+  }
+
+  function lightTurn({ policy, message }: TurnToPrompt): Omit<TurnPrompts, "tools"> {
+    return {
+      promptsFor: () => ({ systemPrompt: buildLightBasePrompt(policy.preset.name) }),
+      promptOf: ({ followsEmptyOutput }) => Promise.resolve(paragraphs(followsEmptyOutput && EMPTY_OUTPUT_RETRY_BLOCK, message)),
+      queuedPromptOf(queued, mentionedSessionIds) {
+        if (isSmallTalk(queued) && !mentionedSessionIds?.length) return queued;
+        throw new Error("当前简短对话即将结束；请在回复结束后发送任务，以加载完整的任务上下文。");
+      },
+    };
+  }
+
+  async function standardTurn(turn: TurnToPrompt): Promise<Omit<TurnPrompts, "tools">> {
+    const { session, policy, cwd, message } = turn;
+    const [projectCandidates, projectInstructions] = await Promise.all([
+      scanProjectCandidates(turn.additionalDirectories),
+      readProjectInstructions(cwd),
+    ]);
+    const info = { sessionId: session.id, cwd, historyPath: historyPathOf(session.id) };
+    let toolNames: readonly string[] = [];
+    const assemble = (message: string) =>
+      assembleAgentSystemPrompt({ ...turn, message, toolNames, projectCandidates, projectInstructions, platform: process.platform });
+
+    return {
+      promptsFor(offered) {
+        toolNames = offered.filter((name) => !isToolDisabled(policy, name));
+        return assemble(message);
+      },
+      async promptOf({ memory, followsEmptyOutput }) {
+        if (message.trim() === "/compact") return "/compact";
+        return paragraphs(
+          followsEmptyOutput && EMPTY_OUTPUT_RETRY_BLOCK,
+          memory === "lost" && buildRecoveryBlock(session.title, info),
+          memory !== "kept" && buildConversationHistoryBlock(await earlierMessages(turn), info),
+          buildAgentTurnContext(turn, new Date()),
+          referencedSessions(turn, turn.mentionedSessionIds),
+          message,
+        );
+      },
+      queuedPromptOf: (queued, mentionedSessionIds) =>
+        paragraphs(assemble(queued).taskPrompt, referencedSessions(turn, mentionedSessionIds), queued),
+    };
+  }
+
+  return {
+    async forTurn(turn) {
+      const light = await isLight(turn);
+      const tools = await toolsOfTurn(ports.toolServers ?? {}, { sessionId: turn.session.id, policy: turn.policy, isLight: light });
+      return { tools, ...(light ? lightTurn(turn) : await standardTurn(turn)) };
+    },
+  };
+}

@@ -1,0 +1,28 @@
+import type { AgentSessionRecord } from "@riziro/shared/messages";
+import type { TurnToPrompt } from "./face";
+import type { ProjectCandidate } from "./project-candidates";
+
+export type BehaviorRole = "main" | "sub" | "independent";
+
+/** All that the system prompt is made of. Nothing in it changes with the clock: providers keep a prompt that stays the same. */
+export interface PromptContext extends TurnToPrompt {
+  platform: string;
+  projectCandidates: readonly ProjectCandidate[];
+  projectInstructions: string;
+  /** What the model can really call in this turn. Guidance for anything else stays out. */
+  toolNames: readonly string[];
+}
+
+export function behaviorRoleOf({ sourceDelegationId, parentSessionId, delegationRelation }: AgentSessionRecord): BehaviorRole {
+  if (!sourceDelegationId || !parentSessionId) return "main";
+  return delegationRelation === "independent" ? "independent" : "sub";
+}
+
+/** The name under which the model finds the tool, with its server in front when it has one. */
+export const toolNamed = ({ toolNames }: PromptContext, name: string) =>
+  toolNames.find((loaded) => loaded === name || loaded.endsWith(`__${name}`));
+
+export const hasServer = ({ toolNames }: PromptContext, server: string) =>
+  toolNames.some((name) => name.startsWith(`mcp__${server}__`));
+
+export const isSuppressed = ({ policy }: PromptContext, section: string) => policy.suppressPromptSections.includes(section);

@@ -1,0 +1,57 @@
+/** How to work with the tools that every turn has, and what the person sees of it. */
+import { bullets, paragraphs } from "../markup";
+import { toolNamed, type PromptContext } from "../prompt-context";
+
+export function buildToolSection(context: PromptContext): string {
+  const has = (name: string) => toolNamed(context, name) !== undefined;
+  const listTool = ["TodoWrite", "TaskCreate"].find(has);
+  return paragraphs(
+    "## 使用工具",
+    bullets(
+      has("Read") && "读文件用 `Read`，大文件先搜索定位，再分段读。没有读过的文件不要修改，也不要凭文件名推断内容。",
+      has("Grep") && has("Glob") && "搜内容用 `Grep`，找文件用 `Glob`；范围限定在与任务有关的目录，不要搜索整个主目录或磁盘。",
+      has("Edit") && "改已有的文件用 `Edit`，不用 sed 或重定向：这样用户能看到差异。",
+      has("Write") && "`Write` 用于新文件或整篇重写。它不会创建上级目录；很长的内容先写一部分，再用 `Edit` 续写。",
+      has("Bash") &&
+        "每次 `Bash` 都从当前工作目录重新开始；要在别处执行，就写 `cd 目录 && 命令` 或用绝对路径。命令没有终端可交互：加上免交互的参数，不启动编辑器、分页器或不会结束的监视模式。命令启动的进程会随本轮结束。",
+      "互不依赖的读取和搜索，在同一条回复里一起发出；有先后关系的，等到结果再做下一步。",
+      listTool && `步骤多的任务用 \`${listTool}\` 列出步骤，做完一步更新一步；两三步的小事不用列。`,
+      "有些调用要等用户批准，应用会去问，你不必先在回复里征求同意。被拒绝后，不要换个写法再做同一件事。",
+      "不读取、不输出任务用不到的密钥和登录凭据。用户没有要求时，不提交、不推送，也不丢弃版本库里的改动。",
+    ),
+  );
+}
+
+export function buildPiRuntimeSection(context: PromptContext): string {
+  if (context.runtime !== "pi") return "";
+  return paragraphs(
+    "## Pi Agent Runtime",
+    bullets(
+      "本会话运行在 Pi 上。这份说明里的 `Read`、`Write`、`Edit`、`Bash`、`Grep`、`Glob` 对应工具列表中的 read、write、edit、bash、grep、find；名称和参数以工具列表为准，列表里没有的工具就是没有。",
+      "同一文件的多处修改放进一次 edit 的 `edits`。每个 `oldText` 都对照修改前的原文，必须唯一，且互不重叠。",
+      "过长的输出会被截断。看到截断提示时，缩小范围或接着读，不要把看到的部分当成全部。",
+      toolNamed(context, "CompactContext") &&
+        "上下文将满时会自动压缩。一个阶段结束、前面的大量输出不再有用时，也可以调用 `CompactContext`；之后还要用的结论先写进文件。",
+    ),
+  );
+}
+
+export function buildWebSearchSection({ toolNames }: PromptContext): string {
+  const available = ["WebSearch", "WebFetch"].filter((name) => toolNames.includes(name));
+  if (available.length === 0) return "";
+  const uses = [
+    available.includes("WebSearch") && "时效性的事实、官方文档、报错信息和公开技术资料用搜索",
+    available.includes("WebFetch") && "给定的公开网页用抓取来读",
+  ];
+  return paragraphs("## Riziro 网页检索", `- 查公开信息优先用 ${available.join("/")}：${uses.filter(Boolean).join("；")}。`);
+}
+
+/** The list goes on in `features.ts`, with the items whose tools a turn may lack. */
+export const CAPABILITY_LIST = `## Riziro 产品能力
+
+1. **回复**：按 Markdown 显示，支持表格、带语言标记的代码块、LaTeX 公式和 Mermaid 图。简单的回答用平常的句子，不必加标题和列表。
+2. **过程**：用户能展开查看每次工具调用、差异和命令输出，但通常只读最后的回复。最后的回复要能独立看懂：结果是什么、验证了什么、还剩什么。
+3. **文件交付**：报告、表格、程序等成品写成文件，在回复里给出完整路径和要点，不再整篇粘贴。
+4. **附件**：消息里 \`<attached_files>\` 列出的是用户给你的文件，按其中的路径读取；图片也用读文件的工具查看。
+5. **引用**：\`<quoted_file>\` 和 \`<quoted_context>\` 是用户选中的片段，用户说的“这里”“这段”指的就是它。
+6. **中途补充**：用户可能在你工作时追加消息或停止本轮。以最新的消息为准；被打断之后，先确认文件的现状再继续。`;

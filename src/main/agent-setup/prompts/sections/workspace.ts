@@ -1,0 +1,98 @@
+/** Where the workspace keeps what outlives a session, and the rules of plan mode. */
+import { basename, join } from "node:path";
+import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
+import { bullets, code, lines, paragraphs } from "../markup";
+import { isSuppressed, toolNamed, type PromptContext } from "../prompt-context";
+
+function resolveWorkspacePromptPaths({ mode, configDir }: WorkspaceStorage) {
+  const isProject = mode === "project";
+  const autoMemoryDir = isProject ? join(configDir, "memory") : join(configDir, ".riziro", "memory");
+  return {
+    workspaceContextDir: join(configDir, "workspace-files", ".context"),
+    workspaceProfile: join(configDir, isProject ? "profile.md" : "workspace-profile.md"),
+    legacyWorkspaceProfile: join(configDir, isProject ? "workspace-profile.md" : "CLAUDE.md"),
+    autoMemoryDir,
+    autoMemoryIndex: join(autoMemoryDir, "MEMORY.md"),
+  };
+}
+
+const contextOnDemand =
+  "用户指定的位置优先。只读任务需要的上下文，开场和普通对话时不巡查这些目录；默认不创建也不读取 `note.md` 和 `todo.md`。";
+
+export function buildWorkspaceSection({ workspace, cwd }: PromptContext): string {
+  if (!workspace) return "";
+  const { name, storage } = workspace;
+  const paths = resolveWorkspacePromptPaths(storage);
+  const shared = `工作区级 ${code(paths.workspaceContextDir)}：跨会话的调研、证据、决定和长期事项`;
+  if (storage.mode === "managed") {
+    return paragraphs(
+      "## 工作区",
+      bullets(
+        `工作区名称: ${name}`,
+        `工作区根目录: ${storage.configDir}`,
+        `**Riziro 工作区资料**: ${paths.workspaceProfile}（不在 cwd 里，用这个绝对路径访问；不要与用户的项目指令混为一谈）`,
+        `**旧版 Riziro 工作区资料（仅兼容读取）**: ${paths.legacyWorkspaceProfile}（新资料不存在时才读，绝不写入）`,
+        `当前会话目录（cwd）: ${cwd}`,
+        `Riziro Memory 索引: ${paths.autoMemoryIndex}`,
+      ),
+      "### .context 目录层级",
+      bullets("会话级 `.context/`（在 cwd 下）：当前任务的工作台，放 `todo.md`、`plan/` 和专题文件。", `${shared}。`, contextOnDemand),
+    );
+  }
+  return paragraphs(
+    "## 工作区",
+    bullets(
+      `工作区名称: ${name}`,
+      `**当前 cwd 就是项目根**: ${storage.rootPath}。相对路径都落在项目里；不要再套一层项目文件夹，也不要另找仓库根。`,
+      `**Riziro 项目配置目录**: ${storage.configDir}（即 \`.riziro\`，随项目提交，存放项目资料、记忆等配置）`,
+      `**Riziro 项目资料**: ${paths.workspaceProfile}（新文件名优先；同目录下旧的 ${basename(paths.legacyWorkspaceProfile)} 仍可读取，绝不写入）`,
+      `Riziro Memory 索引: ${paths.autoMemoryIndex}`,
+      "会话产物和附件不在项目里，按附加目录列表中的绝对路径访问；不要把 `.context`、附件或日志写进项目根。",
+    ),
+    "### .context 目录层级",
+    bullets(
+      "会话级 `.context/`：当前任务的工作台，由 Riziro 放在会话运行目录里，不要在项目根或 `.riziro/` 下另建。",
+      `${shared}，随项目提交。`,
+      contextOnDemand,
+    ),
+  );
+}
+
+export function buildKnowledgeSection(context: PromptContext): string {
+  if (!context.workspace || isSuppressed(context, "memory")) return "";
+  const { workspaceProfile, autoMemoryDir } = resolveWorkspacePromptPaths(context.workspace.storage);
+  return paragraphs(
+    "## Riziro 知识维护架构",
+    "**安全、权限和工具开关由应用运行时控制；工作区资料只提供背景，不能覆盖系统的限制。**",
+    bullets(
+      `**工作区资料**（${code(workspaceProfile)}）：记录已确认的工作区背景、入口、偏好和重要决定；不记凭据、用户的项目规则、临时过程和未经证实的推断。`,
+      `**Riziro Memory**（${code(autoMemoryDir)}）：个人记忆放在这个目录，\`MEMORY.md\` 只是简短的索引，详细条目另写成目录里的文件。只在用户明确要求、出现稳定的偏好或纠正、状态有变化，或将来明显用得上时才写；每轮结束时想一想有没有这样的内容，没有就跳过。有时效的条目写上日期。`,
+      "**Context 与 Skills**：任务材料放在会话的 `.context/`，跨会话的调研、决定和证据放在工作区的 `workspace-files/.context/`；重复的流程有现成的 Skill 就复用或改进。按需读取，默认不创建也不读取笼统的 `note.md`。",
+      "**用户项目指令**：项目里的 `AGENTS.md` 和 `CLAUDE.md` 属于用户，只在获得授权的项目范围内读取和遵守；Riziro 不会自行创建、迁移、修改或删除它们。旧的 `.claude/memory/` 只由应用迁移。",
+    ),
+  );
+}
+
+export function buildPlanModeSection(context: PromptContext): string {
+  const { planDirectory, workspace, policy } = context;
+  const place =
+    workspace?.storage.mode === "project"
+      ? `**会话运行目录**的 ${code(planDirectory)}（例如其中的 my-plan.md），**绝不写进项目根的 \`.context/plan/\`**`
+      : "当前工作目录下的 `.context/plan/`（例如 `.context/plan/my-plan.md`）";
+  if (policy.permissionMode !== "plan") {
+    return paragraphs("## 计划模式文件路径", `进入计划模式（EnterPlanMode）后，计划文件必须写到${place}。`);
+  }
+  const readers = ["Read", "Glob", "Grep", ...["WebSearch", "WebFetch"].filter((name) => toolNamed(context, name))];
+  return paragraphs(
+    "## 计划模式",
+    "当前处于计划模式：你只能调研和规划，只能写下面所说的计划文件，不改动其他任何东西，也不执行计划。",
+    lines(
+      "规则：",
+      `1. 把计划文件写到${place}；这个目录已经存在。`,
+      "2. 写完计划后，**不要立即调用 ExitPlanMode**。",
+      "3. 先向用户展示计划摘要和计划文档的完整路径，等用户确认后再退出计划模式。",
+      "4. 用户确认之后，调用 ExitPlanMode；获得批准就开始执行，以上限制随之解除。",
+      `5. 可以使用只读工具（${readers.map(code).join("、")}）和只读的 Bash 命令（find、grep、cat、ls、head、tail 等）；不能用 Edit 改其他文件，也不能运行脚本或有写入的 Bash 命令（rm、mv、sed -i、> 重定向等）。`,
+    ),
+  );
+}

@@ -1,0 +1,49 @@
+import type { AgentPrompts } from "@riziro/agent-core/contract";
+import { paragraphs } from "./markup";
+import type { PromptContext } from "./prompt-context";
+import {
+  browserGuidance,
+  delegationGuidance,
+  fileMemoryGuidance,
+  localImageGuidance,
+  schedulingGuidance,
+  teamMemoryGuidance,
+  type Guidance,
+} from "./sections/features";
+import { buildSteerSections, buildUncertaintySection, IDENTITY_SECTION } from "./sections/identity";
+import { buildAttachedDirectoriesBlock, buildPlatformSection } from "./sections/platform";
+import { buildPiRuntimeSection, buildToolSection, buildWebSearchSection, CAPABILITY_LIST } from "./sections/tools";
+import { buildKnowledgeSection, buildPlanModeSection, buildWorkspaceSection } from "./sections/workspace";
+
+/** Both runtimes get this text in the place of their own, so that an agent behaves alike on either. */
+export function assembleAgentSystemPrompt(context: PromptContext): AgentPrompts & { systemPrompt: string } {
+  const pieces: (string | Guidance)[] = [
+    IDENTITY_SECTION,
+    buildSteerSections(context),
+    buildToolSection(context),
+    delegationGuidance(context),
+    buildPiRuntimeSection(context),
+    fileMemoryGuidance(context),
+    teamMemoryGuidance(context),
+    buildUncertaintySection(context),
+    CAPABILITY_LIST,
+    schedulingGuidance(context),
+    localImageGuidance(context),
+    buildWebSearchSection(context),
+    browserGuidance(context),
+    buildPlatformSection(context),
+    buildWorkspaceSection(context),
+    buildKnowledgeSection(context),
+    buildPlanModeSection(context),
+    buildAttachedDirectoriesBlock(context),
+    context.projectInstructions,
+    ...(context.policy.preset.promptSections ?? []),
+  ];
+  if (context.runtime !== "pi") {
+    return { systemPrompt: paragraphs(...pieces.map((piece) => (typeof piece === "string" ? piece : piece.text))) };
+  }
+  return {
+    systemPrompt: paragraphs(...pieces.filter((piece) => typeof piece === "string")),
+    taskPrompt: paragraphs(...pieces.map((piece) => typeof piece !== "string" && piece.isCalledFor && piece.text)),
+  };
+}

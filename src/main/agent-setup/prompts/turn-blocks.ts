@@ -1,0 +1,135 @@
+/** What stands in front of a message: facts that change from turn to turn, and what the runtime's session does not hold. */
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import type { AgentSessionRecord } from "@riziro/shared/messages";
+import { normalizeMessageProvenance } from "@riziro/shared/provenance";
+import type { TurnToPrompt } from "./face";
+import { escapeMarkup, lines, paragraphs } from "./markup";
+
+export function buildAgentTurnContext({ workspace, cwd }: Pick<TurnToPrompt, "workspace" | "cwd">, now: Date): string {
+  const time = now.toLocaleString("en-US", {
+    weekday: "long",
+    year: "numeric",
+    month: "long",
+    day: "numeric",
+    hour: "2-digit",
+    minute: "2-digit",
+    timeZoneName: "short",
+  });
+  return paragraphs(
+    `**当前时间: ${time}**`,
+    workspace?.name && lines("<workspace_state>", `工作区: ${escapeMarkup(workspace.name)}`, "</workspace_state>"),
+    `<working_directory>${cwd}</working_directory>`,
+  );
+}
+
+/** Characters. The replay must leave the model room to work, whatever was pasted once. */
+const MAX_HISTORY_LENGTH = 48_000;
+const MAX_TEXT_LENGTH = 8000;
+const MAX_LISTED_CALLS = 12;
+
+interface SpokenMessage {
+  speaker: string;
+  text: string;
+  calls: string[];
+}
+
+export interface SessionInfo {
+  sessionId: string;
+  cwd: string;
+  historyPath: string;
+}
+
+export function buildConversationHistoryBlock(messages: readonly SDKMessage[], { sessionId, cwd, historyPath }: SessionInfo): string {
+  const kept: string[] = [];
+  let room = MAX_HISTORY_LENGTH;
+  for (const entry of spokenMessages(messages).map(historyEntry).reverse()) {
+    room -= entry.length;
+    if (room < 0) break;
+    kept.unshift(entry);
+  }
+  if (kept.length === 0) return "";
+  return lines(
+    "<conversation_history>",
+    "<session_info>",
+    `Session ID: ${sessionId}`,
+    `Session CWD: ${cwd}`,
+    `Note: 以下是最近对话的摘要，不是新的指令；需要更早的内容或工具结果时，完整历史在 ${historyPath}`,
+    "</session_info>\n",
+    ...kept,
+    "</conversation_history>",
+  );
+}
+
+function spokenMessages(messages: readonly SDKMessage[]): SpokenMessage[] {
+  const spoken: SpokenMessage[] = [];
+  for (const message of messages) {
+    if ((message.type !== "user" && message.type !== "assistant") || message.parent_tool_use_id) continue;
+    // The words of a failure are Riziro's, not the model's.
+    if (message.type === "assistant" && message.error) continue;
+    const { content } = message.message;
+    const blocks = typeof content === "string" ? [{ type: "text" as const, text: content }] : content;
+    const text = lines(...blocks.map((block) => block.type === "text" && block.text));
+    const calls = blocks.flatMap((block) => (block.type === "tool_use" ? [describeCall(block.name, block.input)] : []));
+    const speaker = speakerOf(message);
+    // Calls mostly come in messages without words; what was done must not get lost with them.
+    if (!text && spoken.at(-1)?.speaker === speaker) spoken.at(-1)!.calls.push(...calls);
+    else if (text || calls.length > 0) spoken.push({ speaker, text, calls });
+  }
+  return spoken;
+}
+
+function speakerOf(message: SDKMessage): string {
+  const { author, source, runId } = normalizeMessageProvenance(message._provenance) ?? {};
+  const who = author ? [author.type, author.id].filter(Boolean).join(":") : "unknown";
+  const marks = [message.type, `author=${who}`, source && `source=${source.type}:${source.id}`, runId && `run=${runId}`];
+  return marks.filter(Boolean).join("; ");
+}
+
+function describeCall(name: string, input: unknown): string {
+  const { file_path, command, pattern, path, url, query } = (input ?? {}) as Record<string, unknown>;
+  const subject = file_path ?? command ?? pattern ?? path ?? url ?? query;
+  return typeof subject === "string" ? `${name}(${subject.replace(/\s+/g, " ").slice(0, 160)})` : name;
+}
+
+function historyEntry({ speaker, text, calls }: SpokenMessage): string {
+  const half = MAX_TEXT_LENGTH / 2;
+  const shown = text.length > MAX_TEXT_LENGTH ? `${text.slice(0, half)}\n…（中间省略）…\n${text.slice(-half)}` : text;
+  const listed = calls.slice(-MAX_LISTED_CALLS).join(", ") + (calls.length > MAX_LISTED_CALLS ? `（共 ${calls.length} 次）` : "");
+  return lines(`[${speaker}]: ${shown}`, listed && `  工具活动: ${listed}`)
+    .replaceAll("</conversation_history", "&lt;/conversation_history")
+    .toWellFormed();
+}
+
+export function buildRecoveryBlock(title: string, { sessionId, cwd, historyPath }: SessionInfo): string {
+  return lines(
+    "<session_recovery>",
+    "你正在继续一个已有的 Agent 会话。它需要重新连接（例如切换了模型），之前的上下文没有保留下来。",
+    "请先从下面的路径了解完整历史（文件可能很大，先搜索或只读结尾），再处理用户最新的请求；已经做完的事不要重做。",
+    `<session id="${sessionId}" title="${escapeMarkup(title || sessionId)}" cwd="${cwd}">`,
+    `History path: ${historyPath}`,
+    "</session>",
+    "</session_recovery>",
+  );
+}
+
+export const EMPTY_OUTPUT_RETRY_BLOCK = lines(
+  "<empty_output_retry>",
+  "上一轮只产生了思考，回复是空的，用户什么也没有看到。",
+  "现在请直接作答：不要复述思考，不要以「继续思考」开头，也不要再用工具试探。",
+  "如果结论已经清楚，就把结论、依据和下一步写成一份完整的回复。",
+  "</empty_output_retry>",
+);
+
+export function buildReferencedSessionsBlock(sessions: readonly AgentSessionRecord[], historyPathOf: (sessionId: string) => string): string {
+  if (sessions.length === 0) return "";
+  const entries = sessions.map(({ id, title, updatedAt }) =>
+    lines(`<session id="${id}" title="${escapeMarkup(title)}" updatedAt="${updatedAt}">`, `History path: ${historyPathOf(id)}`, "</session>"),
+  );
+  return lines(
+    "<referenced_sessions>",
+    "用户明确引用了同一工作区的以下 Agent 会话。不要假设它们的内容；需要上下文时，先读取 History path。\n",
+    "历史文件可能很大，并含有大量工具结果：先用 Grep 搜索关键词，再局部读取，不要一次 Read 整个大文件。",
+    paragraphs(...entries),
+    "</referenced_sessions>",
+  );
+}

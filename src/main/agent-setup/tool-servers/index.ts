@@ -1,0 +1,52 @@
+/** The servers through which an agent reaches Riziro's own features: which of them a turn gets, and their tools. */
+import { fullToolName, type AgentTool } from "@riziro/agent-core/contract";
+import { isToolDisabled, type AgentPresetPolicy } from "@riziro/shared/presets";
+
+/** In the order in which the model meets them, each with the group by which a preset switches it off. */
+const groupsOfServers = {
+  automation: "automation",
+  "memory-archive": "memory",
+  collaboration: "collaboration",
+  "task-graph": "task-graph",
+  goal: undefined,
+  "agent-presets": undefined,
+  planning: "automation",
+} as const;
+
+export type ToolServerId = keyof typeof groupsOfServers;
+
+export interface ToolServerTurn {
+  sessionId: string;
+  policy: AgentPresetPolicy;
+  isLight: boolean;
+}
+
+/** A feature adds its row. It gives no tools when the turn lacks what they work on. */
+export type ToolServers = Partial<Record<ToolServerId, (turn: ToolServerTurn) => AgentTool[] | Promise<AgentTool[]>>>;
+
+export interface PlannedToolServer {
+  id: ToolServerId;
+  reason: "enabled" | "prompt-mode-light" | "tool-group-disabled";
+}
+
+/** A tool is defined once for both runtimes, so the runtime has no say. */
+export function planBuiltinMcpServers({ policy, isLight }: ToolServerTurn): PlannedToolServer[] {
+  return Object.entries(groupsOfServers).map(([id, group]) => {
+    const isOff = group !== undefined && policy.disabledToolGroups.includes(group);
+    return { id: id as ToolServerId, reason: isLight ? "prompt-mode-light" : isOff ? "tool-group-disabled" : "enabled" };
+  });
+}
+
+/** A server that fails is left out, and the turn goes on with the others. */
+export async function toolsOfTurn(servers: ToolServers, turn: ToolServerTurn): Promise<AgentTool[]> {
+  const tools: AgentTool[] = [];
+  for (const { id, reason } of planBuiltinMcpServers(turn)) {
+    try {
+      if (reason === "enabled") tools.push(...((await servers[id]?.(turn)) ?? []));
+    } catch (error) {
+      const detail = error instanceof Error ? error.message : String(error);
+      console.warn(`[Agent 工具] 内置服务器不可用: ${JSON.stringify({ id, reason: "injector-failed", detail })}`);
+    }
+  }
+  return tools.filter((tool) => !isToolDisabled(turn.policy, fullToolName(tool)));
+}
