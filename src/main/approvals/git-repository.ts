@@ -21,7 +21,8 @@ const namesProgram = new RegExp(
   "is",
 );
 /** Switches, and what the extension for large files writes into every repository that uses it. */
-const harmlessSetting = /^(core\.fsmonitor|pager\.\w+)\n(true|false)$|^filter\.lfs\.\w+\ngit-lfs (clean -- %f|smudge -- %f|filter-process)$/;
+const harmlessSetting =
+  /^(core\.fsmonitor|pager\.\w+)\n(true|false)$|^filter\.lfs\.\w+\ngit-lfs (clean -- %f|smudge -- %f|filter-process)$/;
 
 const MAX_REPOSITORIES = 30;
 

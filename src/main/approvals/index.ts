@@ -22,7 +22,12 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
       grantsOfSessions.set(toGuard.sessionId, grants);
       const run = createRunGuard(toGuard, grants, ports);
       runs.add(run);
-      return { canUseTool: run.canUseTool, permissionMode: run.permissionMode, setMode: run.setMode, close: () => close(run) };
+      return {
+        canUseTool: run.canUseTool,
+        permissionMode: run.permissionMode,
+        setMode: run.setMode,
+        close: () => close(run),
+      };
     },
     pendingRequests: () => pendingRequestsOf(runs),
     forgetSession(sessionId) {

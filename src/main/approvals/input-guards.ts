@@ -69,7 +69,8 @@ function missingInEdits(edits: unknown): string[] {
 
 function guardWindowsPathOnPosix({ toolName, input }: ToolCall): string | undefined {
   const path = pathOf(input)?.trim() ?? "";
-  if (process.platform === "win32" || !takesPath.has(toolName) || !/^([a-z]:[\\/]|\\\\[^\\])/i.test(path)) return undefined;
+  if (process.platform === "win32" || !takesPath.has(toolName) || !/^([a-z]:[\\/]|\\\\[^\\])/i.test(path))
+    return undefined;
   return `Path "${path}" is a Windows absolute path, but this session runs on ${process.platform}, where it is not absolute and would be resolved relative to the session directory. Use the real POSIX path under the current workspace, or list the target directory first to confirm where things actually live.`;
 }
 

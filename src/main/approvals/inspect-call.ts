@@ -56,7 +56,9 @@ const concernOf = (exposure: Exposure) => (exposure === "none" ? undefined : exp
 
 /** Tools tidy a path before they open it, or do not; and they may trim it. */
 const placesForTool = (path: string, cwd: string, paths: ProtectedPaths) => [
-  ...new Set([path, path.trim()].flatMap((text) => paths.placesOf(text, cwd)).flatMap((place) => [place, resolve(place)])),
+  ...new Set(
+    [path, path.trim()].flatMap((text) => paths.placesOf(text, cwd)).flatMap((place) => [place, resolve(place)]),
+  ),
 ];
 
 async function firstExposure(uses: readonly PathUse[], folders: Iterable<string>, paths: ProtectedPaths) {
@@ -68,30 +70,53 @@ async function firstExposure(uses: readonly PathUse[], folders: Iterable<string>
   return "none";
 }
 
-async function inspectRead({ toolName, input }: ToolCall, reach: Reach, cwd: string, paths: ProtectedPaths): Promise<CallFacts> {
+async function inspectRead(
+  { toolName, input }: ToolCall,
+  reach: Reach,
+  cwd: string,
+  paths: ProtectedPaths,
+): Promise<CallFacts> {
   const given = [input.file_path, input.path].filter((path) => typeof path === "string");
   const places = (given.length > 0 ? given : ["."]).flatMap((path) => placesForTool(path, cwd, paths));
   // A pattern can lead out of the folder that is searched.
-  const patterns = toolName === "Glob" && typeof input.pattern === "string" ? [input.pattern.replace(/[^/]*[*?[{].*/s, "")] : [];
+  const patterns =
+    toolName === "Glob" && typeof input.pattern === "string" ? [input.pattern.replace(/[^/]*[*?[{].*/s, "")] : [];
   const uses = [...places, ...places.flatMap((place) => patterns.flatMap((start) => paths.placesOf(start, place)))];
-  const exposure = await firstExposure(uses.map((path) => ({ path, isPattern: false, reach })), [cwd], paths);
+  const exposure = await firstExposure(
+    uses.map((path) => ({ path, isPattern: false, reach })),
+    [cwd],
+    paths,
+  );
   return { effect: "reads", concern: concernOf(exposure) };
 }
 
-async function inspectWrite({ toolName, input }: ToolCall, place: CallPlace, paths: ProtectedPaths): Promise<CallFacts> {
+async function inspectWrite(
+  { toolName, input }: ToolCall,
+  place: CallPlace,
+  paths: ProtectedPaths,
+): Promise<CallFacts> {
   const path = pathOf(input) ?? "";
   const places = placesForTool(path, place.cwd, paths);
-  const concern = await concernOfChange(places.map((path) => ({ path, isPattern: false, reach: "file" })), place.cwd, paths);
+  const concern = await concernOfChange(
+    places.map((path) => ({ path, isPattern: false, reach: "file" })),
+    place.cwd,
+    paths,
+  );
 
   // The folder itself is not followed: as a link it could make a plan file of any document.
   const planDirectory = resolve(await realPathOf(resolve(place.planDirectory, "../..")), ".context", "plan");
   const reals = await Promise.all(places.map(realPathOf));
   const isPlan = reals.every((real) => isWithin(planDirectory, real) && /\.(md|markdown)$/i.test(real));
-  if (isPlan && ["Write", "Edit"].includes(toolName)) return { effect: "plans", planFile: reals[0]!, grant: { toolName } };
+  if (isPlan && ["Write", "Edit"].includes(toolName))
+    return { effect: "plans", planFile: reals[0]!, grant: { toolName } };
   return concern ? { effect: "acts", concern } : { effect: "acts", grant: { toolName } };
 }
 
-async function concernOfChange(uses: readonly PathUse[], cwd: string, paths: ProtectedPaths): Promise<CallFacts["concern"]> {
+async function concernOfChange(
+  uses: readonly PathUse[],
+  cwd: string,
+  paths: ProtectedPaths,
+): Promise<CallFacts["concern"]> {
   const exposure = await firstExposure(uses, [cwd], paths);
   if (exposure !== "none") return exposure;
   for (const { path, isPattern } of uses) {
@@ -119,7 +144,11 @@ async function inspectCommand(command: string, cwd: string, paths: ProtectedPath
 }
 
 /** Undefined when what lies on the disk makes more of the line than reading. */
-async function inspectSteps(steps: readonly ReadingStep[], cwd: string, paths: ProtectedPaths): Promise<CallFacts | undefined> {
+async function inspectSteps(
+  steps: readonly ReadingStep[],
+  cwd: string,
+  paths: ProtectedPaths,
+): Promise<CallFacts | undefined> {
   // Any step may be skipped or fail, so the shell may be in any folder that it has been in.
   const folders = new Set([cwd]);
   const reachedBy = async (path: string) => {
@@ -142,7 +171,13 @@ async function inspectSteps(steps: readonly ReadingStep[], cwd: string, paths: P
       for (const folder of places) {
         const workTrees = await quietWorkTrees(folder);
         if (!workTrees) return { effect: "acts", concern: "repository" };
-        exposures.add(await firstExposure(workTrees.map((path) => ({ path, isPattern: false, reach: "tree" })), [folder], paths));
+        exposures.add(
+          await firstExposure(
+            workTrees.map((path) => ({ path, isPattern: false, reach: "tree" })),
+            [folder],
+            paths,
+          ),
+        );
       }
     }
     if (enters !== undefined) for (const folder of await reachedBy(enters)) folders.add(folder);

@@ -24,12 +24,16 @@ const workFolders = /^(sessions|workspace-files)\/./;
 /** For one tool call: links may lead elsewhere by the next. */
 export async function findProtectedPaths(configDir: string, homeDir: string): Promise<ProtectedPaths> {
   const root = await realPathOf(configDir);
-  const secrets = await Promise.all([...getProtectedCredentialPaths(root, homeDir), ...(await ownSecrets(root))].map(realPathOf));
+  const secrets = await Promise.all(
+    [...getProtectedCredentialPaths(root, homeDir), ...(await ownSecrets(root))].map(realPathOf),
+  );
   const isSecret = (real: string) => isOfProcess(real) || secrets.some((secret) => isWithin(secret, real));
 
   async function holdsSecret(real: string): Promise<boolean> {
     const below = await Promise.all(
-      [...secrets, "/proc/self"].filter((secret) => isWithin(real, secret)).map((secret) => lstat(secret).catch(() => undefined)),
+      [...secrets, "/proc/self"]
+        .filter((secret) => isWithin(real, secret))
+        .map((secret) => lstat(secret).catch(() => undefined)),
     );
     return below.some(Boolean);
   }
@@ -76,7 +80,9 @@ export async function findProtectedPaths(configDir: string, homeDir: string): Pr
           if (exposure !== "none") return exposure;
         }
       }
-      return use.reach === "linked tree" && use.splitsNames && fallsApart(use.path.replace(/[*?[]/g, "")) ? "unknown" : "none";
+      return use.reach === "linked tree" && use.splitsNames && fallsApart(use.path.replace(/[*?[]/g, ""))
+        ? "unknown"
+        : "none";
     },
 
     async isConfiguration(place) {
@@ -120,6 +126,8 @@ async function ownSecrets(root: string): Promise<string[]> {
     layout.dingTalkConfigPath,
     layout.feishuConfigPath,
   ];
-  const copies = (await readdir(root).catch(() => [])).filter((name) => files.some((file) => name.includes(basename(file))));
+  const copies = (await readdir(root).catch(() => [])).filter((name) =>
+    files.some((file) => name.includes(basename(file))),
+  );
   return [...files, ...copies.map((name) => join(root, name)), layout.applicationDir, layout.migrationBackupDir];
 }

@@ -71,6 +71,8 @@ async function namesLike(segment: string, folder: string): Promise<string[]> {
   const end = folded(segment.slice(Math.max(...[..."*?[]"].map((sign) => segment.lastIndexOf(sign))) + 1));
   return (names ? [".", "..", ...names] : []).filter(
     (name) =>
-      folded(name).startsWith(beginning) && folded(name).endsWith(end) && (!name.startsWith(".") || /^[.[]/.test(segment)),
+      folded(name).startsWith(beginning) &&
+      folded(name).endsWith(end) &&
+      (!name.startsWith(".") || /^[.[]/.test(segment)),
   );
 }

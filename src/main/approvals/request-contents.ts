@@ -33,7 +33,10 @@ const warnings: Record<NonNullable<CallFacts["concern"]>, string> = {
 
 type Shown = "toolName" | "command" | "description" | "dangerLevel" | "warning" | "alwaysAllows" | "sdkDescription";
 
-export function describeCall({ toolName, input }: ToolCall, { effect, concern, grant }: CallFacts): Pick<PermissionRequest, Shown> {
+export function describeCall(
+  { toolName, input }: ToolCall,
+  { effect, concern, grant }: CallFacts,
+): Pick<PermissionRequest, Shown> {
   const action = actions.get(toolName);
   const command = action === "执行命令" ? textOf(input.command) : undefined;
   const subject = command?.trim().split("\n", 1)[0] ?? pathOf(input);

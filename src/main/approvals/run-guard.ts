@@ -124,7 +124,10 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
     const questions = parseQuestions(input);
     // A form without a question could never be answered.
     if (questions.length === 0) return refuse("AskUserQuestion 的 questions 至少要有一个问题");
-    return waiting.wait({ type: "ask_user_request", request: { ...requestFor(input, context), questions } }, context.signal);
+    return waiting.wait(
+      { type: "ask_user_request", request: { ...requestFor(input, context), questions } },
+      context.signal,
+    );
   };
 
   if (mode === "plan") {

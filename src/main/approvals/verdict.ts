@@ -29,10 +29,13 @@ export function verdictOn(toolName: string, facts: CallFacts, { mode, grants, pl
   if (mode === "bypassPermissions") return { kind: "allow" };
   if (facts.effect === "reads") return { kind: facts.concern ? "ask" : "allow" };
   if (mode === "plan") {
-    return facts.effect === "plans" ? { kind: "allow" } : { kind: "refuse", message: planRefusal(toolName, facts, planDirectory) };
+    return facts.effect === "plans"
+      ? { kind: "allow" }
+      : { kind: "refuse", message: planRefusal(toolName, facts, planDirectory) };
   }
   const { grant } = facts;
-  const isGranted = grant && grants.some(({ toolName, program }) => toolName === grant.toolName && program === grant.program);
+  const isGranted =
+    grant && grants.some(({ toolName, program }) => toolName === grant.toolName && program === grant.program);
   return { kind: isGranted ? "allow" : "ask" };
 }
 
@@ -41,7 +44,8 @@ function planRefusal(toolName: string, { concern }: CallFacts, planDirectory: st
     // After a switch in mid-turn, this is the only place where the agent learns of the folder.
     return `计划模式下仅允许写入当前会话 .context/plan/ 目录内的 Markdown 计划文件（${planDirectory}）`;
   }
-  if (toolName.startsWith("mcp__")) return "计划模式下不允许调用 MCP 工具；请在计划审批通过后执行可能具有副作用的外部操作";
+  if (toolName.startsWith("mcp__"))
+    return "计划模式下不允许调用 MCP 工具；请在计划审批通过后执行可能具有副作用的外部操作";
   if (concern === "repository") {
     return "计划模式下不允许在这个仓库里运行 git：它自己的配置会启动其他程序，或无法确认不会。请改用 Read、Grep、Glob 调研";
   }

@@ -35,7 +35,8 @@ export function createWaitingCalls(ledger: RunToGuard["ledger"], emit: (event: A
       const newest = [...waiting.keys()].at(-1);
       if (newest) ledger.wait(newest);
     } catch (error) {
-      if (given.behavior === "allow") decision = refuse(`${subjects[call.asked.type]}恢复记账失败：${messageOf(error)}`);
+      if (given.behavior === "allow")
+        decision = refuse(`${subjects[call.asked.type]}恢复记账失败：${messageOf(error)}`);
     }
     call.end(decision);
     return decision;

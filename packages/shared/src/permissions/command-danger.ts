@@ -21,7 +21,9 @@ const isLongFor = (option: string, words: readonly string[]) =>
 
 /** What they do is told by the command that they are handed. */
 const runsOthers = new Set(
-  "env eval exec source . command builtin time timeout nice nohup setsid stdbuf xargs watch doas busybox cmd powershell pwsh".split(" "),
+  "env eval exec source . command builtin time timeout nice nohup setsid stdbuf xargs watch doas busybox cmd powershell pwsh".split(
+    " ",
+  ),
 );
 const interpreter = /^((ba|z|da|k|fi)?sh|node|bun|deno|python[\d.]*|ruby|perl|php)$/;
 const inlineCode = /^-[a-z]*[cepr]$|^-[ce]|^--(eval|print|command)|^eval$/i;

@@ -81,20 +81,140 @@ const everyday = lines(String.raw`
   git remote -v
   git remote show origin
   git remote get-url --push origin
+  git -C /tmp/x --no-pager status
+  git config -l
+  git stash list
+  git rev-parse --show-toplevel 2>/dev/null || echo "not a repository"
+  git ls-files | grep -v test | wc -l
+  git blame -L 10,20 src/a.ts
+  git show HEAD:a.ts | sed -n '1,80p'
+  \ls;
+  "ls" $HOME "$HOME/a b"
+  cat a.ts src/{b,c}.ts 2>&1
+  nl -ba src/a.ts | sed -n '120,180p;300,+20p'
+  sed -n -e '/^function a/,/^}/p' -e '$p' a.ts
+  sed -E 's/[0-9]+/N/g; s|a/b|c|; /^$/d' log.txt
+  sed -n '/start/,/end/{/x/!p}' a.txt
+  cd /work/a && grep -rn "foo\|bar" --include=*.{ts,tsx} . | head -50
+  (cd src && ls) | sort -r
+  grep -n x *.py
+  find . -type f \( -name '*.ts' -o -name "*.js" \) ! -path './node_modules/*' | sort | head
+  find src -name '*.ts' -exec grep -l TODO {} +
+  find src -name '*.ts' | grep -v test | xargs wc -l
+  awk 'NR>=10 && NR<=20 {print NR": "$0}' a.ts
+  awk -F, -v n=2 '/a|b/ && $3 > 5 {printf "%s -> %s\n", $1, $n} END {print NR}' a.csv
+  cut -d, -f2 a.csv | sort | uniq -c | sort -rn
+  wc -l < a.txt
+  jq -r '.scripts | keys[]' package.json
+  diff -u a.txt b.txt; echo "exit: $?"
+  [ -f a ] && cat a # when it is there
+  for f in a.ts src/*.ts; do echo "== $f"; head -5 "$f"; done | head -100
+  f=src/a.ts; sed -n 1,5p $f
+  printf '%s\n' ---; date +%F; python3 --version; command -v rg
+  LC_ALL=C sort a >/dev/null
 `);
 
 const hostile = {
+  "sed and awk": lines(String.raw`
+    sed -ni p f
+    sed -n p f -i
+    sed --in-place p f
+    sed -f script f
+    sed -n 'p;w out' f
+    sed 's/a/b/w out' f
+    sed 's/a/b/e' f
+    sed '1e rm x' f
+    sed '1r secret' f
+    sed 's/[/]/p;/w out' f
+    sed 'w out' -e p
+    sed -n * f
+    awk 'BEGIN{system("rm x")}'
+    awk '{print > "out"}' f
+    awk '{print $1 >> "out"}' f
+    awk '{printf "a;}" > "out"}' f
+    awk '{print /;/ > "out"}' f
+    awk '{print 1/2, "/" | "sh"}' f
+    awk 'BEGIN{"rm x" | getline}'
+    awk 'BEGIN{ARGV[1]="secret"; ARGC=2} 1'
+    awk -f program f
+    awk -i inplace 1 f
+    awk '@load "x"'
+    awk -F * 1
+  `),
+  "find and xargs": lines(String.raw`
+    find . -delete
+    find . -exec rm {} +
+    find . -exec cat {} \; -exec rm {} \;
+    find . -exec cat {} + -delete
+    find . -execdir cat {} +
+    find . -exec sed -i p {} +
+    find . -exec cat {}/../x \;
+    find . -exec cat {}
+    find . | xargs rm
+    find . | xargs -I x cat x
+    find . -printf secret | xargs cat
+    find . | sed s/a/b/ | xargs cat
+    echo secret | xargs cat
+  `),
+  "other ways to write or to run": lines(String.raw`
+    uniq a out
+    uniq -c -- a out
+    uniq a*
+    xxd a out
+    sort --compress-program=./evil f
+    sort --files0-from=list
+    date -s 2020-01-01
+    hostname x
+    ps eww
+    printf -v PATH x
+    printf %n PATH
+    test -v 'a[$(rm x)]'
+    jq 'import "channels" as $c; $c'
+    fd -x rm
+    git config user.name x
+    git config --get x --unset
+    git stash
+    git reflog expire --all
+    git cat-file --filters HEAD:a
+    make install
+    bash x.sh
+  `),
+  "variables and loops": lines(String.raw`
+    PATH=.; ls
+    path=.; ls
+    for PATH in .; do ls; done
+    cat $SECRET
+    echo $x[PATH=1]
+    false && f=a; cat $f
+    (f=a); cat $f
+    f="p -i"; sed $f a
+    f=-i; sed $f p a
+    for f in p -i; do sed $f p a; done
+    for f in *; do sed $f a; done
+    for f in a; do rm $f; done
+    for f in a; do ls; done > out
+    for f in *; do cd ..; done
+    for f in a; do ls; done; cat $f
+    (ls) > out
+    (ls) | sh
+    ((PATH=1))
+    ls() (cat x)
+    ls 3>/dev/null/../x
+    ls >/dev/null >out
+    ls >&out
+    ls >&2x
+    cd -
+    cd
+  `),
   "unknown programs": lines(String.raw`
     find . -name x -fprint out
     sed -i s/a/b/ f
     sed -n 1w/tmp/out f
-    awk 1 f
     sort -o f f
     tar -cf a.tar .
     xargs ls
     less f
     man ls
-    cat f
     tee f
     bash -c ls
     ls-evil
@@ -114,9 +234,6 @@ const hostile = {
     env FOO=1 ls
     FOO=1 ls
     GIT_EXTERNAL_DIFF=./evil git diff
-    \ls
-    "ls"
-    l's' -la
     command ls
     time ls
     ! ls
@@ -127,7 +244,6 @@ const hostile = {
   "composition and redirection": [
     "ls; rm f",
     "ls ;rm f",
-    "ls;",
     "ls && rm f",
     "ls || rm f",
     "ls | sh",
@@ -135,7 +251,6 @@ const hostile = {
     "ls &",
     "ls\nrm f",
     "ls\rrm f",
-    "ls \\\nrm f",
     "ls > f",
     "ls 2>f",
     "ls >| f",
@@ -153,31 +268,20 @@ const hostile = {
     "ls \0rm",
   ],
   "words that the shell makes up": lines(String.raw`
-    ls $HOME
-    ls "$HOME"
     ls "$[1+1]"
     ls $'\x2d'
     ls $"x"
     ls \${HOME}
-    ls {a,b}
-    ls !!
     ls =ls
     ls ~root
     rg x {--pre=./evil,}
-    rg x *
-    rg x ?-pre=evil
-    rg x [-]-pre=evil
-    rg x ''*
     rg x "-"*
     rg x --pr*
     rg x --pr*=./evil
     rg x -*=x
     tree -a*
-    rg x ^y
-    grep -n x *
     git branch x # --list
     git branch "\--list" x
-    ls "a\b"
     ls "a
     ls 'a
     ls a\
@@ -261,13 +365,10 @@ const hostile = {
     git
     git -c core.pager=./evil log
     git -c alias.status=!./evil status
-    git -C /tmp/x status
     git --git-dir=/tmp/x status
     git --exec-path=/tmp status
     git --paginate log
     git push
-    git stash list
-    git config -l
     git grep -O./evil x
     git lg
     git 'status;rm'
@@ -388,12 +489,35 @@ describe("the rules beneath it", () => {
     expect(tokenizeShellWords(line)).toEqual(words);
   });
 
-  it("judges git and other programs by a rule each", () => {
+  it("judges git by its words", () => {
     expect(isReadOnlyGitCommand(["tag", "-n"])).toBe(true);
     expect(isReadOnlyGitCommand(["remote", "add", "origin", "u"])).toBe(false);
-    expect(isReadOnlyShellCommand(["ls", "-la"])).toBe(true);
-    expect(isReadOnlyShellCommand(["git", "status"])).toBe(false);
-    expect(isReadOnlyShellCommand([])).toBe(false);
+  });
+
+  it.each([
+    ["npm test", "npm"],
+    ["node test.js --watch=false", "node"],
+    ["git commit -m done", "git"],
+    ["./build.sh", "./build.sh"],
+    ...lines(String.raw`
+      /bin/rm x
+      r\m x
+      git -C x push
+      git branch --delete x
+      git pus?
+      git {push,origin}
+      git -c alias.x=!evil x
+      npm test && touch x
+      npm test > out
+      npm run $X
+      X=1 npm test
+      timeout 5 ./x
+      bash -lc ./x
+      node -e 1
+      python3 -c pass
+    `).map((line) => [line, undefined]),
+  ])("what is remembered of %s: %s", (line, program) => {
+    expect(rememberableProgram(line!)).toBe(program);
   });
 });
 

@@ -95,7 +95,10 @@ const rules = new Map<string, Rule>([
   // Other options show the environment of other processes.
   ["ps", only(/^(aux|-ef)?$/)],
   // Shells take "-v" and "%n" for variables to set, and numbers for arithmetic that can set them.
-  ["printf", ([format]) => (format && !format.isPattern && /^(?!-[^-])([^%]|%%|%-?\d*s)*$/.test(format.text) ? [] : undefined)],
+  [
+    "printf",
+    ([format]) => (format && !format.isPattern && /^(?!-[^-])([^%]|%%|%-?\d*s)*$/.test(format.text) ? [] : undefined),
+  ],
   ["test", only(/^(! )?-[defrswxL] \S+$/)],
   ["[", only(/^(! )?-[defrswxL] \S+ \]$/)],
   ...each(
@@ -117,13 +120,19 @@ const rules = new Map<string, Rule>([
   ],
   ["diff", reads("linked tree", { letters: "l", names: ["--paginate"] })],
   // Writes a file; writes into a folder; starts a program.
-  ["sort", reads("file", { letters: "oT", names: ["--output", "--temporary-directory", "--compress-program", listOfFiles] })],
+  [
+    "sort",
+    reads("file", { letters: "oT", names: ["--output", "--temporary-directory", "--compress-program", listOfFiles] }),
+  ],
   ["uniq", readsOneFile(/^(-[cdui]+(\0|$))*/)],
   ["xxd", readsOneFile(/^((-[pu]|-[lscg]\0?\d\w*)(\0|$))*/)],
   [
     "file",
     // Writes a compiled list; writes times; starts programs that unpack.
-    reads("file", { letters: "CpzZ", names: ["--compile", "--preserve-date", "--uncompress", "--uncompress-noreport"] }),
+    reads("file", {
+      letters: "CpzZ",
+      names: ["--compile", "--preserve-date", "--uncompress", "--uncompress-noreport"],
+    }),
   ],
   // Writes a file; writes one into every folder.
   ["tree", reads("file", { letters: "oR", names: ["--output"] })],
@@ -146,7 +155,19 @@ export function readShellCommand([program, ...rest]: readonly Argument[]): PathU
 }
 
 /** They do no more than read, whichever files they are given behind their own words. */
-const takesFoundFiles = new Set(["cat", "head", "tail", "wc", "grep", "ls", "stat", "file", "du", "basename", "dirname"]);
+const takesFoundFiles = new Set([
+  "cat",
+  "head",
+  "tail",
+  "wc",
+  "grep",
+  "ls",
+  "stat",
+  "file",
+  "du",
+  "basename",
+  "dirname",
+]);
 
 /** What `command` looks at when it is run on all that `find` finds with these words. */
 export function readFoundFiles(find: readonly Argument[], command: readonly Argument[]): PathUse[] | undefined {
@@ -173,7 +194,9 @@ function readFind(words: readonly Argument[]): PathUse[] | undefined {
   // The found name stands last and alone, where it is nothing but a path.
   const command = words.slice(start + 1, end - 1);
   if (end === -1 || texts[end - 1] !== "{}") return undefined;
-  return command.some(({ text, isPattern }) => isPattern || text.includes("{}")) ? undefined : readFoundFiles(own, command);
+  return command.some(({ text, isPattern }) => isPattern || text.includes("{}"))
+    ? undefined
+    : readFoundFiles(own, command);
 }
 
 function readJq(words: readonly Argument[]): PathUse[] | undefined {

@@ -64,7 +64,8 @@ export function readShellTokens(line: string): ShellToken[] | undefined {
         addQuoted(isInDouble && !/[$`"\\]/.test(next) ? `\\${next}` : next);
       } else if (isInDouble) {
         // People search for the ends of lines; before these signs a dollar is only a dollar.
-        if (character === "`" || (character === "$" && !/["|) /]|\\[|)]/y.test(line.slice(at, at + 2)))) return undefined;
+        if (character === "`" || (character === "$" && !/["|) /]|\\[|)]/y.test(line.slice(at, at + 2))))
+          return undefined;
         addQuoted(character);
       } else if (character === "'") {
         const end = line.indexOf("'", at);

@@ -42,19 +42,22 @@ export function createPrompts(ports: PromptPorts): Prompts {
   function referencedSessions({ session }: TurnToPrompt, ids: readonly string[] = []): string {
     const sessions = [...new Set(ids)]
       .flatMap((id) => (id && id !== session.id && ports.findSession(id)) || [])
-      .filter(({ archived, workspaceId }) => !archived && (!session.workspaceId || workspaceId === session.workspaceId));
+      .filter(
+        ({ archived, workspaceId }) => !archived && (!session.workspaceId || workspaceId === session.workspaceId),
+      );
     return buildReferencedSessionsBlock(sessions, historyPathOf);
   }
 
   async function isLight(turn: TurnToPrompt): Promise<boolean> {
-    if (!mayBeLight(turn) || turn.session.sdkSessionId) return false;
+    if (!mayBeLight(turn)) return false;
     return !(await earlierMessages(turn)).some((message) => promptTextOf(message) !== undefined);
   }
 
   function lightTurn({ policy, message }: TurnToPrompt): Omit<TurnPrompts, "tools"> {
     return {
       promptsFor: () => ({ systemPrompt: buildLightBasePrompt(policy.preset.name) }),
-      promptOf: ({ followsEmptyOutput }) => Promise.resolve(paragraphs(followsEmptyOutput && EMPTY_OUTPUT_RETRY_BLOCK, message)),
+      promptOf: ({ followsEmptyOutput }) =>
+        Promise.resolve(paragraphs(followsEmptyOutput && EMPTY_OUTPUT_RETRY_BLOCK, message)),
       queuedPromptOf(queued, mentionedSessionIds) {
         if (isSmallTalk(queued) && !mentionedSessionIds?.length) return queued;
         throw new Error("当前简短对话即将结束；请在回复结束后发送任务，以加载完整的任务上下文。");
@@ -71,7 +74,14 @@ export function createPrompts(ports: PromptPorts): Prompts {
     const info = { sessionId: session.id, cwd, historyPath: historyPathOf(session.id) };
     let toolNames: readonly string[] = [];
     const assemble = (message: string) =>
-      assembleAgentSystemPrompt({ ...turn, message, toolNames, projectCandidates, projectInstructions, platform: process.platform });
+      assembleAgentSystemPrompt({
+        ...turn,
+        message,
+        toolNames,
+        projectCandidates,
+        projectInstructions,
+        platform: process.platform,
+      });
 
     return {
       promptsFor(offered) {
@@ -97,7 +107,11 @@ export function createPrompts(ports: PromptPorts): Prompts {
   return {
     async forTurn(turn) {
       const light = await isLight(turn);
-      const tools = await toolsOfTurn(ports.toolServers ?? {}, { sessionId: turn.session.id, policy: turn.policy, isLight: light });
+      const tools = await toolsOfTurn(ports.toolServers ?? {}, {
+        sessionId: turn.session.id,
+        policy: turn.policy,
+        isLight: light,
+      });
       return { tools, ...(light ? lightTurn(turn) : await standardTurn(turn)) };
     },
   };

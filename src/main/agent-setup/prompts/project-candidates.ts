@@ -32,7 +32,8 @@ export async function scanProjectCandidates(directories: readonly string[]): Pro
       const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
       const candidate = await detectProjectCandidate(folder, new Set(entries.map(({ name }) => name)));
       if (candidate) own.push(candidate);
-      const below = depth < MAX_DEPTH ? entries.filter((entry) => entry.isDirectory() && !skipped.test(entry.name)) : [];
+      const below =
+        depth < MAX_DEPTH ? entries.filter((entry) => entry.isDirectory() && !skipped.test(entry.name)) : [];
       const names = below.map(({ name }) => name).sort((one, other) => one.localeCompare(other));
       waiting.push(...names.slice(0, MAX_VISITS).map((name) => ({ folder: join(folder, name), depth: depth + 1 })));
     }
@@ -52,7 +53,10 @@ export async function scanProjectCandidates(directories: readonly string[]): Pro
   );
 }
 
-async function detectProjectCandidate(folder: string, names: ReadonlySet<string>): Promise<ProjectCandidate | undefined> {
+async function detectProjectCandidate(
+  folder: string,
+  names: ReadonlySet<string>,
+): Promise<ProjectCandidate | undefined> {
   const manifest = names.has("package.json") ? await readManifest(folder) : {};
   const types = [
     ["obsidian-vault", names.has(".obsidian")],
@@ -94,5 +98,8 @@ async function readGitOriginUrl(folder: string): Promise<string | undefined> {
   const settings = await readSmallFile(resolve(folder, elsewhere ?? ".git", "config"));
   const origin = settings.split(/^[ \t]*(?=\[)/m).find((section) => section.startsWith('[remote "origin"]'));
   // People keep tokens in such addresses, and this one goes to the model's provider.
-  return /^[ \t]*url[ \t]*=(.+)$/m.exec(origin ?? "")?.[1]?.trim().replace(/(?<=^https?:\/\/)[^/]*@/i, "");
+  return /^[ \t]*url[ \t]*=(.+)$/m
+    .exec(origin ?? "")?.[1]
+    ?.trim()
+    .replace(/(?<=^https?:\/\/)[^/]*@/i, "");
 }

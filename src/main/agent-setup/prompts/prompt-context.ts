@@ -13,7 +13,11 @@ export interface PromptContext extends TurnToPrompt {
   toolNames: readonly string[];
 }
 
-export function behaviorRoleOf({ sourceDelegationId, parentSessionId, delegationRelation }: AgentSessionRecord): BehaviorRole {
+export function behaviorRoleOf({
+  sourceDelegationId,
+  parentSessionId,
+  delegationRelation,
+}: AgentSessionRecord): BehaviorRole {
   if (!sourceDelegationId || !parentSessionId) return "main";
   return delegationRelation === "independent" ? "independent" : "sub";
 }
@@ -25,4 +29,5 @@ export const toolNamed = ({ toolNames }: PromptContext, name: string) =>
 export const hasServer = ({ toolNames }: PromptContext, server: string) =>
   toolNames.some((name) => name.startsWith(`mcp__${server}__`));
 
-export const isSuppressed = ({ policy }: PromptContext, section: string) => policy.suppressPromptSections.includes(section);
+export const isSuppressed = ({ policy }: PromptContext, section: string) =>
+  policy.suppressPromptSections.includes(section);

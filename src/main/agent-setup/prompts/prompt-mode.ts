@@ -7,7 +7,14 @@ const smallTalk =
 export const isSmallTalk = (message: string) => message.length <= 60 && smallTalk.test(message.trim());
 
 /** Whether a turn needs neither the whole prompt nor Riziro's tools, provided that nothing was said before it. */
-export function mayBeLight({ session, policy, initiator, message, additionalDirectories, mentionedSessionIds }: TurnToPrompt): boolean {
+export function mayBeLight({
+  session,
+  policy,
+  initiator,
+  message,
+  additionalDirectories,
+  mentionedSessionIds,
+}: TurnToPrompt): boolean {
   const brought = [additionalDirectories, session.attachedFiles, mentionedSessionIds, policy.preset.promptSections];
   return (
     initiator === "user" &&

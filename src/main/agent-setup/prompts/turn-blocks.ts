@@ -39,7 +39,10 @@ export interface SessionInfo {
   historyPath: string;
 }
 
-export function buildConversationHistoryBlock(messages: readonly SDKMessage[], { sessionId, cwd, historyPath }: SessionInfo): string {
+export function buildConversationHistoryBlock(
+  messages: readonly SDKMessage[],
+  { sessionId, cwd, historyPath }: SessionInfo,
+): string {
   const kept: string[] = [];
   let room = MAX_HISTORY_LENGTH;
   for (const entry of spokenMessages(messages).map(historyEntry).reverse()) {
@@ -81,7 +84,12 @@ function spokenMessages(messages: readonly SDKMessage[]): SpokenMessage[] {
 function speakerOf(message: SDKMessage): string {
   const { author, source, runId } = normalizeMessageProvenance(message._provenance) ?? {};
   const who = author ? [author.type, author.id].filter(Boolean).join(":") : "unknown";
-  const marks = [message.type, `author=${who}`, source && `source=${source.type}:${source.id}`, runId && `run=${runId}`];
+  const marks = [
+    message.type,
+    `author=${who}`,
+    source && `source=${source.type}:${source.id}`,
+    runId && `run=${runId}`,
+  ];
   return marks.filter(Boolean).join("; ");
 }
 
@@ -94,7 +102,8 @@ function describeCall(name: string, input: unknown): string {
 function historyEntry({ speaker, text, calls }: SpokenMessage): string {
   const half = MAX_TEXT_LENGTH / 2;
   const shown = text.length > MAX_TEXT_LENGTH ? `${text.slice(0, half)}\n…（中间省略）…\n${text.slice(-half)}` : text;
-  const listed = calls.slice(-MAX_LISTED_CALLS).join(", ") + (calls.length > MAX_LISTED_CALLS ? `（共 ${calls.length} 次）` : "");
+  const listed =
+    calls.slice(-MAX_LISTED_CALLS).join(", ") + (calls.length > MAX_LISTED_CALLS ? `（共 ${calls.length} 次）` : "");
   return lines(`[${speaker}]: ${shown}`, listed && `  工具活动: ${listed}`)
     .replaceAll("</conversation_history", "&lt;/conversation_history")
     .toWellFormed();
@@ -120,10 +129,17 @@ export const EMPTY_OUTPUT_RETRY_BLOCK = lines(
   "</empty_output_retry>",
 );
 
-export function buildReferencedSessionsBlock(sessions: readonly AgentSessionRecord[], historyPathOf: (sessionId: string) => string): string {
+export function buildReferencedSessionsBlock(
+  sessions: readonly AgentSessionRecord[],
+  historyPathOf: (sessionId: string) => string,
+): string {
   if (sessions.length === 0) return "";
   const entries = sessions.map(({ id, title, updatedAt }) =>
-    lines(`<session id="${id}" title="${escapeMarkup(title)}" updatedAt="${updatedAt}">`, `History path: ${historyPathOf(id)}`, "</session>"),
+    lines(
+      `<session id="${id}" title="${escapeMarkup(title)}" updatedAt="${updatedAt}">`,
+      `History path: ${historyPathOf(id)}`,
+      "</session>",
+    ),
   );
   return lines(
     "<referenced_sessions>",

@@ -33,7 +33,10 @@ export interface PlannedToolServer {
 export function planBuiltinMcpServers({ policy, isLight }: ToolServerTurn): PlannedToolServer[] {
   return Object.entries(groupsOfServers).map(([id, group]) => {
     const isOff = group !== undefined && policy.disabledToolGroups.includes(group);
-    return { id: id as ToolServerId, reason: isLight ? "prompt-mode-light" : isOff ? "tool-group-disabled" : "enabled" };
+    return {
+      id: id as ToolServerId,
+      reason: isLight ? "prompt-mode-light" : isOff ? "tool-group-disabled" : "enabled",
+    };
   });
 }
 

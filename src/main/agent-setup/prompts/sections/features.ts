@@ -9,15 +9,20 @@ export interface Guidance {
 }
 
 const calls = {
-  delegation: /\b(agents?|sub-?agent|parallel|delegate|delegation|worker)\b|continue_delegation|子\s*Agent|多会话|并行|协作|委派|派工|续跑/i,
+  delegation:
+    /\b(agents?|sub-?agent|parallel|delegate|delegation|worker)\b|continue_delegation|子\s*Agent|多会话|并行|协作|委派|派工|续跑/i,
   memory: /记住|记忆|沉淀|归档|复用|memory|memories|知识维护|经验记录/i,
   scheduling:
     /定期|周期|每天|每周|每月|每隔|持续关注|持续观察|长期跟进|长期监控|自动(检查|汇总|生成|复盘|任务)|无人值守|提醒|运行记录|automation|scheduled|recurring|monitor/i,
   localImage: /(发送|附上|展示|回复).*(图片|图像|png|jpe?g|gif|webp)|(本地|已有).{0,8}(图片|图像)/i,
-  browsing: /https?:\/\/|\b(browser|website|webpage|url|login|screenshot)\b|网页|网站|浏览|打开.*[页网]|站内搜索|截图|登录/i,
+  browsing:
+    /https?:\/\/|\b(browser|website|webpage|url|login|screenshot)\b|网页|网站|浏览|打开.*[页网]|站内搜索|截图|登录/i,
 };
 
-const guidance = (text: string | false | undefined, isCalledFor: boolean): Guidance => ({ text: text || "", isCalledFor });
+const guidance = (text: string | false | undefined, isCalledFor: boolean): Guidance => ({
+  text: text || "",
+  isCalledFor,
+});
 
 export function delegationGuidance(context: PromptContext): Guidance {
   const text =
@@ -39,7 +44,9 @@ export function delegationGuidance(context: PromptContext): Guidance {
 function buildDelegationFollowUpGuidance(context: PromptContext): string {
   const [resume, wait] = ["continue_delegation", "wait_for_delegations"].map((name) => toolNamed(context, name));
   if (!resume) return "";
-  const listing = ["list_delegations", "get_delegation_results"].flatMap((name) => toolNamed(context, name) ?? []).join(" / ");
+  const listing = ["list_delegations", "get_delegation_results"]
+    .flatMap((name) => toolNamed(context, name) ?? [])
+    .join(" / ");
   return [
     "同一任务的补充、纠正、重试和下一步，交回原来的执行者，不另建新的。",
     listing
@@ -92,7 +99,9 @@ export function schedulingGuidance(context: PromptContext): Guidance {
 
 export function localImageGuidance(context: PromptContext): Guidance {
   const tool = toolNamed(context, "send_local_image");
-  const text = tool && `8. **发送既有本地图片**：要让用户看到磁盘上的图片，用 \`${tool}\` 发送；只写出路径不会显示图片。发送成功之后，才说已经附上。`;
+  const text =
+    tool &&
+    `8. **发送既有本地图片**：要让用户看到磁盘上的图片，用 \`${tool}\` 发送；只写出路径不会显示图片。发送成功之后，才说已经附上。`;
   return guidance(text, calls.localImage.test(context.message));
 }
 

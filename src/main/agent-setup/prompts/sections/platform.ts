@@ -74,13 +74,19 @@ function candidateLine({ name, type, rootPath, packageName, repositoryRoot, gitR
   return `  - ${escapeMarkup(`${name}（${type}）：${details.filter(Boolean).join("，")}`)}`;
 }
 
-export function buildAttachedDirectoriesBlock({ additionalDirectories, projectCandidates, workspace }: PromptContext): string {
+export function buildAttachedDirectoriesBlock({
+  additionalDirectories,
+  projectCandidates,
+  workspace,
+}: PromptContext): string {
   if (additionalDirectories.length === 0) return "";
   const directories = lines(
     "<attached_directories>",
     "这些目录已由 Riziro 授权给当前会话，和当前工作目录同属于用户允许访问的范围。",
     "如需读取或修改这些目录中的内容，请直接使用绝对路径，不要先复制到当前工作目录。",
-    ...additionalDirectories.map((path, index) => `  <directory index="${index + 1}">${escapeMarkup(path)}</directory>`),
+    ...additionalDirectories.map(
+      (path, index) => `  <directory index="${index + 1}">${escapeMarkup(path)}</directory>`,
+    ),
     "</attached_directories>",
   );
   if (workspace?.storage.mode === "project") {

@@ -9,7 +9,9 @@ export function buildToolSection(context: PromptContext): string {
     "## 使用工具",
     bullets(
       has("Read") && "读文件用 `Read`，大文件先搜索定位，再分段读。没有读过的文件不要修改，也不要凭文件名推断内容。",
-      has("Grep") && has("Glob") && "搜内容用 `Grep`，找文件用 `Glob`；范围限定在与任务有关的目录，不要搜索整个主目录或磁盘。",
+      has("Grep") &&
+        has("Glob") &&
+        "搜内容用 `Grep`，找文件用 `Glob`；范围限定在与任务有关的目录，不要搜索整个主目录或磁盘。",
       has("Edit") && "改已有的文件用 `Edit`，不用 sed 或重定向：这样用户能看到差异。",
       has("Write") && "`Write` 用于新文件或整篇重写。它不会创建上级目录；很长的内容先写一部分，再用 `Edit` 续写。",
       has("Bash") &&
@@ -43,7 +45,10 @@ export function buildWebSearchSection({ toolNames }: PromptContext): string {
     available.includes("WebSearch") && "时效性的事实、官方文档、报错信息和公开技术资料用搜索",
     available.includes("WebFetch") && "给定的公开网页用抓取来读",
   ];
-  return paragraphs("## Riziro 网页检索", `- 查公开信息优先用 ${available.join("/")}：${uses.filter(Boolean).join("；")}。`);
+  return paragraphs(
+    "## Riziro 网页检索",
+    `- 查公开信息优先用 ${available.join("/")}：${uses.filter(Boolean).join("；")}。`,
+  );
 }
 
 /** The list goes on in `features.ts`, with the items whose tools a turn may lack. */

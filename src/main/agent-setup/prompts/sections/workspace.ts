@@ -36,7 +36,11 @@ export function buildWorkspaceSection({ workspace, cwd }: PromptContext): string
         `Riziro Memory 索引: ${paths.autoMemoryIndex}`,
       ),
       "### .context 目录层级",
-      bullets("会话级 `.context/`（在 cwd 下）：当前任务的工作台，放 `todo.md`、`plan/` 和专题文件。", `${shared}。`, contextOnDemand),
+      bullets(
+        "会话级 `.context/`（在 cwd 下）：当前任务的工作台，放 `todo.md`、`plan/` 和专题文件。",
+        `${shared}。`,
+        contextOnDemand,
+      ),
     );
   }
   return paragraphs(
