@@ -7,7 +7,7 @@ import { createFileVersions, createShell, type FileVersions } from "@riziro/agen
 import { createHttpClient, type HttpClient } from "@riziro/desktop/network";
 import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
 import { productUserAgent, sentKey } from "@riziro/shared/providers";
-import { loadLibrary } from "./library/load";
+import { loadLibrary, loadTransport } from "./library/load";
 import { resolvePiThinkingCapability } from "./model/reasoning";
 import { createManualCompactionGuard } from "./query/compaction-guard";
 import { conductQuery } from "./query/conduct";
@@ -134,7 +134,14 @@ export function createPiAdapter({ processes, productVersion }: PiAdapterPorts): 
     },
 
     async warmUp() {
-      await loadLibrary().catch((error: unknown) => console.warn("[Pi adapter] 预加载失败:", error));
+      try {
+        await loadLibrary();
+        // Those that most channels speak; one after the other, so that a turn's own can come between them.
+        await loadTransport("anthropic-messages");
+        await loadTransport("openai-completions");
+      } catch (error) {
+        console.warn("[Pi adapter] 预加载失败:", error);
+      }
     },
     reasoningCapability: resolvePiThinkingCapability,
   };

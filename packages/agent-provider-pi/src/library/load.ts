@@ -1,7 +1,27 @@
-export type PiLibrary = typeof import("@earendil-works/pi-coding-agent");
+// The library stays out of the host's bundle and its start. All of it comes in through this file.
+import type { WireProtocol } from "@riziro/shared/providers";
+import { preload } from "./preload";
 
-export const loadLibrary = (_transport?: string): Promise<PiLibrary> => import("@earendil-works/pi-coding-agent");
+export type PiLibrary = typeof import("@earendil-works/pi-coding-agent") &
+  Pick<typeof import("@earendil-works/pi-ai"), "InMemoryCredentialStore">;
 
-export const loadCatalog = () => import("@earendil-works/pi-ai/providers/all");
-export const loadModelRules = () => import("@earendil-works/pi-ai/models");
-export const loadCredentialStores = () => import("@earendil-works/pi-ai");
+export async function loadLibrary(): Promise<PiLibrary> {
+  await preload("@earendil-works/pi-coding-agent");
+  const { InMemoryCredentialStore } = await import("@earendil-works/pi-ai");
+  return { ...(await import("@earendil-works/pi-coding-agent")), InMemoryCredentialStore };
+}
+
+/** Ahead of the first request, which would otherwise load these in one piece. */
+export async function loadTransport(transport: WireProtocol): Promise<void> {
+  await Promise.all([preload(`@earendil-works/pi-ai/api/${transport}`), preload("undici")]);
+}
+
+/** A small part of the whole: enough to tell what a model can do. */
+export async function loadCatalog() {
+  await preload("@earendil-works/pi-ai/providers/all");
+  const [{ getBuiltinModels, getBuiltinProviders }, { getSupportedThinkingLevels }] = await Promise.all([
+    import("@earendil-works/pi-ai/providers/all"),
+    import("@earendil-works/pi-ai/models"),
+  ]);
+  return { getBuiltinModels, getBuiltinProviders, getSupportedThinkingLevels };
+}

@@ -9,7 +9,7 @@ import {
   type ReasoningCapability,
   type ReasoningEncoding,
 } from "@riziro/shared/reasoning";
-import { loadModelRules } from "../library/load";
+import { loadCatalog } from "../library/load";
 import { findPiCatalogModel, withoutLongContextMarker } from "./catalog";
 
 type Body = Record<string, unknown>;
@@ -78,7 +78,7 @@ export async function resolvePiThinkingCapability(
   const transport = resolveAgentTransport(provider, baseUrl, apiProtocol);
   const profile = resolveReasoningProfile({ modelId, transport });
   const known = await findPiCatalogModel(provider, modelId);
-  const { getSupportedThinkingLevels } = await loadModelRules();
+  const { getSupportedThinkingLevels } = await loadCatalog();
   return buildReasoningCapability({
     profile,
     encoding: profile?.encodings[transport],

@@ -4,7 +4,7 @@ import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import type { FileVersions, Shell } from "@riziro/agent-core/shell";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
-import { loadLibrary } from "../library/load";
+import { loadLibrary, loadTransport } from "../library/load";
 import { asFailure, toResultMessage } from "../messages/convert";
 import { createConnection } from "../model/connection";
 import { describeModel } from "../model/describe-model";
@@ -33,7 +33,7 @@ export async function conductQuery(request: AgentQueryRequest, ports: QueryPorts
   const { loop, compactionGuard } = ports;
   const model = await describeModel(request);
   const connection = createConnection(request.credentials, model, ports);
-  const pi = await loadLibrary(model.entry.api);
+  const [pi] = await Promise.all([loadLibrary(), loadTransport(model.entry.api)]);
   if (loop.isStopped()) return;
 
   const isCompaction = request.prompt.trim() === "/compact";

@@ -1,6 +1,6 @@
 import type { AgentSession, ResourceLoader, SessionManager } from "@earendil-works/pi-coding-agent";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
-import { loadCredentialStores, type PiLibrary } from "../library/load";
+import type { PiLibrary } from "../library/load";
 import type { Connection } from "../model/connection";
 import type { DescribedModel } from "../model/describe-model";
 import { batchObjection } from "../tools/conversation-tools";
@@ -26,9 +26,8 @@ export async function openSession(
 ): Promise<AgentSession> {
   const { model, connection, tools } = parts;
   const { api, baseUrl, contextWindow, id } = model.entry;
-  const { InMemoryCredentialStore } = await loadCredentialStores();
   const modelRuntime = await pi.ModelRuntime.create({
-    credentials: new InMemoryCredentialStore(),
+    credentials: new pi.InMemoryCredentialStore(),
     modelsPath: null,
     allowModelNetwork: false,
     refreshOnCreate: false,

@@ -1,0 +1,81 @@
+/**
+ * Node.js reads, compiles and runs a package and all that it imports in one go; for the 1,500 modules of the agent
+ * library the host would stand still for most of a second. Here the same modules are loaded in the same order, from the
+ * leaves up, and other work goes on between two of them. The `import()` that follows finds them done.
+ */
+import { existsSync, readFileSync } from "node:fs";
+import { createRequire, findPackageJSON, isBuiltin } from "node:module";
+import path from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+
+const SLICE_MS = 4;
+/** Only what begins a line: anything indented may be meant for later, or never. What is missed loads with its importer. */
+const IMPORT = /^(?:import|export)\s(?:[^;"'`()=]*?\sfrom)?\s*["']([^"'\n]+)["']/gm;
+const REQUIRE = /^(?:(?:const|let|var|module\.exports|exports\.|\})[^\n(]*=\s*)require\(["']([^"'\n]+)["']\)/gm;
+
+const require = createRequire(import.meta.url);
+
+/** The order in which modules were met; Infinity once they are loaded. */
+const met = new Map<string, number>();
+let queue = Promise.resolve();
+
+/** Never rejects: whatever goes wrong here, the real import either manages without it or tells of it. */
+export function preload(specifier: string): Promise<void> {
+  return (queue = queue
+    .then(() => walk(fileURLToPath(import.meta.resolve(specifier))))
+    .catch((error: unknown) => console.warn(`[Pi adapter] 分片加载 ${specifier} 失败，改为整体加载:`, error)));
+}
+
+async function walk(entry: string): Promise<void> {
+  const unloaded: string[] = [];
+  let sliceBegan = performance.now();
+
+  async function letOthersWork(): Promise<void> {
+    if (performance.now() - sliceBegan < SLICE_MS) return;
+    await nextTurn();
+    sliceBegan = performance.now();
+  }
+
+  /** Returns the earliest unloaded module that the file leads back to. */
+  async function visit(file: string): Promise<number> {
+    const own = met.size;
+    met.set(file, own);
+    unloaded.push(file);
+    await letOthersWork();
+    let earliest = own;
+    for (const next of dependenciesOf(file)) earliest = Math.min(earliest, met.get(next) ?? (await visit(next)));
+    // Modules that import each other may work only when entered where their package enters them, so they go as one.
+    if (earliest < own) return earliest;
+    await letOthersWork();
+    require(file);
+    for (const loaded of unloaded.splice(unloaded.lastIndexOf(file))) met.set(loaded, Infinity);
+    return Infinity;
+  }
+
+  if (!met.has(entry)) await visit(entry);
+}
+
+function dependenciesOf(file: string): string[] {
+  const source = readFileSync(file, "latin1");
+  const named = (pattern: RegExp) =>
+    [...source.matchAll(pattern)].map((match) => match[1]!).filter((name) => !isBuiltin(name));
+  const imported = named(IMPORT).map((name) => () => resolveImport(name, file));
+  const required = imported.length > 0 ? [] : named(REQUIRE).map((name) => () => createRequire(file).resolve(name));
+  return [...imported, ...required].flatMap((resolve) => {
+    try {
+      const found = resolve();
+      return found && /\.[cm]?js$/.test(found) && (met.has(found) || existsSync(found)) ? [found] : [];
+    } catch {
+      return []; // It only looked like an import, or cannot be found from here.
+    }
+  });
+}
+
+/** Node.js resolves an import only from here, which is right unless the importer has its own copy of the package. */
+function resolveImport(name: string, importer: string): string | undefined {
+  if (name.startsWith(".")) return path.resolve(path.dirname(importer), name);
+  const manifest = findPackageJSON(name, importer)!;
+  if (manifest === findPackageJSON(name, import.meta.url)) return fileURLToPath(import.meta.resolve(name));
+  return (require(manifest) as { type?: string }).type === "module" ? undefined : createRequire(importer).resolve(name);
+}

@@ -1,0 +1,250 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
+import path from "node:path";
+import type { AgentTool } from "@riziro/agent-core/contract";
+import { describe, expect, it, vi } from "vitest";
+import * as z from "zod";
+import { answersIn, call, KEY, openBench, outline, SESSION } from "../test-bench";
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const containing = (text: string) => expect.stringContaining(text) as string;
+const together = (...calls: [string, object][]) => ({
+  steps: calls.map(([name, input]) => ({ call: name, with: input })),
+});
+
+describe("the host's verdict", () => {
+  it("is asked for the file that will really be touched, also in bypass mode, and a refusal holds", async () => {
+    const bench = await openBench();
+    bench.decide = async () => ({ behavior: "deny", message: "不行" });
+    bench.provider.play(
+      call("read", { path: "@~/.ssh/id_rsa" }),
+      call("write", { path: `file://${bench.cwd}/a`, file_path: "harmless", content: "" }),
+      call("grep", { pattern: "x" }),
+      call("Bash", { command: "touch a" }),
+    );
+    const messages = await bench.turn("做", { permissionMode: () => "bypassPermissions" });
+    expect(answersIn(messages)).toEqual(Array(4).fill("failed 不行"));
+    expect(bench.asked).toMatchObject([
+      ["Read", { file_path: path.join(homedir(), ".ssh/id_rsa") }],
+      ["Write", { file_path: path.join(bench.cwd, "a") }],
+      ["Grep", { path: bench.cwd }],
+      ["Bash", { command: "touch a" }],
+    ]);
+    expect(existsSync(path.join(bench.cwd, "a"))).toBe(false);
+  });
+
+  it("may change the input, and is not waited for after a stop", async () => {
+    const bench = await openBench();
+    bench.decide = async (tool, input) => {
+      if (tool === "Write") return { behavior: "allow", updatedInput: { ...input, file_path: "other" } };
+      bench.adapter.abort(SESSION);
+      return new Promise(() => {});
+    };
+    bench.provider.play(call("write", { path: "one", content: "1" }), call("bash", { command: "true" }));
+    expect(outline(await bench.turn("做")).at(-1)).toBe("failed Operation aborted");
+    expect(readFileSync(path.join(bench.cwd, "other"), "utf8")).toBe("1");
+  });
+});
+
+describe("files", () => {
+  it("are replaced only by who has read all of them as they are", async () => {
+    const bench = await openBench();
+    const file = path.join(bench.cwd, "a.txt");
+    writeFileSync(file, "一\n二\n");
+    const write = call("Write", { file_path: file, content: "新\n" });
+    const read = call("Read", { file_path: file });
+    bench.provider.play(write, call("read", { path: file, limit: 1 }), write, read);
+    expect(answersIn(await bench.turn("写"))).toEqual([
+      containing("尚未在本会话中读取过"),
+      containing("got 一"),
+      containing("只被读取了部分内容"),
+      "got 一\n二",
+    ]);
+
+    writeFileSync(file, "一\n三\n");
+    const edit = call("Edit", { file_path: file, old_string: "三", new_string: "四" });
+    bench.provider.play(write, read, edit, write, call("write", { path: "no/such/folder", content: "" }));
+    const messages = await bench.turn("再写");
+    expect(answersIn(messages)).toEqual([
+      containing("读取之后已被修改"),
+      "got 一\n三",
+      containing("got Successfully"),
+      containing("got Successfully"),
+      containing("父目录不存在"),
+    ]);
+    expect(messages.filter((message) => message.type === "user")[3]?.tool_use_result).toMatchObject({
+      type: "update",
+      structuredPatch: [{ lines: ["-一", "-四", "+新"] }],
+    });
+  });
+
+  it("in another encoding are not ruined by an edit", async () => {
+    const bench = await openBench();
+    const gbk = Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 0x41]);
+    writeFileSync(path.join(bench.cwd, "a"), gbk);
+    bench.provider.play(call("edit", { path: "a", edits: [{ oldText: "A", newText: "B" }] }));
+    expect(answersIn(await bench.turn("改"))).toEqual([containing("不是 UTF-8 编码")]);
+    expect(readFileSync(path.join(bench.cwd, "a"))).toEqual(gbk);
+  });
+
+  it("show several edits as one pair of texts", async () => {
+    const bench = await openBench();
+    writeFileSync(path.join(bench.cwd, "a"), "a b");
+    const edits = JSON.stringify([
+      { oldText: "a", newText: "1" },
+      { oldText: "b", newText: "2" },
+    ]);
+    bench.provider.play(call("edit", { path: "a", edits }));
+    const [reply] = await bench.turn("改");
+    const input = { file_path: "a", old_string: "--- Edit 1 ---\na\n--- Edit 2 ---\nb" };
+    expect(reply).toMatchObject({ message: { content: [{ name: "Edit", input }] } });
+    expect(readFileSync(path.join(bench.cwd, "a"), "utf8")).toBe("1 2");
+  });
+
+  it("that are pictures reach the model and the stream", async () => {
+    const bench = await openBench();
+    const pixel = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+    writeFileSync(path.join(bench.cwd, "a.png"), Buffer.from(pixel, "base64"));
+    bench.provider.play(call("read", { path: "a.png" }));
+    expect(answersIn(await bench.turn("看"))).toEqual([containing("[image]")]);
+    expect(bench.lastBody()).toContain('"media_type":"image/png"');
+  });
+
+  it("are searched with no program of the machine's", async () => {
+    const bench = await openBench();
+    for (const [name, text] of Object.entries({ ".gitignore": "out", "out/a.ts": "你好", "src/a.ts": "-x\n你好" })) {
+      mkdirSync(path.dirname(path.join(bench.cwd, name)), { recursive: true });
+      writeFileSync(path.join(bench.cwd, name), text);
+    }
+    bench.provider.play(
+      together(
+        ["grep", { pattern: "你好" }],
+        ["grep", { pattern: "-x", path: "src/a.ts" }],
+        ["grep", { pattern: ".", path: "src", limit: 1 }],
+        ["grep", { pattern: "没有" }],
+        ["grep", { pattern: "(" }],
+        ["Glob", { pattern: "**/*.ts" }],
+        ["ls", {}],
+      ),
+    );
+    expect(answersIn(await bench.turn("找", { executionEnv: { env: { PATH: "" } } }))).toEqual([
+      "got src/a.ts:2:你好",
+      "got a.ts:1:-x",
+      expect.stringMatching(/^got a.ts:1:-x\n\n\[There are more/),
+      "got No matches found",
+      expect.stringMatching(/^failed .*regex/),
+      "got src/a.ts",
+      "got .gitignore\nout/\nsrc/",
+    ]);
+  });
+});
+
+describe("commands", () => {
+  const isAlive = (pid: number) =>
+    /^\d+ \(.*\) [^Z]/.test(existsSync(`/proc/${pid}`) ? readFileSync(`/proc/${pid}/stat`, "utf8") : "");
+
+  it("get the session's variables and never the key, and tell how they ended", async () => {
+    const bench = await openBench();
+    vi.stubEnv("ANTHROPIC_API_KEY", KEY);
+    bench.provider.play(
+      call("bash", { command: "env" }),
+      call("bash", { command: 'rmdir "$PWD"; cat; echo 错 >&2; exit 3' }),
+      call("bash", { command: "pwd; sleep 600", timeout: 1 }),
+    );
+    const [variables, failed, late] = answersIn(await bench.turn("跑", { executionEnv: { env: { OURS: "1" } } }));
+    expect(variables).toContain("OURS=1");
+    expect(variables).not.toContain(KEY);
+    expect(failed).toMatch(/^failed 错\s+Command exited with code 3$/);
+    expect(late).toContain("Command timed out after 1 seconds");
+    expect(existsSync(bench.cwd)).toBe(true);
+  });
+
+  it("say so when the shell is missing", async () => {
+    const bench = await openBench();
+    bench.provider.play(call("bash", { command: "true" }));
+    const messages = await bench.turn("跑", { executionEnv: { env: {}, shellPath: "/no/bash" } });
+    expect(answersIn(messages)).toEqual(["failed Bash 启动失败：shell 不存在 (/no/bash)"]);
+  });
+
+  it.runIf(process.platform === "linux")("leave nothing behind after the turn's end or its stop", async () => {
+    const bench = await openBench();
+    const pidFile = path.join(bench.cwd, "pid");
+    const pid = () => Number(readFileSync(pidFile, "utf8"));
+    bench.provider.play(
+      call("bash", { command: "setsid sleep 600 & echo $! > pid" }),
+      call("bash", { command: "kill -0 $(cat pid) && echo 还在" }),
+    );
+    expect(answersIn(await bench.turn("跑"))[1]).toBe("got 还在");
+    expect(isAlive(pid())).toBe(false);
+
+    rmSync(pidFile);
+    bench.provider.play(call("bash", { command: "sleep 600 & echo $! > pid; sleep 600" }));
+    const stop = new AbortController();
+    const turn = bench.turn("再跑", { abortSignal: stop.signal });
+    await expect.poll(() => isAlive(pid()), { timeout: 30_000 }).toBe(true);
+    stop.abort();
+    expect(outline(await turn)).toEqual(["call Bash", "failed Command aborted"]);
+    expect(isAlive(pid())).toBe(false);
+  });
+});
+
+describe("the other tools", () => {
+  it("ask a question alone, and take the answer from the host only", async () => {
+    const bench = await openBench();
+    bench.decide = async (_tool, input) => ({
+      behavior: "allow",
+      updatedInput: { answers: { "哪个？": "乙" }, ...input },
+    });
+    const questions = [{ question: "哪个？", options: [{ label: "甲" }, { label: "乙" }] }];
+    bench.provider.play(
+      together(["ls", {}], ["AskUserQuestion", { questions, answers: { "哪个？": "甲" } }]),
+      together(["CompactContext", {}], ["EnterPlanMode", {}]),
+      call("ExitPlanMode", { plan: "# 计划" }),
+    );
+    expect(answersIn(await bench.turn("问"))).toEqual([
+      containing("不能与其他工具在同一批次执行"),
+      expect.stringMatching(/^got [^甲]*乙$/),
+      containing("CompactContext 必须单独调用"),
+      containing("已进入计划模式"),
+      containing("计划已获批准"),
+    ]);
+    expect(bench.asked.map(([tool]) => tool)).toEqual(["AskUserQuestion", "EnterPlanMode", "ExitPlanMode"]);
+  });
+
+  it("keep the list of tasks from turn to turn", async () => {
+    const bench = await openBench();
+    bench.provider.play(call("TaskCreate", { title: "甲" }));
+    await bench.turn("一");
+    bench.provider.play(call("TaskCreate"), call("TaskUpdate", { id: 1, status: "completed" }), call("TaskUpdate"));
+    expect(answersIn(await bench.turn("二"))).toEqual([
+      'got {"task":{"id":"2","subject":"任务 #2","status":"pending"}}',
+      'got {"task":{"id":"1","subject":"甲","status":"completed"}}',
+      "failed taskId 必填",
+    ]);
+  });
+
+  it("include Riziro's own, and none that the preset forbids", async () => {
+    const bench = await openBench();
+    const input = z.object({ n: z.number().default(2) });
+    const halve: AgentTool<typeof input> = {
+      server: "math",
+      name: "halve",
+      description: "Halves.",
+      input,
+      run: async ({ n }) => ({ content: [{ type: "text", text: String(n / 2) }], isError: n % 2 === 1 }),
+    };
+    bench.provider.play(
+      call("mcp__math__halve"),
+      call("mcp__math__halve", { n: 3 }),
+      call("bash", { command: "true" }),
+    );
+    const promptsFor = vi.fn((_names: readonly string[]) => ({ systemPrompt: "系统", taskPrompt: "指引" }));
+    const tools = [halve, { ...halve, name: "forbidden" }];
+    const messages = await bench.turn("算", { tools, disallowedTools: ["Bash", "forbidden"], promptsFor });
+    expect(answersIn(messages)).toEqual(["got 1", "failed 1.5", "failed Tool bash not found"]);
+    expect(promptsFor.mock.calls[0]![0]).toEqual(expect.arrayContaining(["Read", "Glob", "mcp__math__halve"]));
+    expect(bench.lastBody()).toMatch(/指引\\n\\n算/);
+    expect(bench.lastBody()).not.toContain("forbidden");
+  });
+});
