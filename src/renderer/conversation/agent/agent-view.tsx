@@ -9,7 +9,7 @@ import { StatusNotice } from "../../ui/status-notice";
 import { AgentComposerStack } from "./agent-composer";
 import { useBinding } from "./binding";
 import { agentTrayOf, newMessage } from "./sending/agent-message";
-import { retry } from "./sending/retry";
+import { retry, retryInNewSession } from "./sending/retry";
 import { returnToComposer, submitAgentMessage } from "./sending/send-draft";
 import { COMPACT_COMMAND } from "./sending/send-turn";
 
@@ -47,6 +47,7 @@ function AgentMessages({ session, onChoosingModel }: AgentMessagesProps) {
       void (store.get(agentStateOf(sessionId).isBusy) || action());
     return {
       onRetry: whenIdle(() => retry(store, sessionId)),
+      onRetryInNewSession: () => void retryInNewSession(store, sessionId),
       onCompact: whenIdle(() => submitAgentMessage(store, sessionId, newMessage(COMPACT_COMMAND))),
       onSelectModel: () => onChoosingModel(true),
     };

@@ -9,7 +9,7 @@ import { Select } from "../../ui/select";
 import { useLeaveGuard } from "./leave-guard";
 import { SettingsNavigation } from "./settings-navigation";
 import { settingsActiveTabAtom, settingsOpenAtom, type SettingsTabId } from "../../state/settings/settings-dialog";
-import { settingsTabs } from "./settings-tabs";
+import { useSettingsTabs } from "./settings-tabs";
 
 /** In a narrow window the second stands in the place of the first. */
 const entrances = ["settings-nav-search", "settings-mobile-nav"];
@@ -27,6 +27,7 @@ export function SettingsDialog() {
   const [query, setQuery] = useState("");
   const { leave, guard } = useLeaveGuard();
   const content = useRef<HTMLDivElement>(null);
+  const settingsTabs = useSettingsTabs();
   const active = settingsTabs.find(({ value }) => value === wanted) ?? settingsTabs[0]!;
 
   const close = () => leave(() => setIsOpen(false));

@@ -3,7 +3,7 @@ import { findOptions } from "../../ui/option";
 import { SearchField } from "../../ui/search-field";
 import { SelectionList } from "../../ui/selection-list";
 import type { SettingsTabId } from "../../state/settings/settings-dialog";
-import { settingsTabs } from "./settings-tabs";
+import { useSettingsTabs } from "./settings-tabs";
 
 interface SettingsNavigationProps {
   query: string;
@@ -14,7 +14,7 @@ interface SettingsNavigationProps {
 
 export function SettingsNavigation({ query, onQueryChange, active, onChoose }: SettingsNavigationProps) {
   const list = useRef<HTMLDivElement>(null);
-  const found = findOptions(settingsTabs, query);
+  const found = findOptions(useSettingsTabs(), query);
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;

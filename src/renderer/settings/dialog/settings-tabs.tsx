@@ -1,8 +1,12 @@
-import { Boxes, Globe, Palette, Wrench } from "lucide-react";
+import { useAtomValue } from "jotai";
+import { BookOpen, Bot, Boxes, Globe, Palette, Wrench } from "lucide-react";
 import type { ComponentType } from "react";
+import { appModeAtom } from "../../state";
 import type { Option } from "../../ui/option";
+import { AgentTab } from "../agent/agent-tab";
 import { AppearanceTab } from "../appearance/appearance-tab";
 import { ChannelsTab } from "../channels";
+import { PromptsTab } from "../prompts/prompts-tab";
 import { ProxyTab } from "../proxy/proxy-tab";
 import { ToolsTab } from "../tools/tools-tab";
 import type { SettingsTabId } from "../../state/settings/settings-dialog";
@@ -13,7 +17,7 @@ export interface SettingsTab extends Option<SettingsTabId> {
 }
 
 /** Everything that can be set, in the order in which it is shown: group after group, as they stand above. */
-export const settingsTabs: readonly SettingsTab[] = [
+const settingsTabs: readonly SettingsTab[] = [
   {
     value: "appearance",
     label: "外观",
@@ -45,6 +49,22 @@ export const settingsTabs: readonly SettingsTab[] = [
     Panel: ChannelsTab,
   },
   {
+    value: "agent",
+    label: "Agent",
+    group: "模型与能力",
+    icon: <Bot />,
+    keywords: ["思考强度", "推理", "内置工具", "effort"],
+    Panel: AgentTab,
+  },
+  {
+    value: "prompts",
+    label: "提示词",
+    group: "模型与能力",
+    icon: <BookOpen />,
+    keywords: ["系统提示词", "角色", "prompt"],
+    Panel: PromptsTab,
+  },
+  {
     value: "tools",
     label: "Chat 工具",
     group: "模型与能力",
@@ -61,3 +81,7 @@ export const settingsTabs: readonly SettingsTab[] = [
     Panel: ProxyTab,
   },
 ];
+
+const tabsForChat = settingsTabs.filter(({ value }) => value !== "agent");
+
+export const useSettingsTabs = () => (useAtomValue(appModeAtom) === "agent" ? settingsTabs : tabsForChat);

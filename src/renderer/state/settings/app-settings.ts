@@ -24,13 +24,13 @@ export function useAppSetting<Key extends keyof AppSettings>(key: Key): AppSetti
 }
 
 /** In force at once. What the host refuses is taken back, and the user is told. */
-export const updateAppSettingsAtom = atom(null, async (_, set, change: Change) => {
+export const updateAppSettingsAtom = atom(null, async (_, set, change: Change, failure: string = "设置没能保存") => {
   set(unsavedAtom, (changes) => [...changes, change]);
   try {
     set(storedAtom, await desktopAPI.updateSettings(change));
     announceSettingsChange();
   } catch (error) {
-    toast.error("设置没能保存", { description: failureText(error) });
+    toast.error(failure, { description: failureText(error) });
   } finally {
     set(unsavedAtom, (changes) => changes.filter((each) => each !== change));
   }

@@ -1,11 +1,38 @@
 import type { PermissionRequest } from "@riziro/shared/messages";
+import { ChangePreview } from "../../../timeline";
 
 const block =
   "rounded-md border border-border bg-background px-3 py-2 font-mono text-control whitespace-pre-wrap wrap-anywhere";
 
-/** Exactly what would be done. */
-export function RequestedCall({ request: { command, toolInput, description } }: { request: PermissionRequest }) {
-  if (command !== undefined) return <pre className={block}>{command}</pre>;
+/** Characters that show as nothing, or turn the text around them: with them a command would not be what it looks like. */
+const unseen = /(?![\n\t])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu;
+const spelledOut = (text: string) => text.replace(unseen, (each) => `\\u{${each.codePointAt(0)!.toString(16)}}`);
+
+/** Exactly what would be done, and nothing of it cut off. */
+export function RequestedCall({
+  request: { toolName, command, toolInput, description },
+}: {
+  request: PermissionRequest;
+}) {
+  if (command !== undefined) return <pre className={block}>{spelledOut(command)}</pre>;
   if (Object.keys(toolInput).length === 0) return <p>{description}</p>;
-  return <pre className={block}>{JSON.stringify(toolInput, null, 2)}</pre>;
+  const { file_path: path, replace_all: replacesAll } = toolInput;
+  if (typeof path !== "string" || !["Edit", "MultiEdit", "Write"].includes(toolName)) {
+    return (
+      <>
+        <p className="wrap-anywhere">{spelledOut(description)}</p>
+        <pre className={block}>{spelledOut(JSON.stringify(toolInput, null, 2))}</pre>
+      </>
+    );
+  }
+  const deed =
+    toolName === "Write" ? "写入文件（已有的内容会被覆盖）" : replacesAll ? "编辑文件（替换每一处）" : "编辑文件";
+  return (
+    <>
+      <p className="wrap-anywhere">
+        {deed}：<span className="font-mono">{spelledOut(path)}</span>
+      </p>
+      <ChangePreview toolName={toolName} input={toolInput} />
+    </>
+  );
 }

@@ -8,6 +8,8 @@ export interface AgentMessage {
   id: string;
   text: string;
   attachments: readonly ChatAttachment[];
+  /** Sessions that the agent is told about. */
+  mentionedSessionIds?: string[];
 }
 
 export const newMessage = (text: string, attachments: readonly ChatAttachment[] = []): AgentMessage => ({

@@ -1,8 +1,12 @@
 import { promptTextOf } from "@riziro/shared/agent-messages";
-import type { Store } from "../../../state";
-import { agentStateOf } from "../../../state/agents";
+import { normalizeAgentRuntime, type AgentSessionRecord } from "@riziro/shared/sessions";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { failureText } from "../../../lib/failure-text";
+import { createAgentSession, type Store } from "../../../state";
+import { agentStateOf, showAgentSession } from "../../../state/agents";
 import { newMessage } from "./agent-message";
-import { submitAgentMessage } from "./send-draft";
+import { returnToComposer, submitAgentMessage } from "./send-draft";
 
 /** With the names of its files, which lie where they lay. */
 function lastPrompt(store: Store, sessionId: string): string | undefined {
@@ -12,4 +16,31 @@ function lastPrompt(store: Store, sessionId: string): string | undefined {
 export async function retry(store: Store, sessionId: string): Promise<void> {
   const prompt = lastPrompt(store, sessionId);
   if (prompt) await submitAgentMessage(store, sessionId, newMessage(prompt));
+}
+
+/** The last prompt goes to a fresh session, which is told where the earlier talk lies. */
+export async function retryInNewSession(store: Store, sessionId: string): Promise<void> {
+  const source = store.get(agentStateOf(sessionId).record);
+  const prompt = lastPrompt(store, sessionId);
+  if (!source || !prompt) return;
+  const { workspaceId, channelId, modelId } = source;
+  const id = await createAgentSession(store, { workspaceId, channelId, modelId });
+  if (!id) return;
+  const message = { ...newMessage(prompt), mentionedSessionIds: [sessionId] };
+  try {
+    showAgentSession(store, await copyChoices(source, id));
+    if (await submitAgentMessage(store, id, message)) return;
+  } catch (error) {
+    toast.error("新会话没能沿用原来的设置，消息还没有发出", { description: failureText(error) });
+  }
+  returnToComposer(store, id, message);
+}
+
+/** Above all the mode: a prompt that was meant to ask first must not run unasked in the new session. */
+async function copyChoices(source: AgentSessionRecord, id: string): Promise<AgentSessionRecord> {
+  const { updateRuntime, rebindPreset, updatePermissionMode } = desktopAPI.composer.agent;
+  let copy = await updateRuntime(id, normalizeAgentRuntime(source.agentRuntime));
+  if (source.presetReference) copy = await rebindPreset(id, source.presetReference);
+  const { permissionMode } = source;
+  return permissionMode && permissionMode !== copy.permissionMode ? updatePermissionMode(id, permissionMode) : copy;
 }

@@ -17,7 +17,7 @@ export const stoppedSessions = new Set<string>();
 export async function sendTurn(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
   const { status, runtime, channelId, modelId } = store.get(bindingAtomOf(sessionId));
   if (status !== "ok") throw new Error(status ? "该会话绑定的模型不可用，请重新选择模型" : "正在加载渠道，请稍后重试");
-  const { id: uuid, text } = message;
+  const { id: uuid, text, mentionedSessionIds } = message;
   const startedAt = Date.now();
   stoppedSessions.delete(sessionId);
   recordSentUserMessage(uuid);
@@ -41,6 +41,7 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
       agentRuntime: runtime,
       startedAt,
       uuid,
+      mentionedSessionIds,
     });
   } catch (error) {
     undo();

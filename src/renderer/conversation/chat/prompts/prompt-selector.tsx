@@ -3,15 +3,9 @@ import { BookOpen, Pencil } from "lucide-react";
 import { flushSync } from "react-dom";
 import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuCheckItem, MenuDivider, MenuItem } from "../../../ui/menu";
-import { PromptMarks } from "./prompt-marks";
-import {
-  focusSelectedPrompt,
-  promptChoiceOf,
-  promptName,
-  promptSidebarOpenAtom,
-  systemPromptConfigAtom,
-  useChosenPrompt,
-} from "./prompt-state";
+import { PromptMarks } from "../../../state/prompts/prompt-marks";
+import { promptName, systemPromptConfigAtom } from "../../../state/prompts/prompt-state";
+import { focusSelectedPrompt, promptChoiceOf, promptSidebarOpenAtom, useChosenPrompt } from "./prompt-choice";
 
 /** Which prompt goes before a conversation's messages. */
 export function SystemPromptSelector({ conversationId }: { conversationId: string }) {

@@ -1,5 +1,6 @@
 import type { Store } from "../../../state";
-import { chosenPrompt, promptChoiceOf, promptConfigFailureAtom, systemPromptConfigAtom } from "./prompt-state";
+import { chosenPrompt, promptConfigFailureAtom, systemPromptConfigAtom } from "../../../state/prompts/prompt-state";
+import { promptChoiceOf } from "./prompt-choice";
 
 /** What the model is told before a conversation's messages; nothing when there is nothing to tell. */
 export function systemMessageFor(store: Store, conversationId: string): string | undefined {

@@ -1,9 +1,9 @@
 import { withoutPrompt, withPrompt } from "@riziro/shared/system-prompts";
 import { atom } from "jotai";
 import { toast } from "sonner";
-import { desktopAPI } from "../../../lib/desktop-api";
-import { failureText } from "../../../lib/failure-text";
-import type { Store } from "../../../state";
+import { desktopAPI } from "../../lib/desktop-api";
+import { failureText } from "../../lib/failure-text";
+import type { Store } from "..";
 import { storedPromptConfigAtom, unsavedPromptEditsAtom, type PromptEdit } from "./prompt-state";
 
 /** Saved after a pause in the typing, and at the latest after the longer time. */

@@ -9,7 +9,7 @@ const host = vi.hoisted(() => ({
   updateSystemPrompt: vi.fn<DesktopApi["updateSystemPrompt"]>(),
   deleteSystemPrompt: vi.fn<DesktopApi["deleteSystemPrompt"]>(),
 }));
-vi.mock("../../../lib/desktop-api", () => ({ desktopAPI: host }));
+vi.mock("../../lib/desktop-api", () => ({ desktopAPI: host }));
 
 const promptOf = (id: string) => ({ id, name: id, content: "", isBuiltin: false });
 

@@ -1,12 +1,11 @@
 import type { SystemPrompt, SystemPromptConfig } from "@riziro/shared/messages";
 import { builtinPrompt, initialPromptConfig } from "@riziro/shared/system-prompts";
-import { atom, useAtomValue } from "jotai";
-import { onCatalogChanged } from "../../../state/catalog-changes";
-import { desktopAPI } from "../../../lib/desktop-api";
-import { failureText } from "../../../lib/failure-text";
-import { followHost } from "../../../lib/follow-host";
-import { remembered } from "../../../lib/remembered";
-import type { Store } from "../../../state";
+import { atom } from "jotai";
+import { onCatalogChanged } from "../catalog-changes";
+import { desktopAPI } from "../../lib/desktop-api";
+import { failureText } from "../../lib/failure-text";
+import { followHost } from "../../lib/follow-host";
+import type { Store } from "..";
 
 export type PromptEdit = Partial<Pick<SystemPrompt, "name" | "content">>;
 
@@ -26,27 +25,8 @@ export const systemPromptConfigAtom = atom((get): SystemPromptConfig => {
   return { ...config, prompts: config.prompts.map((prompt) => ({ ...prompt, ...edits.get(prompt.id) })) };
 });
 
-export const promptSidebarOpenAtom = atom(false);
-
-// The focus passes between the two when the sidebar opens and closes; they stand far apart in the page.
-export const focusPromptSelector = () => document.querySelector<HTMLElement>("[data-prompt-selector]")?.focus();
-export const focusSelectedPrompt = () =>
-  document.querySelector<HTMLElement>("[data-prompt-sidebar] [aria-current=true]")?.focus();
-
-const choices = new Map<string, ReturnType<typeof remembered<string>>>();
-
-/** The id of the prompt that a conversation uses; blank as long as it follows the default. */
-export function promptChoiceOf(conversationId: string) {
-  let choice = choices.get(conversationId);
-  if (!choice) choices.set(conversationId, (choice = remembered(`riziro-chat-prompt:${conversationId}`, "")));
-  return choice;
-}
-
 export const chosenPrompt = ({ prompts, defaultPromptId }: SystemPromptConfig, choice: string): SystemPrompt =>
   prompts.find(({ id }) => id === (choice || defaultPromptId)) ?? builtinPrompt;
-
-export const useChosenPrompt = (conversationId: string): SystemPrompt =>
-  chosenPrompt(useAtomValue(systemPromptConfigAtom), useAtomValue(promptChoiceOf(conversationId)));
 
 export const promptName = ({ name }: SystemPrompt): string => name.trim() || "未命名提示词";
 

@@ -1,8 +1,8 @@
 import type { SystemPrompt } from "@riziro/shared/messages";
 import { Star, Trash2 } from "lucide-react";
 import { useEffect, useRef } from "react";
-import { IconButton } from "../../../ui/icon-button";
-import { Tooltip } from "../../../ui/tooltip";
+import { IconButton } from "../../ui/icon-button";
+import { Tooltip } from "../../ui/tooltip";
 import { PromptMarks } from "./prompt-marks";
 import { promptName } from "./prompt-state";
 
@@ -41,7 +41,8 @@ export function PromptListRow({ prompt, isSelected, isDefault, ...on }: PromptLi
       <span className="flex opacity-0 transition-opacity group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100">
         {!isDefault && (
           <IconButton
-            label="设为默认"
+            label={`将${promptName(prompt)}设为默认`}
+            tooltip="设为默认"
             size="small"
             icon={<Star />}
             onClick={() => {
@@ -51,7 +52,14 @@ export function PromptListRow({ prompt, isSelected, isDefault, ...on }: PromptLi
           />
         )}
         {!prompt.isBuiltin && (
-          <IconButton label="删除" size="small" tone="danger" icon={<Trash2 />} onClick={on.onDelete} />
+          <IconButton
+            label={`删除提示词${promptName(prompt)}`}
+            tooltip="删除"
+            size="small"
+            tone="danger"
+            icon={<Trash2 />}
+            onClick={on.onDelete}
+          />
         )}
       </span>
     </li>

@@ -1,0 +1,81 @@
+import type { Channel, UserQuestion } from "@riziro/shared/messages";
+import type { AgentPreset } from "@riziro/shared/presets";
+import { expect, test, vi } from "vitest";
+import { buildModelOptions } from "../models/model-options";
+import { answerText, noAnswer, withRowChosen } from "./banners/question-answers";
+import { agentModelBindingStatus } from "./binding";
+import { findCurrentPreset } from "./controls/session-presets";
+
+vi.mock("../../lib/desktop-api", () => ({ desktopAPI: {} }));
+
+const models = [
+  { id: "on", name: "", enabled: true },
+  { id: "off", name: "", enabled: false },
+];
+const channels = [
+  { id: "both", provider: "anthropic-compatible", enabled: true, models },
+  { id: "pi-only", provider: "anthropic-compatible", enabled: true, agentRuntimes: ["pi"], models },
+  { id: "disabled", provider: "anthropic-compatible", enabled: false, models },
+] as Channel[];
+
+test.for([
+  ["pi", undefined, "on", [], "unbound"],
+  ["pi", "gone", "on", [], "channel_missing"],
+  ["pi", "disabled", "on", [], "channel_disabled"],
+  ["pi", "both", "off", [], "model_unavailable"],
+  ["pi", "both", undefined, [], "model_unavailable"],
+  ["pi", "both", "on", [], "ok"],
+  ["claude", "both", "on", [], "model_unavailable"],
+  ["claude", "both", "on", ["both"], "ok"],
+  ["claude", "pi-only", "on", ["pi-only"], "model_unavailable"],
+] as const)(
+  "on %s, channel %s with model %s (agent channels %j) is %s",
+  ([runtime, channelId, modelId, ids, status]) => {
+    expect(agentModelBindingStatus(channels, ids, { runtime, channelId, modelId })).toBe(status);
+  },
+);
+
+test("a model that the engine cannot use stays in the list and says why", () => {
+  expect(buildModelOptions(channels, "claude").map((each) => [each.channelId, each.runtimeUnavailableReason])).toEqual([
+    ["both", undefined],
+    ["pi-only", "仅支持 Pi 引擎"],
+  ]);
+});
+
+const presets = [
+  { id: "standard", name: "标准", isBuiltin: true, version: "2" },
+  { id: "twice", name: "全局", scope: "user-global" },
+  { id: "twice", name: "本地", version: "2" },
+  { id: "foreign", name: "别处", workspaceSlug: "other" },
+  { id: "off", name: "停用", scope: "user-global", enabledInWorkspace: false },
+] as AgentPreset[];
+const local = { presetId: "twice", presetScope: "workspace", workspaceSlug: "here" } as const;
+
+test.for([
+  [{}, "标准"],
+  [{ presetReference: { presetId: "standard", presetScope: "builtin-meta", presetVersion: "1" } }, "标准"],
+  [{ presetId: "twice" }, undefined],
+  [{ presetReference: local }, "本地"],
+  [{ presetReference: { ...local, presetVersion: "1" } }, undefined],
+  [{ presetId: "foreign" }, undefined],
+  [{ presetId: "off" }, undefined],
+] as const)("the preset of a session with %j is %s", ([session, name]) => {
+  expect(findCurrentPreset(presets, session, "here")?.name).toBe(name);
+});
+
+test.for([
+  [false, [0, 1], "乙"],
+  [false, [0, 2], "自己的话"],
+  [false, [2, 0], "甲"],
+  [true, [1, 0, 2], "甲, 乙, 自己的话"],
+  [true, [0, 2, 0, 2], ""],
+] as const)("with several answers allowed: %s, choosing the rows %j answers %j", ([multiSelect, rows, text]) => {
+  const question: UserQuestion = { question: "?", multiSelect, options: [{ label: "甲" }, { label: "乙" }] };
+  const written = { ...noAnswer, customText: " 自己的话 " };
+  expect(
+    answerText(
+      question,
+      (rows as readonly number[]).reduce((answer, row) => withRowChosen(question, answer, row), written),
+    ),
+  ).toBe(text);
+});

@@ -1,0 +1,26 @@
+import { EFFORT_LEVEL_LABELS } from "@riziro/shared/reasoning";
+import { useSetAtom } from "jotai";
+import { AGENT_EFFORTS } from "../../state/agents/efforts";
+import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
+import { SegmentedChoice } from "../../ui/segmented-choice";
+import { SettingGroup } from "../../ui/setting-group";
+import { SettingRow } from "../../ui/setting-row";
+
+const efforts = AGENT_EFFORTS.map((value) => ({ value, label: EFFORT_LEVEL_LABELS[value] }));
+
+/** What a session begins with, unless it or its preset chooses otherwise. */
+export function AgentTab() {
+  const effort = useAppSetting("agentEffort") ?? "high";
+  const update = useSetAtom(updateAppSettingsAtom);
+  return (
+    <SettingGroup title="默认推理行为" description="作为会话未单独指定时的默认值；会话和预设中的选择优先。">
+      <SettingRow label="思考强度" description="低强度响应更快，高强度适合复杂任务。实际支持的档位由内核与模型决定。">
+        <SegmentedChoice<string>
+          options={efforts}
+          value={effort}
+          onChange={(agentEffort) => void update({ agentEffort }, "思考强度保存失败，请重试")}
+        />
+      </SettingRow>
+    </SettingGroup>
+  );
+}
