@@ -4,8 +4,13 @@ import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import type { ProviderId } from "@riziro/shared/providers";
 import type { AgentRuntime } from "@riziro/shared/sessions";
-import type { Page } from "playwright-core";
-import { startModelProvider, type ModelProviderOptions } from "../../tools/model-provider";
+import type { Locator, Page } from "playwright-core";
+import {
+  startModelProvider,
+  type ModelProviderOptions,
+  type Script,
+  type ScriptStep,
+} from "../../tools/model-provider";
 import { CHAT_KEY, channelsFile, composerOf, messagesOf, send, type Chat } from "./chat";
 import type { HostOptions } from "./host-process";
 import { startRiziro, type Riziro } from "./riziro";
@@ -91,3 +96,9 @@ export function storedAgentMessages({ root }: Pick<Riziro, "root">, sessionId: s
   const lines = readFileSync(path.join(root, "agent-sessions", `${sessionId}.jsonl`), "utf8").split("\n");
   return lines.filter(Boolean).map((line) => JSON.parse(line) as SDKMessage);
 }
+
+/** What the turn in front waits for. */
+export const bannerOf = (page: Page): Locator => page.locator("[data-request-banner]");
+
+export const reply = (...steps: ScriptStep[]): Script => ({ steps });
+export const bash = (command: string): ScriptStep => ({ call: "Bash", with: { command } });

@@ -1,0 +1,158 @@
+import { mkdirSync, readFileSync, rmdirSync } from "node:fs";
+import path from "node:path";
+import { promptTextOf } from "@riziro/shared/agent-messages";
+import type { Page } from "playwright-core";
+import { expect } from "vitest";
+import {
+  askAgent,
+  bannerOf,
+  bash,
+  reply,
+  sessionInFront,
+  storedAgentMessages,
+  turnHasEnded,
+  type Agent,
+} from "./frame/agent";
+import { composerOf, lastAsked, messagesOf, send } from "./frame/chat";
+import { test } from "./frame/test";
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
+const queueOf = (page: Page) => page.getByRole("region", { name: "排队的消息" }).getByRole("listitem");
+const queued = async (page: Page) => (await queueOf(page).allInnerTexts()).map((text) => text.trim());
+const prompts = ({ riziro, sessionId }: Pick<Agent, "riziro" | "sessionId">) =>
+  storedAgentMessages(riziro, sessionId).flatMap((message) => promptTextOf(message) ?? []);
+
+async function enqueue(page: Page, ...texts: string[]): Promise<void> {
+  for (const text of texts) {
+    await send(page, text);
+    await queueOf(page).filter({ hasText: text }).waitFor();
+  }
+}
+
+test.for(["pi", "claude"] as const)(
+  "%s: queued messages go once and in order, and wait after a stop or a restart",
+  async (runtime, { startAgent, startRiziro }) => {
+    const agent = await startAgent({ runtime, permissionMode: "auto" });
+    const { page, provider, riziro } = agent;
+    const row = (text: string) => queueOf(page).filter({ hasText: text });
+    provider.play(reply(bash("touch a")), reply({ say: "一完成" }), reply({ say: "三完成" }), reply({ say: "二完成" }));
+    await send(page, "第一条");
+    await bannerOf(page).waitFor();
+    await enqueue(page, "第二条", "第三条", "不要了", "再想想");
+    await row("不要了").getByRole("button", { name: "删除" }).click();
+    await row("不要了").waitFor({ state: "detached" });
+    await row("再想想").getByRole("button", { name: "撤回到输入框" }).click();
+    await expect.poll(() => composerOf(page).innerText()).toBe("再想想");
+    await row("第三条").dragTo(row("第二条"), { targetPosition: { x: 60, y: 4 } });
+    await expect.poll(() => queued(page)).toEqual(["第三条", "第二条"]);
+    await page.reload();
+    await expect.poll(() => queued(page)).toEqual(["第三条", "第二条"]);
+
+    // The turn goes on, and the queue after it, while another tab is in front.
+    await bannerOf(page).waitFor();
+    await page.getByRole("tab").first().click();
+    await page.evaluate(async () => {
+      const { requestId, sessionId, runId } = (await window.desktopAPI.getPendingRequests()).permissions[0]!;
+      await window.desktopAPI.respondPermission({ requestId, sessionId, runId, behavior: "allow", alwaysAllow: false });
+    });
+    await expect.poll(() => prompts(agent), { timeout: 60_000 }).toEqual(["第一条", "第三条", "第二条"]);
+    await page.getByRole("tab").last().click();
+    await page.getByText("二完成").waitFor();
+    await turnHasEnded(page);
+
+    provider.play(reply({ say: "想一想" }, "silence"), reply({ say: "收到插话" }, "silence"));
+    await send(page, "第四条");
+    await page.getByText("想一想").waitFor();
+    await enqueue(page, "第五条", "插一句");
+    await row("插一句").getByRole("button", { name: "立即发送" }).click();
+    await page.getByText("收到插话").waitFor();
+    await button(page, "停止").click();
+    await turnHasEnded(page);
+    await button(page, "已暂停 · 继续").waitFor();
+
+    await riziro.end();
+    const again = await (await startRiziro({ home: riziro.home })).mainWindow();
+    await button(again, "已暂停 · 继续").waitFor();
+    expect(prompts(agent).slice(3)).toEqual(["第四条", "插一句"]);
+    provider.play(reply({ say: "五完成" }));
+    await button(again, "已暂停 · 继续").click();
+    await again.getByText("五完成").waitFor();
+    expect(prompts(agent).slice(3)).toEqual(["第四条", "插一句", "第五条"]);
+    expect(await queued(again)).toEqual([]);
+  },
+);
+
+test("choices hold, a refused message returns with its files, and a failed turn can be tried again", async ({
+  startAgent,
+}) => {
+  const agent = await startAgent({ permissionMode: "auto", providers: ["anthropic-compatible", "custom"] });
+  const { page, provider, sessionId } = agent;
+  const tiles = page.getByRole("list", { name: "待发送的附件" }).getByRole("listitem");
+
+  await button(page, "Agent 内核：Pi").click();
+  await page.getByRole("option", { name: "Claude" }).click();
+  await button(page, "Agent 内核：Claude").waitFor();
+  await button(page, /^模型与思考/).click();
+  expect(await page.getByRole("option", { name: "仅支持 Pi 引擎", disabled: true }).count()).toBe(2);
+  await page.getByRole("slider", { name: "思考强度" }).press("Home");
+  await page.getByText("思考强度已设为「低」").waitFor();
+  await page.getByRole("option", { name: "Riziro Large", disabled: false }).click();
+  await button(page, "模型与思考 · Riziro Large (低)").waitFor();
+  await button(page, "预设：标准").click();
+  await page.getByRole("option", { name: /^代码/ }).click();
+  await button(page, "预设：代码").waitFor();
+
+  // The host refuses a message that it cannot store.
+  await page
+    .locator("input[type=file]")
+    .setInputFiles({ name: "数据.csv", mimeType: "text/csv", buffer: Buffer.from("a,1") });
+  await tiles.and(page.locator("[aria-busy=false]")).waitFor();
+  await page.reload();
+  await tiles.waitFor();
+  await button(page, /^模型与思考/).waitFor();
+  const log = path.join(agent.riziro.root, "agent-sessions", `${sessionId}.jsonl`);
+  mkdirSync(log, { recursive: true });
+  await send(page, "看看这份数据");
+  await page.getByText("消息没有发出").waitFor();
+  expect(await composerOf(page).innerText()).toBe("看看这份数据");
+  expect([await tiles.count(), await messagesOf(page).count()]).toEqual([1, 0]);
+  rmdirSync(log);
+
+  provider.play(
+    { refusal: { status: 400, message: "坏请求" } },
+    { refusal: { status: 400, message: "还是坏请求" } },
+    reply({ say: "看过了" }),
+  );
+  await composerOf(page).press("Enter");
+  await button(page, "重试").waitFor();
+  await turnHasEnded(page);
+  const [, file] = /^<attached_files>\n- 数据\.csv: (.+)\n<\/attached_files>\n\n看看这份数据$/.exec(
+    prompts(agent)[0]!,
+  )!;
+  expect(readFileSync(file!, "utf8")).toBe("a,1");
+  expect(lastAsked(provider)).toContain("riziro-large");
+  expect(await button(page, "Agent 内核：Claude").getAttribute("aria-disabled")).toBe("true");
+  await button(page, "重试").click();
+  await expect.poll(() => prompts(agent).length).toBe(2);
+  await turnHasEnded(page);
+  await button(page, "在新会话中重试").last().click();
+  await page.getByText("看过了").waitFor();
+  expect(await sessionInFront(page)).not.toBe(sessionId);
+  for (const name of [/^自动审批：/, "预设：代码", "Agent 内核：Claude"]) await button(page, name).waitFor();
+  await turnHasEnded(page);
+
+  provider.play(reply({ say: "不客气" }));
+  await askAgent(page, "谢谢");
+  await page.keyboard.press("Control+F");
+  await page.keyboard.type("看过");
+  await page.getByText("这个会话里有 1 条消息匹配").waitFor();
+  await page.keyboard.press("Enter");
+  await page.locator("[data-revealed]").getByText("看过了").waitFor();
+
+  // Without its channel the session says so, and goes nowhere else by itself.
+  await page.evaluate(() => window.desktopAPI.deleteChannel("anthropic-compatible"));
+  await page.getByText("该会话绑定的渠道已被删除").waitFor();
+  expect(await composerOf(page).isEditable()).toBe(false);
+  await button(page, "前往设置").click();
+  await page.getByRole("region", { name: "模型渠道设置" }).waitFor();
+});

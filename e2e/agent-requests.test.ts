@@ -1,0 +1,151 @@
+import { existsSync, readFileSync } from "node:fs";
+import path from "node:path";
+import type { Page } from "playwright-core";
+import { expect } from "vitest";
+import { bannerOf, bash, reply, turnHasEnded } from "./frame/agent";
+import { composerOf, lastAsked, send } from "./frame/chat";
+import { test } from "./frame/test";
+
+const runtimes = ["pi", "claude"] as const;
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
+const hasFocus = (page: Page) => composerOf(page).evaluate((field) => field === document.activeElement);
+
+test.for(runtimes)(
+  "%s: a call waits for the person, and nothing but a real answer lets it run",
+  async (runtime, { startAgent }) => {
+    const { page, provider, cwd } = await startAgent({
+      runtime,
+      permissionMode: "auto",
+      files: { "a.txt": "旧的一行\n" },
+    });
+    const banner = bannerOf(page);
+    const exists = (name: string) => existsSync(path.join(cwd, name));
+    const file_path = path.join(cwd, "a.txt");
+    provider.play(
+      reply(bash("touch allowed")),
+      reply(bash("touch refused")),
+      reply({ call: "Read", with: { file_path } }),
+      reply({ call: "Edit", with: { file_path, old_string: "旧的一行", new_string: "新的一行" } }),
+      reply(bash("touch always")),
+      reply(bash("touch always")),
+      reply(bash("mkdir one"), bash("mkdir two")),
+      reply(bash("rm -rf one")),
+    );
+    await send(page, "开始");
+
+    // The banner leaves the keys to the composer, and takes none with a modifier or held down.
+    await banner.getByText("touch allowed", { exact: true }).waitFor();
+    expect(await hasFocus(page)).toBe(true);
+    await page.keyboard.press("Enter");
+    await page.keyboard.type("1 还在写");
+    await page.keyboard.press("Escape");
+    for (const key of ["Control+Enter", "Shift+Enter", "Alt+Enter"]) await page.keyboard.press(key);
+    await banner.dispatchEvent("keydown", { key: "Enter", repeat: true });
+    await page.reload();
+    await banner.getByText("touch allowed", { exact: true }).waitFor();
+    expect(exists("allowed")).toBe(false);
+    await banner.press("Enter");
+
+    await banner.getByText("touch refused", { exact: true }).waitFor();
+    expect(exists("allowed")).toBe(true);
+    expect(await composerOf(page).innerText()).toBe("1 还在写");
+    await button(page, "拒绝").press("Enter");
+
+    await banner.getByText("新的一行").waitFor();
+    expect(await banner.innerText()).toContain(file_path);
+    expect(await banner.innerText()).toContain("旧的一行");
+    await button(page, "允许").click();
+
+    await banner.getByText("touch always", { exact: true }).waitFor();
+    expect(readFileSync(file_path, "utf8")).toBe("新的一行\n");
+    await button(page, "本次会话总是允许").click();
+
+    // The second half of a double click is not an answer to the next request.
+    await banner.getByText("mkdir one", { exact: true }).waitFor();
+    await button(page, "允许").click();
+    await banner.getByText("mkdir two", { exact: true }).waitFor();
+    await button(page, "允许").dispatchEvent("click", { detail: 2 });
+    await button(page, "拒绝").click();
+
+    await page.getByRole("region", { name: "危险操作需要确认" }).waitFor();
+    expect(await button(page, "本次会话总是允许").count()).toBe(0);
+    await button(page, "关闭并终止 Agent").click();
+    await turnHasEnded(page);
+    expect(await banner.count()).toBe(0);
+    expect(await hasFocus(page)).toBe(true);
+    expect(["refused", "always", "one", "two"].filter(exists)).toEqual(["always", "one"]);
+  },
+);
+
+const questions = [
+  {
+    question: "用哪种**格式**？",
+    header: "格式",
+    multiSelect: false,
+    options: [
+      { label: "表格", description: "便于比较" },
+      { label: "列表", description: "便于阅读" },
+    ],
+  },
+  {
+    question: "包括哪些部分？",
+    header: "范围",
+    multiSelect: true,
+    options: [
+      { label: "收入", description: "按季度" },
+      { label: "成本", description: "按部门" },
+    ],
+  },
+];
+
+test.for(runtimes)(
+  "%s: questions, a plan that is revised and approved, and plan mode in mid-turn",
+  async (runtime, { startAgent }) => {
+    const { page, provider, cwd } = await startAgent({ runtime, permissionMode: "plan" });
+    const banner = bannerOf(page);
+    const planOutline = page.locator(".plan-mode-border");
+    provider.play(
+      reply({ call: "AskUserQuestion", with: { questions } }),
+      reply({ call: "ExitPlanMode", with: { plan: "# 第一版\n\n直接改" } }),
+      reply({ call: "ExitPlanMode", with: { plan: "# 第二版\n\n先备份" } }),
+      reply(bash("touch approved")),
+      { steps: [{ say: "还要再写一个。" }, bash("touch second")] },
+      reply(bash("touch third")),
+      reply({ say: "只能先做计划了。" }),
+    );
+    await planOutline.waitFor();
+    await send(page, "写一份报告");
+
+    await banner.getByText("1-单选：格式").waitFor();
+    expect(await button(page, "下一题").isDisabled()).toBe(true);
+    for (const key of ["Escape", "2", "Enter"]) await page.keyboard.press(key);
+    await banner.getByText("2-多选：范围").waitFor();
+    await banner.getByRole("checkbox", { name: "成本" }).click();
+    await page.keyboard.press("3");
+    await page.keyboard.type("利润 1");
+    await page.keyboard.press("Enter");
+
+    await banner.getByRole("heading", { name: "第一版" }).waitFor();
+    expect(lastAsked(provider)).toContain("成本, 利润 1");
+    for (const key of ["Escape", "ArrowUp", "Enter", "Enter"]) await page.keyboard.press(key);
+    await page.keyboard.type("请先备份 2 份");
+    await page.keyboard.press("Enter");
+
+    await banner.getByRole("heading", { name: "第二版" }).waitFor();
+    expect(lastAsked(provider)).toContain("请先备份 2 份");
+    await banner.getByRole("button", { name: "批准并自动审批" }).click();
+
+    await banner.getByText("touch approved", { exact: true }).waitFor();
+    expect(await planOutline.count()).toBe(0);
+    await button(page, "允许").click();
+
+    // What waits, and what comes after it, is refused from the moment of the switch.
+    await banner.getByText("touch second", { exact: true }).waitFor();
+    await button(page, /^自动审批：/).click();
+    await page.getByRole("option", { name: "计划模式" }).click();
+    await planOutline.waitFor();
+    await page.getByText("只能先做计划了。").waitFor();
+    await turnHasEnded(page);
+    expect(["approved", "second", "third"].filter((name) => existsSync(path.join(cwd, name)))).toEqual(["approved"]);
+  },
+);
