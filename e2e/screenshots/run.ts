@@ -1,6 +1,7 @@
 /** `npm run screenshots [-- name …]`: pictures of the named screens, light and dark, in every size. */
 import path from "node:path";
 import { projectFolder } from "../../tools/setup/project.mjs";
+import { startAgent } from "../frame/agent";
 import { startChat } from "../frame/chat";
 import { provideDisplay } from "../frame/display";
 import { removeHome } from "../frame/host-process";
@@ -14,7 +15,10 @@ const chosen = screens.filter(({ name }) => wanted.length === 0 || wanted.includ
 await provideDisplay();
 for (const themeMode of ["light", "dark"]) {
   for (const screen of chosen) {
-    const chat = screen.chat && (await startChat({ ...screen.chat, settings: { ...screen.chat.settings, themeMode } }));
+    const settings = { ...(screen.agent ?? screen.chat)?.settings, themeMode };
+    const chat = screen.agent
+      ? await startAgent({ ...screen.agent, settings })
+      : screen.chat && (await startChat({ ...screen.chat, settings }));
     chat?.provider.play(...(screen.replies ?? []));
     const riziro =
       chat?.riziro ??

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import type { Script } from "../../tools/model-provider";
+import type { AgentOptions } from "../frame/agent";
 import type { ChatOptions } from "../frame/chat";
 import type { Riziro } from "../frame/riziro";
 
@@ -10,6 +11,8 @@ export interface Screen {
   home?(settings: object): string;
   /** Starts with an open conversation and a provider that has these replies ready. */
   chat?: ChatOptions;
+  /** The same with a new agent session. */
+  agent?: AgentOptions;
   replies?: readonly Script[];
   show(page: Page, riziro: Riziro): Promise<Page | void>;
 }

@@ -1,4 +1,5 @@
 import { openSettings } from "../frame/settings-dialog";
+import { agentComposerScreens } from "./agent-composer-screens";
 import { attachmentScreens } from "./attachment-screens";
 import { channelScreens } from "./channel-screens";
 import { composerScreens } from "./composer-screens";
@@ -39,6 +40,7 @@ export const screens: Screen[] = [
       await page.getByRole("alertdialog").waitFor();
     },
   },
+  ...agentComposerScreens,
   ...attachmentScreens,
   ...channelScreens,
   ...windowScreens,

@@ -64,7 +64,7 @@ function AgentMessages({ session, onChoosingModel }: AgentMessagesProps) {
         onLoadMore={loadEarlier}
         actions={actions}
         sessionModelId={session.modelId ?? undefined}
-        emptyState={<WelcomeEmptyState />}
+        emptyState={<WelcomeEmptyState mode="agent" />}
       />
     </>
   );

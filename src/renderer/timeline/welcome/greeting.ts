@@ -14,7 +14,16 @@ const tips: readonly { platform: "all" | "darwin" | "win32" | "linux"; text: str
   { platform: "linux", text: "换话题时按 Ctrl+K 清除上下文，之前的消息不再发给模型" },
 ];
 
-export function pickWelcomeTip(platform: string | undefined): string {
-  const fitting = tips.filter((tip) => tip.platform === "all" || tip.platform === platform);
+const agentTips: typeof tips = [
+  "说清楚想要的结果，Agent 会自己读文件、改文件、运行命令",
+  "拿不准时先用计划模式：Agent 只看不改，等你批准了再动手",
+  "Agent 工作时也可以继续写，消息会排队，在本轮结束后发出",
+  "会话很长时发送 /compact，把之前的内容压缩成摘要",
+].map((text) => ({ platform: "all", text }));
+
+export function pickWelcomeTip(platform: string | undefined, mode: "chat" | "agent" = "chat"): string {
+  const fitting = (mode === "agent" ? agentTips : tips).filter(
+    (tip) => tip.platform === "all" || tip.platform === platform,
+  );
   return fitting[Math.floor(Math.random() * fitting.length)]!.text;
 }

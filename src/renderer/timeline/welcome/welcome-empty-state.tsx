@@ -3,8 +3,8 @@ import { useState } from "react";
 import { greetingForHour, pickWelcomeTip } from "./greeting";
 
 /** What a conversation shows before its first message. */
-export function WelcomeEmptyState({ userName }: { userName?: string }) {
-  const [tip] = useState(() => pickWelcomeTip(document.documentElement.dataset.platform));
+export function WelcomeEmptyState({ userName, mode }: { userName?: string; mode?: "chat" | "agent" }) {
+  const [tip] = useState(() => pickWelcomeTip(document.documentElement.dataset.platform, mode));
   return (
     <div className="flex flex-1 animate-appear flex-col items-center justify-center gap-3 text-center">
       <h2 className="text-greeting font-medium">

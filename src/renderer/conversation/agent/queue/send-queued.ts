@@ -1,10 +1,9 @@
 import { atom } from "jotai";
 import { toast } from "sonner";
-import { failureText } from "../../../lib/failure-text";
 import type { Store } from "../../../state";
 import { agentStateOf } from "../../../state/agents";
 import type { AgentMessage } from "../sending/agent-message";
-import { sendAtOnce, sendTurn } from "../sending/send-turn";
+import { refusalText, sendAtOnce, sendTurn } from "../sending/send-turn";
 import { putFirst, takeMessage, takeNext } from "./message-queue";
 
 /** Sessions whose next message is on its way out of the queue: for that moment they are idle, and not paused. */
@@ -37,6 +36,6 @@ async function sendTaken(
       throw error;
     });
   } catch (error) {
-    toast.error("排队的消息没有发出，仍在队列里", { description: failureText(error) });
+    toast.error("排队的消息没有发出，仍在队列里", { description: refusalText(error) });
   }
 }

@@ -1,13 +1,12 @@
 import { toast } from "sonner";
 import { attachmentsIn, entryOf } from "../../../attachments";
-import { failureText } from "../../../lib/failure-text";
 import type { Store } from "../../../state";
 import { agentDraftsAtom, agentStateOf } from "../../../state/agents";
 import { requestFollowAtom } from "../../../timeline";
 import { draftAtomOf, putBack } from "../../composer/draft";
 import { enqueue } from "../queue/message-queue";
 import { agentTrayOf, newMessage, type AgentMessage } from "./agent-message";
-import { isCompaction, sendTurn } from "./send-turn";
+import { isCompaction, refusalText, sendTurn } from "./send-turn";
 
 /** Sends the text with the draft's files, or queues both behind a running turn. What fails returns to the composer. */
 export async function sendDraft(store: Store, sessionId: string, text: string): Promise<void> {
@@ -31,8 +30,8 @@ export async function submitAgentMessage(store: Store, sessionId: string, messag
     return true;
   } catch (error) {
     console.error("[AgentView] 发送消息失败:", error);
-    if (!isCompaction(message)) toast.error("消息没有发出", { description: failureText(error) });
-    else toast.error("上下文压缩未启动", { description: failureText(error, "请稍后重试，或先停止当前运行再压缩。") });
+    if (!isCompaction(message)) toast.error("消息没有发出", { description: refusalText(error) });
+    else toast.error("上下文压缩未启动", { description: refusalText(error, "请稍后重试，或先停止当前运行再压缩。") });
     return false;
   }
 }

@@ -1,4 +1,6 @@
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { failureText } from "../../../lib/failure-text";
 import type { Store } from "../../../state";
 import { agentStateOf, appendOptimistic, beginRun } from "../../../state/agents";
 import { recordSentUserMessage } from "../../../timeline";
@@ -12,6 +14,10 @@ export const isCompaction = ({ text, attachments }: AgentMessage) =>
 
 /** Sessions in which the person has asked for a stop and sent nothing since: their queues stand still. */
 export const stoppedSessions = new Set<string>();
+
+/** The host puts a code for programs in front of its words. */
+export const refusalText = (error: unknown, fallback?: string) =>
+  failureText(error, fallback).replace(/^[A-Z_]+: /, "");
 
 /** Begins a turn. It shows as running at once; when this fails the host has nothing of it, and neither has the screen. */
 export async function sendTurn(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
@@ -30,14 +36,17 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
   });
   try {
     const userMessage = await buildMessageText(sessionId, message);
+    const { workspaceId, agentRuntime } = store.get(agentStateOf(sessionId).record) ?? {};
+    // A session that was made before there was a channel may have the other engine.
+    if (normalizeAgentRuntime(agentRuntime) !== runtime)
+      await desktopAPI.composer.agent.updateRuntime(sessionId, runtime);
     if (stoppedSessions.has(sessionId)) throw new Error("已停止");
-    const workspaceId = store.get(agentStateOf(sessionId).record)?.workspaceId ?? undefined;
     await desktopAPI.sendAgentMessage({
       sessionId,
       userMessage,
       channelId,
       modelId,
-      workspaceId,
+      workspaceId: workspaceId ?? undefined,
       agentRuntime: runtime,
       startedAt,
       uuid,
