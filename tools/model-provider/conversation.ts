@@ -1,4 +1,5 @@
 /** What the provider says when nobody has written a script for it: enough to see every side of a conversation. */
+import { AGENT_INTRODUCTION, nextWorkSteps } from "./agent-work";
 import type { Question } from "./question";
 import type { Script } from "./script";
 
@@ -79,12 +80,17 @@ const afterTools: Script = { steps: [{ say: "查到了。点开上面那一行�
 
 const thoughts = "用户想了解我能做什么。先看看问题里有没有我认识的词，再决定怎么回答。";
 
-export function answerQuestion({ text, hasToolResults, toolNames }: Question, thinks: boolean): Script {
+export function answerQuestion(question: Question, thinks: boolean): Script {
+  const { hasToolResults, toolNames } = question;
+  const isAgent = toolNames.some((name) => /^bash$/i.test(name));
+  // An agent's message begins with its circumstances and its history; the person's own words come last.
+  const text = isAgent ? question.text.trim().split("\n").at(-1)! : question.text;
+  if (isAgent && /演示/.test(text)) return { piecesPerSecond: 60, steps: nextWorkSteps(question) };
   if (!hasToolResults && /搜索/.test(text) && toolNames.includes("web_search")) {
     return { piecesPerSecond: 60, steps: [{ say: "我先查一下。" }, { call: "web_search", with: { query: text } }] };
   }
   const script = hasToolResults ? afterTools : topics.find(([word]) => word.test(text))?.[1];
-  const steps = script?.steps ?? [{ say: introduction }];
+  const steps = script?.steps ?? [{ say: isAgent ? AGENT_INTRODUCTION : introduction }];
   return { piecesPerSecond: 60, ...script, steps: [...(thinks ? [{ think: thoughts }] : []), ...steps] };
 }
 
