@@ -1,6 +1,8 @@
 /** The processes of this machine, as far as is needed to tell whose they are. */
+import { readFileSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import path from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { runProcess } from "@riziro/desktop/processes";
 
 /** Every process inherits it, so it still tells where one came from that has left its group and lost its parent. */
@@ -18,6 +20,7 @@ export interface ProcessEntry {
 }
 
 const MARK = new RegExp(`(?:^|[\\0 ])${MARK_VARIABLE}=([^\\0 ]+)`);
+const STATES_AT_ONCE = 100;
 const LISTING = { timeoutMs: 10_000 };
 
 export async function readProcessTable(): Promise<ProcessEntry[]> {
@@ -38,21 +41,40 @@ export async function readProcessTable(): Promise<ProcessEntry[]> {
   );
 }
 
+/** By id and time of start. An environment is costly to read, and most processes are the same as last time. */
+let knownMarks = new Map<string, string | undefined>();
+
 async function readProcFolder(): Promise<ProcessEntry[]> {
-  // A process may end at any moment, and those of other users keep their environment to themselves.
-  const read = (pid: string, file: string) => readFile(`/proc/${pid}/${file}`, "latin1").catch(() => "");
-  const pids = (await readdir("/proc")).filter((name) => /^\d+$/.test(name));
-  const entries = await Promise.all(
-    pids.map(async (pid) => {
-      const stat = await read(pid, "stat");
-      const [state, parent, group] = stat.slice(stat.lastIndexOf(")") + 2).split(" ");
-      const isOfKernel = group === "0";
-      if (!stat || state === "Z" || isOfKernel) return [];
-      const mark = MARK.exec(await read(pid, "environ"))?.[1];
-      return [{ pid: Number(pid), parent: Number(parent), group: Number(group), mark }];
+  const living: (ProcessEntry & { identity: string })[] = [];
+  for (const [index, pid] of (await readdir("/proc")).filter((name) => /^\d+$/.test(name)).entries()) {
+    if (index % STATES_AT_ONCE === 0) await nextTurn();
+    const [state, parent, group, ...others] = readState(pid);
+    const isOfKernel = group === "0";
+    if (!state || state === "Z" || isOfKernel) continue;
+    living.push({ pid: Number(pid), parent: Number(parent), group: Number(group), identity: `${pid}@${others[16]}` });
+  }
+
+  const marks = new Map<string, string | undefined>();
+  await Promise.all(
+    living.map(async ({ pid, identity }) => {
+      if (knownMarks.has(identity)) return marks.set(identity, knownMarks.get(identity));
+      // Another user's cannot be read. An empty one may be that of a program which is just starting.
+      const environment = await readFile(`/proc/${pid}/environ`, "latin1").catch(() => undefined);
+      if (environment !== "") marks.set(identity, MARK.exec(environment ?? "")?.[1]);
     }),
   );
-  return entries.flat();
+  knownMarks = marks;
+  return living.map(({ identity, ...entry }) => ({ ...entry, mark: marks.get(identity) }));
+}
+
+/** The fields behind the name. They come from memory in microseconds; the thread pool would take ten times as long. */
+function readState(pid: string): string[] {
+  try {
+    const stat = readFileSync(`/proc/${pid}/stat`, "latin1");
+    return stat.slice(stat.lastIndexOf(")") + 2).split(" ");
+  } catch {
+    return []; // It has ended meanwhile.
+  }
 }
 
 /** Lines of id, parent, group, state, and the command followed by its environment. */

@@ -1,0 +1,53 @@
+import { expect, test } from "vitest";
+import { classifyNetworkFailure, describeFailure, errorHelpers, extractErrorDetails, extractHttpStatus } from ".";
+
+test.each([
+  [
+    "400 messages.1.content.0: Invalid `signature` in `thinking` block",
+    "thinking_signature_invalid",
+    "retry_in_new_session retry",
+  ],
+  ["401 invalid x-api-key", "invalid_api_key", "select_model retry"],
+  ["API Error: 401 令牌已过期", "invalid_api_key", "select_model retry"],
+  ["429 insufficient_quota", "billing_error", "settings"],
+  ["API Error: 429 slow down", "rate_limited", "settings retry"],
+  ["context_length_exceeded", "prompt_too_long", "settings compact"],
+  ["socket hang up", "network_error", "settings retry"],
+  ['529 {"error":{"message":"Overloaded"}}', "provider_error", "settings retry"],
+  ["HTTP 503", "service_unavailable", "settings retry"],
+  ["status 502 bad gateway from the load balancer", "service_error", "settings retry"],
+  ["当前请求量较大", "provider_error", "settings retry"],
+  ["API Error: 400 unknown key, at most 512 are allowed", "invalid_request", "settings"],
+  ["The model nothing does not exist", "invalid_model", "settings"],
+  ["agent runtime not installed", "agent_runtime_not_found", "settings"],
+  ["出了点事", "unknown_error", "settings"],
+])("%s is %s", (raw, code, actions) => {
+  const failure = describeFailure(raw);
+  expect([failure.code, failure.actions.map(({ action }) => action).join(" ")]).toEqual([code, actions]);
+  // Our own advice must not change what a failure is taken for.
+  expect(errorHelpers.mapSDKErrorToTypedError("", errorHelpers.friendlyErrorMessage(raw), raw)).toEqual(failure);
+});
+
+test.each([
+  ['API Error: 529 {"type":"error"}', 529],
+  ["API error (gateway): 502 502", 502],
+  ["status 200\n404: not found", 404],
+  ["429 status code (no body)", 429],
+  ["read 500 lines", null],
+])("the status in %j is %s", (text, status) => expect(extractHttpStatus(text)).toBe(status));
+
+test.each([
+  ["Unexpected end of JSON input, ECONNRESET", "parse_error"],
+  ["Anthropic stream ended before message_stop", "stream_interrupted"],
+  ["Request timed out", "timeout"],
+  ["getaddrinfo ENOTFOUND", "dns"],
+  [" ", "unknown"],
+])("the network failure in %j is %s", (text, kind) => expect(classifyNetworkFailure(text)).toBe(kind));
+
+test.each([
+  [{ message: { content: [{ type: "text", text: 'API Error: 400 {"error":{"message":"太长"}}' }] } }, "太长"],
+  [{ error: { message: '400 {"error":"不行"}' } }, "不行"],
+  [{ errorMessage: "API Error: 400 {broken}" }, "API Error: 400 {broken}"],
+  [{ errors: ["一", "", { message: "二" }] }, "一\n二"],
+  [{}, "Agent 执行失败"],
+])("the telling part of %j", (failed, words) => expect(extractErrorDetails(failed).detailedMessage).toBe(words));

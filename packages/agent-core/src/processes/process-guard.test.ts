@@ -1,0 +1,101 @@
+import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Readable } from "node:stream";
+import { build } from "esbuild";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { hostBundle, processWatcherBundle } from "../../../../tools/build/bundles.mjs";
+import { createProcessGuard, type ProcessScope } from ".";
+import { parsePsListing, parseWindowsListing } from "./process-table";
+import { membersOf } from "./sweep";
+
+vi.setConfig({ testTimeout: 60_000 });
+
+/** One in the background, one in a session of its own, one without the mark, one that does not listen, and the shell. */
+const UNRULY = `
+  sleep 600 & a=$!
+  b=$(setsid sleep 600 >/dev/null & echo $!)
+  c=$(env -i sleep 600 >/dev/null & echo $!)
+  trap '' TERM; sleep 600 & d=$!
+  echo $a $b $c $d $$; wait`;
+
+const pidsFrom = async (output: Readable) =>
+  String((await once(output, "data"))[0])
+    .trim()
+    .split(" ");
+const run = async (scope: ProcessScope, script: string) => pidsFrom((await scope.start("bash", ["-c", script])).stdout);
+
+function isRunning(pid: string): boolean {
+  try {
+    return !execFileSync("ps", ["-o", "stat=", "-p", pid], { encoding: "utf8" }).startsWith("Z");
+  } catch {
+    return false;
+  }
+}
+
+test("a scope ends all of its own processes, and nobody else's", async () => {
+  const guard = createProcessGuard();
+  onTestFinished(guard.end);
+  const turn = guard.openScope();
+  const command = turn.openScope();
+  const ofCommand = await run(command, UNRULY);
+  const leftBehind = await run(turn.openScope(), "setsid sleep 600 & echo $!");
+  const ofOtherTurn = await run(guard.openScope(), "echo $$; sleep 600");
+  const living = () => [...ofCommand, ...leftBehind, ...ofOtherTurn].filter(isRunning);
+  expect(living()).toHaveLength(7);
+
+  await command.end();
+  expect(living()).toEqual([...leftBehind, ...ofOtherTurn]);
+  await turn.end();
+  expect(living()).toEqual(ofOtherTurn);
+  await expect(turn.openScope().start("true", [])).rejects.toThrow("已经停止");
+});
+
+test("no process outlives a host that is killed", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "riziro-guard-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const [watcherProgram, hostProgram] = [join(folder, "watcher.mjs"), join(folder, "host.mjs")];
+  const contents = `
+    import { createProcessGuard } from ".";
+    const scope = createProcessGuard({ watcherProgram: process.argv[2] }).openScope();
+    (await scope.start("bash", ["-c", process.argv[3]])).stdout.pipe(process.stdout);`;
+  await build({ ...processWatcherBundle(), outfile: watcherProgram });
+  await build({
+    ...hostBundle(),
+    entryPoints: [],
+    stdin: { contents, resolveDir: import.meta.dirname },
+    outfile: hostProgram,
+  });
+
+  const host = spawn(process.execPath, [hostProgram, watcherProgram, UNRULY]);
+  const pids = await pidsFrom(host.stdout);
+  expect(pids.filter(isRunning)).toHaveLength(5);
+  host.kill("SIGKILL");
+  await vi.waitFor(() => expect(pids.filter(isRunning)).toEqual([]), 30_000);
+});
+
+test("on macOS the mark stands behind the command", () => {
+  const listing = `    1     0     1 Ss   /sbin/launchd
+  501     1   501 Ss   node server.js HOME=/Users/li RIZIRO_PROCESS_MARK=host/1/ TERM=dumb
+  502   501   501 S+   esbuild --service
+  503   501   501 Z    <defunct>
+  600     1   600 Ss   sleep 600 RIZIRO_PROCESS_MARK=host/12/
+`;
+  expect(membersOf({ mark: "host/1/", roots: [] }, parsePsListing(listing))).toEqual([501, 502]);
+});
+
+test("on Windows the children of a program that has ended are told from those of another with its id", () => {
+  const at = (second: number) => `2026-03-01T10:00:${second}.0000000+08:00`;
+  const listing = [
+    `20 10 ${at(21)}`,
+    `30 20 ${at(22)}`,
+    `40 10 ${at(11)}`,
+    `50 20 ${at(12)}`,
+    `10 4 ${at(40)}`,
+    `60 10 ${at(41)}`,
+  ];
+  const root = { pid: 10, startedAt: Date.parse(at(20)), endedAt: Date.parse(at(30)) };
+  expect(membersOf({ mark: "host/", roots: [root] }, parseWindowsListing(listing.join("\r\n")))).toEqual([20, 30]);
+});
