@@ -7,6 +7,7 @@ import { createQuitPasses, QUIT_FLUSH_BUDGET_MS, type QuitTable } from "./shell/
 import { enterDegradedStart } from "./shell/startup/degraded-start";
 import { runStartupSteps, type StartupStep } from "./shell/startup/steps";
 import { wireAgentSetup } from "./wiring/agent-setup";
+import { wireAgents } from "./wiring/agents";
 import { wireBase } from "./wiring/base";
 import { wireChat } from "./wiring/chat";
 import { wireEnvironment } from "./wiring/environment";
@@ -36,6 +37,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   const chat = wireChat(base, services);
   const sessions = wireSessions(base, services, chat, (): Presets => agentSetup.presets);
   const agentSetup = wireAgentSetup(base, sessions);
+  const agents = wireAgents(base, { shell, services, environment, sessions, agentSetup });
 
   const startup: StartupStep[] = [
     { label: "showMainWindow", kind: "essential", run: () => shell.mainWindow.show() },
@@ -44,16 +46,18 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
     { label: "seedDefaultSkills", kind: "after-start", run: agentSetup.seedDefaultSkills },
     { label: "recoverConversations", kind: "after-start", run: chat.recoverList },
     { label: "recoverSessions", kind: "after-start", run: sessions.recover },
+    { label: "initializeAgentRunLedger", kind: "after-start", run: agents.runs.initializeAgentRunLedger },
     { label: "applyAutoLaunch", kind: "after-start", run: () => shell.autoLaunch.apply() },
   ];
 
   const quit: QuitTable = {
-    remoteCleanup: [{ label: "chatReplies", run: () => chat.stopReplies() }],
+    remoteCleanup: [{ label: "chatReplies", run: () => chat.stopReplies() }, { label: "agentRuns", run: agents.runs.stopAll }],
     flush: [
       { label: "mainWindowPlace", run: () => shell.mainWindow.savePending() },
       { label: "sessionMessages", run: () => sessions.flush(QUIT_FLUSH_BUDGET_MS) },
     ],
     services: [
+      { label: "agentRuntimes", run: agents.disposeRuntimes },
       { label: "sessions", run: sessions.close },
       { label: "agentProcesses", run: environment.processes.end },
       { label: "network", run: () => services.channels.close() },

@@ -1,0 +1,281 @@
+/** One table of scenarios, over both routes and both real runtimes, on the whole host. */
+import { randomUUID } from "node:crypto";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
+import type { RunLedgerFile } from "@riziro/session-store/run-ledger";
+import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
+import type { AgentStreamPayload } from "@riziro/shared/messages";
+import { afterAll, beforeAll, test, vi, type ExpectStatic } from "vitest";
+import type { Script } from "../../tools/model-provider";
+import { KEY, startAgentHost, until, type AgentHost, type Route } from "./testing/agent-host";
+
+/** The runtimes are the real ones; only for these sessions they do not hear of a stop. */
+const { deafSessions, hardOfHearing } = vi.hoisted(() => {
+  const deafSessions = new Set<string>();
+  const hardOfHearing = (adapter: AgentRuntimeAdapter): AgentRuntimeAdapter => ({
+    ...adapter,
+    query: (request) =>
+      adapter.query(
+        deafSessions.has(request.sessionId) ? { ...request, abortSignal: new AbortController().signal } : request,
+      ),
+    abort(sessionId) {
+      if (deafSessions.has(sessionId)) throw new Error("abort failed");
+      adapter.abort(sessionId);
+    },
+  });
+  return { deafSessions, hardOfHearing };
+});
+vi.mock("@riziro/agent-provider-pi", async (original) => {
+  const { createPiAdapter } = await original<typeof import("@riziro/agent-provider-pi")>();
+  return { createPiAdapter: (ports: never) => hardOfHearing(createPiAdapter(ports)) };
+});
+vi.mock("./runtimes", async (original) => {
+  const { createClaudeAdapter } = await original<typeof import("./runtimes")>();
+  return { createClaudeAdapter: (ports: never) => hardOfHearing(createClaudeAdapter(ports)) };
+});
+
+const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
+beforeAll(() => {
+  vi.stubEnv("HOME", home);
+  vi.stubEnv("RIZIRO_RETRY_BASE_MS", "10");
+  if (process.env["LOUD"]) return;
+  for (const level of ["log", "info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterAll(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const say = (text: string): Script => ({ steps: [{ say: text }] });
+const bash = (command: string): Script => ({ steps: [{ call: "Bash", with: { command } }] });
+const refuse = (status: number, message: string): Script => ({ refusal: { status, message } });
+const often = (script: Script) => Array.from({ length: 20 }, () => script);
+/** Both sleepers write down who they are. */
+const SLEEPERS = bash("sleep 600 & echo $! > first; sh -c 'echo $$ > second; exec sleep 600'");
+
+const messagesIn = (payloads: AgentStreamPayload[]) =>
+  payloads.flatMap((payload) => (payload.kind === "sdk_message" ? [payload.message] : []));
+const ledgerOf = (host: AgentHost) => JSON.parse(readFileSync(host.layout.agentRunsPath, "utf8")) as RunLedgerFile;
+const errorsIn = (messages: SDKMessage[]) => messages.filter((message) => message._errorCode);
+const promptsIn = (messages: SDKMessage[]) => messages.flatMap((message) => promptTextOf(message) ?? []);
+
+function wordsIn(messages: SDKMessage[]): string[] {
+  const blocks = messages.flatMap((message) => (message.type === "assistant" ? message.message.content : []));
+  return blocks.flatMap((block) => (block.type === "text" ? [block.text] : []));
+}
+
+async function sleepersOf({ cwd }: AgentHost): Promise<number[]> {
+  const read = (name: string) => (existsSync(join(cwd, name)) ? Number(readFileSync(join(cwd, name), "utf8")) : 0);
+  await until(() => read("first") && read("second"));
+  return [read("first"), read("second")];
+}
+
+function isAlive(pid: number): boolean {
+  // An orphan that nobody has reaped yet is dead all the same.
+  return existsSync(`/proc/${pid}/stat`) && !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8"));
+}
+
+async function nextTurnWorks(host: AgentHost, expect: ExpectStatic): Promise<void> {
+  host.provider.play(say("又可以了"));
+  const { outcomeStatus, messages } = await host.turn("再来");
+  expect([outcomeStatus, wordsIn(messages)]).toEqual(["completed", ["又可以了"]]);
+  expect(await host.record()).toMatchObject({ lastInterruptReason: null, stoppedByUser: false });
+}
+
+type Scenario = (host: AgentHost, expect: ExpectStatic, route: Route) => Promise<void>;
+
+const scenarios: Record<string, Scenario> = {
+  async "a stop that the runtime ignores kills its processes and frees the session"(host, expect) {
+    deafSessions.add(host.sessionId);
+    host.provider.play(SLEEPERS);
+    const turn = await host.send("等着");
+    const sleepers = await sleepersOf(host);
+    await expect(host.page.call("agent:stop", host.sessionId)).rejects.toThrow("停止 Agent 会话超时");
+    expect(await turn.end()).toMatchObject({ outcomeStatus: "stopped" });
+    expect(sleepers.filter(isAlive)).toEqual([]);
+    deafSessions.delete(host.sessionId);
+    await nextTurnWorks(host, expect);
+  },
+
+  async "529 is retried a few times, by one party, and ends in advice"(host, expect) {
+    host.provider.play(refuse(529, "Overloaded"), say("好了"));
+    expect(wordsIn((await host.turn("第一次")).messages)).toEqual(["好了"]);
+    expect(host.events("retry").map(({ status }) => status)).toEqual(expect.arrayContaining(["starting", "cleared"]));
+
+    const before = host.asked().length;
+    host.provider.play(...often(refuse(529, "Overloaded")));
+    const { outcomeStatus, messages } = await host.turn("第二次");
+    expect(outcomeStatus).toBe("failed");
+    expect(host.asked().length - before).toBeGreaterThan(1);
+    expect(host.asked().length - before).toBeLessThanOrEqual(4);
+    expect(errorsIn(messages)).toMatchObject([{ _errorTitle: "服务繁忙", _errorCanRetry: true }]);
+    expect(host.page.received("agent:stream:error")).toMatchObject([[{ error: expect.stringMatching(/重试/) }]]);
+  },
+
+  async "a cut stream ends in advice"(host, expect) {
+    host.provider.play(...often({ steps: [{ say: "说到一半" }, "cut"] }));
+    const { outcomeStatus, messages } = await host.turn("讲个故事");
+    expect(outcomeStatus).toBe("failed");
+    expect(host.asked().length).toBeLessThanOrEqual(4);
+    expect(errorsIn(messages)).toMatchObject([{ _errorTitle: "网络异常", error: { message: /检查网络/ } }]);
+    expect(wordsIn(messages).filter((words) => words === "说到一半").length).toBeLessThanOrEqual(1);
+  },
+
+  async "401 is never retried, and the key is not repeated"(host, expect) {
+    host.provider.play(refuse(401, `Incorrect API key provided: ${KEY}`));
+    const { outcomeStatus, messages } = await host.turn("你好");
+    expect([outcomeStatus, host.asked().length, host.events("retry")]).toEqual(["failed", 1, []]);
+    expect(errorsIn(messages)).toMatchObject([{ _errorTitle: "认证失败" }]);
+    expect(JSON.stringify([host.payloads(), await host.log(), ledgerOf(host)])).not.toContain(KEY);
+    await nextTurnWorks(host, expect);
+  },
+
+  async "a turn with tools is stored as it was shown, and later turns remember it"(host, expect, route) {
+    const write = { call: "Write", with: { file_path: join(host.cwd, "note.txt"), content: "青苹果" } };
+    host.provider.play({ steps: [{ say: "先写下来" }, write] }, bash("cat note.txt"), say("写好了"));
+    const uuid = randomUUID();
+    const completion = await (await host.send("请把暗号写进一个文件里", uuid)).end();
+
+    expect(completion).toMatchObject({ outcomeStatus: "completed", initiator: "user", messagesScope: "run" });
+    expect(readFileSync(join(host.cwd, "note.txt"), "utf8")).toBe("青苹果");
+    const log = await host.log();
+    expect([log[0]?.uuid, wordsIn(log), log.at(-1)?.type]).toEqual([uuid, ["先写下来", "写好了"], "result"]);
+    expect(completion.messages).toEqual(log);
+    const shown = new Map(messagesIn(host.payloads()).map((message) => [message.uuid, message]));
+    expect([...shown.values()].filter(({ type }) => ["user", "assistant", "result"].includes(type))).toEqual(log);
+    expect(ledgerOf(host).runs).toMatchObject([
+      { status: "completed", executorRef: route === "runtime" ? "agent-run-executor" : "agent-orchestrator" },
+    ]);
+    expect(await host.record()).toMatchObject({ draft: false, completedButUnconfirmed: true });
+    expect(host.events("title_updated")[0]).toMatchObject({ title: "请把暗号写进一个文件里" });
+
+    await host.send("请把暗号写进一个文件里", uuid);
+    expect(await host.log()).toEqual(log);
+
+    await host.restart();
+    expect(await host.log()).toEqual(log);
+    await nextTurnWorks(host, expect);
+    expect(host.asked().at(-1)).toMatch(/"tool_use".*青苹果.*写好了/);
+  },
+
+  async "what is allowed runs, what is refused does not"(host, expect) {
+    await host.page.call("agent:update-session-permission-mode", host.sessionId, "auto");
+    host.provider.play(bash("touch allowed"), bash("touch refused"), say("明白"));
+    const turn = await host.send("建两个文件");
+    for (const [index, behavior] of (["allow", "deny"] as const).entries()) {
+      const { request } = await until(() => host.events("permission_request")[index]);
+      expect(ledgerOf(host).runs).toMatchObject([{ status: "waiting", waitingFor: { id: request.requestId } }]);
+      const { requestId, sessionId, runId } = request;
+      await host.page.call("agent:permission:respond", { requestId, sessionId, runId, behavior, alwaysAllow: false });
+    }
+    expect(await turn.end()).toMatchObject({ outcomeStatus: "completed" });
+    expect(["allowed", "refused"].filter((name) => existsSync(join(host.cwd, name)))).toEqual(["allowed"]);
+  },
+
+  async "a stop ends a silent model and keeps its words, and ends running commands"(host, expect) {
+    host.provider.play({ steps: [{ say: "我想想" }, "silence"] });
+    const silent = await host.send("想一想");
+    await until(() => wordsIn(messagesIn(host.payloads())).includes("我想想"));
+    await expect(host.send("插一句")).rejects.toThrow("AGENT_SESSION_BUSY");
+    expect(await host.page.call("agent:stop", host.sessionId, "an-earlier-run")).toBe("already_finished");
+    expect(await host.page.call("agent:stop", host.sessionId)).toBe("stopped");
+    const { messages, ...end } = await silent.end();
+    expect(end).toMatchObject({ outcomeStatus: "stopped", stoppedByUser: true, endReason: "stopped_by_user" });
+    expect([wordsIn(messages), messages.at(-1)]).toMatchObject([["我想想"], { subtype: "interruption_record" }]);
+
+    host.provider.play(SLEEPERS);
+    await host.send("等着");
+    const sleepers = await sleepersOf(host);
+    await host.page.call("agent:stop", host.sessionId);
+    expect(sleepers.filter(isAlive)).toEqual([]);
+    expect(host.page.received("agent:stream:error")).toEqual([]);
+    await nextTurnWorks(host, expect);
+  },
+
+  async "a window that comes in mid-turn hears each message once, and a quit says that it interrupted"(host, expect) {
+    const story = "从前有座山，山里有座庙。".repeat(5);
+    host.provider.play(bash("echo 1"), { steps: [{ say: story }, "silence"], piecesPerSecond: 50 });
+    await host.send("讲故事");
+    await until(() => wordsIn(messagesIn(host.payloads())).includes(story));
+
+    const before = host.payloads().length;
+    const restored = await host.page.call("agent:restore-active-streams");
+    expect(restored).toEqual([{ sessionId: host.sessionId, active: true, hasTerminalEvent: false }]);
+    const replayed = messagesIn(host.payloads().slice(before));
+    expect([promptsIn(replayed), wordsIn(replayed)]).toEqual([["讲故事"], [story]]);
+    expect(new Set(replayed.map(({ uuid }) => uuid)).size).toBe(replayed.length);
+    expect(wordsIn(await host.log())).toEqual([]);
+
+    await host.restart();
+    const log = await host.log();
+    expect([wordsIn(log), log.at(-1)]).toMatchObject([[story], { message: expect.stringContaining("中断") }]);
+    await nextTurnWorks(host, expect);
+  },
+
+  async "after a kill while a request waits nothing runs by itself"(host, expect) {
+    await host.page.call("agent:update-session-permission-mode", host.sessionId, "auto");
+    host.provider.play(bash("touch never"));
+    await host.send("建个文件");
+    await until(() => host.events("permission_request")[0]);
+    await host.restart({ isKilled: true });
+
+    await until(async () => (await host.record()).lastInterruptLabel?.includes("中断"));
+    expect((await host.log()).at(-1)).toMatchObject({ subtype: "interruption_record" });
+    expect(ledgerOf(host).runs).toMatchObject([{ status: "failed", failureReason: /原状态 waiting/ }]);
+    await nextTurnWorks(host, expect);
+    expect(existsSync(join(host.cwd, "never"))).toBe(false);
+  },
+
+  async "a lost runtime session gets the history replayed, whatever state the ledger is in"(host, expect) {
+    writeFileSync(host.layout.agentRunsPath, "{ torn");
+    host.provider.play(say("记住了紫葡萄"));
+    await host.turn("暗号是红樱桃");
+    expect(ledgerOf(host).runs).toMatchObject([{ status: "completed" }]);
+
+    const newer = JSON.stringify({ schemaVersion: 2 });
+    writeFileSync(host.layout.agentRunsPath, newer);
+    rmSync(host.layout.sdkConfigDir, { recursive: true });
+    await nextTurnWorks(host, expect);
+    expect(host.asked().at(-1)).toMatch(/红樱桃.*紫葡萄/);
+    expect(host.events("retry")).toMatchObject([{ reason: /上下文回填/ }, { status: "cleared" }]);
+    expect(promptsIn(await host.log())).toEqual(["暗号是红樱桃", "再来"]);
+    expect(readFileSync(host.layout.agentRunsPath, "utf8")).toBe(newer);
+  },
+
+  async "a message joins a running turn once, after the current step or in its place"(host, expect) {
+    const { sessionId } = host;
+    const queue = (userMessage: string, uuid: string, interrupt: boolean) =>
+      host.page.call("agent:queue-message", { sessionId, userMessage, uuid, interrupt });
+    host.provider.play(bash("touch begun; until [ -e go ]; do sleep 0.05; done"), { steps: [{ say: "嗯" }, "silence"] });
+    const turn = await host.send("开始吧");
+    await until(() => existsSync(join(host.cwd, "begun")));
+    const uuid = randomUUID();
+    const twice = Promise.all([queue("用蓝色", uuid, false), queue("用蓝色", uuid, false)]);
+    expect(await twice).toEqual([uuid, uuid]);
+    writeFileSync(join(host.cwd, "go"), "");
+    await until(() => wordsIn(messagesIn(host.payloads())).includes("嗯"));
+
+    host.provider.play(say("改好了"), say("改好了"));
+    await queue("改成绿色", randomUUID(), true);
+    const { outcomeStatus, messages } = await turn.end();
+    expect([outcomeStatus, wordsIn(messages).at(-1), errorsIn(messages)]).toEqual(["completed", "改好了", []]);
+    expect(promptsIn(await host.log())).toEqual(["开始吧", "用蓝色", "改成绿色"]);
+    expect(host.asked().at(-1)?.match(/用蓝色|改成绿色/g)?.toSorted()).toEqual(["改成绿色", "用蓝色"]);
+    await expect(queue("太晚了", randomUUID(), false)).rejects.toThrow("会话未运行，无法追加消息");
+  },
+};
+
+for (const [name, scenario] of Object.entries(scenarios)) {
+  for (const runtime of ["pi", "claude"] as const) {
+    for (const route of ["orchestrator", "runtime"] as const) {
+      test.concurrent(`${runtime}, ${route}: ${name}`, { timeout: 150_000 }, async ({ expect, onTestFinished }) => {
+        const host = await startAgentHost(runtime, route);
+        onTestFinished(host.end, 30_000);
+        await scenario(host, expect, route);
+      });
+    }
+  }
+}

@@ -1,0 +1,114 @@
+/** The whole host on a desktop in memory, with a scripted provider and one agent session, driven as a page drives it. */
+import { randomUUID } from "node:crypto";
+import { cpSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createMemoryDesktop } from "@riziro/desktop/memory";
+import { layoutOf } from "@riziro/session-store/root";
+import type { AgentStreamPayload, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
+import type { AgentRuntime } from "@riziro/shared/sessions";
+import { vi } from "vitest";
+import { startModelProvider } from "../../../tools/model-provider";
+import { createHost } from "../app";
+
+export const KEY = "sk-scripted-0123456789";
+export const MODEL = "riziro-small";
+
+export type Route = "runtime" | "orchestrator";
+export type AgentHost = Awaited<ReturnType<typeof startAgentHost>>;
+
+async function startHost(root: string) {
+  const desktop = createMemoryDesktop({ missing: [["secure-storage", "没有钥匙串"]] });
+  const ground = { layout: layoutOf(root), isPackaged: true, onSecondStart: () => () => {}, release: async () => {} };
+  await createHost({ ground, desktop }).start();
+  const ended = new Promise<void>((resolve) => desktop.application.onEnded(resolve));
+  return {
+    desktop,
+    page: desktop.windows.all()[0]!.page,
+    quit(): Promise<void> {
+      desktop.application.quit();
+      return ended;
+    },
+  };
+}
+
+export async function startAgentHost(runtime: AgentRuntime, route: Route) {
+  const folder = mkdtempSync(join(tmpdir(), "riziro-agent-"));
+  const root = join(folder, "root");
+  const provider = await startModelProvider({ key: KEY });
+  let host = await startHost(root);
+
+  const channel = await host.page.call("channel:create", {
+    ...{ name: "本机", provider: "anthropic-compatible", baseUrl: provider.url, apiKey: KEY, enabled: true },
+    models: [{ id: MODEL, name: MODEL, enabled: true }],
+  });
+  const [workspace] = await host.page.call("agent:list-workspaces");
+  const { id: sessionId } = await host.page.call("agent:ensure-project-draft-session", workspace!.id, channel.id, MODEL);
+  await host.page.call("agent:update-session-agent-runtime", sessionId, runtime);
+
+  /** What a page has heard of the session since it was loaded. */
+  const payloads = (page = host.page): AgentStreamPayload[] =>
+    page.received("agent:stream:event").flatMap(([heard]) => (heard.sessionId === sessionId ? [heard.payload] : []));
+  const events = <Type extends RiziroEvent["type"]>(type: Type) =>
+    payloads().flatMap((payload) =>
+      payload.kind === "riziro_event" && payload.event.type === type
+        ? [payload.event as RiziroEvent & { type: Type }]
+        : [],
+    );
+
+  /** Resolves when the host has taken the message, with a wait for the session to be free again. */
+  async function send(userMessage: string, uuid: string = randomUUID()): Promise<{ end(): Promise<RunCompletion> }> {
+    const before = events("run_idle").length;
+    // The rule is read while the request comes in, so hosts with different routes can work side by side.
+    vi.stubEnv("RIZIRO_AGENT_ROUTE", route);
+    await host.page.call("agent:send-message", { sessionId, userMessage, channelId: channel.id, modelId: MODEL, uuid });
+    return {
+      async end() {
+        await until(() => events("run_idle").length > before);
+        return host.page.received("agent:stream:complete").at(-1)![0];
+      },
+    };
+  }
+
+  return {
+    sessionId,
+    channelId: channel.id,
+    provider,
+    layout: layoutOf(root),
+    cwd: join(layoutOf(root).agentWorkspacesDir, workspace!.slug, "sessions", sessionId),
+    get page() {
+      return host.page;
+    },
+    get desktop() {
+      return host.desktop;
+    },
+    payloads,
+    events,
+    send,
+    turn: async (userMessage: string) => (await send(userMessage)).end(),
+    log: async () => (await host.page.call("agent:get-sdk-messages", sessionId, { tail: 200 })).messages,
+    record: async () => (await host.page.call("agent:get-session-meta", sessionId))!,
+    /** The bodies of the agent's own requests, without those for a title. */
+    asked: () => provider.requests.map(({ body }) => JSON.stringify(body)).filter((body) => body.includes('"tools":[{')),
+
+    /** With `isKilled` the next host finds the disk as it is at this moment, without what a quit would write. */
+    async restart({ isKilled = false } = {}) {
+      const frozen = join(folder, "frozen");
+      if (isKilled) cpSync(root, frozen, { recursive: true });
+      await host.quit();
+      if (isKilled) {
+        rmSync(root, { recursive: true });
+        cpSync(frozen, root, { recursive: true });
+      }
+      host = await startHost(root);
+    },
+    async end() {
+      await host.quit();
+      await provider.close();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+export const until = <Value>(condition: () => Value | Promise<Value>) =>
+  vi.waitUntil(condition, { timeout: 100_000, interval: 20 });

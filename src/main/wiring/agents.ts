@@ -1,0 +1,74 @@
+import { homedir } from "node:os";
+import { createPiAdapter } from "@riziro/agent-provider-pi";
+import { version as productVersion } from "../../../package.json";
+import { createPrompts } from "../agent-setup/prompts";
+import { createApprovals } from "../approvals";
+import { createRuns, type Runs } from "../runs";
+import { createClaudeAdapter } from "../runtimes";
+import type { AgentSetupArea } from "./agent-setup";
+import type { Base } from "./base";
+import type { EnvironmentArea } from "./environment";
+import type { Services } from "./services";
+import type { SessionsArea } from "./sessions";
+import type { ShellArea } from "./shell";
+
+interface AreasBelow {
+  shell: ShellArea;
+  services: Services;
+  environment: EnvironmentArea;
+  sessions: SessionsArea;
+  agentSetup: AgentSetupArea;
+}
+
+/** Agents at work: the two runtimes, what they are told and allowed, and the runs that drive them. */
+export function wireAgents(base: Base, { shell, services, environment, sessions, agentSetup }: AreasBelow) {
+  const { layout, desktop, settings, core, scopedMessages } = base;
+  const { channels, models } = services;
+  const { processes, executionEnv } = environment;
+
+  const adapters = {
+    pi: createPiAdapter({ processes, productVersion }),
+    claude: createClaudeAdapter({ processes, productVersion }),
+  };
+  const approvals = createApprovals({
+    configDir: layout.configDir,
+    homeDir: homedir(),
+    emit: (sessionId, event) => runs.emitEvent(sessionId, event),
+    storeMode: (sessionId, permissionMode) =>
+      sessions.updateSession(sessionId, { permissionMode, permissionModeSource: "user" }),
+  });
+  const prompts = createPrompts({
+    findSession: sessions.getSession,
+    recentMessages: async (sessionId, tail) => (await sessions.readPage(sessionId, { tail })).messages,
+    agentSessionsDir: layout.agentSessionsDir,
+  });
+  const runs: Runs = createRuns({
+    layout,
+    sessions,
+    presets: agentSetup.presets,
+    prompts,
+    approvals,
+    adapters,
+    executionEnv,
+    processes,
+    reasoningCapability: adapters.pi.reasoningCapability,
+    defaultEffort: () => settings.get().agentEffort,
+    channels: {
+      findChannel: (id) => channels.store.find(id),
+      keyOf: models.keyOf,
+      proxyAddress: channels.proxyAddress,
+      http: () => channels.http,
+    },
+    windows: {
+      sendToAll: desktop.messages.sendToAll,
+      primary: () => shell.appWindows.primary()?.window,
+      showing: (sessionId) => shell.appWindows.showing({ type: "agent", sessionId }).map(({ window }) => window),
+    },
+    executionPlaceOf: (sessionId) => (core.resolveSessionClientRoute(sessionId) ? "core" : "local"),
+  });
+
+  sessions.connectRuns(runs);
+  runs.registerHandlers(scopedMessages);
+  approvals.registerHandlers(scopedMessages);
+  return { runs, disposeRuntimes: () => Object.values(adapters).forEach((adapter) => adapter.dispose()) };
+}
