@@ -1,0 +1,29 @@
+import { expect, test } from "vitest";
+import { summarizeRunOutcome, type RunOutcome } from "./outcome";
+import { isRetryableRuntimeError } from "./retry-rules";
+
+const failed: RunOutcome = { status: "failed", error: "坏了" };
+
+test.each<[RunOutcome, string | undefined, object]>([
+  [{ status: "completed" }, "success", { endReason: "completed", endReasonLabel: "" }],
+  [failed, "success", { endReason: "error", resultSubtype: "success", resultErrors: ["坏了"] }],
+  [failed, undefined, { endReason: "error", endReasonLabel: "执行出错" }],
+  [failed, "max_tokens", { endReason: "max_tokens" }],
+  [{ status: "stopped", stopReason: "user" }, "error_max_turns", { endReason: "stopped_by_user", stoppedByUser: true }],
+  [
+    { status: "stopped", stopReason: "delegation_cancel" },
+    "success",
+    { endReason: "unknown", endReasonLabel: "协作子任务已取消", stopReason: "delegation_cancel", stoppedByUser: false },
+  ],
+])("%j after the result %s", (outcome, subtype, fields) => {
+  expect(summarizeRunOutcome(outcome, subtype ? { type: "result", subtype } : undefined)).toMatchObject(fields);
+});
+
+test.each([
+  ["API Error: 529 Overloaded", true],
+  ["connect ETIMEDOUT", true],
+  ["500 oops", false],
+  ["401 rate limit of this key", false],
+])("%s is worth another attempt: %s", (text, isWorthIt) => {
+  expect(isRetryableRuntimeError(text)).toBe(isWorthIt);
+});
