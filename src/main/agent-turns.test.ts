@@ -249,7 +249,9 @@ const scenarios: Record<string, Scenario> = {
     const { sessionId } = host;
     const queue = (userMessage: string, uuid: string, interrupt: boolean) =>
       host.page.call("agent:queue-message", { sessionId, userMessage, uuid, interrupt });
-    host.provider.play(bash("touch begun; until [ -e go ]; do sleep 0.05; done"), { steps: [{ say: "嗯" }, "silence"] });
+    host.provider.play(bash("touch begun; until [ -e go ]; do sleep 0.05; done"), {
+      steps: [{ say: "嗯" }, "silence"],
+    });
     const turn = await host.send("开始吧");
     await until(() => existsSync(join(host.cwd, "begun")));
     const uuid = randomUUID();
@@ -263,7 +265,13 @@ const scenarios: Record<string, Scenario> = {
     const { outcomeStatus, messages } = await turn.end();
     expect([outcomeStatus, wordsIn(messages).at(-1), errorsIn(messages)]).toEqual(["completed", "改好了", []]);
     expect(promptsIn(await host.log())).toEqual(["开始吧", "用蓝色", "改成绿色"]);
-    expect(host.asked().at(-1)?.match(/用蓝色|改成绿色/g)?.toSorted()).toEqual(["改成绿色", "用蓝色"]);
+    expect(
+      host
+        .asked()
+        .at(-1)
+        ?.match(/用蓝色|改成绿色/g)
+        ?.toSorted(),
+    ).toEqual(["改成绿色", "用蓝色"]);
     await expect(queue("太晚了", randomUUID(), false)).rejects.toThrow("会话未运行，无法追加消息");
   },
 };

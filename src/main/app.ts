@@ -51,7 +51,10 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   ];
 
   const quit: QuitTable = {
-    remoteCleanup: [{ label: "chatReplies", run: () => chat.stopReplies() }, { label: "agentRuns", run: agents.runs.stopAll }],
+    remoteCleanup: [
+      { label: "chatReplies", run: () => chat.stopReplies() },
+      { label: "agentRuns", run: agents.runs.stopAll },
+    ],
     flush: [
       { label: "mainWindowPlace", run: () => shell.mainWindow.savePending() },
       { label: "sessionMessages", run: () => sessions.flush(QUIT_FLUSH_BUDGET_MS) },

@@ -2,7 +2,6 @@ import { EventEmitter, on } from "node:events";
 import { setTimeout as wait } from "node:timers/promises";
 import type { AgentQueryRequest, AgentRuntimeAdapter } from "@riziro/agent-core/contract";
 import { errorHelpers } from "@riziro/agent-core/errors";
-import type { ProcessGuard } from "@riziro/agent-core/processes";
 import { createFileVersions, createShell, type FileVersions } from "@riziro/agent-core/shell";
 import { createHttpClient, type HttpClient } from "@riziro/desktop/network";
 import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
@@ -14,7 +13,6 @@ import { conductQuery } from "./query/conduct";
 import { abortError, createTurnLoop, type TurnLoop } from "./query/turn-loop";
 
 export interface PiAdapterPorts {
-  processes: Pick<ProcessGuard, "openScope">;
   productVersion: string;
 }
 
@@ -34,7 +32,7 @@ interface RunningQuery {
 const WIND_UP_MS = 3_000;
 
 /** The agent runtime that runs inside the host. */
-export function createPiAdapter({ processes, productVersion }: PiAdapterPorts): PiAdapter {
+export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
   const running = new Map<string, RunningQuery>();
   const compactionGuard = createManualCompactionGuard();
   const fileVersions = new Map<string, FileVersions>();
@@ -54,7 +52,7 @@ export function createPiAdapter({ processes, productVersion }: PiAdapterPorts): 
     const output = new EventEmitter();
     const messages = on(output, "message", { close: ["end"] }) as AsyncIterable<[SDKMessage]>;
     const loop = createTurnLoop();
-    const scope = processes.openScope();
+    const scope = request.processes.openScope();
 
     let failure: { error: unknown } | undefined;
     const conducted = conductQuery(request, {
@@ -110,7 +108,6 @@ export function createPiAdapter({ processes, productVersion }: PiAdapterPorts): 
     errorHelpers,
     query,
     abort: (sessionId) => void running.get(sessionId)?.stop(),
-    interruptQuery: async (sessionId) => running.get(sessionId)?.stop(),
 
     async sendQueuedMessage(sessionId, message, { interrupt, isCurrent, onAccepted }) {
       const current = running.get(sessionId);

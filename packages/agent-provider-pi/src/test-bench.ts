@@ -24,7 +24,7 @@ export async function openBench({ provider: providerId = "anthropic", suffix = "
   const cwd = path.join(root, "work");
   mkdirSync(cwd);
   const provider = await startModelProvider({ key: KEY, answer: () => say("好的") });
-  const adapter = createPiAdapter({ processes: createProcessGuard(), productVersion: "1.2.3" });
+  const adapter = createPiAdapter({ productVersion: "1.2.3" });
   onTestFinished(async () => {
     adapter.dispose();
     await provider.close();
@@ -55,6 +55,7 @@ export async function openBench({ provider: providerId = "anthropic", suffix = "
         credentials: bench.credentials,
         cwd,
         additionalDirectories: [],
+        processes: createProcessGuard(),
         executionEnv: { env: {} },
         stateDirectories: { runtime: path.join(root, "runtime"), piSession: path.join(root, "pi") },
         promptsFor: () => ({ systemPrompt: "你是 Riziro。" }),

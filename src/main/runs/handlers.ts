@@ -1,5 +1,5 @@
 import type { PageMessages } from "@riziro/desktop";
-import { normalizeAgentSessionRecord } from "@riziro/shared/sessions";
+import { normalizeAgentRuntime, normalizeAgentSessionRecord } from "@riziro/shared/sessions";
 import type { SessionPatch } from "../sessions";
 import type { RunEntries } from "./entries";
 import type { RunsPorts } from "./ports";
@@ -33,7 +33,12 @@ export function registerRunHandlers(messages: PageMessages, ports: RunHandlerPor
     await owner.stopAndWait("user");
     return "stopped";
   });
-  messages.handle("agent:get-session-activity", (_, sessionId) => turns.ownerOf(sessionId) !== undefined);
+  messages.handle("agent:get-session-activity", (_, sessionId) => {
+    // A page asks this when it opens a session: the library loads while the person is still typing.
+    const session = sessions.getSession(sessionId);
+    if (session) ports.adapters[normalizeAgentRuntime(session.agentRuntime)].warmUp();
+    return turns.ownerOf(sessionId) !== undefined;
+  });
   messages.handle("agent:restore-active-streams", ({ window }, sessionIds) =>
     stream.replayActiveStreams(window, page.readSessionIds(sessionIds)),
   );

@@ -4,15 +4,15 @@ import type { DesktopWindow, PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { ChannelPorts, ModelChannel } from "@riziro/model-client";
 import type { ConfigLayout } from "@riziro/session-store/root";
-import type { Channel, ReasoningCapability } from "@riziro/shared/messages";
+import type { Channel, ChannelModel, ReasoningCapability } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
-import type { Presets } from "../agent-setup/presets";
-import type { Prompts } from "../agent-setup/prompts";
+import type { Presets, Prompts } from "../agent-setup";
 import type { Approvals } from "../approvals";
 import type { LocalEnvironment } from "../environment";
 import type { Sessions } from "../sessions";
 
-export type RunChannel = ModelChannel & Pick<Channel, "agentBaseUrl" | "agentRuntimes">;
+export type RunChannel = Omit<ModelChannel, "models"> &
+  Pick<Channel, "agentBaseUrl" | "agentRuntimes"> & { models: readonly Omit<ChannelModel, "name">[] };
 
 export interface RunChannels extends ChannelPorts {
   findChannel(id: string): RunChannel | undefined;

@@ -43,7 +43,12 @@ export async function startAgentHost(runtime: AgentRuntime, route: Route) {
     models: [{ id: MODEL, name: MODEL, enabled: true }],
   });
   const [workspace] = await host.page.call("agent:list-workspaces");
-  const { id: sessionId } = await host.page.call("agent:ensure-project-draft-session", workspace!.id, channel.id, MODEL);
+  const { id: sessionId } = await host.page.call(
+    "agent:ensure-project-draft-session",
+    workspace!.id,
+    channel.id,
+    MODEL,
+  );
   await host.page.call("agent:update-session-agent-runtime", sessionId, runtime);
 
   /** What a page has heard of the session since it was loaded. */
@@ -89,7 +94,8 @@ export async function startAgentHost(runtime: AgentRuntime, route: Route) {
     log: async () => (await host.page.call("agent:get-sdk-messages", sessionId, { tail: 200 })).messages,
     record: async () => (await host.page.call("agent:get-session-meta", sessionId))!,
     /** The bodies of the agent's own requests, without those for a title. */
-    asked: () => provider.requests.map(({ body }) => JSON.stringify(body)).filter((body) => body.includes('"tools":[{')),
+    asked: () =>
+      provider.requests.map(({ body }) => JSON.stringify(body)).filter((body) => body.includes('"tools":[{')),
 
     /** With `isKilled` the next host finds the disk as it is at this moment, without what a quit would write. */
     async restart({ isKilled = false } = {}) {

@@ -27,8 +27,8 @@ export function wireAgents(base: Base, { shell, services, environment, sessions,
   const { processes, executionEnv } = environment;
 
   const adapters = {
-    pi: createPiAdapter({ processes, productVersion }),
-    claude: createClaudeAdapter({ processes, productVersion }),
+    pi: createPiAdapter({ productVersion }),
+    claude: createClaudeAdapter({ productVersion }),
   };
   const approvals = createApprovals({
     configDir: layout.configDir,

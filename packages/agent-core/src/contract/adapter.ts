@@ -32,13 +32,13 @@ export interface AgentRuntimeAdapter {
   query(request: AgentQueryRequest): AsyncIterable<SDKMessage>;
   /** Ends the session's query at once; its stream ends soon after. Nothing happens without one. */
   abort(sessionId: string): void;
-  /** Ends the current step; the query still takes queued input. */
-  interruptQuery(sessionId: string): Promise<void>;
-  /** Resolves once the running turn has taken the message. */
+  /** Resolves once the running turn has taken the message. With `interrupt` the current step ends for it. */
   sendQueuedMessage(
     sessionId: string,
     message: SDKUserMessage & { uuid: string; priority: "next" | "now" },
     options: { interrupt?: boolean; isCurrent?(): boolean; onAccepted?(): void },
   ): Promise<void>;
+  /** Loads what the first turn would have to wait for. It never fails, and holds nothing else up. */
+  warmUp(): unknown;
   dispose(): void;
 }

@@ -1,6 +1,7 @@
 import type { PermissionMode } from "@riziro/shared/permissions";
 import type { ChannelApiProtocol } from "@riziro/shared/providers";
 import type { RetryStatus } from "@riziro/shared/messages";
+import type { ProcessScope } from "../processes";
 import type { CanUseTool } from "./permission";
 import type { AgentTool } from "./tool";
 
@@ -39,6 +40,8 @@ export interface AgentQueryRequest {
   /** As the model shall read it; "/compact" alone asks for a compaction. */
   prompt: string;
   model: string;
+  /** The person's choice for or against the long context window, where they made one. */
+  context1m?: boolean | undefined;
   credentials: RunCredentials;
   /** The level that the session asks for; the runtime encodes it for the model. */
   reasoningLevel?: string | undefined;
@@ -46,6 +49,8 @@ export interface AgentQueryRequest {
   cwd: string;
   additionalDirectories: readonly string[];
   executionEnv: ExecutionEnv;
+  /** The turn's own. What is started in it ends with the turn, also when the runtime does not stop. */
+  processes: Pick<ProcessScope, "openScope">;
   /** Where the runtime keeps what it needs between sessions, and where pi keeps this session's files. */
   stateDirectories: { runtime: string; piSession: string };
 

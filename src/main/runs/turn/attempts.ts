@@ -4,7 +4,7 @@ import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
 import type { SDKAssistantMessage, SDKMessage, SDKResultMessage } from "@riziro/shared/agent-messages";
 import type { RetryStatus } from "@riziro/shared/messages";
 import { withoutKey } from "@riziro/shared/providers";
-import type { Attempt } from "../../agent-setup/prompts";
+import type { Attempt } from "../../agent-setup";
 import { describeRawFailure, displayTextOf, errorMessageFor, failureOfResult, messageOf } from "./failure";
 import { resolveEndReason } from "./outcome";
 import type { PreparedProviderQuery } from "./preparation";

@@ -1,6 +1,6 @@
 /** Gathers what a runtime needs for a turn, the same for both runtimes. */
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
-import type { TurnPrompts } from "../../agent-setup/prompts";
+import type { TurnPrompts } from "../../agent-setup";
 import type { RunGuard } from "../../approvals";
 import { resolveChannelRunCredentials } from "../credentials";
 import type { RunsPorts } from "../ports";
@@ -16,7 +16,7 @@ export interface PreparedProviderQuery {
 export async function prepareProviderQuery(
   ports: RunsPorts,
   { request, session, runtime, channel, policy, folders }: RunContext,
-  guard: RunGuard,
+  { guard, processes }: { guard: RunGuard } & Pick<AgentQueryRequest, "processes">,
 ): Promise<PreparedProviderQuery> {
   const resolved = await resolveChannelRunCredentials(ports.channels, channel, runtime);
   if (!resolved.ok) {
@@ -60,11 +60,13 @@ export async function prepareProviderQuery(
     query: {
       sessionId: session.id,
       model: request.modelId,
+      context1m: channel.models.find(({ id }) => id === request.modelId)?.context1m,
       credentials,
       reasoningLevel: session.agentEffort ?? session.openAIThinkingLevel ?? policy.effort ?? ports.defaultEffort(),
       cwd,
       additionalDirectories,
       executionEnv,
+      processes,
       stateDirectories,
       promptsFor: prompts.promptsFor,
       tools: prompts.tools,

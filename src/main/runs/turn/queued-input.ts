@@ -2,7 +2,7 @@
 import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
 import type { SDKUserMessage } from "@riziro/shared/agent-messages";
 import type { AgentQueueRequest } from "@riziro/shared/messages";
-import type { TurnPrompts } from "../../agent-setup/prompts";
+import type { TurnPrompts } from "../../agent-setup";
 import type { RunEntry } from "../ledger/run-entry";
 import { sanitizeWindowAgentRequest, type RunRequest } from "../request/run-request";
 import { buildTaskContext } from "../request/task-context";

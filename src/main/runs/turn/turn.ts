@@ -105,7 +105,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
 
   async function work(): Promise<{ error?: string | undefined; result?: SDKResultMessage | undefined }> {
     const stopped = new Promise<void>((resolve) => stopper.signal.addEventListener("abort", () => resolve()));
-    const prepared = await Promise.race([prepareProviderQuery(ports, order, guard), stopped]);
+    const prepared = await Promise.race([prepareProviderQuery(ports, order, { guard, processes }), stopped]);
     // Also when it was stopped this early, the person has said what they said.
     start();
     if (!prepared) return {};

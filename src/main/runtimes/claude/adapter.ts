@@ -46,14 +46,6 @@ export function createClaudeAdapter(ports: ClaudePorts): ClaudeAdapter {
 
     abort: (sessionId) => queries.get(sessionId)?.abort(),
 
-    async interruptQuery(sessionId) {
-      try {
-        await queries.get(sessionId)?.interrupt();
-      } catch (error) {
-        console.warn(`[Claude 适配器] 软中断失败: sessionId=${sessionId}`, error);
-      }
-    },
-
     async sendQueuedMessage(sessionId, message, { interrupt, isCurrent, onAccepted }) {
       const query = queries.get(sessionId);
       const assertCurrent = () => {

@@ -3,7 +3,6 @@ import { PassThrough } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Query, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
-import type { ProcessGuard } from "@riziro/agent-core/processes";
 import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
 import { explainStartFailure, isLostSession, lostSession } from "./failures";
 import { openKeyRelay, type KeyRelay } from "./key-relay";
@@ -13,7 +12,6 @@ import { queryOptions } from "./options";
 import { createProgram } from "./program";
 
 export interface ClaudePorts {
-  processes: ProcessGuard;
   productVersion: string;
 }
 
@@ -25,7 +23,6 @@ export interface ClaudeQuery {
   whenReady(): Promise<void>;
   takesInput(): boolean;
   send(content: SDKUserMessage["message"]["content"], priority: "next" | "now"): void;
-  interrupt(): Promise<unknown>;
   abort(): void;
 }
 
@@ -33,10 +30,10 @@ const READY_MS = 60_000;
 /** How long the program may take to bring its own record of the session to an orderly end. */
 const ORDERLY_END_MS = 2_000;
 
-export function startQuery(request: AgentQueryRequest, { processes, productVersion }: ClaudePorts): ClaudeQuery {
+export function startQuery(request: AgentQueryRequest, { productVersion }: ClaudePorts): ClaudeQuery {
   const input = new PassThrough({ objectMode: true });
   const output = new PassThrough({ objectMode: true });
-  const scope = processes.openScope();
+  const scope = request.processes.openScope();
   const stop = new AbortController();
   /** The messages that no result has answered yet. The turn goes on while there are any. */
   const unanswered = new Set<string>();
@@ -126,7 +123,6 @@ export function startQuery(request: AgentQueryRequest, { processes, productVersi
       if (isReady === undefined) throw new Error("[Claude 适配器] 等待 SDK 初始化超时，请稍后重试");
       if (!isReady) throw new Error("[Claude 适配器] 队列消息所属运行已中止");
     },
-    interrupt: async () => handle?.interrupt(),
     abort() {
       if (stop.signal.aborted) return;
       const end = () => void scope.end();

@@ -19,7 +19,7 @@ export async function startClaude() {
   mkdirSync(cwd);
   const provider = await startModelProvider({ key: KEY });
   const processes = createProcessGuard();
-  const adapter = createClaudeAdapter({ processes, productVersion: "1.2.3" });
+  const adapter = createClaudeAdapter({ productVersion: "1.2.3" });
   onTestFinished(async () => {
     await Promise.all([processes.end(), provider.close()]);
     rmSync(home, { recursive: true, force: true });
@@ -38,6 +38,7 @@ export async function startClaude() {
       credentials,
       cwd,
       additionalDirectories: [],
+      processes,
       executionEnv: { env: { HOME: home }, shellKind: "posix", shellPath: "/bin/bash" },
       stateDirectories: { runtime: join(home, "state"), piSession: "" },
       promptsFor: () => ({ systemPrompt: "你是助手" }),
