@@ -18,6 +18,8 @@ const cases: [string, string, unknown[]][] = [
   ["code that is still written", "~~~py\nprint(", ["py«print("]],
   ["code in a list", "1. 甲\n   ```\n   $$\n   ```\n\n完", ["1. 甲\n   ```\n   $$\n   ```", "完"]],
   ["code that forgets its list", "1. 甲\n   ```\nx\n   ```", ["1. 甲", "«x»"]],
+  ["code on the line of a marker", "- ```sh\n  a\n\n  ```\n- 乙\n\n完", ["- ```sh\n  a\n\n  ```\n- 乙", "完"]],
+  ["the same, not indented", "1. ```sh\na\n```\n完", ["1.", "sh«a»", "完"]],
   ["a formula with a blank line", "$$\na\n\nb\n$$\n\n完", ["$$\na\n\nb\n$$", "完"]],
   ["dollars in a sentence", "很贵 $$\n\n完", ["很贵 $$", "完"]],
   ["a table", "见：\n| a | b |\n|-|:-:|\n| 1 | 2 |\n完", ["见：", ["| a | b |\n|-|:-:|", "| 1 | 2 |"], "完"]],

@@ -15,6 +15,8 @@ export interface SplitText {
 
 const fencePattern = /^( *)(`{3,}(?=[^`]*$)|~{3,}) *([^\s`]*)/;
 const itemPattern = /^([-*+]|\d{1,9}[.)])(?:\s|$)/;
+/** The markers of list items, where a fence follows them on the same line. */
+const fencedItemPattern = /^ *(?:(?:[-*+]|\d{1,9}[.)]) +)+(?=```|~~~)/;
 const definitionPattern = /^\[[^\]^]{1,200}\]: +<?https?:\/\/\S+(?: +["'(].*)?$/;
 const footnotePattern = /^(\[\^[^\]\s]{1,40}\]):/;
 const ruleCellPattern = /^\s*:?-+:?\s*$/;
@@ -83,7 +85,7 @@ function splitRest(text: string, before: Settled) {
       open.blankLines++;
       continue;
     }
-    const fence = readFence(lines, index, open.lastMarker !== undefined);
+    const fence = readFence(line, lines, index, open.lastMarker !== undefined);
     if (fence) {
       if (fence.block) {
         // Whether indented code belongs to a list may change as it grows.
@@ -121,6 +123,17 @@ function splitRest(text: string, before: Settled) {
     }
     open.lastMarker = marker ?? open.lastMarker;
     open.isInFormula = /^\s*(?:\$\$(?!.*\$\$)|\\\[\s*$)/.test(line);
+    const markers = fencedItemPattern.exec(line)?.[0];
+    const itemFence = markers && readFence(line.replace(markers, " ".repeat(markers.length)), lines, index, true);
+    if (itemFence) {
+      if (itemFence.block) {
+        add(markers.trimEnd());
+        close();
+        blocks.push(itemFence.block);
+      } else lines.slice(index, itemFence.end + 1).forEach(add);
+      index = itemFence.end;
+      continue;
+    }
     // A footnote stays where it was written.
     add(line.replace(footnotePattern, "$1"));
   }
@@ -138,8 +151,8 @@ function emptyBlock(continues: boolean) {
 }
 
 /** `end` is the line that closes the fence. Without `block` the code stays in its list. */
-function readFence(lines: readonly string[], start: number, isInList: boolean) {
-  const [, indent, marker, language] = fencePattern.exec(lines[start]!) ?? [];
+function readFence(opening: string, lines: readonly string[], start: number, isInList: boolean) {
+  const [, indent, marker, language] = fencePattern.exec(opening) ?? [];
   if (indent === undefined || !marker || (indent.length > 3 && !isInList)) return undefined;
   const closing = new RegExp(`^ {0,${indent.length + 3}}${marker[0]}{${marker.length},}\\s*$`);
   let end = start + 1;
