@@ -64,6 +64,8 @@ export interface ChatToolActivity {
   type: "start" | "result";
   toolName: string;
   toolCallId: string;
+  /** Of a start: how long the reply's text was at that moment. Older records have none. */
+  textOffset?: number;
   result?: string;
   isError?: boolean;
   input?: unknown;

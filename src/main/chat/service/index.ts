@@ -154,12 +154,8 @@ export function createChatService(ports: ChatServicePorts): ChatService {
         onEvent(event) {
           if (event.type === "text") reader.text({ ...run, delta: event.delta });
           else if (event.type === "reasoning") reader.reasoning({ ...run, delta: event.delta });
-          else if (event.type === "tool-start") {
-            const activity = { type: "start" as const, toolName: event.name, toolCallId: event.id };
-            reader.toolActivity({ ...run, activity });
-          }
         },
-        onToolResult: (activity) => reader.toolActivity({ ...run, activity }),
+        onToolActivity: (activity) => reader.toolActivity({ ...run, activity }),
       });
       const isEmpty = reply.content.trim() === "" && reply.attachments.length === 0;
       const error = unfinished[endReason] ?? (isEmpty ? "模型结束了回复，但没有写出任何内容" : undefined);

@@ -16,7 +16,7 @@ export interface TurnPorts {
   http: HttpClient;
   runTool(call: ModelToolCall, signal: AbortSignal): Promise<ToolOutcome>;
   onEvent(event: ReplyEvent): void;
-  onToolResult(activity: ChatToolActivity): void;
+  onToolActivity(activity: ChatToolActivity): void;
 }
 
 export interface ToolOutcome extends ModelToolResult {
@@ -46,6 +46,11 @@ export async function runTurn(input: TurnInput, reply: GatheredReply, ports: Tur
   /** What the model says after a tool has run, or thinks anew, begins a paragraph. */
   const beginsAnew = { text: false, reasoning: false };
 
+  function record(activity: ChatToolActivity): void {
+    reply.toolActivities.push(activity);
+    ports.onToolActivity(activity);
+  }
+
   function onEvent(event: ReplyEvent): void {
     if (event.type === "text" || event.type === "reasoning") {
       const field = event.type === "text" ? "content" : "reasoning";
@@ -56,7 +61,7 @@ export async function runTurn(input: TurnInput, reply: GatheredReply, ports: Tur
     }
     if (event.type === "reasoning-start") beginsAnew.reasoning = true;
     if (event.type === "tool-start") {
-      reply.toolActivities.push({ type: "start", toolName: event.name, toolCallId: event.id });
+      record({ type: "start", toolName: event.name, toolCallId: event.id, textOffset: reply.content.length });
     }
     ports.onEvent(event);
   }
@@ -81,16 +86,14 @@ export async function runTurn(input: TurnInput, reply: GatheredReply, ports: Tur
       signal.throwIfAborted();
       results.push(result);
       reply.attachments.push(...(result.generatedAttachments ?? []));
-      const activity: ChatToolActivity = {
+      record({
         type: "result",
         toolName: call.name,
         toolCallId: call.id,
         result: result.content,
         isError: result.isError ?? false,
         input: call.arguments,
-      };
-      reply.toolActivities.push(activity);
-      ports.onToolResult(activity);
+      });
     }
     steps.push({ ...step, results });
     beginsAnew.text = beginsAnew.reasoning = true;

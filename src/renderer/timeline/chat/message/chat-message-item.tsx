@@ -12,6 +12,7 @@ import type { MessageActions } from "./message-actions";
 import { MessageFrame, QuestionBody } from "../../message/message-frame";
 import { MissingReply } from "../../message/missing-reply";
 import { Reasoning } from "../../message/reasoning";
+import { stretchesOf } from "./tool-activity";
 import { ReplyFailure } from "./reply-failure";
 import { useElapsedSeconds } from "../../message/use-elapsed-seconds";
 
@@ -71,14 +72,6 @@ function Reply(props: ChatMessageItemProps) {
   return (
     <>
       <MessageAuthorRow model={message.model} time={createdAt} />
-      {toolActivities.length > 0 && (
-        <ToolActivitySummary
-          id={`${place}:tools`}
-          activities={toolActivities}
-          isStreaming={isStreaming}
-          startedAt={createdAt}
-        />
-      )}
       {thought && (
         <div className="mb-1.5">
           <Reasoning
@@ -91,11 +84,27 @@ function Reply(props: ChatMessageItemProps) {
           </Reasoning>
         </div>
       )}
-      {content && (
-        <MessageMarkdown id={place} isStreaming={isStreaming}>
-          {content}
-        </MessageMarkdown>
-      )}
+      {stretchesOf(content, toolActivities).map(({ from, activities, text }, index, { length }) => {
+        const id = index === 0 ? place : `${place}@${from}`;
+        const isGrowing = isStreaming && index === length - 1;
+        return (
+          <div key={from} className={index > 0 ? "mt-1.5" : undefined}>
+            {activities.length > 0 && (
+              <ToolActivitySummary
+                id={`${id}:tools`}
+                activities={activities}
+                isStreaming={isGrowing}
+                startedAt={createdAt}
+              />
+            )}
+            {text && (
+              <MessageMarkdown id={id} isStreaming={isGrowing}>
+                {text}
+              </MessageMarkdown>
+            )}
+          </div>
+        );
+      })}
       {!content && isStreaming && !thought && <Waiting since={createdAt} />}
       {!content && isStored && !error && attachments.length === 0 && (
         <MissingReply onResend={resend}>{stopped ? "回复在开始之前已停止" : "模型没有给出内容"}</MissingReply>

@@ -28,13 +28,13 @@ export const ToolActivitySummary = memo(function ToolActivitySummary(props: Tool
   const rows = calls.map((call) => (
     <ToolRow key={call.id} id={`${id}:${call.id}`} call={call} ownName={ownNameOf(call)} isLive={isStreaming} />
   ));
-  if (calls.length < 2) return calls.length > 0 && <section className="mb-2.5">{rows}</section>;
+  if (calls.length < 2) return calls.length > 0 && <section className="mb-1.5">{rows}</section>;
 
   const failed = calls.filter(({ isError }) => isError).length;
   const isCounting = isStreaming && !isOpen;
   const current = calls.findLast(({ isDone }) => !isDone);
   return (
-    <section className="mb-2.5">
+    <section className="mb-1.5">
       {/* The same button while the tools run and afterwards, so that it keeps the focus. */}
       <button
         type="button"
