@@ -1,5 +1,5 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
-import { ChevronLeft, ChevronRight, CircleAlert, GitBranch, Pencil, RotateCw, Trash2 } from "lucide-react";
+import { ChevronLeft, ChevronRight, GitBranch, Pencil, RotateCw, Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { IconButton } from "../../../ui/icon-button";
 import { MessageCopyButton } from "../../message/copy-button";
@@ -27,12 +27,6 @@ export function MessageActionRow({ conversationId, message, text, actions, versi
   return (
     <footer className={`mt-1.5 ${messageFooter}`}>
       {versions && <Versions id={id} versions={versions} onShow={onShowVersion} />}
-      {!isQuestion && error && (
-        <span className="flex items-center gap-1 pl-1 text-danger">
-          <CircleAlert aria-hidden className="size-3.5" />
-          生成失败
-        </span>
-      )}
       {!isQuestion && stopped && !error && text && <span>（已中止）</span>}
       <div className={`gap-0.5 ${shownOnHover}`}>
         {text && <MessageCopyButton text={text} copiesPlainText={isQuestion} />}
