@@ -6,6 +6,7 @@ import { themeModeAtom } from "../../state/theme/theme-state";
 import { moveFocus } from "../../ui/move-focus";
 import { SettingGroup } from "../../ui/setting-group";
 import { HoverPreviewSetting } from "./hover-preview-setting";
+import { StickyQuestionSetting } from "./sticky-question-setting";
 import { ThemeSample } from "./theme-sample";
 import { WritingSettings } from "./writing-settings";
 
@@ -20,6 +21,7 @@ export function AppearanceTab() {
     <div className="flex flex-col gap-6">
       <ThemeChoice />
       <WritingSettings />
+      <StickyQuestionSetting />
       <HoverPreviewSetting />
     </div>
   );

@@ -1,7 +1,7 @@
 import { useAtomValue, useStore } from "jotai";
 import { useCallback } from "react";
 import { useAction } from "../../../lib/use-action";
-import { LaterMessagesLoader, MessageRevealer, SessionMinimap } from "../../../timeline";
+import { LaterMessagesLoader, MessageRevealer, SessionMinimap, StickyUserMessageBanner } from "../../../timeline";
 import { Button } from "../../../ui/button";
 import { chatStateOf } from "../state/chat-state";
 import { useNavigationItems } from "./branch-outline";
@@ -21,6 +21,7 @@ export function ChatNavigation({ conversationId }: { conversationId: string }) {
   const jump = useCallback((id: string) => void jumpToMessage(store, conversationId, id), [store, conversationId]);
   return (
     <>
+      <StickyUserMessageBanner items={items} />
       <SessionMinimap items={items} onJump={jump} />
       <MessageRevealer />
       {isExcerpt && (
