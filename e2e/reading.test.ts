@@ -140,7 +140,7 @@ test("what a reply says stays text: nothing in it runs, loads or leads away", as
   expect(await reply.locator("strong").innerText()).toBe("$5");
   await expect.poll(() => reply.locator(".katex").count()).toBe(3);
   const links = await reply.locator("[*|href]").evaluateAll((all) => all.map((link) => link.getAttribute("href")));
-  expect(links).toEqual([`${leak}.png`, "https://example.com"]);
+  expect(links).toEqual(["https://example.com"]);
   expect(await reply.locator(".riziro-reading :is(img, script)").count()).toBe(0);
   expect(await page.evaluate(() => "hasRun" in window)).toBe(false);
   expect(asked).toEqual([]);

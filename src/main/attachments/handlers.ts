@@ -1,17 +1,20 @@
 import { writeFile } from "node:fs/promises";
 import { win32 } from "node:path";
 import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
+import type { HttpClient } from "@riziro/desktop/network";
 import type { ConversationStore } from "@riziro/session-store/conversations";
 import { pictureTypeOf } from "@riziro/shared/conversations";
 import type { Attachments } from ".";
 import { conversationOf } from "./attachment-files";
 import { checkedUpload } from "./checked-attachments";
 import { attachmentFilters, readPickedFiles } from "./picked-files";
+import { fetchPicture } from "./remote-picture";
 
 export interface AttachmentHandlerPorts {
   attachments: Attachments;
   conversations: Pick<ConversationStore, "getConversationMeta" | "namesAttachment">;
   desktop: Pick<DesktopRuntime, "dialogs" | "clipboard">;
+  http(): HttpClient;
 }
 
 export function registerAttachmentHandlers(messages: PageMessages, ports: AttachmentHandlerPorts): void {
@@ -28,6 +31,7 @@ export function registerAttachmentHandlers(messages: PageMessages, ports: Attach
     throw new Error(`对话不存在: ${conversationId}`);
   });
   messages.handle("chat:read-attachment", async (_, path) => (await attachments.read(path)).toString("base64"));
+  messages.handle("chat:fetch-picture", (_, address) => fetchPicture(ports.http(), address));
   messages.handle("chat:extract-attachment-text", (_, path) => attachments.extractText(path));
   // A draft that outlived a crash may still list what was sent. Such a file leaves with its message only.
   messages.handle("chat:delete-attachment", (_, localPath) => {

@@ -28,6 +28,6 @@ export function wireChat(base: Base, { channels, models, attachments }: Services
       changed: listChanged,
     });
   chat.registerHandlers(scopedMessages);
-  registerAttachmentHandlers(scopedMessages, { attachments, conversations, desktop });
+  registerAttachmentHandlers(scopedMessages, { attachments, conversations, desktop, http: () => channels.http });
   return { ...chat, recoverList };
 }

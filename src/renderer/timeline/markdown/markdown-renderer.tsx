@@ -1,10 +1,11 @@
 import { createContext, isValidElement, use, type ComponentProps, type ReactNode } from "react";
-import Markdown, { type Components, type Options } from "react-markdown";
+import Markdown, { defaultUrlTransform, type Components, type Options } from "react-markdown";
 import remarkCjkFriendly from "remark-cjk-friendly/parseOnly";
 import remarkGfm from "remark-gfm";
 import { CodeBlock } from "../code/code-block";
 import { DiagramBlock } from "../diagrams/diagram-block";
 import { MarkdownLink } from "./markdown-link";
+import { isInlinePicture, MarkdownPicture } from "./markdown-picture";
 import { writtenText } from "./written-text";
 import "./reading.css";
 
@@ -15,10 +16,12 @@ const textPlugins: Plugins = [[remarkGfm, { singleTilde: false }], remarkCjkFrie
 export const readingComponents: Components = {
   a: ({ href, children }) => <MarkdownLink href={href}>{children}</MarkdownLink>,
   pre: ({ children }) => <CodeElement>{children}</CodeElement>,
-  // A picture from elsewhere is never fetched; its address is there to be opened.
-  img: ({ src, alt }) => <MarkdownLink href={typeof src === "string" ? src : undefined}>{alt || "图片"}</MarkdownLink>,
+  img: ({ src, alt }) => <MarkdownPicture address={typeof src === "string" ? src : ""} name={alt || "图片"} />,
   table: ({ children }) => <Table>{children}</Table>,
 };
+
+const allowedAddress = (address: string, attribute: string) =>
+  attribute === "src" && isInlinePicture(address) ? address : defaultUrlTransform(address);
 
 export interface MarkdownRendererProps {
   children: string;
@@ -37,6 +40,7 @@ export function MarkdownRenderer({
   return (
     <Markdown
       remarkPlugins={[...textPlugins, ...markdownPlugins]}
+      urlTransform={allowedAddress}
       rehypePlugins={elementPlugins}
       components={components ?? readingComponents}
     >

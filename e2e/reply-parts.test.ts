@@ -1,0 +1,62 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished } from "vitest";
+import { ask, messagesOf } from "./frame/chat";
+import { test } from "./frame/test";
+
+test("a reply shows its parts in their order, and a failure once", async ({ startChat }) => {
+  const { page, provider } = await startChat();
+  const reply = messagesOf(page, "assistant").last();
+  provider.play(
+    { steps: [{ say: "我先查一下。" }, { call: "weather", with: { city: "昆明" } }] },
+    { steps: [{ say: "步骤：\n\n1. ```sh\n   npm test\n   ```\n2. 看结果\n\n**完**" }] },
+  );
+  await ask(page, "天气如何？");
+  await expect(reply.innerText()).resolves.toMatch(/我先查一下[^]*调用 weather[^]*步骤/);
+  await expect(reply.locator("pre").allInnerTexts()).resolves.toEqual(["npm test\n"]);
+  await page.reload();
+  await expect(reply.innerText()).resolves.toMatch(/我先查一下[^]*调用 weather[^]*步骤/);
+
+  provider.play({ refusal: { status: 400, message: "不行" } });
+  await ask(page, "再问");
+  await reply.getByRole("alert").waitFor();
+  expect(await reply.getByText("生成失败").count()).toBe(0);
+});
+
+test("a question that has left the view stays within reach", async ({ startChat }) => {
+  const long = Array.from({ length: 60 }, (_, line) => `第 ${line} 段`).join("\n\n");
+  const { page } = await startChat({ conversations: [{ title: "长", messages: ["第一问", long, "第二问", long] }] });
+  const banner = page.getByRole("button", { name: "回到这条用户消息" });
+  await banner.filter({ hasText: "第二问" }).click();
+  await banner.waitFor({ state: "detached" });
+  await expect.poll(() => messagesOf(page, "user").last().evaluate(distanceFromTop)).toBe(24);
+  await page.getByRole("group", { name: "对话内容" }).press("PageUp");
+  await banner.filter({ hasText: "第一问" }).waitFor();
+});
+
+const distanceFromTop = (row: Element) =>
+  Math.round(row.getBoundingClientRect().top - row.closest(".riziro-scroll-region")!.getBoundingClientRect().top);
+
+const png = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==";
+
+test("a picture in a reply shows at once when it is there, and is fetched only on a click", async ({ startChat }) => {
+  const asked: string[] = [];
+  const site = createServer(({ url }, response) => {
+    asked.push(url!);
+    response.end(url === "/page" ? "<html>" : Buffer.from(png, "base64"));
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void site.close());
+  await once(site, "listening");
+  const origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  const pictures = `![近](data:image/png;base64,${png})\n\n![远](${origin}/a.png?x=1)\n\n![假](${origin}/page)`;
+  const { page } = await startChat({ conversations: [{ title: "图", messages: ["画", pictures] }] });
+
+  await page.getByRole("img", { name: "近" }).waitFor();
+  expect(asked).toEqual([]);
+  await page.getByRole("button", { name: `${origin}/a.png?x=1` }).click();
+  expect(await page.getByRole("img", { name: "远" }).getAttribute("src")).toBe(`data:image/png;base64,${png}`);
+  await page.getByRole("button", { name: `${origin}/page` }).click();
+  await page.getByText("这个地址不是图片").waitFor();
+  expect(asked).toEqual(["/a.png?x=1", "/page"]);
+});

@@ -1,0 +1,77 @@
+import { ImageDown } from "lucide-react";
+import { useState, type MouseEvent } from "react";
+import { InlinePicture } from "../../attachments";
+import { desktopAPI } from "../../lib/desktop-api";
+import { failureText } from "../../lib/failure-text";
+import { Spinner } from "../../ui/spinner";
+import { MarkdownLink } from "./markdown-link";
+
+export const isInlinePicture = (address: string) => /^data:image\/(?:png|jpeg|gif|webp|svg\+xml)[;,]/i.test(address);
+
+/** What has been fetched stays while its reply is drawn anew. */
+const fetched = new Map<string, string>();
+const mostKept = 20;
+
+/** A picture in a reply. One from elsewhere waits for a click, for its address alone could carry data away. */
+export function MarkdownPicture({ address, name }: { address: string; name: string }) {
+  const isRemote = /^https?:\/\//i.test(address);
+  if (!isRemote && !isInlinePicture(address)) return <MarkdownLink href={address}>{name}</MarkdownLink>;
+  return (
+    // It may stand in a link, which a click on it must not follow.
+    <span className="inline-block max-w-full align-top" onClick={keepFromLink}>
+      {isRemote ? (
+        <RemotePicture key={address} address={address} name={name} />
+      ) : (
+        <InlinePicture address={address} name={name} />
+      )}
+    </span>
+  );
+}
+
+function keepFromLink(event: MouseEvent): void {
+  event.stopPropagation();
+  event.preventDefault();
+}
+
+function RemotePicture({ address, name }: { address: string; name: string }) {
+  const [picture, setPicture] = useState(fetched.get(address));
+  const [isBusy, setIsBusy] = useState(false);
+  const [failure, setFailure] = useState<string>();
+  if (picture) return <InlinePicture address={picture} name={name} />;
+
+  async function load() {
+    setIsBusy(true);
+    setFailure(undefined);
+    try {
+      fetched.set(address, await desktopAPI.fetchPicture(address));
+      if (fetched.size > mostKept) fetched.delete(fetched.keys().next().value!);
+      setPicture(fetched.get(address));
+    } catch (error) {
+      setFailure(failureText(error));
+    } finally {
+      setIsBusy(false);
+    }
+  }
+  return (
+    <>
+      <button
+        type="button"
+        title={address}
+        aria-busy={isBusy}
+        onClick={() => isBusy || void load()}
+        className="flex max-w-full items-start gap-2 rounded-md border border-border bg-field px-3 py-2 text-start text-control transition-colors hover:bg-field-hover [&>svg]:mt-0.5 [&>svg]:size-4 [&>svg]:shrink-0"
+      >
+        {isBusy ? <Spinner /> : <ImageDown aria-hidden className="text-muted-foreground" />}
+        <span className="min-w-0">
+          点击加载：{name}
+          <span className="line-clamp-3 font-mono text-caption break-all text-muted-foreground">{address}</span>
+        </span>
+      </button>
+      {failure && (
+        <span role="alert" className="mt-1 block text-caption text-danger">
+          {failure} <MarkdownLink href={address}>在浏览器中打开</MarkdownLink>
+        </span>
+      )}
+    </>
+  );
+}
