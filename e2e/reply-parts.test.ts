@@ -49,10 +49,11 @@ test("a picture in a reply shows at once when it is there, and is fetched only o
   onTestFinished(() => void site.close());
   await once(site, "listening");
   const origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
-  const pictures = `![近](data:image/png;base64,${png})\n\n![远](${origin}/a.png?x=1)\n\n![假](${origin}/page)`;
+  const large = Buffer.concat([Buffer.from(png, "base64"), Buffer.alloc(50_000)]).toString("base64");
+  const pictures = `![近](data:image/png;base64,${large})\n\n![远](${origin}/a.png?x=1)\n\n![假](${origin}/page)`;
   const { page } = await startChat({ conversations: [{ title: "图", messages: ["画", pictures] }] });
 
-  await page.getByRole("img", { name: "近" }).waitFor();
+  expect(await page.getByRole("img", { name: "近" }).getAttribute("src")).toContain(large);
   expect(asked).toEqual([]);
   await page.getByRole("button", { name: `${origin}/a.png?x=1` }).click();
   expect(await page.getByRole("img", { name: "远" }).getAttribute("src")).toBe(`data:image/png;base64,${png}`);

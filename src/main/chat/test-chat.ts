@@ -37,7 +37,12 @@ export async function startTestChat({ isOwnedByCore = false } = {}) {
     attachments,
   });
   chat.registerHandlers(desktop.messages);
-  registerAttachmentHandlers(desktop.messages, { attachments, conversations: chat.conversations, desktop });
+  registerAttachmentHandlers(desktop.messages, {
+    attachments,
+    conversations: chat.conversations,
+    desktop,
+    http: () => http,
+  });
   const { page } = await desktop.windows.open({ address: "app:///" });
   return {
     page,

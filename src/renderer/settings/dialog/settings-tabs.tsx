@@ -31,6 +31,7 @@ const settingsTabs: readonly SettingsTab[] = [
       "暗色",
       "跟随系统",
       "颜色",
+      "置顶当前提问",
       "悬停预览",
       "输入框",
       "富文本",

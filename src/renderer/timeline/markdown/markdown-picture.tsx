@@ -1,5 +1,5 @@
 import { ImageDown } from "lucide-react";
-import { useState, type MouseEvent } from "react";
+import { createContext, use, useState, type MouseEvent } from "react";
 import { InlinePicture } from "../../attachments";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
@@ -8,12 +8,32 @@ import { MarkdownLink } from "./markdown-link";
 
 export const isInlinePicture = (address: string) => /^data:image\/(?:png|jpeg|gif|webp|svg\+xml)[;,]/i.test(address);
 
+/** By the short addresses that stand in for them in the text. */
+export const HeldPicturesContext = createContext<ReadonlyMap<string, string>>(new Map());
+
+/** A picture's bytes are far more than the parser is let to read, so they are kept from it. */
+export function holdPictures(written: string, isGrowing: boolean) {
+  const pictures = new Map<string, string>();
+  const source = written.replace(
+    /(!\[[^\]\n]{0,500}\]\()(data:image\/[^\s)]{1000}[^\s)]*)/g,
+    (whole, start: string, address: string, at: number) => {
+      if (isGrowing && at + whole.length === written.length) return "";
+      if (!isInlinePicture(address)) return whole;
+      const short = `data:image/png;held,${pictures.size}`;
+      pictures.set(short, address);
+      return start + short;
+    },
+  );
+  return { source, pictures };
+}
+
 /** What has been fetched stays while its reply is drawn anew. */
 const fetched = new Map<string, string>();
 const mostKept = 20;
 
 /** A picture in a reply. One from elsewhere waits for a click, for its address alone could carry data away. */
-export function MarkdownPicture({ address, name }: { address: string; name: string }) {
+export function MarkdownPicture({ address: written, name }: { address: string; name: string }) {
+  const address = use(HeldPicturesContext).get(written) ?? written;
   const isRemote = /^https?:\/\//i.test(address);
   if (!isRemote && !isInlinePicture(address)) return <MarkdownLink href={address}>{name}</MarkdownLink>;
   return (

@@ -1,6 +1,7 @@
 import { Component, lazy, memo, Suspense, type ReactNode } from "react";
 import type { Components } from "react-markdown";
 import { markFormulas } from "./formula-marks";
+import { HeldPicturesContext, holdPictures } from "./markdown-picture";
 import { FencedCode, IsGrowingContext, MarkdownRenderer, readingComponents, Table } from "./markdown-renderer";
 import { isTooHardToParse } from "./parser-limits";
 import type { TextBlock } from "./split-blocks";
@@ -59,11 +60,14 @@ interface SourceProps {
   definitions: string;
 }
 
-const Prose = memo(function Prose({ source, definitions, isGrowing }: SourceProps & { isGrowing: boolean }) {
-  if (isTooHardToParse(source)) return <UnformattedText text={source} />;
+const Prose = memo(function Prose({ source: written, definitions, isGrowing }: SourceProps & { isGrowing: boolean }) {
+  const { source, pictures } = holdPictures(written, isGrowing);
+  if (isTooHardToParse(source)) return <UnformattedText text={written} />;
   return (
     <IsGrowingContext value={isGrowing}>
-      <Parsed source={isGrowing ? calmUnfinished(source) : source} definitions={definitions} />
+      <HeldPicturesContext value={pictures}>
+        <Parsed source={isGrowing ? calmUnfinished(source) : source} definitions={definitions} />
+      </HeldPicturesContext>
     </IsGrowingContext>
   );
 });
