@@ -4,6 +4,7 @@ import remarkCjkFriendly from "remark-cjk-friendly/parseOnly";
 import remarkGfm from "remark-gfm";
 import { CodeBlock } from "../code/code-block";
 import { DiagramBlock } from "../diagrams/diagram-block";
+import { sourceLines } from "./block-copy/copied-blocks";
 import { MarkdownLink } from "./markdown-link";
 import { isInlinePicture, MarkdownPicture } from "./markdown-picture";
 import { writtenText } from "./written-text";
@@ -11,7 +12,7 @@ import "./reading.css";
 
 type Plugins = NonNullable<Options["remarkPlugins"]>;
 
-const textPlugins: Plugins = [[remarkGfm, { singleTilde: false }], remarkCjkFriendly, writtenText];
+const textPlugins: Plugins = [[remarkGfm, { singleTilde: false }], remarkCjkFriendly, writtenText, sourceLines];
 
 export const readingComponents: Components = {
   a: ({ href, children }) => <MarkdownLink href={href}>{children}</MarkdownLink>,

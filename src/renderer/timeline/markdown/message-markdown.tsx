@@ -1,4 +1,5 @@
-import { memo, useEffect, useMemo, useState } from "react";
+import { memo, useEffect, useMemo, useRef, useState } from "react";
+import { BlockCopy } from "./block-copy/block-copy";
 import { createBlockSplitter, type TextBlock } from "./split-blocks";
 import { TextBlockView, type TextBlockViewProps } from "./text-block";
 
@@ -13,10 +14,18 @@ interface MessageMarkdownProps {
   /** Tells the blocks of different messages apart, so that each can keep its place while others grow. */
   id?: string;
   isStreaming?: boolean;
+  /** Its paragraphs, items and tables can be copied one by one, once it has been written. */
+  enableBlockCopy?: boolean;
 }
 
 /** The text of a message. What has been drawn stays; a text that grows redraws its last block. */
-export const MessageMarkdown = memo(function MessageMarkdown({ children, id, isStreaming }: MessageMarkdownProps) {
+export const MessageMarkdown = memo(function MessageMarkdown({
+  children,
+  id,
+  isStreaming,
+  enableBlockCopy,
+}: MessageMarkdownProps) {
+  const root = useRef<HTMLDivElement>(null);
   const [split] = useState(createBlockSplitter);
   const { blocks, definitions } = useMemo(() => split(children), [split, children]);
   const [allowance, setAllowance] = useState(firstTurn);
@@ -29,7 +38,7 @@ export const MessageMarkdown = memo(function MessageMarkdown({ children, id, isS
   }, [isAmple, allowance]);
 
   return (
-    <div className="riziro-reading select-text">
+    <div ref={root} className="riziro-reading relative select-text">
       {shown.map((block, index) => (
         <Block
           key={index}
@@ -40,6 +49,7 @@ export const MessageMarkdown = memo(function MessageMarkdown({ children, id, isS
           isGrowing={isStreaming === true && index === blocks.length - 1}
         />
       ))}
+      {enableBlockCopy && !isStreaming && <BlockCopy root={root} blocks={blocks} />}
     </div>
   );
 });

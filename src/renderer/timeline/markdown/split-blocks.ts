@@ -180,10 +180,9 @@ function readTable(lines: readonly string[], start: number) {
   return { end: after - 1, block: { kind: "table", head: `${first}\n${rule}`, rows } as const };
 }
 
-function cellsOf(row: string): string[] {
+export function cellsOf(row: string): string[] {
   return row
     .trim()
-    .replaceAll("\\|", "x")
-    .replace(/^\||\|$/g, "")
-    .split("|");
+    .replace(/^\||(?<!\\)\|$/g, "")
+    .split(/(?<!\\)\|/);
 }

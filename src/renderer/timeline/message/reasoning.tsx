@@ -11,10 +11,11 @@ interface ReasoningProps {
   children: string;
   isStreaming: boolean;
   isOpenAtFirst?: boolean;
+  enableBlockCopy?: boolean;
 }
 
 /** What the model thought before it answered. */
-export function Reasoning({ id, label, children, isStreaming, isOpenAtFirst }: ReasoningProps) {
+export function Reasoning({ id, label, children, isStreaming, isOpenAtFirst, enableBlockCopy }: ReasoningProps) {
   const [wasOpenAtFirst] = useState(isOpenAtFirst);
   const { isOpen, toggle } = useOpened(id, wasOpenAtFirst);
   return (
@@ -31,7 +32,7 @@ export function Reasoning({ id, label, children, isStreaming, isOpenAtFirst }: R
       </button>
       {isOpen && (
         <div className={`riziro-thinking mt-0.5 mb-2 text-muted-foreground ${stepIndent}`}>
-          <MessageMarkdown id={id} isStreaming={isStreaming}>
+          <MessageMarkdown id={id} isStreaming={isStreaming} enableBlockCopy={enableBlockCopy}>
             {children}
           </MessageMarkdown>
         </div>

@@ -25,7 +25,7 @@ export const StepView = memo(function StepView({ step, isLive, isGrowing = false
   if (step.type === "text") {
     return (
       <div className={`py-1.5 first:pt-0 ${look.isDimmed ? "text-muted-foreground" : ""}`}>
-        <MessageMarkdown id={identity} isStreaming={isGrowing}>
+        <MessageMarkdown id={identity} isStreaming={isGrowing} enableBlockCopy={!isLive}>
           {step.text}
         </MessageMarkdown>
       </div>
@@ -40,6 +40,7 @@ export const StepView = memo(function StepView({ step, isLive, isGrowing = false
           id={identity}
           label={isGrowing ? "思考中…" : "思考摘要"}
           isStreaming={isGrowing}
+          enableBlockCopy={!isLive}
           isOpenAtFirst={look.isOpenAtFirst}
         >
           {step.text}
