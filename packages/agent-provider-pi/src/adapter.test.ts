@@ -168,6 +168,14 @@ describe("a turn", () => {
     expect(existsSync(trace)).toBe(false);
   });
 
+  it("follows a change of the system prompt and of the tools", async () => {
+    const bench = await openBench();
+    await bench.turn("一");
+    await bench.turn("二", { promptsFor: () => ({ systemPrompt: "新的规矩" }), disallowedTools: ["TaskCreate"] });
+    expect(bench.lastBody()).toContain("新的规矩");
+    expect(bench.lastBody()).not.toMatch(/你是 Riziro|TaskCreate/);
+  });
+
   it("does not ask the model when it is stopped while it is being set up", async () => {
     const bench = await openBench();
     expect(await bench.turn("你好", { onSessionId: () => bench.adapter.abort(SESSION) })).toEqual([]);
@@ -284,9 +292,10 @@ describe("the session's file", () => {
     expect(statSync(piSessionFile!).mode & 0o077).toBe(0);
     appendFileSync(piSessionFile!, '{"type":"mess');
     await bench.turn("问二", { resume: { runtimeSessionId } });
+    appendFileSync(piSessionFile!, "\n"); // or it would not be read again
     await bench.turn("问三");
     expect(bench.lastBody()).toMatch(/问一.*答一.*问二.*答二.*问三/);
-    await bench.turn("问四", { resume: { runtimeSessionId, atMessage: bench.bindings[first!.uuid!] } });
+    await bench.turn("问四", { resume: { runtimeSessionId, atMessage: first!.uuid } });
     expect(bench.lastBody()).toMatch(/答一(?!.*问二).*问四/);
   });
 });

@@ -10,6 +10,7 @@ import { loadLibrary, loadTransport } from "./library/load";
 import { resolvePiThinkingCapability } from "./model/reasoning";
 import { createManualCompactionGuard } from "./query/compaction-guard";
 import { conductQuery } from "./query/conduct";
+import { createTranscripts } from "./query/transcript";
 import { abortError, createTurnLoop, type TurnLoop } from "./query/turn-loop";
 
 export interface PiAdapterPorts {
@@ -28,13 +29,14 @@ interface RunningQuery {
   stop(): Promise<void>;
 }
 
-/** A tool that does not heed a stop must not keep the session busy. */
+/** A library that does not heed a stop must not keep the session busy. */
 const WIND_UP_MS = 3_000;
 
 /** The agent runtime that runs inside the host. */
 export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
   const running = new Map<string, RunningQuery>();
   const compactionGuard = createManualCompactionGuard();
+  const transcripts = createTranscripts();
   const fileVersions = new Map<string, FileVersions>();
   /** By proxy. They keep connections open from turn to turn. */
   const httpClients = new Map<string | undefined, HttpClient>();
@@ -59,6 +61,7 @@ export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
       loop,
       shell: createShell({ scope, executionEnv, secret: sentKey(credentials.provider, credentials.apiKey) }),
       versions: fileVersions.get(sessionId)!,
+      transcripts,
       compactionGuard,
       http: httpThrough(credentials.proxyUrl),
       productVersion,

@@ -11,15 +11,17 @@ import { describeModel } from "../model/describe-model";
 import { assembleTools } from "../tools/assemble";
 import { piToolDisplayName } from "../tools/vocabulary";
 import type { ManualCompactionGuard } from "./compaction-guard";
+import { createEntryBindings } from "./entry-bindings";
 import { createEventMapping } from "./event-mapping";
 import { openSession } from "./open-session";
-import { openTranscript, type Transcript } from "./transcript";
+import type { Transcripts } from "./transcript";
 import { MOST_CONTINUATIONS, type TurnLoop } from "./turn-loop";
 
 export interface QueryPorts {
   loop: TurnLoop;
   shell: Shell;
   versions: FileVersions;
+  transcripts: Transcripts;
   compactionGuard: ManualCompactionGuard;
   http: HttpClient;
   productVersion: string;
@@ -31,13 +33,13 @@ const CONTINUATION_LIMIT = `自动压缩续跑已达上限（${MOST_CONTINUATION
 /** One query, from loading the library to its result. One that is stopped has no result. */
 export async function conductQuery(request: AgentQueryRequest, ports: QueryPorts): Promise<void> {
   const { loop, compactionGuard } = ports;
-  const model = await describeModel(request);
+  const loaded = await Promise.race([load(request), loop.stopped]);
+  if (!loaded || loop.isStopped()) return;
+  const { pi, model } = loaded;
   const connection = createConnection(request.credentials, model, ports);
-  const [pi] = await Promise.all([loadLibrary(), loadTransport(model.entry.api)]);
-  if (loop.isStopped()) return;
 
   const isCompaction = request.prompt.trim() === "/compact";
-  const transcript = await openTranscript(pi, request);
+  const transcript = await ports.transcripts.open(pi, request);
   const { manager } = transcript;
   const tools = assembleTools(request, { ...ports, ...loop, pi, history: manager.getBranch() });
   const { systemPrompt, taskPrompt } = request.promptsFor(tools.map((tool) => piToolDisplayName(tool.name)));
@@ -55,7 +57,7 @@ export async function conductQuery(request: AgentQueryRequest, ports: QueryPorts
     explain: connection.explain,
     isCutShort: loop.isCutShort,
   });
-  const bindings = keepBindings(request, events.uuidOf);
+  const bindings = createEntryBindings(request);
 
   let failure: { error: unknown } | undefined;
   session.subscribe((event) => {
@@ -85,44 +87,25 @@ export async function conductQuery(request: AgentQueryRequest, ports: QueryPorts
     // Stored before told.
     bindings.note(transcript.flush());
     bindings.report();
+    transcript.keepAtHand();
     if (loop.isStopped()) return;
     const result = toResultMessage(events.replies, model.entry);
     emit(outcome === "ended" ? result : asFailure(result, CONTINUATION_LIMIT, "compaction_continuation_limit"));
   } catch (error) {
-    // A failed compaction quotes the provider, and the provider may quote the key.
-    if (error instanceof Error && !failure) throw new Error(connection.explain(error.message)); // eslint-disable-line preserve-caught-error
-    throw error;
+    if (failure) throw failure.error;
+    // A failed compaction quotes the provider, and the provider may quote the key; so would the cause.
+    // eslint-disable-next-line preserve-caught-error
+    throw new Error(connection.explain((error as Error).message));
   } finally {
     events.dispose();
     session.dispose();
   }
 }
 
-/** Which entry holds which message of the stream. Told at most once a second: each report is a write to disk. */
-function keepBindings({ onPiEntryBindings }: AgentQueryRequest, uuidOf: (reply: object) => string | undefined) {
-  let untold: Record<string, string> = {};
-  let toldAt = performance.now();
-
-  function report(): void {
-    if (Object.keys(untold).length === 0) return;
-    toldAt = performance.now();
-    try {
-      onPiEntryBindings?.(untold);
-      untold = {};
-    } catch (error) {
-      console.warn("[Pi adapter] 上报 Pi entry 绑定失败，下次 flush 重试:", error);
-    }
-  }
-
-  function note(entries: ReturnType<Transcript["flush"]>): void {
-    for (const entry of entries) {
-      const uuid = entry.type === "message" && uuidOf(entry.message);
-      if (uuid) untold[uuid] = entry.id;
-    }
-    if (performance.now() - toldAt >= 1_000) report();
-  }
-
-  return { note, report };
+async function load(request: AgentQueryRequest) {
+  const model = await describeModel(request);
+  const [pi] = await Promise.all([loadLibrary(), loadTransport(model.entry.api)]);
+  return { pi, model };
 }
 
 /** Questions that got an answer. */

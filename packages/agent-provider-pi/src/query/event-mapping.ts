@@ -5,6 +5,7 @@ import type { SDKMessage, SDKSystemMessage } from "@riziro/shared/agent-messages
 import type { RetryStatus } from "@riziro/shared/messages";
 import { toFinalMessage, toPartialMessage, toToolResultMessage } from "../messages/convert";
 import { libraryToolName, piToolDisplayName } from "../tools/vocabulary";
+import { markReply } from "./entry-bindings";
 import { createLatestValueThrottle } from "./throttle";
 
 export interface EventMappingPorts {
@@ -22,7 +23,6 @@ const PARTIAL_INTERVAL_MS = 50;
 /** Turns what the library reports during one query into the stream. */
 export function createEventMapping({ emit, onRetry, explain, isCutShort }: EventMappingPorts) {
   const replies: AssistantMessage[] = [];
-  const uuids = new WeakMap<object, string>();
   /** Of the reply that grows. Another try keeps it, and so takes the place of what the failed one has shown. */
   let uuid = randomUUID();
   /** A reply that failed is kept back until it is clear that the library will not recover from it. */
@@ -35,11 +35,7 @@ export function createEventMapping({ emit, onRetry, explain, isCutShort }: Event
   );
 
   function publish(reply: AssistantMessage): void {
-    const message = toFinalMessage(reply, uuid);
-    if (reply.stopReason !== "aborted" || reply.content.length > 0) {
-      uuids.set(reply, uuid);
-      emit(message);
-    }
+    if (reply.stopReason !== "aborted" || reply.content.length > 0) emit(toFinalMessage(reply, uuid));
     uuid = randomUUID();
   }
 
@@ -51,6 +47,7 @@ export function createEventMapping({ emit, onRetry, explain, isCutShort }: Event
   /** The library stores the reply and runs its calls after this, so what is mended here is mended for both. */
   function endReply(reply: AssistantMessage): void {
     partials.drop();
+    markReply(reply, uuid);
     for (const block of reply.content) if (block.type === "toolCall") block.name = libraryToolName(block.name);
     if (reply.errorMessage) reply.errorMessage = explain(reply.errorMessage);
     if (reply.stopReason === "error" && isCutShort()) reply.stopReason = "aborted";
@@ -135,8 +132,6 @@ export function createEventMapping({ emit, onRetry, explain, isCutShort }: Event
     handle,
     /** All of this query so far, those that failed too. */
     replies: replies as readonly AssistantMessage[],
-    /** Under which uuid a reply went into the stream. */
-    uuidOf: (reply: object) => uuids.get(reply),
     dispose: partials.drop,
   };
 }

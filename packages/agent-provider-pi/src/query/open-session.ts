@@ -68,6 +68,8 @@ export async function openSession(
   const { streamFunction, beforeToolCall } = agent;
   agent.streamFunction = (asked, context, options) =>
     streamFunction(asked, context, { ...options, ...connection.requestOptions });
+  // It serves extensions, and for their sake copies the whole history before every request.
+  agent.transformContext = undefined;
   agent.beforeToolCall = async (call, signal) => {
     const batch = call.assistantMessage.content.flatMap((block) => (block.type === "toolCall" ? [block.name] : []));
     const reason = batchObjection(call.toolCall.name, batch);

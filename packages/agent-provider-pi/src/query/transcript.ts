@@ -2,9 +2,10 @@ import { readdir } from "node:fs/promises";
 import path from "node:path";
 import type { FileEntry, SessionEntry, SessionManager } from "@earendil-works/pi-coding-agent";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
-import { createLineLog, type LineLog } from "@riziro/session-store/files";
+import { createLineLog, fileStamp, type LineLog } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import type { PiLibrary } from "../library/load";
+import { uuidOfEntry } from "./entry-bindings";
 
 /** The library's session, which it holds in memory, and our copy of it on disk: a header, then an entry a line. */
 export interface Transcript {
@@ -12,54 +13,98 @@ export interface Transcript {
   file: string;
   /** Appends the entries that the file does not have yet, and returns them. */
   flush(): SessionEntry[];
+  /** After the last flush of a query: the next one need not read the file again, if that stays as it is. */
+  keepAtHand(): void;
 }
 
 type Resume = NonNullable<AgentQueryRequest["resume"]>;
 
-export async function openTranscript(
-  pi: PiLibrary,
-  { cwd, resume, stateDirectories }: Pick<AgentQueryRequest, "cwd" | "resume" | "stateDirectories">,
-): Promise<Transcript> {
-  const folder = stateDirectories.piSession;
-  if (!resume) {
-    const manager = pi.SessionManager.inMemory(cwd);
-    const file = path.join(folder, `${new Date().toISOString().replace(/[:.]/g, "-")}_${manager.getSessionId()}.jsonl`);
-    const log = createLineLog(file);
-    log.append([JSON.stringify(manager.getHeader())]);
-    return follow(manager, file, log);
-  }
-  try {
-    const file = await findSessionFile(folder, resume);
-    const log = createLineLog(file);
-    const records = await readRecords(log);
-    const version = checkWhole(records, resume.runtimeSessionId, file);
-    if (version > pi.CURRENT_SESSION_VERSION) throw new Error("文件来自更新的版本");
-    const manager = pi.SessionManager.inMemory(cwd, {}, records);
-    if (version < pi.CURRENT_SESSION_VERSION) {
-      await log.replace([manager.getHeader(), ...manager.getEntries()].map((record) => JSON.stringify(record)));
-    }
-    if (resume.atMessage) manager.branch(resume.atMessage);
-    return follow(manager, file, log);
-  } catch (cause) {
-    // Whatever is wrong with it, the run can tell the model the history; a new start would forget it in silence.
-    const message = `读取 Pi session 失败: ${(cause as Error).message}`;
-    throw Object.assign(new Error(message, { cause }), { code: "session_not_found" });
-  }
+type Wanted = Pick<AgentQueryRequest, "cwd" | "resume" | "stateDirectories">;
+
+export interface Transcripts {
+  /** A new one, or the one to resume. When that is gone or damaged, the error has the code "session_not_found". */
+  open(pi: PiLibrary, wanted: Wanted): Promise<Transcript>;
 }
 
-function follow(manager: SessionManager, file: string, log: LineLog): Transcript {
-  let written = manager.getEntryCount();
+/** Each holds its whole history in memory. */
+const MOST_AT_HAND = 8;
+
+export function createTranscripts(): Transcripts {
+  /** By file, the oldest first. One that is in use is not among them. */
+  const atHand = new Map<string, { manager: SessionManager; stamp: string | undefined }>();
+
+  function follow(manager: SessionManager, file: string): Transcript {
+    const log = createLineLog(file);
+    let written = manager.getEntryCount();
+    return {
+      manager,
+      file,
+      flush() {
+        if (manager.getEntryCount() === written) return [];
+        const added = manager.getEntries().slice(written);
+        log.append(added.map((entry) => JSON.stringify(entry)));
+        written += added.length;
+        return added;
+      },
+      keepAtHand() {
+        if (!hasConversation(manager.getEntries())) return;
+        atHand.set(file, { manager, stamp: fileStamp(file) });
+        if (atHand.size > MOST_AT_HAND) atHand.delete(atHand.keys().next().value!);
+      },
+    };
+  }
+
+  function takeFromHand(file: string, cwd: string, sessionId: string): SessionManager | undefined {
+    const { manager, stamp } = atHand.get(file) ?? {};
+    atHand.delete(file);
+    const fits = manager?.getSessionId() === sessionId && manager.getCwd() === cwd;
+    return fits && stamp === fileStamp(file) ? manager : undefined;
+  }
+
   return {
-    manager,
-    file,
-    flush() {
-      if (manager.getEntryCount() === written) return [];
-      const added = manager.getEntries().slice(written);
-      log.append(added.map((entry) => JSON.stringify(entry)));
-      written += added.length;
-      return added;
+    async open(pi, { cwd, resume, stateDirectories: { piSession: folder } }) {
+      if (!resume) {
+        const manager = pi.SessionManager.inMemory(cwd);
+        const time = new Date().toISOString().replace(/[:.]/g, "-");
+        const file = path.join(folder, `${time}_${manager.getSessionId()}.jsonl`);
+        createLineLog(file).append([JSON.stringify(manager.getHeader())]);
+        return follow(manager, file);
+      }
+      try {
+        const file = await findSessionFile(folder, resume);
+        const { runtimeSessionId, atMessage } = resume;
+        const manager = takeFromHand(file, cwd, runtimeSessionId) ?? (await read(pi, file, cwd, runtimeSessionId));
+        if (atMessage) goBackTo(manager, atMessage);
+        return follow(manager, file);
+      } catch (cause) {
+        // Whatever is wrong with it, the run can tell the model the history; a new start would forget it in silence.
+        const message = `读取 Pi session 失败: ${(cause as Error).message}`;
+        throw Object.assign(new Error(message, { cause }), { code: "session_not_found" });
+      }
     },
   };
+}
+
+async function read(pi: PiLibrary, file: string, cwd: string, sessionId: string): Promise<SessionManager> {
+  const log = createLineLog(file);
+  const records = await readRecords(log);
+  const version = checkWhole(records, sessionId, file);
+  if (version > pi.CURRENT_SESSION_VERSION) throw new Error("文件来自更新的版本");
+  const manager = pi.SessionManager.inMemory(cwd, {}, records);
+  if (version < pi.CURRENT_SESSION_VERSION) {
+    await log.replace([manager.getHeader(), ...manager.getEntries()].map((record) => JSON.stringify(record)));
+  }
+  return manager;
+}
+
+function goBackTo(manager: SessionManager, uuid: string): void {
+  const entry = manager.getEntries().findLast((one) => uuidOfEntry(one) === uuid);
+  if (!entry) throw new Error(`找不到消息 ${uuid}`);
+  manager.branch(entry.id);
+}
+
+function hasConversation(entries: readonly FileEntry[]): boolean {
+  return entries.some((entry) => entry.type === "message" && entry.message.role === "user");
 }
 
 /** Only in the session's own folder: a remembered path may be from before the data was moved or copied. */
@@ -96,8 +141,6 @@ function checkWhole([header, ...entries]: FileEntry[], sessionId: string, file: 
     if (entry.parentId && !ids.has(entry.parentId)) throw new Error("文件中间有记录损坏");
     ids.add(entry.id);
   }
-  if (!entries.some((entry) => entry.type === "message" && entry.message.role === "user")) {
-    throw new Error("文件中没有对话");
-  }
+  if (!hasConversation(entries)) throw new Error("文件中没有对话");
   return header.version ?? 1;
 }

@@ -33,6 +33,8 @@ export function createTurnLoop() {
   const waiting: Waiting[] = [];
   let session: AgentSession | undefined;
   let isStopped = false;
+  let announceStop = () => {};
+  const stopped = new Promise<void>((resolve) => (announceStop = resolve));
   let isClosed = false;
   let isInterrupted = false;
   let isCompactionRequested = false;
@@ -106,11 +108,13 @@ export function createTurnLoop() {
     /** No more input is taken. */
     close,
     requestCompaction: () => void (isCompactionRequested = true),
+    stopped,
     isStopped: () => isStopped,
     isCutShort: () => isStopped || isInterrupted,
 
     stop(): void {
       isStopped = true;
+      announceStop();
       close();
       abortStep();
     },

@@ -4,7 +4,7 @@ import type { FileVersions, Shell } from "@riziro/agent-core/shell";
 import type { PiLibrary } from "../library/load";
 import { createBashTool } from "./bash-tool";
 import { createConversationTools } from "./conversation-tools";
-import { toPiTool, type PiTool } from "./definition";
+import { fromLibrary, toPiTool, type PiTool } from "./definition";
 import { createEditTool, createReadTool, createWriteTool } from "./file-tools";
 import { behindPermission } from "./permission";
 import { createSearchTools } from "./search-tools";
@@ -28,7 +28,7 @@ export function assembleTools(request: AgentQueryRequest, surroundings: ToolSurr
     createEditTool(place),
     createWriteTool(place),
     ...createSearchTools(place),
-    place.pi.createLsToolDefinition(place.cwd) as unknown as PiTool,
+    fromLibrary(place.pi.createLsToolDefinition(place.cwd)),
     ...createTaskTools(place.history),
     ...createConversationTools(place),
     ...request.tools.map(toPiTool),

@@ -1,7 +1,7 @@
 import type { BashOperations } from "@earendil-works/pi-coding-agent";
 import type { Shell } from "@riziro/agent-core/shell";
 import type { PiLibrary } from "../library/load";
-import type { PiTool } from "./definition";
+import { fromLibrary, type PiTool } from "./definition";
 
 /** The library collects and shortens the output; the command itself runs in our shell, with our variables. */
 export function createBashTool({ pi, cwd, shell }: { pi: PiLibrary; cwd: string; shell: Shell }): PiTool {
@@ -21,7 +21,7 @@ export function createBashTool({ pi, cwd, shell }: { pi: PiLibrary; cwd: string;
       return { exitCode: end.exitCode };
     },
   };
-  const tool = pi.createBashToolDefinition(cwd, { operations, exposeSessionEnvironment: false }) as unknown as PiTool;
+  const tool = fromLibrary(pi.createBashToolDefinition(cwd, { operations, exposeSessionEnvironment: false }));
   return {
     ...tool,
     // The details would hold the output a second time.

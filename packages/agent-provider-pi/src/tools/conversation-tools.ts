@@ -1,4 +1,5 @@
 // Tools that steer the conversation. Asking and approving happen in the permission callback, before any of them runs.
+import { PLAN_TOOLS } from "@riziro/agent-core/plan-tools";
 import { isRecord } from "@riziro/shared";
 import * as z from "zod";
 import { defineTool, textResult, type PiTool } from "./definition";
@@ -28,28 +29,7 @@ export function createConversationTools({ requestCompaction }: { requestCompacti
         return textResult(text, { questions, answers });
       },
     }),
-    defineTool({
-      name: "EnterPlanMode",
-      description:
-        "Switch to plan mode, in which you only read and investigate. Use it before large or ambiguous work whose " +
-        "approach the user should agree to first.",
-      input: z.object({}),
-      run: () => textResult("已进入计划模式。现在只做只读的调研；计划完整后调用 ExitPlanMode 提交给用户审批。"),
-    }),
-    defineTool({
-      name: "ExitPlanMode",
-      description:
-        "Submit your finished plan and wait for the user's decision. If they approve, plan mode ends and you carry " +
-        "the plan out; otherwise revise it by their feedback and submit it again.",
-      input: z.object({
-        plan: z.string().optional().describe("The whole plan in Markdown, as the user will read it"),
-        allowedPrompts: z
-          .array(z.object({ tool: z.string(), prompt: z.string() }))
-          .optional()
-          .describe('Kinds of action that the plan needs, such as {tool: "Bash", prompt: "运行测试"}'),
-      }),
-      run: ({ plan }) => textResult("计划已获批准，已退出计划模式。请按计划开始执行。", { plan }),
-    }),
+    ...PLAN_TOOLS.map(({ answer, ...tool }) => defineTool({ ...tool, run: (input) => textResult(answer, input) })),
     defineTool({
       name: "CompactContext",
       description:

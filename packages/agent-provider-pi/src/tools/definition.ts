@@ -1,3 +1,4 @@
+import { pathToFileURL } from "node:url";
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
 import { fullToolName, type AgentTool } from "@riziro/agent-core/contract";
 import * as z from "zod";
@@ -9,6 +10,20 @@ export const textResult = (text: string, details?: unknown): PiToolResult => ({
   content: [{ type: "text", text }],
   details,
 });
+
+/** One of the library's own tools. Its path, which is absolute by then, is taken as it stands. */
+export function fromLibrary(definition: { name: string }): PiTool {
+  const tool = definition as PiTool;
+  return {
+    ...tool,
+    execute(id, input, ...rest) {
+      const { path = "" } = input as { path?: string };
+      // It would turn the full-width space of a Chinese name into a plain one, and so mean another file.
+      const hasOddSpace = /[^\S ]/.test(path);
+      return tool.execute(id, hasOddSpace ? { ...(input as object), path: pathToFileURL(path).href } : input, ...rest);
+    },
+  };
+}
 
 /** The library's form of a tool that is described with zod. */
 export function defineTool<Input extends z.ZodObject>(tool: {
@@ -41,8 +56,18 @@ export function toPiTool(tool: AgentTool): PiTool {
     description: tool.description,
     input: tool.input,
     run: async (input, { toolUseId, signal }) => ({
-      ...(await tool.run(input, { toolUseId, signal })),
+      ...(await unlessAborted(tool.run(input, { toolUseId, signal }), signal)),
       details: undefined,
     }),
+  });
+}
+
+/** The library winds up only when its tools have returned, and not all that they wait for heeds a stop. */
+export function unlessAborted<Value>(waiting: Promise<Value>, signal: AbortSignal): Promise<Value> {
+  return new Promise((resolve, reject) => {
+    const giveUp = () => reject(new Error("Operation aborted"));
+    if (signal.aborted) giveUp();
+    signal.addEventListener("abort", giveUp);
+    void waiting.then(resolve, reject).finally(() => signal.removeEventListener("abort", giveUp));
   });
 }

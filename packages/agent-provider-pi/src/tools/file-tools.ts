@@ -4,7 +4,7 @@ import { access, readFile, stat, writeFile } from "node:fs/promises";
 import { observeFile, type FileVersions } from "@riziro/agent-core/shell";
 import { parsePatch, structuredPatch, type StructuredPatchHunk } from "diff";
 import type { PiLibrary } from "../library/load";
-import type { PiTool, PiToolResult } from "./definition";
+import { fromLibrary, type PiTool, type PiToolResult } from "./definition";
 
 interface Place {
   pi: PiLibrary;
@@ -20,7 +20,7 @@ const LONGEST_COMPARED_BYTES = 1024 * 1024;
 const pathOf = (input: unknown) => (input as { path: string }).path;
 
 export function createReadTool({ pi, cwd, versions }: Place): PiTool {
-  const tool = pi.createReadToolDefinition(cwd) as unknown as PiTool;
+  const tool = fromLibrary(pi.createReadToolDefinition(cwd));
   return {
     ...tool,
     async execute(id, input, ...rest) {
@@ -51,7 +51,7 @@ export function createEditTool({ pi, cwd, versions }: Place): PiTool {
     },
     writeFile: (path: string, content: string) => writeFile(path, content),
   };
-  const tool = pi.createEditToolDefinition(cwd, { operations }) as unknown as PiTool;
+  const tool = fromLibrary(pi.createEditToolDefinition(cwd, { operations }));
   return {
     ...tool,
     async execute(id, input, ...rest) {
@@ -74,7 +74,7 @@ export function createWriteTool({ pi, cwd, versions }: Place): PiTool {
     },
     writeFile: (path: string, content: string) => writeFile(path, content),
   };
-  const tool = pi.createWriteToolDefinition(cwd, { operations }) as unknown as PiTool;
+  const tool = fromLibrary(pi.createWriteToolDefinition(cwd, { operations }));
   return {
     ...tool,
     description:

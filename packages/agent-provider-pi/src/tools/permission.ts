@@ -3,7 +3,7 @@ import path from "node:path";
 import { fileURLToPath } from "node:url";
 import type { CanUseTool, ToolInput } from "@riziro/agent-core/contract";
 import { isRecord } from "@riziro/shared";
-import type { PiTool } from "./definition";
+import { unlessAborted, type PiTool } from "./definition";
 import { piToolDisplayName, toLibraryInput, toPermissionToolInput } from "./vocabulary";
 
 const TOOLS_WITH_PATH = ["read", "write", "edit", "grep", "find", "ls"];
@@ -45,7 +45,7 @@ export function behindPermission(tool: PiTool, { cwd, canUseTool }: { cwd: strin
 }
 
 /**
- * The library reads "@", "~", "file://" and unusual spaces in a path in its own way. The host must judge the file that
+ * The library reads "@", "~" and "file://" in a path in its own way. The host must judge the file that
  * will really be touched, so both get the path with nothing left to read into it.
  */
 function resolveToolPath(given: string, cwd: string): string {
@@ -55,13 +55,4 @@ function resolveToolPath(given: string, cwd: string): string {
   // Git Bash and WSL print drives as folders.
   const native = process.platform === "win32" ? plain.replace(/^\/(?:mnt\/)?([a-z])(?:\/|$)/i, "$1:/") : plain;
   return path.resolve(cwd, native);
-}
-
-function unlessAborted<Value>(waiting: Promise<Value>, signal: AbortSignal): Promise<Value> {
-  return new Promise((resolve, reject) => {
-    const giveUp = () => reject(new Error("Operation aborted"));
-    if (signal.aborted) giveUp();
-    signal.addEventListener("abort", giveUp);
-    void waiting.then(resolve, reject).finally(() => signal.removeEventListener("abort", giveUp));
-  });
 }

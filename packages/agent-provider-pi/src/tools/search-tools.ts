@@ -4,7 +4,7 @@ import path from "node:path";
 import type { FindToolInput, GrepToolInput } from "@earendil-works/pi-coding-agent";
 import type { Shell } from "@riziro/agent-core/shell";
 import type { PiLibrary } from "../library/load";
-import { textResult, type PiTool, type PiToolResult } from "./definition";
+import { fromLibrary, textResult, type PiTool, type PiToolResult } from "./definition";
 
 interface Search {
   options: string[];
@@ -49,7 +49,7 @@ export function createSearchTools({ pi, cwd, shell }: { pi: PiLibrary; cwd: stri
   }
 
   const grep: PiTool = {
-    ...(pi.createGrepToolDefinition(cwd) as unknown as PiTool),
+    ...fromLibrary(pi.createGrepToolDefinition(cwd)),
     execute(_id, input, signal) {
       const { pattern, path: within = cwd, glob, ignoreCase, literal, context, limit = 100 } = input as GrepToolInput;
       const around = Math.min(Math.max(Math.floor(context ?? 0), 0), 100);
@@ -66,7 +66,7 @@ export function createSearchTools({ pi, cwd, shell }: { pi: PiLibrary; cwd: stri
   };
 
   const find: PiTool = {
-    ...(pi.createFindToolDefinition(cwd) as unknown as PiTool),
+    ...fromLibrary(pi.createFindToolDefinition(cwd)),
     execute(_id, input, signal) {
       const { pattern, path: within = cwd, limit = 1_000 } = input as FindToolInput;
       const relative = path.isAbsolute(pattern) ? path.relative(within, pattern).replaceAll(path.sep, "/") : pattern;

@@ -50,7 +50,7 @@ describe("the host's verdict", () => {
 describe("files", () => {
   it("are replaced only by who has read all of them as they are", async () => {
     const bench = await openBench();
-    const file = path.join(bench.cwd, "a.txt");
+    const file = path.join(bench.cwd, "第一章\u3000开头.txt");
     writeFileSync(file, "一\n二\n");
     const write = call("Write", { file_path: file, content: "新\n" });
     const read = call("Read", { file_path: file });
