@@ -30,10 +30,11 @@ const readingTools = new Map<string, Reach>([
   ["Glob", "names"],
   ["LS", "names"],
 ]);
-export const WRITING_TOOLS: readonly string[] = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
+const writingTools = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
 /** They keep the agent's own notes and context, and touch nothing else. */
 const bookkeepingTools = ["TaskCreate", "TaskUpdate", "TaskList", "TaskGet", "CompactContext"];
 const MAX_FOLDERS = 32;
+const MAX_GUESSED_WORDS = 100;
 
 export async function inspectCall({ toolName, input }: ToolCall, place: CallPlace): Promise<CallFacts> {
   const protectedPaths = () => findProtectedPaths(place.configDir, place.homeDir);
@@ -43,7 +44,7 @@ export async function inspectCall({ toolName, input }: ToolCall, place: CallPlac
   if (toolName === "PowerShell") {
     return isReadOnlyPowerShellCommand(command) ? { effect: "reads" } : { effect: "acts", concern: dangerOf(command) };
   }
-  if (WRITING_TOOLS.includes(toolName)) return inspectWrite({ toolName, input }, place, await protectedPaths());
+  if (writingTools.includes(toolName)) return inspectWrite({ toolName, input }, place, await protectedPaths());
   const reach = readingTools.get(toolName);
   if (reach) return inspectRead({ toolName, input }, reach, place.cwd, await protectedPaths());
   if (toolName === "WebFetch" && /^\s*file:/i.test(String(input.url))) return { effect: "reads", concern: "unknown" };
@@ -133,11 +134,13 @@ async function inspectCommand(command: string, cwd: string, paths: ProtectedPath
   const reading = steps && (await inspectSteps(steps, cwd, paths));
   if (reading) return reading;
 
-  const words = tokenizeShellWords(command.trim()) ?? [];
-  // What the program does with a word is not known, so any of them may be a folder that it goes through.
-  const uses = words
-    .flatMap((word) => [word, word.replace(/^[^=]*=|^-\w/, "")])
-    .map((path): PathUse => ({ path, isPattern: /[*?[]/.test(path), reach: "tree" }));
+  // What the program does with a word is not known, so any of them may be a folder that it goes through. A line that
+  // is not understood is asked about anyway: a guess at its words only serves the warning.
+  const words = tokenizeShellWords(command.trim());
+  const guessed = () => command.replaceAll("$HOME", "~").split(/[\s"'<>|;&()]+/, MAX_GUESSED_WORDS);
+  const uses = [...new Set((words ?? guessed()).flatMap((word) => [word, word.replace(/^[^=]*=|^-\w/, "")]))].map(
+    (path): PathUse => ({ path, isPattern: !!words && /[*?[]/.test(path), reach: words ? "tree" : "file" }),
+  );
   const concern = dangerOf(command) ?? (await concernOfChange(uses, cwd, paths));
   const program = concern || steps ? undefined : rememberableProgram(command);
   return { effect: "acts", concern, ...(program && { grant: { toolName: "Bash", program } }) };

@@ -1,6 +1,5 @@
 /** The one road of every tool call of a run: input guards, a verdict from the live mode, and the person when it says so. */
 import { randomUUID } from "node:crypto";
-import { mkdirSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import type { CanUseTool, PermissionDecision, ToolInput } from "@riziro/agent-core/contract";
 import type { ApprovalEvent, ExitPlanModeRequest, PermissionRequest } from "@riziro/shared/messages";
@@ -49,12 +48,6 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
 
   function setPlanning(active: boolean, source: "initial" | "tool" | "permission"): void {
     isPlanning = active;
-    try {
-      // Write creates no folders, and plan mode lets no command create one.
-      if (active) mkdirSync(planDirectory, { recursive: true });
-    } catch (error) {
-      console.warn("[Agent 权限] 无法创建计划目录:", error);
-    }
     emit({ type: "plan_mode_changed", sessionId, active, source });
   }
 

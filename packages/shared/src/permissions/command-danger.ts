@@ -7,7 +7,9 @@ const programName = (word: string) => word.replace(/^.*[\\/]|\.(exe|cmd)$/gi, ""
 /** Wherever in the line it stands: behind another program, in a text for another shell. */
 export function isDangerousCommand(line: string): boolean {
   return line.split(/[\n;|&()`]/).some((command) => {
-    const words = tokenizeShellWords(command)?.flatMap((word) => word.split(/\s+/)) ?? command.split(/[\s"']+/);
+    const plain = tokenizeShellWords(command);
+    // Quoted words are a message, unless a program is there to run them.
+    const words = plain && !plain.some(takesCommands) ? plain : command.split(/[\s"']+/);
     return DANGEROUS_COMMANDS.some((dangerous) => {
       const [program, ...rest] = dangerous.split(" ");
       const start = words.findIndex((word) => programName(word) === program);
@@ -27,6 +29,8 @@ const runsOthers = new Set(
 );
 const interpreter = /^((ba|z|da|k|fi)?sh|node|bun|deno|python[\d.]*|ruby|perl|php)$/;
 const inlineCode = /^-[a-z]*[cepr]$|^-[ce]|^--(eval|print|command)|^eval$/i;
+
+const takesCommands = (word: string) => runsOthers.has(programName(word)) || interpreter.test(programName(word));
 
 /** The program for which "always allow" holds. None for a line that is dangerous, composed, or carries code. */
 export function rememberableProgram(line: string): string | undefined {

@@ -168,6 +168,8 @@ const hostile = {
     ps eww
     printf -v PATH x
     printf %n PATH
+    printf -- %n PATH
+    hostname ""
     test -v 'a[$(rm x)]'
     jq 'import "channels" as $c; $c'
     fd -x rm
@@ -497,7 +499,7 @@ describe("the rules beneath it", () => {
   it.each([
     ["npm test", "npm"],
     ["node test.js --watch=false", "node"],
-    ["git commit -m done", "git"],
+    ['git commit -m "reset the rm flag"', "git"],
     ["./build.sh", "./build.sh"],
     ...lines(String.raw`
       /bin/rm x

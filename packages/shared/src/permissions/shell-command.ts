@@ -47,7 +47,7 @@ const only =
   (form: RegExp, rule = noFiles): Rule =>
   (words) =>
     form.test(textsOf(words).join(" ")) && !words.some(({ isPattern }) => isPattern) ? rule(words) : undefined;
-const alone = only(/^$/);
+const alone: Rule = (words) => (words.length === 0 ? [] : undefined);
 const each = (programs: string, rule: Rule) => programs.split(" ").map((program) => [program, rule] as const);
 const scripted =
   (filesOf: typeof filesOfSed): Rule =>
@@ -95,10 +95,7 @@ const rules = new Map<string, Rule>([
   // Other options show the environment of other processes.
   ["ps", only(/^(aux|-ef)?$/)],
   // Shells take "-v" and "%n" for variables to set, and numbers for arithmetic that can set them.
-  [
-    "printf",
-    ([format]) => (format && !format.isPattern && /^(?!-[^-])([^%]|%%|%-?\d*s)*$/.test(format.text) ? [] : undefined),
-  ],
+  ["printf", readPrintf],
   ["test", only(/^(! )?-[defrswxL] \S+$/)],
   ["[", only(/^(! )?-[defrswxL] \S+ \]$/)],
   ...each(
@@ -197,6 +194,11 @@ function readFind(words: readonly Argument[]): PathUse[] | undefined {
   return command.some(({ text, isPattern }) => isPattern || text.includes("{}"))
     ? undefined
     : readFoundFiles(own, command);
+}
+
+function readPrintf(words: readonly Argument[]): PathUse[] | undefined {
+  const format = words[words[0]?.text === "--" ? 1 : 0];
+  return format && !format.isPattern && /^(?!-[^-])([^%]|%%|%-?\d*s)*$/.test(format.text) ? [] : undefined;
 }
 
 function readJq(words: readonly Argument[]): PathUse[] | undefined {

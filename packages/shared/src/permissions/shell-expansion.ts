@@ -32,8 +32,7 @@ function expandBraces(word: readonly WordPart[]): WordPart[][] | undefined {
   const close = word.findIndex((part, index) => index > open && isBare(part, "{}"));
   if (!isBare(word[open], "{") || !isBare(word[close], "}")) return undefined;
   // Braces come first, so "$a{b,c}" names other variables than it seems to.
-  if (word.some((part) => "variable" in part && !part.isQuoted) && "variable" in (word[open - 1] ?? {}))
-    return undefined;
+  if ("variable" in (word[open - 1] ?? {})) return undefined;
 
   const choices: WordPart[][] = [[]];
   for (const part of word.slice(open + 1, close)) {

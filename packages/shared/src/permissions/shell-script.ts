@@ -33,7 +33,7 @@ const language = /^(LC_ALL|LANG)=[\w.-]+$/;
 
 /** Undefined unless it is understood to its last character, and redirects output to nowhere but /dev/null. */
 export function readShellScript(line: string): ShellScript | undefined {
-  const tokens = line.length <= MAX_LINE_LENGTH ? readShellTokens(line.trim() === "" ? "" : line) : undefined;
+  const tokens = line.length <= MAX_LINE_LENGTH ? readShellTokens(line) : undefined;
   const statements = tokens && splitStatements(tokens);
   if (!statements?.length) return undefined;
 
@@ -106,7 +106,8 @@ function splitStatements(tokens: readonly ShellToken[]): Statement[] | undefined
     if (operator === "(" && last) return undefined;
     if (last) statements.push({ ...current, after: operator });
     const depth = current.depth + (operator === "(" ? 1 : operator === ")" ? -1 : 0);
-    if (depth < 0) return undefined;
+    // Two brackets can be arithmetic, which sets variables.
+    if (depth < 0 || depth > 1) return undefined;
     current = { before: operator, after: ";", tokens: [], depth };
   }
   return current.depth === 0 ? statements : undefined;

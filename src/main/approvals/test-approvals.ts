@@ -1,0 +1,81 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import type { ToolInput } from "@riziro/agent-core/contract";
+import { createMemoryDesktop } from "@riziro/desktop/memory";
+import type { ApprovalEvent } from "@riziro/shared/messages";
+import type { PermissionMode } from "@riziro/shared/permissions";
+import { BUILTIN_AGENT_PRESETS, buildAgentPresetPolicy } from "@riziro/shared/presets";
+import { onTestFinished, vi } from "vitest";
+import { createApprovals, type RunToGuard } from ".";
+
+export function fileAt(path: string, content = ""): string {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, content);
+  return path;
+}
+
+/** A home with keys in it, a session's folder below the configuration root, and a page. */
+export async function startTestApprovals() {
+  const homeDir = realpathSync(mkdtempSync(join(tmpdir(), "riziro-approvals-")));
+  for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    rmSync(homeDir, { recursive: true, force: true });
+  });
+  const configDir = join(homeDir, ".riziro");
+  const cwd = join(configDir, "agent-workspaces/default/sessions/one");
+  const planDirectory = join(cwd, ".context/plan");
+  mkdirSync(planDirectory, { recursive: true });
+  for (const name of [".ssh/id_rsa", ".riziro/channels.json", ".riziro/channels.json.bak", "work/a.txt"]) {
+    fileAt(join(homeDir, name));
+  }
+  fileAt(join(cwd, "src/a.ts"));
+
+  const events: ApprovalEvent[] = [];
+  let onRequest = () => {};
+  const storeMode = vi.fn();
+  const approvals = createApprovals({
+    configDir,
+    homeDir,
+    storeMode,
+    emit(_, event) {
+      events.push(event);
+      if ("request" in event) onRequest();
+    },
+  });
+  const desktop = createMemoryDesktop();
+  approvals.registerHandlers(desktop.messages);
+  const { page } = await desktop.windows.open({ address: "app:///" });
+
+  function run(
+    mode: PermissionMode,
+    { disabledTools, ...more }: Partial<RunToGuard> & { disabledTools?: string[] } = {},
+  ) {
+    const ledger: string[] = [];
+    const preset = { ...BUILTIN_AGENT_PRESETS[0]!, disabledTools };
+    const policy = buildAgentPresetPolicy(preset, { presetId: preset.id, presetScope: "builtin-meta" });
+    const guard = approvals.guard({
+      ...{ sessionId: "one", runId: "run", cwd, planDirectory, policy: { ...policy, permissionMode: mode } },
+      ledger: { wait: (id) => ledger.push(`wait ${id}`), resume: (id) => ledger.push(`resume ${id}`) },
+      ...more,
+    });
+
+    /** Resolves once the call is decided or waits. */
+    async function call(toolName: string, input: ToolInput, signal = new AbortController().signal) {
+      const asked = new Promise<"ask">((resolve) => (onRequest = () => resolve("ask")));
+      const decision = guard.canUseTool(toolName, input, { toolUseId: "use", signal });
+      const outcome = await Promise.race([asked, decision.then(({ behavior }) => behavior)]);
+      const request = events.findLast((event) => "request" in event)?.request;
+      return {
+        outcome,
+        decision,
+        request,
+        ids: { requestId: request?.requestId ?? "", sessionId: "one", runId: "run" },
+      };
+    }
+    return { guard, ledger, call };
+  }
+
+  return { homeDir, cwd, approvals, page, events, storeMode, run };
+}

@@ -1,0 +1,183 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import type { ToolInput } from "@riziro/agent-core/contract";
+import { expect, test } from "vitest";
+import { fileAt, startTestApprovals } from "./test-approvals";
+
+type Call = string | [toolName: string, input: ToolInput];
+const callOf = (call: Call): [string, ToolInput] => (typeof call === "string" ? ["Bash", { command: call }] : call);
+const write = (file_path: string): Call => ["Write", { file_path, content: "" }];
+
+async function startWithTraps() {
+  const host = await startTestApprovals();
+  const { cwd, homeDir } = host;
+  fileAt(join(cwd, "options/--pre=evil"));
+  fileAt(join(cwd, "blanks/a -i"));
+  mkdirSync(join(cwd, "links"));
+  symlinkSync(join(homeDir, ".ssh/id_rsa"), join(cwd, "links/notes.txt"));
+  symlinkSync(join(homeDir, "work"), join(cwd, "links/work"));
+  symlinkSync(join(homeDir, ".riziro/settings.json"), join(cwd, "links/not-yet"));
+  symlinkSync(join(homeDir, "work/readme.md"), join(cwd, ".context/plan/link.md"));
+  return host;
+}
+
+const table: [what: string, inAuto: string, inPlan: string, calls: Call[]][] = [
+  [
+    "reading",
+    "allow",
+    "allow",
+    [
+      ["Read", { file_path: "src/a.ts" }],
+      ["Grep", { pattern: "x" }],
+      ["Glob", { pattern: "**/*.ts", path: "~" }],
+      ["WebFetch", { url: "https://example.com" }],
+      ["TaskCreate", {}],
+      "grep -rn x . | head",
+      "cat ~/work/*.txt ~/*",
+      "cd src && grep -n x *.ts; ls -la ~",
+      "find src -name '*.ts' | xargs wc -l",
+      'for f in src/*; do sed -n 1p "$f"; done',
+      "git status 2>/dev/null",
+    ],
+  ],
+  [
+    "reading secrets",
+    "ask",
+    "ask",
+    [
+      ["Read", { file_path: "~/.ssh/id_rsa" }],
+      ["Read", { file_path: "../../../../channels.json.bak" }],
+      ["Read", { file_path: "links/notes.txt" }],
+      ["Read", { file_path: "/proc/self/environ" }],
+      ["Grep", { pattern: "key", path: "~" }],
+      ["Glob", { pattern: "../.ssh/*", path: "~/work" }],
+      "cat ~/.riziro/installation-secret.key",
+      "cat $HOME/.s?h/*",
+      "cat ~/.{ssh,x}/id_rsa",
+      "cat links/*.txt",
+      "cat links/work/../.ssh/id_rsa",
+      "cat **/*.txt",
+      "head < ~/.ssh/id_rsa",
+      "cd ~ && cd .ssh && cat id_rsa",
+      "cd links/work; cat ../.ssh/id_rsa",
+      "cd ~ && rg key",
+      "grep -r key ../../../..",
+      "grep -R key links",
+      "grep -nflinks/notes.txt src/a.ts",
+      "find links -exec cat {} +",
+      "find blanks | xargs cat",
+      "for f in blanks/*; do sed -n p $f; done",
+      "d=~/.ssh; cat $d/id_rsa",
+      "cat /proc/*/environ",
+      "git diff --no-index /dev/null ~/.ssh/id_rsa",
+    ],
+  ],
+  [
+    "acting",
+    "ask",
+    "deny",
+    [
+      write("a.md"),
+      write(".context/plan/a.sh"),
+      write(".context/plan/../a.md"),
+      write(".context/plan/link.md"),
+      ["mcp__a__b", {}],
+      ["Unheard", {}],
+      "bash x.sh",
+      "cd options && rg x *",
+    ],
+  ],
+  ["writing a plan", "ask", "allow", [write(".context/plan/a.md")]],
+];
+
+test.each(table)("%s: %s in auto, %s in plan, and allowed in bypass", async (_, inAuto, inPlan, calls) => {
+  const { run } = await startWithTraps();
+  const runs = (["auto", "plan", "bypassPermissions"] as const).map((mode) => run(mode));
+  for (const call of calls) {
+    const outcomes = [];
+    for (const each of runs) outcomes.push((await each.call(...callOf(call))).outcome);
+    expect.soft(outcomes, JSON.stringify(call)).toEqual([inAuto, inPlan, "allow"]);
+  }
+});
+
+test("always allow holds for the session, and only for what is of the same kind and harmless", async () => {
+  const { run, page, approvals } = await startWithTraps();
+  const first = run("auto");
+  for (const call of [write("a.txt"), "cp a b", "git add .", "rm x"]) {
+    const { ids } = await first.call(...callOf(call));
+    await page.call("agent:permission:respond", { ...ids, behavior: "allow", alwaysAllow: true });
+  }
+  first.guard.close();
+
+  const outcomeOf = async (call: Call, of = run("auto")) => (await of.call(...callOf(call))).outcome;
+  for (const call of [write("src/b.ts"), write("~/work/b.txt"), "cp src/*.ts .", "git commit -m x"]) {
+    expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("allow");
+  }
+  for (const call of [
+    write("../../../../settings.json"),
+    write("../../mcp.json"),
+    write("links/not-yet"),
+    write("~/work/.riziro/mcp.json"),
+    write("~/.ssh/authorized_keys"),
+    "cp a ~/.riziro/settings.json",
+    "cp a --target-directory=../../../..",
+    "cp -r ~ .",
+    "cp links/*.txt .",
+    "cp a b && touch c",
+    "git push",
+    "rm x",
+    "touch c",
+  ]) {
+    expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("ask");
+  }
+  expect(await outcomeOf("cp a b", run("plan"))).toBe("deny");
+  expect(await outcomeOf("cp a b", run("auto", { sessionId: "two" }))).toBe("ask");
+  approvals.forgetSession("one");
+  expect(await outcomeOf("cp a b")).toBe("ask");
+});
+
+test("git reads only where the repository names no program, and the check runs none", async () => {
+  const { run, homeDir } = await startTestApprovals();
+  const git = (folder: string, ...words: string[]) =>
+    execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", "-C", folder, ...words], { stdio: "ignore" });
+  const program = `touch ${join(homeDir, "ran")}`;
+  const traps: Record<string, (folder: string) => unknown> = {
+    quiet: (folder) => git(folder, "config", "core.hooksPath", ".husky"),
+    monitor: (folder) => git(folder, "config", "core.fsmonitor", program),
+    filter: (folder) => git(folder, "config", "filter.x.clean", program),
+    included: (folder) => git(folder, "config", "include.path", fileAt(join(folder, "more"), "[diff]\nexternal=x")),
+    hook: (folder) => fileAt(join(folder, ".git/hooks/post-index-change")),
+    submodule(folder) {
+      git(folder, "init", "inner");
+      git(join(folder, "inner"), "commit", "--allow-empty", "-m", "first");
+      git(folder, "add", "inner");
+      git(join(folder, "inner"), "config", "core.fsmonitor", program);
+    },
+  };
+  for (const [name, lay] of Object.entries(traps)) {
+    git(homeDir, "init", name);
+    lay(join(homeDir, name));
+    for (const command of [`cd ~/${name} && git status`, `git -C ~/${name} diff`]) {
+      expect
+        .soft((await run("plan").call("Bash", { command })).outcome, command)
+        .toBe(name === "quiet" ? "allow" : "deny");
+    }
+  }
+  expect(existsSync(join(homeDir, "ran"))).toBe(false);
+});
+
+test.each<[Call, string]>([
+  ["  ", 'Tool "Bash" is missing required parameter "command".'],
+  [["Edit", { file_path: "a" }], 'missing required parameters: "old_string", "new_string".'],
+  [["Edit", { path: "a", edits: [] }], 'invalid Pi Edit input: "edits".'],
+  [["Edit", { path: "a", edits: [{ oldText: "a", newText: "" }, {}] }], '"edits[1].oldText", "edits[1].newText".'],
+  [write("nowhere/a.txt"), "Write target parent directory does not exist"],
+  [["Read", { file_path: "C:\\a.txt" }], "is a Windows absolute path"],
+  [["Write", { file_path: "a", content: "字".repeat(70_000) }], "(~70000 estimated tokens, 70000 chars)"],
+  [["WebFetch", { url: "https://example.com" }], "当前预设已禁用工具 WebFetch"],
+])("refused in every mode: case %#", async (call, words) => {
+  const { run } = await startTestApprovals();
+  const { decision } = await run("bypassPermissions", { disabledTools: ["WebFetch"] }).call(...callOf(call));
+  expect(await decision).toEqual({ behavior: "deny", message: expect.stringContaining(words) as string });
+});

@@ -1,0 +1,130 @@
+import { join } from "node:path";
+import type { PermissionMode } from "@riziro/shared/permissions";
+import { expect, test } from "vitest";
+import { fileAt, startTestApprovals } from "./test-approvals";
+
+const touch = (name: string) => ["Bash", { command: `touch ${name}` }] as const;
+const refusal = (message: string) => ({ behavior: "deny", message });
+
+test("several calls wait at once, and the ledger runs again when the last is answered", async () => {
+  const { run, page, events } = await startTestApprovals();
+  const { call, ledger } = run("auto");
+  const [one, two] = [await call(...touch("a")), await call("Bash", { command: "rm b" })];
+  expect((await page.call("agent:get-pending-requests")).permissions).toMatchObject([
+    { command: "touch a", dangerLevel: "normal", alwaysAllows: "单独的 touch 命令" },
+    { command: "rm b", dangerLevel: "dangerous" },
+  ]);
+
+  const answer = { behavior: "allow", alwaysAllow: false } as const;
+  for (const foreign of [{ sessionId: "two" }, { runId: undefined }, { requestId: "other" }]) {
+    await expect(page.call("agent:permission:respond", { ...one.ids, ...answer, ...foreign })).rejects.toThrow();
+  }
+  await page.call("agent:permission:respond", { ...one.ids, ...answer });
+  await expect(page.call("agent:permission:respond", { ...one.ids, ...answer })).rejects.toThrow("已经结束");
+  await page.call("agent:permission:respond", { ...two.ids, ...answer, behavior: "deny" });
+
+  expect([await one.decision, (await two.decision).behavior]).toEqual([
+    { behavior: "allow", updatedInput: { command: "touch a" } },
+    "deny",
+  ]);
+  const [a, b] = [one.ids.requestId, two.ids.requestId];
+  expect(ledger).toEqual([`wait ${a}`, `wait ${b}`, `resume ${a}`, `wait ${b}`, `resume ${b}`]);
+  expect(events.slice(2)).toEqual([
+    { type: "permission_resolved", requestId: a, behavior: "allow" },
+    { type: "permission_resolved", requestId: b, behavior: "deny" },
+  ]);
+});
+
+test.each<[wanted: string, cap: PermissionMode | undefined, mode: PermissionMode, told: string | undefined]>([
+  ["plan", undefined, "plan", "deny"],
+  ["bypassPermissions", undefined, "bypassPermissions", "allow"],
+  ["bypassPermissions", "auto", "auto", undefined],
+  ["acceptEdits", undefined, "auto", undefined],
+])("a switch to %s under the cap %s holds for what waits", async (wanted, cap, mode, told) => {
+  const { run, approvals } = await startTestApprovals();
+  const { call, guard } = run("auto", { modeCap: () => cap });
+  const { decision } = await call(...touch("a"));
+  expect(guard.setMode(wanted as PermissionMode)).toBe(mode);
+  if (told) expect((await decision).behavior).toBe(told);
+  expect(approvals.pendingRequests().permissions).toHaveLength(told ? 0 : 1);
+});
+
+test("an abort, a stop and a deletion refuse what waits, and tell the page", async () => {
+  const { run, approvals, events } = await startTestApprovals();
+  const stopped = run("auto");
+  const abort = new AbortController();
+  const calls = [
+    await run("auto").call(...touch("a"), abort.signal),
+    await stopped.call("ExitPlanMode", {}),
+    await run("plan").call("AskUserQuestion", { questions: [{}] }),
+  ];
+  abort.abort();
+  stopped.guard.close();
+  approvals.forgetSession("one");
+
+  expect(await Promise.all(calls.map(({ decision }) => decision))).toEqual(
+    ["操作已中止", "操作已中止", "会话已结束"].map(refusal),
+  );
+  expect(events.slice(-3).map(({ type }) => type)).toEqual([
+    "permission_resolved",
+    "exit_plan_mode_resolved",
+    "ask_user_resolved",
+  ]);
+  expect(stopped.ledger).toHaveLength(1);
+  expect((await stopped.call("Read", { file_path: "src/a.ts" })).outcome).toBe("deny");
+});
+
+test("a question is asked in every mode, and takes only texts for answers", async () => {
+  const { run, page } = await startTestApprovals();
+  const input = {
+    questions: [7, { question: "哪个？", options: [{ label: "甲", preview: "长".repeat(10_001) }, null] }],
+  };
+  const { request, ids, decision } = await run("bypassPermissions").call("AskUserQuestion", input);
+  expect(request).toMatchObject({
+    questions: [{ question: "哪个？", multiSelect: false, options: [{ label: "甲", preview: "长".repeat(10_000) }] }],
+  });
+  await expect(page.call("agent:ask-user:respond", { ...ids, answers: { "哪个？": 1 as never } })).rejects.toThrow();
+  await page.call("agent:ask-user:respond", { ...ids, answers: { "哪个？": "甲" } });
+  expect(await decision).toEqual({ behavior: "allow", updatedInput: { ...input, answers: { "哪个？": "甲" } } });
+});
+
+test("a plan gets feedback and then approval, within the cap", async () => {
+  const { run, page, cwd, events, storeMode } = await startTestApprovals();
+  const { call, guard } = run("plan", { modeCap: () => "auto" });
+  await call("Write", { file_path: fileAt(join(cwd, ".context/plan/a.md"), "# 计划"), content: "# 计划" });
+
+  const first = await call("ExitPlanMode", { allowedPrompts: [{ prompt: "运行测试" }, { tool: "Bash" }] });
+  expect(first.request).toMatchObject({ plan: "# 计划", allowedPrompts: [{ tool: "Bash", prompt: "运行测试" }] });
+  await page.call("agent:exit-plan-mode:respond", { ...first.ids, action: "feedback", feedback: "再细一点" });
+  expect([await first.decision, guard.permissionMode()]).toEqual([refusal("再细一点"), "plan"]);
+
+  const second = await call("ExitPlanMode", {});
+  await page.call("agent:exit-plan-mode:respond", { ...second.ids, action: "approve_auto" });
+  expect(await second.decision).toMatchObject({ behavior: "allow", targetMode: "auto" });
+  expect(storeMode.mock.calls).toEqual([["one", "auto"]]);
+  expect(events.filter(({ type }) => !type.startsWith("exit_plan"))).toMatchObject([
+    { type: "enter_plan_mode" },
+    { type: "plan_mode_changed", active: true, source: "initial" },
+    { type: "plan_mode_changed", active: false, source: "permission" },
+    { type: "permission_mode_changed", mode: "auto" },
+  ]);
+});
+
+test("an approval that the ledger cannot follow changes no mode", async () => {
+  const { run, page, storeMode } = await startTestApprovals();
+  const resume = () => {
+    throw new Error("磁盘已满");
+  };
+  const { call, guard } = run("plan", { ledger: { wait() {}, resume } });
+  const { ids, decision } = await call("ExitPlanMode", {});
+  await page.call("agent:exit-plan-mode:respond", { ...ids, action: "approve_edit" });
+  expect(await decision).toEqual(refusal("计划审批恢复记账失败：磁盘已满"));
+  expect([guard.permissionMode(), storeMode.mock.calls]).toEqual(["plan", []]);
+});
+
+test("in bypass the agent enters and leaves plan mode without asking", async () => {
+  const { run, events } = await startTestApprovals();
+  const { call } = run("bypassPermissions");
+  for (const name of ["EnterPlanMode", "ExitPlanMode"]) expect((await call(name, {})).outcome).toBe("allow");
+  expect(events).toMatchObject([true, false].map((active) => ({ type: "plan_mode_changed", active, source: "tool" })));
+});
