@@ -160,6 +160,7 @@ async function inspectSteps(
     return new Set([...places.map((place) => resolve(place)), ...(await Promise.all(places.map(realPathOf)))]);
   };
   const exposures = new Set<Exposure>();
+  const quietFolders = new Set<string>();
 
   for (const { paths: uses, enters, gitFolder, patterns } of steps) {
     for (const folder of folders) {
@@ -172,6 +173,8 @@ async function inspectSteps(
     exposures.add(await firstExposure(uses, places, paths));
     if (gitFolder !== undefined) {
       for (const folder of places) {
+        if (quietFolders.has(folder)) continue;
+        quietFolders.add(folder);
         const workTrees = await quietWorkTrees(folder);
         if (!workTrees) return { effect: "acts", concern: "repository" };
         exposures.add(

@@ -39,8 +39,9 @@ export function rememberableProgram(line: string): string | undefined {
   const words = tokenizeShellWords(command) ?? [];
   const [program, ...rest] = words;
   // Patterns and braces can spell any program, and any subcommand.
-  if (!program || /[=*?[{]/.test(program) || /[*?[]/.test(rest[0] ?? "") || /\{.*,.*\}/.test(command)) return undefined;
+  if (!program || /[=*?[{]/.test(program) || /\{.*,.*\}/.test(command)) return undefined;
   const name = programName(program);
+  if (["git", "npm"].includes(name) && /[*?[]/.test(rest[0] ?? "")) return undefined;
   if (runsOthers.has(name) || (interpreter.test(name) && rest.some((word) => inlineCode.test(word)))) return undefined;
   // Settings in front of a subcommand can name programs.
   return name === "git" && /^-(c|-config|-exec)/.test(rest[0] ?? "") ? undefined : program;
