@@ -7,6 +7,7 @@ import { moveFocus } from "../../ui/move-focus";
 import { SettingGroup } from "../../ui/setting-group";
 import { HoverPreviewSetting } from "./hover-preview-setting";
 import { StickyQuestionSetting } from "./sticky-question-setting";
+import { NoticeSettings } from "./notice-settings";
 import { ThemeSample } from "./theme-sample";
 import { WritingSettings } from "./writing-settings";
 
@@ -23,6 +24,7 @@ export function AppearanceTab() {
       <WritingSettings />
       <StickyQuestionSetting />
       <HoverPreviewSetting />
+      <NoticeSettings />
     </div>
   );
 }

@@ -25,6 +25,9 @@ const settingsTabs: readonly SettingsTab[] = [
     icon: <Palette />,
     keywords: [
       "主题",
+      "通知",
+      "提示音",
+      "已读",
       "浅色",
       "深色",
       "夜间",

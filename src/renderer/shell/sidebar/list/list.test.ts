@@ -1,6 +1,8 @@
 import type { ConversationMeta } from "@riziro/shared/messages";
 import { expect, test } from "vitest";
 import { groupSessionsByDate } from "./date-groups";
+import { partitionSessionGroup } from "./list-items";
+import type { SessionStatus } from "../../../state/agents";
 import { relativeTime } from "../rows/relative-time";
 
 const now = new Date(2026, 2, 10, 9, 30);
@@ -39,4 +41,15 @@ test.each([
   [90 * 86_400_000, "2025/12/10"],
 ])("%d ms ago reads %s", (ago, text) => {
   expect(relativeTime(now.getTime() - ago, now.getTime())).toBe(text);
+});
+
+test("a workspace shows what is pinned, waits, runs or is unread, however old, and the newest of the rest", () => {
+  const sessions = [..."abcdefghi"].map((id) => conversation(id, 0, id === "i"));
+  const statuses: Record<string, SessionStatus> = { b: "running", h: "blocked", g: "completed" };
+  const partition = (limit: number) => {
+    const { shown, hiddenCount } = partitionSessionGroup(sessions, ({ id }) => statuses[id] ?? "idle", limit);
+    return [shown.map(({ id }) => id).join(""), hiddenCount];
+  };
+  expect(partition(2)).toEqual(["ihbacg", 3]);
+  expect(partition(4)).toEqual(["ihbacdefg", 0]);
 });

@@ -1,0 +1,89 @@
+import type { Channel, CompletionFields, RetryAttempt, SDKMessage } from "@riziro/shared/messages";
+import { expect, test } from "vitest";
+import { resolveAgentModelSelection } from "./agent-defaults";
+import { withLiveMessages, withNewest } from "./message-lists";
+import { describeRunFailure } from "./run-end";
+import { describeAgentRunStatus } from "./run-status";
+import { agentStreamReducer, isSameRun, settleAgentStreamingState, type AgentStreamEvent } from "./stream-state";
+
+const said = (uuid: string, more = {}): SDKMessage => ({ type: "assistant", uuid, message: { content: [] }, ...more });
+const lettersOf = (messages: readonly SDKMessage[] | undefined) => messages?.map(({ uuid }) => uuid).join("");
+const after = (...events: AgentStreamEvent[]) => events.reduce(agentStreamReducer, { running: true });
+const attemptData = { attempt: 1 } as RetryAttempt;
+
+test("words that stream leave the state of the run the same object", () => {
+  const word: AgentStreamEvent = { type: "message", message: said("a"), contextUsage: { inputTokens: 9 } };
+  const state = after(word);
+  expect(agentStreamReducer(state, word)).toBe(state);
+  expect(agentStreamReducer(state, { ...word, contextUsage: { inputTokens: 0 } })).toBe(state);
+});
+
+test("retries end with the model's next word, unless they have failed", () => {
+  const starting: AgentStreamEvent = { type: "retry", status: "starting", attempt: 1, maxAttempts: 5, delaySeconds: 1, reason: "" };
+  const retrying = after(starting, { type: "retry", status: "attempt", attemptData }, starting);
+  expect(retrying.retrying).toMatchObject({ maxAttempts: 5, history: [attemptData] });
+  expect(describeAgentRunStatus(retrying, null, []).kind).toBe("retrying");
+  expect(agentStreamReducer(retrying, { type: "message", message: said("a") }).retrying).toBeUndefined();
+
+  const failed = after({ type: "retry", status: "failed", attemptData });
+  expect(describeAgentRunStatus(failed, null, [])).toMatchObject({ kind: "interrupted", showRetry: true });
+  expect(settleAgentStreamingState(failed).retrying).toMatchObject({ maxAttempts: 3, failed: true });
+});
+
+test("a compaction hides the status line, and takes the old reading of the context with it", () => {
+  const system = (subtype: string): AgentStreamEvent => ({ type: "message", message: { type: "system", subtype } });
+  const compacting = after({ type: "message", message: said("a"), contextUsage: { inputTokens: 9, contextWindow: 99 } }, system("compacting"));
+  expect(describeAgentRunStatus(compacting, null, [])).toMatchObject({ kind: "none", active: true });
+  const compacted = agentStreamReducer(compacting, system("compact_boundary"));
+  expect(compacted).toMatchObject({ isCompacting: false, usage: undefined, contextWindow: 99, contextUsageEpoch: 1 });
+});
+
+test("the end of an earlier run does not end the one that is shown", () => {
+  expect(isSameRun({ running: true, startedAt: 5 }, { startedAt: 4 })).toBe(false);
+  expect(isSameRun({ running: true, startedAt: 5 }, { startedAt: 5 })).toBe(true);
+});
+
+test("a message grows in its place, and a replay neither doubles nor shortens it", () => {
+  const [partial, whole] = [said("b", { _partial: true }), said("b")];
+  const live = withLiveMessages([], [said("a"), partial, said("c"), whole, said("a"), partial]);
+  expect(lettersOf(live)).toBe("abc");
+  expect(live[1]).toBe(whole);
+});
+
+test.each([
+  { page: "efgh", from: 4, joined: "cdefgh", why: "overlaps" },
+  { page: "gh", from: 6, joined: "cdefgh", why: "follows directly" },
+  { page: "abcdefg", from: 0, joined: "cdefg", why: "reaches further back" },
+  { page: "de", from: 3, joined: "cde", why: "has become shorter" },
+  { page: "hi", from: 7, joined: undefined, why: "leaves a gap" },
+])("the end of a log that $why", ({ page, from, joined }) => {
+  const held = { messages: [..."cdef"].map((id) => said(id)), startIndex: 2, total: 6, hasMore: true };
+  const total = from + page.length;
+  const read = { messages: [...page].map((id) => said(id)), startIndex: from, endIndex: total - 1, total, hasMore: from > 0 };
+  const messages = withNewest(held, read)?.messages;
+  expect(lettersOf(messages)).toBe(joined);
+  if (messages) expect(messages[2]).toBe(held.messages[2]);
+});
+
+test.each<[Partial<CompletionFields>, string | undefined]>([
+  [{ endReason: "completed" }, undefined],
+  [{ endReason: "stopped_by_user", stoppedByUser: true }, undefined],
+  [{ endReason: "error", resultErrors: ["", " 超时 "] }, "任务执行出错：超时"],
+  [{ endReason: "unknown" }, "任务中断"],
+  [{ endReason: "completed", resultSubtype: "error_max_budget_usd" }, "任务被中断：已达到预算上限。"],
+])("the end %j is told as %s", (end, text) => {
+  expect(describeRunFailure({ stoppedByUser: false, ...end })).toBe(text);
+});
+
+test.each([
+  { runtime: "pi", claude: [], wanted: "anthropic", chosen: "pi anthropic" },
+  { runtime: "pi", claude: [], wanted: "deleted", chosen: "pi openai" },
+  { runtime: "claude", claude: ["anthropic"], wanted: "openai", chosen: "claude anthropic" },
+  { runtime: "claude", claude: [], wanted: "anthropic", chosen: "pi anthropic" },
+] as const)("who wants $wanted on $runtime begins with $chosen", ({ runtime, claude, wanted, chosen }) => {
+  const channels = ["anthropic", "openai"].map(
+    (id) => ({ id, provider: id, enabled: true, models: [{ id: "m", enabled: true }] }) as Channel,
+  );
+  const selection = resolveAgentModelSelection(channels, runtime, claude, { channelId: wanted, modelId: "m" });
+  expect(`${selection?.runtime} ${selection?.channelId}`).toBe(chosen);
+});
