@@ -4,14 +4,13 @@ import { appSettingsAtom } from "../settings/app-settings";
 
 /** In the host's order, archived ones too. */
 export const agentWorkspacesAtom = atom<readonly AgentWorkspace[]>([]);
-export const selectableWorkspacesAtom = atom((get) => get(agentWorkspacesAtom).filter(({ archived }) => !archived));
 
 /** The workspace that was last chosen or worked in. */
 export const chosenWorkspaceIdAtom = atom<string | null>(null);
 
 /** Where a new session begins. */
 export const currentWorkspaceIdAtom = atom((get) => {
-  const workspaces = get(selectableWorkspacesAtom);
+  const workspaces = get(agentWorkspacesAtom).filter(({ archived }) => !archived);
   const chosenId = get(chosenWorkspaceIdAtom) ?? get(appSettingsAtom).agentWorkspaceId;
   return (workspaces.find(({ id }) => id === chosenId) ?? workspaces[0])?.id ?? null;
 });

@@ -50,6 +50,10 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
     return <RenamedRow {...{ list, id, title }} save={(wanted) => renameSession(store, type, id, wanted)} />;
   }
 
+  const showsPin = pinned && list === "all";
+  // The titles of agent sessions stand under each other, with their marks in front of them.
+  const hasGutter = type === "agent" && !showsPin && !isInOtherWindow;
+  const mark = <StatusMark type={type} status={status} />;
   const menu = (
     <RowMenu {...{ list, type, session, isActive, tab }} onGoToWindow={isInOtherWindow ? open : undefined} />
   );
@@ -64,9 +68,9 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
           onAuxClick={(event) => event.button === 1 && tab?.close()}
           className={`group relative flex h-8 items-center rounded-md pr-1 text-control transition-colors ${
             isActive ? "session-item-selected bg-selected" : "hover:bg-hover"
-          } ${isInWorkspace ? "pl-4" : ""}`}
+          }`}
         >
-          {pinned && list === "all" && (
+          {showsPin && (
             <IconButton size="small" tabIndex={-1} label="取消置顶" icon={<Pin />} onClick={() => void togglePin(id)} />
           )}
           {isInOtherWindow && (
@@ -89,9 +93,9 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
               aria-current={isActive || undefined}
               onClick={open}
               onDoubleClick={() => setRenamed({ list, id })}
-              className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-2 text-left focus-visible:-outline-offset-2"
+              className={`flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pr-2 text-left focus-visible:-outline-offset-2 ${type === "chat" ? "pl-2" : ""}`}
             >
-              <StatusMark type={type} status={status} />
+{hasGutter ? <span className="-mr-1.5 grid w-6 shrink-0 place-items-center">{mark}</span> : mark}
               {isRegenerating && (
                 <span
                   role="img"

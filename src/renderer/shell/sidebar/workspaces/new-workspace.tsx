@@ -56,7 +56,7 @@ export function NewWorkspace() {
         }
       >
         <TextField
-          aria-label="托管项目名称"
+          label="托管项目名称"
           placeholder="项目名称..."
           maxLength={100}
           value={name}

@@ -94,7 +94,7 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
         )}
       </span>
       <span className="min-w-0 flex-1 py-2 text-left one-line">{tab.title}</span>
-      <WorkspaceName sessionId={tab.sessionId} />
+      <span className="hidden @min-[190px]:contents"><WorkspaceName sessionId={tab.sessionId} /></span>
     </button>
   );
   const skinHooks = [
@@ -117,7 +117,7 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
       onMouseDown={(event) => event.button === 1 && event.preventDefault()}
       onAuxClick={(event) => event.button === 1 && actions.close([tab.id])}
       className={`${skinHooks} group relative flex h-8 items-center rounded-md transition-colors ${divider} data-tab-dragging:z-10 data-tab-dragging:bg-popover data-tab-dragging:shadow-floating ${
-        isSession ? "min-w-32 flex-[0_1_200px]" : "shrink-0"
+        isSession ? "@container min-w-32 flex-[0_1_200px]" : "shrink-0"
       } ${isActive ? "bg-selected" : "text-muted-foreground hover:bg-hover hover:text-foreground"}`}
     >
       <Tooltip side={preview.isDisabled ? "bottom" : "left"}>{button}</Tooltip>

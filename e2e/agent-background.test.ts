@@ -1,0 +1,105 @@
+import { existsSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished } from "vitest";
+import type { Question, Script } from "../tools/model-provider";
+import { sessionInFront, turnHasEnded } from "./frame/agent";
+import { composerOf, messagesOf, send } from "./frame/chat";
+import { startNoticeService } from "./frame/notice-service";
+import { test } from "./frame/test";
+
+const rowOf = (page: Page, id: string) => page.locator(`[data-list=all] [data-row-id="${id}"]`);
+const markOf = (page: Page, id: string, name: string) => rowOf(page, id).getByRole("img", { name });
+const timesShown = (page: Page, text: string) => page.getByRole("tabpanel").getByText(text, { exact: true }).count();
+
+/** Playwright makes every page believe that it has the focus. */
+const setFocus = (page: Page, hasFocus: boolean) =>
+  page.evaluate((is) => {
+    document.hasFocus = () => is;
+    window.dispatchEvent(new Event(is ? "focus" : "blur"));
+  }, hasFocus);
+
+function answer({ text, toolNames, results }: Question): Script | undefined {
+  if (toolNames.length === 0) return undefined;
+  if (results.length > 0) return { steps: [{ say: "做完了。" }] };
+  if (text.includes("等一个文件")) {
+    return { steps: [{ say: "我先等着。" }, { call: "bash", with: { command: "until [ -e go ]; do sleep 0.1; done" } }] };
+  }
+  if (text.includes("写一个文件")) return { steps: [{ call: "write", with: { path: "a.txt", content: "a" } }] };
+  return { steps: [{ say: "写到一半的回答" }, "silence"] };
+}
+
+test("sessions work side by side and out of sight: marks, a reload in mid-turn, notices and the way back", async ({
+  startAgent,
+}) => {
+  const notices = await startNoticeService();
+  onTestFinished(notices.close);
+  const { page, sessionId: working, cwd } = await startAgent({ answer, environment: notices.environment });
+  async function begin(text: string, mode: "auto" | "bypassPermissions"): Promise<string> {
+    const before = await sessionInFront(page);
+    await page.getByRole("button", { name: "新建会话", exact: true }).click();
+    await expect.poll(() => sessionInFront(page)).not.toBe(before);
+    const id = await sessionInFront(page);
+    await page.evaluate(([id, mode]) => window.desktopAPI.updateSessionPermissionMode(id, mode), [id, mode] as const);
+    await send(page, text);
+    await rowOf(page, id).waitFor();
+    return id;
+  }
+
+  await send(page, "等一个文件");
+  await markOf(page, working, "正在运行").waitFor();
+  const asking = await begin("写一个文件", "auto");
+  await markOf(page, asking, "等待你处理").waitFor();
+  const streaming = await begin("慢慢说", "auto");
+  await page.getByText("写到一半的回答").waitFor();
+
+  await page.evaluate(() => location.reload());
+  await page.waitForEvent("load");
+  await page.getByText("写到一半的回答").waitFor();
+  await markOf(page, working, "正在运行").waitFor();
+  await markOf(page, asking, "等待你处理").waitFor();
+  expect(await messagesOf(page, "user").count()).toBe(1);
+  expect(await timesShown(page, "写到一半的回答")).toBe(1);
+  await page.getByRole("button", { name: "停止", exact: true }).click();
+  await turnHasEnded(page);
+
+  // The request has waited through the reload. Who looks at a run's end has nothing unread, and gets no notice.
+  await rowOf(page, asking).click();
+  await page.getByRole("button", { name: "允许", exact: true }).waitFor();
+  const prompt = await messagesOf(page, "user").elementHandle();
+  await page.getByRole("button", { name: "允许", exact: true }).click();
+  await turnHasEnded(page);
+  await page.getByRole("tabpanel").getByText("做完了。").waitFor();
+  expect(existsSync(path.join(cwd, "..", asking, "a.txt"))).toBe(true);
+  expect(await prompt!.evaluate(({ isConnected }) => isConnected)).toBe(true);
+  await expect.poll(() => page.getByRole("img", { name: "未读" }).count()).toBe(0);
+  expect(notices.shown).toEqual([]);
+
+  // Out of sight: one session ends with its tab closed, and then another one asks.
+  await page.locator(`[data-tab-id="${working}"]`).click({ button: "middle" });
+  await rowOf(page, streaming).click();
+  await expect.poll(() => sessionInFront(page)).toBe(streaming);
+  await setFocus(page, false);
+  writeFileSync(path.join(cwd, "go"), "");
+  await markOf(page, working, "未读").waitFor();
+  await send(page, "写一个文件");
+  await expect.poll(() => notices.shown.map(({ title }) => title)).toEqual(["Agent 任务完成", "Agent 需要确认"]);
+  expect(notices.shown[0]).toMatchObject({ program: "Riziro", body: expect.stringMatching(/^\[.+\] 任务已完成$/) as string });
+
+  notices.shown[0]!.click();
+  await expect.poll(() => sessionInFront(page)).toBe(working);
+  await setFocus(page, true);
+  await markOf(page, working, "未读").waitFor({ state: "detached" });
+  await page.getByRole("tabpanel").getByText("做完了。").waitFor();
+  expect(await messagesOf(page, "user").count()).toBe(1);
+
+  // What has ended is no news after the next reload.
+  await page.evaluate(() => location.reload());
+  await page.waitForEvent("load");
+  await composerOf(page).waitFor();
+  await markOf(page, streaming, "等待你处理").waitFor();
+  await page.getByRole("tabpanel").getByText("做完了。").waitFor();
+  expect(await timesShown(page, "做完了。")).toBe(1);
+  expect(await page.getByRole("img", { name: "未读" }).count()).toBe(0);
+  expect(notices.shown).toHaveLength(2);
+});
