@@ -23,7 +23,9 @@ function answer({ text, toolNames, results }: Question): Script | undefined {
   if (toolNames.length === 0) return undefined;
   if (results.length > 0) return { steps: [{ say: "做完了。" }] };
   if (text.includes("等一个文件")) {
-    return { steps: [{ say: "我先等着。" }, { call: "bash", with: { command: "until [ -e go ]; do sleep 0.1; done" } }] };
+    return {
+      steps: [{ say: "我先等着。" }, { call: "bash", with: { command: "until [ -e go ]; do sleep 0.1; done" } }],
+    };
   }
   if (text.includes("写一个文件")) return { steps: [{ call: "write", with: { path: "a.txt", content: "a" } }] };
   return { steps: [{ say: "写到一半的回答" }, "silence"] };
@@ -84,7 +86,10 @@ test("sessions work side by side and out of sight: marks, a reload in mid-turn, 
   await markOf(page, working, "未读").waitFor();
   await send(page, "写一个文件");
   await expect.poll(() => notices.shown.map(({ title }) => title)).toEqual(["Agent 任务完成", "Agent 需要确认"]);
-  expect(notices.shown[0]).toMatchObject({ program: "Riziro", body: expect.stringMatching(/^\[.+\] 任务已完成$/) as string });
+  expect(notices.shown[0]).toMatchObject({
+    program: "Riziro",
+    body: expect.stringMatching(/^\[.+\] 任务已完成$/) as string,
+  });
 
   notices.shown[0]!.click();
   await expect.poll(() => sessionInFront(page)).toBe(working);

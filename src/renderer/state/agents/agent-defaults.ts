@@ -22,7 +22,9 @@ export function resolveAgentModelSelection(
     const comesFirst = ({ provider }: Channel) => Number(runtime === "pi" && provider.startsWith("openai"));
     const choices = channels
       .filter((channel) => channel.enabled && servedRuntimes(channel).includes(runtime))
-      .filter(({ id, agentRuntimes }) => runtime === "pi" || agentRuntimes !== undefined || claudeChannelIds.includes(id))
+      .filter(
+        ({ id, agentRuntimes }) => runtime === "pi" || agentRuntimes !== undefined || claudeChannelIds.includes(id),
+      )
       .sort((one, other) => comesFirst(other) - comesFirst(one))
       .flatMap(({ id, models }) =>
         models.filter(({ enabled }) => enabled).map((model) => ({ runtime, channelId: id, modelId: model.id })),

@@ -12,14 +12,19 @@ const after = (...events: AgentStreamEvent[]) => events.reduce(agentStreamReduce
 const attemptData = { attempt: 1 } as RetryAttempt;
 
 test("words that stream leave the state of the run the same object", () => {
-  const word: AgentStreamEvent = { type: "message", message: said("a"), contextUsage: { inputTokens: 9 } };
-  const state = after(word);
-  expect(agentStreamReducer(state, word)).toBe(state);
-  expect(agentStreamReducer(state, { ...word, contextUsage: { inputTokens: 0 } })).toBe(state);
+  const state = after();
+  expect(agentStreamReducer(state, { type: "message", message: said("a") })).toBe(state);
 });
 
 test("retries end with the model's next word, unless they have failed", () => {
-  const starting: AgentStreamEvent = { type: "retry", status: "starting", attempt: 1, maxAttempts: 5, delaySeconds: 1, reason: "" };
+  const starting: AgentStreamEvent = {
+    type: "retry",
+    status: "starting",
+    attempt: 1,
+    maxAttempts: 5,
+    delaySeconds: 1,
+    reason: "",
+  };
   const retrying = after(starting, { type: "retry", status: "attempt", attemptData }, starting);
   expect(retrying.retrying).toMatchObject({ maxAttempts: 5, history: [attemptData] });
   expect(describeAgentRunStatus(retrying, null, []).kind).toBe("retrying");
@@ -30,12 +35,10 @@ test("retries end with the model's next word, unless they have failed", () => {
   expect(settleAgentStreamingState(failed).retrying).toMatchObject({ maxAttempts: 3, failed: true });
 });
 
-test("a compaction hides the status line, and takes the old reading of the context with it", () => {
+test("a compaction hides the status line for as long as it lasts", () => {
   const system = (subtype: string): AgentStreamEvent => ({ type: "message", message: { type: "system", subtype } });
-  const compacting = after({ type: "message", message: said("a"), contextUsage: { inputTokens: 9, contextWindow: 99 } }, system("compacting"));
-  expect(describeAgentRunStatus(compacting, null, [])).toMatchObject({ kind: "none", active: true });
-  const compacted = agentStreamReducer(compacting, system("compact_boundary"));
-  expect(compacted).toMatchObject({ isCompacting: false, usage: undefined, contextWindow: 99, contextUsageEpoch: 1 });
+  expect(describeAgentRunStatus(after(system("compacting")), null, [])).toMatchObject({ kind: "none", active: true });
+  expect(describeAgentRunStatus(after(system("compacting"), system("compact_boundary")), null, []).kind).toBe("running");
 });
 
 test("the end of an earlier run does not end the one that is shown", () => {
@@ -59,7 +62,13 @@ test.each([
 ])("the end of a log that $why", ({ page, from, joined }) => {
   const held = { messages: [..."cdef"].map((id) => said(id)), startIndex: 2, total: 6, hasMore: true };
   const total = from + page.length;
-  const read = { messages: [...page].map((id) => said(id)), startIndex: from, endIndex: total - 1, total, hasMore: from > 0 };
+  const read = {
+    messages: [...page].map((id) => said(id)),
+    startIndex: from,
+    endIndex: total - 1,
+    total,
+    hasMore: from > 0,
+  };
   const messages = withNewest(held, read)?.messages;
   expect(lettersOf(messages)).toBe(joined);
   if (messages) expect(messages[2]).toBe(held.messages[2]);

@@ -1,16 +1,15 @@
+import type { SDKMessage } from "@riziro/shared/messages";
 import type { Store } from "../core-target/core-target-atoms";
 import { isShownMessage, stableMessageId, withLiveMessages } from "./message-lists";
 import { agentStateOf } from "./session-state";
-import { agentStreamReducer, type AgentStreamEvent } from "./stream-state";
-
-type Arrival = Extract<AgentStreamEvent, { type: "message" }>;
+import { agentStreamReducer } from "./stream-state";
 
 /** A timer and not an animation frame, of which a window in the background gets none. */
 const frameMs = 16;
 
 /** Messages that are still growing come by the hundred each second. Those of all sessions are drawn once in a frame. */
 export function createArrivingMessages(store: Store) {
-  const waiting = new Map<string, Arrival[]>();
+  const waiting = new Map<string, SDKMessage[]>();
   const growing = new Map<string, string>();
   let timer: number | undefined;
 
@@ -19,9 +18,9 @@ export function createArrivingMessages(store: Store) {
     if (!arrivals) return;
     waiting.delete(sessionId);
     const { arrived, stream } = agentStateOf(sessionId);
-    const messages = arrivals.map(({ message }) => message).filter(isShownMessage);
+    const messages = arrivals.filter(isShownMessage);
     if (messages.length > 0) store.set(arrived, (live) => withLiveMessages(live, messages));
-    store.set(stream, (state) => arrivals.reduce(agentStreamReducer, state));
+    store.set(stream, (state) => arrivals.reduce((before, message) => agentStreamReducer(before, { type: "message", message }), state));
   }
   function showAll(): void {
     timer = undefined;
@@ -29,12 +28,12 @@ export function createArrivingMessages(store: Store) {
   }
 
   return {
-    add(sessionId: string, arrival: Arrival, isReplayed: boolean): void {
-      waiting.set(sessionId, [...(waiting.get(sessionId) ?? []), arrival]);
-      const id = stableMessageId(arrival.message);
+    add(sessionId: string, message: SDKMessage, isReplayed: boolean): void {
+      waiting.set(sessionId, [...(waiting.get(sessionId) ?? []), message]);
+      const id = stableMessageId(message);
       // Somebody waits for the first word.
-      const isFirstWord = arrival.message._partial && growing.get(sessionId) !== id;
-      if (arrival.message._partial) growing.set(sessionId, id);
+      const isFirstWord = message._partial && growing.get(sessionId) !== id;
+      if (message._partial) growing.set(sessionId, id);
       if (isFirstWord && !isReplayed) show(sessionId);
       else timer ??= window.setTimeout(showAll, frameMs);
     },

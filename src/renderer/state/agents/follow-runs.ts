@@ -3,15 +3,15 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import type { Store } from "../core-target/core-target-atoms";
 import { sessionRestoreStatusAtom } from "../sessions/session-atoms";
-import { tabsAtom } from "../tabs/tab-atoms";
+import { currentSessionIdAtom, tabsAtom } from "../tabs/tab-atoms";
 import { trackActivity } from "./activity-tracker";
 import { createArrivingMessages } from "./arriving-messages";
 import { forgetHistory, refreshHistory } from "./history";
 import { removeRequest } from "./run-commands";
 import { tellOfEnd, tellOfRequest } from "./run-notices";
 import { agentStateOf, agentStates, noMessages, noRequests, type WaitingRequests } from "./session-state";
-import { agentStreamReducer, isSameRun, settleAgentStreamingState, startedStream } from "./stream-state";
-import { markEnded } from "./unread";
+import { agentStreamReducer, isSameRun, settleAgentStreamingState } from "./stream-state";
+import { readByLooking } from "./unread";
 
 /** Folds what the host pushes of runs into the state of their sessions. */
 export function followRuns(store: Store): () => void {
@@ -22,10 +22,7 @@ export function followRuns(store: Store): () => void {
   let openIds = new Set<string>();
 
   function take({ sessionId, payload }: AgentStreamEnvelope): void {
-    if (payload.kind === "sdk_message") {
-      const { message, contextUsage } = payload;
-      return messages.add(sessionId, { type: "message", message, contextUsage }, restores > 0);
-    }
+    if (payload.kind === "sdk_message") return messages.add(sessionId, payload.message, restores > 0);
     messages.show(sessionId);
     if (payload.kind === "riziro_event") takeEvent(sessionId, payload.event);
     else if (payload.kind === "run_complete") end(payload.completion);
@@ -43,7 +40,7 @@ export function followRuns(store: Store): () => void {
         tracker.note(sessionId, true);
         store.set(state.streamError, null);
         return store.set(state.stream, (stream) =>
-          stream.running ? { ...stream, retrying: undefined } : startedStream(stream, { startedAt, model }),
+          stream.running ? { ...stream, retrying: undefined } : { running: true, startedAt, model },
         );
       }
       case "retry":
@@ -81,11 +78,10 @@ export function followRuns(store: Store): () => void {
   }
 
   function end(completion: RunCompletion): void {
-    const { sessionId, persistence, backgroundTasksPending = false } = completion;
+    const { sessionId, persistence } = completion;
     const state = agentStateOf(sessionId);
     if (!isSameRun(store.get(state.stream), completion)) return;
-    store.set(state.stream, (stream) => settleAgentStreamingState(stream, backgroundTasksPending));
-    if (backgroundTasksPending) return;
+    store.set(state.stream, settleAgentStreamingState);
     store.set(state.requests, noRequests);
     store.set(state.planMode, null);
 
@@ -94,9 +90,8 @@ export function followRuns(store: Store): () => void {
     } else if (openIds.has(sessionId)) void refreshHistory(store, sessionId, store.get(state.arrived));
     else store.set(state.arrived, noMessages);
 
-    if (restores > 0) return;
-    markEnded(store, completion);
-    tellOfEnd(store, completion);
+    if (sessionId === store.get(currentSessionIdAtom)) readByLooking(store);
+    if (restores === 0) tellOfEnd(store, completion);
   }
 
   async function restore(sessionIds?: readonly string[]): Promise<void> {
@@ -129,7 +124,7 @@ export function followRuns(store: Store): () => void {
   function release(sessionId: string): void {
     const state = agentStateOf(sessionId);
     messages.show(sessionId);
-    store.set(state.stream, (stream) => settleAgentStreamingState(stream));
+    store.set(state.stream, settleAgentStreamingState);
     store.set(state.requests, noRequests);
     store.set(state.arrived, noMessages);
     void tracker.check(sessionId);

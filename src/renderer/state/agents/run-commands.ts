@@ -3,7 +3,7 @@ import type { Store } from "../core-target/core-target-atoms";
 import { refreshHistory } from "./history";
 import { withLiveMessages } from "./message-lists";
 import { agentStateOf, noRequests } from "./session-state";
-import { settleAgentStreamingState, startedStream } from "./stream-state";
+import { settleAgentStreamingState } from "./stream-state";
 
 /** A message as it goes to the host: `uuid` and `startedAt` are those of the request. */
 interface SentMessage {
@@ -23,8 +23,7 @@ export function beginRun(
 ): () => void {
   const state = agentStateOf(sessionId);
   const { startedAt } = message;
-  const run = { model, startedAt, isCompacting: isCompaction, compactInFlight: isCompaction };
-  store.set(state.stream, (before) => startedStream(before, run));
+  store.set(state.stream, { running: true, model, startedAt, isCompacting: isCompaction, compactInFlight: isCompaction });
   store.set(state.streamError, null);
   const removeMessage = appendOptimistic(store, sessionId, message);
   return () => {
@@ -55,7 +54,7 @@ export function markStopping(store: Store, sessionId: string): void {
 /** The host has no run of the session any more: nothing runs or waits, and the log says what came of it. */
 export function settleRun(store: Store, sessionId: string): void {
   const state = agentStateOf(sessionId);
-  store.set(state.stream, (stream) => settleAgentStreamingState(stream));
+  store.set(state.stream, settleAgentStreamingState);
   store.set(state.isActive, false);
   store.set(state.requests, noRequests);
   if (store.get(state.history)) void refreshHistory(store, sessionId);

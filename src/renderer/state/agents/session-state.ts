@@ -67,7 +67,7 @@ function createState(sessionId: string): AgentSessionState {
   const record = atom((get) => get(agentSessionsByIdAtom).get(sessionId));
   const stream = atom(idleStream);
   const isActive = atom(false);
-  const isBusy = atom((get) => get(stream).running || get(stream).backgroundWaiting === true || get(isActive));
+  const isBusy = atom((get) => get(stream).running || get(isActive));
   const requests = atom(noRequests);
   const history = atom<AgentHistory | null>(null);
   const arrived = atom(noMessages);

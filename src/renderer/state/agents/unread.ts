@@ -1,8 +1,7 @@
 /**
- * A run that has ended unseen leaves its session unread. The one mark of that is the stored one, so every window shows
- * the same, also after a restart.
+ * The host marks a session as unread when its run ends. That stored mark is the only one, so every window shows the
+ * same, also after a restart.
  */
-import type { RunCompletion } from "@riziro/shared/messages";
 import { atom } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import type { Store } from "../core-target/core-target-atoms";
@@ -19,23 +18,15 @@ export async function setUnread(store: Store, sessionId: string, isUnread: boole
   showAgentSession(store, await change(sessionId));
 }
 
-const logFailure = (error: unknown) => console.error("[未读] 状态没能保存:", error);
-
 /** Looking at a session reads it, unless the person has chosen to confirm that by hand. */
-const isReadByLooking = (store: Store, sessionId: string) =>
-  !store.get(appSettingsAtom).manualReadConfirmEnabled &&
-  store.get(currentSessionIdAtom) === sessionId &&
-  document.hasFocus();
-
-export function markEnded(store: Store, { sessionId, stoppedByUser }: RunCompletion): void {
-  setUnread(store, sessionId, !stoppedByUser && !isReadByLooking(store, sessionId)).catch(logFailure);
+export function readByLooking(store: Store): void {
+  const sessionId = store.get(currentSessionIdAtom);
+  if (!sessionId || store.get(appSettingsAtom).manualReadConfirmEnabled || !document.hasFocus()) return;
+  setUnread(store, sessionId, false).catch((error: unknown) => console.error("[确认已读] 清除未读失败:", error));
 }
 
 export function followReading(store: Store): () => void {
-  function look(): void {
-    const sessionId = store.get(currentSessionIdAtom);
-    if (sessionId && isReadByLooking(store, sessionId)) setUnread(store, sessionId, false).catch(logFailure);
-  }
+  const look = () => readByLooking(store);
   window.addEventListener("focus", look);
   const releases = [
     () => window.removeEventListener("focus", look),

@@ -93,7 +93,7 @@ export function WorkspaceRow({ item, isStop, isRenaming }: WorkspaceRowProps) {
           aria-current={isCurrent ? "location" : undefined}
           onKeyDown={onKeyDown}
           onClick={() => (isCurrent ? setFolded(store, id, !isFolded) : chooseWorkspace(store, id))}
-          className={`flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md text-left font-medium focus-visible:-outline-offset-2 ${isCurrent ? "" : "text-muted-foreground"}`}
+          className={`-ml-1 flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pl-1 text-left font-medium focus-visible:-outline-offset-2 ${isCurrent ? "" : "text-muted-foreground"}`}
         >
           <span className="min-w-0 one-line">{name}</span>
           <StatusMark type="agent" status={status} />
