@@ -89,7 +89,9 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
   await choose(page, "网站", "重命名");
   await page.getByRole("textbox", { name: "项目名称" }).fill("官网");
   await page.keyboard.press("Enter");
-  await list(page, "当前会话").getByRole("button", { name: /^新 Agent 会话.*官网$/ }).waitFor();
+  await list(page, "当前会话")
+    .getByRole("button", { name: /^新 Agent 会话.*官网$/ })
+    .waitFor();
   await page.getByRole("button", { name: "使用教程" }).click();
   await page.getByRole("heading", { name: "让 Agent 做事" }).waitFor();
   await page.getByRole("button", { name: "新建会话", exact: true }).click();

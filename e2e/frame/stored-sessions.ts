@@ -19,21 +19,23 @@ export function storedSessionFiles(stored: readonly StoredSession[]): Record<str
   });
   const logs: Record<string, string> = {};
   const now = Date.now();
-  const sessions = stored.map(({ messages = ["你好", "你好。"], workspace = names[0]!, hoursAgo = 0, ...record }, index) => {
-    const { id = randomUUID() } = record;
-    const updatedAt = now - hoursAgo * 3_600_000 - index;
-    const lines = messages.map((text, place) => ({
-      type: place % 2 === 0 ? "user" : "assistant",
-      uuid: randomUUID(),
-      message: { content: [{ type: "text", text }] },
-      parent_tool_use_id: null,
-      _createdAt: updatedAt - messages.length + place,
-    }));
-    logs[`.riziro/agent-sessions/${id}.jsonl`] = lines.map((line) => `${JSON.stringify(line)}\n`).join("");
-    const workspaceId = workspaces[names.indexOf(workspace)]!.id;
-    const binding = { agentRuntime: "pi", channelId: "anthropic-compatible", modelId: "riziro-small" };
-    return { id, createdAt: updatedAt, updatedAt, workspaceId, ...binding, ...record };
-  });
+  const sessions = stored.map(
+    ({ messages = ["你好", "你好。"], workspace = names[0]!, hoursAgo = 0, ...record }, index) => {
+      const { id = randomUUID() } = record;
+      const updatedAt = now - hoursAgo * 3_600_000 - index;
+      const lines = messages.map((text, place) => ({
+        type: place % 2 === 0 ? "user" : "assistant",
+        uuid: randomUUID(),
+        message: { content: [{ type: "text", text }] },
+        parent_tool_use_id: null,
+        _createdAt: updatedAt - messages.length + place,
+      }));
+      logs[`.riziro/agent-sessions/${id}.jsonl`] = lines.map((line) => `${JSON.stringify(line)}\n`).join("");
+      const workspaceId = workspaces[names.indexOf(workspace)]!.id;
+      const binding = { agentRuntime: "pi", channelId: "anthropic-compatible", modelId: "riziro-small" };
+      return { id, createdAt: updatedAt, updatedAt, workspaceId, ...binding, ...record };
+    },
+  );
   return {
     ...logs,
     ".riziro/agent-workspaces.json": JSON.stringify({ version: 4, workspaces }),

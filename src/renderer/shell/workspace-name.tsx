@@ -15,6 +15,8 @@ export function WorkspaceName({ sessionId }: { sessionId: string }) {
     ),
   );
   return (
-    name && <span className="ml-auto max-w-1/3 shrink-0 truncate text-caption font-normal text-muted-foreground">{name}</span>
+    name && (
+      <span className="ml-auto max-w-1/3 shrink-0 truncate text-caption font-normal text-muted-foreground">{name}</span>
+    )
   );
 }

@@ -38,7 +38,9 @@ test("retries end with the model's next word, unless they have failed", () => {
 test("a compaction hides the status line for as long as it lasts", () => {
   const system = (subtype: string): AgentStreamEvent => ({ type: "message", message: { type: "system", subtype } });
   expect(describeAgentRunStatus(after(system("compacting")), null, [])).toMatchObject({ kind: "none", active: true });
-  expect(describeAgentRunStatus(after(system("compacting"), system("compact_boundary")), null, []).kind).toBe("running");
+  expect(describeAgentRunStatus(after(system("compacting"), system("compact_boundary")), null, []).kind).toBe(
+    "running",
+  );
 });
 
 test("the end of an earlier run does not end the one that is shown", () => {

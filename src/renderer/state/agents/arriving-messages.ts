@@ -20,7 +20,9 @@ export function createArrivingMessages(store: Store) {
     const { arrived, stream } = agentStateOf(sessionId);
     const messages = arrivals.filter(isShownMessage);
     if (messages.length > 0) store.set(arrived, (live) => withLiveMessages(live, messages));
-    store.set(stream, (state) => arrivals.reduce((before, message) => agentStreamReducer(before, { type: "message", message }), state));
+    store.set(stream, (state) =>
+      arrivals.reduce((before, message) => agentStreamReducer(before, { type: "message", message }), state),
+    );
   }
   function showAll(): void {
     timer = undefined;

@@ -23,7 +23,13 @@ export function beginRun(
 ): () => void {
   const state = agentStateOf(sessionId);
   const { startedAt } = message;
-  store.set(state.stream, { running: true, model, startedAt, isCompacting: isCompaction, compactInFlight: isCompaction });
+  store.set(state.stream, {
+    running: true,
+    model,
+    startedAt,
+    isCompacting: isCompaction,
+    compactInFlight: isCompaction,
+  });
   store.set(state.streamError, null);
   const removeMessage = appendOptimistic(store, sessionId, message);
   return () => {

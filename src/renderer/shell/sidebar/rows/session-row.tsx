@@ -95,7 +95,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
               onDoubleClick={() => setRenamed({ list, id })}
               className={`flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pr-2 text-left focus-visible:-outline-offset-2 ${type === "chat" ? "pl-2" : hasGutter ? "" : "-ml-1 pl-1"}`}
             >
-{hasGutter ? <span className="-mr-1.5 grid w-6 shrink-0 place-items-center">{mark}</span> : mark}
+              {hasGutter ? <span className="-mr-1.5 grid w-6 shrink-0 place-items-center">{mark}</span> : mark}
               {isRegenerating && (
                 <span
                   role="img"

@@ -8,6 +8,7 @@ import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuChoice } from "../../../ui/menu";
 import { useShortcut } from "../../../state/keys";
 import { activateTab, activeTabIdAtom, closeTabsOf, tabsAtom, type Store } from "../../../state";
+import { ConfirmReadButton } from "./confirm-read-button";
 import { useSlidingTabs } from "./sliding-tabs";
 import { followTabDrag } from "./tab-drag";
 import { TabItem, type TabActions } from "./tab-item";
@@ -119,6 +120,7 @@ export function TabBar() {
         </Menu>
       )}
       {activeTab?.type === "chat" && <ChatToolbar key={activeTab.id} conversationId={activeTab.sessionId} />}
+      {activeTab?.type === "agent" && <ConfirmReadButton sessionId={activeTab.sessionId} />}
       {activeTab?.type === "agent" && <AgentToolbar key={activeTab.id} sessionId={activeTab.sessionId} />}
     </div>
   );

@@ -94,7 +94,9 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
         )}
       </span>
       <span className="min-w-0 flex-1 py-2 text-left one-line">{tab.title}</span>
-      <span className="hidden @min-[190px]:contents"><WorkspaceName sessionId={tab.sessionId} /></span>
+      <span className="hidden @min-[190px]:contents">
+        <WorkspaceName sessionId={tab.sessionId} />
+      </span>
     </button>
   );
   const skinHooks = [
