@@ -1,5 +1,6 @@
 /** `npm run bench -- [words of a title …]`: without words, every measurement. */
 import { provideDisplay } from "../e2e/frame/display";
+import { lateRound, tenToolCalls } from "./agent-turn";
 import { chatAppend } from "./chat-append";
 import { firstWord, lastWord, longestFrame, slowFrames } from "./chat-reply";
 import { lastPage } from "./last-page";
@@ -25,6 +26,8 @@ const measurements: Measurement[] = [
   slowFrames,
   longestFrame,
   longConversationOpened,
+  ...tenToolCalls,
+  ...lateRound,
 ];
 
 const words = process.argv.slice(3);
