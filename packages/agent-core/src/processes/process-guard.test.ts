@@ -6,7 +6,6 @@ import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { build } from "esbuild";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { hostBundle, processWatcherBundle } from "../../../../tools/build/bundles.mjs";
 import { createProcessGuard, type ProcessScope } from ".";
 import { parsePsListing, parseWindowsListing } from "./process-table";
 import { membersOf } from "./sweep";
@@ -61,13 +60,9 @@ test("no process outlives a host that is killed", async () => {
     import { createProcessGuard } from ".";
     const scope = createProcessGuard({ watcherProgram: process.argv[2] }).openScope();
     (await scope.start("bash", ["-c", process.argv[3]])).stdout.pipe(process.stdout);`;
-  await build({ ...processWatcherBundle(), outfile: watcherProgram });
-  await build({
-    ...hostBundle(),
-    entryPoints: [],
-    stdin: { contents, resolveDir: import.meta.dirname },
-    outfile: hostProgram,
-  });
+  const forNode = { bundle: true, platform: "node", format: "esm" } as const;
+  await build({ ...forNode, entryPoints: [join(import.meta.dirname, "watcher.ts")], outfile: watcherProgram });
+  await build({ ...forNode, stdin: { contents, resolveDir: import.meta.dirname }, outfile: hostProgram });
 
   const host = spawn(process.execPath, [hostProgram, watcherProgram, UNRULY]);
   const pids = await pidsFrom(host.stdout);

@@ -6,7 +6,7 @@ import type { RetryStatus } from "@riziro/shared/messages";
 import { toFinalMessage, toPartialMessage, toToolResultMessage } from "../messages/convert";
 import { libraryToolName, piToolDisplayName } from "../tools/vocabulary";
 import { markReply } from "./entry-bindings";
-import { createLatestValueThrottle } from "./throttle";
+import { createLatestValueThrottle } from "@riziro/agent-core/throttle";
 
 export interface EventMappingPorts {
   emit(message: SDKMessage): void;

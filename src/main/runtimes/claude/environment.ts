@@ -64,11 +64,13 @@ export function programEnvironment(
 }
 
 /** The program knows its own maker's models. It takes any other for one with a long window and with their siblings. */
-function modelVariables({ model, credentials: { provider } }: AgentQueryRequest): Environment {
-  if (provider === "anthropic" && /^claude-/i.test(model)) return {};
+function modelVariables({ model, context1m, credentials: { provider } }: AgentQueryRequest): Environment {
+  if (provider === "anthropic" && /^claude-/i.test(model)) {
+    return context1m === false ? { CLAUDE_CODE_DISABLE_1M_CONTEXT: "1" } : {};
+  }
   const window = applyLongContextChoice(
     builtinContextWindow(model) ?? DEFAULT_CONTEXT_WINDOW,
-    isOneMillionContextModel(model, provider),
+    context1m ?? isOneMillionContextModel(model, provider),
   );
   return {
     CLAUDE_CODE_MAX_CONTEXT_TOKENS: String(window),

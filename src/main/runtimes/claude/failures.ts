@@ -1,32 +1,43 @@
 import type { SDKAssistantMessage, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest, TypedAgentError } from "@riziro/agent-core/contract";
-import { describeFailure, extractErrorDetails } from "@riziro/agent-core/errors";
+import { describeFailure, errorHelpers, extractErrorDetails } from "@riziro/agent-core/errors";
 import type { HttpFailure } from "@riziro/desktop/network";
 
 /** What the program sends beside its own sentence about a failed request, which names the relay as the provider. */
 interface RequestFailure {
-  api_error?: string;
   api_error_status?: number;
   api_error_params?: { server_message?: string };
 }
+
+/** Where the library's own sentence would send the person to a terminal or to its maker. */
+const OWN_WORDS: readonly (readonly [sentence: RegExp, kind: string, words: string])[] = [
+  [/Connection to the API was lost/, "network", "回复在传输途中断开了，请检查网络后重试"],
+  [/without receiving any events/, "network", "模型服务没有按 Anthropic 协议回答，请检查渠道的 Base URL"],
+  [/issue with the selected model/, "model", "模型服务找不到所选的模型，请检查渠道的 Base URL 和模型名称"],
+  [/can't help with this/, "invalid request", "模型拒绝回答这个请求，请换一种说法，或在新会话中继续"],
+];
+
+export const sentenceOf = ({ message }: SDKAssistantMessage): string => extractErrorDetails({ message }).originalError;
 
 export function describeFailedRequest(
   message: SDKAssistantMessage & RequestFailure,
   connection: HttpFailure | undefined,
 ): TypedAgentError {
   if (connection) {
-    const failure = describeFailure(
-      `Connection error: ${(connection.cause as { code?: string } | undefined)?.code ?? connection.kind}`,
-    );
+    const code = (connection.cause as { code?: string } | undefined)?.code ?? connection.kind;
     // The host's client knows better what went wrong, and with whom: the provider or the proxy.
     const advice = connection.kind === "cut-off" || connection.kind === "timeout" ? "，请检查网络后重试" : "";
-    return { ...failure, message: connection.message + advice };
+    return { ...describeFailure(`Connection error: ${code}`), message: connection.message + advice };
   }
+  const sentence = sentenceOf(message);
+  const [, kind, ownWords] = OWN_WORDS.find(([pattern]) => pattern.test(sentence)) ?? [];
+  if (kind && ownWords) return { ...errorHelpers.mapSDKErrorToTypedError(kind, ownWords), originalError: sentence };
   const { api_error_status: status, api_error_params: { server_message: words } = {} } = message;
-  const sentence = extractErrorDetails({ content: message.message.content }).originalError;
-  const raw = status && words ? `API Error: ${status} ${words}` : sentence;
-  return describeFailure(message.api_error === "connection_failed" ? `Connection error: ${raw}` : raw, message.error);
+  return describeFailure(status && words ? `API Error: ${status} ${words}` : sentence, message.error);
 }
+
+export const emptyOutput = (): TypedAgentError =>
+  errorHelpers.mapSDKErrorToTypedError("empty_output", "模型没有给出任何回复，请重试，或换一个模型");
 
 export function isLostSession(result: SDKResultMessage): boolean {
   if (result.subtype === "success") return false;
@@ -45,7 +56,7 @@ export function lostSession({ resume }: AgentQueryRequest): Error {
 /** For a program that never started, or ended without a result. */
 export function explainStartFailure(error: unknown, errorOutput = ""): unknown {
   if (!(error instanceof Error) || (error as NodeJS.ErrnoException).code === "session_not_found") return error;
-  if (/Cannot find (?:package|module)|binary .*not found|executable not found/i.test(error.message)) {
+  if (/Cannot find (?:package|module)|(?:binary|executable) .*not found/i.test(error.message)) {
     return new Error("Claude 运行时没有安装完整，请重新安装 Riziro，或改用 Pi 运行时（agent runtime not installed）", {
       cause: error,
     });

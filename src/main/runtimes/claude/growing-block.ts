@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { SDKPartialAssistantMessage } from "@anthropic-ai/claude-agent-sdk/core";
+import { createLatestValueThrottle } from "@riziro/agent-core/throttle";
 import type { SDKAssistantMessage, SDKContentBlock } from "@riziro/shared/agent-messages";
 import { hostToolName } from "./tools";
 
@@ -14,8 +15,6 @@ export function createGrowingBlock(emit: (message: SDKAssistantMessage) => void)
   let uuid = randomUUID();
   let reply: Pick<SDKAssistantMessage, "session_id"> & { model?: string } = {};
   let block: SDKContentBlock | undefined;
-  let pause: NodeJS.Timeout | undefined;
-  let hasGrown = false;
 
   const asMessage = (content: SDKContentBlock): SDKAssistantMessage => ({
     type: "assistant",
@@ -25,27 +24,17 @@ export function createGrowingBlock(emit: (message: SDKAssistantMessage) => void)
     message: { role: "assistant", model: reply.model, content: [content] },
   });
 
-  function show(): void {
-    if (pause || !hasGrown || !block) return;
-    hasGrown = false;
-    emit({ ...asMessage(block), _partial: true });
-    pause = setTimeout(() => {
-      pause = undefined;
-      show();
-    }, PARTIAL_EVERY_MS);
-  }
-
-  function grow(grown: SDKContentBlock): void {
-    block = grown;
-    hasGrown = true;
-    show();
-  }
+  const partials = createLatestValueThrottle(
+    (content: SDKContentBlock) => emit({ ...asMessage(content), _partial: true }),
+    PARTIAL_EVERY_MS,
+  );
+  const grow = (grown: SDKContentBlock) => partials.schedule((block = grown));
 
   /** The uuid for the finished block. A block that is given up, as before a retry, leaves its uuid to the next one. */
   function finish(): string {
     const finished = uuid;
-    clearTimeout(pause);
-    [uuid, block, pause] = [randomUUID(), undefined, undefined];
+    partials.drop();
+    [uuid, block] = [randomUUID(), undefined];
     return finished;
   }
 

@@ -2,7 +2,7 @@
 import type * as Claude from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest, TypedAgentError } from "@riziro/agent-core/contract";
 import type { SDKAssistantMessage, SDKContentBlock, SDKMessage, SDKTokenUsage } from "@riziro/shared/agent-messages";
-import { describeFailedRequest } from "./failures";
+import { describeFailedRequest, emptyOutput, sentenceOf } from "./failures";
 import { createGrowingBlock } from "./growing-block";
 import type { KeyRelay } from "./key-relay";
 import { createRetryReport } from "./retries";
@@ -31,19 +31,29 @@ export function createMessageReader(request: AgentQueryRequest, relay: KeyRelay,
   const retries = createRetryReport(request);
   /** A message that is added to a running turn brings a result of its own; the turn has one. */
   const usage: SDKTokenUsage = {};
+  const isCompaction = request.prompt.trim() === "/compact";
   let failure: TypedAgentError | undefined;
+  let isAtOutputLimit = false;
+  let hasReplied = false;
+
+  /** The library tells what went wrong in the form of a reply. */
+  function readRemark(remark: Claude.SDKAssistantMessage): void {
+    growing.close();
+    if (remark.error === "max_output_tokens") isAtOutputLimit = true;
+    else if (/(?:No|Not enough) messages to compact/i.test(sentenceOf(remark))) {
+      const { uuid, session_id } = remark;
+      emit({ type: "system", subtype: "compact_noop", uuid, session_id, message: "当前上下文较小，暂时无需压缩。" });
+    } else failure = describeFailedRequest(remark, relay.lastFailure());
+  }
 
   function readAssistant(message: Claude.SDKAssistantMessage): void {
     const { uuid, session_id, parent_tool_use_id } = message;
-    if (message.error && !parent_tool_use_id) {
-      growing.close();
-      failure = describeFailedRequest(message, relay.lastFailure());
-      return;
-    }
+    if (!parent_tool_use_id && (message.error || isCompaction)) return readRemark(message);
     const content = (message.message.content as SDKContentBlock[]).map((block) =>
       block.type === "tool_use" ? { ...block, name: hostToolName(block.name) } : block,
     );
     if (!message.aborted) retries.end();
+    hasReplied = true;
     emit({
       type: "assistant",
       uuid: parent_tool_use_id ? uuid : growing.finish(),
@@ -114,15 +124,14 @@ export function createMessageReader(request: AgentQueryRequest, relay: KeyRelay,
         ...ofModel,
       } as const;
       growing.close();
-      if (!hasFailed(result)) {
+      if (!hasReplied && !isCompaction && terminal_reason === "completed") failure ??= emptyOutput();
+      if (isAtOutputLimit || !(failure || hasFailed(result))) {
         retries.end();
-        return emit({ ...common, subtype: "success", is_error: false });
+        const limit = isAtOutputLimit && { subtype: "max_tokens", terminal_reason: "max_tokens" };
+        return emit({ ...common, subtype: "success", is_error: false, ...limit });
       }
-      const errors = failure?.originalError
-        ? [failure.originalError]
-        : result.subtype === "success"
-          ? [result.result]
-          : result.errors;
+      const reported = result.subtype === "success" ? [result.result] : result.errors;
+      const errors = failure ? [failure.originalError ?? failure.message] : reported;
       retries.end(errors.join("\n"));
       if (failure) emit({ ...errorMessageOf(failure), uuid: growing.finish(), session_id, ...ofModel });
       emit({

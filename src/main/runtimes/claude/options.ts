@@ -4,12 +4,14 @@ import { isEffortLevel, resolveReasoningProfile } from "@riziro/shared/reasoning
 import { programEnvironment } from "./environment";
 import type { KeyRelay } from "./key-relay";
 import type { ClaudeLibrary } from "./library";
-import { hostToolName, toolOptions } from "./tools";
+import { hostToolName, toolOptions, withPlainPath } from "./tools";
 
 const SETTINGS: Options["settings"] = {
   // It would ask its maker about every address first.
   skipWebFetchPreflight: true,
   autoMemoryEnabled: false,
+  // Other programs of its kind on this machine could speak into the turn.
+  crossSessionInbound: "refuse",
   // Otherwise it runs git in the folder unasked, and signs the person's commits with its own name.
   includeGitInstructions: false,
   attribution: { commit: "", pr: "" },
@@ -51,14 +53,16 @@ export function queryOptions(
 }
 
 /** The library's modes each let some calls pass unasked. It stays in one, and a hook makes it ask about every call. */
-function permissionOptions({ canUseTool }: AgentQueryRequest, stopped: AbortSignal): Options {
+function permissionOptions({ canUseTool, cwd }: AgentQueryRequest, stopped: AbortSignal): Options {
   const ask = async () => ({ hookSpecificOutput: { hookEventName: "PreToolUse", permissionDecision: "ask" } }) as const;
   return {
     permissionMode: "default",
     hooks: { PreToolUse: [{ hooks: [ask], onFailure: "block" }] },
     async canUseTool(name, input, { toolUseID, signal }) {
       const call = { toolUseId: toolUseID, signal: AbortSignal.any([signal, stopped]) };
-      const decision = stopped.aborted ? undefined : await canUseTool(hostToolName(name), input, call);
+      const decision = stopped.aborted
+        ? undefined
+        : await canUseTool(hostToolName(name), withPlainPath(name, input, cwd), call);
       if (!decision || stopped.aborted) return { behavior: "deny", message: "任务已停止", interrupt: true };
       return decision.behavior === "allow" ? { behavior: "allow", updatedInput: decision.updatedInput } : decision;
     },

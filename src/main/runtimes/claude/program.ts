@@ -9,6 +9,7 @@ const KEPT_ERROR_OUTPUT = 2_000;
 export function createProgram(scope: ProcessScope, pass: string) {
   let exited: Promise<unknown> | undefined;
   let errorOutput = "";
+  let startFailure: unknown;
 
   function spawn({ command, args, cwd, env }: SpawnOptions): SpawnedProcess {
     const child = Object.assign(new EventEmitter(), {
@@ -40,11 +41,12 @@ export function createProgram(scope: ProcessScope, pass: string) {
     }
 
     exited = run().catch((error: unknown) => {
+      startFailure = error;
       if (child.listenerCount("error") > 0) child.emit("error", error);
       child.stdout.end();
     });
     return child;
   }
 
-  return { spawn, exited: () => exited, lastWords: () => errorOutput.trim() };
+  return { spawn, exited: () => exited, startFailure: () => startFailure, lastWords: () => errorOutput.trim() };
 }

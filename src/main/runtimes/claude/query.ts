@@ -95,7 +95,7 @@ export function startQuery(request: AgentQueryRequest, { productVersion }: Claud
       program = createProgram(scope, relay.pass);
       await converse(relay, program);
     } catch (error) {
-      if (!stop.signal.aborted) throw explainStartFailure(error, program?.lastWords());
+      if (!stop.signal.aborted) throw explainStartFailure(program?.startFailure() ?? error, program?.lastWords());
     } finally {
       phase = "over";
       markReady(false);

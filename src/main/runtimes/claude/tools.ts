@@ -1,5 +1,7 @@
+import { homedir } from "node:os";
+import { resolve } from "node:path";
 import type { Options } from "@anthropic-ai/claude-agent-sdk/core";
-import { fullToolName, type AgentQueryRequest, type AgentTool } from "@riziro/agent-core/contract";
+import { fullToolName, type AgentQueryRequest, type AgentTool, type ToolInput } from "@riziro/agent-core/contract";
 import { PLAN_TOOLS } from "@riziro/agent-core/plan-tools";
 import type { ClaudeLibrary } from "./library";
 
@@ -33,6 +35,13 @@ const planTools: AgentTool[] = PLAN_TOOLS.map(({ answer, ...tool }) => ({
 
 export const hostToolName = (name: string): string =>
   planTools.find((tool) => fullToolName(tool) === name)?.name ?? name;
+
+/** The library resolves a file's path before it asks, but a search's only afterwards. What runs must be what was judged. */
+export function withPlainPath(name: string, input: ToolInput, cwd: string): ToolInput {
+  const { path } = input;
+  if ((name !== "Grep" && name !== "Glob") || typeof path !== "string") return input;
+  return { ...input, path: resolve(cwd, path.trim().replace(/^~(?=$|[\\/])/, homedir)) };
+}
 
 export function toolOptions(library: ClaudeLibrary, request: AgentQueryRequest, stopped: AbortSignal) {
   const isOffered = (name: string) => !request.disallowedTools.includes(hostToolName(name));

@@ -1,4 +1,5 @@
 import { existsSync, globSync, readFileSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import { expect, test, vi } from "vitest";
@@ -18,7 +19,14 @@ test("the host decides every call, a reply grows under its final uuid, and the n
   writeFileSync(file_path, "console.log(1 - 2)");
   const run = vi.fn<AgentTool["run"]>(async () => ({ content: [{ type: "text", text: "晴" }] }));
   provider.play(
-    { steps: [{ think: "先读文件" }, { say: "我先看看这个文件里写了什么。" }, { call: "Read", with: { file_path } }] },
+    {
+      steps: [
+        { think: "先读文件" },
+        { say: "我先看看这个文件里写了什么。" },
+        { waitMs: 100 },
+        { call: "Read", with: { file_path } },
+      ],
+    },
     calls("Edit", { file_path, old_string: "-", new_string: "+" }),
     calls("Bash", { command: "cd .. && ls" }),
     calls("Bash", { command: "cat sum.js" }),
@@ -42,7 +50,7 @@ test("the host decides every call, a reply grows under its final uuid, and the n
   expect(existsSync(join(cwd, "refused"))).toBe(false);
   expect(run).toHaveBeenCalledWith({ city: "昆明" }, expect.objectContaining({ toolUseId: "weather" }));
   const partials = first.all.filter((message) => message._partial);
-  expect([...new Set(partials.map(({ uuid }) => uuid))]).toEqual(first.replies.map(({ uuid }) => uuid));
+  expect(first.replies.map(({ uuid }) => uuid)).toEqual(expect.arrayContaining(partials.map(({ uuid }) => uuid)));
   expect(first.results).toMatchObject([
     { subtype: "success", modelUsage: { "riziro-small": { contextWindow: 200_000 } } },
   ]);
@@ -108,7 +116,7 @@ test("a sub-agent's calls are the host's to decide too", async () => {
 });
 
 test.each<[string, Script, boolean]>([
-  ["after the reply", { steps: [{ say: "第一句" }, { waitMs: 200 }] }, false],
+  ["between two steps", { steps: [{ say: "第一句" }, { call: "Bash", with: { command: "true" } }] }, false],
   ["into a silent reply", { steps: [{ say: "第一句" }, "silence"] }, true],
   [
     "into a running command",
@@ -123,7 +131,7 @@ test.each<[string, Script, boolean]>([
     if (name.includes("command")) await vi.waitUntil(() => existsSync(join(cwd, "begun")), 30_000);
     await adapter.sendQueuedMessage(SESSION, queued("还有一件事"), { interrupt });
   };
-  const { said, results } = await turn({}, (message) => void (message._partial && (sent ??= send())));
+  const { said, results } = await turn({}, (message) => void (message.type === "assistant" && (sent ??= send())));
   await sent;
   expect(said).toEqual(["第一句", "第二句"]);
   expect(lastSent()).toContain("还有一件事");
@@ -134,6 +142,7 @@ test.each<[string, Script, boolean]>([
 test.each<[string, Script, string, RegExp, number]>([
   ["an overloaded provider", { refusal: { status: 529, message: "Overloaded" } }, "provider_error", /过一会儿重试/, 4],
   ["a refused key", { refusal: { status: 401, message: "No" } }, "invalid_api_key", /供应渠道和模型/, 1],
+  ["an empty reply", { steps: [] }, "empty_output", /请重试/, 2],
   ["a cut stream", { steps: [{ say: "说到一半" }, "cut"] }, "network_error", /检查网络/, 4],
   [
     "a full context",
@@ -151,7 +160,7 @@ test.each<[string, Script, string, RegExp, number]>([
   ]);
   expect(results).toMatchObject([{ subtype: "error_during_execution" }]);
   expect(provider.requests).toHaveLength(requests);
-  expect(retries.at(-1)?.status).toBe(requests > 1 ? "failed" : undefined);
+  expect(retries.at(-1)?.status).toBe(requests === 4 ? "failed" : undefined);
 });
 
 test("a reply that is asked for again replaces the one that broke off", async () => {
@@ -161,6 +170,27 @@ test("a reply that is asked for again replaces the one that broke off", async ()
   expect(said).toEqual(["这次说完了"]);
   expect(new Set(all.filter(({ type }) => type === "assistant").map(({ uuid }) => uuid)).size).toBe(1);
   expect(retries.map(({ status }) => status)).toEqual(["starting", "attempt", "cleared"]);
+});
+
+test("a reply at its length limit, and a compaction that is needless or fails, are told as what they are", async () => {
+  const { provider, turn } = await startClaude();
+  const needless = await turn({ prompt: "/compact" });
+  expect(needless.all.slice(-2)).toMatchObject([{ subtype: "compact_noop" }, { subtype: "success" }]);
+
+  provider.play(...Array<Script>(4).fill({ steps: [{ say: "很长" }, { end: "length" }] }));
+  const { resume, results } = await turn();
+  expect(results).toMatchObject([{ subtype: "max_tokens" }]);
+
+  provider.play(...Array<Script>(4).fill({ refusal: { status: 402, message: "Payment required" } }));
+  const failed = await turn({ prompt: "/compact", resume });
+  expect(failed.all.slice(-2)).toMatchObject([{ _errorCode: "billing_error" }, { is_error: true }]);
+});
+
+test("a search is judged at the place where it will look", async () => {
+  const { provider, turn } = await startClaude();
+  provider.play(calls("Grep", { pattern: "KEY", path: " ~/.ssh" }), says("好"));
+  const { asked } = await turn({ canUseTool: async () => ({ behavior: "deny", message: "不行" }) });
+  expect(asked).toEqual([["Grep", { pattern: "KEY", path: join(homedir(), ".ssh") }]]);
 });
 
 test("a session whose record is gone or unreadable is a lost session", async () => {
