@@ -2,8 +2,11 @@ import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { fileAt, startTestApprovals } from "./test-approvals";
+
+// Git is started some fifty times.
+vi.setConfig({ testTimeout: 60_000 });
 
 type Call = string | [toolName: string, input: ToolInput];
 const callOf = (call: Call): [string, ToolInput] => (typeof call === "string" ? ["Bash", { command: call }] : call);
