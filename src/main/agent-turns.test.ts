@@ -40,7 +40,6 @@ const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
 beforeAll(() => {
   vi.stubEnv("HOME", home);
   vi.stubEnv("RIZIRO_RETRY_BASE_MS", "10");
-  if (process.env["LOUD"]) return;
   for (const level of ["log", "info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
 afterAll(() => {
@@ -79,7 +78,7 @@ function isAlive(pid: number): boolean {
 }
 
 async function nextTurnWorks(host: AgentHost, expect: ExpectStatic): Promise<void> {
-  host.provider.play(say("又可以了"));
+  host.provider.play({ ...say("又可以了"), when: ({ text }) => text.includes("再来") });
   const { outcomeStatus, messages } = await host.turn("再来");
   expect([outcomeStatus, wordsIn(messages)]).toEqual(["completed", ["又可以了"]]);
   expect(await host.record()).toMatchObject({ lastInterruptReason: null, stoppedByUser: false });
@@ -120,7 +119,9 @@ const scenarios: Record<string, Scenario> = {
     const { outcomeStatus, messages } = await host.turn("讲个故事");
     expect(outcomeStatus).toBe("failed");
     expect(host.asked().length).toBeLessThanOrEqual(4);
-    expect(errorsIn(messages)).toMatchObject([{ _errorTitle: "网络异常", error: { message: /检查网络/ } }]);
+    expect(errorsIn(messages)).toMatchObject([
+      { _errorTitle: "网络异常", error: { message: expect.stringContaining("检查网络") } },
+    ]);
     expect(wordsIn(messages).filter((words) => words === "说到一半").length).toBeLessThanOrEqual(1);
   },
 
@@ -224,7 +225,9 @@ const scenarios: Record<string, Scenario> = {
 
     await until(async () => (await host.record()).lastInterruptLabel?.includes("中断"));
     expect((await host.log()).at(-1)).toMatchObject({ subtype: "interruption_record" });
-    expect(ledgerOf(host).runs).toMatchObject([{ status: "failed", failureReason: /原状态 waiting/ }]);
+    expect(ledgerOf(host).runs).toMatchObject([
+      { status: "failed", failureReason: expect.stringContaining("原状态 waiting") },
+    ]);
     await nextTurnWorks(host, expect);
     expect(existsSync(join(host.cwd, "never"))).toBe(false);
   },
@@ -240,7 +243,10 @@ const scenarios: Record<string, Scenario> = {
     rmSync(host.layout.sdkConfigDir, { recursive: true });
     await nextTurnWorks(host, expect);
     expect(host.asked().at(-1)).toMatch(/红樱桃.*紫葡萄/);
-    expect(host.events("retry")).toMatchObject([{ reason: /上下文回填/ }, { status: "cleared" }]);
+    expect(host.events("retry")).toMatchObject([
+      { reason: expect.stringContaining("上下文回填") },
+      { status: "cleared" },
+    ]);
     expect(promptsIn(await host.log())).toEqual(["暗号是红樱桃", "再来"]);
     expect(readFileSync(host.layout.agentRunsPath, "utf8")).toBe(newer);
   },

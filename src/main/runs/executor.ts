@@ -1,7 +1,7 @@
 /** The route of automations, and of whatever else the route rule gives it. Its refusals are thrown. */
 import type { RunRequest } from "./request/run-request";
 import type { Asker, Turns } from "./turn";
-import { TurnRefusal } from "./turn/admission";
+import { AgentSessionWorkspaceMissingError } from "./turn/admission";
 
 export interface AgentRunExecutor {
   run(request: RunRequest, asker: Asker): Promise<void>;
@@ -14,8 +14,7 @@ export function createAgentRunExecutor(turns: Turns): AgentRunExecutor {
         await turns.run(request, asker, "agent-run-executor");
       } catch (error) {
         // A scheduled task outlives its workspace, and must end as a run that failed.
-        const lacksWorkspace = error instanceof TurnRefusal && error.code === "AGENT_WORKSPACE_NOT_FOUND";
-        if (asker.window || !lacksWorkspace) throw error;
+        if (asker.window || !(error instanceof AgentSessionWorkspaceMissingError)) throw error;
         turns.reportRefusal(request, asker, error);
       }
     },

@@ -70,21 +70,22 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
     }
   }
 
-  function write(index: AgentSessionIndex): void {
+  /** With `changedId`, the states of all other sessions are taken as stored: they grow with every turn ever run. */
+  function write(index: AgentSessionIndex, changedId?: string): void {
     if (readOnly()) throw new Error("会话索引由Core管理，桌面不能写入");
     if (!isValidSessionIndex(index)) throw new Error("Agent 会话索引格式无效，已阻止写入");
     read(); // refuses when there is a list that cannot be read
     try {
-      persist(index);
+      persist(index, changedId);
     } catch (error) {
       cached = undefined;
       throw error;
     }
   }
 
-  function persist(index: AgentSessionIndex): void {
+  function persist(index: AgentSessionIndex, changedId?: string): void {
     const { light, states } = splitPiState(index);
-    const texts = textsOf(states);
+    const texts = textsOf(states, (id) => (changedId && id !== changedId ? storedStates.get(id) : undefined));
     const ids = new Set(light.sessions.map(({ id }) => id));
     const leaving = [...storedStates].filter(([id]) => !ids.has(id));
     const isSame =
@@ -115,7 +116,8 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
     put(session) {
       const index = read();
       const place = index.sessions.findIndex(({ id }) => id === session.id);
-      write({ ...index, sessions: place < 0 ? [...index.sessions, session] : index.sessions.with(place, session) });
+      const sessions = place < 0 ? [...index.sessions, session] : index.sessions.with(place, session);
+      write({ ...index, sessions }, session.id);
     },
     remove(id) {
       const index = read();
@@ -126,6 +128,9 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
   };
 }
 
-function textsOf(states: Record<string, PiSessionState>): Map<string, string> {
-  return new Map(Object.entries(states).map(([id, state]) => [id, JSON.stringify(state)]));
+function textsOf(
+  states: Record<string, PiSessionState>,
+  known?: (id: string) => string | undefined,
+): Map<string, string> {
+  return new Map(Object.entries(states).map(([id, state]) => [id, known?.(id) ?? JSON.stringify(state)]));
 }

@@ -3,8 +3,9 @@ import type { RunTrigger } from "@riziro/session-store/run-ledger";
 import type { FinishedStatus, NewRun, RunLedger } from "./run-ledger";
 
 export interface RunEntry {
-  begin(): void;
   start(): void;
+  /** For a run that fails before its start. */
+  begin(): void;
   attachInput(trigger: RunTrigger): void;
   approvals: { wait(requestId: string): void; resume(requestId: string): void };
   finish(status: FinishedStatus, error?: string): void;
@@ -17,11 +18,13 @@ export function createRunEntry(ledger: RunLedger, run: NewRun): RunEntry {
     if (isKept) unlessBroken(step);
   }
 
+  function open(steps: () => void): void {
+    isKept ||= unlessBroken(() => (ledger.together(steps), true)) ?? false;
+  }
+
   return {
-    begin() {
-      isKept ||= unlessBroken(() => !ledger.begin(run).deduplicated) ?? false;
-    },
-    start: () => keep(() => ledger.start(run.id)),
+    start: () => open(() => ledger.start(ledger.begin(run).run.id)),
+    begin: () => open(() => ledger.begin(run)),
     attachInput: (trigger) => keep(() => ledger.attachInput(run.id, trigger)),
     approvals: {
       wait: (id) => keep(() => ledger.wait(run.id, { type: "request", id })),

@@ -24,19 +24,28 @@ export interface RunLedger {
   wait(runId: string, requestRef: RunRequestRef): AgentRun;
   resume(runId: string, trigger: RunTrigger): AgentRun;
   finish(runId: string, end: { status: FinishedStatus; error?: string | undefined }): AgentRun;
+  /** Several of these steps with one write. */
+  together(steps: () => void): void;
   findByTrigger(triggerId: string): AgentRun | undefined;
   /** Ends the runs that an earlier process left behind. Nothing of them is done again. */
   reconcileInterrupted(): AgentRun[];
 }
 
 export function createRunLedger(store: RunLedgerStore): RunLedger {
+  let inHand: RunLedgerFile | undefined;
+
   /** Every change leaves an event, so a step without one has nothing to save. */
   function change<Result>(step: (ledger: RunLedgerFile) => Result): Result {
-    const ledger = store.load();
-    const eventsBefore = ledger.events.length;
-    const result = step(ledger);
-    if (ledger.events.length > eventsBefore) store.save(ledger);
-    return result;
+    if (inHand) return step(inHand);
+    const ledger = (inHand = store.load());
+    try {
+      const eventsBefore = ledger.events.length;
+      const result = step(ledger);
+      if (ledger.events.length > eventsBefore) store.save(ledger);
+      return result;
+    } finally {
+      inHand = undefined;
+    }
   }
 
   const changeRun = (runId: string, step: (run: AgentRun, ledger: RunLedgerFile) => void) =>
@@ -119,6 +128,8 @@ export function createRunLedger(store: RunLedgerStore): RunLedger {
         }
         end(ledger, run, status, error);
       }),
+
+    together: (steps) => change(steps),
 
     findByTrigger: (triggerId) => runOfTrigger(store.load(), triggerId),
 

@@ -5,19 +5,28 @@ import { normalizeAgentRuntime, type AgentRuntime } from "@riziro/shared/session
 import type { SessionFolders, StoredAgentSession } from "../../sessions";
 import type { RunChannel, RunsPorts } from "../ports";
 import type { RunRequest } from "../request/run-request";
+import { buildTaskContext, type TaskContext } from "../request/task-context";
 import { validateAgentRequest } from "../request/validate-request";
 
 export class TurnRefusal extends Error {
   constructor(
     readonly code: string,
-    message: string,
+    readonly reason: string,
   ) {
-    super(`${code}: ${message}`);
+    super(`${code}: ${reason}`);
+  }
+}
+
+export class AgentSessionWorkspaceMissingError extends TurnRefusal {
+  constructor(workspaceId: string) {
+    const advice = `会话所属工作区已不存在（workspaceId=${workspaceId}），已拒绝执行；请重新选择项目或新建会话`;
+    super("AGENT_WORKSPACE_NOT_FOUND", advice);
   }
 }
 
 export interface RunContext {
   request: RunRequest & { uuid: string; modelId: string; startedAt: number };
+  context: TaskContext;
   session: StoredAgentSession;
   runtime: AgentRuntime;
   channel: RunChannel;
@@ -42,7 +51,11 @@ export function resolveRunContext({ sessions, channels, presets, adapters }: Run
   };
   const workspaceExists = !found?.workspaceId || sessions.getWorkspace(found.workspaceId) !== undefined;
   const check = validateAgentRequest(request, found, workspaceExists, channel);
-  if (!check.ok) throw new TurnRefusal(check.code, check.message);
+  if (!check.ok) {
+    throw check.code === "AGENT_WORKSPACE_NOT_FOUND"
+      ? new AgentSessionWorkspaceMissingError(request.workspaceId!)
+      : new TurnRefusal(check.code, check.message);
+  }
 
   const session = found!;
   const runtime = normalizeAgentRuntime(session.agentRuntime);
@@ -50,5 +63,6 @@ export function resolveRunContext({ sessions, channels, presets, adapters }: Run
     permissionModeOverride: request.permissionModeOverride,
     runtimeSupportsSubagents: adapters[runtime].getCapabilities().runtimeSupportsSubagents,
   });
-  return { request, session, runtime, channel: channel!, policy, folders: sessions.prepareFolders(session.id) };
+  const folders = sessions.prepareFolders(session.id);
+  return { request, context: buildTaskContext(request), session, runtime, channel: channel!, policy, folders };
 }

@@ -143,12 +143,14 @@ async function runAttempt(
   try {
     const prompt = await prompts.promptOf(attempt);
     if (stop.aborted) return end;
+    // A new runtime session that is only asked to compact has heard no history, so no turn may go on with it.
+    const isWorthKeeping = attempt.memory === "kept" || prompt !== "/compact";
     const stream = adapter.query({
       ...query,
       prompt,
       resume: attempt.memory === "kept" ? binder.resume : undefined,
       abortSignal: stop,
-      onSessionId: binder.onSessionId,
+      onSessionId: isWorthKeeping ? binder.onSessionId : () => {},
       onPiEntryBindings: binder.onPiEntryBindings,
       onRetry(status) {
         if (stop.aborted) return;

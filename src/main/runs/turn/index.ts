@@ -3,7 +3,6 @@ import type { DesktopWindow } from "@riziro/desktop";
 import type { RunCompletion } from "@riziro/shared/messages";
 import { unlessBroken } from "../ledger/run-entry";
 import type { RunRequest } from "../request/run-request";
-import { buildTaskContext } from "../request/task-context";
 import { resolveRunContext, TurnRefusal, type RunContext } from "./admission";
 import { messageOf } from "./failure";
 import { summarizeRunOutcome, type StopReason } from "./outcome";
@@ -64,9 +63,8 @@ export function createTurns(services: TurnServices, onStarted: (turn: RunContext
       const { sessionId } = given;
       if (isClosed) throw new Error("Riziro 正在退出，消息没有发送");
       const resolved = resolveRunContext(ports, given);
-      const context = buildTaskContext(resolved.request);
       const owner = owners.get(sessionId);
-      if (unlessBroken(() => ledger.findByTrigger(context.trigger.id))) {
+      if (unlessBroken(() => ledger.findByTrigger(resolved.context.trigger.id))) {
         if (!owner) stream.emitEvent(sessionId, { type: "run_idle", sessionId });
         return asker.onAccepted?.();
       }
@@ -80,7 +78,7 @@ export function createTurns(services: TurnServices, onStarted: (turn: RunContext
       let isInTime = true;
       try {
         const turn = createTurn(services, {
-          ...{ ...resolved, context, executorRef, source: asker.source },
+          ...{ ...resolved, executorRef, source: asker.source },
           onAccepted() {
             observe(() => asker.onAccepted?.());
             observe(() => onStarted(resolved));
@@ -105,7 +103,8 @@ export function createTurns(services: TurnServices, onStarted: (turn: RunContext
 
     reportRefusal(request, asker, refusal) {
       const { sessionId, startedAt, initiator } = request;
-      const summary = summarizeRunOutcome({ status: "failed", error: messageOf(refusal) });
+      const error = refusal instanceof TurnRefusal ? refusal.reason : messageOf(refusal);
+      const summary = summarizeRunOutcome({ status: "failed", error });
       report(request, asker, { sessionId, messages: [], ...summary, startedAt, initiator });
     },
 

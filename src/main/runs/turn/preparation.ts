@@ -4,6 +4,7 @@ import type { TurnPrompts } from "../../agent-setup";
 import type { RunGuard } from "../../approvals";
 import { resolveChannelRunCredentials } from "../credentials";
 import type { RunsPorts } from "../ports";
+import { withTaskOrigin } from "../request/task-context";
 import type { RunContext } from "./admission";
 import { AgentRuntimeError } from "./failure";
 
@@ -15,7 +16,7 @@ export interface PreparedProviderQuery {
 
 export async function prepareProviderQuery(
   ports: RunsPorts,
-  { request, session, runtime, channel, policy, folders }: RunContext,
+  { request, context, session, runtime, channel, policy, folders }: RunContext,
   { guard, processes }: { guard: RunGuard } & Pick<AgentQueryRequest, "processes">,
 ): Promise<PreparedProviderQuery> {
   const resolved = await resolveChannelRunCredentials(ports.channels, channel, runtime);
@@ -50,7 +51,7 @@ export async function prepareProviderQuery(
     planDirectory: plansDir,
     additionalDirectories,
     shellPath: executionEnv.shellPath,
-    message: request.internalPrompt ?? request.userMessage,
+    message: withTaskOrigin(request.internalPrompt ?? request.userMessage, context),
     messageUuid: request.uuid,
     mentionedSessionIds: request.mentionedSessionIds,
   });

@@ -7,6 +7,7 @@ export function changesAtStart({ request, channel, policy }: RunContext): Sessio
   const { presetReference } = policy;
   return {
     draft: false,
+    agentRuntimeLocked: true,
     completedButUnconfirmed: false,
     stoppedByUser: false,
     lastInterruptReason: undefined,

@@ -7,12 +7,12 @@ import type { SessionPatch } from "../../sessions";
 import { createRunEntry } from "../ledger/run-entry";
 import type { RunLedger } from "../ledger/run-ledger";
 import type { RunsPorts } from "../ports";
-import { describeTaskTrigger, type TaskContext } from "../request/task-context";
+import { describeTaskTrigger } from "../request/task-context";
 import type { RunStream } from "../stream";
 import type { RunContext } from "./admission";
 import { runAttempts } from "./attempts";
 import { AgentRuntimeError, describeRawFailure, displayTextOf, errorMessageFor } from "./failure";
-import { interruptionRecord, messageOf } from "./failure";
+import { interruptionRecord, messageOf, traceOf } from "./failure";
 import { summarizeRunOutcome, type RunOutcome, type StopReason } from "./outcome";
 import { prepareProviderQuery } from "./preparation";
 import { createQueuedInput, userMessageOf } from "./queued-input";
@@ -27,7 +27,6 @@ export interface TurnServices {
 }
 
 export interface TurnOrder extends RunContext {
-  context: TaskContext;
   /** The route, as the ledger names it. */
   executorRef: string;
   /** Who asked, when it was no window. */
@@ -65,7 +64,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
   const { trigger, taskId } = context;
   const account = { id: runId, trigger, taskId, executorRef, runtime, sessionRef: sessionId };
   const entry = createRunEntry(ledger, account);
-  const binder = createRuntimeSessionBinder(sessions, session);
+  const binder = createRuntimeSessionBinder(sessions, session, folders.errorsLogPath);
   const transcript = createTranscript({
     ...{ sessionId, runId, modelId, context },
     show: (message) => stream.emit(sessionId, { kind: "sdk_message", message }),
@@ -78,11 +77,11 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
     ledger: entry.approvals,
   });
 
-  const heading = () => ({ sessionId, title: sessions.getSession(sessionId)?.title, workspaceId, modelId, initiator });
+  const heading = { sessionId, title: session.title, workspaceId, modelId, initiator };
 
-  function changeRecord(patch: SessionPatch): void {
+  function changeRecord(patch: () => SessionPatch): void {
     try {
-      if (sessions.getSession(sessionId)) sessions.updateSession(sessionId, patch);
+      heading.title = sessions.updateSession(sessionId, patch()).title;
     } catch (error) {
       console.error(`[Agent 服务] 写入会话状态失败: sessionId=${sessionId}`, error);
     }
@@ -90,9 +89,8 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
 
   function start(): void {
     hasStarted = true;
-    entry.begin();
     entry.start();
-    changeRecord(changesAtStart(order));
+    changeRecord(() => changesAtStart(order));
     if (!request.suppressUserMessagePersistence) {
       const notice = describeTaskTrigger(context);
       if (notice) transcript.add({ type: "system", subtype: "task_trigger", message: notice });
@@ -100,7 +98,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
     }
     order.onAccepted();
     const source = order.source ?? "bridge";
-    stream.emitEvent(sessionId, { type: "external_run_started", source, startedAt, runId, ...heading() });
+    stream.emitEvent(sessionId, { type: "external_run_started", source, startedAt, runId, ...heading });
   }
 
   async function work(): Promise<{ error?: string | undefined; result?: SDKResultMessage | undefined }> {
@@ -121,7 +119,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
   }
 
   function showFailure(error: unknown): { error: string; result?: undefined } {
-    console.error(`[Agent 服务] 运行未能进行: sessionId=${sessionId}`, messageOf(error));
+    console.error(`[Agent 服务] 运行未能进行: sessionId=${sessionId}`, traceOf(error));
     const typed =
       error instanceof AgentRuntimeError ? error.typed : describeRawFailure(adapter.errorHelpers, messageOf(error));
     transcript.add(errorMessageFor(typed));
@@ -137,8 +135,9 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
     const summary = summarizeRunOutcome(outcome, result);
     transcript.keepUnfinished();
     if (outcome.status !== "completed") transcript.add(interruptionRecord(summary.endReasonLabel));
+    if (outcome.status === "failed") console.warn(`[Agent 服务] 运行失败: sessionId=${sessionId}; ${outcome.error}`);
     entry.finish(outcome.status, outcome.status === "failed" ? outcome.error : undefined);
-    changeRecord({ ...changesAtEnd(order, summary, hasStarted), ...binder.finalPatch() });
+    changeRecord(() => ({ ...changesAtEnd(order, summary, hasStarted), ...binder.finalPatch() }));
 
     const fields = {
       ...summary,
@@ -147,7 +146,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
       startedAt,
       persistence: transcript.persistence(),
     };
-    stream.emitEvent(sessionId, { type: "run_completed", ...fields, ...heading() });
+    stream.emitEvent(sessionId, { type: "run_completed", ...fields, ...heading });
     return { sessionId, messages: transcript.stored, messagesScope: "run", ...fields, initiator };
   }
 

@@ -1,0 +1,124 @@
+/** What happens around a turn, and is the same whatever the runtime: refusals, callers without a window, titles. */
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { RunCompletion } from "@riziro/shared/messages";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createRuns, type Runs } from "./runs";
+import { KEY, MODEL, startAgentHost, until, type AgentHost } from "./testing/agent-host";
+
+vi.mock("./runs", { spy: true });
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
+
+let home: string;
+let host: AgentHost;
+const runs = () => vi.mocked(createRuns).mock.results.at(-1)!.value as Runs;
+
+beforeEach(async () => {
+  home = mkdtempSync(join(tmpdir(), "riziro-home-"));
+  vi.stubEnv("HOME", home);
+  for (const level of ["log", "info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  host = await startAgentHost("pi", "orchestrator");
+});
+afterEach(async () => {
+  await host.end();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+function rewrite(path: string, change: (text: string) => string): void {
+  writeFileSync(path, change(readFileSync(path, "utf8")));
+}
+
+async function runHeadless(source: string, triggerId?: string) {
+  const heard: (string | RunCompletion)[] = [];
+  const hear = (news: string | RunCompletion) => void heard.push(news);
+  const request = { sessionId: host.sessionId, userMessage: "整理日报", triggerId };
+  await runs().runAgentHeadless(request, { source, onError: hear, onComplete: hear });
+  return heard;
+}
+
+test("a message that could not be sent is not stored, and can be sent again", async () => {
+  rewrite(host.layout.channelsPath, (text) => text.replace(/(riziro(?:ss|v)1:)[\w+/]{8}/, "$1AAAAAAAA"));
+  await expect(host.send("你好", "m1")).rejects.toThrow("请在设置中为渠道「本机」重新填写 API Key");
+  await until(() => host.events("run_idle")[0]);
+  expect(await host.log()).toMatchObject([
+    { _errorCode: "api_key_decrypt_failed" },
+    { subtype: "interruption_record" },
+  ]);
+
+  await host.page.call("channel:update", host.channelId, { apiKey: KEY });
+  host.provider.play({ steps: [{ say: "你好！" }] });
+  expect(await (await host.send("你好", "m1")).end()).toMatchObject({ outcomeStatus: "completed" });
+});
+
+test("a turn that no person asked for says so to the reader and to the model, and a trigger runs once", async () => {
+  host.provider.play({ steps: [{ say: "整理好了" }] });
+  expect(await runHeadless("automation", "monday")).toMatchObject([{ outcomeStatus: "completed" }]);
+  expect(await runHeadless("automation", "monday")).toEqual([]);
+
+  expect((await host.log()).slice(0, 2)).toMatchObject([
+    { subtype: "task_trigger", message: "定时任务触发" },
+    { type: "user", _provenance: { author: { type: "automation" }, triggerId: "monday" } },
+  ]);
+  expect(host.asked()).toEqual([expect.stringMatching(/<riziro_task_origin>.*整理日报/)]);
+  expect(host.events("external_run_started")).toMatchObject([{ source: "automation", initiator: "automation" }]);
+  expect(readFileSync(host.layout.agentRunsPath, "utf8")).toContain("agent-run-executor");
+});
+
+test.each(["automation", "feishu"])("%s hears of a workspace that is gone as of a run that failed", async (source) => {
+  rewrite(host.layout.agentSessionsIndexPath, (text) =>
+    text.replace(/"workspaceId": ?"[^"]+"/, '"workspaceId":"gone"'),
+  );
+  expect(await runHeadless(source)).toMatchObject([
+    "会话所属工作区已不存在（workspaceId=gone），已拒绝执行；请重新选择项目或新建会话",
+    { messages: [], endReason: "error", endReasonLabel: "执行出错" },
+  ]);
+});
+
+test("a switch to plan mode holds in mid-turn, and deleting the session ends the turn", async () => {
+  const { sessionId, page } = host;
+  host.provider.play(
+    { steps: [{ call: "Bash", with: { command: "touch begun; until [ -e go ]; do sleep 0.05; done" } }] },
+    { steps: [{ call: "Bash", with: { command: "touch forbidden" } }] },
+    { steps: ["silence"] },
+  );
+  const { revision } = await host.record();
+  const turn = await host.send("动手吧");
+  await until(() => existsSync(join(host.cwd, "begun")));
+  await page.call("agent:update-session-permission-mode", sessionId, "plan", revision);
+  await expect(page.call("agent:update-session-agent-effort", sessionId, "low")).rejects.toThrow("正在运行");
+  writeFileSync(join(host.cwd, "go"), "");
+  await until(() => host.asked().length === 3);
+  expect(existsSync(join(host.cwd, "forbidden"))).toBe(false);
+
+  await page.call("agent:delete-session", sessionId);
+  expect(await turn.end()).toMatchObject({ outcomeStatus: "stopped" });
+  await until(() => !existsSync(host.cwd));
+  expect(await page.call("agent:get-session-activity", sessionId)).toBe(false);
+});
+
+test("a compaction that finds the runtime's session lost does not cost the next turn its memory", async () => {
+  host.provider.play({ steps: [{ say: "记住了" }] }, { steps: [{ say: "红樱桃" }] });
+  await host.turn("暗号是红樱桃");
+  rmSync(host.layout.sdkConfigDir, { recursive: true });
+  await host.turn("/compact");
+  await host.turn("暗号是什么");
+  expect(host.asked().at(-1)).toContain("暗号是红樱桃");
+});
+
+test("the first message that says something names the session, and later ones leave the name alone", async () => {
+  const { sessionId, page, provider } = host;
+  provider.play(...Array.from({ length: 3 }, () => ({ steps: [{ say: "好" }] })));
+  await host.turn("你好");
+  expect((await host.record()).title).toBe("新 Agent 会话");
+
+  await host.turn("帮我把这个季度的销售数据整理成一张表");
+  await until(() => page.received("agent:title-updated").length === 2);
+  await page.call("agent:update-title", sessionId, "季度报表");
+  await host.turn("再加上去年同期的数据做个对比");
+  expect((await host.record()).title).toBe("季度报表");
+
+  expect((await page.call("agent:regenerate-title", sessionId, host.channelId, MODEL)).title).not.toBe("季度报表");
+  expect(JSON.stringify(provider.requests.at(-1)?.body)).toMatch(/销售数据.*去年同期/);
+});
