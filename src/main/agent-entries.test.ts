@@ -5,7 +5,7 @@ import { join } from "node:path";
 import type { RunCompletion } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createRuns, type Runs } from "./runs";
-import { KEY, MODEL, startAgentHost, until, type AgentHost } from "./testing/agent-host";
+import { KEY, MODEL, startAgentHost, until, type AgentHost } from "./test-agent-host";
 
 vi.mock("./runs", { spy: true });
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });

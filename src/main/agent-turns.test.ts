@@ -9,7 +9,7 @@ import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentStreamPayload } from "@riziro/shared/messages";
 import { afterAll, beforeAll, test, vi, type ExpectStatic } from "vitest";
 import type { Script } from "../../tools/model-provider";
-import { KEY, startAgentHost, until, type AgentHost, type Route } from "./testing/agent-host";
+import { KEY, startAgentHost, until, type AgentHost, type Route } from "./test-agent-host";
 
 /** The runtimes are the real ones; only for these sessions they do not hear of a stop. */
 const { deafSessions, hardOfHearing } = vi.hoisted(() => {

@@ -8,8 +8,8 @@ import { layoutOf } from "@riziro/session-store/root";
 import type { AgentStreamPayload, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { vi } from "vitest";
-import { startModelProvider } from "../../../tools/model-provider";
-import { createHost } from "../app";
+import { startModelProvider } from "../../tools/model-provider";
+import { createHost } from "./app";
 
 export const KEY = "sk-scripted-0123456789";
 export const MODEL = "riziro-small";
