@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmdirSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import type { Page } from "playwright-core";
@@ -48,15 +48,16 @@ test.for(["pi", "claude"] as const)(
     await page.reload();
     await expect.poll(() => queued(page)).toEqual(["第三条", "第二条"]);
 
-    // The turn goes on, and the queue after it, while another tab is in front.
+    // The turn goes on, and the queue after it, when the tab has been closed.
     await bannerOf(page).waitFor();
-    await page.getByRole("tab").first().click();
+    await page.keyboard.press("Control+W");
+    await composerOf(page).waitFor({ state: "detached" });
     await page.evaluate(async () => {
       const { requestId, sessionId, runId } = (await window.desktopAPI.getPendingRequests()).permissions[0]!;
       await window.desktopAPI.respondPermission({ requestId, sessionId, runId, behavior: "allow", alwaysAllow: false });
     });
     await expect.poll(() => prompts(agent), { timeout: 60_000 }).toEqual(["第一条", "第三条", "第二条"]);
-    await page.getByRole("tab").last().click();
+    await page.locator("[data-riziro-navigation-item=session]").first().click();
     await page.getByText("二完成").waitFor();
     await turnHasEnded(page);
 
@@ -79,6 +80,21 @@ test.for(["pi", "claude"] as const)(
     await again.getByText("五完成").waitFor();
     expect(prompts(agent).slice(3)).toEqual(["第四条", "插一句", "第五条"]);
     expect(await queued(again)).toEqual([]);
+    await turnHasEnded(again);
+
+    // Somebody else begins a turn in the very moment of the key: the host refuses, and the text returns.
+    provider.play(reply({ say: "别人的一轮" }, "silence"));
+    await composerOf(again).and(again.locator("[contenteditable]")).fill("晚了一步");
+    await composerOf(again).evaluate((field, sessionId) => {
+      void window.desktopAPI.sendAgentMessage({ sessionId, userMessage: "先到" });
+      field.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+    }, agent.sessionId);
+    await again.getByText("消息没有发出").waitFor();
+    await again.getByText("别人的一轮").waitFor();
+    expect(await composerOf(again).innerText()).toBe("晚了一步");
+    expect(await messagesOf(again, "user").filter({ hasText: "晚了一步" }).count()).toBe(0);
+    await button(again, "停止").click();
+    await turnHasEnded(again);
   },
 );
 
@@ -86,7 +102,7 @@ test("choices hold, a refused message returns with its files, and a failed turn 
   startAgent,
 }) => {
   const agent = await startAgent({ permissionMode: "auto", providers: ["anthropic-compatible", "custom"] });
-  const { page, provider, sessionId } = agent;
+  const { page, provider, sessionId, cwd } = agent;
   const tiles = page.getByRole("list", { name: "待发送的附件" }).getByRole("listitem");
 
   await button(page, "Agent 内核：Pi").click();
@@ -102,7 +118,7 @@ test("choices hold, a refused message returns with its files, and a failed turn 
   await page.getByRole("option", { name: /^代码/ }).click();
   await button(page, "预设：代码").waitFor();
 
-  // The host refuses a message that it cannot store.
+  // The host refuses a file where the session's folder cannot be made.
   await page
     .locator("input[type=file]")
     .setInputFiles({ name: "数据.csv", mimeType: "text/csv", buffer: Buffer.from("a,1") });
@@ -110,13 +126,14 @@ test("choices hold, a refused message returns with its files, and a failed turn 
   await page.reload();
   await tiles.waitFor();
   await button(page, /^模型与思考/).waitFor();
-  const log = path.join(agent.riziro.root, "agent-sessions", `${sessionId}.jsonl`);
-  mkdirSync(log, { recursive: true });
+  rmSync(cwd, { recursive: true, force: true });
+  mkdirSync(path.dirname(cwd), { recursive: true });
+  writeFileSync(cwd, "");
   await send(page, "看看这份数据");
   await page.getByText("消息没有发出").waitFor();
   expect(await composerOf(page).innerText()).toBe("看看这份数据");
   expect([await tiles.count(), await messagesOf(page).count()]).toEqual([1, 0]);
-  rmdirSync(log);
+  rmSync(cwd);
 
   provider.play(
     { refusal: { status: 400, message: "坏请求" } },
@@ -142,7 +159,21 @@ test("choices hold, a refused message returns with its files, and a failed turn 
   await turnHasEnded(page);
 
   provider.play(reply({ say: "不客气" }));
+  await composerOf(page).evaluate((field) => {
+    const holding = (name: string) => {
+      const data = new DataTransfer();
+      data.items.add(new File(["x"], name));
+      return data;
+    };
+    field.dispatchEvent(new ClipboardEvent("paste", { clipboardData: holding("贴.txt") }));
+    field.dispatchEvent(new DragEvent("drop", { dataTransfer: holding("拖.txt"), bubbles: true }));
+  });
   await askAgent(page, "谢谢");
+  expect(lastAsked(provider)).toMatch(/贴\.txt.*拖\.txt/);
+  provider.play(reply({ say: "摘要" }));
+  await send(page, "/compact");
+  await page.getByText("上下文已压缩").waitFor();
+  await turnHasEnded(page);
   await page.keyboard.press("Control+F");
   await page.keyboard.type("看过");
   await page.getByText("这个会话里有 1 条消息匹配").waitFor();

@@ -94,15 +94,6 @@ export function Composer({ ref, draft, tools, children, hasAttachments = false, 
           }}
         />
         <ComposerToolbar tools={tools}>
-          {isReplying && (
-            <StopButton
-              isStopping={props.isStopping}
-              onStop={() => {
-                props.onStop();
-                focus();
-              }}
-            />
-          )}
           {(!isReplying || canSend) && (
             <SendButton
               canSend={canSend}
@@ -113,6 +104,15 @@ export function Composer({ ref, draft, tools, children, hasAttachments = false, 
               }}
               onSend={() => {
                 send();
+                focus();
+              }}
+            />
+          )}
+          {isReplying && (
+            <StopButton
+              isStopping={props.isStopping}
+              onStop={() => {
+                props.onStop();
                 focus();
               }}
             />

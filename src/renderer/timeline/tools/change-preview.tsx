@@ -17,7 +17,7 @@ export default function LoadedChangePreview({ toolName, input }: ChangePreviewPr
   );
   return (
     <div className={toolCard}>
-      <FileLines path={pathOf(input)} lines={lines} />
+      <FileLines path={pathOf(input)} lines={lines} hasHeading={false} />
     </div>
   );
 }

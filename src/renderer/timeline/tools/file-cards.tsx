@@ -36,12 +36,18 @@ export function ReadResultView({ input, result }: CardProps) {
   return <FileLines path={path} lines={lines} />;
 }
 
-export function FileLines({ path, lines }: { path: string; lines: readonly CodeLine[] }) {
+interface FileLinesProps {
+  path: string;
+  lines: readonly CodeLine[];
+  hasHeading?: boolean;
+}
+
+export function FileLines({ path, lines, hasHeading = true }: FileLinesProps) {
   const [isWhole, setIsWhole] = useState(false);
   const shown = useMemo(() => (isWhole ? lines : lines.slice(0, linesAtFirst)), [isWhole, lines]);
   return (
     <>
-      {path && <FileHeading path={path} />}
+      {path && hasHeading && <FileHeading path={path} />}
       <CodeLines path={path} lines={shown} />
       {lines.length > linesAtFirst && (
         <div className="flex border-t border-border p-1 text-muted-foreground">

@@ -77,7 +77,7 @@ export function BannerFrame({ icon, title, waiting, note, isWarning, hint, butto
       tabIndex={0}
       data-request-banner
       aria-labelledby={titleId}
-      className={`group/banner flex min-h-0 animate-rise flex-col rounded-lg border bg-card text-control shadow-raised -outline-offset-1 ${isWarning ? "border-warning/60" : "border-line"} ${props.className ?? ""}`}
+      className={`group/banner flex min-h-0 animate-rise flex-col rounded-lg border bg-card text-control shadow-raised outline-none ${isWarning ? "border-warning/60 focus:border-warning" : "border-line focus:border-ring"} ${props.className ?? ""}`}
     >
       <header className="flex shrink-0 items-center gap-2 pt-2.5 pr-2.5 pb-1.5 pl-4">
         <span className="flex shrink-0 *:size-4">{icon}</span>
@@ -91,8 +91,8 @@ export function BannerFrame({ icon, title, waiting, note, isWarning, hint, butto
       {props.children}
       <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 px-4 pt-2.5 pb-3">
         <p className="min-w-0 flex-1 text-caption whitespace-nowrap text-muted-foreground">
-          <span className="one-line group-has-[[role=textbox]:focus]/stack:hidden">{hint}</span>
-          <span className="hidden group-has-[[role=textbox]:focus]/stack:inline">Esc 转到这里</span>
+          <span className="block truncate group-has-[[role=textbox]:focus]/stack:hidden">{hint}</span>
+          <span className="hidden group-has-[[role=textbox]:focus]/stack:block">Esc 转到这里</span>
         </p>
         {buttons}
       </footer>

@@ -56,11 +56,6 @@ export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerPr
     >
       <div className={`${bannerBody} select-text`}>
         <p className="text-muted-foreground">Agent 已完成计划，请选择如何继续</p>
-        {plan && (
-          <div className="rounded-md border border-border bg-background px-3.5 py-2.5">
-            <Markdown>{plan}</Markdown>
-          </div>
-        )}
         {allowedPrompts.length > 0 && (
           <div className="flex flex-wrap items-center gap-1.5 text-caption">
             <span className="text-muted-foreground">计划需要的权限：</span>
@@ -69,6 +64,11 @@ export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerPr
                 {prompt}
               </span>
             ))}
+          </div>
+        )}
+        {plan && (
+          <div className="rounded-md border border-border bg-background px-3.5 py-2.5">
+            <Markdown>{plan}</Markdown>
           </div>
         )}
       </div>

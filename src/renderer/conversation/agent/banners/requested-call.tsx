@@ -1,6 +1,7 @@
 import type { PermissionRequest } from "@riziro/shared/messages";
 import { ChangePreview } from "../../../timeline";
 
+const FEW_LINES = 3;
 const block =
   "rounded-md border border-border bg-background px-3 py-2 font-mono text-control whitespace-pre-wrap wrap-anywhere";
 
@@ -14,7 +15,16 @@ export function RequestedCall({
 }: {
   request: PermissionRequest;
 }) {
-  if (command !== undefined) return <pre className={block}>{spelledOut(command)}</pre>;
+  if (command !== undefined) {
+    // The end of a long one may lie below what is in sight.
+    const lineCount = command.split("\n").length;
+    return (
+      <>
+        {lineCount > FEW_LINES && <p className="text-caption text-muted-foreground">共 {lineCount} 行</p>}
+        <pre className={block}>{spelledOut(command)}</pre>
+      </>
+    );
+  }
   if (Object.keys(toolInput).length === 0) return <p>{description}</p>;
   const { file_path: path, replace_all: replacesAll } = toolInput;
   if (typeof path !== "string" || !["Edit", "MultiEdit", "Write"].includes(toolName)) {
@@ -25,12 +35,15 @@ export function RequestedCall({
       </>
     );
   }
+  const nameStart = path.search(/[^/\\]*$/);
   const deed =
     toolName === "Write" ? "写入文件（已有的内容会被覆盖）" : replacesAll ? "编辑文件（替换每一处）" : "编辑文件";
   return (
     <>
       <p className="wrap-anywhere">
-        {deed}：<span className="font-mono">{spelledOut(path)}</span>
+        {deed}：
+        <span className="font-mono text-caption text-muted-foreground">{spelledOut(path.slice(0, nameStart))}</span>
+        <span className="font-mono font-medium">{spelledOut(path.slice(nameStart))}</span>
       </p>
       <ChangePreview toolName={toolName} input={toolInput} />
     </>

@@ -27,6 +27,8 @@ function pressEnter(editor: Editor, event: KeyboardEvent, rules: WritingRules): 
   }
 
   const meaning = meaningOfEnter(event, rules.sendWithCmdEnter, before);
+  // A key that is still held may have answered a request a moment ago.
+  if (meaning === "send" && event.repeat) return true;
   if (meaning === "send") rules.onSubmit();
   else if (isInEmptyItem(editor)) commands.liftListItem("listItem");
   else if (isInItem(editor)) commands.splitListItem("listItem");
