@@ -237,6 +237,14 @@ describe("compaction", () => {
     expect(bench.lastBody()).not.toContain("最早的话");
   });
 
+  it("comes by itself when four fifths of the model's window are full", async () => {
+    const bench = await openBench();
+    expect(outline(await bench.turn("最早的话"))).not.toContain("system compacting");
+    expect(outline(await bench.turn(long.repeat(6)))).toContain("system compact_boundary");
+    await bench.turn("然后呢");
+    expect(bench.lastBody()).not.toContain("最早的话");
+  });
+
   it("ends a turn that does nothing but ask for one", async () => {
     const bench = await openBench();
     bench.provider.play(...Array.from({ length: 25 }, () => call("CompactContext")));

@@ -1,7 +1,13 @@
 import type { SimpleStreamOptions } from "@earendil-works/pi-ai";
 import type { RunCredentials } from "@riziro/agent-core/contract";
 import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
-import { anthropicRequestHeaders, productUserAgent, requiresProductUserAgent, sentKey } from "@riziro/shared/providers";
+import {
+  anthropicRequestHeaders,
+  productUserAgent,
+  requiresProductUserAgent,
+  sentKey,
+  withoutKey,
+} from "@riziro/shared/providers";
 import type { DescribedModel } from "./describe-model";
 import { encodeReasoning } from "./reasoning";
 
@@ -28,15 +34,16 @@ export function createConnection(
 ): Connection {
   const { provider } = credentials;
   const key = sentKey(provider, credentials.apiKey);
-  if (!key) throw new Error(provider === "xai" ? "xAI API Key 缺失，请在渠道设置中填写 API Key" : MISSING_KEY);
+  if (!key) throw new Error(`${provider === "xai" ? "xAI " : ""}API Key 缺失，请在渠道设置中填写 API Key`);
   const timeoutMs = provider === "ollama" || provider === "local" ? LOCAL_SILENCE_MS : SILENCE_MS;
   /** The makers' clients say no more than "Connection error."; ours knows what went wrong and what to do. */
   let networkFailure: string | undefined;
 
   function noted(error: unknown): unknown {
     if (!(error instanceof HttpFailure)) return error;
-    // By the English words the library knows that another try is worth it.
-    networkFailure = `${error.message} (network error)`;
+    // By the English words the library knows that another try is worth it, and the run which advice to give.
+    const { code = error.kind } = (error.cause ?? {}) as { code?: string };
+    networkFailure = `${error.message} (network error: ${code})`;
     return new Error(networkFailure);
   }
 
@@ -91,8 +98,6 @@ export function createConnection(
       // A WebSocket would go around `fetch`, and so around the proxy.
       transport: "sse",
     },
-    explain: (failure) => networkFailure ?? (key.length < SHORTEST_SECRET ? failure : failure.replaceAll(key, "***")),
+    explain: (failure) => networkFailure ?? (key.length < SHORTEST_SECRET ? failure : withoutKey(failure, key)),
   };
 }
-
-const MISSING_KEY = "API Key 缺失，请在渠道设置中填写 API Key";
