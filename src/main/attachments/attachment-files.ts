@@ -4,6 +4,7 @@ import { extname, join } from "node:path";
 import { atomicWriteFile, ensureFolder, PathOutsideError, resolveInside } from "@riziro/session-store/files";
 import type { ChatAttachment } from "@riziro/shared/conversations";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
+import { isSafePathSegment } from "@riziro/shared/paths";
 
 /** Attachments lie in one folder for each conversation, under names of our own: "<conversation>/<id>.<extension>". */
 export interface AttachmentFiles {
@@ -19,12 +20,10 @@ export interface AttachmentFiles {
 export const unsafePath = (path: unknown) => new Error(`附件路径不在安全目录内: ${String(path)}`);
 export const missingFile = (path: string) => new Error(`附件文件不存在: ${path}`);
 
-export const isPlainName = (name: string) => /^(?!\.\.?$)[^/\\:\0]+$/.test(name);
-
 /** Whose attachment this is. Throws for a path that we cannot have formed. */
 export function conversationOf(localPath: unknown): string {
   const names = typeof localPath === "string" ? localPath.split("/") : [];
-  if (names.length !== 2 || !names.every(isPlainName)) throw unsafePath(localPath);
+  if (names.length !== 2 || !names.every(isSafePathSegment)) throw unsafePath(localPath);
   return names[0]!;
 }
 
@@ -66,7 +65,7 @@ export function createAttachmentFiles(root: string): AttachmentFiles {
     remove: (localPath) => rmSync(placeOf(localPath), { force: true }),
     removeConversation(conversationId) {
       try {
-        if (!isPlainName(conversationId)) throw unsafePath(conversationId);
+        if (!isSafePathSegment(conversationId)) throw unsafePath(conversationId);
         const folder = join(root, conversationId);
         if (!lstatSync(folder, { throwIfNoEntry: false })) return;
         rmSync(folder, { recursive: true }); // of a link, only the link

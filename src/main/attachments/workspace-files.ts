@@ -3,7 +3,8 @@ import { existsSync, readdirSync, statSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { atomicWriteFile, PathOutsideError, resolveInside } from "@riziro/session-store/files";
-import { isPlainName, missingFile, unsafePath } from "./attachment-files";
+import { isSafePathSegment } from "@riziro/shared/paths";
+import { missingFile, unsafePath } from "./attachment-files";
 
 /** What is given to an agent lies in its workspace, where it may be deleted. A copy keeps it readable. */
 export interface WorkspaceFiles {
@@ -48,7 +49,7 @@ export function createWorkspaceFiles(
       return safePlaceOf(copy);
     },
     async backUp(sessionId, path) {
-      if (!isPlainName(sessionId.trim()) || !isFile(path)) return undefined;
+      if (!isSafePathSegment(sessionId.trim()) || !isFile(path)) return undefined;
       try {
         await atomicWriteFile(copyOf(sessionId, path), await readFile(path));
         return copyOf(sessionId, path);

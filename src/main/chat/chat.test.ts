@@ -19,8 +19,8 @@ test("a person creates, names, pins, archives, finds and deletes conversations",
   const older = await page.call("chat:create-conversation", undefined, "model", "channel");
   const newer = await page.call("chat:create-conversation");
   expect(older).toMatchObject({ title: "新对话", modelId: "model", channelId: "channel" });
-  conversations.updateConversationMeta(older.id, { updatedAt: 1000 }, { touchUpdatedAt: false });
-  conversations.updateConversationMeta(newer.id, { updatedAt: 2000 }, { touchUpdatedAt: false });
+  conversations.updateConversationMeta(older.id, { updatedAt: 1000 });
+  conversations.updateConversationMeta(newer.id, { updatedAt: 2000 });
   const titles = async (all?: boolean) => (await page.call("chat:list-conversations", all)).map(({ title }) => title);
 
   await page.call("chat:update-title", older.id, "  周报\n草稿 ");

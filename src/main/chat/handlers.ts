@@ -30,11 +30,8 @@ export function registerChatHandlers(messages: PageMessages, ports: ChatHandlerP
     return conversation;
   }
 
-  /** Putting a list in order is no use of a conversation: it keeps its time and stays in the archive if it is there. */
   function tidy(id: string, change: (conversation: ConversationMeta) => Partial<ConversationMeta>): ConversationMeta {
-    const conversation = existing(id);
-    const changes = { archived: conversation.archived, ...change(conversation) };
-    const changed = conversations.updateConversationMeta(id, changes, { touchUpdatedAt: false });
+    const changed = conversations.updateConversationMeta(id, change(existing(id)));
     listChanged();
     return changed;
   }

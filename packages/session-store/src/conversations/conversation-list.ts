@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import type { ConversationMeta } from "@riziro/shared/conversations";
-import { assertSafePathSegment } from "@riziro/shared/paths";
+import { assertSafePathSegment, isSafePathSegment } from "@riziro/shared/paths";
 import { createJsonDocument, DocumentRefusal, fileStamp, setAside } from "../files";
 
 /** The list of all conversations, in the order in which they were created. */
@@ -117,12 +117,12 @@ function parseIndex(stored: unknown): ConversationIndex {
 function checkEntries(conversations: readonly unknown[]): void {
   const ids = new Set<string>();
   for (const entry of conversations) {
-    if (!isRecord(entry) || ids.has(entry.id)) throw new Error("对话索引条目损坏");
+    if (!isConversation(entry) || ids.has(entry.id)) throw new Error("对话索引条目损坏");
     ids.add(assertConversationId(entry.id));
   }
 }
 
-function isRecord(entry: unknown): entry is ConversationMeta {
+function isConversation(entry: unknown): entry is ConversationMeta {
   if (typeof entry !== "object" || entry === null) return false;
   const { title, createdAt, updatedAt, workspaceId } = entry as Partial<Record<keyof ConversationMeta, unknown>>;
   const hasWorkspace = workspaceId !== undefined && workspaceId !== null;
@@ -130,7 +130,7 @@ function isRecord(entry: unknown): entry is ConversationMeta {
     typeof title === "string" &&
     Number.isFinite(createdAt) &&
     Number.isFinite(updatedAt) &&
-    (!hasWorkspace || isSafeName(workspaceId))
+    (!hasWorkspace || isSafePathSegment(workspaceId))
   );
 }
 
@@ -138,17 +138,8 @@ function isRecord(entry: unknown): entry is ConversationMeta {
 function recordsIn(path: string): ConversationMeta[] {
   try {
     const { conversations } = JSON.parse(readFileSync(path, "utf8")) as { conversations: unknown[] };
-    return conversations.filter(isRecord).filter(({ id }) => isSafeName(id));
+    return conversations.filter(isConversation).filter(({ id }) => isSafePathSegment(id));
   } catch {
     return [];
-  }
-}
-
-/** Whether a file may be called that. */
-export function isSafeName(name: unknown): name is string {
-  try {
-    return assertSafePathSegment(name, "") === name;
-  } catch {
-    return false;
   }
 }

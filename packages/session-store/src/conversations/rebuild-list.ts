@@ -6,9 +6,10 @@ import {
   titleFromText,
   type ConversationMeta,
 } from "@riziro/shared/conversations";
+import { isSafePathSegment } from "@riziro/shared/paths";
 import { DocumentRefusal } from "../files";
 import type { ConversationFiles } from "./conversation-files";
-import { isSafeName, type ConversationList } from "./conversation-list";
+import { type ConversationList } from "./conversation-list";
 
 /**
  * Makes the list of conversations anew when it cannot be read: what its files still tell, and the rest out of the logs
@@ -24,7 +25,7 @@ export async function rebuildConversationList(list: ConversationList, files: Con
   const records = list.readableRecords();
   const known = new Set(records.map(({ id }) => id));
   for (const id of files.ids()) {
-    if (known.has(id) || !isSafeName(id)) continue;
+    if (known.has(id) || !isSafePathSegment(id)) continue;
     records.push(recordOf(id, files));
     await nextTurn();
   }

@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
 import { DEFAULT_CONVERSATION_TITLE, type ConversationMeta } from "@riziro/shared/conversations";
+import { isSafePathSegment } from "@riziro/shared/paths";
 import type { ConversationFiles } from "./conversation-files";
-import { assertConversationId, isSafeName, type ConversationList } from "./conversation-list";
+import { assertConversationId, type ConversationList } from "./conversation-list";
 import type { ConversationStorePorts } from "./ports";
 
 /** The conversations themselves, without their messages. */
@@ -13,12 +14,9 @@ export interface ConversationRecords {
   /** The last changed first. */
   listConversations(includeArchived?: boolean): ConversationMeta[];
   countArchivedConversations(): number;
-  /** Also brings the conversation back from the archive, unless the changes say otherwise. */
-  updateConversationMeta(
-    id: string,
-    changes: Partial<ConversationMeta>,
-    options?: { touchUpdatedAt?: boolean },
-  ): ConversationMeta;
+  /** Putting a list in order is no use of a conversation: it keeps its time, and stays in the archive if it is there. */
+  updateConversationMeta(id: string, changes: Partial<ConversationMeta>): ConversationMeta;
+  /** This is a use: it also brings the conversation back from the archive. */
   updateContextDividers(id: string, dividers: string[]): void;
   /** With its messages and attachments. */
   deleteConversation(id: string): void;
@@ -36,19 +34,13 @@ export function createConversationRecords(
 ): ConversationRecords {
   const assertWritable = () => ports.assertWritable?.();
 
-  function updateConversationMeta(
-    id: string,
-    changes: Partial<ConversationMeta>,
-    { touchUpdatedAt = true }: { touchUpdatedAt?: boolean } = {},
-  ): ConversationMeta {
+  function updateConversationMeta(id: string, changes: Partial<ConversationMeta>): ConversationMeta {
     assertConversationId(id);
     assertWritable();
     const meta = list.change(id, {
-      archived: false,
       // A path that is given replaces the branch that was followed until now.
       ...("activePath" in changes && { activeBranch: undefined }),
       ...changes,
-      ...(touchUpdatedAt && { updatedAt: Date.now() }),
     });
     console.info(`[对话管理] 已更新对话: ${meta.title} (${id})`);
     return meta;
@@ -56,7 +48,7 @@ export function createConversationRecords(
 
   return {
     createConversation(title, modelId, channelId, workspaceId) {
-      if (workspaceId && !isSafeName(workspaceId)) throw new Error("INVALID_DOMAIN_REQUEST");
+      if (workspaceId && !isSafePathSegment(workspaceId)) throw new Error("INVALID_DOMAIN_REQUEST");
       assertWritable();
       const now = Date.now();
       const meta: ConversationMeta = {
@@ -86,7 +78,7 @@ export function createConversationRecords(
     updateConversationMeta,
 
     updateContextDividers(id, dividers) {
-      updateConversationMeta(id, { contextDividers: dividers });
+      updateConversationMeta(id, { contextDividers: dividers, archived: false, updatedAt: Date.now() });
     },
 
     deleteConversation(id) {

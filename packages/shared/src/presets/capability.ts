@@ -1,5 +1,5 @@
 /** What a preset can switch off: groups of the product's own tools, and single tools of them. */
-import type { AgentRuntime } from "../sessions";
+import type { AgentRuntime } from "../providers/agent-runtime";
 
 /**
  * "read" looks and changes nothing; "write" adds or changes something that can be put right; "external" acts on the

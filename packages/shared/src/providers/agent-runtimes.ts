@@ -1,4 +1,4 @@
-import type { AgentRuntime } from "../sessions";
+import type { AgentRuntime } from "./agent-runtime";
 import { AGENT_COMPATIBLE_PROVIDERS, isProviderId, PROVIDER_CAPABILITIES } from "./capabilities";
 
 interface ChannelEngines {

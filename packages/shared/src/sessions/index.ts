@@ -1,4 +1,4 @@
-export * from "./agent-runtime";
+export * from "../providers/agent-runtime";
 export { removeTaggedBlocks, stripContextBlocks } from "./context-blocks";
 export { canSwitchAgentRuntime, describeChannelRuntimeMismatch } from "./runtime-choice";
 export { normalizeAgentSessionRecord, type AgentSessionProjection } from "./session-projection";

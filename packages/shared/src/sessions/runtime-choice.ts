@@ -1,5 +1,5 @@
 import { channelSupportsAgentRuntime } from "../providers";
-import { agentRuntimeLabel, type AgentRuntime } from "./agent-runtime";
+import { agentRuntimeLabel, type AgentRuntime } from "../providers/agent-runtime";
 import type { AgentSessionRecord, AgentSessionRuntimeState } from "./session-record";
 
 /** An engine cannot take over what another one has begun, nor what a session came from. */
