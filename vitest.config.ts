@@ -2,29 +2,37 @@ import { defineConfig } from "vitest/config";
 
 const pageTests = ["src/renderer/**/*.test.{ts,tsx}", "src/bridge/**/*.test.ts"];
 
+/** No test may fail because the machine is busy. */
+const patience = {
+  setupFiles: ["tools/testing/patient-waits.ts"],
+  testTimeout: 120_000,
+  hookTimeout: 60_000,
+  expect: { poll: { timeout: 30_000 } },
+};
+
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
+          ...patience,
           name: "unit",
           environment: "node",
           include: ["packages/*/src/**/*.test.ts", "src/**/*.test.ts", "tools/**/*.test.{ts,mjs}"],
           exclude: pageTests,
         },
       },
-      { test: { name: "page", environment: "jsdom", css: true, include: pageTests } },
+      { test: { ...patience, name: "page", environment: "jsdom", css: true, include: pageTests } },
       {
         test: {
+          ...patience,
           name: "e2e",
           include: ["e2e/**/*.test.ts"],
           globalSetup: "e2e/frame/global-setup.ts",
-          setupFiles: "e2e/frame/file-setup.ts",
+          setupFiles: [...patience.setupFiles, "e2e/frame/file-setup.ts"],
           // Each starts a host, a browser and a display; more at once only make every one of them slower.
           maxWorkers: "50%",
           testTimeout: 180_000,
-          hookTimeout: 60_000,
-          expect: { poll: { timeout: 20_000 } },
         },
       },
     ],

@@ -1,7 +1,7 @@
 /** Riziro with a model provider on this machine and a home of its own: everything can be tried without a key. */
 import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
-import { tmpdir, userInfo } from "node:os";
+import { homedir } from "node:os";
 import path from "node:path";
 import { removeNpmFrom } from "./host-environment.mjs";
 import { prepareToStart } from "./setup/prepare.mjs";
@@ -15,7 +15,9 @@ const load = async (/** @type {string} */ file) =>
 const { startModelProvider } = await load("tools/model-provider/index.ts");
 const { startSearchService } = await load("tools/search-service/index.ts");
 
-const home = path.join(tmpdir(), `riziro-demo-${userInfo().username}`);
+// Not in a folder that others can write to: what lies in a home is run.
+const home = path.join(homedir(), ".riziro-demo");
+mkdirSync(home, { recursive: true, mode: 0o700 });
 const key = "sk-riziro-demo";
 const [provider, search] = await Promise.all([
   startModelProvider({ key, port: 4020 }),

@@ -13,7 +13,10 @@ declare global {
   interface WindowEventMap {
     /** The line to the host broke or came back. `isComplete` is false when pushes were lost meanwhile. */
     "riziro:line": CustomEvent<{ connected: boolean; isComplete: boolean }>;
-    /** The window is about to close. What listeners save now, with synchronous messages, is saved for certain. */
+    /**
+     * The window is about to close. What listeners save now, with synchronous messages, is saved for certain.
+     * One that could not save prevents the default: then the window stays, and the listener says why.
+     */
     "riziro:closing": Event;
   }
 }
@@ -32,7 +35,7 @@ function openBridge({ ticket, platform, arch }: Admission): void {
       if (name === "core-target:changed") operations.coreTargetChanged(payload[0] as CoreTargetSnapshot);
       subscriptions.deliver(name, payload);
     },
-    save: () => window.dispatchEvent(new Event("riziro:closing")),
+    save: () => window.dispatchEvent(new Event("riziro:closing", { cancelable: true })),
     changed: (connected, isComplete) =>
       window.dispatchEvent(new CustomEvent("riziro:line", { detail: { connected, isComplete } })),
   });

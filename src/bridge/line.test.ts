@@ -104,7 +104,7 @@ test("pushes are confirmed soon, and at once when many come", () => {
 
 test("a page that has saved says so", () => {
   latest().answer(["connected", true]);
-  events.save.mockImplementation(() => expect(latest().frames).toEqual([]));
+  events.save.mockImplementation(() => latest().frames.length === 0);
   latest().answer(["save"]);
-  expect(latest().frames).toEqual([["saved"]]);
+  expect(latest().frames).toEqual([["saved", true]]);
 });

@@ -23,8 +23,8 @@ export interface HostLine {
 
 export interface LineEvents {
   push(name: string, payload: readonly unknown[]): void;
-  /** The page should save what it holds before it returns. */
-  save(): void;
+  /** The page should save what it holds before it returns; false when it could not. */
+  save(): boolean;
   /** `isComplete` is false when the host could not keep all pushes for this page. */
   changed(connected: boolean, isComplete: boolean): void;
 }
@@ -117,8 +117,7 @@ export function openLine(ticket: string, events: LineEvents): HostLine {
         return events.push(frame[1], frame[2]);
       }
       case "save":
-        events.save();
-        return send(["saved"]);
+        return send(["saved", events.save()]);
       case "answer":
         calls.get(frame[1])?.resolve(frame[2]);
         return void calls.delete(frame[1]);

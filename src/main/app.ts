@@ -47,6 +47,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
     { label: "recoverConversations", kind: "after-start", run: chat.recoverList },
     { label: "recoverSessions", kind: "after-start", run: sessions.recover },
     { label: "initializeAgentRunLedger", kind: "after-start", run: agents.runs.initializeAgentRunLedger },
+    { label: "startChatToolsWatcher", kind: "after-start", run: chat.startToolsWatcher },
     { label: "applyAutoLaunch", kind: "after-start", run: () => shell.autoLaunch.apply() },
   ];
 
@@ -65,6 +66,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
       { label: "agentProcesses", run: environment.processes.end },
       { label: "network", run: () => services.channels.close() },
       { label: "documents", run: () => services.documents.close() },
+      { label: "chatToolsWatcher", run: chat.stopToolsWatcher },
       { label: "debugChannel", run: shell.closeDebugChannel },
     ],
   };

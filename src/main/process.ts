@@ -5,6 +5,8 @@ export function prepareProcess(): void {
   // A terminal that was closed, or a full disk behind a redirection, must not end the program. To raise such an error
   // again would only write it to the same broken stream.
   for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
+  // Unheard, this signal opens the debugger to every user of the machine, and an agent's shell can send it.
+  if (process.platform !== "win32") process.on("SIGUSR1", () => {});
   // Credentials of the user's shell must not decide which account an agent works with.
   for (const name of Object.keys(process.env)) if (name.startsWith("ANTHROPIC_")) delete process.env[name];
 

@@ -1,4 +1,5 @@
-import { findBrowser, startChromiumDesktop } from "@riziro/desktop/chromium";
+import { findBrowser, showFailedStart, startChromiumDesktop } from "@riziro/desktop/chromium";
+import { diskReason } from "@riziro/session-store/files";
 import { createHost, type Host } from "./app";
 import { takeGround, type Ground } from "./ground";
 import { prepareProcess, quitOnSignals } from "./process";
@@ -15,10 +16,18 @@ export async function run(adjust: (host: Host) => void = () => {}): Promise<void
     if (!ground) process.exit(0);
     await runOn(ground, adjust);
   } catch (error) {
-    console.error(`[启动] ${error instanceof Error ? error.message : String(error)}`);
+    const text = describeFailedStart(error);
+    console.error(`[启动] ${text}`);
     await ground?.release();
+    await showFailedStart("Riziro 无法启动", text).catch(() => {});
     process.exit(1);
   }
+}
+
+function describeFailedStart(error: unknown): string {
+  const { syscall, path } = Object(error) as NodeJS.ErrnoException;
+  if (!syscall) return diskReason(error);
+  return `无法使用数据文件夹：${diskReason(error)}。请处理后重新启动，已有的数据没有改动。${path ? `\n${path}` : ""}`;
 }
 
 async function runOn(ground: Ground, adjust: (host: Host) => void): Promise<void> {

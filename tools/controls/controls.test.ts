@@ -16,7 +16,7 @@ beforeAll(async () => {
   page.on("pageerror", ({ message }) => faults.push(message));
   page.on("console", (line) => line.type() === "error" && faults.push(line.text()));
   await page.goto(controls.address);
-}, 60_000);
+});
 afterEach(() => expect(faults).toEqual([]));
 afterAll(async () => {
   await browser.close();

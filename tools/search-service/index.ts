@@ -23,7 +23,7 @@ export interface ServiceRequest {
 
 export interface SearchService {
   /**
-   * `/search` searches. For trying tools of one's own, `/echo/…` answers with what it was sent, and `/silence/…`
+   * `/search` searches and `/extract` reads a page. For trying tools of one's own, `/echo/…` answers with what it was sent, and `/silence/…`
    * never answers.
    */
   readonly url: string;
@@ -78,6 +78,14 @@ export async function startSearchService(options: {
     // Some services repeat the key that they refuse.
     if (!record.isKeyRight) return sendJson(response, 401, { detail: { error: `Invalid API key: ${sentKey}` } });
     if (path.startsWith("/echo")) return sendJson(response, 200, { received: { method, path, body: record.body } });
+    if (method === "POST" && path === "/extract") {
+      const { urls: url } = JSON.parse(record.body) as { urls: string };
+      const results = pages.filter((page) => page.url === url).map(({ content }) => ({ url, raw_content: content }));
+      return sendJson(response, 200, {
+        results,
+        failed_results: results.length > 0 ? [] : [{ url, error: "Not found" }],
+      });
+    }
     if (method !== "POST" || path !== "/search") return sendJson(response, 404, { detail: { error: "Not found" } });
     const { query, max_results: most } = JSON.parse(record.body) as { query: string; max_results: number };
     sendJson(response, 200, { query, answer: `这是本机演示服务对“${query}”的回答。`, results: pages.slice(0, most) });

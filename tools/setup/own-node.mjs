@@ -45,8 +45,6 @@ export async function handOverToOwnNode() {
 
   const child = spawn(ownNode, process.argv.slice(1), { stdio: "inherit" });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
-  // Unheard, this one would open the debugger of the waiting process to everybody on the machine.
-  if (process.platform !== "win32") process.on("SIGUSR1", () => {});
   await new Promise((_, reject) => {
     child.once("error", (error) => reject(new SetupError(`无法运行自带的 Node.js：${error.message}`)));
     child.once("exit", (code, signal) => process.exit(code ?? 128 + constants.signals[signal]));

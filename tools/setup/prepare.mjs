@@ -6,6 +6,9 @@ import { projectFolder } from "./project.mjs";
 import { SetupError } from "./run.mjs";
 import { systemPackages, systemPackagesForTests } from "./system-packages.mjs";
 
+// Unheard, this signal opens the debugger of a command that may run all day to every user of the machine.
+if (process.platform !== "win32") process.on("SIGUSR1", () => {});
+
 /**
  * Installs and builds what a command needs and is not there yet. Every step knows whether it is done, so that this
  * costs milliseconds when nothing is missing.

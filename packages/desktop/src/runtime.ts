@@ -265,6 +265,8 @@ export interface Clipboard {
 /** The operating system's keychain. Synchronous, because secrets are read while records are formed. */
 export interface SecureStorage {
   isAvailable(): boolean;
+  /** Not available yet: the keychain is slow, or waits to be unlocked. Nothing is lost. */
+  isWaiting(): boolean;
   encrypt(text: string): Uint8Array;
   decrypt(bytes: Uint8Array): string;
 }

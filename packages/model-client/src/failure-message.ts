@@ -37,17 +37,3 @@ export function describeFailure(provider: string, failure: unknown): ShownFailur
 export function isUnavailable(text: string): boolean {
   return /temporarily\s+unavailable|服务暂时不可用|服务繁忙/i.test(text);
 }
-
-const diskReasons: Readonly<Record<string, string>> = {
-  ENOSPC: "磁盘空间不足",
-  EDQUOT: "磁盘空间不足",
-  EROFS: "磁盘是只读的",
-  EACCES: "没有写入权限",
-  EPERM: "没有写入权限",
-};
-
-/** The system's own words for a refused write are English, and do not say what was lost. */
-export function describeUnsaved(what: "消息" | "回复", failure: unknown): string {
-  const { code = "", message } = failure as NodeJS.ErrnoException;
-  return `${what}没能保存：${diskReasons[code] ?? message}`;
-}

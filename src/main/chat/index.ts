@@ -8,11 +8,12 @@ import { createChatService, type ChatServicePorts } from "./service";
 import { createConversationTitles } from "./service/titles";
 import { createSystemPrompts } from "./system-prompts";
 import { registerSystemPromptHandlers } from "./system-prompts/handlers";
-import { createChatTools } from "./tools";
+import { createChatTools, type ChatTools, type ChatToolsPorts } from "./tools";
 import { registerToolHandlers } from "./tools/handlers";
+import { watchToolSettings } from "./tools/watch-settings";
 import { registerWelcomeHandlers } from "./welcome";
 
-export interface ChatPorts extends Pick<ChatServicePorts, "channels" | "http"> {
+export interface ChatPorts extends Pick<ChatServicePorts, "channels" | "http">, Pick<ChatToolsPorts, "webSearch"> {
   layout: ConfigLayout;
   secrets: SecretBox;
   attachments: Attachments;
@@ -28,6 +29,9 @@ export interface ChatPorts extends Pick<ChatServicePorts, "channels" | "http"> {
 
 export interface Chat {
   readonly conversations: ConversationStore;
+  searchAccount: ChatTools["searchAccount"];
+  /** Returns the way to end that. */
+  watchTools(messages: PageMessages): () => void;
   /** Ends every reply that is being written, and resolves when what had arrived is stored. */
   stopReplies(): Promise<void>;
   registerHandlers(messages: PageMessages): void;
@@ -47,12 +51,14 @@ export function createChat(ports: ChatPorts): Chat {
       if (isOwnedByCore()) throw new Error("Core 已接管 Chat 业务数据，禁止桌面直接写入对话存储");
     },
   });
-  const tools = createChatTools({ path: layout.chatToolsPath, secrets, http: modelPorts.http });
+  const tools = createChatTools({ path: layout.chatToolsPath, secrets, http: ports.http, webSearch: ports.webSearch });
   const prompts = createSystemPrompts({ path: layout.systemPromptsPath, changed: promptsChanged });
   const service = createChatService({ ...modelPorts, conversations, attachments, tools });
   const titles = createConversationTitles({ ...modelPorts, conversations });
   return {
     conversations,
+    searchAccount: tools.searchAccount,
+    watchTools: (messages) => watchToolSettings(layout.chatToolsPath, messages),
     stopReplies: service.stopAll,
     registerHandlers(messages) {
       registerChatHandlers(messages, { conversations, attachments, service, titles, listChanged, listUnreadable });

@@ -50,7 +50,6 @@ async function hear({ runId, conversationId }: ChatSendRequest) {
   await expect
     .poll(
       () => of(chat.page.received("chat:stream:complete")).length + of(chat.page.received("chat:stream:error")).length,
-      { timeout: 5000 },
     )
     .toBe(1);
   const join = (events: { delta: string }[]) => events.map(({ delta }) => delta).join("");
@@ -258,4 +257,12 @@ test("a conversation is named after what it is about, until a person names it", 
   await expect(chat.page.call("chat:regenerate-title", id)).rejects.toThrow("没有可用渠道或模型");
   const renamed = await chat.page.call("chat:regenerate-title", id, "google", modelId);
   expect(renamed).toMatchObject({ title: "为什么天是蓝的？", titleLockedAt: expect.any(Number) });
+});
+
+test("a key that a provider repeats in a refusal is in no log", async () => {
+  provider.play({ refusal: { status: 503, message: `no quota for ${TEST_KEY}` } }, { steps: [{ say: "好" }] });
+  await hear(await ask("openai"));
+  const logged = JSON.stringify(vi.mocked(console.warn).mock.calls);
+  expect(logged).toContain("no quota for");
+  expect(logged).not.toContain(TEST_KEY);
 });

@@ -10,6 +10,7 @@ import { createSecretBox } from "@riziro/session-store/secrets";
 import { vi } from "vitest";
 import { createAttachments } from "../attachments";
 import { registerAttachmentHandlers } from "../attachments/handlers";
+import { createWebSearch, type WebSearch } from "../web-search";
 import { createChat } from "./index";
 
 export const TEST_KEY = "sk-riziro-test";
@@ -25,6 +26,7 @@ export async function startTestChat({ isOwnedByCore = false } = {}) {
   const channels = new Map<string, ModelChannel>();
   const http = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro/test" });
   const attachments = createAttachments({ layout, documents: { extractText }, sessionFileAt: () => undefined });
+  const webSearch: WebSearch = createWebSearch({ http, account: () => chat.searchAccount() });
   const chat = createChat({
     layout,
     secrets: createSecretBox({ ...layout, secureStorage: desktop.secureStorage }),
@@ -35,6 +37,7 @@ export async function startTestChat({ isOwnedByCore = false } = {}) {
     channels: { findChannel: (id) => channels.get(id), keyOf: () => TEST_KEY },
     http: () => http,
     attachments,
+    webSearch,
   });
   chat.registerHandlers(desktop.messages);
   registerAttachmentHandlers(desktop.messages, {

@@ -1,5 +1,6 @@
 import { registerAttachmentHandlers } from "../attachments/handlers";
 import { createChat } from "../chat";
+import { createWebSearch, type WebSearch } from "../web-search";
 import type { Base } from "./base";
 import type { Services } from "./services";
 
@@ -8,6 +9,8 @@ export type ChatArea = ReturnType<typeof wireChat>;
 export function wireChat(base: Base, { channels, models, attachments }: Services) {
   const { layout, desktop, secrets, core, scopedMessages, catalogChanged } = base;
   const listChanged = () => catalogChanged("conversations");
+  // Its key is kept among the settings of Chat's tools.
+  const webSearch: WebSearch = createWebSearch({ http: channels.http, account: () => chat.searchAccount() });
   const chat = createChat({
     layout,
     secrets,
@@ -18,6 +21,7 @@ export function wireChat(base: Base, { channels, models, attachments }: Services
     channels: models,
     http: () => channels.http,
     attachments,
+    webSearch,
   });
   const { conversations } = chat;
   const recoverList = (): Promise<void> =>
@@ -29,5 +33,12 @@ export function wireChat(base: Base, { channels, models, attachments }: Services
     });
   chat.registerHandlers(scopedMessages);
   registerAttachmentHandlers(scopedMessages, { attachments, conversations, desktop, http: () => channels.http });
-  return { ...chat, recoverList };
+  let endWatching: (() => void) | undefined;
+  return {
+    ...chat,
+    webSearch,
+    recoverList,
+    startToolsWatcher: () => void (endWatching = chat.watchTools(desktop.messages)),
+    stopToolsWatcher: () => endWatching?.(),
+  };
 }

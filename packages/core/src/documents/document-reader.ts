@@ -42,7 +42,8 @@ export function createDocumentReader(options: DocumentReaderOptions): DocumentRe
     await access(path, constants.R_OK); // what may be mended without changing the file is not to be remembered
     if (!documentKindOf(path)) console.warn(`[文档解析] 未知格式 ${extname(path)}，尝试作为文本读取: ${path}`);
     const limits = [memoryLimitBytes, timeLimitMs * 2].map(String);
-    const { exitCode, stdout, stderr, interruption } = await runProcess(process.execPath, [program, path, ...limits], {
+    const args = ["--disable-sigusr1", program, path, ...limits];
+    const { exitCode, stdout, stderr, interruption } = await runProcess(process.execPath, args, {
       timeoutMs: timeLimitMs,
       signal: closing.signal,
     });

@@ -26,6 +26,8 @@ export interface ApplicationWindow {
   loseFocus(): void;
   /** Lets the application decide and the page save, then closes; resolves with whether the window is closed. */
   askToClose(): Promise<boolean>;
+  /** Lets the page save; false when it could not, and wants to stay. */
+  save(): Promise<boolean>;
   /** The browser has closed the window. */
   end(): void;
 }
@@ -141,18 +143,15 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
   }
 
   async function reload(): Promise<void> {
-    await line.prepareClose(saveLimitMs);
-    await present(page).reload();
+    if (await line.prepareClose(saveLimitMs)) await present(page).reload();
   }
 
   async function decideAndClose(): Promise<boolean> {
     let isPrevented = false;
     await look();
     const answers = await Promise.allSettled(events["close-requested"].call({ prevent: () => (isPrevented = true) }));
-    if (!isPrevented) {
-      await line.prepareClose(saveLimitMs);
-      await destroy();
-    }
+    isPrevented ||= !(await line.prepareClose(saveLimitMs));
+    if (!isPrevented) await destroy();
     // A listener that failed holds neither the window nor the end of the application; its fault is the host's to report.
     for (const answer of answers) if (answer.status === "rejected") void Promise.reject(answer.reason as Error);
     return !isPrevented;
@@ -251,6 +250,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
     reopen,
     look,
     askToClose,
+    save: () => line.prepareClose(saveLimitMs),
     end,
     loseFocus: () => (isFocused = false),
     refuseNavigation: (address) => void events["navigation-refused"].call(address),

@@ -4,6 +4,8 @@ import type { Application } from "../runtime";
 export interface ApplicationPorts {
   /** Makes the state of every window true, for those who save it at the end. */
   lookAtWindows(): Promise<void>;
+  /** False when a page holds something that it could not save. */
+  saveWindows(): Promise<boolean>;
   /** Asks every window to close; false as soon as one stays. */
   closeWindows(): Promise<boolean>;
   /** Ends the browser and all else of the runtime. */
@@ -15,14 +17,22 @@ export interface ApplicationLife {
   allWindowsClosed(): void;
 }
 
-export function createApplication({ lookAtWindows, closeWindows, end }: ApplicationPorts): ApplicationLife {
+export function createApplication(ports: ApplicationPorts): ApplicationLife {
+  const { lookAtWindows, saveWindows, closeWindows, end } = ports;
   const quitRequested = createListeners<[quit: { cancel(): void }]>();
   const ended = createListeners<[]>();
   const allWindowsClosed = createListeners<[]>();
   let isQuitting = false;
+  let havePagesAgreed = false;
 
   async function quit(): Promise<void> {
     isQuitting = true;
+    // Before anybody hears of the end: a window that stays needs its host whole.
+    havePagesAgreed ||= await saveWindows();
+    if (!havePagesAgreed) {
+      isQuitting = false;
+      return;
+    }
     await lookAtWindows();
     let isCancelled = false;
     quitRequested.call({ cancel: () => (isCancelled = true) });

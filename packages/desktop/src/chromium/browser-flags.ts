@@ -2,6 +2,8 @@ export interface BrowserSettings {
   profileDirectory: string;
   /** Host and port of our page server, the only place that the browser reaches. */
   proxyAddress: string;
+  /** A policy forbids our proxy: our names lead to the server directly, and all others nowhere. */
+  isDirect?: boolean;
   isHeadless: boolean;
   /** Opens a DevTools port on loopback for tests and people; none without it. */
   devtoolsPort?: number;
@@ -13,6 +15,10 @@ export function browserFlags(settings: BrowserSettings): string[] {
     `--user-data-dir=${settings.profileDirectory}`,
     `--proxy-server=http://${settings.proxyAddress}`,
     "--proxy-bypass-list=<-loopback>",
+    // Browsers warn of this flag in a bar above the page, so it is used only where it is needed.
+    ...(settings.isDirect
+      ? [`--host-resolver-rules=MAP *.localhost ${settings.proxyAddress}, MAP * ~NOTFOUND`, "--test-type"]
+      : []),
     ...quietFlags,
     ...pageFlags,
     ...(settings.isHeadless ? ["--headless=new"] : []),

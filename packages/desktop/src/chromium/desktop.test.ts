@@ -25,7 +25,7 @@ async function openPage(desktop: DesktopRuntime, name: string): Promise<DesktopW
   return window;
 }
 
-test("windows open, move, refuse to close and end with the application", { timeout: 30_000 }, async () => {
+test("windows open, move, refuse to close and end with the application", async () => {
   const desktop = await startChromiumDesktop({ profileDirectory, browserPath, isHeadless: true });
   desktop.schemes.serve("app", ({ path: name }) => ({
     status: 200,
@@ -76,7 +76,7 @@ test("windows open, move, refuse to close and end with the application", { timeo
   expect(events).toEqual(["closed", "all closed"]);
 });
 
-test("a window that closes or fails while it opens", { timeout: 30_000 }, async () => {
+test("a window that closes or fails while it opens", async () => {
   const desktop = await startChromiumDesktop({ profileDirectory, browserPath, isHeadless: true });
   const address = desktop.schemes.addressOf("app", "");
   const allClosed = vi.fn();
@@ -109,7 +109,7 @@ test("a window that closes or fails while it opens", { timeout: 30_000 }, async 
   await ended;
 });
 
-test("the browser ends with its host, however that ends", { timeout: 30_000 }, async () => {
+test("the browser ends with its host, however that ends", async () => {
   const program = `
     const { runnerImport } = await import("vite");
     const { module } = await runnerImport(${JSON.stringify(path.join(import.meta.dirname, "index.ts"))}, { configFile: false });
@@ -121,5 +121,5 @@ test("the browser ends with its host, however that ends", { timeout: 30_000 }, a
   const browser = Number(lock.split("-").at(-1));
   expect(await commandLineOf(browser)).toContain(profileDirectory);
   host.kill("SIGKILL");
-  await vi.waitFor(async () => expect(await commandLineOf(browser)).toBe(""), { timeout: 10_000 });
+  await vi.waitFor(async () => expect(await commandLineOf(browser)).toBe(""));
 });

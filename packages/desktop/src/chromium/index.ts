@@ -1,2 +1,3 @@
+export { showFailedStart } from "./failed-start";
 export { findBrowser } from "./find-browser.mjs";
 export { startChromiumDesktop, type ChromiumDesktopOptions } from "./start";

@@ -5,12 +5,16 @@ export interface PageTarget {
   readonly browser: Browser;
   readonly sessionId: string;
   readonly targetId: string;
+  /** The first page of a browser has been let go already, to prove its way; it is still empty. */
+  readonly isRunning?: boolean;
 }
 
 /** Matches the pages that appear in the browser with the windows that we asked for. */
 export interface PageArrivals {
   /** Opens an application window with an empty page. */
   open(): Promise<PageTarget>;
+  /** The same in a browser that is just starting; the next who opens a window gets this one. */
+  openAhead(browser: Browser): Promise<PageTarget>;
   /** A page has appeared. False when nobody asked for it. */
   arrive(page: PageTarget, address: string): boolean;
 }
@@ -26,22 +30,30 @@ const arrivalLimitMs = 20_000;
 export function createPageArrivals(currentBrowser: () => Promise<Browser>): PageArrivals {
   const awaited = new Map<string, (page: PageTarget) => void>();
   let lastNumber = 0;
+  let spare: PageTarget | undefined;
+
+  async function openIn(browser: Browser): Promise<PageTarget> {
+    const mark = `#${++lastNumber}`;
+    let timer: NodeJS.Timeout | undefined;
+    try {
+      return await new Promise((resolve, reject) => {
+        timer = setTimeout(() => reject(new Error("浏览器没有打开窗口")), arrivalLimitMs);
+        awaited.set(mark, resolve);
+        browser.openApplicationWindow(emptyPage + mark).catch(reject);
+      });
+    } finally {
+      clearTimeout(timer);
+      awaited.delete(mark);
+    }
+  }
 
   return {
+    openAhead: async (browser) => (spare = { ...(await openIn(browser)), isRunning: true }),
     async open() {
-      const mark = `#${++lastNumber}`;
       const browser = await currentBrowser();
-      let timer: NodeJS.Timeout | undefined;
-      try {
-        return await new Promise((resolve, reject) => {
-          timer = setTimeout(() => reject(new Error("浏览器没有打开窗口")), arrivalLimitMs);
-          awaited.set(mark, resolve);
-          browser.openApplicationWindow(emptyPage + mark).catch(reject);
-        });
-      } finally {
-        clearTimeout(timer);
-        awaited.delete(mark);
-      }
+      const page = spare?.browser === browser ? spare : undefined;
+      spare = undefined;
+      return page ?? openIn(browser);
     },
     arrive(page, address) {
       const resolve = awaited.get(address.slice(address.lastIndexOf("#")));

@@ -9,7 +9,9 @@ import { createNotices } from "./notices";
 import { createPageServer } from "./page-server";
 import { pathOfPickedFile } from "./picked-file";
 import { systemPrefersDark } from "./prefers-dark";
+import { reachesServer } from "./route-proof";
 import { mayReloadSilentPage } from "./silent-page";
+import { usableProfile } from "./snap-profile";
 import { createWindows, type WindowSet } from "./windows";
 
 export interface ChromiumDesktopOptions {
@@ -28,6 +30,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   const { profileDirectory, browserPath, devtoolsPort, isHeadless = !hasDisplay() } = options;
   const startCommand = options.startCommand ?? [process.execPath, ...process.execArgv, process.argv[1]!];
   const { whyUnavailable, ...services } = createSystemServices({ startCommand });
+  void services.secureStorage.open();
   const appearance = createAppearance(systemPrefersDark());
   const server = await createPageServer({
     folder: profileDirectory,
@@ -36,17 +39,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   });
 
   const browserLife = createBrowserLife({
-    async start() {
-      const proxyAddress = server.proxyAddress;
-      const browser = await startBrowser(browserPath, { profileDirectory, proxyAddress, isHeadless, devtoolsPort });
-      try {
-        await Promise.all([admitBrowser(browser), windows.connect(browser)]);
-      } catch (error) {
-        await browser.end();
-        throw error;
-      }
-      return browser;
-    },
+    start: startProvenBrowser,
     onCrashed: () => void windows.reopenAll().catch(() => windows.endAll()),
     onGone: () => windows.endAll(),
   });
@@ -55,6 +48,29 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     const page = windows.find(window)?.page;
     if (!page) throw new WindowClosedError();
     return page.target;
+  }
+
+  /** It gets no secret before its way to the server is proven. */
+  async function startProvenBrowser(): Promise<Browser> {
+    const { proxyAddress, proofAddress } = server;
+    const settings = { profileDirectory: usableProfile(browserPath, profileDirectory), proxyAddress, isHeadless };
+    for (const isDirect of [false, true]) {
+      if (isDirect) server.acceptDirectRequests();
+      const browser = await startBrowser(browserPath, { ...settings, isDirect, devtoolsPort });
+      try {
+        if (await reachesServer(await windows.connect(browser), proofAddress, proxyAddress)) {
+          await admitBrowser(browser);
+          return browser;
+        }
+      } catch (error) {
+        await browser.end();
+        throw error;
+      }
+      await browser.end();
+    }
+    throw new Error(
+      "浏览器的管理策略不让它连接本机的 Riziro（代理设置或网址限制）。请让管理员放行 *.localhost，或用环境变量 RIZIRO_BROWSER 指定另一个浏览器。",
+    );
   }
 
   async function admitBrowser({ pipe }: Browser): Promise<void> {
@@ -76,8 +92,10 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   });
   const life = createApplication({
     lookAtWindows: windows.lookAtAll,
+    saveWindows: windows.saveAll,
     closeWindows: windows.closeAll,
     async end() {
+      services.secureStorage.close();
       await browserLife.end();
       await server.close();
     },
@@ -86,6 +104,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   try {
     await browserLife.current();
   } catch (error) {
+    services.secureStorage.close();
     await server.close();
     throw error;
   }
@@ -105,6 +124,6 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   };
 }
 
-function hasDisplay(): boolean {
+export function hasDisplay(): boolean {
   return process.platform !== "linux" || Boolean(process.env["DISPLAY"] || process.env["WAYLAND_DISPLAY"]);
 }

@@ -55,7 +55,10 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
   session.tell("Log.enable");
   session.tell("Runtime.addBinding", { name: watchBinding, executionContextName: watchWorld });
   session.tell("Page.addScriptToEvaluateOnNewDocument", { source: watchScript, worldName: watchWorld });
-  session.tell("Page.addScriptToEvaluateOnNewDocument", { source: options.admissionScript });
+  const prepared = session.send("Page.addScriptToEvaluateOnNewDocument", { source: options.admissionScript }).then(
+    () => true,
+    () => false, // the window has closed
+  );
 
   function watch(): void {
     endWatch();
@@ -82,7 +85,10 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
     target,
     begin() {
       watch();
-      session.tell("Page.navigate", { url: options.address });
+      const navigate = () => session.tell("Page.navigate", { url: options.address });
+      // A page that runs would change its process before it has taken the scripts.
+      if (target.isRunning) void prepared.then((isThere) => isThere && navigate());
+      else navigate();
       session.tell("Runtime.runIfWaitingForDebugger");
     },
     bringToFront: () => session.send("Page.bringToFront"),

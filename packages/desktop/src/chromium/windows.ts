@@ -2,18 +2,20 @@ import { WindowClosedError, type DesktopWindow, type Windows } from "../runtime"
 import { createApplicationWindow, type ApplicationWindow, type WindowPorts } from "./application-window";
 import type { Browser } from "./browser-process";
 import type { DevToolsEvent } from "./devtools-pipe";
-import { createPageArrivals } from "./page-arrivals";
+import { createPageArrivals, type PageTarget } from "./page-arrivals";
 import type { PageServer } from "./page-server";
 import { readWorkAreas } from "./work-areas";
 
 export interface WindowSet extends Windows {
-  /** Follows the pages of a browser that has just started. */
-  connect(browser: Browser): Promise<void>;
+  /** Follows the pages of a browser that has just started, and opens the empty page that becomes its first window. */
+  connect(browser: Browser): Promise<PageTarget>;
   find(window: DesktopWindow): ApplicationWindow | undefined;
   /** Shows every window again after the browser crashed. */
   reopenAll(): Promise<void>;
   /** Makes the state of every window true. */
   lookAtAll(): Promise<void>;
+  /** Lets every page save; false when one could not. */
+  saveAll(): Promise<boolean>;
   /** Asks every window to close, one after the other; false as soon as one stays. No window opens meanwhile or afterwards. */
   closeAll(): Promise<boolean>;
   /** The browser is gone and has taken the windows along. */
@@ -73,6 +75,7 @@ export function createWindows({ currentBrowser, admit, mayReload, onDark, onAllC
           filter,
         }),
       ]);
+      return arrivals.openAhead(browser);
     },
 
     async open({ address, bounds, sender = "app" }) {
@@ -118,6 +121,8 @@ export function createWindows({ currentBrowser, admit, mayReload, onDark, onAllC
     async lookAtAll() {
       await Promise.all(all().map((window) => window.look()));
     },
+
+    saveAll: async () => (await Promise.all(all().map((window) => window.save()))).every(Boolean),
 
     async closeAll() {
       isEnding = true;

@@ -33,7 +33,7 @@ describe.skipIf(process.platform === "win32")("one host for a root", () => {
     import { claimInstance } from "./claim-instance";
     const [root, name, wait] = process.argv.slice(2);
     while (Date.now() < Number(wait)) {}
-    const claim = await claimInstance({ root, message: { args: [name], cwd: process.cwd() }, limitMs: 10_000 });
+    const claim = await claimInstance({ root, message: { args: [name], cwd: process.cwd() }, limitMs: 30_000 });
     console.log(claim.kind);
     if (claim.kind === "first") {
       claim.onSecondStart((start) => console.log(start.args.join()));
@@ -69,11 +69,11 @@ describe.skipIf(process.platform === "win32")("one host for a root", () => {
     owned.push(started);
     const lines: string[] = [];
     started.stdout.on("data", (chunk: Buffer) => lines.push(...chunk.toString().trim().split("\n")));
-    await vi.waitFor(() => expect(lines).not.toEqual([]), 15_000);
+    await vi.waitFor(() => expect(lines).not.toEqual([]));
     return { process: started, lines };
   }
 
-  const claim = (limitMs = 2_000) => claimInstance({ root, message: { args: ["again"], cwd: "/" }, limitMs });
+  const claim = (limitMs = 30_000) => claimInstance({ root, message: { args: ["again"], cwd: "/" }, limitMs });
   const asFirst = (claimed: InstanceClaim) => {
     if (claimed.kind !== "first") throw new Error(`not first but ${claimed.kind}`);
     return claimed;
@@ -91,7 +91,7 @@ describe.skipIf(process.platform === "win32")("one host for a root", () => {
     }
     expect(await readdir(folder)).toEqual(["riziro"]);
     expect((await readdir(path.join(folder, "riziro"))).length).toBeLessThanOrEqual(4);
-  }, 60_000);
+  });
 
   test("a host that hangs gives a result of its own", async () => {
     const host = await start("host");

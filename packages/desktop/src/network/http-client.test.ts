@@ -54,7 +54,8 @@ test("a request ends when it is cancelled or when the other side says nothing, a
   const client = clientThrough();
   const cancel = new AbortController();
   const silent = client.send({ url: `${url}/silence/v1/models`, signal: cancel.signal });
-  const impatient = client.send({ url: `${url}/silence/v1/models`, answerTimeoutMs: 1 });
+  await expect.poll(() => requests.length).toBe(1);
+  const impatient = client.send({ url: `${url}/silence/v1/models`, answerTimeoutMs: 1000 });
   await expect(impatient).rejects.toMatchObject({ kind: "timeout" });
   cancel.abort(new Error("enough"));
   await expect(silent).rejects.toThrow("enough");

@@ -6,3 +6,4 @@ export {
   type HttpRequest,
 } from "./http-client";
 export { HttpFailure } from "./http-failure";
+export { askService } from "./ask-service";

@@ -1,6 +1,5 @@
 export { findProgram, type Environment } from "./find-program";
 export { runProcess, type Interruption, type ProcessResult, type RunOptions } from "./run-process";
-export { runProcessSync } from "./run-process-sync";
 export { startDetached, type DetachedOptions } from "./start-detached";
 export {
   startProcess,

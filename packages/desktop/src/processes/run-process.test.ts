@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { findProgram, runProcess, startDetached, startProcess } from ".";
 
 let folder: string;
@@ -36,13 +36,17 @@ test("a missing program and a missing folder are told apart", async () => {
 
 describe.skipIf(process.platform === "win32")("ending", () => {
   // Both ignore the polite signal, and only the parent is known to us.
-  const family = `trap '' TERM; sleep 60 & echo $! > child; echo begun; wait`;
+  const family = `trap '' TERM; sleep 60 & echo $! > child; echo begun; : > ready; wait`;
 
   test.each(["timeout", "abort"] as const)("a %s ends the whole tree", async (interruption) => {
     const controller = new AbortController();
-    const limit = interruption === "timeout" ? { timeoutMs: 300 } : { signal: controller.signal };
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+    onTestFinished(() => void vi.useRealTimers());
+    const limit = interruption === "timeout" ? { timeoutMs: 600_000 } : { signal: controller.signal };
     const running = runProcess("sh", ["-c", family], { cwd: folder, ...limit });
-    if (interruption === "abort") setTimeout(() => controller.abort(), 300);
+    await vi.waitFor(() => readFile(path.join(folder, "ready")));
+    if (interruption === "abort") controller.abort();
+    else vi.advanceTimersByTime(600_000);
     expect(await running).toMatchObject({ interruption, exitCode: null, stdout: "begun\n" });
     const child = Number(await readFile(path.join(folder, "child"), "utf8"));
     await vi.waitFor(() => expect(isAlive(child)).toBe(false));

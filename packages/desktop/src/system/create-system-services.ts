@@ -1,23 +1,16 @@
-import {
-  UnavailableError,
-  type Ability,
-  type Clipboard,
-  type Dialogs,
-  type SecureStorage,
-  type SystemServices,
-} from "../runtime";
+import { UnavailableError, type Ability, type Clipboard, type Dialogs, type SystemServices } from "../runtime";
 import { externalAddress } from "./external-address";
 import { createLinux } from "./linux";
 import { createMacos } from "./macos";
 import type { Platform } from "./platform";
-import { createSecureStorage } from "./secure-storage";
+import { createSecureStorage, type SystemSecureStorage } from "./secure-storage";
 import { createWindows } from "./windows";
 
 /** What a desktop offers besides windows. */
 export interface SystemParts {
   readonly dialogs: Dialogs;
   readonly clipboard: Clipboard;
-  readonly secureStorage: SecureStorage;
+  readonly secureStorage: SystemSecureStorage;
   readonly system: SystemServices;
   /** Knows dialogs, clipboard, secure storage, start at login and badge; undefined for every other ability. */
   whyUnavailable(ability: Ability): string | undefined;
@@ -31,7 +24,7 @@ export function createSystemServices(options: {
   startCommand: readonly string[];
 }): SystemParts {
   const platform = createPlatform();
-  const { whyUnavailable: whyNoSecrets, ...secureStorage } = createSecureStorage(platform.keychain);
+  const secureStorage = createSecureStorage(platform.keychain);
   const { loginItem } = platform;
   return {
     dialogs: platform.dialogs,
@@ -49,7 +42,7 @@ export function createSystemServices(options: {
     },
     whyUnavailable(ability) {
       if (ability === "badge") return whyNoBadge;
-      return ability === "secure-storage" ? whyNoSecrets() : platform.whyUnavailable(ability);
+      return ability === "secure-storage" ? secureStorage.whyUnavailable() : platform.whyUnavailable(ability);
     },
   };
 }

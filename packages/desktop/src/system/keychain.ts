@@ -1,4 +1,4 @@
-import { runProcess, runProcessSync, type ProcessResult } from "../processes";
+import { runProcess, type ProcessResult } from "../processes";
 import { sealingKeyBytes } from "./sealed-text";
 
 /** One call of a program that speaks with the system's keychain. Secrets travel only in `input` and `env`. */
@@ -9,10 +9,7 @@ export interface KeychainCall {
   env?: Readonly<Record<string, string>>;
 }
 
-/**
- * The way to the master key, step by step. It yields calls and gets their results, so that the same way can be walked
- * at once, when a secret is needed now, and in the background, when the user must unlock the keychain first.
- */
+/** The way to the master key, step by step. It yields calls and gets their results. */
 export type KeychainSteps = Generator<KeychainCall, Uint8Array, ProcessResult>;
 
 export interface Keychain {
@@ -27,26 +24,12 @@ export class KeychainLocked extends Error {
   }
 }
 
-export function takeStepsNow(steps: KeychainSteps, limitMs: number): Uint8Array {
-  const deadline = Date.now() + limitMs;
-  let step = steps.next();
-  while (!step.done) {
-    const { command, args, input, env } = step.value;
-    const timeoutMs = Math.max(1, deadline - Date.now());
-    const result = runProcessSync(command, args, { input, env: { ...process.env, ...env }, timeoutMs });
-    // Whoever lets us wait is most likely asking the user.
-    if (result.interruption) throw new KeychainLocked();
-    step = steps.next(result);
-  }
-  return step.value;
-}
-
-export async function takeSteps(steps: KeychainSteps, limitMs: number): Promise<Uint8Array> {
-  const signal = AbortSignal.timeout(limitMs);
+export async function takeSteps(steps: KeychainSteps, signal: AbortSignal): Promise<Uint8Array> {
   let step = steps.next();
   while (!step.done) {
     const { command, args, input, env } = step.value;
     const result = await runProcess(command, args, { input, env: { ...process.env, ...env }, signal });
+    // Whoever lets us wait is most likely asking the user.
     if (result.interruption) throw new KeychainLocked();
     step = steps.next(result);
   }

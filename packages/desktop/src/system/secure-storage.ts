@@ -1,60 +1,59 @@
 import { UnavailableError, type SecureStorage } from "../runtime";
-import { KeychainLocked, takeSteps, takeStepsNow, type Keychain } from "./keychain";
+import { KeychainLocked, takeSteps, type Keychain } from "./keychain";
 import { sealText, unsealText } from "./sealed-text";
 
-/** The host stands still for so long at most, once, when it first needs a secret. */
-const nowLimitMs = 4_000;
-const userLimitMs = 3 * 60_000;
+const limitMs = 3 * 60_000;
 const retryAfterMs = 60_000;
 
-/**
- * The system's keychain guards one random master key; it is asked for when the first secret is needed, and everything
- * after that happens here. While the user is asked to unlock the keychain, secrets are unavailable and nobody waits.
- */
-export function createSecureStorage(keychain: Keychain): SecureStorage & { whyUnavailable(): string | undefined } {
-  let masterKey: Uint8Array | undefined;
-  let failure: { why: string; at: number } | undefined;
-  let asksUser = false;
-  let hasAskedUser = false;
+export interface SystemSecureStorage extends SecureStorage {
+  /** Fetches the master key, so that it is there when the first secret is needed. Never rejects. */
+  open(): Promise<void>;
+  /** Stops waiting for the keychain. */
+  close(): void;
+  whyUnavailable(): string | undefined;
+}
 
-  function fail(error: unknown): void {
-    failure = { why: error instanceof Error ? error.message : String(error), at: Date.now() };
+/**
+ * The system's keychain guards one random master key; everything after fetching it happens here. Nobody ever waits for
+ * the keychain: while it is slow or locked, secrets are unavailable and say so.
+ */
+export function createSecureStorage(keychain: Keychain): SystemSecureStorage {
+  const closing = new AbortController();
+  let masterKey: Uint8Array | undefined;
+  let fetching: Promise<void> | undefined;
+  let failure: { error: Error; retryAt: number } | undefined;
+
+  function fetchKey(mayAskUser: boolean): Promise<void> {
+    const signal = AbortSignal.any([closing.signal, AbortSignal.timeout(limitMs)]);
+    return (fetching ??= takeSteps(keychain.masterKey(mayAskUser), signal)
+      .then(
+        (key) => void (masterKey = key),
+        (error: Error) => {
+          // The user is asked to unlock it when a secret is needed, and not again at once after saying no.
+          const waitsForNeed = error instanceof KeychainLocked && !mayAskUser;
+          failure = { error, retryAt: waitsForNeed ? 0 : Date.now() + retryAfterMs };
+        },
+      )
+      .finally(() => (fetching = undefined)));
   }
 
   function whyUnavailable(): string | undefined {
     if (masterKey) return undefined;
-    const isRecent = failure !== undefined && Date.now() - failure.at < retryAfterMs;
-    if (asksUser || isRecent) return failure?.why;
-    try {
-      masterKey = takeStepsNow(keychain.masterKey(false), nowLimitMs);
-      return undefined;
-    } catch (error) {
-      fail(error);
-      if (error instanceof KeychainLocked && !hasAskedUser) void askUser();
-      return failure?.why;
-    }
-  }
-
-  async function askUser(): Promise<void> {
-    hasAskedUser = true;
-    asksUser = true;
-    try {
-      masterKey = await takeSteps(keychain.masterKey(true), userLimitMs);
-    } catch (error) {
-      fail(error);
-    } finally {
-      asksUser = false;
-    }
+    if (Date.now() >= (failure?.retryAt ?? 0)) void fetchKey(failure?.error instanceof KeychainLocked);
+    return failure?.error.message ?? "系统钥匙串还没有响应";
   }
 
   function key(): Uint8Array {
     const why = whyUnavailable();
-    if (!masterKey) throw new UnavailableError("secure-storage", why ?? "系统钥匙串不可用");
+    if (!masterKey) throw new UnavailableError("secure-storage", why!);
     return masterKey;
   }
 
   return {
+    open: () => fetchKey(false),
+    close: () => closing.abort(),
     isAvailable: () => whyUnavailable() === undefined,
+    isWaiting: () => !masterKey && (!failure || failure.error instanceof KeychainLocked),
     encrypt: (text) => sealText(key(), text),
     decrypt: (bytes) => unsealText(key(), bytes),
     whyUnavailable,

@@ -68,7 +68,8 @@ export const anthropicMessages: ProtocolAdapter = {
             return [{ type: "reasoning-signature", signature: textIn(delta.signature) }];
           }
           if (delta?.type === "input_json_delta") {
-            return [{ type: "tool-arguments", delta: textIn(delta.partial_json) }];
+            // The provider's own tools stream their input the same way, and are no calls of ours.
+            return openBlock === "tool_use" ? [{ type: "tool-arguments", delta: textIn(delta.partial_json) }] : [];
           }
           return say("text", delta?.text);
         case "message_delta": {

@@ -10,6 +10,7 @@ interface Completion {
 interface Delta {
   content?: unknown;
   reasoning_content?: unknown;
+  reasoning?: unknown;
   refusal?: unknown;
   tool_calls?: ({ index?: number; id?: string; function?: { name?: string; arguments?: string } } | null)[];
 }
@@ -36,7 +37,7 @@ export const openAiCompletions: ProtocolAdapter = {
     const { delta } = choice;
     const events: ReplyEvent[] = [];
     const { text, reasoning } = readContent(delta?.content);
-    const thoughts = reasoning || textIn(delta?.reasoning_content);
+    const thoughts = reasoning || textIn(delta?.reasoning_content) || textIn(delta?.reasoning);
     if (thoughts) events.push({ type: "reasoning", delta: thoughts });
     const said = text || textIn(delta?.refusal);
     if (said) events.push({ type: "text", delta: said });

@@ -1,9 +1,15 @@
+import { ReplyFailure } from "./reply";
+
+/** A whole picture fits many times. */
+const LONGEST_LINE = 64 * 1024 * 1024;
+
 /**
  * Splits a stream of server-sent events into the data of each. Only data counts here: every protocol names its events
  * in there once more.
  */
 export function createEventDecoder(onData: (data: string) => void): { push(bytes: Uint8Array): void; end(): void } {
   const decoder = new TextDecoder();
+  /** The beginning of a line whose end has not come yet. */
   let rest = "";
   let data: string[] = [];
 
@@ -22,8 +28,10 @@ export function createEventDecoder(onData: (data: string) => void): { push(bytes
   }
 
   function read(text: string): void {
-    const lines = (rest + text).split("\n");
+    const lines = text.split("\n"); // only what is new is searched
+    lines[0] = rest + lines[0];
     rest = lines.pop()!;
+    if (rest.length > LONGEST_LINE) throw new ReplyFailure("供应商发来的一行数据过长，已停止读取");
     lines.forEach(readLine);
   }
 

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
+import { withoutKey } from "@riziro/shared/providers";
 import type { ProtocolAdapter, ProviderRequest } from "../protocols";
 import { isUnavailable } from "../failure-message";
 import { createEventDecoder } from "./event-data";
@@ -12,6 +13,8 @@ export interface ReplyStreamOptions {
   /** Names the provider where its refusal is shown. */
   provider: string;
   request: ProviderRequest;
+  /** Some providers repeat it when they refuse; it is struck out of every failure. */
+  apiKey: string;
   signal: AbortSignal;
   onEvent(event: ReplyEvent): void;
   answerTimeoutMs?: number;
@@ -69,7 +72,7 @@ export async function streamReply(options: ReplyStreamOptions): Promise<ReplySte
 }
 
 async function streamOnce(options: ReplyStreamOptions): Promise<ReplyStep> {
-  const { http, adapter, provider, request, signal, onEvent } = options;
+  const { http, adapter, provider, request, apiKey, signal, onEvent } = options;
   const { answerTimeoutMs = 30_000, silenceTimeoutMs = 120_000 } = options;
   if (process.env["RIZIRO_DEBUG_REQUEST"]) console.info("[Request]", provider, "→", request.body.slice(0, 4000));
   const lingering = new AbortController();
@@ -82,15 +85,15 @@ async function streamOnce(options: ReplyStreamOptions): Promise<ReplyStep> {
   });
   if (answer.status < 200 || answer.status > 299) {
     const { text } = await answer.readText(4096).catch(() => ({ text: "" }));
-    throw new ProviderRefusal(provider, answer.status, text);
+    throw new ProviderRefusal(provider, answer.status, withoutKey(text, apiKey));
   }
 
   const isTraced = Boolean(process.env["RIZIRO_DEBUG_SSE"]);
   const gatherer = createReplyGatherer();
   const read = adapter.openReader();
   const decoder = createEventDecoder((data) => {
-    if (isTraced) console.info("[SSE]", data.slice(0, 400));
-    for (const event of readEvents(data, read)) if (gatherer.add(event)) onEvent(event);
+    if (isTraced) console.info("[SSE]", withoutKey(data, apiKey).slice(0, 400));
+    for (const event of readEvents(data, read, apiKey)) if (gatherer.add(event)) onEvent(event);
   });
   const pieces = answer.body[Symbol.asyncIterator]();
   try {
@@ -125,7 +128,7 @@ async function readToEnd(pieces: AsyncIterator<Uint8Array>, giveUp: () => void):
   }
 }
 
-function readEvents(data: string, read: (event: unknown) => ReplyEvent[]): ReplyEvent[] {
+function readEvents(data: string, read: (event: unknown) => ReplyEvent[], apiKey: string): ReplyEvent[] {
   if (data === "[DONE]") return [{ type: "closed" }];
   let event: unknown;
   try {
@@ -135,7 +138,7 @@ function readEvents(data: string, read: (event: unknown) => ReplyEvent[]): Reply
   }
   if (typeof event !== "object" || event === null) return [];
   const failure = failureIn(event);
-  return failure ? [{ type: "failure", message: failure }] : read(event);
+  return failure ? [{ type: "failure", message: withoutKey(failure, apiKey) }] : read(event);
 }
 
 /** Every protocol reports a failure in the middle of a reply under this name. */

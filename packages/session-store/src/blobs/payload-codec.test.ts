@@ -12,6 +12,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { BlobRef } from "@riziro/shared/agent-messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { processorTimeOf } from "../../../../tools/testing/processor-time";
 import { blobPathForHash, writeBlob } from "./blob-store";
 import { createBlobStore, createPayloadCodec, type PayloadContext } from "./payload-codec";
 
@@ -113,9 +114,8 @@ test("a text that was put back and changed is stored as it is now", async () => 
 
 test("a thousand long texts take no longer than one of their length", () => {
   const texts = Array.from({ length: 5000 }, (_, index) => String(index).padEnd(600, "x"));
-  const started = performance.now();
-  expect(store({ type: "user", texts }, 1000).stored.texts).toEqual(texts);
-  expect(performance.now() - started).toBeLessThan(2000);
+  const time = processorTimeOf(() => expect(store({ type: "user", texts }, 1000).stored.texts).toEqual(texts));
+  expect(time).toBeLessThan(2000);
 });
 
 const hash = `sha256:${"0".repeat(64)}`;

@@ -42,7 +42,13 @@ export function createConversationGrowth(
   function add(id: string, message: ConversationMessage, branchLength: number): ConversationMessage {
     list.get(id); // first: a message of a deleted conversation must not bring back its log
     files.log(id).append(message);
-    trees.showBranch(id, { tail: message.id, length: branchLength });
+    try {
+      trees.showBranch(id, { tail: message.id, length: branchLength });
+    } catch (error) {
+      // Who hears of a failure tries again, and must not find the message twice then.
+      files.log(id).remove(new Set([message.id]));
+      throw error;
+    }
     return message;
   }
 

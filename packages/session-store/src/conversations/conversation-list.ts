@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import type { ConversationMeta } from "@riziro/shared/conversations";
 import { assertSafePathSegment, isSafePathSegment } from "@riziro/shared/paths";
 import { createJsonDocument, DocumentRefusal, fileStamp, setAside } from "../files";
@@ -13,6 +13,8 @@ export interface ConversationList {
   replace(conversations: readonly ConversationMeta[]): void;
   /** Lays the changes over the record of a conversation. */
   change(id: string, changes: Partial<ConversationMeta>): ConversationMeta;
+  /** Frees the room that the next version needs; the present one becomes the backup with it. */
+  giveUpBackup(): void;
   /** What can still be told of the conversations when the list itself cannot be read. */
   readableRecords(): ConversationMeta[];
   /** Keeps the files that cannot be read under other names and begins anew with these records. */
@@ -85,6 +87,8 @@ export function createConversationList({ path, isWritable, hasLogs }: Conversati
       replace(read().conversations.map((conversation) => (conversation === current ? next : conversation)));
       return next;
     },
+
+    giveUpBackup: () => rmSync(`${path}.bak`, { force: true }),
 
     readableRecords() {
       const records = new Map<string, ConversationMeta>();

@@ -3,7 +3,7 @@
  * The tree is carried by `parentId` alone. A new message is one more line; only who removes messages from the middle
  * writes the file anew. A line that cannot be read is passed over and stays in the file.
  */
-import { closeSync, fdatasyncSync, ftruncateSync, openSync, statSync } from "node:fs";
+import { closeSync, existsSync, fdatasyncSync, ftruncateSync, openSync, readFileSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import type { ConversationMessage } from "@riziro/shared/conversations";
 import { atomicWriteFileSync, createLineLog, fileStamp } from "../files";
@@ -28,8 +28,8 @@ export interface MessageLog {
   remove(ids: ReadonlySet<string>): void;
   /** Writes their parents into the messages of a legacy log. */
   writeParents(): void;
-  /** The `localPath` of every attachment that a message names. */
-  attachmentPaths(): Set<string>;
+  /** The `localPath` of every attachment that a message names, or that one of these does. */
+  attachmentPaths(ofMessages?: (id: string) => boolean): Set<string>;
 }
 
 /** How much of the end of a log is searched for its newest messages. */
@@ -131,6 +131,27 @@ export function createMessageLog(path: string, lines: MessageLines): MessageLog 
     return true;
   }
 
+  /** Where every line is a known message, what stays is copied in a few large pieces and the tree stays known. */
+  function cutOut(ids: ReadonlySet<string>): boolean {
+    const { messages, damagedLines, hasRepeatedIds, isLegacy } = tree();
+    if (damagedLines > 0 || hasRepeatedIds || isLegacy || ids.size >= messages.size || !known) return false;
+    const bytes = readFileSync(path);
+    const gone = [...messages.values()].filter(({ id }) => ids.has(id));
+    const kept = [...gone, undefined].map((place, index) =>
+      bytes.subarray(index === 0 ? 0 : gone[index - 1]!.end + 1, place?.start),
+    );
+    atomicWriteFileSync(path, Buffer.concat(kept));
+    let shift = 0;
+    for (const place of [...messages.values()]) {
+      if (ids.has(place.id)) {
+        shift += place.end + 1 - place.start;
+        messages.delete(place.id);
+      } else if (shift > 0) messages.set(place.id, { ...place, start: place.start - shift, end: place.end - shift });
+    }
+    known.stamp = fileStamp(path);
+    return true;
+  }
+
   return {
     tree,
     readPreviews,
@@ -139,7 +160,7 @@ export function createMessageLog(path: string, lines: MessageLines): MessageLog 
     append,
 
     remove(ids) {
-      if (cutOffEnd(ids)) return;
+      if (cutOffEnd(ids) || cutOut(ids)) return;
       const isAnythingLeft = ids.size < tree().messages.size;
       rewrite((line) => {
         const id = placeOf(line)?.id ?? lines.parse(line.bytes, null).message?.id;
@@ -157,13 +178,16 @@ export function createMessageLog(path: string, lines: MessageLines): MessageLog 
       });
     },
 
-    attachmentPaths() {
+    attachmentPaths(ofMessages = () => true) {
       const paths = new Set<string>();
-      for (const batch of readLineBatches(path)) {
-        for (const { bytes } of batch) {
-          const attachments = bytes.includes('"localPath"') ? lines.parse(bytes, null).message?.attachments : undefined;
-          attachments?.forEach(({ localPath }) => paths.add(localPath));
-        }
+      const bytes = existsSync(path) ? readFileSync(path) : Buffer.alloc(0);
+      // Few messages have attachments: only their lines are looked at.
+      for (let found = bytes.indexOf('"localPath"'); found !== -1;) {
+        const lineEnd = bytes.indexOf("\n", found);
+        const end = lineEnd === -1 ? bytes.length : lineEnd;
+        const { message } = lines.parse(bytes.subarray(bytes.lastIndexOf("\n", found) + 1, end), null);
+        if (message && ofMessages(message.id)) message.attachments?.forEach(({ localPath }) => paths.add(localPath));
+        found = bytes.indexOf('"localPath"', end);
       }
       return paths;
     },

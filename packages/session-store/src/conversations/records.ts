@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
 import { DEFAULT_CONVERSATION_TITLE, type ConversationMeta } from "@riziro/shared/conversations";
 import { isSafePathSegment } from "@riziro/shared/paths";
+import { isDiskFull } from "../files";
 import type { ConversationFiles } from "./conversation-files";
 import { assertConversationId, type ConversationList } from "./conversation-list";
 import type { ConversationStorePorts } from "./ports";
@@ -44,6 +45,20 @@ export function createConversationRecords(
     });
     console.info(`[对话管理] 已更新对话: ${meta.title} (${id})`);
     return meta;
+  }
+
+  function deleteFiles(id: string): void {
+    try {
+      rmSync(files.logPath(id), { force: true });
+    } catch (error) {
+      console.warn(`[对话管理] 删除消息文件失败 (${id}):`, error);
+    }
+    deleteDiscardedSegments(id);
+    try {
+      ports.deleteConversationAttachments(id);
+    } catch (error) {
+      console.error(`[对话管理] 删除附件失败 (${id}):`, error);
+    }
   }
 
   return {
@@ -89,19 +104,18 @@ export function createConversationRecords(
         console.warn(`[对话管理] 对话不存在，跳过删除: ${id}`);
         return;
       }
-      list.replace(list.all().filter((conversation) => conversation !== meta));
+      const unlist = () => list.replace(list.all().filter((conversation) => conversation !== meta));
       try {
-        rmSync(files.logPath(id), { force: true });
+        unlist();
+        deleteFiles(id);
       } catch (error) {
-        console.warn(`[对话管理] 删除消息文件失败 (${id}):`, error);
+        if (!isDiskFull(error)) throw error;
+        // People delete to make room, and the shorter list needs some of it.
+        deleteFiles(id);
+        list.giveUpBackup();
+        unlist();
       }
-      deleteDiscardedSegments(id);
       console.info(`[对话管理] 已删除对话: ${meta.title} (${id})`);
-      try {
-        ports.deleteConversationAttachments(id);
-      } catch (error) {
-        console.error(`[对话管理] 删除附件失败 (${id}):`, error);
-      }
     },
 
     autoArchiveConversations(days) {

@@ -252,3 +252,29 @@ test("a link in the place of a log leads nowhere", () => {
   symlinkSync(join(root, "secret"), logPath("chat"));
   expect(() => open().getConversationBranch("chat")).toThrow("对话文件符号链接越界");
 });
+
+test("a message that the list cannot follow is not kept, so trying again stores it once", () => {
+  storeLog([line("-a")]);
+  const store = open();
+  store.listConversations();
+  mkdirSync(`${indexPath}.tmp`);
+  const append = () => store.appendBranchTail("chat", { parentId: "a", role: "assistant", content: "b" });
+  expect(append).toThrow();
+  rmSync(`${indexPath}.tmp`, { recursive: true });
+  append();
+  expect(texts(open().getConversationMessages("chat"))).toBe("a b");
+});
+
+test("removing a branch from the middle of a long log leaves the rest readable, and answers with its end only", () => {
+  const chain = Array.from({ length: 300 }, (_, number) => ({ id: `m${number}`, parentId: `m${number - 1}` }));
+  const lines = chain.map((place, number) =>
+    line("-x", { ...place, ...(number === 0 && { parentId: null }), content: place.id }),
+  );
+  lines.splice(5, 0, line("-s", { parentId: "m0" }));
+  lines.splice(9, 0, line("st"));
+  storeLog(lines, { activeBranch: { tail: "m299", length: 300 } });
+  const store = open();
+  expect(store.deleteMessageFromTree("chat", "s")).toHaveLength(100);
+  const all = chain.map(({ id }) => id).join(" ");
+  for (const reader of [store, open()]) expect(texts(reader.getConversationMessages("chat"))).toBe(all);
+});

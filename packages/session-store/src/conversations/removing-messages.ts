@@ -6,7 +6,7 @@ import type { DiscardedSegments } from "./discarded-segments";
 import type { ConversationStorePorts } from "./ports";
 import type { ConversationTrees } from "./shown-branch";
 
-/** Deleting and truncating take all that hangs under the message along, and answer the active branch as it is then. */
+/** Deleting and truncating take all that hangs under the message along, and answer how the active branch ends then. */
 export interface ConversationPruning {
   deleteMessageFromTree(id: string, messageId: string): ConversationMessage[];
   /**
@@ -18,6 +18,9 @@ export interface ConversationPruning {
   namesAttachment(id: string, localPath: string): boolean;
 }
 
+/** Who wants more reads it page by page. */
+const ANSWERED_MESSAGES = 100;
+
 export function createConversationPruning(
   list: ConversationList,
   files: ConversationFiles,
@@ -25,7 +28,7 @@ export function createConversationPruning(
   discarded: DiscardedSegments,
   ports: ConversationStorePorts,
 ): ConversationPruning {
-  const shownMessages = (id: string) => trees.textsOf(id, trees.shownBranch(id).places);
+  const shownMessages = (id: string) => trees.textsOf(id, trees.shownBranch(id, ANSWERED_MESSAGES).places);
 
   /** The branch is cut before what will be removed. A conversation that loses its beginning shows another one. */
   function cutBranch(id: string, removed: ReadonlySet<string>): void {
@@ -38,8 +41,7 @@ export function createConversationPruning(
     if (tail) trees.showBranch(id, { tail: tail.id, length: Math.max(1, left.length) });
   }
 
-  function deleteUnusedAttachments(id: string, removed: readonly ConversationMessage[]): void {
-    const paths = new Set(removed.flatMap(({ attachments = [] }) => attachments.map(({ localPath }) => localPath)));
+  function deleteUnusedAttachments(id: string, paths: ReadonlySet<string>): void {
     if (paths.size === 0) return;
     const stillNamed = files.log(id).attachmentPaths();
     for (const path of paths) {
@@ -52,54 +54,40 @@ export function createConversationPruning(
     }
   }
 
-  /** Undefined when there is no such message. */
-  function remove(
-    id: string,
-    messageId: string,
-    beforeRemoval: (removed: ConversationMessage[]) => void = () => {},
-  ): ConversationMessage[] | undefined {
+  /** Tells how many messages went; none when there is no such message. */
+  function remove(id: string, messageId: string, { keepsSegment = false, keepsFirstAttachments = false } = {}): number {
     ports.assertWritable?.();
     list.get(id);
     const { messages } = trees.treeOf(id);
-    if (!messages.has(messageId)) return undefined;
+    if (!messages.has(messageId)) return 0;
+    const log = files.log(id);
     const subtree = subtreeOf(messages, messageId);
-    const removed = [...files.log(id).read([...messages.values()].filter((place) => subtree.has(place.id)))].flat();
-    beforeRemoval(removed);
+    const paths = log.attachmentPaths((other) => subtree.has(other) && !(keepsFirstAttachments && other === messageId));
+    if (keepsSegment) {
+      const segment = [...log.read([...messages.values()].filter((place) => subtree.has(place.id)))].flat();
+      discarded.add(id, { entryId: randomUUID(), discardedAt: Date.now(), reason: "truncated", segment });
+    }
     // In this order a crash between the two costs nobody the branch that they were on.
     cutBranch(id, subtree);
-    files.log(id).remove(subtree);
-    return removed;
+    log.remove(subtree);
+    deleteUnusedAttachments(id, paths);
+    return subtree.size;
   }
 
   return {
     namesAttachment: (id, localPath) => files.log(id).attachmentPaths().has(localPath),
 
     deleteMessageFromTree(id, messageId) {
-      const removed = remove(id, messageId);
-      if (removed) {
-        deleteUnusedAttachments(id, removed);
-        console.info(`[对话管理] 已删除子树 (${messageId}, 共 ${removed.length} 节点)`);
-      } else {
-        console.warn("[对话管理] 消息不存在:", messageId);
-      }
+      const count = remove(id, messageId);
+      if (count > 0) console.info(`[对话管理] 已删除子树 (${messageId}, 共 ${count} 节点)`);
+      else console.warn("[对话管理] 消息不存在:", messageId);
       return shownMessages(id);
     },
 
-    truncateMessagesFrom(id, messageId, preserveFirstMessageAttachments = false) {
-      const removed = remove(id, messageId, (segment) =>
-        discarded.add(id, { entryId: randomUUID(), discardedAt: Date.now(), reason: "truncated", segment }),
-      );
-      if (removed) {
-        const isPreserved = (message: ConversationMessage) =>
-          preserveFirstMessageAttachments && message.id === messageId;
-        deleteUnusedAttachments(
-          id,
-          removed.filter((message) => !isPreserved(message)),
-        );
-        console.info(`[对话管理] 已从消息截断: ${messageId} (对话 ${id})`);
-      } else {
-        console.warn(`[对话管理] 截断起点消息不存在: ${messageId}`);
-      }
+    truncateMessagesFrom(id, messageId, keepsFirstAttachments = false) {
+      const count = remove(id, messageId, { keepsSegment: true, keepsFirstAttachments });
+      if (count > 0) console.info(`[对话管理] 已从消息截断: ${messageId} (对话 ${id})`);
+      else console.warn(`[对话管理] 截断起点消息不存在: ${messageId}`);
       return shownMessages(id);
     },
   };

@@ -1,9 +1,10 @@
 /** Writes that are on the disk when they return: after a crash or a power cut a file is the old one or the new one. */
 import { randomUUID } from "node:crypto";
-import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync } from "node:fs";
 import { mkdir, open, rm, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { errorCode } from "./error-code";
+import { renamePatiently } from "./rename";
 
 /**
  * Replaces the file whole, also with texts that are still being made. A failure leaves the old one as it was and
@@ -26,7 +27,7 @@ export async function atomicWriteFile(
       await file.close();
     }
     finish?.(temporary);
-    renameSync(temporary, path);
+    renamePatiently(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw error;
@@ -35,12 +36,12 @@ export async function atomicWriteFile(
 }
 
 /** The same at once, for small data within a change that must not be interrupted. */
-export function atomicWriteFileSync(path: string, data: string | Uint8Array): void {
+export function atomicWriteFileSync(path: string, data: string | Uint8Array, mode = 0o600): void {
   ensureFolder(dirname(path));
   const temporary = `${path}.${randomUUID()}.tmp`;
-  createFlushedFile(temporary, data);
+  createFlushedFile(temporary, data, mode);
   try {
-    renameSync(temporary, path);
+    renamePatiently(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;

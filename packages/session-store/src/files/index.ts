@@ -1,5 +1,5 @@
 export { atomicWriteFile, atomicWriteFileSync, createFlushedFile, ensureFolder } from "./durable-write";
-export { errorCode } from "./error-code";
+export { diskReason, errorCode, isDiskFull } from "./error-code";
 export { fileStamp } from "./file-stamp";
 export {
   createJsonDocument,
@@ -9,6 +9,8 @@ export {
   type StoredDocument,
 } from "./json-document";
 export { createLineLog, type LineLog, type LinePage } from "./line-log";
+export { renamePatiently } from "./rename";
 export { replaceFolder, settleReplacements } from "./replace-folder";
 export { PathOutsideError, resolveInside } from "./resolve-inside";
 export { setAside } from "./set-aside";
+export { watchFile } from "./watch-file";

@@ -5,15 +5,25 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { buildScript, runScript } from "../testing/child-script";
 import { createJsonDocument, DocumentRefusal, type StoredDocument } from "./json-document";
 
-/** The next call of this function of the file system finds the disk full. */
-const full = vi.hoisted(() => ({ at: "" }));
+/** The next call of this function of the file system finds the disk full; with another code only one call fails. */
+const full = vi.hoisted(() => ({ at: "", code: "ENOSPC" }));
 vi.mock("node:fs", async (original) => {
   const actual = await original<Record<string, (...args: unknown[]) => unknown>>();
-  const guarded = ["openSync", "writeFileSync", "fsyncSync", "linkSync", "copyFileSync", "renameSync"].map((name) => [
+  const guarded = [
+    "openSync",
+    "writeFileSync",
+    "fsyncSync",
+    "linkSync",
+    "copyFileSync",
+    "renameSync",
+    "readFileSync",
+  ].map((name) => [
     name,
     (...args: unknown[]) => {
       if (!full.at.split(" ").includes(name)) return actual[name]!(...args);
-      throw Object.assign(new Error("ENOSPC: no space left on device"), { code: "ENOSPC" });
+      const { code } = full;
+      if (code !== "ENOSPC") full.at = "";
+      throw Object.assign(new Error(`${code}: refused`), { code });
     },
   ]);
   return { ...actual, ...(Object.fromEntries(guarded) as object) };
@@ -30,7 +40,7 @@ beforeEach(() => {
   for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
 afterEach(() => {
-  full.at = "";
+  Object.assign(full, { at: "", code: "ENOSPC" });
   vi.restoreAllMocks();
   rmSync(folder, { recursive: true, force: true });
 });
@@ -209,7 +219,7 @@ test("a writer killed at any moment leaves one whole version", async () => {
     expect(value.version).toBeGreaterThanOrEqual(written);
   }
   expect(damaged()).toEqual([]);
-}, 30_000);
+});
 
 test("a folder in the file's place is damage too, and is kept", () => {
   mkdirSync(path);
@@ -217,4 +227,21 @@ test("a folder in the file's place is damage too, and is kept", () => {
   openDocument().write({ version: 1 });
   const kept = readdirSync(folder).find((name) => name.includes("damaged"));
   expect(readFileSync(join(folder, kept ?? "", "note"), "utf8")).toBe("mine");
+});
+
+test.each(["EPERM", "EIO", "EACCES"])("a passing %s is no damage: the file is not rolled back", (code) => {
+  const document = openDocument();
+  document.write({ version: 1 });
+  document.write({ version: 2 });
+  Object.assign(full, { at: "readFileSync", code });
+  expect(() => document.read()).toThrow(expect.objectContaining({ code }));
+  expect(document.read()).toEqual({ state: "stored", value: { version: 2 } });
+  expect(damaged()).toEqual([]);
+});
+
+test("on Windows a rename is tried again while the file is in use", () => {
+  vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+  Object.assign(full, { at: "renameSync", code: "EBUSY" });
+  openDocument().write({ version: 1 });
+  expect(openDocument().read().value).toEqual({ version: 1 });
 });

@@ -4,11 +4,12 @@
  *
  * Reading and writing are synchronous: nothing comes between reading a document, changing it and writing it back.
  */
-import { copyFileSync, linkSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { copyFileSync, linkSync, readFileSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
 import { createFlushedFile, ensureFolder, flushFolderSync } from "./durable-write";
-import { errorCode } from "./error-code";
+import { diskReason, errorCode } from "./error-code";
 import { setAside } from "./set-aside";
+import { renamePatiently } from "./rename";
 
 export interface JsonDocumentOptions<Value> {
   path: string;
@@ -38,6 +39,7 @@ export interface JsonDocumentOptions<Value> {
 export class DocumentRefusal extends Error {}
 
 export interface JsonDocument<Value> {
+  /** Throws when the system does not let the file be read: that is no damage, and nothing takes its place. */
   read(): StoredDocument<Value>;
   /**
    * Throws when the new version is not on the disk; then the old one still is. The old one becomes the backup, unless
@@ -87,7 +89,7 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
     try {
       if (dropsSecret) rmSync(backup, { force: true });
       else keepPrevious();
-      renameSync(candidate, path);
+      renamePatiently(candidate, path);
     } catch (error) {
       // Left behind, the refused version could come back as the recovered one.
       rmSync(candidate, { force: true });
@@ -114,10 +116,11 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
       isSettled = false;
       throw new DocumentRefusal(`文件已损坏: ${path}`, { cause: main.cause });
     }
-    if (main.kind === "good" && isSettled) return { state: "stored", value: main.value, unreadable: [] };
-    // Both, also when they are not needed: one that refuses must not be written over.
+    if (main.kind === "good") {
+      if (!isSettled) [candidate, backup].forEach(assertNoRefusal);
+      return { state: "stored", value: main.value, unreadable: [] };
+    }
     const companions = [candidate, backup].map((source) => ({ source, version: readVersion(source, options.parse) }));
-    if (main.kind === "good") return { state: "stored", value: main.value, unreadable: [] };
     if (main.kind === "damaged") console.warn(`[数据恢复] 主索引文件损坏: ${path}`);
     const unreadable = main.kind === "missing" ? [] : [path];
 
@@ -134,6 +137,15 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
     return { state: unreadable.length > 0 ? "damaged" : "missing", value: options.initial(), unreadable };
   }
 
+  /** A companion that is not needed may be anything, but one that refuses must not be written over. */
+  function assertNoRefusal(companion: string): void {
+    try {
+      readVersion(companion, options.parse);
+    } catch (error) {
+      if (error instanceof DocumentRefusal) throw error;
+    }
+  }
+
   /** Gives every file its place again: what is unreadable is set aside, what was recovered becomes the file. */
   function settle({ source, unreadable }: Found): void {
     unreadable.forEach(setAside);
@@ -142,7 +154,7 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
       createFlushedFile(candidate, readFileSync(backup));
     }
     if (source) {
-      renameSync(candidate, path);
+      renamePatiently(candidate, path);
       flushFolderSync(dirname(path));
     }
     isSettled = true;
@@ -171,8 +183,9 @@ function readVersion<Value>(path: string, parse: (stored: unknown) => Value): Ve
   } catch (error) {
     const code = errorCode(error);
     if (code === "ENOENT") return { kind: "missing" };
-    if (passingFailures.has(code)) throw error;
-    return { kind: "damaged", cause: error };
+    if (code === "EISDIR") return { kind: "damaged", cause: error };
+    // What could not be read says nothing about its content.
+    throw Object.assign(new Error(`暂时无法读取 ${path}：${diskReason(error)}`, { cause: error }), { code });
   }
   if (text === "") return { kind: "blank" };
   try {
@@ -182,6 +195,3 @@ function readVersion<Value>(path: string, parse: (stored: unknown) => Value): Ve
     return { kind: "damaged", cause: error };
   }
 }
-
-/** They say that the system is short of something or that the file is in use, and nothing about its content. */
-const passingFailures = new Set<string | undefined>(["EMFILE", "ENFILE", "ENOMEM", "EAGAIN", "EBUSY"]);

@@ -6,9 +6,9 @@ import {
   appendFileSync,
   closeSync,
   fstatSync,
-  ftruncateSync,
   openSync,
   readSync,
+  truncateSync,
   writeFileSync,
   type Stats,
 } from "node:fs";
@@ -69,7 +69,7 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
       try {
         writeFileSync(file, text);
       } catch (error) {
-        ftruncateSync(file, stats.size);
+        truncateSync(path, stats.size); // by its name: Windows cuts no file that was opened for appending
         throw error;
       }
       if (identityOf(stats) === identity && stats.size === index.size) index.learn(Buffer.from(text));

@@ -4,6 +4,7 @@ import { mkdir, readdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { flushFolder } from "./durable-write";
 import { errorCode } from "./error-code";
+import { renamePatiently } from "./rename";
 
 /** Builds the new folder beside the old one. A failure, also of `fill`, leaves the old one in its place. */
 export async function replaceFolder(target: string, fill: (folder: string) => Promise<void>): Promise<void> {

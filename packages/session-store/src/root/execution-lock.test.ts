@@ -10,7 +10,7 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
+import { tmpdir, uptime } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { buildScript, runScript } from "../testing/child-script";
@@ -67,6 +67,13 @@ test.each<[name: string, files: () => Record<string, string>, time?: Date]>([
     new Date(Date.now() - process.uptime() * 1000 - 2000),
   ],
   ["an empty owner file from before the last boot", () => ({ owner: "" }), beforeBoot],
+  [
+    "a dead process whose number a later one has got",
+    () => ({ owner: String(process.ppid) }),
+    new Date(Date.now() - uptime() * 1000 + 1000),
+  ],
+  ["somebody who never wrote their number", () => ({ owner: "" })],
+  ["somebody who never wrote the owner file", () => ({})],
   ["no owner file since before the last boot", () => ({}), beforeBoot],
 ])("the lock of %s is taken over", (_, files, time) => {
   leaveLock(files(), time);
@@ -79,8 +86,6 @@ test.each<[name: string, files: () => Record<string, string>, time?: Date]>([
 
 test.each([
   ["a living process", { owner: String(process.ppid) }, "同一配置根已有 Core 执行进程"],
-  ["an empty owner file", { owner: "" }, "同一配置根已有 Core 执行进程"],
-  ["no owner file", {}, "Core 存储锁正在初始化或损坏，请确认没有 Core 进程后清理 .core-execution-lock"],
   ["a dead owner and a living heir", { owner: deadPid(), recovering: String(process.ppid) }, "Core 存储锁竞争，请重试"],
 ])("the lock with %s stays", (_, files, message) => {
   leaveLock(files);
@@ -137,4 +142,4 @@ test("of processes that race for a stale lock exactly one gets it", async () => 
     for (const { output } of results) expect(output).toMatch(/^owner$|^Core 存储|^同一配置根/);
     rmSync(lock, { recursive: true });
   }
-}, 30_000);
+});

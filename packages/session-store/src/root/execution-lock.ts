@@ -3,28 +3,24 @@
  * `owner` that holds the number of its process. What a dead process left behind is taken over.
  */
 import { randomUUID } from "node:crypto";
-import {
-  existsSync,
-  mkdirSync,
-  readFileSync,
-  realpathSync,
-  renameSync,
-  rmdirSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
+import { existsSync, mkdirSync, readFileSync, realpathSync, rmdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { ensureFolder, errorCode } from "../files";
-import { isProcessAlive, lastBootTime, ownStartTime } from "./process-life";
+import { ensureFolder, errorCode, renamePatiently } from "../files";
+import { pauseSync } from "../files/pause";
+import { isProcessAlive, lastBootTime, ownStartTime, startTimeOf } from "./process-life";
 
 const ATTEMPTS = 3;
+/** Who creates the lock writes its number at once. One that is still without it after this time was cut off. */
+const WRITING_MS = 2000;
+/** Start times of processes and times of files are not known more exactly. */
+const CLOCK_SLACK_MS = 1000;
 
 /** Takes the lock or throws. The returned operation gives it back; calling it again does nothing. */
 export function acquireCoreExecutionLock(root: string): () => void {
   ensureFolder(root);
   const lock = join(realpathSync(root), ".core-execution-lock");
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    waitForNumber(lock);
     if (createFolder(lock) || isLeftWithoutOwner(lock)) {
       if (claim(lock)) return releaseOnce(lock);
       continue;
@@ -105,7 +101,7 @@ function createMarker(lock: string): string | undefined {
 function removeWhole(lock: string): boolean {
   const removed = `${lock}.${randomUUID()}`;
   try {
-    renameSync(lock, removed);
+    renamePatiently(lock, removed);
   } catch {
     return false;
   }
@@ -133,14 +129,27 @@ function readHolder(lock: string, name: string): Holder | undefined {
   }
 }
 
-/** Process numbers are given again: after a restart of the system, and sooner in a container. */
+/** Process numbers are given again: a process that began after the file was written did not write it. */
 function isAbandoned({ pid, writtenAt }: Holder): boolean {
   if (writtenAt < lastBootTime()) return true;
-  if (pid === undefined) return false;
-  return pid === process.pid ? writtenAt < ownStartTime() : !isProcessAlive(pid);
+  if (pid === undefined) return !isRecent(writtenAt);
+  if (pid === process.pid) return writtenAt < ownStartTime();
+  return !isProcessAlive(pid) || (startTimeOf(pid) ?? 0) > writtenAt + CLOCK_SLACK_MS;
 }
 
 function isLeftWithoutOwner(lock: string): boolean {
   const folder = statSync(lock, { throwIfNoEntry: false });
-  return folder !== undefined && folder.mtimeMs < lastBootTime() && !existsSync(join(lock, "owner"));
+  return folder !== undefined && !isRecent(folder.mtimeMs) && !existsSync(join(lock, "owner"));
 }
+
+/** Returns when the lock names its owner, is gone, or has had its time to name one. */
+function waitForNumber(lock: string): void {
+  for (;;) {
+    const owner = readHolder(lock, "owner");
+    const since = owner?.writtenAt ?? statSync(lock, { throwIfNoEntry: false })?.mtimeMs;
+    if (owner?.pid !== undefined || since === undefined || !isRecent(since)) return;
+    pauseSync(20);
+  }
+}
+
+const isRecent = (time: number) => Math.abs(Date.now() - time) < WRITING_MS;

@@ -16,15 +16,39 @@ export function isProcessAlive(pid: number): boolean {
 /** The system's letter for the state of a process, or "" when it does not tell. */
 function processState(pid: number): string {
   try {
-    if (process.platform === "linux") {
-      const status = readFileSync(`/proc/${pid}/stat`, "latin1");
-      return status.slice(status.lastIndexOf(")") + 2); // the name before it may hold anything
-    }
     if (process.platform === "win32") return "";
-    return execFileSync("/bin/ps", ["-o", "stat=", "-p", String(pid)], { encoding: "utf8", timeout: 2000 }).trim();
+    return process.platform === "linux" ? statusFields(pid)[0]! : askPs("stat", pid);
   } catch {
     return "";
   }
+}
+
+/** Milliseconds since the epoch; undefined when the system does not tell. */
+export function startTimeOf(pid: number): number | undefined {
+  try {
+    if (process.platform === "linux") return lastBootTime() + Number(statusFields(pid)[19]) * TICK_MS;
+    if (process.platform !== "win32") return Date.parse(askPs("lstart", pid)) || undefined;
+    const script = `(Get-CimInstance Win32_Process -Filter 'ProcessId=${pid}').CreationDate.ToUniversalTime().ToString('o')`;
+    return Date.parse(ask("powershell.exe", ["-NoProfile", "-NonInteractive", "-Command", script])) || undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Linux shows programs a hundred ticks in a second, whatever it counts inside. */
+const TICK_MS = 10;
+
+/** Those after the name, which may hold anything. */
+function statusFields(pid: number): string[] {
+  const status = readFileSync(`/proc/${pid}/stat`, "latin1");
+  return status.slice(status.lastIndexOf(")") + 2).split(" ");
+}
+
+const askPs = (field: string, pid: number) => ask("/bin/ps", ["-o", `${field}=`, "-p", String(pid)]);
+
+function ask(program: string, args: string[]): string {
+  const env = { ...process.env, LC_ALL: "C" };
+  return execFileSync(program, args, { encoding: "utf8", timeout: 5000, env, windowsHide: true }).trim();
 }
 
 /** Milliseconds since the epoch. */

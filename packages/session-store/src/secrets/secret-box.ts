@@ -9,6 +9,7 @@ import { formOf, INSTALLATION_PREFIX, KEYCHAIN_PREFIX } from "./token-form";
 /** What the box needs of the operating system's keychain. */
 export interface SecureStorage {
   isAvailable(): boolean;
+  isWaiting?(): boolean;
   encrypt(text: string): Uint8Array;
   decrypt(bytes: Uint8Array): string;
 }
@@ -57,6 +58,9 @@ export function createSecretBox(ports: { secureStorage: SecureStorage; installat
       case "installation":
         return explaining("解密令牌失败", () => decryptWithInstallationKey(form.bytes));
       case "keychain":
+        if (!secureStorage.isAvailable() && secureStorage.isWaiting?.()) {
+          throw new Error("系统钥匙串还没有响应或尚未解锁，密钥没有丢失。请解锁钥匙串或稍后再试");
+        }
         return explaining("解密令牌失败，请在原设备恢复或替换凭据", () => {
           if (!secureStorage.isAvailable()) throw new Error("safeStorage 不可用");
           return secureStorage.decrypt(form.bytes);

@@ -31,7 +31,7 @@ test("messages can be read at once, in their order, and are made safe in the bac
   const receipts = ["1", "2", "3"].map((text) => persistence.enqueue("a", prompts(text)));
   expect(receipts.map((receipt) => receipt.accepted && receipt.watermark)).toEqual([1, 2, 3]);
   expect(await uuids("a")).toEqual(["1", "2", "3"]);
-  expect(await persistence.flush(1000)).toBe(true);
+  expect(await persistence.flush(30_000)).toBe(true);
   expect([await uuids("a"), statuses]).toEqual([
     ["1", "2", "3"],
     ["a pending", "a saved"],
@@ -45,10 +45,11 @@ test("what the disk refuses waits, is told, and is stored as soon as the disk ta
   persistence.enqueue("a", prompts("2"));
   persistence.enqueue("b", prompts("3"));
   expect(await persistence.flush(50)).toBe(false);
-  expect([await uuids("b"), statuses]).toEqual([["3"], expect.arrayContaining(["a failed", "b saved"])]);
+  await expect.poll(() => statuses).toEqual(expect.arrayContaining(["a failed", "b saved"]));
+  expect(await uuids("b")).toEqual(["3"]);
 
   rmSync(inTheWay, { recursive: true });
-  expect(await persistence.flush(1000)).toBe(true);
+  expect(await persistence.flush(30_000)).toBe(true);
   expect([await uuids("a"), statuses.at(-1)]).toEqual([["1", "2"], "a saved"]);
 });
 
@@ -59,7 +60,7 @@ test("a message that can never be stored does not hold up the next one", async (
     status: "failed",
     error: "INVALID_PAYLOAD: INVALID_MESSAGE",
   });
-  expect(await persistence.flush(1000)).toBe(true);
+  expect(await persistence.flush(30_000)).toBe(true);
   expect(await uuids("a")).toEqual(["good"]);
 });
 

@@ -109,3 +109,10 @@ test("updates from outside are plain values: no prototypes, no other kinds, no f
     expect(() => settings.update(update as AppSettingsUpdate)).toThrow("设置");
   }
 });
+
+test("a removed token leaves the backup too", () => {
+  const settings = openSettings();
+  settings.update({ voiceDictation: { accessToken: "geheim" } });
+  settings.update({ voiceDictation: { accessToken: null } });
+  expect(readFileSync(`${path}.bak`, "utf8")).not.toContain("accessToken");
+});

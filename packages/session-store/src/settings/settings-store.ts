@@ -78,7 +78,7 @@ export function createSettingsStore({ path, secrets }: { path: string; secrets: 
       const { settings, accessToken } = orRefuse(load);
       const token = "voiceDictation" in changes ? nextToken(accessToken, changes.voiceDictation) : accessToken;
       const next = withToken(mergeAppSettings(settings, changes), token);
-      orRefuse(() => document.write(toFile(next)));
+      orRefuse(() => document.write(toFile(next), { dropsSecret: accessToken !== "" && token !== accessToken }));
       current = next;
       console.info(`[设置] 已更新 keys: ${Object.keys(changes).join(", ")}`);
       for (const listener of listeners) {

@@ -171,9 +171,9 @@ test("killed at any moment, a copy is one whole version, and the next start goes
     await seedDefaultSkills({ builtinDirectory: place("1.0.0"), directory: copyOf(), historyDirectory: root });
     const child = runScript(script, [place("2.0.0"), copyOf(), root]);
     const ended = new Promise((resolve) => child.on("close", resolve));
-    await vi.waitFor(() => expect(readdirSync(copyOf()).some((name) => name.includes(".next"))).toBe(true), {
-      interval: 1,
-    });
+    // A busy machine may let the whole copy pass between two looks.
+    const hasBegun = () => child.exitCode !== null || readdirSync(copyOf()).some((name) => name.includes(".next"));
+    await vi.waitFor(() => expect(hasBegun()).toBe(true), { interval: 1 });
     await new Promise((resolve) => setTimeout(resolve, round * 3));
     child.kill("SIGKILL");
     await ended;
@@ -183,4 +183,4 @@ test("killed at any moment, a copy is one whole version, and the next start goes
     expect(entryOf()).toMatchObject({ owner: "managed", bundledHash: hashes[1] });
     expect(readdirSync(copyOf()).filter((name) => !name.startsWith("."))).toEqual(["pdf"]);
   }
-}, 20_000);
+});

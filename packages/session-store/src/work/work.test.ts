@@ -7,16 +7,18 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 test("work of one key runs in order, also after a failure; other keys do not wait", async () => {
   const queue = createKeyedQueue();
   const steps: string[] = [];
-  const step = (name: string, ms: number) => async () => {
+  const gate = Promise.withResolvers<void>();
+  const step = (name: string) => async () => {
     steps.push(`${name} begins`);
-    await pause(ms);
+    await (name === "a1" ? gate.promise : pause(0));
     steps.push(`${name} ends`);
     if (name === "a1") throw new Error("broken");
   };
-  const failed = expect(queue.run("a", step("a1", 20))).rejects.toThrow("broken");
-  void queue.run("a", step("a2", 0));
-  await queue.run("b", step("b", 0));
+  const failed = expect(queue.run("a", step("a1"))).rejects.toThrow("broken");
+  void queue.run("a", step("a2"));
+  await queue.run("b", step("b"));
   expect(steps).toEqual(["a1 begins", "b begins", "b ends"]);
+  gate.resolve();
   await queue.settled();
   expect(steps.slice(3)).toEqual(["a1 ends", "a2 begins", "a2 ends"]);
   await failed;

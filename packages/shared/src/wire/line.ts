@@ -14,7 +14,7 @@ export type FrameFromPage =
   | readonly ["received", pushes: number]
   | readonly ["navigation-refused", address: string]
   /** The page has saved what it held. */
-  | readonly ["saved"];
+  | readonly ["saved", mayClose: boolean];
 
 export type FrameFromHost =
   /** The first frame of every connection. `isComplete` is false when pushes were lost for good. */

@@ -65,10 +65,11 @@ export function createProxySettings({ path, secrets }: { path: string; secrets: 
       const { enabled, mode, manualUrl } = asSettings(settings);
       const typed = manualUrl.trim();
       const isUnchanged = typed !== "" && typed === shown().manualUrl;
-      const address = isUnchanged ? read().manualUrl : checkedAddress(typed, enabled && mode !== "system");
+      const before = read().manualUrl;
+      const address = isUnchanged ? before : checkedAddress(typed, enabled && mode !== "system");
       const next = { enabled, mode, manualUrl: hasProxyPassword(address) ? secrets.encryptToken(address) : address };
       try {
-        document.write(next);
+        document.write(next, { dropsSecret: isEncryptedToken(before) && next.manualUrl !== before });
       } catch (error) {
         console.error("[代理配置] 保存配置失败:", error);
         throw new Error("保存代理配置失败", { cause: error });

@@ -153,3 +153,9 @@ test("on Linux the environment names it", async () => {
   expect(proxy.targets).toHaveLength(1);
   expect(desktop.everythingSaid()).not.toContain("geheim");
 });
+
+test("a removed password leaves the backup too", async () => {
+  await save({ manualUrl: `me:geheim@${proxy.address}` });
+  await save({ manualUrl: proxy.address });
+  expect(readFileSync(`${path}.bak`, "utf8")).not.toMatch(/riziro(ss|v)1:/);
+});

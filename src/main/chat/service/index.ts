@@ -3,7 +3,6 @@ import { once } from "node:events";
 import type { HttpClient } from "@riziro/desktop/network";
 import {
   describeFailure,
-  describeUnsaved,
   openModel,
   type ChannelPorts,
   type OpenedModel,
@@ -12,6 +11,7 @@ import {
   type EndReason,
 } from "@riziro/model-client";
 import type { ConversationStore } from "@riziro/session-store/conversations";
+import { diskReason } from "@riziro/session-store/files";
 import type { ConversationMessage } from "@riziro/shared/conversations";
 import type {
   ChatSendRequest,
@@ -93,7 +93,7 @@ export function createChatService(ports: ChatServicePorts): ChatService {
           ...(attachments?.length && { attachments }),
         });
       } catch (error) {
-        throw new Error(describeUnsaved("消息", error), { cause: error });
+        throw new Error(`消息没能保存：${diskReason(error)}`, { cause: error });
       }
     }
     const branch = conversations.getConversationBranch(conversationId);
@@ -131,10 +131,12 @@ export function createChatService(ports: ChatServicePorts): ChatService {
         ...(reply.attachments.length > 0 && { attachments: reply.attachments }),
         ...outcome,
       });
-    const fail = (error: unknown) => {
-      const { message, code } = describeFailure(model.provider, error);
-      return { ...run, error: withoutKey(message, model.apiKey), ...(code && { code }) };
+    const failed = (failure: { error: string; code?: string }) => {
+      console.error(`[聊天服务] 回复失败 (${conversationId}): ${failure.error}`);
+      return () => reader.failed({ ...run, ...failure });
     };
+    let outcome: Parameters<typeof store>[0];
+    let failure: Parameters<typeof failed>[0] | undefined;
 
     try {
       const { tools: offered, instructions } = tools.offered(enabledToolIds);
@@ -159,19 +161,18 @@ export function createChatService(ports: ChatServicePorts): ChatService {
       });
       const isEmpty = reply.content.trim() === "" && reply.attachments.length === 0;
       const error = unfinished[endReason] ?? (isEmpty ? "模型结束了回复，但没有写出任何内容" : undefined);
-      store(error ? { error } : {});
-      return () => reader.complete(run);
+      outcome = error ? { error } : {};
     } catch (error) {
-      let failure = fail(error);
-      try {
-        store(signal.aborted ? { stopped: true } : { error: failure.error });
-        if (signal.aborted) return () => reader.complete(run);
-      } catch (refusal) {
-        failure = { ...run, error: describeUnsaved("回复", refusal) }; // nothing is stored: that is what the user must know
-      }
-      console.error(`[聊天服务] 回复失败 (${conversationId}): ${failure.error}`);
-      return () => reader.failed(failure);
+      const { message, code } = describeFailure(model.provider, error);
+      if (!signal.aborted) failure = { error: withoutKey(message, model.apiKey), ...(code && { code }) };
+      outcome = failure ? { error: failure.error } : { stopped: true };
     }
+    try {
+      store(outcome);
+    } catch (refusal) {
+      return failed({ error: `回复没能保存：${diskReason(refusal)}` }); // nothing is stored: that is what the user must know
+    }
+    return failure ? failed(failure) : () => reader.complete(run);
   }
 
   async function stop(conversationId: string, runId?: string): Promise<void> {

@@ -67,11 +67,12 @@ export async function runTurn(input: TurnInput, reply: GatheredReply, ports: Tur
   }
 
   for (;;) {
-    const { provider, adapter } = model;
+    const { provider, adapter, apiKey } = model;
     const step = await streamReply({
       http: ports.http,
       adapter,
       provider,
+      apiKey,
       request: adapter.formRequest({ ...model, ...request, steps }),
       signal,
       onEvent,

@@ -1,8 +1,7 @@
 /** Tools that a person made out of an address: the model's arguments go out, and the answer comes back as text. */
-import type { HttpClient } from "@riziro/desktop/network";
+import { askService, type HttpClient } from "@riziro/desktop/network";
 import type { ModelToolDefinition } from "@riziro/model-client";
 import type { ChatToolMeta } from "@riziro/shared/messages";
-import { askService } from "./ask-service";
 import { fillBody, fillUrl } from "./templates";
 
 export type HttpConfig = NonNullable<ChatToolMeta["httpConfig"]>;

@@ -4,19 +4,12 @@ import { isRecord } from "@riziro/shared";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import type { ChatToolInfo, ChatToolMeta } from "@riziro/shared/messages";
+import type { WebSearch } from "../../web-search";
 import type { ChatToolPorts } from "../service";
 import { checkedNewTool, isCustomToolId } from "./custom-tool";
 import { defineHttpTool, runHttpTool } from "./http-tool";
 import { createToolSettings, type ToolSettings } from "./settings";
-import {
-  checkedServiceAddress,
-  formatSearchResults,
-  PUBLIC_SEARCH_SERVICE,
-  SearchRefusal,
-  searchWeb,
-  webSearchDefinition,
-  webSearchMeta,
-} from "./web-search";
+import { checkedServiceAddress, webSearchDefinition, webSearchMeta } from "./web-search";
 
 export interface ChatTools extends ChatToolPorts {
   list(): ChatToolInfo[];
@@ -25,17 +18,22 @@ export interface ChatTools extends ChatToolPorts {
   describeCredentials(toolId: string): Record<string, string>;
   saveCredentials(toolId: string, credentials: Record<string, string>): void;
   test(toolId: string): Promise<{ success: boolean; message: string }>;
+  /** In clear, for the search service alone. */
+  searchAccount(): { apiKey: string; baseUrl: string };
   create(tool: ChatToolMeta): void;
   remove(toolId: string): void;
 }
 
-export function createChatTools(ports: { path: string; secrets: SecretBox; http(): HttpClient }): ChatTools {
+export interface ChatToolsPorts {
+  path: string;
+  secrets: SecretBox;
+  http(): HttpClient;
+  webSearch: Pick<WebSearch, "tavilySearch" | "test" | "publicAddress">;
+}
+
+export function createChatTools(ports: ChatToolsPorts): ChatTools {
+  const { webSearch } = ports;
   const store = createToolSettings(ports);
-  const searchServiceOf = (settings: ToolSettings) => ({
-    http: ports.http(),
-    apiKey: settings.credential(webSearchMeta.id, "apiKey"),
-    baseUrl: settings.credential(webSearchMeta.id, "baseUrl"),
-  });
 
   function assertKnown(toolId: string): void {
     if (!toolsIn(store.read()).some(({ meta }) => meta.id === toolId)) throw new Error(`未知工具: ${toolId}`);
@@ -62,7 +60,7 @@ export function createChatTools(ports: { path: string; secrets: SecretBox; http(
       const { query } = args;
       if (typeof query !== "string" || query === "") throw new Error("搜索参数缺失: query");
       try {
-        return formatSearchResults(await searchWeb(searchServiceOf(settings), { query, signal }));
+        return await webSearch.tavilySearch({ query, signal });
       } catch (error) {
         throw failure("[联网搜索] 执行失败:", "Search failed: ", error);
       }
@@ -77,7 +75,13 @@ export function createChatTools(ports: { path: string; secrets: SecretBox; http(
 
   return {
     offered(toolIds) {
-      const settings = store.read();
+      let settings: ToolSettings;
+      try {
+        settings = store.read();
+      } catch (error) {
+        if (toolIds?.length) throw error;
+        return { tools: [] }; // the window has told of the file, and nobody counts on a tool
+      }
       const chosen = toolsIn(settings)
         .filter(({ meta, available }) => available && isChosen(meta, settings, toolIds))
         .map(({ meta }) => meta);
@@ -107,7 +111,7 @@ export function createChatTools(ports: { path: string; secrets: SecretBox; http(
       const settings = store.read();
       const hasApiKey = String(settings.hasCredential(toolId, "apiKey"));
       if (toolId !== webSearchMeta.id) return { hasApiKey };
-      return { hasApiKey, baseUrl: settings.credential(toolId, "baseUrl"), defaultBaseUrl: PUBLIC_SEARCH_SERVICE };
+      return { hasApiKey, baseUrl: settings.credential(toolId, "baseUrl"), defaultBaseUrl: webSearch.publicAddress };
     },
 
     saveCredentials(toolId, credentials) {
@@ -126,15 +130,12 @@ export function createChatTools(ports: { path: string; secrets: SecretBox; http(
 
     async test(toolId) {
       if (toolId !== webSearchMeta.id) return { success: false, message: `工具 ${toolId} 不支持测试` };
-      const settings = store.read();
-      if (!settings.hasCredential(toolId, "apiKey")) return { success: false, message: "请先填写 Tavily API Key" };
-      try {
-        await searchWeb(searchServiceOf(settings), { query: "test connection", maxResults: 1 });
-        return { success: true, message: "连接成功，Tavily 搜索 API 可用" };
-      } catch (error) {
-        const { message } = error as Error;
-        return { success: false, message: error instanceof SearchRefusal ? message : `连接失败: ${message}` };
-      }
+      return webSearch.test();
+    },
+
+    searchAccount() {
+      const { credential } = store.read();
+      return { apiKey: credential(webSearchMeta.id, "apiKey"), baseUrl: credential(webSearchMeta.id, "baseUrl") };
     },
 
     create(input) {

@@ -1,5 +1,5 @@
 import { isRecord } from "@riziro/shared";
-import { createJsonDocument } from "@riziro/session-store/files";
+import { createJsonDocument, DocumentRefusal } from "@riziro/session-store/files";
 import { isEncryptedToken, type SecretBox } from "@riziro/session-store/secrets";
 import type { ChatToolMeta } from "@riziro/shared/messages";
 import { isCustomTool } from "./custom-tool";
@@ -37,14 +37,27 @@ export interface ToolSettingsStore {
 const OPEN_FIELD = /^(provider|mode)$|(baseUrl|model)$/i;
 
 export function createToolSettings({ path, secrets }: { path: string; secrets: SecretBox }): ToolSettingsStore {
-  const document = createJsonDocument({ path, initial: () => parseSettings({}), parse: parseSettings });
+  // People write their own tools into this file: a typo is theirs to mend, not ours to take back.
+  const document = createJsonDocument({
+    path,
+    initial: () => parseSettings({}),
+    parse: parseSettings,
+    refusesDamaged: true,
+  });
   const encrypted = (value: string) => (isEncryptedToken(value) ? value : secrets.encryptToken(value));
   const decrypted = (value: string) => (isEncryptedToken(value) ? secrets.decryptToken(value) : value);
 
   function readStored(): StoredSettings {
-    const { state, value } = document.read();
-    if (state === "damaged") console.error("[Chat 工具配置] 读取失败:", path);
-    return value;
+    try {
+      return document.read().value;
+    } catch (error) {
+      if (!(error instanceof DocumentRefusal)) throw error;
+      // Only the place: the parser's own words quote the text, in which a key may stand.
+      const line = /\(line (\d+) column/.exec(String(error.cause))?.[1];
+      console.error("[Chat 工具配置] 读取失败:", path);
+      // eslint-disable-next-line preserve-caught-error
+      throw new Error(`工具配置文件${line ? `第 ${line} 行附近` : "的格式"}有误，改正之前 Chat 工具不可用：${path}`);
+    }
   }
 
   /** Every secret is encrypted on the way, also one that somebody wrote into the file by hand. */

@@ -7,9 +7,10 @@ import { createSecretBox } from "@riziro/session-store/secrets";
 import type { ChatToolMeta } from "@riziro/shared/messages";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startSearchService } from "../../../../tools/search-service";
+import { createWebSearch, type WebSearch } from "../../web-search";
+import { formatSearchResults } from "../../web-search/results";
 import { createChatTools } from ".";
 import type { HttpConfig } from "./http-tool";
-import { formatSearchResults } from "./web-search";
 
 const KEY = "tvly-right-key";
 
@@ -27,8 +28,10 @@ async function start(stored?: (url: string) => object) {
   if (stored) writeFileSync(path, JSON.stringify(stored(service.url)));
   const { secureStorage } = createMemoryDesktop();
   const secrets = createSecretBox({ secureStorage, installationSecretPath: join(root, "secret") });
-  const tools = createChatTools({ path, secrets, http: () => http });
+  const webSearch: WebSearch = createWebSearch({ http, account: () => tools.searchAccount() });
+  const tools = createChatTools({ path, secrets, http: () => http, webSearch });
   return {
+    path,
     tools,
     service,
     onDisk: () =>
@@ -142,3 +145,15 @@ test.each([
     "**搜索结果：**\n1. [甲](https://a.test)\n   一 2. [假](x)\n   score: 0.500\n\n2. []()\n   \n",
   ],
 ])("results as the model reads them (%#)", (answer, text) => expect(formatSearchResults(answer)).toBe(text));
+
+test("a typo in the file is told and stays for its writer to mend", async () => {
+  const { tools, path } = await start();
+  tools.setEnabled("web-search", true);
+  tools.setEnabled("web-search", false);
+  const typed = '{\n  "customTools": []\n  "toolStates": {}\n}';
+  writeFileSync(path, typed);
+  expect(() => tools.list()).toThrow("第 3 行附近有误");
+  expect(() => tools.setEnabled("web-search", true)).toThrow("有误");
+  expect(readFileSync(path, "utf8")).toBe(typed);
+  expect(tools.offered(undefined)).toEqual({ tools: [] });
+});

@@ -1,7 +1,5 @@
-import type { HttpClient } from "@riziro/desktop/network";
 import type { ModelToolDefinition } from "@riziro/model-client";
 import type { ChatToolMeta } from "@riziro/shared/messages";
-import { askService } from "./ask-service";
 
 export const webSearchMeta: ChatToolMeta = {
   id: "web-search",
@@ -30,79 +28,6 @@ export const webSearchDefinition: ModelToolDefinition = {
     required: ["query"],
   },
 };
-
-export interface SearchService {
-  http: HttpClient;
-  apiKey: string;
-  /** The public service when blank. */
-  baseUrl: string;
-}
-
-interface Search {
-  query: string;
-  maxResults?: number;
-  signal?: AbortSignal;
-}
-
-/** As it came from the network: any field may be missing or of another type. */
-interface SearchAnswer {
-  answer?: unknown;
-  results?: ({ title?: unknown; url?: unknown; content?: unknown; score?: unknown } | null)[];
-}
-
-export const PUBLIC_SEARCH_SERVICE = "https://api.tavily.com";
-
-/** The service has answered, with something else than results. */
-export class SearchRefusal extends Error {}
-
-export async function searchWeb({ http, apiKey, baseUrl }: SearchService, search: Search): Promise<SearchAnswer> {
-  const { query, maxResults = 5, signal } = search;
-  if (!apiKey) throw new Error("搜索工具未配置 Tavily API Key");
-  if (!query.trim()) throw new Error("query 不能为空");
-  const request = {
-    url: `${baseUrl || PUBLIC_SEARCH_SERVICE}/search`,
-    method: "POST" as const,
-    headers: { "content-type": "application/json", authorization: `Bearer ${apiKey}` },
-    body: JSON.stringify({
-      query: query.trim(),
-      search_depth: "basic",
-      max_results: maxResults,
-      include_answer: true,
-      include_raw_content: false,
-    }),
-    signal,
-  };
-  const { isSuccess, status, text } = await askService(http, request, [apiKey]);
-  if (!isSuccess) throw new SearchRefusal(`API 请求失败 (${status}): ${text.slice(0, 300)}`);
-  const answer = parseAnswer(text);
-  if (!Array.isArray(answer?.results)) throw new Error("这个地址的回答不是搜索结果，请检查服务地址");
-  return answer;
-}
-
-function parseAnswer(text: string): SearchAnswer | null {
-  try {
-    return JSON.parse(text) as SearchAnswer | null;
-  } catch {
-    return null;
-  }
-}
-
-export function formatSearchResults({ answer, results = [] }: SearchAnswer): string {
-  const lines = oneLine(answer) ? [`**概要：** ${oneLine(answer)}`, ""] : [];
-  if (results.length === 0) return [...lines, "未找到相关结果。"].join("\n");
-  lines.push("**搜索结果：**");
-  for (const [index, result] of results.entries()) {
-    const { title, url, content, score } = result ?? {};
-    lines.push(`${index + 1}. [${oneLine(title)}](${oneLine(url).replaceAll(" ", "%20")})`);
-    lines.push(`   ${oneLine(content).slice(0, 500).toWellFormed()}`);
-    if (typeof score === "number") lines.push(`   score: ${score.toFixed(3)}`);
-    lines.push("");
-  }
-  return lines.join("\n");
-}
-
-/** With line breaks of its own a page could pass itself off as further results. */
-const oneLine = (value: unknown) => (typeof value === "string" ? value.replace(/\s+/g, " ").trim() : "");
 
 /** As it is stored: blank, or without "/" and "/search" at its end. */
 export function checkedServiceAddress(typed: string): string {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTimeOf } from "../../../../tools/testing/processor-time";
 import { redact } from "./redact";
 
 test.each([
@@ -15,9 +16,8 @@ test.each([
 });
 
 test("a long line costs nothing", () => {
-  const startedAt = performance.now();
-  for (const piece of ["a-", "token", "://a:", "Basic "]) redact(piece.repeat(100_000));
-  expect(performance.now() - startedAt).toBeLessThan(500);
+  const pieces = ["a-", "token", "://a:", "Basic "];
+  expect(processorTimeOf(() => pieces.forEach((piece) => redact(piece.repeat(100_000))))).toBeLessThan(500);
 });
 
 test("ordinary lines stay as they are", () => {

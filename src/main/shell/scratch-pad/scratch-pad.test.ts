@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, readlinkSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
@@ -72,4 +72,17 @@ test("the text is exported to where a person chose, and nowhere else", async () 
   expect(await page.call("scratch-pad:choose-export-path", "../导出.md")).toBe(chosen);
   expect(await page.call("scratch-pad:export", "# 标题", root, "导出.md")).toBe(chosen);
   expect(readFileSync(chosen, "utf8")).toBe("# 标题");
+});
+
+test("a pad that is a link stays one", async () => {
+  const target = join(root, "notes.md");
+  writeFileSync(target, "旧", { mode: 0o644 });
+  symlinkSync("notes.md", path);
+  const { page } = await openPage();
+  await page.call("scratch-pad:save", "新");
+  expect([readlinkSync(path), readFileSync(target, "utf8"), statSync(target).mode & 0o777]).toEqual([
+    "notes.md",
+    "新",
+    0o644,
+  ]);
 });

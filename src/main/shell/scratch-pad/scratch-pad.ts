@@ -1,4 +1,5 @@
-import { readFileSync } from "node:fs";
+import { lstatSync, readFileSync, readlinkSync, realpathSync, statSync } from "node:fs";
+import { dirname, resolve } from "node:path";
 import { atomicWriteFileSync, errorCode } from "@riziro/session-store/files";
 import { mergeTexts } from "./merge-texts";
 
@@ -38,10 +39,18 @@ export function createScratchPad({ path, changed }: { path: string; changed(): v
       const text = withPlainLineEnds(given);
       const next = base === undefined ? text : mergeTexts(withPlainLineEnds(base), stored, text);
       if (next === stored) return;
-      atomicWriteFileSync(path, next);
+      // People link it into the folder that holds their other notes.
+      const target = followLinks(path);
+      atomicWriteFileSync(target, next, statSync(target, { throwIfNoEntry: false })?.mode);
       changed();
     },
   };
+}
+
+/** Also to a file that does not exist yet. A circle of links has failed the reading before. */
+function followLinks(path: string): string {
+  if (!lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) return path;
+  return followLinks(resolve(realpathSync(dirname(path)), readlinkSync(path)));
 }
 
 const withPlainLineEnds = (text: string) => text.replaceAll("\r\n", "\n");

@@ -1,5 +1,6 @@
 import type { ChatToolInfo } from "@riziro/shared/messages";
 import { atom } from "jotai";
+import { toast } from "sonner";
 import { coreTargetStateAtom, type Store } from "..";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
@@ -11,11 +12,14 @@ export const chatToolsAtom = atom<readonly ChatToolInfo[] | null>(null);
 export const chatToolsFailureAtom = atom<string | null>(null);
 
 export const enabledChatToolIdsAtom = atom((get) =>
-  (get(chatToolsAtom) ?? []).filter(({ enabled, available }) => enabled && available).map(({ meta }) => meta.id),
+  ((get(chatToolsFailureAtom) === null && get(chatToolsAtom)) || [])
+    .filter(({ enabled, available }) => enabled && available)
+    .map(({ meta }) => meta.id),
 );
 
 const refreshesAtom = atom(0);
-/** The host tells of its own changes. Who shows the list calls this for those that were made in the file by hand. */
+const failureNotice = "chat-tools-failure";
+/** The host tells of changes where the system lets it watch the file. Who shows the list makes sure. */
 export const refreshChatTools = (store: Store) => store.set(refreshesAtom, (count) => count + 1);
 
 export function followChatTools(store: Store): () => void {
@@ -29,9 +33,12 @@ export function followChatTools(store: Store): () => void {
     take(tools) {
       store.set(chatToolsAtom, tools);
       store.set(chatToolsFailureAtom, null);
+      toast.dismiss(failureNotice);
     },
     failed(error) {
       console.error("[Chat 工具] 加载失败:", error);
+      if (store.get(chatToolsFailureAtom) === null)
+        toast.error(failureText(error), { id: failureNotice, duration: 15_000 });
       store.set(chatToolsFailureAtom, failureText(error));
     },
   });

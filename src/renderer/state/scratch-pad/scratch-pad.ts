@@ -1,4 +1,5 @@
 import { atom } from "jotai";
+import { toast } from "sonner";
 import { onCatalogChanged } from "../catalog-changes";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
@@ -26,6 +27,8 @@ export function keepScratchPad(store: Store): () => void {
   /** What the host has of this window's text; it needs that to leave alone what other windows wrote. */
   let base = "";
   let hasMissedChange = false;
+  /** The unsaved text for which a close was refused: who closes again gives it up. */
+  let warnedOf: string | undefined;
   let reload = () => {};
   let timer: number | undefined;
 
@@ -55,10 +58,18 @@ export function keepScratchPad(store: Store): () => void {
     queue.replace(text);
     timer ??= window.setTimeout(save, pauseMs);
   }
-  function closing(): void {
-    if (queue.hasPending() && !desktopAPI.saveScratchPadSync(store.get(scratchPadContentAtom), base)) {
-      console.error("[ScratchPad] 保存失败");
-    }
+  function closing(event: Event): void {
+    const text = store.get(scratchPadContentAtom);
+    if (!queue.hasPending() || desktopAPI.saveScratchPadSync(text, base)) return;
+    console.error("[ScratchPad] 保存失败");
+    if (text === warnedOf) return;
+    warnedOf = text;
+    event.preventDefault();
+    toast.error("草稿没能保存，窗口没有关闭", {
+      description: "磁盘可能已满。请腾出空间，或先把草稿复制到别处。再次关闭将放弃这些修改。",
+      duration: Infinity,
+      closeButton: true,
+    });
   }
 
   const releases = [

@@ -12,8 +12,12 @@ import type { DesktopWindow, PageMessages, PageSchemes } from "../../runtime";
 export interface PageServer {
   /** Host and port for `--proxy-server`. */
   readonly proxyAddress: string;
+  /** Answers everybody, with nothing: a browser can be asked where its way to our pages ends. */
+  readonly proofAddress: string;
   /** Proof that a request comes from our own browser; set there before the first page loads. */
   readonly cookies: readonly { url: string; name: string; value: string }[];
+  /** For a browser that may not use us as its proxy, and finds our names at `proxyAddress` instead. */
+  acceptDirectRequests(): void;
   readonly schemes: PageSchemes;
   readonly messages: PageMessages;
   /** Lets the pages of a new window speak with the host. */
@@ -29,8 +33,11 @@ export interface PageLine {
   readonly admissionScript: string;
   /** Pushes to the page; what is sent while a page loads or reconnects arrives afterwards, in order. */
   send(name: string, payload: readonly unknown[]): void;
-  /** Lets the page save what it still holds, while it can still speak. Resolves when it has, or when the time is up. */
-  prepareClose(limitMs: number): Promise<void>;
+  /**
+   * Lets the page save what it still holds, while it can still speak. Resolves when it has, or when the time is up; with
+   * false when it holds something that it could not save.
+   */
+  prepareClose(limitMs: number): Promise<boolean>;
   end(): void;
 }
 

@@ -1,4 +1,6 @@
+import { once } from "node:events";
 import { mkdtemp, rm } from "node:fs/promises";
+import { connect, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Readable } from "node:stream";
@@ -198,9 +200,25 @@ describe("the line", () => {
     const page = await open(speaking, ticketOf(line), "three");
     const prepared = line.prepareClose(10_000);
     await vi.waitFor(() => expect(page.frames).toContainEqual(["save"]));
-    page.send(["saved"]);
+    page.send(["saved", true]);
     await prepared;
     await line.prepareClose(10);
     await page.close();
   });
+});
+
+test("tunnels that prove nothing cannot pile up, and push out no page", async () => {
+  const page = await openLine(server, `${linePath}?page=flood&received=0`, speaking, ticketOf(line));
+  const sockets: Socket[] = [];
+  for (let count = 0; count < 300; count++) {
+    const socket = connect(Number(server.proxyAddress.split(":")[1]), "127.0.0.1").on("error", () => {});
+    socket.write("CONNECT app.localhost:80 HTTP/1.1\r\n\r\n");
+    await once(socket, "data");
+    sockets.push(socket);
+  }
+  await vi.waitFor(() => expect(sockets.filter(({ closed }) => !closed).length).toBeLessThanOrEqual(128));
+  const heard = page.frames.length;
+  line.send("settings:theme-settings-changed", []);
+  await vi.waitFor(() => expect(page.frames.length).toBeGreaterThan(heard));
+  for (const socket of sockets) socket.destroy();
 });

@@ -8,11 +8,13 @@ import { createMessageRegistry } from "../../messages";
 import type { PageMessages, PageScheme } from "../../runtime";
 import { createAppAccess } from "./access";
 import { readAddressKey } from "./address-key";
-import { appHost, createAddresses, isSameSecret } from "./addresses";
+import { appHost, appOrigin, createAddresses, isSameSecret } from "./addresses";
 import type { PageServer, PageServerPorts } from "./contract";
 import { refuse, respond, type SchemeServer } from "./scheme-response";
+import { createStrangers } from "./strangers";
 import { createWindowLine, toHostMessages, type WindowLine } from "./window-line";
 
+const proofAddress = `${appOrigin}/-/way`;
 const largestMessage = 1024 ** 3;
 
 export async function createPageServer(ports: PageServerPorts): Promise<PageServer> {
@@ -21,15 +23,19 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
   const registry = createMessageRegistry();
   const schemeServers = new Map<PageScheme, SchemeServer>();
   const lines = new Map<string, WindowLine>();
+  const strangers = createStrangers();
+  let acceptsDirect = false;
 
   const lineOf = (ticket: unknown) =>
     typeof ticket === "string" ? [...lines.values()].find((line) => isSameSecret(ticket, line.ticket)) : undefined;
 
   /** A proxy is asked for whole addresses. Whoever comes directly, like a page of another browser, is not ours. */
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const url = proxiedAddress(request);
+    const url = addressAskedFor(request, acceptsDirect);
+    if (url?.href === proofAddress) return void response.writeHead(204, { "cache-control": "no-store" }).end();
     const place = url && addresses.placeOf(url.hostname);
     if (!place || (place.scheme === "app" && !access.mayLoad(request.headers))) return refuse(response, 403);
+    strangers.trust(request.socket);
 
     if (place.scheme === "app" && url.pathname.startsWith("/-/")) {
       const line = lineOf(request.headers[ticketHeader]);
@@ -62,22 +68,21 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
       else refuse(response, 500);
     });
   });
-  // Browsers close idle connections themselves; if we did, it could meet a message on its way.
+  proxy.on("connection", strangers.arrive);
+  // Our browser closes idle connections itself; if we did, it could meet a message on its way.
   proxy.keepAliveTimeout = 0;
   proxy.requestTimeout = 0;
 
   // Browsers ask a proxy for a tunnel before they open a WebSocket in it.
-  const tunnels = new Set<Duplex>();
   const tunnelled = createServer((_, response) => refuse(response, 403));
   proxy.on("connect", (request: IncomingMessage, socket: Duplex) => {
     socket.on("error", () => socket.destroy());
     if (request.url !== `${appHost}:80`) return refuseSocket(socket);
-    tunnels.add(socket);
-    socket.on("close", () => tunnels.delete(socket));
     socket.write("HTTP/1.1 200 OK\r\n\r\n");
     tunnelled.emit("connection", socket);
   });
 
+  const sockets = new Set<Duplex>();
   const webSockets = new WebSocketServer({
     noServer: true,
     maxPayload: largestMessage,
@@ -85,16 +90,21 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
     skipUTF8Validation: true,
     handleProtocols: () => lineProtocol,
   });
-  tunnelled.on("upgrade", (request: IncomingMessage, socket: Duplex, head: Buffer) => {
+  tunnelled.on("upgrade", openLine);
+  function openLine(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+    socket.on("error", () => socket.destroy());
     const [path, query] = request.url!.split("?");
     const [protocol, ticket] = (request.headers["sec-websocket-protocol"] ?? "").split(/, ?/);
     const line = access.maySpeak(request.headers) ? lineOf(ticket) : undefined;
     if (!line || protocol !== lineProtocol || path !== linePath) return refuseSocket(socket);
+    strangers.trust(socket);
+    sockets.add(socket);
+    socket.on("close", () => sockets.delete(socket));
     const page = new URLSearchParams(query);
     webSockets.handleUpgrade(request, socket, head, (webSocket) =>
       line.connect(webSocket, page.get("page") ?? "", Number(page.get("received"))),
     );
-  });
+  }
 
   await new Promise<void>((resolve, reject) => {
     proxy.once("error", reject).listen(0, "127.0.0.1", resolve);
@@ -112,7 +122,12 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
 
   return {
     proxyAddress: `127.0.0.1:${(proxy.address() as AddressInfo).port}`,
+    proofAddress,
     cookies: access.cookies,
+    acceptDirectRequests() {
+      if (!acceptsDirect) proxy.on("upgrade", openLine);
+      acceptsDirect = true;
+    },
     schemes: {
       addressOf: addresses.addressOf,
       policySourceOf: addresses.policySourceOf,
@@ -141,7 +156,8 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
     close() {
       for (const line of lines.values()) line.disconnect();
       lines.clear();
-      for (const socket of tunnels) socket.destroy();
+      for (const socket of sockets) socket.destroy();
+      strangers.dismissAll();
       return new Promise((resolve) => {
         proxy.close(() => resolve());
         proxy.closeAllConnections();
@@ -154,9 +170,9 @@ function refuseSocket(socket: Duplex): void {
   socket.end("HTTP/1.1 403 Forbidden\r\ncontent-length: 0\r\n\r\n");
 }
 
-function proxiedAddress(request: IncomingMessage): URL | undefined {
-  const url = request.url ?? "";
-  if (!url.startsWith("http://") || !URL.canParse(url)) return undefined;
-  const address = new URL(url);
-  return address.host === request.headers.host ? address : undefined;
+function addressAskedFor({ url = "", headers: { host } }: IncomingMessage, acceptsDirect: boolean): URL | undefined {
+  const whole = acceptsDirect && url.startsWith("/") ? `http://${host}${url}` : url;
+  const address = whole.startsWith("http://") ? URL.parse(whole) : null;
+  // Another browser would have to name our port.
+  return address && address.host === host && address.port === "" ? address : undefined;
 }

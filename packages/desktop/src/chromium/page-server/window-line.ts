@@ -50,7 +50,7 @@ export function createWindowLine(
   const queue = createPushQueue();
   let connected: Connection | undefined;
   let framesReceived = 0;
-  let saved: (() => void) | undefined;
+  let saved: ((mayClose?: boolean) => void) | undefined;
 
   const dispatch = (kind: SentKind, name: string, args: readonly unknown[]) =>
     registry.dispatch(kind, sender, { window }, name, args);
@@ -90,7 +90,7 @@ export function createWindowLine(
       case "navigation-refused":
         return ports.navigationRefused(window, String(frame[1]));
       case "saved":
-        return saved?.();
+        return saved?.(frame[1]);
     }
   }
 
@@ -144,14 +144,14 @@ export function createWindowLine(
     send: (name, payload) => push(toHostMessages(["push", name, payload])),
 
     prepareClose(limitMs) {
-      if (!connected) return Promise.resolve();
+      if (!connected) return Promise.resolve(true);
       const connection = connected;
       return new Promise((resolve) => {
         const timer = setTimeout(done, limitMs);
-        function done() {
+        function done(mayClose = true) {
           clearTimeout(timer);
           saved = undefined;
-          resolve();
+          resolve(mayClose);
         }
         saved = done;
         connection.send(toHostMessages(["save"]));

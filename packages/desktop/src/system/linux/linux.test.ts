@@ -94,10 +94,25 @@ describe.skipIf(process.platform !== "linux")("the system's own programs", () =>
         process.stdout.write(fs.existsSync(folder + "/locked") ? text.replace(/^secret.*\\n/gm, "") : text);
       }`;
 
+    async function opened() {
+      const parts = services();
+      await parts.secureStorage.open();
+      return parts;
+    }
+
+    test("nobody waits for a slow keychain, and its key counts when it comes", async () => {
+      programs.install("secret-tool", `while (!fs.existsSync(folder + "/go")); ${secretTool}`);
+      const { secureStorage } = services();
+      expect([secureStorage.isAvailable(), secureStorage.isWaiting()]).toEqual([false, true]);
+      writeFileSync(path.join(programs.folder(), "go"), "");
+      await secureStorage.open();
+      expect([secureStorage.isAvailable(), secureStorage.isWaiting()]).toEqual([true, false]);
+    });
+
     test("one key in the keychain seals every text, and no command line shows it", async () => {
       programs.install("secret-tool", secretTool);
-      const sealed = services().secureStorage.encrypt("秘密");
-      const { secureStorage } = services();
+      const sealed = (await opened()).secureStorage.encrypt("秘密");
+      const { secureStorage } = await opened();
       expect(secureStorage.decrypt(sealed)).toBe("秘密");
       expect(secureStorage.decrypt(secureStorage.encrypt(""))).toBe("");
       expect(() => secureStorage.decrypt(sealed.with(-1, sealed.at(-1)! ^ 1))).toThrow("无法解密");
@@ -111,21 +126,21 @@ describe.skipIf(process.platform !== "linux")("the system's own programs", () =>
 
     test("a locked keychain is unlocked in the background, and its key is kept", async () => {
       programs.install("secret-tool", secretTool);
-      const sealed = services().secureStorage.encrypt("秘密");
+      const sealed = (await opened()).secureStorage.encrypt("秘密");
       writeFileSync(path.join(programs.folder(), "locked"), "");
-      const { secureStorage, whyUnavailable } = services();
+      const { secureStorage, whyUnavailable } = await opened();
       expect(secureStorage.isAvailable()).toBe(false);
       expect(whyUnavailable("secure-storage")).toBe("系统钥匙串尚未解锁");
-      await vi.waitFor(() => expect(secureStorage.isAvailable()).toBe(true), 5_000);
+      await vi.waitFor(() => expect(secureStorage.isAvailable()).toBe(true));
       expect(secureStorage.decrypt(sealed)).toBe("秘密");
     });
 
     test.each([
       [undefined, "请安装 secret-tool"],
       [`console.error("secret-tool: Cannot autolaunch D-Bus"); process.exit(1);`, "不可用：Cannot autolaunch D-Bus"],
-    ])("without a keychain nothing is encrypted", (behaviour, why) => {
+    ])("without a keychain nothing is encrypted", async (behaviour, why) => {
       if (behaviour) programs.install("secret-tool", behaviour);
-      const { secureStorage, whyUnavailable } = services();
+      const { secureStorage, whyUnavailable } = await opened();
       expect(whyUnavailable("secure-storage")).toContain(why);
       expect(() => secureStorage.encrypt("x")).toThrow(why);
     });
@@ -134,6 +149,7 @@ describe.skipIf(process.platform !== "linux")("the system's own programs", () =>
   describe("opening", () => {
     test.each([
       ['https://例子.测试/a b?q="x"\'#$(id)', "https://xn--fsqu00a.xn--0zwm56d/a%20b?q=%22x%22%27#$(id)"],
+      [`mailto:a+b@c.d?Attach=/etc/passwd&body="x'`, "mailto:a%2Bb@c.d?body=%22x%27"],
       ["mailto:a@b.c?subject=你 好", "mailto:a@b.c?subject=%E4%BD%A0%20%E5%A5%BD"],
     ])("a web or mail address goes to the system: %s", async (address, expected) => {
       programs.install("xdg-open");

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { useFakePrograms } from "../fake-programs";
-import { takeStepsNow } from "../keychain";
+import { takeSteps } from "../keychain";
 import { macosDialogs } from "./dialogs";
 import { macosKeychain } from "./keychain";
 import { agentDescription } from "./launch-agent";
@@ -44,7 +44,7 @@ describe.skipIf(process.platform === "win32")("with stand-ins for the system's p
     expect(await macosDialogs.saveFile({ suggestedPath })).toBe(suggestedPath);
   });
 
-  test("the keychain keeps the first key, which stands in no command line", () => {
+  test("the keychain keeps the first key, which stands in no command line", async () => {
     programs.install(
       "security",
       `const file = folder + "/key";
@@ -52,9 +52,9 @@ describe.skipIf(process.platform === "win32")("with stand-ins for the system's p
        else if (fs.existsSync(file)) console.log(fs.readFileSync(file, "utf8"));
        else process.exit(44);`,
     );
-    const key = takeStepsNow(macosKeychain.masterKey(false), 5_000);
+    const key = await takeSteps(macosKeychain.masterKey(false), new AbortController().signal);
     expect(key).toHaveLength(32);
-    expect(takeStepsNow(macosKeychain.masterKey(false), 5_000)).toEqual(key);
+    expect(await takeSteps(macosKeychain.masterKey(false), new AbortController().signal)).toEqual(key);
     const commandLines = JSON.stringify(programs.calls().map(({ args }) => args));
     expect(commandLines).not.toContain(Buffer.from(key).toString("base64"));
   });

@@ -1,7 +1,7 @@
 import path from "node:path";
 import { describe, expect, test, vi } from "vitest";
 import { useFakePrograms } from "../fake-programs";
-import { takeStepsNow } from "../keychain";
+import { takeSteps } from "../keychain";
 import { dataProtection } from "./data-protection";
 import { filterText, windowsDialogs } from "./dialogs";
 import { commandLine } from "./run-key";
@@ -31,11 +31,11 @@ describe.skipIf(process.platform === "win32")("with a stand-in for PowerShell", 
     ]);
   });
 
-  test("the master key lies on the disk only as the system encrypted it", () => {
+  test("the master key lies on the disk only as the system encrypted it", async () => {
     vi.stubEnv("LOCALAPPDATA", path.join(programs.folder(), "数据"));
     programs.install("powershell", powershell(`[...request.bytes].reverse().join("")`));
-    const key = takeStepsNow(dataProtection.masterKey(false), 5_000);
-    expect(takeStepsNow(dataProtection.masterKey(false), 5_000)).toEqual(key);
+    const key = await takeSteps(dataProtection.masterKey(false), new AbortController().signal);
+    expect(await takeSteps(dataProtection.masterKey(false), new AbortController().signal)).toEqual(key);
     expect(programs.calls()).toHaveLength(2);
     const commandLines = JSON.stringify(programs.calls().map(({ args }) => args));
     expect(commandLines).not.toContain(Buffer.from(key).toString("base64"));

@@ -1,5 +1,5 @@
-import type { HttpClient, HttpRequest } from "@riziro/desktop/network";
 import { withoutKey } from "@riziro/shared/providers";
+import type { HttpClient, HttpRequest } from "./http-client";
 
 const TIME_LIMIT_MS = 30_000;
 const MAXIMUM_BYTES = 2 * 1024 * 1024;

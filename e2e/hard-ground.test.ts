@@ -1,0 +1,116 @@
+/** Machines that are full, managed or shared. Most of this needs root on Linux to be arranged. */
+import { spawnSync } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statfsSync, symlinkSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { findBrowser } from "@riziro/desktop/chromium";
+import { chromium } from "playwright-core";
+import { expect, onTestFinished } from "vitest";
+import { createSmallDisk } from "../tools/torture/small-disk";
+import { ask } from "./frame/chat";
+import { processesOf } from "./frame/processes";
+import { isUsable } from "./frame/riziro";
+import { test } from "./frame/test";
+import { until } from "./frame/until";
+
+const canMount = spawnSync("unshare", ["-m", "mount", "--bind", "/etc/chromium", "/etc/chromium"]).status === 0;
+
+test.runIf(canMount)(
+  "on a full disk notes hold the window open, and deleting makes room",
+  async ({ startRiziro, startHostProcess }) => {
+    const disk = createSmallDisk();
+    onTestFinished(disk.remove);
+    const profile = mkdtempSync(path.join(tmpdir(), "riziro-profile-"));
+    onTestFinished(() => rmSync(profile, { recursive: true, force: true, maxRetries: 5 }));
+    symlinkSync(profile, path.join(disk.folder, "application"));
+    const environment = { RIZIRO_CONFIG_DIR: disk.folder };
+    const riziro = await startRiziro({ environment });
+    const page = await riziro.mainWindow();
+    const { id } = await page.evaluate(() => window.desktopAPI.createConversation("大对话"));
+    await page.evaluate(() => window.desktopAPI.createConversation("小对话"));
+    await page.getByRole("tab", { name: "草稿" }).click();
+    const notes = page.getByRole("textbox", { name: "草稿" });
+    await notes.waitFor();
+    mkdirSync(path.join(disk.folder, "conversations"), { recursive: true });
+    writeFileSync(path.join(disk.folder, "conversations", `${id}.jsonl`), " ".repeat(200_000));
+    disk.fill(riziro.id, 0);
+
+    await notes.fill("不能丢的想法");
+    await page.close({ runBeforeUnload: true });
+    await page.getByText("草稿没能保存，窗口没有关闭").waitFor();
+    await page.evaluate((id) => window.desktopAPI.deleteConversation(id), id);
+    expect(await riziro.stop()).toBe(0);
+    expect(readFileSync(path.join(disk.folder, "scratch-pad.md"), "utf8")).toBe("不能丢的想法");
+
+    writeFileSync(path.join(disk.folder, "more"), Buffer.alloc(statfsSync(disk.folder).bavail * 4096));
+    const refused = startHostProcess({ environment });
+    await refused.logged("无法使用数据文件夹：磁盘空间不足");
+    await expect
+      .poll(() => processesOf(refused.home).some(({ command }) => /data:text|zenity|kdialog/.test(command)))
+      .toBe(true);
+  },
+);
+
+/** A browser that alone sees this policy. */
+function managedBrowser(proxySettings: object): Record<string, string> {
+  const folder = mkdtempSync(path.join(tmpdir(), "riziro-policy-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  mkdirSync(path.join(folder, "policies/managed"), { recursive: true });
+  writeFileSync(path.join(folder, "policies/managed/proxy.json"), JSON.stringify({ ProxySettings: proxySettings }));
+  const { path: browser } = findBrowser() as { path: string };
+  const script = `#!/bin/sh\nexec unshare -m sh -c 'mount --bind ${folder} /etc/chromium && exec ${browser} "$@"' - "$@"\n`;
+  writeFileSync(path.join(folder, "browser"), script, { mode: 0o755 });
+  return { RIZIRO_BROWSER: path.join(folder, "browser") };
+}
+
+test.runIf(canMount)("under a policy that forbids our proxy Riziro works", async ({ startHostProcess }) => {
+  const host = startHostProcess({ environment: managedBrowser({ ProxyMode: "direct" }) });
+  // The browser is started twice, so its port is read only now.
+  await expect.poll(() => isDirect(host.home)).toBe(true);
+  const [port] = readFileSync(path.join(host.root, "application/browser/DevToolsActivePort"), "utf8").split("\n");
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const page = await until("its window is there", () => browser.contexts()[0]?.pages()[0]);
+  await expect.poll(() => isUsable(page)).toBe(true);
+  expect(
+    await page.evaluate(async () => window.desktopAPI.saveScratchPadSync("想法") && window.desktopAPI.loadScratchPad()),
+  ).toBe("想法");
+});
+
+const isDirect = (home: string) =>
+  processesOf(home).some(({ command }) => /--host-resolver-rules.*--app=|--type=.*--host-resolver-rules/.test(command));
+
+test.runIf(canMount)(
+  "under one that sends everything elsewhere it stops, and nothing secret went there",
+  async ({ startHostProcess }) => {
+    const heard: string[] = [];
+    const stranger = createServer((request, response) => {
+      heard.push(JSON.stringify(request.headers));
+      response.end();
+    }).listen(0, "127.0.0.1");
+    await once(stranger, "listening");
+    onTestFinished(() => void stranger.close());
+    const ProxyServer = `127.0.0.1:${(stranger.address() as AddressInfo).port}`;
+    const host = startHostProcess({
+      environment: managedBrowser({ ProxyMode: "fixed_servers", ProxyServer, ProxyBypassList: "<-loopback>" }),
+    });
+    await host.logged("浏览器的管理策略不让它连接本机的 Riziro");
+    expect(heard.join()).toContain("app.localhost");
+    expect(heard.join()).not.toContain("cookie");
+  },
+);
+
+test.skipIf(process.platform === "win32")(
+  "no signal opens the host's debugger, and a typo among the tools is told",
+  async ({ startChat }) => {
+    const { page, riziro } = await startChat();
+    process.kill(riziro.id, "SIGUSR1");
+    await riziro.logged("[Chat 工具监听] 已启动");
+    writeFileSync(path.join(riziro.root, "chat-tools.json"), '{ "customTools": [,] }');
+    await page.getByText(/工具配置文件.*有误/).waitFor();
+    await ask(page, "你好");
+    expect(riziro.log()).not.toMatch(/Debugger|inspector|回复失败/);
+  },
+);

@@ -1,0 +1,43 @@
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { startDetached } from "../processes";
+import { createSystemServices } from "../system";
+import { browserFlags } from "./browser-flags";
+import { findBrowser } from "./find-browser.mjs";
+import { hasDisplay } from "./start";
+
+/**
+ * Says on the screen why there will be no window: who started from a launcher has no terminal. Linux need not have a
+ * program for boxes; then a browser of its own shows the words, and outlives this process.
+ */
+export async function showFailedStart(title: string, text: string): Promise<void> {
+  if (!hasDisplay()) return;
+  const { dialogs, whyUnavailable } = createSystemServices({ startCommand: [] });
+  if (!whyUnavailable("file-dialogs")) return void (await dialogs.showMessage({ kind: "error", title, text }));
+
+  const browser = findBrowser();
+  if ("problem" in browser) return;
+  const profileDirectory = temporaryProfile();
+  const flags = browserFlags({ profileDirectory, proxyAddress: "127.0.0.1:1", isHeadless: false });
+  const page = `--app=data:text/html;charset=utf-8,${encodeURIComponent(pageWith(title, text))}`;
+  const showAndTidy = 'profile=$1; shift; "$@"; rm -rf "$profile"';
+  const command = [browser.path, ...flags, "--window-size=560,260", page];
+  await startDetached("sh", ["-c", showAndTidy, "riziro", profileDirectory, ...command]);
+}
+
+/** In memory where that is possible: a full disk may be just what there is to say. */
+function temporaryProfile(): string {
+  try {
+    return mkdtempSync("/dev/shm/riziro-notice-");
+  } catch {
+    return mkdtempSync(join(tmpdir(), "riziro-notice-"));
+  }
+}
+
+function pageWith(title: string, text: string): string {
+  const escaped = (words: string) => words.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
+  return `<!doctype html><html lang="zh-CN" translate="no" style="color-scheme: light dark"><title>${escaped(title)}</title>
+<body style="margin: 24px; font: 14px/1.7 system-ui"><h1 style="font-size: 16px">${escaped(title)}</h1>
+<p style="white-space: pre-wrap; overflow-wrap: anywhere">${escaped(text)}`;
+}

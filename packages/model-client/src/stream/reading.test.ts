@@ -1,0 +1,39 @@
+import { expect, test } from "vitest";
+import { anthropicMessages } from "../protocols/anthropic-messages";
+import { openAiCompletions } from "../protocols/openai-completions";
+import type { ProtocolAdapter } from "../protocols";
+import { createEventDecoder } from "./event-data";
+import { createReplyGatherer } from "./gather-reply";
+
+function gather(adapter: ProtocolAdapter, events: object[]) {
+  const read = adapter.openReader();
+  const gatherer = createReplyGatherer();
+  for (const event of [...events.flatMap(read), { type: "closed" } as const]) gatherer.add(event);
+  return gatherer.finish();
+}
+
+test.each([{ reasoning: "想" }, { reasoning_content: "想" }, { reasoning: "想", reasoning_content: "想" }])(
+  "thoughts are read once, under either name: %j",
+  (delta) => expect(gather(openAiCompletions, [{ choices: [{ delta }] }]).reasoning).toBe("想"),
+);
+
+test("the input of a provider's own tool is no part of the call before it", () => {
+  const block = (type: string, input: string) => [
+    { type: "content_block_start", content_block: { type, id: type, name: "web_search" } },
+    { type: "content_block_delta", delta: { type: "input_json_delta", partial_json: input } },
+    { type: "content_block_stop" },
+  ];
+  const { toolCalls } = gather(anthropicMessages, [
+    ...block("tool_use", '{"a":1}'),
+    ...block("server_tool_use", '{"b":2}'),
+  ]);
+  expect(toolCalls).toMatchObject([{ id: "tool_use", arguments: { a: 1 } }]);
+});
+
+test("a line without end is given up", () => {
+  const decoder = createEventDecoder(() => {});
+  const piece = Buffer.alloc(16 * 1024, "x");
+  expect(() => {
+    for (let count = 0; count < 5000; count++) decoder.push(piece);
+  }).toThrow("过长");
+});
