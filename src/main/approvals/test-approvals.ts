@@ -5,7 +5,7 @@ import type { ToolInput } from "@riziro/agent-core/contract";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import type { ApprovalEvent } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
-import { BUILTIN_AGENT_PRESETS, buildAgentPresetPolicy } from "@riziro/shared/presets";
+import { BUILTIN_AGENT_PRESETS, buildAgentPresetPolicy, type AgentPreset } from "@riziro/shared/presets";
 import { onTestFinished, vi } from "vitest";
 import { createApprovals, type RunToGuard } from ".";
 
@@ -50,10 +50,10 @@ export async function startTestApprovals() {
 
   function run(
     mode: PermissionMode,
-    { disabledTools, ...more }: Partial<RunToGuard> & { disabledTools?: string[] } = {},
+    { preset: own, ...more }: Partial<RunToGuard> & { preset?: Partial<AgentPreset> } = {},
   ) {
     const ledger: string[] = [];
-    const preset = { ...BUILTIN_AGENT_PRESETS[0]!, disabledTools };
+    const preset = { ...BUILTIN_AGENT_PRESETS[0]!, ...own };
     const policy = buildAgentPresetPolicy(preset, { presetId: preset.id, presetScope: "builtin-meta" });
     const guard = approvals.guard({
       ...{ sessionId: "one", runId: "run", cwd, planDirectory, policy: { ...policy, permissionMode: mode } },

@@ -179,8 +179,11 @@ test.each<[Call, string]>([
   [["Read", { file_path: "C:\\a.txt" }], "is a Windows absolute path"],
   [["Write", { file_path: "a", content: "字".repeat(70_000) }], "(~70000 estimated tokens, 70000 chars)"],
   [["WebFetch", { url: "https://example.com" }], "当前预设已禁用工具 WebFetch"],
+  [["Agent", { prompt: "去查一下" }], "当前预设已禁用工具 Agent"],
 ])("refused in every mode: case %#", async (call, words) => {
   const { run } = await startTestApprovals();
-  const { decision } = await run("bypassPermissions", { disabledTools: ["WebFetch"] }).call(...callOf(call));
+  const { decision } = await run("bypassPermissions", {
+    preset: { disabledTools: ["WebFetch"], allowSubagents: false },
+  }).call(...callOf(call));
   expect(await decision).toEqual({ behavior: "deny", message: expect.stringContaining(words) as string });
 });

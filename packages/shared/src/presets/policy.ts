@@ -77,13 +77,17 @@ export function isToolDisabled(policy: AgentPresetPolicy, toolName: string): boo
   if (disabled.includes(toolName)) return true;
   const [, server, tool] = /^mcp__(.+?)__(.+)$/.exec(toolName) ?? [];
   if (server && !PRODUCT_TOOL_SERVERS.has(server)) return false;
-  const shortName = tool ?? toolName;
-  return (
-    disabled.includes(shortName) ||
-    AGENT_PRESET_CAPABILITY_GROUPS.some(
-      ({ id, toolNames }) => policy.disabledToolGroups.includes(id) && toolNames.includes(shortName),
-    )
-  );
+  return disabledToolNames(policy).includes(tool ?? toolName);
+}
+
+/** What a runtime does not offer: single tools, those of whole groups, and its own sub-agents. */
+export function disabledToolNames({
+  disabledTools = [],
+  disabledToolGroups,
+  allowSubagents,
+}: AgentPresetPolicy): string[] {
+  const groups = AGENT_PRESET_CAPABILITY_GROUPS.filter(({ id }) => disabledToolGroups.includes(id));
+  return [...disabledTools, ...groups.flatMap(({ toolNames }) => toolNames), ...(allowSubagents ? [] : ["Agent"])];
 }
 
 export function isMcpServerAllowed(policy: AgentPresetPolicy, serverName: string): boolean {

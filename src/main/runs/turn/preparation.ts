@@ -1,4 +1,5 @@
 /** Gathers what a runtime needs for a turn, the same for both runtimes. */
+import { disabledToolNames } from "@riziro/shared/presets";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import type { TurnPrompts } from "../../agent-setup";
 import type { RunGuard } from "../../approvals";
@@ -71,7 +72,7 @@ export async function prepareProviderQuery(
       stateDirectories,
       promptsFor: prompts.promptsFor,
       tools: prompts.tools,
-      disallowedTools: policy.disabledTools ?? [],
+      disallowedTools: disabledToolNames(policy),
       canUseTool: guard.canUseTool,
       permissionMode: guard.permissionMode,
     },
