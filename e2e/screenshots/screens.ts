@@ -1,5 +1,6 @@
 import { openSettings } from "../frame/settings-dialog";
 import { agentComposerScreens } from "./agent-composer-screens";
+import { agentTimelineScreens } from "./agent-timeline-screens";
 import { attachmentScreens } from "./attachment-screens";
 import { channelScreens } from "./channel-screens";
 import { composerScreens } from "./composer-screens";
@@ -48,6 +49,7 @@ export const screens: Screen[] = [
   ...readingScreens,
   ...toolScreens,
   ...navigationScreens,
+  ...agentTimelineScreens,
 ];
 
 export const sizes = [

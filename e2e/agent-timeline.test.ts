@@ -1,0 +1,128 @@
+import { readFileSync } from "node:fs";
+import path from "node:path";
+import type { Page } from "playwright-core";
+import { expect } from "vitest";
+import { askAgent, turnHasEnded } from "./frame/agent";
+import { failingProgram, mending, storedCall, storedPrompt, storedReply, storeLog } from "./frame/agent-stories";
+import { composerOf, lastAsked, messagesOf, send } from "./frame/chat";
+import { test } from "./frame/test";
+
+/** The turn as it shows at first, and with its process and its last command opened. */
+async function looksOf(page: Page): Promise<string[]> {
+  const turn = messagesOf(page, "assistant");
+  const folded = await turn.innerText();
+  await turn.getByRole("button", { name: /^执行过程/ }).click();
+  await turn.getByRole("button", { name: /^运行命令/ }).click();
+  return [folded, await turn.innerText()];
+}
+
+async function pasted(page: Page): Promise<string> {
+  const field = await page.evaluateHandle(() => document.body.appendChild(document.createElement("textarea")));
+  await field.press("ControlOrMeta+V");
+  const text = await field.inputValue();
+  await field.evaluate((element) => element.remove());
+  return text;
+}
+
+for (const runtime of ["pi", "claude"] as const) {
+  test(`${runtime}: an agent mends a failing test, and the turn looks the same ever after`, async ({
+    startAgent,
+    startRiziro,
+  }) => {
+    const { page, provider, riziro, cwd } = await startAgent({ runtime, files: failingProgram });
+    provider.play(...mending);
+    await askAgent(page, "购物车的测试失败了，帮我修好");
+    expect(readFileSync(path.join(cwd, "cart.mjs"), "utf8")).toContain("price * count");
+
+    const [folded, opened] = await looksOf(page);
+    expect(folded).toMatch(/执行过程：5 次工具调用，1 段思考，2 条消息\s+测试已经通过/);
+    expect(opened).toMatch(/我先运行测试[^]*算出 23 元[^]*读取文件：cart.mjs[^]*\$ node cart.test.mjs\s+1 项测试通过/);
+    const changed = await page.locator("[data-line=removed], [data-line=added]").allTextContents();
+    expect(changed).toEqual(["5−    sum += price + count;", "5+    sum += price * count;"]);
+
+    await page.reload();
+    expect(await looksOf(page)).toEqual([folded, opened]);
+    await riziro.end();
+    const again = await (await startRiziro({ home: riziro.home })).mainWindow();
+    expect(await looksOf(again)).toEqual([folded, opened]);
+
+    provider.play({ steps: [{ say: "把加号改成了乘号。" }] });
+    await askAgent(again, "你刚才改了什么？");
+    await messagesOf(again, "assistant").getByText("把加号改成了乘号。").waitFor();
+    expect(lastAsked(provider)).toMatch(/帮我修好.*price \* count.*1 项测试通过/);
+  });
+}
+
+test("a long turn shows its newest steps, redraws none of them, and tells where it was stopped", async ({
+  startAgent,
+}) => {
+  const { page, provider } = await startAgent({ files: { "a.txt": "甲" } });
+  const reads = Array.from({ length: 200 }, () => ({ call: "Read", with: { file_path: "a.txt" } }));
+  const words = "很长的回答。".repeat(2_000);
+  provider.play({ steps: reads }, { steps: [{ say: words }, "silence"], piecesPerSecond: 30 });
+  await send(page, "读两百遍");
+  const turn = messagesOf(page, "assistant");
+  await turn.getByText("很长的回答").waitFor();
+  await turn.getByRole("button", { name: "更早的 160 段已折叠，点击展开" }).waitFor();
+  expect(await turn.locator("[data-tool]").count()).toBe(40);
+
+  const touchedTools = await turn.evaluate(
+    (element) =>
+      new Promise<number>((resolve) => {
+        const changes: MutationRecord[] = [];
+        new MutationObserver((more) => {
+          if (changes.push(...more) < 20) return;
+          resolve(changes.filter(({ target }) => !target.parentElement?.closest(".riziro-reading")).length);
+        }).observe(element, { subtree: true, childList: true, characterData: true });
+      }),
+  );
+  expect(touchedTools).toBe(0);
+
+  await page.getByRole("button", { name: /^停止/ }).click();
+  await turnHasEnded(page);
+  const ending = /执行过程：200 次工具调用\s+很长的回答[^]*停止/;
+  await expect.poll(() => turn.innerText()).toMatch(ending);
+  await page.reload();
+  expect(await turn.innerText()).toMatch(ending);
+});
+
+test("every one of 10,000 messages can be reached, few are drawn, and blocks can be copied", async ({ startAgent }) => {
+  const { page, riziro, sessionId } = await startAgent();
+  const rounds = Array.from({ length: 2_000 }, (_, index) => [
+    storedPrompt(`第 ${index + 1} 问`),
+    storedReply("我先看看。"),
+    ...storedCall("Read", { file_path: "a.txt" }, "甲"),
+    storedReply(`第 ${index + 1} 答\n\n- **甲**\n- 乙\n\n| 名 | 数 |\n|-|-|\n| a\\|b | 1 |`),
+  ]);
+  rounds[700]![1] = storedReply("这里藏着一句话。");
+  storeLog(riziro, sessionId, rounds.flat());
+  await page.reload();
+  const rows = page.locator("[data-message-id]");
+  const last = messagesOf(page, "assistant").filter({ hasText: "第 2000 答" });
+
+  await last.getByText("甲").hover();
+  await page.getByRole("button", { name: "选择此块" }).click();
+  await last.getByText("第 2000 答").click();
+  await page.getByRole("button", { name: "复制此块" }).click();
+  expect(await pasted(page)).toBe("第 2000 答\n\n- **甲**");
+  await page.keyboard.press("Escape");
+  await last.getByRole("table").hover();
+  await page.getByRole("toolbar", { name: "复制段落" }).hover();
+  await page.getByRole("button", { name: "TSV" }).click();
+  await page.getByRole("button", { name: "复制此块" }).click();
+  expect(await pasted(page)).toBe("名\t数\na|b\t1");
+
+  await page.getByRole("button", { name: /^跳转到第 1001 轮/ }).click();
+  await page.locator("[data-revealed]", { hasText: "第 1001 问" }).waitFor();
+  await page.mouse.move(600, 300);
+  await expect.poll(() => page.mouse.wheel(0, 1500).then(() => rows.getByText("第 1012 问").count())).toBe(1);
+
+  await composerOf(page).press("ControlOrMeta+F");
+  await page.keyboard.type("藏着");
+  await page.getByRole("option", { name: /这里藏着一句话/ }).click();
+  await page.locator("[data-revealed]").getByText("这里藏着一句话。").waitFor();
+  expect(await rows.count()).toBeLessThan(80);
+
+  await page.getByRole("button", { name: "回到最新消息" }).click();
+  await last.waitFor();
+});
