@@ -86,8 +86,11 @@ test("a long turn shows its newest steps, redraws none of them, and tells where 
   expect(await turn.innerText()).toMatch(ending);
 });
 
-test("every one of 10,000 messages can be reached, few are drawn, and blocks can be copied", async ({ startAgent }) => {
-  const { page, riziro, sessionId } = await startAgent();
+test("every one of 10,000 messages can be reached, few are drawn, and blocks can be copied", async ({
+  startAgent,
+  startRiziro,
+}) => {
+  const { page: first, riziro, sessionId } = await startAgent();
   const rounds = Array.from({ length: 2_000 }, (_, index) => [
     storedPrompt(`第 ${index + 1} 问`),
     storedReply("我先看看。"),
@@ -95,8 +98,10 @@ test("every one of 10,000 messages can be reached, few are drawn, and blocks can
     storedReply(`第 ${index + 1} 答\n\n- **甲**\n- 乙\n\n| 名 | 数 |\n|-|-|\n| a\\|b | 1 |`),
   ]);
   rounds[700]![1] = storedReply("这里藏着一句话。");
+  await askAgent(first, "开始");
+  await riziro.end();
   storeLog(riziro, sessionId, rounds.flat());
-  await page.reload();
+  const page = await (await startRiziro({ home: riziro.home })).mainWindow();
   const rows = page.locator("[data-message-id]");
   const last = messagesOf(page, "assistant").filter({ hasText: "第 2000 答" });
 

@@ -92,7 +92,7 @@ export const storedNotice = (subtype: string, fields: object = {}): SDKMessage =
   ...stamp(),
 });
 
-/** For a session that has no log yet. A page shows it once it has been reloaded. */
+/** For a session whose log no running host has read. A page shows it once it has been reloaded. */
 export function storeLog({ root }: Pick<Riziro, "root">, sessionId: string, messages: readonly SDKMessage[]): void {
   const lines = messages.map((message) => `${JSON.stringify(message)}\n`);
   mkdirSync(path.join(root, "agent-sessions"), { recursive: true });

@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { askAgent, sessionInFront } from "../frame/agent";
+import { askAgent, sessionInFront, turnHasEnded } from "../frame/agent";
 import {
   failingProgram,
   mending,
@@ -9,7 +9,7 @@ import {
   storedReply,
   storeLog,
 } from "../frame/agent-stories";
-import { messagesOf, send } from "../frame/chat";
+import { send } from "../frame/chat";
 import type { Screen } from "./screen";
 
 const task = "购物车的测试失败了，帮我修好";
@@ -61,7 +61,7 @@ export const agentTimelineScreens: Screen[] = [
       await send(page, "等十分钟");
       await page.getByText("正在运行命令").waitFor();
       await press(page, /^停止/);
-      await messagesOf(page, "assistant").locator("footer").waitFor();
+      await turnHasEnded(page);
       await askAgent(page, "再试一次");
     },
   },

@@ -12,12 +12,13 @@ interface LaterMessagesLoaderProps {
 
 /** For a conversation that shows a stretch from its middle: reading on brings the next messages. */
 export function LaterMessagesLoader({ onLoadLater, onLeave }: LaterMessagesLoaderProps) {
-  const { scrollRef, following } = useConversationScroll();
+  const { scrollRef, following, openEnd } = useConversationScroll();
   const load = useEffectEvent(onLoadLater);
   const leave = useEffectEvent(onLeave);
   /** Every conversation begins by following, before it has been brought to its place. */
   const hasPaused = useRef(false);
 
+  useEffect(openEnd, [openEnd]);
   useEffect(() => {
     const region = scrollRef.current;
     if (following && hasPaused.current) leave();

@@ -26,6 +26,8 @@ export interface ConversationScrollContext {
   following: boolean;
   follow(smooth?: boolean): void;
   pause(): void;
+  /** Says that more follows after what is shown, until what it returns is called. */
+  openEnd(): () => void;
   navigate(top: number, smooth?: boolean): void;
   /** Call what it returns once the layout has changed: the element is back where it stood. */
   beginLayout(element?: Element): () => void;
@@ -71,6 +73,7 @@ function ConversationScroller({ smoothResize, children }: { smoothResize: boolea
   const contentRef = useRef<HTMLDivElement>(null);
   const controller = useRef<ConversationScrollController>(null);
   const saved = useRef<SavedState>(null);
+  const isEndOpen = useRef(false);
   const [following, setFollowing] = useState(true);
   const resized = useEffectEvent(() => controller.current?.resized(smoothResize));
 
@@ -82,6 +85,7 @@ function ConversationScroller({ smoothResize, children }: { smoothResize: boolea
     const scroll = createScrollController({
       viewport: region,
       prefersReducedMotion: () => matchMedia("(prefers-reduced-motion: reduce)").matches,
+      endsWithNewest: () => !isEndOpen.current,
       changed: () => setFollowing(scroll.following),
     });
     controller.current = scroll;
@@ -109,6 +113,10 @@ function ConversationScroller({ smoothResize, children }: { smoothResize: boolea
       contentRef,
       follow: (smooth = true) => controller.current?.follow(smooth),
       pause: () => controller.current?.pause(),
+      openEnd() {
+        isEndOpen.current = true;
+        return () => void (isEndOpen.current = false);
+      },
       navigate: (top: number, smooth = true) => controller.current?.navigate(top, smooth),
       beginLayout: (element?: Element) => controller.current?.beginLayout(element) ?? (() => {}),
       beginPrepend: () => controller.current?.beginPrepend(),

@@ -8,6 +8,8 @@ const stride = 0.34;
 interface ControllerPorts {
   viewport: HTMLElement;
   prefersReducedMotion(): boolean;
+  /** False while later messages are still to be loaded: to reach the end is then no wish to follow. */
+  endsWithNewest(): boolean;
   /** Called whenever `following` changes. */
   changed(): void;
 }
@@ -166,7 +168,8 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
       lastTop = top;
       if (isReturning || Math.abs(top - placedTop) < 1) return;
       placedTop = Number.NaN;
-      if (!movedUp && Math.min(drawnEnd, endTop()) - top <= endTolerance) return setFollowing(true);
+      const hasReachedEnd = !movedUp && Math.min(drawnEnd, endTop()) - top <= endTolerance;
+      if (hasReachedEnd && ports.endsWithNewest()) return setFollowing(true);
       // A view that shrinks is moved by the browser, and then still stands at its end.
       if (following && (!movedUp || isAtEnd())) return;
       pause();

@@ -69,7 +69,7 @@ export function createExcerpts(store: Store, sessionId: string) {
   async function lineOf(messageId: string): Promise<number> {
     const entry = (await readOutline()).find(({ id }) => id === messageId);
     if (entry) return entry.index;
-    for (let before = store.get(history)?.startIndex ?? 0; before > 0; ) {
+    for (let before = store.get(history)?.startIndex ?? 0; before > 0;) {
       const page = await desktopAPI.getAgentSessionSDKMessages(sessionId, { tail: linesInSearch, before });
       const place = page.messages.findIndex(({ uuid }) => uuid === messageId);
       if (place >= 0) return page.startIndex + place;

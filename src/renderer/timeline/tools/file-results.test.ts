@@ -1,0 +1,59 @@
+import { expect, test } from "vitest";
+import type { CodeLine } from "../code/code-lines";
+import { fileChangeOf } from "./file-change";
+import { parseGrepOutput, plainOutput, readLines } from "./file-results";
+import { parseTaskDetailText, parseTaskList } from "./task-results";
+
+const marks = { same: " ", added: "+", removed: "-", gap: "~" };
+const written = (lines: CodeLine[]) => lines.map(({ kind, number = "", text }) => `${number}${marks[kind]}${text}`);
+
+test.each([
+  ["1→甲\n2→乙", 50, ["50 甲", "51 乙"]],
+  ["   120\t  甲\n   121\t\n", 120, ["120   甲", "121 "]],
+  ["1\t甲\n3\t乙", 1, ["1 1\t甲", "2 3\t乙"]],
+  ["甲\r\n乙", 7, ["7 甲", "8 乙"]],
+])("a file read as %j", (text, start, lines) => expect(written(readLines(text, start))).toEqual(lines));
+
+const hunk = (oldStart: number, newStart: number, ...lines: string[]) => ({ oldStart, newStart, lines });
+test.each([
+  ["Edit", { old_string: "甲\n乙", new_string: "甲\n丙" }, undefined, [" 甲", "-乙", "+丙"]],
+  ["Edit", { old_string: "甲", new_string: "", offset: 10 }, undefined, ["10-甲"]],
+  ["Edit", { old_string: "甲", new_string: "甲" }, undefined, []],
+  ["Edit", { edits: [{ newText: "甲" }, { oldText: "乙" }] }, undefined, ["+甲", "~⋯", "-乙"]],
+  ["Write", { content: "甲\n\n" }, { structuredPatch: [] }, ["1+甲", "2+"]],
+  [
+    "Edit",
+    {},
+    { structuredPatch: [hunk(3, 3, " 甲", "+乙"), hunk(9, 10, "-丙", "\\ No newline at end of file"), { lines: 7 }] },
+    ["3 甲", "4+乙", "~5 行未改动", "9-丙"],
+  ],
+])("%s with %j", (toolName, input, details, lines) =>
+  expect(written(fileChangeOf({ id: "", toolName, input, details, isDone: true, isError: false }).lines)).toEqual(
+    lines,
+  ),
+);
+
+test("matches are grouped by their file", () => {
+  expect(parseGrepOutput("C:\\a.ts:3:甲:1\n--\nb:1:\nC:\\a.ts:4-乙")).toEqual([
+    {
+      file: "C:\\a.ts",
+      matches: [
+        { line: 3, content: "甲:1" },
+        { line: 4, content: "乙" },
+      ],
+    },
+    { file: "b", matches: [{ line: 1, content: "" }] },
+  ]);
+});
+
+test("output loses what was meant for a terminal", () => {
+  expect(plainOutput("\u001b[32m好\u001b[0m\r\n10%\r100%\n")).toBe("好\n100%");
+});
+
+test("tasks", () => {
+  const task = { id: "1", subject: "甲", status: "pending" };
+  expect(parseTaskList('{"tasks":[{"taskId":1,"title":"甲"},{"id":2}]}')).toEqual([task]);
+  expect(parseTaskList("#1 [pending] 甲")).toEqual([task]);
+  expect(parseTaskDetailText("Task #1: 甲\nStatus: pending\nBlocks: #2, #3")).toEqual({ ...task, blocks: ["2", "3"] });
+  expect(parseTaskDetailText("没有")).toBeUndefined();
+});
