@@ -82,10 +82,10 @@ function useItems(messages: readonly SDKMessage[] | undefined, sessionModelId: s
 }
 
 /** A compaction, or a prompt that is sent in mid-turn, parts what one run writes into several turns. */
-function isWrittenBy({ running, startedAt = Infinity }: AgentStreamingState, item: TimelineItem): boolean {
+function isWrittenBy({ running, startedAt }: AgentStreamingState, item: TimelineItem): boolean {
   if (!running || item.type !== "assistant-turn") return false;
-  const { _partial, _createdAt = 0 } = item.assistantMessages.at(-1)!;
-  return _partial === true || _createdAt >= startedAt;
+  const { _partial, _createdAt } = item.assistantMessages.at(-1)!;
+  return startedAt === undefined || _createdAt === undefined ? _partial === true : _createdAt >= startedAt;
 }
 
 /** The list from before, for as long as its members are the same. */

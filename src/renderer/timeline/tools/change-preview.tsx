@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { FileLines } from "./file-cards";
 import { fileChangeOf } from "./file-change";
-import { pathOf } from "./tool-call";
+import { fileNameOf, pathOf } from "./tool-call";
 import { toolCard } from "./tool-result-view";
 
 export interface ChangePreviewProps {
@@ -17,7 +17,7 @@ export default function LoadedChangePreview({ toolName, input }: ChangePreviewPr
   );
   return (
     <div className={toolCard}>
-      <FileLines path={pathOf(input)} lines={lines} hasHeading={false} />
+      <FileLines path={fileNameOf(pathOf(input))} lines={lines} />
     </div>
   );
 }

@@ -5,7 +5,7 @@ import { CodeLines, type CodeLine } from "../code/code-lines";
 import { limitGrepMatches, parseGrepOutput, readLines } from "./file-results";
 import { OutputCollapse } from "./output-collapse";
 import { cardPadding, PlainOutput } from "./plain-output";
-import { pathOf, startLineOf, textField } from "./tool-call";
+import { fileNameOf, pathOf, startLineOf, textField } from "./tool-call";
 
 interface CardProps {
   input: unknown;
@@ -36,18 +36,13 @@ export function ReadResultView({ input, result }: CardProps) {
   return <FileLines path={path} lines={lines} />;
 }
 
-interface FileLinesProps {
-  path: string;
-  lines: readonly CodeLine[];
-  hasHeading?: boolean;
-}
-
-export function FileLines({ path, lines, hasHeading = true }: FileLinesProps) {
+export function FileLines({ path, lines }: { path: string; lines: readonly CodeLine[] }) {
   const [isWhole, setIsWhole] = useState(false);
   const shown = useMemo(() => (isWhole ? lines : lines.slice(0, linesAtFirst)), [isWhole, lines]);
   return (
     <>
-      {path && hasHeading && <FileHeading path={path} />}
+      {/* The name alone has been said by whoever shows the card. */}
+      {path !== fileNameOf(path) && <FileHeading path={path} />}
       <CodeLines path={path} lines={shown} />
       {lines.length > linesAtFirst && (
         <div className="flex border-t border-border p-1 text-muted-foreground">

@@ -1,5 +1,5 @@
 import type { RetryAttempt } from "@riziro/shared/messages";
-import { TriangleAlert } from "lucide-react";
+import { TriangleAlert, X } from "lucide-react";
 import { useState } from "react";
 import type { AgentRetryState } from "../../../state/agents";
 import { Spinner } from "../../../ui/spinner";
@@ -60,9 +60,12 @@ function RetryAttemptEntry({ attempt, isLatest }: { attempt: RetryAttempt; isLat
   return (
     <div className="wrap-anywhere">
       <p className={isLatest ? "font-semibold" : undefined}>
-        ❌ 第 {attempt.attempt} 次 ({time}) - {attempt.reason}
+        <X aria-hidden className="mr-1.5 inline size-3.5 align-text-bottom" />第 {attempt.attempt} 次 ({time}) -{" "}
+        {attempt.reason}
       </p>
-      <p className="line-clamp-6 pl-5 font-mono text-muted-foreground">{attempt.errorMessage}</p>
+      {attempt.errorMessage !== attempt.reason && (
+        <p className="line-clamp-6 pl-5 font-mono text-muted-foreground">{attempt.errorMessage}</p>
+      )}
     </div>
   );
 }
