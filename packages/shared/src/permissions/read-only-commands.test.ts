@@ -126,6 +126,8 @@ const hostile = {
     sed '1e rm x' f
     sed '1r secret' f
     sed 's/[/]/p;/w out' f
+    sed 's/${"[^]".repeat(41)}x' f
+    sed 's/[]/x/;s/]/y/' f
     sed 'w out' -e p
     sed -n * f
     awk 'BEGIN{system("rm x")}'

@@ -21,9 +21,11 @@ export function filesOfSed(words: readonly Argument[]): Argument[] | undefined {
   return scripts.every((script) => script !== undefined && isPrintingSedScript(script)) ? operands : undefined;
 }
 
+/** A "^" and a "]" right behind it always belong to it. Were there two readings, a long script would take for ever. */
+const openingBracket = String.raw`\[(?:\^|(?!\^))(?:\]|(?!\]))`;
 /** Versions of sed differ about a delimiter between square brackets, so none may stand there. */
 const expressionUpTo = (end: string) =>
-  String.raw`(?:\\.|\[\^?\]?(?:\[:\w+:\]|\\[a-z.]|[^\][\\\n${end}])*\]|[^\\[\n${end}])*[${end}]`;
+  String.raw`(?:\\.|${openingBracket}(?:\[:\w+:\]|\\[a-z.]|[^\][\\\n${end}])*\]|[^\\[\n${end}])*[${end}]`;
 const address = String.raw`(?:\d+(?:~\d+)?|\$|/${expressionUpTo("/")}I?)`;
 const substitutions = [..."/|#@,!"].map(
   (end) => String.raw`s[${end}]${expressionUpTo(end)}(?:\\.|[^\\\n${end}])*[${end}][gpiI\d]*`,
