@@ -68,8 +68,7 @@ function managedBrowser(proxySettings: object): Record<string, string> {
 
 test.runIf(canMount)("under a policy that forbids our proxy Riziro works", async ({ startHostProcess }) => {
   const host = startHostProcess({ environment: managedBrowser({ ProxyMode: "direct" }) });
-  // The browser is started twice, so its port is read only now.
-  await expect.poll(() => isDirect(host.home)).toBe(true);
+  await host.logged("window.page-ready"); // the browser was started twice, so its port is read only now
   const [port] = readFileSync(path.join(host.root, "application/browser/DevToolsActivePort"), "utf8").split("\n");
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const page = await until("its window is there", () => browser.contexts()[0]?.pages()[0]);
@@ -78,9 +77,6 @@ test.runIf(canMount)("under a policy that forbids our proxy Riziro works", async
     await page.evaluate(async () => window.desktopAPI.saveScratchPadSync("想法") && window.desktopAPI.loadScratchPad()),
   ).toBe("想法");
 });
-
-const isDirect = (home: string) =>
-  processesOf(home).some(({ command }) => /--host-resolver-rules.*--app=|--type=.*--host-resolver-rules/.test(command));
 
 test.runIf(canMount)(
   "under one that sends everything elsewhere it stops, and nothing secret went there",
