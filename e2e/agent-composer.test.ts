@@ -3,6 +3,7 @@ import path from "node:path";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
+import type { Script } from "../tools/model-provider";
 import {
   askAgent,
   bannerOf,
@@ -101,7 +102,12 @@ test.for(["pi", "claude"] as const)(
 test("choices hold, a refused message returns with its files, and a failed turn can be tried again", async ({
   startAgent,
 }) => {
-  const agent = await startAgent({ permissionMode: "auto", providers: ["anthropic-compatible", "custom"] });
+  let usualAnswer: Script = { refusal: { status: 400, message: "坏请求" } };
+  const agent = await startAgent({
+    permissionMode: "auto",
+    providers: ["anthropic-compatible", "custom"],
+    answer: () => usualAnswer,
+  });
   const { page, provider, sessionId, cwd } = agent;
   const tiles = page.getByRole("list", { name: "待发送的附件" }).getByRole("listitem");
 
@@ -116,7 +122,10 @@ test("choices hold, a refused message returns with its files, and a failed turn 
   await button(page, "模型与思考 · Riziro Large (低)").waitFor();
   await button(page, "预设：标准").click();
   await page.getByRole("option", { name: /^代码/ }).click();
-  await button(page, "预设：代码").waitFor();
+  await page.getByText("权限模式已随预设改为「完全自动」").waitFor();
+  await button(page, /^完全自动：/).click();
+  await page.getByRole("option", { name: "自动审批" }).click();
+  await button(page, /^自动审批：/).waitFor();
 
   // The host refuses a file where the session's folder cannot be made.
   await page
@@ -135,11 +144,6 @@ test("choices hold, a refused message returns with its files, and a failed turn 
   expect([await tiles.count(), await messagesOf(page).count()]).toEqual([1, 0]);
   rmSync(cwd);
 
-  provider.play(
-    { refusal: { status: 400, message: "坏请求" } },
-    { refusal: { status: 400, message: "还是坏请求" } },
-    reply({ say: "看过了" }),
-  );
   await composerOf(page).press("Enter");
   await button(page, "重试").waitFor();
   await turnHasEnded(page);
@@ -152,6 +156,7 @@ test("choices hold, a refused message returns with its files, and a failed turn 
   await button(page, "重试").click();
   await expect.poll(() => prompts(agent).length).toBe(2);
   await turnHasEnded(page);
+  usualAnswer = reply({ say: "看过了" });
   await button(page, "在新会话中重试").last().click();
   await page.getByText("看过了").waitFor();
   expect(await sessionInFront(page)).not.toBe(sessionId);

@@ -41,8 +41,13 @@ export function PresetSelector({ session, presets, onChosen }: PresetSelectorPro
   const change = useAction("切换预设失败", async (key: string) => {
     const preset = visible!.find((each) => keyOf(each) === key)!;
     const reference = presetReferenceOf(preset, slug);
-    showAgentSession(store, await desktopAPI.composer.agent.rebindPreset(session.id, reference, session.revision));
-    toast.success(`已切换到「${preset.name}」`, { description: "将在下一轮消息中生效" });
+    const rebound = await desktopAPI.composer.agent.rebindPreset(session.id, reference, session.revision);
+    showAgentSession(store, rebound);
+    // A preset brings its own mode, which may ask less than the one that the person had chosen.
+    const mode = rebound.permissionMode !== session.permissionMode && rebound.permissionMode;
+    toast[mode ? "warning" : "success"](`已切换到「${preset.name}」`, {
+      description: `将在下一轮消息中生效${mode ? `；权限模式已随预设改为「${permissionLabels[mode]}」` : ""}`,
+    });
   });
 
   const label = hasFailed ? "加载失败" : visible ? (current?.name ?? "未知") : "加载中";
