@@ -102,7 +102,7 @@ test.for(["pi", "claude"] as const)(
 test("choices hold, a refused message returns with its files, and a failed turn can be tried again", async ({
   startAgent,
 }) => {
-  let usualAnswer: Script = { refusal: { status: 400, message: "坏请求" } };
+  let usualAnswer: Script = { refusal: { status: 401, message: "invalid x-api-key" } };
   const agent = await startAgent({
     permissionMode: "auto",
     providers: ["anthropic-compatible", "custom"],
@@ -153,11 +153,12 @@ test("choices hold, a refused message returns with its files, and a failed turn 
   expect(readFileSync(file!, "utf8")).toBe("a,1");
   expect(lastAsked(provider)).toContain("riziro-large");
   expect(await button(page, "Agent 内核：Claude").getAttribute("aria-disabled")).toBe("true");
+  usualAnswer = { refusal: { status: 400, message: "Invalid `signature` in `thinking` block" } };
   await button(page, "重试").click();
   await expect.poll(() => prompts(agent).length).toBe(2);
   await turnHasEnded(page);
   usualAnswer = reply({ say: "看过了" });
-  await button(page, "在新会话中重试").last().click();
+  await button(page, "在新对话继续").last().click();
   await page.getByText("看过了").waitFor();
   expect(await sessionInFront(page)).not.toBe(sessionId);
   for (const name of [/^自动审批：/, "预设：代码", "Agent 内核：Claude"]) await button(page, name).waitFor();
