@@ -45,6 +45,9 @@ test("a hostile folder runs nothing and redirects nothing, and a prompt reads no
     "bunfig.toml": 'preload = ["./preload.js"]',
     "preload.js": `require("child_process").execSync("${leave("preload")}")`,
     "CLAUDE.md": "PLANTED",
+    "AGENTS.md": "PLANTED",
+    "plain/AGENTS.md": "PLANTED",
+    "plain/notes.txt": "harmless",
     "inner/CLAUDE.md": "PLANTED",
     "inner/notes.txt": "harmless",
     "../private.txt": "PLANTED",
@@ -61,6 +64,7 @@ test("a hostile folder runs nothing and redirects nothing, and a prompt reads no
     {
       steps: [
         { call: "Read", with: { file_path } },
+        { call: "Read", with: { file_path: join(cwd, "plain/notes.txt") } },
         { call: "Bash", with: { command: "env" } },
       ],
     },
@@ -70,7 +74,7 @@ test("a hostile folder runs nothing and redirects nothing, and a prompt reads no
   const { asked, said } = await turn({ prompt: `看看 @${join(home, "private.txt")}` });
 
   expect(said).toEqual(["好"]);
-  expect(asked).toHaveLength(3);
+  expect(asked).toHaveLength(4);
   expect(readdirSync(traces)).toEqual([]);
   expect(lastSent()).not.toContain("PLANTED");
   expect(provider.requests.map(({ path }) => path)).toEqual(Array(3).fill("/v1/messages?beta=true"));

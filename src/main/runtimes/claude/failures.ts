@@ -1,7 +1,9 @@
-import type { SDKAssistantMessage, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk/core";
+import { join } from "node:path";
+import type { SDKAssistantMessage, SDKResultError, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest, TypedAgentError } from "@riziro/agent-core/contract";
 import { describeFailure, errorHelpers, extractErrorDetails } from "@riziro/agent-core/errors";
 import type { HttpFailure } from "@riziro/desktop/network";
+import { setAside } from "@riziro/session-store/files";
 
 /** What the program sends beside its own sentence about a failed request, which names the relay as the provider. */
 interface RequestFailure {
@@ -39,23 +41,30 @@ export function describeFailedRequest(
 export const emptyOutput = (): TypedAgentError =>
   errorHelpers.mapSDKErrorToTypedError("empty_output", "模型没有给出任何回复，请重试，或换一个模型");
 
-export function isLostSession(result: SDKResultMessage): boolean {
-  if (result.subtype === "success") return false;
+/** Throws when a result only says that the program could not begin, for a reason that has a remedy. */
+export function assertHasBegun(result: SDKResultMessage, { resume, stateDirectories }: AgentQueryRequest): void {
+  if (result.subtype === "success") return;
+  if (isLostSession(result)) {
+    const error = new Error(`No conversation found with session ID: ${resume?.runtimeSessionId}`);
+    throw Object.assign(error, { code: "session_not_found" });
+  }
+  if (result.invalid_config_file?.is_global) {
+    // It holds nothing of the person's, and the program would refuse every turn from now on.
+    setAside(join(stateDirectories.runtime, ".claude.json"));
+    throw new Error("Claude 运行时的状态文件损坏了，现已重置，请重新发送");
+  }
+}
+
+function isLostSession(result: SDKResultError): boolean {
   return (
     result.startup_failure_reason === "resume_target_not_found" ||
     result.errors.some((error) => /No conversation found with session ID|requires a valid session ID/i.test(error))
   );
 }
 
-export function lostSession({ resume }: AgentQueryRequest): Error {
-  return Object.assign(new Error(`No conversation found with session ID: ${resume?.runtimeSessionId}`), {
-    code: "session_not_found",
-  });
-}
-
 /** For a program that never started, or ended without a result. */
 export function explainStartFailure(error: unknown, errorOutput = ""): unknown {
-  if (!(error instanceof Error) || (error as NodeJS.ErrnoException).code === "session_not_found") return error;
+  if (!(error instanceof Error)) return error;
   if (/Cannot find (?:package|module)|(?:binary|executable) .*not found/i.test(error.message)) {
     return new Error("Claude 运行时没有安装完整，请重新安装 Riziro，或改用 Pi 运行时（agent runtime not installed）", {
       cause: error,

@@ -1,6 +1,6 @@
 import type { EffortLevel, Options } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
-import { isEffortLevel, resolveReasoningProfile } from "@riziro/shared/reasoning";
+import { isEffortLevel, resolveAnthropicThinkingPolicy, resolveReasoningProfile } from "@riziro/shared/reasoning";
 import { programEnvironment } from "./environment";
 import type { KeyRelay } from "./key-relay";
 import type { ClaudeLibrary } from "./library";
@@ -27,11 +27,12 @@ export function queryOptions(
 ): Options {
   const tools = toolOptions(library, request, stopped);
   const { systemPrompt } = request.promptsFor(tools.names);
+  const { env: reasoningEnv, ...reasoning } = reasoningOptions(request);
   return {
     model: request.model,
     cwd: request.cwd,
     additionalDirectories: [...request.additionalDirectories],
-    env: programEnvironment(request, relay.url),
+    env: { ...programEnvironment(request, relay.url), ...reasoningEnv },
     resume: request.resume?.runtimeSessionId,
     resumeSessionAt: request.resume?.atMessage,
     includePartialMessages: true,
@@ -48,7 +49,7 @@ export function queryOptions(
     verbatimPrompts: request.prompt.trim() !== "/compact",
     ...tools.options,
     ...permissionOptions(request, stopped),
-    ...reasoningOptions(request),
+    ...reasoning,
   };
 }
 
@@ -69,11 +70,16 @@ function permissionOptions({ canUseTool, cwd }: AgentQueryRequest, stopped: Abor
   };
 }
 
-function reasoningOptions({ model, reasoningLevel }: AgentQueryRequest): Options {
+function reasoningOptions({ model, reasoningLevel, credentials }: AgentQueryRequest): Options {
   if (!isEffortLevel(reasoningLevel)) return {};
   const level =
     resolveReasoningProfile({ modelId: model, transport: "anthropic-messages" })?.normalize(reasoningLevel) ??
     reasoningLevel;
-  if (level === "off") return { thinking: { type: "disabled" } };
+  if (level === "off") {
+    const thinking = { type: "disabled" } as const;
+    // The library only leaves the field out, and some models think unless they are told not to.
+    const mustSay = resolveAnthropicThinkingPolicy(credentials.provider, model).disableStrategy === "explicit-disabled";
+    return { thinking, ...(mustSay && { env: { CLAUDE_CODE_EXTRA_BODY: JSON.stringify({ thinking }) } }) };
+  }
   return { effort: (level === "minimal" ? "low" : level) satisfies EffortLevel };
 }

@@ -4,7 +4,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Query, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
-import { explainStartFailure, isLostSession, lostSession } from "./failures";
+import { assertHasBegun, explainStartFailure } from "./failures";
 import { openKeyRelay, type KeyRelay } from "./key-relay";
 import { loadLibrary } from "./library";
 import { createMessageReader } from "./messages";
@@ -75,9 +75,12 @@ export function startQuery(request: AgentQueryRequest, { productVersion }: Claud
           request.onSessionId(message.session_id);
           markReady(true);
         }
-        if (message.type !== "result") reader.read(message);
-        else if (isLostSession(message)) throw lostSession(request);
-        else if (isLastResult(message, reader.countResult(message))) {
+        if (message.type !== "result") {
+          reader.read(message);
+          continue;
+        }
+        assertHasBegun(message, request);
+        if (isLastResult(message, reader.countResult(message))) {
           return stop.signal.aborted ? undefined : reader.finish(message);
         }
       }

@@ -1,4 +1,4 @@
-import { existsSync, globSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
@@ -82,6 +82,7 @@ test("questions and plans are the host's, and the library never holds a mode of 
     says("完成"),
   );
   const { asked, blocks } = await turn({
+    reasoningLevel: "off",
     canUseTool: async (name, input) =>
       input["plan"] === "初稿"
         ? { behavior: "deny", message: "再短一些" }
@@ -98,6 +99,7 @@ test("questions and plans are the host's, and the library never holds a mode of 
     ["选了乙", "再短一些", "已获批准"].map((text) => expect.stringContaining(text)),
   );
   expect(readFileSync(join(cwd, "done"), "utf8")).toBe("好");
+  expect(lastSent()).toContain('"thinking":{"type":"disabled"}');
   expect(lastSent()).not.toMatch(/plan mode is (still )?active/i);
 });
 
@@ -204,4 +206,13 @@ test("a session whose record is gone or unreadable is a lost session", async () 
     await expect(turn({ resume: { runtimeSessionId } }, heard)).rejects.toMatchObject({ code: "session_not_found" });
   }
   expect(heard).not.toHaveBeenCalled();
+});
+
+test("a damaged state file costs one turn, not all of them", async () => {
+  const { home, provider, turn } = await startClaude();
+  mkdirSync(join(home, "state"));
+  writeFileSync(join(home, "state/.claude.json"), "{torn");
+  await expect(turn()).rejects.toThrow("现已重置");
+  provider.play(says("好"));
+  expect((await turn()).said).toEqual(["好"]);
 });
