@@ -20,7 +20,7 @@ const ADVICE: Partial<Record<AgentErrorCode, string>> = {
   service_unavailable: "模型服务暂时不可用，请过一会儿重试，或换一个渠道",
   service_error: "模型服务出了故障，请过一会儿重试，或换一个渠道",
   provider_error: "模型服务当前负载过高，请过一会儿重试，或换一个模型",
-  invalid_request: "模型服务不接受这次请求，请换一个模型，或开启新会话",
+  invalid_request: "模型服务不接受这次请求，请在设置中检查这个渠道和模型",
   invalid_model: "请在设置中确认这个渠道提供所选的模型，或换一个模型",
 };
 
