@@ -6,7 +6,9 @@ import type { Question, Script } from "../tools/model-provider";
 import { sessionInFront, turnHasEnded } from "./frame/agent";
 import { composerOf, messagesOf, send } from "./frame/chat";
 import { startNoticeService } from "./frame/notice-service";
+import { isUsable, reachWithPointer } from "./frame/riziro";
 import { test } from "./frame/test";
+import { until } from "./frame/until";
 
 const rowOf = (page: Page, id: string) => page.locator(`[data-list=all] [data-row-id="${id}"]`);
 const markOf = (page: Page, id: string, name: string) => rowOf(page, id).getByRole("img", { name });
@@ -36,7 +38,7 @@ test("sessions work side by side and out of sight: marks, a reload in mid-turn, 
 }) => {
   const notices = await startNoticeService();
   onTestFinished(notices.close);
-  const { page, sessionId: working, cwd } = await startAgent({ answer, environment: notices.environment });
+  const { page, riziro, sessionId: working, cwd } = await startAgent({ answer, environment: notices.environment });
   async function begin(text: string, mode: "auto" | "bypassPermissions"): Promise<string> {
     const before = await sessionInFront(page);
     await page.getByRole("button", { name: "新建会话", exact: true }).click();
@@ -107,4 +109,18 @@ test("sessions work side by side and out of sight: marks, a reload in mid-turn, 
   expect(await timesShown(page, "做完了。")).toBe(1);
   expect(await page.getByRole("img", { name: "未读" }).count()).toBe(0);
   expect(notices.shown).toHaveLength(2);
+
+  // A session takes its waiting request along into a window of its own.
+  await page.evaluate(
+    (id) => window.desktopAPI.openTabInNewWindow({ id, type: "agent", sessionId: id, title: "另一个窗口" }),
+    streaming,
+  );
+  const second = await until("the second window opens", () => riziro.windows().find((other) => other !== page));
+  await page.locator(`[data-tab-id="${streaming}"]`).waitFor({ state: "detached" });
+  await markOf(page, streaming, "正在运行").waitFor();
+  await expect.poll(() => isUsable(second)).toBe(true);
+  await reachWithPointer(second);
+  await second.getByRole("button", { name: "允许", exact: true }).click();
+  await second.getByRole("tabpanel").getByText("做完了。").waitFor();
+  await markOf(page, streaming, "正在运行").waitFor({ state: "detached" });
 });

@@ -37,7 +37,7 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
   expect(await lines(page)).toHaveLength(2 + 3 + 6);
   await page.getByRole("button", { name: "显示更多（4）" }).click();
   await row(page, "报表癸").waitFor();
-  await page.getByRole("button", { name: "收起 财务" }).click();
+  await row(page, "财务").press("ArrowLeft");
   expect(await lines(page)).toEqual(["默认工作区", "修测试", "很长的会话", "没看过的", "财务"]);
 
   // A look at an unread session is no reading of it; opening it is.

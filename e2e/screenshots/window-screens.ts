@@ -1,5 +1,7 @@
 import type { Page } from "playwright-core";
+import { send } from "../frame/chat";
 import { homeWithOpenConversations } from "../frame/stored-conversations";
+import { storedSessionFiles } from "../frame/stored-sessions";
 import type { Screen } from "./screen";
 
 const longName = "关于第三季度华东区经销商返利政策调整以及后续合同条款修订的讨论（法务已确认版本）";
@@ -29,7 +31,40 @@ const manyTabs = (settings: object) =>
 
 const row = (page: Page, name: string) => page.getByRole("list", { name: "对话" }).getByRole("button", { name });
 
+const agentSessions = storedSessionFiles([
+  { title: "修复登录测试", permissionMode: "auto" },
+  { title: longName },
+  { title: "常用脚本", pinned: true, hoursAgo: 200 },
+  { title: "首页改版", workspace: "官网", completedButUnconfirmed: true },
+  ...Array.from({ length: 12 }, (_, index) => ({ title: topics[index % topics.length]!, hoursAgo: 1 + index * 9 })),
+]);
+
 export const windowScreens: Screen[] = [
+  {
+    name: "window-agents",
+    agent: {
+      homeFiles: agentSessions,
+      answer: ({ text }) => ({
+        steps: [text.includes("改好") ? { call: "write", with: { path: "login.ts", content: "" } } : "silence"],
+      }),
+    },
+    async show(page) {
+      await send(page, "把它改好");
+      await page.getByRole("img", { name: "等待你处理" }).first().waitFor();
+      await page.getByRole("list", { name: "会话", exact: true }).getByRole("button", { name: longName }).click();
+      await page.getByRole("tab", { name: longName, selected: true }).waitFor();
+      await send(page, "总结一下");
+      await page.getByRole("img", { name: "正在运行" }).first().waitFor();
+    },
+  },
+  {
+    name: "window-tutorial",
+    show: (page) =>
+      page
+        .getByRole("button", { name: "使用教程" })
+        .click()
+        .then(() => page.getByRole("table").first().waitFor()),
+  },
   { name: "window-full", home: full, show: (page) => page.getByText(messages[1]!).waitFor() },
   { name: "window-many-tabs", home: manyTabs, show: (page) => page.getByRole("tab").nth(5).click() },
   { name: "window-row-menu", home: full, show: (page) => row(page, "周报修改").click({ button: "right" }) },

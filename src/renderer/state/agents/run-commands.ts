@@ -63,7 +63,7 @@ export function settleRun(store: Store, sessionId: string): void {
   store.set(state.stream, settleAgentStreamingState);
   store.set(state.isActive, false);
   store.set(state.requests, noRequests);
-  if (store.get(state.history)) void refreshHistory(store, sessionId);
+  if (store.get(state.history)) void refreshHistory(store, sessionId, store.get(state.arrived));
 }
 
 /** The host has taken the answer, or the request has ended otherwise. */
