@@ -1,12 +1,11 @@
-/** A PDF with one line on each page, in a Chinese font that it names without bringing it along. */
+/** A PDF with one line on each page, in a Chinese font that it names without describing it or bringing it along. */
 export function pdfWith(...pages: string[]): Buffer {
   const font = "/Type /Font /BaseFont /STSong-Light";
   const objects = [
     "<< /Type /Catalog /Pages 2 0 R >>",
     `<< /Type /Pages /Count ${pages.length} /Kids [${pages.map((_, index) => `${5 + index * 2} 0 R`).join(" ")}] >>`,
     `<< ${font} /Subtype /Type0 /Encoding /UniGB-UCS2-H /DescendantFonts [4 0 R] >>`,
-    `<< ${font} /Subtype /CIDFontType0 /CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 2 >>
-      /FontDescriptor << /Type /FontDescriptor /FontName /STSong-Light /Flags 6 >> >>`,
+    `<< ${font} /Subtype /CIDFontType0 /CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 2 >> >>`,
     ...pages.flatMap((line, index) => {
       const drawing = `BT /F 12 Tf 50 750 Td <${Buffer.from(line, "utf16le").swap16().toString("hex")}> Tj ET`;
       return [

@@ -1,9 +1,16 @@
-import { access, constants } from "node:fs/promises";
-import { extname } from "node:path";
+import { access, constants, stat } from "node:fs/promises";
+import { extname, resolve } from "node:path";
 import { runProcess } from "@riziro/desktop/processes";
 import { fileStamp } from "@riziro/session-store/files";
 import { createKeyedQueue, createSingleFlight } from "@riziro/session-store/work";
+import type { DeckAudit, DeckVisualPlan } from "@riziro/shared/visualizations";
 import { documentKindOf } from "./document-types";
+
+/** Asks for the text of a file, or with `audit` for the report on its slides, as JSON. */
+export interface Reading {
+  path: string;
+  audit?: { plan?: DeckVisualPlan };
+}
 
 export type Outcome = { text: string } | { refusal: string };
 
@@ -17,6 +24,8 @@ export interface DocumentReaderOptions {
 export interface DocumentReader {
   /** What it throws is a sentence for the user. */
   extractText(path: string): Promise<string>;
+  /** Whether a finished deck shows what was planned. What it throws is a sentence too. */
+  auditPptxFile(filePath: string, visualPlan?: DeckVisualPlan): Promise<DeckAudit>;
   /** Ends what is being read. */
   close(): Promise<void>;
 }
@@ -37,13 +46,15 @@ export function createDocumentReader(options: DocumentReaderOptions): DocumentRe
   const outcomes = new Map<string, Outcome>();
   let readings = 0;
 
-  async function read(path: string): Promise<Outcome> {
+  async function read(reading: Reading): Promise<Outcome> {
+    const { path } = reading;
     closing.signal.throwIfAborted();
     await access(path, constants.R_OK); // what may be mended without changing the file is not to be remembered
     if (!documentKindOf(path)) console.warn(`[文档解析] 未知格式 ${extname(path)}，尝试作为文本读取: ${path}`);
     const limits = [memoryLimitBytes, timeLimitMs * 2].map(String);
-    const args = ["--disable-sigusr1", program, path, ...limits];
+    const args = ["--disable-sigusr1", program, ...limits];
     const { exitCode, stdout, stderr, interruption } = await runProcess(process.execPath, args, {
+      input: JSON.stringify(reading),
       timeoutMs: timeLimitMs,
       signal: closing.signal,
     });
@@ -53,6 +64,8 @@ export function createDocumentReader(options: DocumentReaderOptions): DocumentRe
     if (exitCode !== null && stderr && !interruption) throw new Error("文档解析程序没能运行，详情见日志");
     return { refusal: interruption === "timeout" ? "文档解析超时" : "文档过大或过于复杂，无法解析" };
   }
+
+  const readInTurn = (reading: Reading) => lanes.run(String(readings++ % READERS_AT_ONCE), () => read(reading));
 
   function remember(key: string, outcome: Outcome): void {
     outcomes.delete(key);
@@ -67,15 +80,24 @@ export function createDocumentReader(options: DocumentReaderOptions): DocumentRe
   return {
     async extractText(path) {
       const key = `${fileStamp(path)} ${path}`;
-      const inTurn = () => lanes.run(String(readings++ % READERS_AT_ONCE), () => read(path));
-      const outcome = outcomes.get(key) ?? (await flights.run(key, inTurn));
+      const outcome = outcomes.get(key) ?? (await flights.run(key, () => readInTurn({ path })));
       remember(key, outcome);
-      if ("refusal" in outcome) throw new Error(outcome.refusal);
-      return outcome.text;
+      return textOf(outcome);
+    },
+    async auditPptxFile(filePath, plan) {
+      const path = resolve(filePath);
+      if (extname(path).toLowerCase() !== ".pptx") throw new Error("仅支持审计 .pptx 文件");
+      if (!(await stat(path).catch(() => undefined))?.isFile()) throw new Error(`PPT 文件不存在: ${path}`);
+      return JSON.parse(textOf(await readInTurn({ path, audit: { plan } }))) as DeckAudit;
     },
     close() {
       closing.abort(new Error("文档解析已停止"));
       return lanes.settled();
     },
   };
+}
+
+function textOf(outcome: Outcome): string {
+  if ("refusal" in outcome) throw new Error(outcome.refusal);
+  return outcome.text;
 }

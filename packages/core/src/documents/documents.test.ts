@@ -2,8 +2,8 @@ import { randomBytes } from "node:crypto";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { build } from "esbuild";
-import { zipSync } from "fflate";
-import { afterAll, expect, test, vi } from "vitest";
+import { gunzipSync, zipSync } from "fflate";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { pdfWith } from "../../../../tools/sample-files/pdf";
 import { createDocumentReader } from "./document-reader";
 import { extractTextFromFile } from "./extract-text";
@@ -27,13 +27,14 @@ const relations = (...targets: string[]) =>
 const paragraph = (text: string) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`;
 
 const word = zip({
-  "word/document.xml": `<w:d><w:p><w:tabs><w:tab/></w:tabs><w:t>甲 &amp; 乙</w:t><w:delText>删</w:delText></w:p>
+  "word/document.xml": `<w:d><w:p><w:tabs><w:tab/></w:tabs><w:t>甲 &amp; </w:t><w:delText>删</w:delText>
+    <w:ruby><w:rt><w:t>yǐ</w:t></w:rt><w:rubyBase><w:t>乙</w:t></w:rubyBase></w:ruby></w:p>
     <w:tr><w:tc>${paragraph("左")}</w:tc><w:tc>${paragraph("右")}</w:tc></w:tr></w:d>`,
 });
 const workbook = zip({
   "xl/workbook.xml": `<w><sheet name="账目" r:id="r0"/></w>`,
   "xl/_rels/workbook.xml.rels": relations("/xl/worksheets/a.xml"),
-  "xl/sharedStrings.xml": `<s><si><r><t>房</t></r><r><t>租</t></r></si></s>`,
+  "xl/sharedStrings.xml": `<s><si><r><t>房</t></r><r><t>租</t></r><rPh><t>fángzū</t></rPh></si></s>`,
   "xl/styles.xml": `<s><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/></cellXfs></s>`,
   "xl/worksheets/a.xml": `<s><row><c r="A1" t="s"><v>0</v></c><c r="C1" s="0"><f>1+2</f><v>3</v></c>
     <c r="D1" s="1"><v>45292</v></c></row></s>`,
@@ -44,6 +45,31 @@ const slides = zip({
   "ppt/slides/1.xml": paragraph("后"),
   "ppt/slides/2.xml": paragraph("先"),
 });
+const guidedOpenDocument = zip({
+  "content.xml":
+    "<t:p>在<t:ruby><t:ruby-base>京</t:ruby-base><t:ruby-text><t:span>jīng</t:span></t:ruby-text></t:ruby></t:p>",
+});
+const oldWord = gunzipSync(readFileSync(join(import.meta.dirname, "fixtures/notes-and-guides.doc.gz")));
+
+/** The library finds its way through a file whose table of positions is no longer true. */
+const edited = (pdf: Buffer, from: string, to: string) => Buffer.from(pdf.toString().replace(from, to));
+const field = (entries: string) => `<< /Subtype /Widget /Rect [0 0 9 9] ${entries} >>`;
+const form = edited(
+  edited(pdfWith("申请表"), "/Type /Catalog", "/Type /Catalog /AcroForm << /Fields [5 0 R] >>"),
+  "/MediaBox",
+  `/Annots [${[
+    "/FT /Tx /T (#E5#A7#93#E5#90#8D) /V <FEFF5F204E09>",
+    "/FT /Tx /T (empty)",
+    "/FT /Tx /T (password) /Ff 8192 /V (secret)",
+    "/FT /Ch /T (f1) /TU (city) /Opt [[(bj) (Beijing)]] /V (bj)",
+    "/FT /Btn /T (agree) /V /Yes /AS /Yes /AP << /N << /Yes 6 0 R >> >>",
+    "/FT /Btn /T (news) /V /Off /AS /Off /AP << /N << /Yes 6 0 R >> >>",
+  ]
+    .map(field)
+    .join("")}] /MediaBox`,
+);
+const withoutCharacters = (pdf: Buffer) => edited(edited(pdf, "/UniGB-UCS2-H", "/Identity-H"), "(GB1)", "(Identity)");
+const shapeNumbers = "Ă뺮˞Պʚ뻭Ǖʚդ뻟ƲŇ";
 
 test.each<[string, string | Uint8Array, string]>([
   ["a.TXT", "\ufeff你好", "你好"],
@@ -56,6 +82,14 @@ test.each<[string, string | Uint8Array, string]>([
   ["a.xlsx", workbook, "# 账目\n房租\t\t3\t2024-01-01"],
   ["a.dps", slides, "先\n\n后"],
   ["a.odt", zip({ "content.xml": "<d><t:h>题</t:h> <t:p>a<t:s/><t:span>b</t:span></t:p></d>" }), "题\na b"],
+  ["guided.odt", guidedOpenDocument, "在京"],
+  ["form.pdf", form, "申请表\n[第 1 页表单中填写的内容]\n姓名：张三\ncity：Beijing\nagree：已勾选"],
+  [
+    "old.doc",
+    oldWord,
+    "我爱北京的“秋天”——很美。然后见链接\n结束\nName: \nAgree:  News:\n\n文本框内容\n\n脚注内容\n\n尾注内容",
+  ],
+  ["docx.doc", word, "甲 & 乙\n左\t右"],
   ["rtf.doc", "{\\rtf1 Hello}", "Hello"],
 ])("reads %s", async (name, content, text) => {
   expect(await extractTextFromFile(fileWith(name, content))).toBe(text);
@@ -67,6 +101,7 @@ bomb.writeUInt32LE(300_000_000, bomb.lastIndexOf("PK\x01\x02") + 24);
 test.each<[string, string | Uint8Array, string]>([
   ["a.zip", word, "不是文本文件"],
   ["scan.pdf", pdfWith(""), "PDF 附件没有可提取的文本（不含 OCR）"],
+  ["garbled.pdf", withoutCharacters(pdfWith(shapeNumbers)), "乱码"],
   ["torn.pdf", "%PDF-1.4 …", "PDF 附件已损坏"],
   ["torn.docx", word.subarray(0, 60), "文档已损坏"],
   ["bomb.docx", bomb, "文档解压后过大"],
@@ -84,18 +119,55 @@ test.each([
   ["{\\u20320?\\uc2\\u-28212\\'b9\\'fd\\uc0\\u22909  a}", "你里好 a"],
   ["{\\rtf1\\ansicpg936 \\'c4\\'e3\\'ba\\'c3\\tab\\{x\\}}", "你好\t{x}"],
   ["caf\\'e9", "café"],
+  [
+    String.raw`{\ansicpg1252\deff1{\fonttbl{\f0\fcharset0 A;}{\f1\fcharset134 B;}{\f2\fcharset204 C;}}\'c4\'e3{\f2\'df}\'ba\'c3\f0\'e9\plain\'b0\'a1}`,
+    "你Я好é啊",
+  ],
+  [String.raw`{{\fonttbl\f0\fcharset0 A;\f1\fcharset136 B;}\f0\dbch\af1\'a7\'41\hich\af0\'e9}`, "你é"],
+  [String.raw`{\ansicpg936{\fonttbl{\f0\fcharset0 A;}}\f0 caf\'e9s\par\ldblquote\'c4\'e3\rdblquote}`, "cafés\n“你”"],
+  [String.raw`{a{\field{\*\fldinst{EQ \\* jc2 \\o\\ad(\\s\\up 9(}{ni}{),}{\u20320?)}}{\fldrslt}}b}`, "a你b"],
+  [
+    String.raw`{a{\footnote note}{\field{\*\fldinst PAGE}{\fldrslt 1}}{\*\shpinst{\sp x}{\shptxt box}}}`,
+    "a1\n\nnote\n\nbox",
+  ],
 ])("RTF %s", (source, text) => expect(rtfToPlainText(source)).toBe(text));
 
-test("a document is read in a process of its own, within limits", async () => {
-  const program = join(folder, "reader.mjs");
+const program = join(folder, "reader.mjs");
+beforeAll(async () => {
   await build({
     entryPoints: [join(import.meta.dirname, "reader-program.ts")],
     outfile: program,
     bundle: true,
     platform: "node",
     format: "esm",
-    packages: "external",
+    external: ["pdfjs-dist", "word-extractor", "saxes", "fflate"],
   });
+});
+
+test("a deck is audited within the same limits", async () => {
+  const { auditPptxFile } = createDocumentReader({ program });
+  const deck = fileWith(
+    "a.PPTX",
+    zip({ "ppt/slides/slide1.xml": "<a:blip/>", "ppt/slides/slide2.xml": "", "ppt/media/a.png": "" }),
+  );
+  const slides = [1, 2].map((slideNumber) => ({ slideNumber, slidePurpose: "", heroVisual: "real_image" as const }));
+  expect(await auditPptxFile(deck)).toMatchObject({
+    filePath: deck,
+    slideCount: 2,
+    mediaCount: 1,
+    needsRevision: false,
+  });
+  expect((await auditPptxFile(deck, { deckIntent: "", slides })).reasons).toEqual([
+    "第 2 页：视觉计划要求真实图片，但该页未嵌入图片",
+  ]);
+
+  await expect(auditPptxFile("a.ppt")).rejects.toThrow("仅支持审计 .pptx 文件");
+  await expect(auditPptxFile("none.pptx")).rejects.toThrow(`PPT 文件不存在: ${resolve("none.pptx")}`);
+  await expect(auditPptxFile(fileWith("torn.pptx", "PK"))).rejects.toThrow("文档已损坏");
+  await expect(auditPptxFile(fileWith("bomb.pptx", bomb))).rejects.toThrow("文档解压后过大");
+});
+
+test("a document is read in a process of its own, within limits", async () => {
   const path = fileWith("long.pdf", pdfWith(...Array<string>(300).fill("页")));
   const read = (limits = {}) => createDocumentReader({ program, ...limits }).extractText(path);
   expect(await read()).toHaveLength(300 * 3 - 2);

@@ -1,8 +1,9 @@
 import { readFile } from "node:fs/promises";
 import { extname } from "node:path";
 import { documentKindOf, type DocumentKind } from "./document-types";
+import { extractLegacyWordText } from "./legacy-word-text";
 import { extractOfficeText } from "./office";
-import { extractPdfText } from "./pdf-text";
+import { extractPdfText } from "./pdf";
 import { decodePlainText } from "./plain-text";
 import { rtfToPlainText } from "./rtf-text";
 
@@ -13,15 +14,10 @@ const readers: Record<DocumentKind, (bytes: Buffer, extension: string) => string
   pdf: extractPdfText,
   office: extractOfficeText,
   text: decodePlainText,
-  async "legacy-word"(bytes) {
-    // Programs that export "Word" files often write RTF under that name.
+  "legacy-word"(bytes) {
+    // Programs that export "Word" files often write RTF or the newer format under that name.
     if (bytes.toString("latin1", 0, 5) === "{\\rtf") return readers.rtf(bytes, ".rtf");
-    const { default: WordExtractor } = await import("word-extractor");
-    try {
-      return (await new WordExtractor().extract(bytes)).getBody();
-    } catch (error) {
-      throw new Error("无法解析这个 Word/WPS 文档，请另存为 DOCX 或 PDF 后重试", { cause: error });
-    }
+    return bytes.toString("latin1", 0, 2) === "PK" ? extractOfficeText(bytes) : extractLegacyWordText(bytes);
   },
   wps(bytes, extension) {
     try {

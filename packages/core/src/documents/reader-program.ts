@@ -1,9 +1,15 @@
-/** The process that reads one document: `<path> <memory limit in bytes> <time limit in ms>`. It prints an `Outcome`. */
+/**
+ * The process that reads one document: `<memory limit in bytes> <time limit in ms>`, and a `Reading` on its standard
+ * input. It prints an `Outcome`.
+ */
+import { readFile } from "node:fs/promises";
+import { json } from "node:stream/consumers";
 import { Worker } from "node:worker_threads";
-import type { Outcome } from "./document-reader";
+import type { Outcome, Reading } from "./document-reader";
 import { extractTextFromFile } from "./extract-text";
+import { auditDeck } from "./office";
 
-const [path = "", maxBytes, maxMs] = process.argv.slice(2);
+const [maxBytes, maxMs] = process.argv.slice(2);
 
 // A parser that runs wild never comes back to its own thread, and the host that would end it may have been killed.
 const guard = `const { maxBytes, maxMs } = process.getBuiltinModule("node:worker_threads").workerData;
@@ -15,7 +21,11 @@ new Worker(guard, { eval: true, workerData: { maxBytes: Number(maxBytes), maxMs:
 // Standard output is for the outcome alone.
 console.log = console.info = console.error;
 
-const outcome: Outcome = await extractTextFromFile(path).then(
+async function read({ path, audit }: Reading): Promise<string> {
+  return audit ? JSON.stringify(await auditDeck(path, await readFile(path), audit.plan)) : extractTextFromFile(path);
+}
+
+const outcome: Outcome = await read((await json(process.stdin)) as Reading).then(
   (text) => ({ text }),
   (error: unknown) => ({ refusal: error instanceof Error ? error.message : String(error) }),
 );

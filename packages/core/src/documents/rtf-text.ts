@@ -1,65 +1,107 @@
+import { PHONETIC_GUIDE } from "./phonetic-guide";
+import { codePageOfCharset, decodeRtfBytes } from "./rtf-encodings";
+
 /** Groups that describe the document and hold none of its words. */
 const ignoredGroups = new Set(
   `fonttbl colortbl stylesheet info pict object themedata colorschememapping latentstyles datastore generator
-  listtable listoverridetable rsidtbl mmathPr wgrffmtfilter xmlnstbl fldinst`.split(/\s+/),
+  listtable listoverridetable rsidtbl mmathPr wgrffmtfilter xmlnstbl`.split(/\s+/),
 );
-const breaks = new Map([
+const characters = new Map([
   ...["par", "pard", "line", "sect", "page", "row", "trowd"].map((word) => [word, "\n"] as const),
   ...["tab", "cell"].map((word) => [word, "\t"] as const),
+  ...Object.entries({ lquote: "‘", rquote: "’", ldblquote: "“", rdblquote: "”", emdash: "—", endash: "–" }),
 ]);
-const encodings: Record<string, string> = { 932: "shift_jis", 936: "gbk", 949: "euc-kr", 950: "big5", 65001: "utf-8" };
 
-/** `source` has one character for each byte of the file. */
+interface Story {
+  text: string;
+  /** What a field is to do, which no reader sees. */
+  isInstruction?: boolean;
+}
+
+/** What holds from a brace to its end. */
+interface Group {
+  /** Where its words go; nowhere in a group that is ignored. */
+  story: Story | undefined;
+  font?: number;
+  /** Beside its font, a run may name another for characters of two bytes. */
+  wideFont?: number;
+  isWide?: boolean;
+}
+
+/** The body, then its notes and text boxes. `source` has one character for each byte of the file. */
 export function rtfToPlainText(source: string): string {
   const token = /\\(?:'(?<byte>[\da-fA-F]{2})|(?<word>[a-zA-Z]+)(?<number>-?\d+)? ?|(?<symbol>[{}\\*]))?|[^]/y;
   const fallbackUnit = /\\'[\da-fA-F]{2}|\\[{}\\]|[^{}]/y;
-  const decode = decoderOf(/\\ansicpg(\d+)/.exec(source)?.[1]);
-  let text = "";
+  const stories: Story[] = [{ text: "" }];
+  const outerGroups: Group[] = [];
+  let group: Group = { story: stories[0] };
+  const codePageOfFont = new Map<number | undefined, number | undefined>();
+  let documentCodePage = 1252;
+  let defaultFont: number | undefined;
   /** A Chinese character is two escapes, so bytes wait until something else follows. */
   let bytes: number[] = [];
-  let depth = 0;
-  let ignoredDepth: number | undefined;
   let fallbackLength = 1;
 
-  function writeByte(byte: number): void {
-    if (ignoredDepth === undefined) bytes.push(byte);
-  }
-  function write(characters: string): void {
-    if (ignoredDepth !== undefined) return;
-    text += decode(Buffer.from(bytes)) + characters;
+  function write(text = ""): void {
+    if (group.story && bytes.length > 0) {
+      const font = (group.isWide ? group.wideFont : undefined) ?? group.font ?? defaultFont;
+      group.story.text += decodeRtfBytes(Buffer.from(bytes), codePageOfFont.get(font), documentCodePage);
+    }
+    if (group.story) group.story.text += text;
     bytes = [];
+  }
+
+  function closeGroup(): void {
+    write();
+    const { story } = group;
+    group = outerGroups.pop() ?? group;
+    if (story?.isInstruction && story !== group.story) write(PHONETIC_GUIDE.exec(story.text)?.[1]);
+  }
+
+  function follow(word: string, number: number | undefined): void {
+    write(characters.get(word));
+    if (ignoredGroups.has(word)) group.story = undefined;
+    else if (word === "fldinst") group.story = { text: "", isInstruction: true };
+    else if (word === "footnote" || word === "shptxt") stories.push((group.story = { text: "" }));
+    else if (word === "uc") fallbackLength = number !== undefined && number < 0 ? fallbackLength : (number ?? 1);
+    else if (word === "ansicpg") documentCodePage = number ?? documentCodePage;
+    else if (word === "deff") defaultFont = number;
+    else if (word === "fcharset") codePageOfFont.set(group.font, codePageOfCharset[number ?? 0]);
+    else if (word === "cpg") codePageOfFont.set(group.font, number);
+    else if (word === "plain") group = { story: group.story };
+    else if (word === "loch" || word === "hich" || word === "dbch") group.isWide = word === "dbch";
+    else if (word === "f") group.font = number;
+    if ((word === "f" || word === "af") && group.isWide) group.wideFont = number;
   }
 
   for (let match = token.exec(source); match; match = token.exec(source)) {
     const [found] = match;
     const { byte, word, number, symbol } = match.groups!;
-    if (found === "{") depth++;
-    else if (found === "}") {
-      if (--depth < (ignoredDepth ?? -Infinity)) ignoredDepth = undefined;
-    } else if (symbol === "*" || (word && ignoredGroups.has(word))) ignoredDepth ??= depth;
-    else if (symbol) writeByte(symbol.charCodeAt(0));
-    else if (byte) writeByte(parseInt(byte, 16));
-    else if (word === "u" && number) {
+    if (found === "{") {
+      write();
+      outerGroups.push(group);
+      group = { ...group };
+    } else if (found === "}") closeGroup();
+    else if (symbol === "*") {
+      write();
+      group.story = undefined;
+    } else if (word === "u" && number) {
       write(String.fromCharCode(Number(number)));
       // What follows stands in for the character in readers that know no Unicode.
       fallbackUnit.lastIndex = token.lastIndex;
       for (let left = fallbackLength; left > 0 && fallbackUnit.test(source); left--) {
         token.lastIndex = fallbackUnit.lastIndex;
       }
-    } else if (word === "uc") fallbackLength = Number(number) < 0 ? fallbackLength : Number(number ?? 1);
-    else if (word) write(breaks.get(word) ?? "");
-    else if (!"\\\r\n".includes(found)) writeByte(found.charCodeAt(0));
+    } else if (word) follow(word, number === undefined ? undefined : Number(number));
+    else if (group.story && !"\\\r\n".includes(found))
+      bytes.push(byte ? parseInt(byte, 16) : (symbol ?? found).charCodeAt(0));
   }
-  return (text + decode(Buffer.from(bytes)))
+  write();
+  return stories
+    .map(({ text }) => text)
+    .join("\n\n")
     .replace(/[ \t]{2,}/g, " ")
     .replace(/[ \t]?\n[ \t]?/g, "\n")
     .replace(/\n{3,}/g, "\n\n")
     .trim();
-}
-
-function decoderOf(codePage = ""): (bytes: Buffer) => string {
-  const encoding = /^125[0-8]$/.test(codePage) ? `windows-${codePage}` : encodings[codePage];
-  if (!encoding) return (bytes) => bytes.toString("latin1");
-  const decoder = new TextDecoder(encoding);
-  return (bytes) => decoder.decode(bytes);
 }

@@ -16,7 +16,10 @@ export interface XmlVisitor {
 
 /** The XML parts of an Office or OpenDocument file. */
 export interface Archive {
+  /** Of all entries, pictures too. */
+  readonly entryNames: readonly string[];
   has(part: string): boolean;
+  readText(part: string): string;
   /** A part that is not there has no elements. */
   walk(part: string, visitor: XmlVisitor): void;
   /** The parts that this one refers to, by the id of the reference. */
@@ -27,8 +30,10 @@ export class ArchiveTooLargeError extends Error {}
 
 export function openArchive(bytes: Uint8Array): Archive {
   let unpacked = 0;
+  const entryNames: string[] = [];
   const parts = unzipSync(bytes, {
     filter({ name, originalSize }) {
+      entryNames.push(name);
       if (!/\.(xml|rels)$/.test(name)) return false;
       unpacked += originalSize;
       if (unpacked > MAX_UNPACKED_BYTES) throw new ArchiveTooLargeError("文档解压后过大，无法解析");
@@ -36,6 +41,7 @@ export function openArchive(bytes: Uint8Array): Archive {
     },
   });
   const has = (part: string) => Object.hasOwn(parts, part);
+  const readText = (part: string) => new TextDecoder().decode(parts[part]);
 
   function walk(part: string, visitor: XmlVisitor): void {
     if (!has(part)) return;
@@ -50,11 +56,13 @@ export function openArchive(bytes: Uint8Array): Archive {
       visitor.close?.(name);
     });
     parser.on("text", (text) => visitor.text?.(text, open.at(-1) ?? ""));
-    parser.write(new TextDecoder().decode(parts[part])).close();
+    parser.write(readText(part)).close();
   }
 
   return {
+    entryNames,
     has,
+    readText,
     walk,
     relationsOf(part) {
       const { dir, base } = posix.parse(part);

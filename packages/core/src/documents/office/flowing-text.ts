@@ -4,8 +4,8 @@ const marks = new Map(Object.entries({ tab: "\t", br: "\n", cr: "\n", "line-brea
 const paragraphs = new Set(["p", "h"]);
 const cells = new Set(["tc", "table-cell", "covered-table-cell"]);
 const rows = new Set(["tr", "table-row"]);
-/** Tab stops, second copies for older programs, and what was struck out or moved away. */
-const unseen = new Set(["tabs", "tabLst", "Fallback", "moveFrom", "tracked-changes"]);
+/** Tab stops, second copies for older programs, what was struck out or moved away, and phonetic guides. */
+const unseen = new Set(["tabs", "tabLst", "Fallback", "moveFrom", "tracked-changes", "rt", "ruby-text"]);
 /** A sheet says of its last empty cell that it repeats thousands of times. */
 const MAX_REPEATS = 256;
 

@@ -1,4 +1,4 @@
-import type { Archive, Attributes } from "./archive";
+import type { Archive, Attributes, XmlVisitor } from "./archive";
 
 export const WORKBOOK = "xl/workbook.xml";
 
@@ -31,20 +31,23 @@ function rowsOf(archive: Archive, sheet: string, shown: (value: string, cell: At
   let row: string[] = [];
   let cell: Attributes = {};
   let value = "";
-  archive.walk(sheet, {
-    open(name, attributes) {
-      if (name === "c") [cell, value] = [attributes, ""];
-    },
-    text(text, parent) {
-      if (parent === "v" || parent === "t") value += text;
-    },
-    close(name) {
-      if (name === "c" && value) row[columnOf(cell.r) ?? row.length] = shown(value, cell).replace(/\s+/g, " ");
-      if (name !== "row" || row.length === 0) return;
-      lines.push(row.join("\t"));
-      row = [];
-    },
-  });
+  archive.walk(
+    sheet,
+    withoutGuides({
+      open(name, attributes) {
+        if (name === "c") [cell, value] = [attributes, ""];
+      },
+      text(text, parent) {
+        if (parent === "v" || parent === "t") value += text;
+      },
+      close(name) {
+        if (name === "c" && value) row[columnOf(cell.r) ?? row.length] = shown(value, cell).replace(/\s+/g, " ");
+        if (name !== "row" || row.length === 0) return;
+        lines.push(row.join("\t"));
+        row = [];
+      },
+    }),
+  );
   return lines.join("\n");
 }
 
@@ -56,11 +59,24 @@ function columnOf(reference = ""): number | undefined {
 
 function sharedStrings(archive: Archive): string[] {
   const strings: string[] = [];
-  archive.walk("xl/sharedStrings.xml", {
-    open: (name) => name === "si" && strings.push(""),
-    text: (text, parent) => parent === "t" && (strings[strings.length - 1] += text),
-  });
+  archive.walk(
+    "xl/sharedStrings.xml",
+    withoutGuides({
+      open: (name) => name === "si" && strings.push(""),
+      text: (text, parent) => parent === "t" && (strings[strings.length - 1] += text),
+    }),
+  );
   return strings;
+}
+
+/** A string may be followed by its pronunciation, in the same elements as its words. */
+function withoutGuides(visitor: XmlVisitor): XmlVisitor {
+  let isInGuide = false;
+  return {
+    open: (name, attributes) => (name === "rPh" ? (isInGuide = true) : visitor.open?.(name, attributes)),
+    close: (name) => (name === "rPh" ? (isInGuide = false) : visitor.close?.(name)),
+    text: (text, parent) => isInGuide || visitor.text?.(text, parent),
+  };
 }
 
 /** A date is stored as a number of days; only the style of its cell tells it from an amount. */

@@ -1,0 +1,66 @@
+import { createRequire } from "node:module";
+import { dirname } from "node:path";
+import { formValues, type FormField } from "./form-values";
+import { GARBLED_MARK, judgePages, type TextRun } from "./garbled-text";
+
+interface Page {
+  runs: TextRun[];
+  formValues: string[];
+}
+
+/** What is left beside so much garbled text are page numbers. */
+const HOPELESS_SHARE = 0.9;
+
+export async function extractPdfText(bytes: Uint8Array): Promise<string> {
+  const pages = await readPages(bytes);
+  const judged = judgePages(pages.map(({ runs }) => runs));
+  const total = (field: "length" | "garbledLength") => judged.reduce((sum, page) => sum + page[field], 0);
+  const hasForm = pages.some((page) => page.formValues.length > 0);
+  if (!hasForm && total("garbledLength") > total("length") * HOPELESS_SHARE) {
+    throw new Error("PDF 附件的文字提取出来是乱码（字体缺少字符对照表），请改用页面截图或原始文档");
+  }
+
+  const texts = judged.map(({ text, garbledLength }, index) => {
+    const warning = `[第 ${index + 1} 页有文字无法提取（字体缺少字符对照表），已用 ${GARBLED_MARK} 标出，请勿猜测其内容]\n`;
+    const values = pages[index]!.formValues;
+    const form = values.length > 0 ? `\n[第 ${index + 1} 页表单中填写的内容]\n${values.join("\n")}` : "";
+    return (garbledLength > 0 ? warning : "") + text + form;
+  });
+  const text = texts.join("\n\n").trim();
+  if (!text) throw new Error("PDF 附件没有可提取的文本（不含 OCR）");
+  return text;
+}
+
+async function readPages(bytes: Uint8Array): Promise<Page[]> {
+  const { getDocument, VerbosityLevel } = await import("pdfjs-dist/legacy/build/pdf.mjs");
+  const library = dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json"));
+  const opening = getDocument({
+    data: Uint8Array.from(bytes),
+    // Many Chinese documents only name their character set; without these tables they seem to hold no text.
+    cMapUrl: `${library}/cmaps/`,
+    disableFontFace: true,
+    verbosity: VerbosityLevel.ERRORS,
+  });
+  const pages: Page[] = [];
+  try {
+    const document = await opening.promise;
+    // A book's thousands of links are annotations too, and take their time.
+    const { info } = (await document.getMetadata()) as { info: { IsAcroFormPresent?: boolean } };
+    for (let number = 1; number <= document.numPages; number++) {
+      const page = await document.getPage(number);
+      const { items } = await page.getTextContent();
+      pages.push({
+        runs: items.flatMap((item) =>
+          "str" in item ? { text: item.str + (item.hasEOL ? "\n" : ""), font: item.fontName } : [],
+        ),
+        formValues: info.IsAcroFormPresent ? formValues((await page.getAnnotations()) as FormField[]) : [],
+      });
+    }
+    return pages;
+  } catch (error) {
+    const isLocked = error instanceof Error && error.name === "PasswordException";
+    throw new Error(isLocked ? "PDF 附件有密码保护，请去掉密码后重试" : "PDF 附件已损坏，无法解析", { cause: error });
+  } finally {
+    await opening.destroy();
+  }
+}
