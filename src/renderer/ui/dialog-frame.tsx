@@ -14,7 +14,7 @@ const look = cva(
         small: [centred, "max-w-105 bg-popover"],
         medium: [centred, "max-w-140 bg-popover"],
         large: [centred, "max-w-180 bg-popover"],
-        /** A room of its own, such as the settings. */
+        /** A room of its own, such as the settings. `--room-header-end` follows from its height. */
         room: [centred, "h-180 max-w-250 bg-background"],
         sheet: "inset-y-0 right-0 max-w-[calc(100%-32px)] bg-popover data-[state=open]:animate-appear",
       },
@@ -49,6 +49,7 @@ export function DialogFrame({ isOpen, onClose, size, hasDescription, children, .
           {...(!hasDescription && { "aria-describedby": undefined })}
           // Web pages that the window shows step aside for it.
           data-browser-blocking
+          data-dialog-size={size}
           onOpenAutoFocus={(event) => {
             opener.current = document.activeElement as HTMLElement | null;
             props.onOpenAutoFocus?.(event);

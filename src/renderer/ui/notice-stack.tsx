@@ -3,14 +3,20 @@ import { Toaster } from "sonner";
 import { Spinner } from "./spinner";
 
 const distanceFromCorner = 96;
+/** A dialog that has its close button in that corner moves the notices down. */
+const offset = {
+  top: `max(${distanceFromCorner}px, var(--room-header-end, 0px))`,
+  left: distanceFromCorner,
+  right: distanceFromCorner,
+};
 
 /** The place where short notices appear; `toast` of the same library shows one from anywhere in the page. */
 export function NoticeStack() {
   return (
     <Toaster
       position="top-right"
-      offset={distanceFromCorner}
-      mobileOffset={distanceFromCorner}
+      offset={offset}
+      mobileOffset={offset}
       containerAriaLabel="通知"
       closeButton
       icons={{

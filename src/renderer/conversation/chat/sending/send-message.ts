@@ -1,5 +1,7 @@
 import type { ChatAttachment, ChatSendRequest, ConversationMessage } from "@riziro/shared/messages";
 import { toast } from "sonner";
+import { channelsAtom } from "../../../state/channels/channel-list";
+import { addChannelAtom, openSettingsAtom } from "../../../state/settings/settings-dialog";
 import { enabledChatToolIdsAtom } from "../../../state/chat-tools/chat-tools";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
@@ -7,7 +9,7 @@ import type { Store } from "../../../state";
 import { recordSentUserMessage, requestFollowAtom } from "../../../timeline";
 import { contextLengthsAtom } from "../context/context-length";
 import type { ModelBinding } from "../../models/model-options";
-import { modelOf, thinkingEnabledAtom } from "../model-state";
+import { modelOf, modelOptionsAtom, thinkingEnabledAtom } from "../model-state";
 import { keepPromptChoice, systemMessageFor } from "../prompts/system-message";
 import { chatStateOf } from "../state/chat-state";
 import { conversationIn } from "../state/conversation-entry";
@@ -61,8 +63,20 @@ export async function resendEditedMessage(
 function readyModel(store: Store, conversationId: string): ModelBinding | undefined {
   if (store.get(chatStateOf(conversationId).isReplying)) return undefined;
   const model = modelOf(store, conversationId);
-  if (!model) toast.error("当前模型不可用，请重新选择已启用的 Chat 模型");
+  if (!model) offerWayToModel(store);
   return model;
+}
+
+function offerWayToModel(store: Store): void {
+  const id = "chat-model-missing";
+  if (store.get(channelsAtom)?.length === 0) {
+    const action = { label: "添加渠道", onClick: () => store.set(addChannelAtom) };
+    toast.warning("还没有渠道，添加后即可发送", { id, action });
+    return;
+  }
+  const hasOthers = store.get(modelOptionsAtom).length > 0;
+  const action = hasOthers ? undefined : { label: "打开设置", onClick: () => store.set(openSettingsAtom, "channels") };
+  toast.error("当前模型不可用，请重新选择已启用的 Chat 模型", { id, action });
 }
 
 type Question = Pick<ConversationMessage, "content" | "attachments"> & { id?: string };
