@@ -1,11 +1,12 @@
 import { readdirSync, readFileSync, renameSync } from "node:fs";
 import path from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { startModelProvider, type ModelProvider } from "../tools/model-provider";
-import { ask } from "./frame/chat";
+import { ask, composerOf, lastAsked, send } from "./frame/chat";
 import { focused, tabTo } from "./frame/keyboard";
 import { openSettings } from "./frame/settings-dialog";
+import { homeWithOpenConversations } from "./frame/stored-conversations";
 import { test } from "./frame/test";
 
 const key = "sk-riziro-e2e-5f0c1d";
@@ -85,6 +86,79 @@ test("from nothing to a channel that works, with the keyboard alone", async ({ s
   await tabTo(page, "启用 Riziro Large");
   await page.keyboard.press("Space");
   await expect.poll(() => enabledModels(page)).toEqual(["riziro-small", "text-embedding-3-large"]);
+});
+
+test("address and key are enough for a relay service; where it lists no models, one is named by hand", async ({
+  startRiziro,
+}) => {
+  const provider = await startProvider();
+  const page = await (await startRiziro()).mainWindow();
+  const add = page.getByRole("dialog").getByRole("button", { name: "添加渠道" });
+  async function addRelay(kind: string, path: string): Promise<void> {
+    await page.getByRole("button", { name: kind, exact: true }).click();
+    await page.getByLabel("服务端点").fill(provider.url + path);
+    await page.getByLabel("API Key", { exact: true }).fill(key);
+    await add.click();
+  }
+  async function seeItWork(): Promise<void> {
+    await page.getByText("模型 riziro-small 生成测试成功").waitFor();
+    await page.getByRole("button", { name: "返回渠道列表" }).click();
+    await add.click();
+  }
+  await page.getByRole("button", { name: "添加渠道" }).click();
+  for (const [kind, paths] of [
+    ["自定义（OpenAI 兼容）", ["", "/v1/", "/v1/chat/completions"]],
+    ["Anthropic 兼容格式", ["", "/v1", "/v1/messages"]],
+  ] as const) {
+    for (const path of paths) {
+      await addRelay(kind, path);
+      await seeItWork();
+    }
+  }
+
+  await addRelay("自定义（OpenAI 兼容）", "/no-catalog/v1");
+  await page.getByText("这个地址没有提供模型列表").waitFor();
+  await expect.poll(() => focused(page)).toBe("模型 ID");
+  await page.keyboard.type("riziro-small");
+  await add.click();
+  await seeItWork();
+});
+
+test("a question without any channel leads to one and is kept; notices leave the main buttons free", async ({
+  startRiziro,
+}) => {
+  const provider = await startProvider();
+  const page = await (await startRiziro({ home: homeWithOpenConversations([{ title: "新对话" }]) })).mainWindow();
+  const notices = page.locator("[data-sonner-toast]");
+  async function expectFree(button: Locator): Promise<void> {
+    for (const [width, height] of [
+      [800, 600],
+      [1100, 900],
+      [1400, 1000],
+    ] as const) {
+      await page.setViewportSize({ width, height });
+      await notices.first().hover();
+      const [free, notice] = [(await button.boundingBox())!, (await notices.first().boundingBox())!];
+      const isApart = free.y >= notice.y + notice.height || notice.y >= free.y + free.height;
+      expect(isApart, `${width} × ${height}`).toBe(true);
+    }
+  }
+  await send(page, "有人吗");
+  await expectFree(page.getByRole("button", { name: /^发送/ }));
+  await notices.getByRole("button", { name: "添加渠道" }).click();
+
+  await page.getByRole("button", { name: "自定义（OpenAI 兼容）" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "添加渠道" }).click();
+  await page.getByText("请填写服务端点").waitFor();
+  await expectFree(page.getByRole("button", { name: "关闭设置" }));
+  await notices.first().getByRole("button", { name: "关闭通知" }).click();
+  await page.getByLabel("服务端点").fill(provider.url);
+  await page.getByLabel("API Key", { exact: true }).fill(key);
+  await page.keyboard.press("Enter");
+  await page.getByText("生成测试成功").waitFor();
+  await page.getByRole("button", { name: "关闭设置" }).click();
+  await composerOf(page).press("Enter");
+  await expect.poll(() => lastAsked(provider)).toContain("有人吗");
 });
 
 test("whatever a provider does wrong is said in one sentence", async ({ startRiziro }) => {

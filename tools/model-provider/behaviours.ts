@@ -83,6 +83,7 @@ export const behaviours: Readonly<Record<string, Behaviour>> = {
     if (!isCatalog) return orderly(exchange);
     sendJson(response, 200, wire.formCatalog({ models: models.slice(0, PAGE_LENGTH), next: "1" }));
   },
+  "no-catalog": (exchange) => (exchange.isCatalog ? sendPage(exchange.response, 404, "Not Found") : orderly(exchange)),
   redirect({ response, elsewhere }) {
     response.writeHead(307, { location: elsewhere }).end();
   },

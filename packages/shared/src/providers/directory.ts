@@ -16,8 +16,6 @@ export interface ProviderDescription {
   readonly keyPage?: string;
   /** The channel works without a key. */
   readonly keyOptional?: boolean;
-  /** Whether the names of its models can be read from the provider; otherwise they are typed in. */
-  readonly hasModelList: boolean;
 }
 
 /** Groups, and the providers in them, stand in the order in which the choice of a provider shows them. */
@@ -40,7 +38,6 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
     agentBaseUrl: "https://api.deepseek.com/anthropic",
     modelListUrl: "https://api.deepseek.com/models",
     keyPage: "https://platform.deepseek.com/api_keys",
-    hasModelList: true,
   },
   "kimi-api": {
     label: "Kimi 开放平台",
@@ -49,21 +46,18 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
     agentBaseUrl: "https://api.moonshot.cn/anthropic",
     modelListUrl: "https://api.moonshot.cn/v1/models",
     keyPage: "https://platform.moonshot.cn/console/api-keys",
-    hasModelList: true,
   },
   zhipu: {
     label: "智谱 GLM",
     group: "vendor",
     baseUrl: "https://open.bigmodel.cn/api/paas/v4",
     keyPage: ZHIPU_KEYS,
-    hasModelList: true,
   },
   qwen: {
     label: "通义千问（阿里云百炼）",
     group: "vendor",
     baseUrl: "https://dashscope.aliyuncs.com/compatible-mode/v1",
     keyPage: BAILIAN_KEYS,
-    hasModelList: true,
   },
   "qwen-anthropic": {
     label: "通义千问 · Anthropic 协议",
@@ -72,14 +66,12 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
     agentBaseUrl: "https://dashscope.aliyuncs.com/apps/anthropic",
     modelListUrl: "https://dashscope.aliyuncs.com/compatible-mode/v1/models",
     keyPage: BAILIAN_KEYS,
-    hasModelList: true,
   },
   doubao: {
     label: "豆包（火山方舟）",
     group: "vendor",
     baseUrl: "https://ark.cn-beijing.volces.com/api/v3",
     keyPage: ARK_KEYS,
-    hasModelList: true,
   },
   minimax: {
     label: "MiniMax",
@@ -87,7 +79,6 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
     baseUrl: "https://api.minimaxi.com/anthropic",
     agentBaseUrl: "https://api.minimaxi.com/anthropic",
     keyPage: "https://platform.minimaxi.com/user-center/basic-information/interface-key",
-    hasModelList: true,
   },
   xiaomi: {
     label: "小米 MiMo",
@@ -96,7 +87,6 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
     agentBaseUrl: "https://api.xiaomimimo.com/anthropic",
     modelListUrl: "https://api.xiaomimimo.com/v1/models",
     keyPage: MIMO_KEYS,
-    hasModelList: true,
   },
   anthropic: {
     label: "Anthropic",
@@ -104,28 +94,24 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
     baseUrl: "https://api.anthropic.com",
     agentBaseUrl: "https://api.anthropic.com",
     keyPage: "https://console.anthropic.com/settings/keys",
-    hasModelList: true,
   },
   openai: {
     label: "OpenAI",
     group: "vendor",
     baseUrl: "https://api.openai.com/v1",
     keyPage: "https://platform.openai.com/api-keys",
-    hasModelList: true,
   },
   google: {
     label: "Google Gemini",
     group: "vendor",
     baseUrl: "https://generativelanguage.googleapis.com",
     keyPage: "https://aistudio.google.com/apikey",
-    hasModelList: true,
   },
   xai: {
     label: "xAI Grok",
     group: "vendor",
     baseUrl: "https://api.x.ai/v1",
     keyPage: "https://console.x.ai/",
-    hasModelList: true,
   },
   "kimi-coding": {
     label: "Kimi For Coding",
@@ -133,7 +119,6 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
     baseUrl: "https://api.kimi.com/coding/v1",
     agentBaseUrl: "https://api.kimi.com/coding",
     keyPage: "https://www.kimi.com/code/console",
-    hasModelList: true,
   },
   "zhipu-coding": {
     label: "智谱 GLM Coding Plan",
@@ -142,7 +127,6 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
     agentBaseUrl: "https://open.bigmodel.cn/api/anthropic",
     modelListUrl: "https://open.bigmodel.cn/api/coding/paas/v4/models",
     keyPage: ZHIPU_KEYS,
-    hasModelList: true,
   },
   "zhipu-coding-team": {
     label: "智谱 GLM Coding Plan 团队版",
@@ -151,7 +135,6 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
     agentBaseUrl: "https://open.bigmodel.cn/api/anthropic",
     modelListUrl: "https://open.bigmodel.cn/api/coding/paas/v4/models",
     keyPage: ZHIPU_KEYS,
-    hasModelList: true,
   },
   "ark-coding-plan": {
     label: "火山方舟 Coding Plan",
@@ -160,7 +143,6 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
     agentBaseUrl: "https://ark.cn-beijing.volces.com/api/coding",
     modelListUrl: "https://ark.cn-beijing.volces.com/api/coding/v3/models",
     keyPage: ARK_KEYS,
-    hasModelList: true,
   },
   "xiaomi-token-plan": {
     label: "小米 MiMo Token Plan",
@@ -169,54 +151,46 @@ export const PROVIDER_DIRECTORY: Readonly<Record<ProviderId, ProviderDescription
     agentBaseUrl: "https://token-plan-cn.xiaomimimo.com/anthropic",
     modelListUrl: "https://token-plan-cn.xiaomimimo.com/v1/models",
     keyPage: MIMO_KEYS,
-    hasModelList: true,
   },
   "opencode-go-openai": {
     label: "OpenCode Go",
     group: "plan",
     baseUrl: "https://opencode.ai/inference/go/openai/v1",
     keyPage: "https://opencode.ai/auth",
-    hasModelList: true,
   },
   "openai-codex": {
     label: "ChatGPT 订阅",
     group: "plan",
     baseUrl: "https://chatgpt.com/backend-api",
-    hasModelList: true,
   },
   ollama: {
     label: "Ollama",
     group: "own",
     baseUrl: "http://127.0.0.1:11434",
     keyOptional: true,
-    hasModelList: true,
   },
   local: {
     label: "本地模型服务",
     group: "own",
     baseUrl: "http://127.0.0.1:1234/v1",
     keyOptional: true,
-    hasModelList: true,
   },
   custom: {
     label: "自定义（OpenAI 兼容）",
     group: "own",
     baseUrl: "",
     agentsShareBaseUrl: true,
-    hasModelList: false,
   },
   "openai-responses": {
     label: "OpenAI Responses 格式",
     group: "own",
     baseUrl: "https://api.openai.com/v1",
     keyPage: "https://platform.openai.com/api-keys",
-    hasModelList: true,
   },
   "anthropic-compatible": {
     label: "Anthropic 兼容格式",
     group: "own",
     baseUrl: "",
-    hasModelList: false,
   },
 };
 

@@ -21,6 +21,7 @@ interface Catalog {
 }
 
 const MAXIMUM_PAGES = 100;
+const NO_SUCH_REQUEST = [404, 405, 501];
 
 const anthropic: Catalog = {
   list: "data",
@@ -97,7 +98,11 @@ export async function listModels(line: ProviderLine): Promise<ChannelModelsResul
 
   for (let url = firstPage, page = 0; page < MAXIMUM_PAGES; page++) {
     const answer = await line.ask(url);
-    if (isRefusal(answer)) return { success: false, message: describeRefusal(target, answer, "catalog"), models: [] };
+    if (isRefusal(answer)) {
+      const hasNoList = catalog !== ollama && NO_SUCH_REQUEST.includes(answer.status);
+      const message = describeRefusal(target, answer, "catalog");
+      return { success: false, message, models: [], ...(hasNoList && { hasNoList }) };
+    }
     const json = readJson(answer);
     const entries = readEntries(json, catalog);
     const found = entries.flatMap((entry) => catalog.readModel(entry) ?? []);
@@ -105,7 +110,8 @@ export async function listModels(line: ProviderLine): Promise<ChannelModelsResul
 
     const next = catalog.readNext?.(json, found);
     if (next === undefined || !catalog.pageParameter) {
-      return { success: true, message: `获取到 ${models.length} 个模型`, models };
+      const hasNoList = models.length === 0 && catalog !== ollama;
+      return { success: true, message: `获取到 ${models.length} 个模型`, models, ...(hasNoList && { hasNoList }) };
     }
     if (seen.has(next)) throw new Error("模型目录分页未前进");
     seen.add(next);

@@ -64,6 +64,8 @@ export interface ChannelTestResult {
 
 export interface ChannelModelsResult extends ChannelTestResult {
   models: { id: string; name: string }[];
+  /** Something answers at the address, but keeps no list there. Its models may work all the same. */
+  hasNoList?: true;
 }
 
 export interface PlanQuotaResult {

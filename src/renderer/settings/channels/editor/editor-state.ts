@@ -1,5 +1,4 @@
-import type { Channel, ChannelTestResult } from "@riziro/shared/messages";
-import { describeProvider } from "@riziro/shared/providers";
+import type { Channel, ChannelModelsResult } from "@riziro/shared/messages";
 import {
   describeAddressFaults,
   describeMissingAccess,
@@ -24,7 +23,7 @@ export interface EditorState {
 
 export interface ProviderAnswer {
   isRunning: boolean;
-  result: ChannelTestResult | null;
+  result: Omit<ChannelModelsResult, "models"> | null;
 }
 
 export const noAnswer: ProviderAnswer = { isRunning: false, result: null };
@@ -58,10 +57,9 @@ export function canAskProvider({ saved, values }: EditorState): boolean {
   return !isSubscription(values) && !baseUrl && !agentBaseUrl && describeMissingAccess(values, hasKeyForIt) === null;
 }
 
-/** Whether the models can be read on the way: nobody has chosen any yet, and the provider tells them. */
+/** Whether the models can be read on the way: nobody has chosen any yet, and the provider can be asked. */
 export function wantsModelList(state: EditorState): boolean {
-  const { provider, models } = state.values;
-  return models.length === 0 && describeProvider(provider)?.hasModelList === true && canAskProvider(state);
+  return state.values.models.length === 0 && canAskProvider(state);
 }
 
 export function hasChanges({ values, saved }: EditorState): boolean {

@@ -18,6 +18,8 @@ import { TypedField } from "./typed-field";
 /** From so many models on, people rather type than scroll. */
 const longList = 12;
 
+export const modelFieldId = "channel-model-id";
+
 /** The models of a channel: those that the provider tells, and those that the user adds. */
 export function ModelList({ editor }: { editor: ChannelEditor }) {
   const state = useAtomValue(editor.stateAtom);
@@ -28,6 +30,9 @@ export function ModelList({ editor }: { editor: ChannelEditor }) {
     `${id}\n${name}`.toLowerCase().includes(query.trim().toLowerCase()),
   );
   const enabledCount = models.filter(({ enabled }) => enabled).length;
+  const nextStep = result?.hasNoList
+    ? "这个地址没有提供模型列表：地址无误的话，请在下方输入要用的模型 ID"
+    : "还没有模型：从供应商获取，或手动添加";
 
   const switchModel = useCallback(
     (id: string, enabled: boolean) =>
@@ -44,9 +49,7 @@ export function ModelList({ editor }: { editor: ChannelEditor }) {
   return (
     <SettingGroup
       title="模型"
-      description={
-        models.length > 0 ? `已启用 ${enabledCount} 个，共 ${models.length} 个` : "还没有模型：从供应商获取，或手动添加"
-      }
+      description={models.length > 0 ? `已启用 ${enabledCount} 个，共 ${models.length} 个` : nextStep}
       actions={
         <>
           {isRunning && (
@@ -124,7 +127,13 @@ function AddModels({ editor }: { editor: ChannelEditor }) {
     <div className="flex items-center gap-2 px-4 py-3">
       <div className="min-w-0 flex-1">
         <TypedField onLeave={add} onEnter={add}>
-          <TextField aria-label="模型 ID" placeholder="手动添加：输入模型 ID" value={text} onChange={setText} />
+          <TextField
+            id={modelFieldId}
+            aria-label="模型 ID"
+            placeholder="手动添加：输入模型 ID"
+            value={text}
+            onChange={setText}
+          />
         </TypedField>
       </div>
       <Button icon={<Plus />} disabled={text.trim() === ""} onClick={add}>

@@ -4,6 +4,7 @@ import { useEffect } from "react";
 import { Button } from "../../../ui/button";
 import { keyFieldId } from "./access-fields";
 import { EditorFrame } from "./editor-frame";
+import { modelFieldId } from "./model-list";
 import { createNewChannelEditor } from "./new-channel";
 import { useEditor } from "./use-editor";
 
@@ -22,7 +23,9 @@ export function NewChannelView({ provider, onCreated, onBack }: NewChannelViewPr
 
   async function create() {
     const channel = await editor.create();
+    const { modelList, values } = editor.read();
     if (channel) onCreated(channel);
+    else if (modelList.result?.hasNoList && values.models.length === 0) document.getElementById(modelFieldId)?.focus();
   }
   return (
     <EditorFrame

@@ -29,6 +29,7 @@ export function createNewChannelEditor(store: Store, provider: string): NewChann
     if (describeMissingName(state.values) || !(state.modelList.isRunning || wantsModelList(state))) return null;
     await editor.fetchModels();
     const { result } = editor.read().modelList;
+    if (result?.hasNoList) return "没有获取到模型列表，请手动输入模型 ID";
     return result?.success === false ? result.message : null;
   }
 

@@ -78,3 +78,10 @@ test("an endpoint of the newer protocol is called as it stands", () => {
     );
   }
 });
+
+test("a relay's address draws a warning only where it cannot be completed", () => {
+  const describe = (path: string) =>
+    describeServiceEndpoint(`https://a.cn${path}`, "anthropic-compatible", "responses");
+  expect(["", "/v1/"].map(describe)).toEqual(["https://a.cn/v1/messages", "https://a.cn/v1/messages"]);
+  expect(describe("/v1/chat/completions")).toContain("以 /v1/messages 结尾");
+});

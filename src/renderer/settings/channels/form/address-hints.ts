@@ -4,6 +4,7 @@ import {
   isOfficialDeepSeekAddress,
   isProviderId,
   normalizeAddress,
+  normalizeOpenAiBaseUrl,
   PROVIDER_CAPABILITIES,
   PROVIDER_DIRECTORY,
   resolveChatCompletionsUrl,
@@ -84,7 +85,10 @@ export function describeServiceEndpoint(address: string, provider: string, apiPr
     (provider === "openai" || provider === "custom") &&
     resolveProviderProtocol(provider, address, apiProtocol) === "openai-responses";
   const endpoint = speaksResponses ? normalizeAddress(address) : describeChatEndpoint(address, provider, apiProtocol);
-  return endpoint + describeEndpointMismatch(address, provider, apiProtocol);
+  // A relay's root is completed to the right path, so nothing is wrong with it.
+  const isCompleted =
+    provider === "anthropic-compatible" && normalizeOpenAiBaseUrl(address) === normalizeAddress(address);
+  return isCompleted ? endpoint : endpoint + describeEndpointMismatch(address, provider, apiProtocol);
 }
 
 /** Where agents send their requests; blank without an address. */
