@@ -1,8 +1,9 @@
 import path from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { askAgent, startAgent, turnHasEnded, type Agent } from "../e2e/frame/agent";
-import { composerOf } from "../e2e/frame/chat";
+import { composerOf, send } from "../e2e/frame/chat";
 import { removeHome } from "../e2e/frame/host-process";
+import { until } from "../e2e/frame/until";
 import { readQuestion, type Script } from "../tools/model-provider";
 import type { Measurement } from "./measurement";
 import { timeUntilShown } from "./shown-text";
@@ -56,7 +57,9 @@ export const lateRound = runtimes.map((runtime): Measurement => ({
       const askedAt: number[] = [];
       const when = () => askedAt.push(performance.now()) > 0;
       agent.provider.play(...readingTurn(agent.cwd, 205, { waitMs: 100 }).map((script) => ({ ...script, when })));
-      await askAgent(agent.page, "请读");
+      await send(agent.page, "请读");
+      await until("every round has been asked for", () => askedAt.length > 205, 600_000);
+      await turnHasEnded(agent.page);
       assertRead(agent, 205);
       const around = (round: number) =>
         askedAt.slice(round - 4, round + 5).map((time, index) => time - askedAt[round - 5 + index]!);
