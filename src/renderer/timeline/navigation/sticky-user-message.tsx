@@ -30,7 +30,7 @@ export const StickyUserMessageBanner = memo(function StickyUserMessageBanner(pro
     navigate(Math.max(0, region.scrollTop + distance - TOP_OFFSET));
   }
   return (
-    <div data-sticky-question className="absolute inset-x-(--scrollbar-size) top-0 z-5 animate-appear bg-card pb-1">
+    <div data-sticky-question className="absolute inset-x-(--scrollbar-size) top-0 z-5 animate-appear bg-card py-1">
       <div className="chat-column-scrolled">
         <button
           type="button"

@@ -35,7 +35,7 @@ export function MessageColumn({
       aria-label="消息"
       data-riziro-navigation-region="conversation"
       resize={isGrowing ? "smooth" : "instant"}
-      className="has-[>[data-sticky-question]]:[--covered-top:--spacing(9)]"
+      className="has-[>[data-sticky-question]]:[--covered-top:--spacing(10)]"
     >
       <ConversationScrollRestorer id={id} isReady={isLoaded} />
       <EarlierMessagesLoader hasMore={hasMore} isLoading={earlier.isLoading} onLoadMore={earlier.load} />

@@ -18,6 +18,10 @@ export function recoveryActionsOf(
   const { _errorActions, _errorCode } = failure;
   const possible = (actions: readonly RecoveryAction[]) => actions.filter((each) => isPossible(each?.action));
   const offered = possible(Array.isArray(_errorActions) ? _errorActions : []);
+  const mendKey = { label: "打开渠道设置", action: "open_channel_settings" };
+  // Another model of the same channel would be refused as well.
+  if (_errorCode === "invalid_api_key" && !offered.some(({ action }) => action === mendKey.action))
+    offered.unshift(mendKey);
   if (offered.length > 0) return offered;
 
   const retry = { label: "重试", action: "retry" };
