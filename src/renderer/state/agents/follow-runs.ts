@@ -1,4 +1,5 @@
 import type { AgentStreamEnvelope, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
+import { atom } from "jotai";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import type { Store } from "../core-target/core-target-atoms";
@@ -9,9 +10,15 @@ import { createArrivingMessages } from "./arriving-messages";
 import { forgetHistory, refreshHistory } from "./history";
 import { removeRequest } from "./run-commands";
 import { tellOfEnd, tellOfRequest } from "./run-notices";
+import { agentDraftsAtom } from "./session-list";
 import { agentStateOf, agentStates, noMessages, noRequests, type WaitingRequests } from "./session-state";
 import { agentStreamReducer, isSameRun, settleAgentStreamingState } from "./stream-state";
 import { readByLooking } from "./unread";
+
+const writtenInAtom = atom((get) => {
+  const sessionId = get(currentSessionIdAtom);
+  return sessionId && get(agentDraftsAtom).has(sessionId) ? sessionId : null;
+});
 
 /** Folds what the host pushes of runs into the state of their sessions. */
 export function followRuns(store: Store): () => void {
@@ -117,8 +124,15 @@ export function followRuns(store: Store): () => void {
   async function takeOver(sessionId: string): Promise<void> {
     const { stream, isActive } = agentStateOf(sessionId);
     if (store.get(stream).running) return;
+    // The question makes the host load the session's runtime, and the messages must not wait for that.
+    await refreshHistory(store, sessionId);
     await tracker.check(sessionId);
     if (store.get(isActive) && !store.get(stream).running) await restore([sessionId]);
+  }
+  /** Tabs that came back with the start were not asked about: their runtime loads while the person writes. */
+  function onWriting(): void {
+    const sessionId = store.get(writtenInAtom);
+    if (sessionId) void tracker.check(sessionId);
   }
 
   function release(sessionId: string): void {
@@ -145,6 +159,7 @@ export function followRuns(store: Store): () => void {
     desktopAPI.onAgentStreamEvent(take),
     desktopAPI.onAgentSessionReleased(release),
     store.sub(tabsAtom, followTabs),
+    store.sub(writtenInAtom, onWriting),
     store.sub(sessionRestoreStatusAtom, () => void (store.get(sessionRestoreStatusAtom) === "ready" && restore())),
     messages.dispose,
     tracker.dispose,
