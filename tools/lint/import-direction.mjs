@@ -30,6 +30,8 @@ const mayImport = {
 /** Undefined when the import is fine, otherwise what is wrong and what to do instead. */
 export function importFault(from, to) {
   if (from.kind === to.kind && from.name === to.name) return undefined;
+  // Its rules are pure, and the timeline must group messages exactly as the host's outline does.
+  if (from.kind === "renderer" && to.kind === "package" && to.name === "session-core") return undefined;
   const allowed = mayImport[from.kind];
   if (!allowed || allowed.includes(to.kind)) return undefined;
   if (from.kind === "feature" && to.kind === "feature") {

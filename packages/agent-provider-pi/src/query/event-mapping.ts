@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { AssistantMessage } from "@earendil-works/pi-ai";
 import type { AgentSessionEvent } from "@earendil-works/pi-coding-agent";
+import { describeFailure } from "@riziro/agent-core/errors";
 import type { SDKMessage, SDKSystemMessage } from "@riziro/shared/agent-messages";
 import type { RetryStatus } from "@riziro/shared/messages";
 import { toFinalMessage, toPartialMessage, toToolResultMessage } from "../messages/convert";
@@ -56,8 +57,9 @@ export function createEventMapping({ emit, onRetry, explain, isCutShort }: Event
     else publish(reply);
   }
 
-  function attemptOf(attempt: number, reason: string, delayMs: number) {
-    return { attempt, timestamp: Date.now(), reason, errorMessage: reason, delaySeconds: delayMs / 1000 };
+  function attemptOf(attempt: number, errorMessage: string, delayMs: number) {
+    const reason = describeFailure(errorMessage).title;
+    return { attempt, timestamp: Date.now(), reason, errorMessage, delaySeconds: delayMs / 1000 };
   }
 
   function endCompaction({ aborted, result, errorMessage, willRetry }: EventOf<"compaction_end">): void {

@@ -10,7 +10,6 @@ export interface AgentActions {
   onCompact?(): void;
   /** Opens the composer's list of models. */
   onSelectModel?(): void;
-  onOpenEnvironmentCheck?(): void;
 }
 
 export interface AgentTimelineProps {
@@ -29,8 +28,6 @@ export interface AgentTimelineProps {
   sessionModelId?: string;
   /** Shown when there is no message. */
   emptyState?: ReactNode;
-  /** Lies over the column, and may use its scroller. The minimap and the revealer are there already. */
-  navigation?: ReactNode;
   /** Shown after the last message and the state of the run. */
   children?: ReactNode;
 }

@@ -48,10 +48,7 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
       hasMore={excerpt ? excerpt.hasMore : props.hasMore}
       onLoadMore={excerpt ? excerpts.loadEarlier : props.onLoadMore}
       navigation={
-        <>
-          <AgentNavigation sessionId={sessionId} excerpts={excerpts} items={items} settledItems={settledItems} />
-          {props.navigation}
-        </>
+        <AgentNavigation sessionId={sessionId} excerpts={excerpts} items={items} settledItems={settledItems} />
       }
     >
       <HydrateContext value={hydrate}>

@@ -24,7 +24,7 @@ export function createItemBuilder(): (messages: readonly SDKMessage[], sessionMo
 function buildTimelineItems(messages: readonly SDKMessage[], sessionModelId?: string): TimelineItem[] {
   const items: TimelineItem[] = [];
   const keys = new Set<string>();
-  const options = { breakingSubtypes: LABELLED_SUBTYPES };
+  const options = { breakingSubtypes: [...LABELLED_SUBTYPES, "compact_noop"] };
   for (const group of groupSdkMessages(dedupeTaskTriggerNotices(messages), sessionModelId, options)) {
     const last = items.at(-1);
     if (group.type === "system" && group.message.subtype === "interruption_record" && last?.type === "assistant-turn") {

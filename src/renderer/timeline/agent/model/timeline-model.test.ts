@@ -55,6 +55,7 @@ test.each<[string, SDKMessage[], string[]]>([
   ["a result behind a notice", [call("A"), notice("permission_denied"), result("A")], ["[A好]", "permission_denied"]],
   ["a compaction that runs", [say("甲"), notice("compacting"), say("乙")], ["[]甲,乙"]],
   ["one that has ended", [say("甲"), notice("compact_boundary"), say("乙")], ["[]甲", "compact_boundary", "[]乙"]],
+  ["one that was not needed", [prompt("/compact"), notice("compact_noop")], ["/compact", "compact_noop"]],
   ["a stop", [say("甲"), notice("interruption_record", { message: "停" })], ["[]甲停"]],
   ["a stop before any word", [prompt("问"), notice("interruption_record")], ["问", "interruption_record"]],
   ["a relayed prompt with its notice", [notice("task_trigger", relayed), prompt("问", relayed)], ["问"]],

@@ -1,6 +1,6 @@
 import { groupPreviewText } from "@riziro/session-core";
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
-import { useCallback, useEffect, useEffectEvent, useMemo, useState } from "react";
+import { useCallback, useEffect, useEffectEvent, useMemo } from "react";
 import { toast } from "sonner";
 import { failureText } from "../../../lib/failure-text";
 import { useAction } from "../../../lib/use-action";
@@ -84,12 +84,15 @@ function listedOf(item: TimelineItem): ListedMessage[] {
   return [listedItems.get(item)!];
 }
 
+/** Those that name a row which is there. */
+const preparedRequests = new WeakSet<RevealRequest>();
+
 /** A request may name any message. It is answered once the message's row is there, with the message unfolded. */
 function RowRevealer({ sessionId, excerpts, items }: Omit<AgentNavigationProps, "settledItems">) {
   const store = useStore();
   const [request, setRequest] = useAtom(revealRequestAtom);
-  const [prepared, setPrepared] = useState<RevealRequest>();
-  const wanted = request !== prepared && request;
+  const isPrepared = request !== null && preparedRequests.has(request);
+  const wanted = !isPrepared && request;
   const item = wanted && items.find((each) => holds(each, wanted.messageId));
 
   const prepare = useEffectEvent(({ messageId, query }: RevealRequest) => {
@@ -98,7 +101,7 @@ function RowRevealer({ sessionId, excerpts, items }: Omit<AgentNavigationProps, 
       const isFolded = process.some((step) => step.messageId === messageId);
       if (isFolded && item.type === "assistant-turn") openPart(processIdOf(item));
       const forRow = { messageId: item.key, query };
-      setPrepared(forRow);
+      preparedRequests.add(forRow);
       return setRequest(forRow);
     }
     if (store.get(agentStateOf(sessionId).messages).some(({ uuid }) => uuid === messageId)) return excerpts.leave();
@@ -112,7 +115,7 @@ function RowRevealer({ sessionId, excerpts, items }: Omit<AgentNavigationProps, 
   useEffect(() => {
     if (wanted && isLoaded) prepare(wanted);
   }, [wanted, isLoaded, isFound]);
-  return request !== null && request === prepared && <MessageRevealer />;
+  return isPrepared && <MessageRevealer />;
 }
 
 function holds(item: TimelineItem, id: string): boolean {

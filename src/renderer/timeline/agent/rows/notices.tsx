@@ -22,6 +22,8 @@ export function SystemNotice({ message }: { message: SDKSystemMessage }) {
       return <TaskTriggerNotice message={message} />;
     case "compact_boundary":
       return <Divider>{label}</Divider>;
+    case "compact_noop":
+      return <Notice>{message.message || "暂时无需压缩"}</Notice>;
     case "interruption_record":
       return (
         <div className="-mx-1">

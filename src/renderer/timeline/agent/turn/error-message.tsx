@@ -30,7 +30,6 @@ export function ErrorMessage({ id, message, actions }: ErrorMessageProps) {
     ["compact", actions?.onCompact && (() => actions.onCompact?.())],
     ["retry_in_new_session", actions?.onRetryInNewSession && (() => actions.onRetryInNewSession?.())],
     ["select_model", actions?.onSelectModel && (() => actions.onSelectModel?.())],
-    ["open_environment_check", actions?.onOpenEnvironmentCheck && (() => actions.onOpenEnvironmentCheck?.())],
     ["open_channel_settings", () => openSettings("channels")],
     ["settings", () => openSettings()],
     ["open_external", openWebAddress],
