@@ -28,6 +28,4 @@ export interface AgentTimelineProps {
   sessionModelId?: string;
   /** Shown when there is no message. */
   emptyState?: ReactNode;
-  /** Shown after the last message and the state of the run. */
-  children?: ReactNode;
 }

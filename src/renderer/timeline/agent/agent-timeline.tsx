@@ -68,7 +68,6 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
         <MissingReply onResend={actions.onRetry}>这条消息还没有得到回复</MissingReply>
       )}
       {!excerpt && <RunStatus sessionId={sessionId} />}
-      {!excerpt && props.children}
     </MessageColumn>
   );
 }
