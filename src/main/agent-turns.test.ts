@@ -114,6 +114,15 @@ const scenarios: Record<string, Scenario> = {
     expect(host.page.received("agent:stream:error")).toMatchObject([[{ error: expect.stringMatching(/重试/) }]]);
   },
 
+  async "the limit on replies ends a turn after its calls, and the next one knows them"(host, expect) {
+    await host.page.call("settings:update", { agentMaxTurns: 2 });
+    host.provider.play(bash("echo 甲"), bash("echo 乙$((1 + 1))"));
+    const { endReason, messages } = await host.turn("一直做");
+    expect([endReason, host.asked().length, errorsIn(messages)]).toEqual(["max_turns", 2, []]);
+    await nextTurnWorks(host, expect);
+    expect(host.asked().at(-1)).toContain("乙2");
+  },
+
   async "a cut stream ends in advice"(host, expect) {
     host.provider.play(...often({ steps: [{ say: "说到一半" }, "cut"] }));
     const { outcomeStatus, messages } = await host.turn("讲个故事");

@@ -307,3 +307,27 @@ describe("the session's file", () => {
     expect(bench.lastBody()).toMatch(/答一(?!.*问二).*问四/);
   });
 });
+
+it("takes no more input once the budget is spent", async () => {
+  const bench = await openBench({ model: "claude-sonnet-4-5" });
+  bench.provider.play({ ...call("ls"), usage: { input: 10_000, output: 10_000 } });
+  bench.decide = async (_tool, updatedInput) => {
+    await bench.adapter.sendQueuedMessage(SESSION, queued("还有"), {});
+    return { behavior: "allow", updatedInput };
+  };
+  const messages = await bench.turn("看看", { limits: { maxTurns: 0, maxBudgetUsd: 0.05 } });
+  expect(messages.at(-1)).toMatchObject({
+    subtype: "error_max_budget_usd",
+    errors: ["已达到 Agent 预算上限（$0.05），已停止后续 prompt、工具调用与排队消息。"],
+  });
+  expect(bench.provider.requests).toHaveLength(1);
+});
+
+it("tells the model the shape of its answer, and fails when it has another", async () => {
+  const bench = await openBench();
+  const outputFormat = { name: "天气", schema: { required: ["city"] } };
+  bench.provider.play(say('{"city": "昆明"}'), say("{}"));
+  expect((await bench.turn("一", { outputFormat })).at(-1)).toMatchObject({ subtype: "success" });
+  expect(bench.lastBody()).toContain("该 JSON 必须符合 「天气」：");
+  expect((await bench.turn("二", { outputFormat })).at(-1)).toMatchObject({ errors: ["$.city: 缺少必填字段"] });
+});

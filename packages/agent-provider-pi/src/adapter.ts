@@ -53,7 +53,7 @@ export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
     if (!fileVersions.has(sessionId)) fileVersions.set(sessionId, createFileVersions());
     const output = new EventEmitter();
     const messages = on(output, "message", { close: ["end"] }) as AsyncIterable<[SDKMessage]>;
-    const loop = createTurnLoop();
+    const loop = createTurnLoop(request);
     const scope = request.processes.openScope();
 
     let failure: { error: unknown } | undefined;

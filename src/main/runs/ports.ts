@@ -1,4 +1,4 @@
-import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
+import type { AgentRuntimeAdapter, RunLimits } from "@riziro/agent-core/contract";
 import type { ProcessGuard } from "@riziro/agent-core/processes";
 import type { DesktopWindow, PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
@@ -51,6 +51,7 @@ export interface RunsPorts {
   reasoningCapability(provider: string, modelId: string, baseUrl?: string): Promise<ReasoningCapability | null>;
   /** For sessions and presets that name none. */
   defaultEffort(): string | undefined;
+  limits(): RunLimits;
 
   executionPlaceOf(sessionId: string): "local" | "core";
 }

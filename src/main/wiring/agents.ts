@@ -53,6 +53,7 @@ export function wireAgents(base: Base, { shell, services, environment, sessions,
     processes,
     reasoningCapability: adapters.pi.reasoningCapability,
     defaultEffort: () => settings.get().agentEffort,
+    limits: () => ({ maxTurns: settings.get().agentMaxTurns, maxBudgetUsd: settings.get().agentMaxBudgetUsd }),
     channels: {
       findChannel: (id) => channels.store.find(id),
       keyOf: models.keyOf,

@@ -33,6 +33,21 @@ export interface AgentPrompts {
   taskPrompt?: string;
 }
 
+/** What one turn may use up. */
+export interface RunLimits {
+  /** Replies of the model. */
+  maxTurns?: number | undefined;
+  /** Only what is known to cost something counts. */
+  maxBudgetUsd?: number | undefined;
+}
+
+/** The last reply must be one JSON value of this shape, or the turn has failed. */
+export interface OutputFormat {
+  name?: string;
+  description?: string;
+  schema: Record<string, unknown>;
+}
+
 /** One attempt at one turn, whole: a runtime needs nothing else, and reads no settings of its own. */
 export interface AgentQueryRequest {
   /** The session that the person sees. */
@@ -45,6 +60,8 @@ export interface AgentQueryRequest {
   credentials: RunCredentials;
   /** The level that the session asks for; the runtime encodes it for the model. */
   reasoningLevel?: string | undefined;
+  limits?: RunLimits;
+  outputFormat?: OutputFormat | undefined;
 
   cwd: string;
   additionalDirectories: readonly string[];

@@ -73,6 +73,12 @@ export function toResultMessage(
   return last.stopReason === "length" ? { ...result, subtype: "max_tokens", terminal_reason: "max_tokens" } : result;
 }
 
+/** What the reply says to the person. */
+export function answerOf(reply: AssistantMessage | undefined): string {
+  if (!reply) return "";
+  return promotedReply(reply) ?? reply.content.map((block) => (block.type === "text" ? block.text : "")).join("");
+}
+
 export function asFailure(result: SDKResultMessage, error: string, reason = result.terminal_reason): SDKResultMessage {
   return { ...result, subtype: "error_during_execution", is_error: true, terminal_reason: reason, errors: [error] };
 }

@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
 import type { SessionManager } from "@earendil-works/pi-coding-agent";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import { outputFailure } from "@riziro/agent-core/output-format";
 import type { FileVersions, Shell } from "@riziro/agent-core/shell";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { loadLibrary, loadTransport } from "../library/load";
-import { asFailure, toResultMessage } from "../messages/convert";
+import { answerOf, asFailure, toResultMessage } from "../messages/convert";
 import { createConnection } from "../model/connection";
 import { describeModel } from "../model/describe-model";
 import { assembleTools } from "../tools/assemble";
@@ -90,7 +91,9 @@ export async function conductQuery(request: AgentQueryRequest, ports: QueryPorts
     transcript.keepAtHand();
     if (loop.isStopped()) return;
     const result = toResultMessage(events.replies, model.entry);
-    emit(outcome === "ended" ? result : asFailure(result, CONTINUATION_LIMIT, "compaction_continuation_limit"));
+    if (outcome !== "ended") return emit(asFailure(result, CONTINUATION_LIMIT, "compaction_continuation_limit"));
+    const format = result.subtype === "success" && !isCompaction ? request.outputFormat : undefined;
+    emit({ ...result, ...(loop.reachedLimit() ?? outputFailure(answerOf(events.replies.at(-1)), format)) });
   } catch (error) {
     if (failure) throw failure.error;
     // A failed compaction quotes the provider, and the provider may quote the key; so would the cause.

@@ -1,4 +1,7 @@
 import type { AgentSession } from "@earendil-works/pi-coding-agent";
+import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import { appendOutputFormatPrompt } from "@riziro/agent-core/output-format";
+import { watchLimits } from "@riziro/agent-core/run-limits";
 import { isNothingToCompact } from "./event-mapping";
 
 export interface QueuedInput {
@@ -29,7 +32,8 @@ const CONTINUATION = [
 export const abortError = (): Error => new DOMException("Agent 已停止", "AbortError");
 
 /** The prompts of one query, one after another: the first, those that interrupt it, and those after a compaction. */
-export function createTurnLoop() {
+export function createTurnLoop({ limits, outputFormat }: Pick<AgentQueryRequest, "limits" | "outputFormat">) {
+  const watch = watchLimits(limits);
   const waiting: Waiting[] = [];
   let session: AgentSession | undefined;
   let isStopped = false;
@@ -74,9 +78,24 @@ export function createTurnLoop() {
     }
   }
 
+  /** The calls of the reply that reaches a limit still run: without their results the session could not go on. */
+  function heedLimits({ agent }: AgentSession): void {
+    const { finishTurn } = agent;
+    agent.finishTurn = async (turn, signal) => {
+      const { stopReason, usage } = turn.message;
+      if (stopReason !== "error" && stopReason !== "aborted") watch.countReply(usage.cost.total);
+      const decision = await finishTurn?.(turn, signal);
+      if (!watch.reached()) return decision || undefined;
+      agent.clearAllQueues();
+      return { action: "end" };
+    };
+  }
+
   async function run(opened: AgentSession, first: string, taskPrompt = ""): Promise<"ended" | "continuation-limit"> {
     session = opened;
-    const guided = (text: string) => (taskPrompt ? `${taskPrompt}\n\n${text}` : text);
+    heedLimits(opened);
+    const guided = (text: string) =>
+      appendOutputFormatPrompt(taskPrompt ? `${taskPrompt}\n\n${text}` : text, outputFormat);
     let continuations = 0;
     let next: string | undefined = guided(first);
     // There is nothing to interrupt yet, and the first prompt may hold all that the model knows of the session.
@@ -90,6 +109,7 @@ export function createTurnLoop() {
         // An abort from before the library has begun would be lost on it.
         preflightResult: () => void ((isStopped || isInterrupted) && abortStep()),
       });
+      if (watch.reached()) break;
       const goesOn = isCompactionRequested && !isInterrupted;
       isCompactionRequested = false;
       if (goesOn) {
@@ -109,6 +129,7 @@ export function createTurnLoop() {
     close,
     requestCompaction: () => void (isCompactionRequested = true),
     stopped,
+    reachedLimit: watch.reached,
     isStopped: () => isStopped,
     isCutShort: () => isStopped || isInterrupted,
 
@@ -121,6 +142,8 @@ export function createTurnLoop() {
 
     /** Resolves once the turn has taken the input. */
     async add(input: QueuedInput): Promise<void> {
+      const limit = watch.reached();
+      if (limit) throw new Error(limit.errors[0]);
       if (isClosed) throw abortError();
       if (input.manner !== "interrupt" && session?.isStreaming && !isInterrupted) {
         input.take();

@@ -32,6 +32,9 @@ export interface AppSettings {
   agentChannelIds?: string[];
   agentWorkspaceId?: string;
   agentEffort?: string;
+  /** For each turn of an agent: replies of the model, and dollars. 0 is no limit. */
+  agentMaxTurns?: number;
+  agentMaxBudgetUsd?: number;
   agentShellPreference?: "auto" | "git-bash" | "wsl";
   /** Turns after which a handoff to a new session is suggested; 0 is never. */
   handoffSuggestTurnCount: number;

@@ -30,6 +30,8 @@ const rules: { [Key in keyof AppSettings]-?: (stored: unknown) => AppSettings[Ke
   agentChannelIds: (stored) => list<unknown>(stored)?.filter((id) => typeof id === "string"),
   agentWorkspaceId: text,
   agentEffort: text,
+  agentMaxTurns: number,
+  agentMaxBudgetUsd: number,
   agentShellPreference: text,
   handoffSuggestTurnCount: (stored) => Math.floor(between(0, number(stored) ?? 0, MAXIMUM_HANDOFF_TURN_COUNT)),
   turnSuggestionsEnabled: (stored) => stored !== false,

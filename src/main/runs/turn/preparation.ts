@@ -65,6 +65,7 @@ export async function prepareProviderQuery(
       context1m: channel.models.find(({ id }) => id === request.modelId)?.context1m,
       credentials,
       reasoningLevel: session.agentEffort ?? session.openAIThinkingLevel ?? policy.effort ?? ports.defaultEffort(),
+      limits: ports.limits(),
       cwd,
       additionalDirectories,
       executionEnv,

@@ -1,6 +1,7 @@
 /** From the library's stream to the vocabulary that log and timeline share with the other runtime. */
 import type * as Claude from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest, TypedAgentError } from "@riziro/agent-core/contract";
+import { outputFailure } from "@riziro/agent-core/output-format";
 import type { SDKAssistantMessage, SDKContentBlock, SDKMessage, SDKTokenUsage } from "@riziro/shared/agent-messages";
 import { describeFailedRequest, emptyOutput, sentenceOf } from "./failures";
 import { createGrowingBlock } from "./growing-block";
@@ -128,7 +129,9 @@ export function createMessageReader(request: AgentQueryRequest, relay: KeyRelay,
       if (isAtOutputLimit || !(failure || hasFailed(result))) {
         retries.end();
         const limit = isAtOutputLimit && { subtype: "max_tokens", terminal_reason: "max_tokens" };
-        return emit({ ...common, subtype: "success", is_error: false, ...limit });
+        const isAnswer = result.subtype === "success" && !isCompaction;
+        const misfit = isAnswer && outputFailure(result.result, request.outputFormat);
+        return emit({ ...common, subtype: "success", is_error: false, ...(limit || misfit) });
       }
       const reported = result.subtype === "success" ? [result.result] : result.errors;
       const errors = failure ? [failure.originalError ?? failure.message] : reported;

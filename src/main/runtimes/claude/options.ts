@@ -1,5 +1,6 @@
 import type { EffortLevel, Options } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import { usableLimits } from "@riziro/agent-core/run-limits";
 import { isEffortLevel, resolveAnthropicThinkingPolicy, resolveReasoningProfile } from "@riziro/shared/reasoning";
 import { programEnvironment } from "./environment";
 import type { KeyRelay } from "./key-relay";
@@ -50,6 +51,7 @@ export function queryOptions(
     ...tools.options,
     ...permissionOptions(request, stopped),
     ...reasoning,
+    ...usableLimits(request.limits),
   };
 }
 

@@ -3,6 +3,7 @@ import { PassThrough } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Query, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import { appendOutputFormatPrompt } from "@riziro/agent-core/output-format";
 import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
 import { assertHasBegun, explainStartFailure } from "./failures";
 import { openKeyRelay, type KeyRelay } from "./key-relay";
@@ -64,7 +65,8 @@ export function startQuery(request: AgentQueryRequest, { productVersion }: Claud
     if (stop.signal.aborted) return;
     const reader = createMessageReader(request, relay, (message) => output.write(message));
     const options = queryOptions(library, request, relay, stop.signal);
-    send(request.prompt, "next");
+    const { prompt, outputFormat } = request;
+    send(options.verbatimPrompts ? appendOutputFormatPrompt(prompt, outputFormat) : prompt, "next");
     handle = library.query({ prompt: input, options: { ...options, spawnClaudeCodeProcess: program.spawn } });
     try {
       // Not `for await`: leaving that loop would end the program before it has written its record.

@@ -216,3 +216,16 @@ test("a damaged state file costs one turn, not all of them", async () => {
   provider.play(says("好"));
   expect((await turn()).said).toEqual(["好"]);
 });
+
+test("an answer of another shape than the one asked for fails, and a budget is each turn's own", async () => {
+  const { provider, turn, lastSent } = await startClaude();
+  const usage = { input: 1_000, output: 1_000 };
+  const outputFormat = { schema: { required: ["city"] } };
+  provider.play({ ...says('{"city": "昆明"}'), usage }, { ...says("{}"), usage });
+  const first = await turn({ outputFormat });
+  expect(first.results).toMatchObject([{ subtype: "success" }]);
+  expect(lastSent()).toContain("该 JSON 必须符合 指定 JSON Schema：");
+  const limits = { maxBudgetUsd: first.results[0]!.total_cost_usd! * 1.5 };
+  const second = await turn({ outputFormat, limits, resume: first.resume });
+  expect(second.results).toMatchObject([{ errors: ["$.city: 缺少必填字段"] }]);
+});
