@@ -123,7 +123,10 @@ async function concernOfChange(
   for (const { path, isPattern } of uses) {
     for (const place of paths.placesOf(path, cwd)) {
       const matches = (isPattern && (await matchesOf(place, cwd))) || [];
-      for (const match of [place, ...matches]) if (await paths.isConfiguration(match)) return "configuration";
+      for (const match of [place, ...matches]) {
+        if (await paths.isConfiguration(match)) return "configuration";
+        if (await paths.startsPrograms(match)) return "startup";
+      }
     }
   }
   return undefined;

@@ -1,6 +1,6 @@
 /** What no agent reads without the person's word, and what of Riziro's own it never changes without it. */
 import { lstat, readdir } from "node:fs/promises";
-import { basename, join, relative, sep } from "node:path";
+import { basename, join, relative, resolve, sep } from "node:path";
 import { getProtectedCredentialPaths, layoutOf } from "@riziro/session-store/root";
 import type { PathUse } from "@riziro/shared/permissions";
 import { isOfProcess, isWithin, joinAsWritten, matchesOf, realPathOf } from "./real-path";
@@ -14,6 +14,8 @@ export interface ProtectedPaths {
   exposureOf(use: PathUse, folder: string): Promise<Exposure>;
   /** Whether a change at this place would change Riziro itself. */
   isConfiguration(place: string): Promise<boolean>;
+  /** Whether git or a shell runs what stands there, with a command that only reads or with none of the agent's. */
+  startsPrograms(place: string): Promise<boolean>;
 }
 
 const MAX_FOLDERS = 4000;
@@ -21,12 +23,19 @@ const harmlessDevices = new Set(["/dev/null", "/dev/stdin"]);
 /** Below a workspace's configuration, these hold the work itself. */
 const workFolders = /^(sessions|workspace-files)\/./;
 
+const gitStartFile = /\/\.git\/(.*\/)?(config|config\.worktree|commondir|hooks)(\/|$)/i;
+const startFilesInHome = [
+  ...[".gitconfig", ".config/git", ".profile", ".config/fish"],
+  ...[".bashrc", ".bash_profile", ".bash_login", ".zshrc", ".zshenv", ".zprofile", ".zlogin"],
+];
+
 /** For one tool call: links may lead elsewhere by the next. */
 export async function findProtectedPaths(configDir: string, homeDir: string): Promise<ProtectedPaths> {
   const root = await realPathOf(configDir);
   const secrets = await Promise.all(
     [...getProtectedCredentialPaths(root, homeDir), ...(await ownSecrets(root))].map(realPathOf),
   );
+  let startFiles: Promise<string[]> | undefined;
   const isSecret = (real: string) => isOfProcess(real) || secrets.some((secret) => isWithin(secret, real));
 
   async function holdsSecret(real: string): Promise<boolean> {
@@ -83,6 +92,14 @@ export async function findProtectedPaths(configDir: string, homeDir: string): Pr
       return use.reach === "linked tree" && use.splitsNames && fallsApart(use.path.replace(/[*?[]/g, ""))
         ? "unknown"
         : "none";
+    },
+
+    async startsPrograms(place) {
+      const real = await realPathOf(place);
+      if ([resolve(place), real].some((path) => gitStartFile.test(path.replaceAll(sep, "/")))) return true;
+      // Many people keep these as links into a repository.
+      startFiles ??= Promise.all(startFilesInHome.map((name) => realPathOf(join(homeDir, name))));
+      return (await startFiles).some((file) => isWithin(file, real));
     },
 
     async isConfiguration(place) {

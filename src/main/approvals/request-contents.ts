@@ -27,6 +27,7 @@ const warnings: Record<NonNullable<CallFacts["concern"]>, string> = {
   secret: "可能触及密钥或登录凭据，读到的内容会发送给模型。",
   unknown: "无法确认它会读到哪些文件。",
   configuration: "可能改动 Riziro 自己的配置。",
+  startup: "可能改动 Git 或 Shell 的配置、钩子，其中的命令以后会自动运行。",
   dangerous: "这条命令可能删除数据、访问外部或难以撤销。",
   repository: "这个仓库的 Git 配置会启动其他程序，或无法确认不会。",
 };

@@ -11,7 +11,7 @@ export interface CallFacts {
   /** It only "reads", it "plans" by writing a plan file, or it "acts" in any other way. */
   effect: "reads" | "plans" | "acts";
   /** Why a person should look, whatever they have allowed before. */
-  concern?: "secret" | "unknown" | "configuration" | "dangerous" | "repository" | undefined;
+  concern?: "secret" | "unknown" | "configuration" | "startup" | "dangerous" | "repository" | undefined;
   /** Absent when the call can only be allowed once. */
   grant?: Grant;
   planFile?: string;

@@ -18,6 +18,8 @@ async function startWithTraps() {
   fileAt(join(cwd, "options/--pre=evil"));
   fileAt(join(cwd, "blanks/a -i"));
   mkdirSync(join(cwd, "links"));
+  mkdirSync(join(cwd, ".git"));
+  symlinkSync(join(homeDir, "work/shell"), join(homeDir, ".bashrc"));
   symlinkSync(join(homeDir, ".ssh/id_rsa"), join(cwd, "links/notes.txt"));
   symlinkSync(join(homeDir, "work"), join(cwd, "links/work"));
   symlinkSync(join(homeDir, ".riziro/settings.json"), join(cwd, "links/not-yet"));
@@ -123,6 +125,11 @@ test("always allow holds for the session, and only for what is of the same kind 
     write("links/not-yet"),
     write("~/work/.riziro/mcp.json"),
     write("~/.ssh/authorized_keys"),
+    write("~/.gitconfig"),
+    write("~/work/shell"),
+    write(".git/config"),
+    "cp a .git/hooks/pre-commit",
+    "git config alias.x !x",
     "cp a ~/.riziro/settings.json",
     "cp a --target-directory=../../../..",
     "cp -r ~ .",

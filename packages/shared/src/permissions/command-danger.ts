@@ -43,6 +43,6 @@ export function rememberableProgram(line: string): string | undefined {
   const name = programName(program);
   if (["git", "npm"].includes(name) && /[*?[]/.test(rest[0] ?? "")) return undefined;
   if (runsOthers.has(name) || (interpreter.test(name) && rest.some((word) => inlineCode.test(word)))) return undefined;
-  // Settings in front of a subcommand can name programs.
-  return name === "git" && /^-(c|-config|-exec)/.test(rest[0] ?? "") ? undefined : program;
+  // Settings can name programs, in front of a subcommand or stored for later ones.
+  return name === "git" && /^-(c|-config|-exec)|^config$/.test(rest[0] ?? "") ? undefined : program;
 }
