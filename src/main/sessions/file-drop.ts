@@ -3,26 +3,27 @@ import { open, rm, type FileHandle } from "node:fs/promises";
 import { join, win32 } from "node:path";
 import { errorCode } from "@riziro/session-store/files";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
-import type { SavedFile, SessionFileDrop } from "@riziro/shared/messages";
+import type { DroppedFile, SavedFile } from "@riziro/shared/messages";
 
-export async function saveFiles(folder: string, files: SessionFileDrop["files"]): Promise<SavedFile[]> {
-  const isWhole = Array.isArray(files) && files.every((file) => [file?.filename, file?.data].every(isText));
+export async function saveFiles(folder: string, files: DroppedFile[]): Promise<SavedFile[]> {
+  const isWhole = Array.isArray(files) && files.every(isDroppedFile);
   if (!isWhole) throw new Error("要保存的文件不完整，请重试");
   const saved: SavedFile[] = [];
   for (const { filename, data } of files) {
-    const size = data.length * 0.75;
+    const size = typeof data === "string" ? data.length * 0.75 : data.length;
     if (size > MAX_ATTACHMENT_SIZE) {
       console.warn(`[Agent 服务] 文件超过 100MB 限制，跳过: ${filename} (预估 ${(size / 2 ** 20).toFixed(1)}MB)`);
       continue;
     }
     const name = plainName(filename);
     if (name !== filename) console.warn(`[Agent 服务] 文件名包含非法路径字符，已净化: ${filename} → ${name}`);
-    saved.push(await saveUnderFreeName(folder, name, Buffer.from(data, "base64")));
+    saved.push(await saveUnderFreeName(folder, name, typeof data === "string" ? Buffer.from(data, "base64") : data));
   }
   return saved;
 }
 
-const isText = (value: unknown) => typeof value === "string";
+const isDroppedFile = (file: DroppedFile | undefined) =>
+  typeof file?.filename === "string" && (typeof file.data === "string" || file.data instanceof Uint8Array);
 
 /** This form of `basename` knows both kinds of separator. A line break would forge a line in a list of attached files. */
 function plainName(filename: string): string {
@@ -30,7 +31,7 @@ function plainName(filename: string): string {
   return /^\.*$/.test(name) ? "file" : name;
 }
 
-async function saveUnderFreeName(folder: string, name: string, bytes: Buffer): Promise<SavedFile> {
+async function saveUnderFreeName(folder: string, name: string, bytes: Uint8Array): Promise<SavedFile> {
   const dot = name.lastIndexOf(".");
   const [stem, extension] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ""];
   for (let count = 0; ; count++) {

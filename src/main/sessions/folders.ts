@@ -19,6 +19,8 @@ import type { Workspaces } from "./workspaces";
 export type Folders = ReturnType<typeof createFolders>;
 type SessionPlace = Pick<StoredAgentSession, "id" | "workspaceId">;
 
+const SHARED_FILES = "workspace-files";
+
 export const piSessionsDirOf = ({ sdkConfigDir }: ConfigLayout) => join(sdkConfigDir, "pi-sessions");
 
 export function createFolders(layout: ConfigLayout, workspaces: Workspaces) {
@@ -50,7 +52,7 @@ export function createFolders(layout: ConfigLayout, workspaces: Workspaces) {
       errorsLogPath: join(contextDir, "session-errors.log"),
       plansDirectory: relative(cwd, contextDir),
       workspaceRoot: rootPath,
-      workspaceFilesDir: join(runtimeDir, "workspace-files"),
+      workspaceFilesDir: join(runtimeDir, SHARED_FILES),
       stateDirectories: { runtime: layout.sdkConfigDir, piSession: join(piSessionsDirOf(layout), name) },
     };
   }
@@ -68,6 +70,15 @@ export function createFolders(layout: ConfigLayout, workspaces: Workspaces) {
     return folders;
   }
 
+  /** Agents write there too, and may have put a link in its place. */
+  function prepareSharedFiles(workspace: AgentWorkspace): string {
+    const { runtimeDir } = storageOf(workspace);
+    const folder = join(runtimeDir, SHARED_FILES);
+    ensureFolder(folder);
+    resolveInside(runtimeDir, folder);
+    return folder;
+  }
+
   /**
    * The real path of something that lies in a session's own folder or among the files that a workspace shares. The rest
    * of a workspace's folder is configuration, keys among it, and a message may name any path.
@@ -79,7 +90,7 @@ export function createFolders(layout: ConfigLayout, workspaces: Workspaces) {
       try {
         const real = resolveInside(runtimeDir, path);
         const [area, name] = relative(resolveInside(runtimeDir, "."), real).split(sep);
-        if (name && (area === "workspace-files" || (area === "sessions" && isSession(name)))) return real;
+        if (name && (area === SHARED_FILES || (area === "sessions" && isSession(name)))) return real;
       } catch (error) {
         if (!(error instanceof PathOutsideError)) throw error;
       }
@@ -87,7 +98,7 @@ export function createFolders(layout: ConfigLayout, workspaces: Workspaces) {
     return undefined;
   }
 
-  return { realPathInReach, of: (session: SessionPlace) => of(session), prepare, storageOf };
+  return { realPathInReach, of: (session: SessionPlace) => of(session), prepare, prepareSharedFiles, storageOf };
 }
 
 /** Two of its fields are ours. A file that cannot be understood is somebody's work in progress, and stays as it is. */

@@ -72,6 +72,14 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
   messages.handle("agent:set-completion-state", (_, id) => forPage(markUnread(id, true)));
   messages.handle("agent:confirm-working-done", (_, id) => forPage(markUnread(id, false)));
 
+  messages.handle("agent:update-interruption-state", (_, input) => {
+    const { id } = known(input?.sessionId);
+    const { reason, label, at } = input.state ?? {};
+    if (input.state !== null && !Number.isFinite(at)) throw new Error("请求的参数无效");
+    const texts = { lastInterruptReason: optionalText(reason), lastInterruptLabel: optionalText(label) };
+    return forPage(note(id, { ...texts, lastInterruptAt: at }));
+  });
+
   function markUnread(id: string, completedButUnconfirmed: boolean) {
     const session = known(id);
     const isSo = Boolean(session.completedButUnconfirmed) === completedButUnconfirmed;
@@ -111,6 +119,11 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
     const saved = await saveFiles(folders.prepare(session).storageDir, input.files);
     for (const { targetPath } of saved) await ports.attachments.backUp(known(session.id).id, targetPath);
     return saved;
+  });
+  messages.handle("agent:save-files-to-workspace", (_, input) => {
+    const workspace = workspaces.findBySlug(input?.workspaceSlug);
+    if (!workspace) throw new Error(`Agent 工作区不存在: ${input?.workspaceSlug}`);
+    return saveFiles(folders.prepareSharedFiles(workspaces.known(workspace.id)), input.files);
   });
 }
 

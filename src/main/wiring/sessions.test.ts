@@ -170,6 +170,33 @@ test("attached files land in the session's folder and nowhere else, and outlive 
   }
 });
 
+test("files for a whole workspace land among its shared files, as text or as bytes", async () => {
+  const { root, page, sessions, newSession } = await startTestSessions();
+  const { workspaceFilesDir } = sessions.foldersOf((await newSession()).id);
+  const files = [btoa("a"), Uint8Array.of(97)].map((data) => ({ filename: "../a.txt", data }));
+  const save = (workspaceSlug: string) => page.call("agent:save-files-to-workspace", { workspaceSlug, files });
+  await save("default");
+  for (const name of ["a.txt", "a-1.txt"]) expect(readFileSync(join(workspaceFilesDir, name), "utf8")).toBe("a");
+
+  await expect(save("..")).rejects.toThrow("工作区不存在");
+  rmSync(workspaceFilesDir, { recursive: true });
+  symlinkSync(root, workspaceFilesDir);
+  await expect(save("default")).rejects.toThrow();
+});
+
+test("a note of an interruption is set and cleared without moving the session", async () => {
+  const { page, newSession } = await startTestSessions();
+  const { id: sessionId, updatedAt } = await newSession();
+  const note = (state: { reason: string; label: string; at: number } | null) =>
+    page.call("agent:update-interruption-state", { sessionId, state });
+  expect(await note({ reason: "error", label: "执行出错", at: 5 })).toMatchObject({ lastInterruptAt: 5, updatedAt });
+  expect(await note(null)).toMatchObject({
+    lastInterruptReason: null,
+    lastInterruptLabel: null,
+    lastInterruptAt: null,
+  });
+});
+
 test("a path in a message is served from the folders of sessions only, by where it really leads", async () => {
   const { root, page, sessions, newSession } = await startTestSessions();
   const { cwd, workspaceRoot, workspaceFilesDir } = sessions.foldersOf((await newSession()).id);

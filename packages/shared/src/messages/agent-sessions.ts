@@ -66,7 +66,10 @@ export const agentSessionMessages = {
   "agent:get-archived-counts": request<[], ArchivedCounts>().scoped("getArchivedCounts"),
   "agent:confirm-working-done": request<[id: string], AgentSessionRecord>().as("clearAgentCompletionState"),
   "agent:set-completion-state": request<[id: string], AgentSessionRecord>().as("setAgentCompletionState"),
-  "agent:update-interruption-state": request<[input: unknown]>().as("updateAgentInterruptionState"),
+  "agent:update-interruption-state": request<
+    [input: { sessionId: string; state: { reason: string; label: string; at: number } | null }],
+    AgentSessionRecord
+  >().as("updateAgentInterruptionState"),
   "agent:move-session-to-workspace": request<
     [input: { sessionId: string; targetWorkspaceId: string }],
     AgentSessionRecord

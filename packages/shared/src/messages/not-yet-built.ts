@@ -54,7 +54,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:rewind-undo",
   "agent:search-session-references",
   "agent:set-quoteable-selection",
-  "agent:update-interruption-state",
 
   // automations
   "automation:create",
@@ -560,7 +559,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:relocate-project-workspace",
   "agent:remove-project-workspace",
   "agent:remove-worktree-repo",
-  "agent:save-files-to-workspace",
   "agent:select-and-upload-folder",
   "agent:select-project-folder",
 ]);

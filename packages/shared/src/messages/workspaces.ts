@@ -6,6 +6,7 @@ import type {
   ProjectWorkspaceResult,
   SavedFile,
   SessionFileDrop,
+  WorkspaceFileDrop,
   WorkspaceUpdate,
   WorktreeRepo,
 } from "./types/workspace";
@@ -36,7 +37,7 @@ export const workspaceMessages = {
   "agent-workspaces:changed": push().as("onAgentWorkspacesChanged"),
 
   "agent:save-files-to-session": request<[input: SessionFileDrop], SavedFile[]>().as("saveFilesToAgentSession"),
-  "agent:save-files-to-workspace": request<[input: unknown]>().as("saveFilesToWorkspaceFiles"),
+  "agent:save-files-to-workspace": request<[input: WorkspaceFileDrop], SavedFile[]>().as("saveFilesToWorkspaceFiles"),
   "agent:get-workspace-files-path": request<[workspaceSlug: string], string>().as("getWorkspaceFilesPath"),
   "agent:open-folder-dialog": request().as("composer.agent.openFolderDialog").as("openFolderDialog"),
   "agent:select-and-upload-folder": request<[], UploadedFolderFile[] | null>().as("selectAndUploadFolder"),

@@ -23,7 +23,18 @@ export interface SessionFileDrop {
   sessionId: string;
   /** Must be that of the session's workspace, if it is given. */
   workspaceSlug?: string;
-  files: { filename: string; data: string }[];
+  files: DroppedFile[];
+}
+
+export interface WorkspaceFileDrop {
+  workspaceSlug: string;
+  files: DroppedFile[];
+}
+
+export interface DroppedFile {
+  filename: string;
+  /** A text is base64. */
+  data: string | Uint8Array;
 }
 
 export interface SavedFile {
