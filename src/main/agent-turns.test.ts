@@ -119,8 +119,9 @@ const scenarios: Record<string, Scenario> = {
     host.provider.play(bash("echo 甲"), bash("echo 乙$((1 + 1))"));
     const { endReason, messages } = await host.turn("一直做");
     expect([endReason, host.asked().length, errorsIn(messages)]).toEqual(["max_turns", 2, []]);
-    await nextTurnWorks(host, expect);
-    expect(host.asked().at(-1)).toContain("乙2");
+    host.provider.play(say("做完了"));
+    expect(await host.turn("继续")).toMatchObject({ endReason: "completed" });
+    expect(host.asked().at(-1)).toMatch(/乙2.*继续/);
   },
 
   async "a cut stream ends in advice"(host, expect) {

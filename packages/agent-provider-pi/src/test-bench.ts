@@ -23,7 +23,11 @@ export async function openBench({ provider: providerId = "anthropic", suffix = "
   const root = realpathSync(mkdtempSync(path.join(tmpdir(), "riziro-pi-")));
   const cwd = path.join(root, "work");
   mkdirSync(cwd);
-  const provider = await startModelProvider({ key: KEY, answer: () => say("好的") });
+  const provider = await startModelProvider({
+    key: KEY,
+    models: [{ id: model, name: model }],
+    answer: () => say("好的"),
+  });
   const adapter = createPiAdapter({ productVersion: "1.2.3" });
   onTestFinished(async () => {
     adapter.dispose();
