@@ -13,8 +13,9 @@ const hasFocus = (page: Page) => composerOf(page).evaluate((field) => field === 
 test.for(runtimes)(
   "%s: a call waits for the person, and nothing but a real answer lets it run",
   async (runtime, { startAgent }) => {
-    const { page, provider, cwd } = await startAgent({
+    const { page, provider, riziro, cwd } = await startAgent({
       runtime,
+      homeFiles: { ".ssh/one": "密文 one", ".ssh/two": "密文 two" },
       permissionMode: "auto",
       files: { "a.txt": "旧的一行\n" },
     });
@@ -28,8 +29,10 @@ test.for(runtimes)(
       reply({ call: "Edit", with: { file_path, old_string: "旧的一行", new_string: "新的一行" } }),
       reply(bash("touch always")),
       reply(bash("touch always")),
-      reply(bash("mkdir one"), bash("mkdir two")),
-      reply(bash("rm -rf one")),
+      reply(
+        ...["one", "two"].map((name) => ({ call: "Read", with: { file_path: path.join(riziro.home, ".ssh", name) } })),
+      ),
+      reply(bash("rm -rf always")),
     );
     await send(page, "开始");
 
@@ -61,19 +64,21 @@ test.for(runtimes)(
     await button(page, "本次会话总是允许").click();
 
     // The second half of a double click is not an answer to the next request.
-    await banner.getByText("mkdir one", { exact: true }).waitFor();
+    await banner.getByText("(+1)").waitFor();
+    const [first, second] = (await banner.innerText()).includes(".ssh/one") ? ["one", "two"] : ["two", "one"];
     await button(page, "允许").click();
-    await banner.getByText("mkdir two", { exact: true }).waitFor();
+    await banner.getByText(`.ssh/${second}`).waitFor();
     await button(page, "允许").dispatchEvent("click", { detail: 2 });
     await button(page, "拒绝").click();
 
-    await page.getByRole("region", { name: "危险操作需要确认" }).waitFor();
+    await page.getByRole("region", { name: "危险操作需要确认" }).getByText("rm -rf always").waitFor();
+    expect(lastAsked(provider).match(/密文 \w+/g)).toEqual([`密文 ${first}`]);
     expect(await button(page, "本次会话总是允许").count()).toBe(0);
     await button(page, "关闭并终止 Agent").click();
     await turnHasEnded(page);
     expect(await banner.count()).toBe(0);
     expect(await hasFocus(page)).toBe(true);
-    expect(["refused", "always", "one", "two"].filter(exists)).toEqual(["always", "one"]);
+    expect(["refused", "always"].filter(exists)).toEqual(["always"]);
   },
 );
 

@@ -3,7 +3,7 @@ import { Check, MessageCircleQuestion } from "lucide-react";
 import { useRef, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { Button } from "../../../ui/button";
-import { bannerBody, BannerFrame, focusOwnBanner, onSingleClick } from "./banner-frame";
+import { bannerBody, BannerFrame, focusOwnBanner } from "./banner-frame";
 import { rowAfterKey } from "./choice-row";
 import { answerText, noAnswer, withRowChosen, type UserQuestionAnswer } from "./question-answers";
 import { AskUserQuestionItem } from "./question-item";
@@ -71,7 +71,12 @@ export function AskUserBanner({ request, waiting, onRequestStop }: BannerProps<A
       onKey={onKey}
       onRequestStop={onRequestStop}
       buttons={
-        <Button kind="primary" disabled={!texts[place]} isBusy={send.isBusy} onClick={onSingleClick(goOn)}>
+        <Button
+          kind="primary"
+          disabled={!texts[place]}
+          isBusy={send.isBusy}
+          onClick={({ detail: clicks }) => clicks < 2 && goOn()}
+        >
           {isLast ? "提交" : "下一题"}
         </Button>
       }

@@ -1,6 +1,12 @@
 import type { PermissionRequest } from "@riziro/shared/messages";
 import { ChangePreview } from "../../../timeline";
 
+const deeds: Readonly<Record<string, string>> = {
+  Read: "读取文件",
+  Edit: "编辑文件",
+  MultiEdit: "编辑文件",
+  Write: "写入文件（已有的内容会被覆盖）",
+};
 const FEW_LINES = 3;
 const block =
   "rounded-md border border-border bg-background px-3 py-2 font-mono text-control whitespace-pre-wrap wrap-anywhere";
@@ -27,7 +33,7 @@ export function RequestedCall({
   }
   if (Object.keys(toolInput).length === 0) return <p>{description}</p>;
   const { file_path: path, replace_all: replacesAll } = toolInput;
-  if (typeof path !== "string" || !["Edit", "MultiEdit", "Write"].includes(toolName)) {
+  if (typeof path !== "string" || !Object.hasOwn(deeds, toolName)) {
     return (
       <>
         <p className="wrap-anywhere">{spelledOut(description)}</p>
@@ -36,16 +42,20 @@ export function RequestedCall({
     );
   }
   const nameStart = path.search(/[^/\\]*$/);
-  const deed =
-    toolName === "Write" ? "写入文件（已有的内容会被覆盖）" : replacesAll ? "编辑文件（替换每一处）" : "编辑文件";
   return (
     <>
-      <p className="wrap-anywhere">
-        {deed}：
+      <p className="break-all">
+        {deeds[toolName]}
+        {replacesAll === true && "（替换每一处）"}：
         <span className="font-mono text-caption text-muted-foreground">{spelledOut(path.slice(0, nameStart))}</span>
         <span className="font-mono font-medium">{spelledOut(path.slice(nameStart))}</span>
       </p>
-      <ChangePreview toolName={toolName} input={toolInput} />
+      {toolName !== "Read" && (
+        // The banner scrolls as a whole.
+        <div className="**:max-h-none">
+          <ChangePreview toolName={toolName} input={toolInput} />
+        </div>
+      )}
     </>
   );
 }
