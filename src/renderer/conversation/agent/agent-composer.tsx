@@ -86,7 +86,7 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
   ];
 
   return (
-    <div onKeyDown={leadToBanner} className="group/stack flex max-h-[85%] shrink-0 flex-col">
+    <div onKeyDown={leadToBanner} className="group/stack flex max-h-[85%] shrink-0 flex-col low:max-h-[92%]">
       <RequestBanners sessionId={sessionId} onRequestStop={stop} />
       <Composer
         ref={composer}

@@ -18,7 +18,7 @@ interface AnswerFieldProps {
 /** An answer in the person's own words. It has the focus when it opens. */
 export function AnswerField({ label, onSubmit, onLeave, children, ...field }: AnswerFieldProps) {
   return (
-    <div className="flex gap-2 *:first:min-w-0 *:first:flex-1">
+    <div className="col-span-full flex gap-2 *:first:min-w-0 *:first:flex-1">
       <TextField
         {...field}
         aria-label={label}

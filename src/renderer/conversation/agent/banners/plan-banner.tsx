@@ -55,7 +55,7 @@ export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerPr
       onRequestStop={onRequestStop}
     >
       <div className={`${bannerBody} select-text`}>
-        <p className="text-muted-foreground">Agent 已完成计划，请选择如何继续</p>
+        <p className="text-muted-foreground low:sr-only">Agent 已完成计划，请选择如何继续</p>
         {allowedPrompts.length > 0 && (
           <div className="flex flex-wrap items-center gap-1.5 text-caption">
             <span className="text-muted-foreground">计划需要的权限：</span>
@@ -72,12 +72,13 @@ export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerPr
           </div>
         )}
       </div>
-      <div className="flex shrink-0 flex-col gap-1 px-4 pt-2">
+      <div className="grid shrink-0 gap-1 px-4 pt-2 low:grid-cols-2">
         {PLAN_APPROVAL_OPTIONS.map(({ action, ...option }, row) => (
           <ChoiceRow
             key={action}
             {...option}
             number={row + 1}
+            descriptionClass="low:sr-only"
             isFocused={row === focused}
             isSelected={action === "feedback" && isWriting}
             disabled={answer.isBusy}
