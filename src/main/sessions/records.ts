@@ -101,8 +101,12 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
   function ensureDraft(workspaceId: string, choice: Pick<NewSession, "channelId" | "modelId">): StoredAgentSession {
     let draft = list().find((session) => session.draft && session.workspaceId === workspaceId);
     if (!draft) return create({ ...choice, workspaceId, draft: true });
-    const presetReference = draft.presetReference?.presetId ? undefined : presets().referenceOf(draft);
-    if (presetReference) draft = update(draft.id, { presetId: presetReference.presetId, presetReference });
+    try {
+      const presetReference = draft.presetReference?.presetId ? undefined : presets().referenceOf(draft);
+      if (presetReference) draft = update(draft.id, { presetId: presetReference.presetId, presetReference });
+    } catch {
+      // It must open all the same: there the person can choose another preset, and a send says what is wrong.
+    }
     return parts.holdsUserMessage(draft.id) ? update(draft.id, { draft: false }) : draft;
   }
 
