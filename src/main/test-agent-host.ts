@@ -32,8 +32,8 @@ async function startHost(root: string) {
   };
 }
 
-export async function startAgentHost(runtime: AgentRuntime, route: Route) {
-  const folder = mkdtempSync(join(tmpdir(), "riziro-agent-"));
+export async function startAgentHost(runtime: AgentRuntime, route: Route, parent = tmpdir()) {
+  const folder = mkdtempSync(join(parent, "riziro-agent-"));
   const root = join(folder, "root");
   const provider = await startModelProvider({ key: KEY });
   let host = await startHost(root);

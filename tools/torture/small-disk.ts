@@ -6,6 +6,8 @@ import { join } from "node:path";
 
 export interface SmallDisk {
   folder: string;
+  /** Otherwise it is the writer that gets a limit, for all its files. */
+  isMounted: boolean;
   /** Leaves so many bytes for the writer. False when this system offers no way to do that. */
   fill(writerPid: number, bytesLeft: number): boolean;
   makeRoom(writerPid: number): void;
@@ -21,6 +23,7 @@ export function createSmallDisk(): SmallDisk {
   if (!run("mount", "-t", "tmpfs", "-o", `size=${SIZE},mode=700`, "riziro-torture", folder)) {
     return {
       folder,
+      isMounted: false,
       fill: (pid, bytesLeft) => run("prlimit", `--pid=${pid}`, `--fsize=${bytesLeft}:`),
       makeRoom: (pid) => void run("prlimit", `--pid=${pid}`, "--fsize=unlimited:"),
       remove,
@@ -29,6 +32,7 @@ export function createSmallDisk(): SmallDisk {
   const ballast = join(folder, "ballast");
   return {
     folder,
+    isMounted: true,
     fill(_, bytesLeft) {
       const { bavail, bsize } = statfsSync(folder);
       writeFileSync(ballast, Buffer.alloc(Math.max(0, bavail * bsize - bytesLeft)));

@@ -8,6 +8,8 @@ export interface ApprovalPorts {
   /** The configuration root. */
   configDir: string;
   homeDir: string;
+  /** Commands get the person's proxy in their variables, and with it its password, if it has one. */
+  environmentHoldsSecret: () => Promise<boolean>;
   emit(sessionId: string, event: ApprovalEvent): void;
   /** The person approved a plan: the session goes on in this mode, as one that they chose. */
   storeMode(sessionId: string, mode: PermissionMode): void;

@@ -14,6 +14,8 @@ const namesProgram = new RegExp(
       String.raw`gpg\.(.*\.)?(program|defaultkeycommand)`,
       String.raw`credential\.(.*\.)?helper`,
       String.raw`remote\..*\.(uploadpack|vcs)`,
+      // No program, but `git remote show` would write a server's cookies into any file, a shell's start file too.
+      String.raw`http\.(.*\.)?savecookies`,
       String.raw`protocol\.(.*\.)?allow`,
       String.raw`(pager|hook)\..*`,
     ].join("|") +

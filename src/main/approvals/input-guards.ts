@@ -34,6 +34,7 @@ export async function guardInput(call: ToolCall, cwd: string): Promise<string | 
     guardRequiredToolParameters(call) ??
     guardWindowsPathOnPosix(call) ??
     (await guardWriteParentDirectory(call, cwd)) ??
+    (await guardEndlessFile(call, cwd)) ??
     guardWriteSize(call)
   );
 }
@@ -81,6 +82,15 @@ async function guardWriteParentDirectory({ toolName, input }: ToolCall, cwd: str
   const parent = dirname(resolve(cwd, path));
   if ((await stat(parent).catch(() => undefined))?.isDirectory()) return undefined;
   return `Write target parent directory does not exist: ${parent}. Create the directory explicitly first, then retry the file write. Riziro will not create parent directories implicitly.`;
+}
+
+/** Opening a pipe waits for its other end, which no stop ends; in the host, a few such waits would hold up all files. */
+async function guardEndlessFile({ toolName, input }: ToolCall, cwd: string): Promise<string | undefined> {
+  const path = pathOf(input);
+  if (!takesPath.has(toolName) || !path || path === "/dev/null") return undefined;
+  const found = await stat(resolve(cwd, path)).catch(() => undefined);
+  if (!found || found.isFile() || found.isDirectory()) return undefined;
+  return `Path "${path}" is a pipe, socket or device, not a regular file. Tool "${toolName}" cannot open it.`;
 }
 
 function guardWriteSize({ toolName, input: { content } }: ToolCall): string | undefined {

@@ -22,6 +22,7 @@ export interface CallPlace {
   planDirectory: string;
   configDir: string;
   homeDir: string;
+  environmentHoldsSecret(): Promise<boolean>;
 }
 
 const readingTools = new Map<string, Reach>([
@@ -40,7 +41,7 @@ export async function inspectCall({ toolName, input }: ToolCall, place: CallPlac
   const protectedPaths = () => findProtectedPaths(place.configDir, place.homeDir);
   const command = typeof input.command === "string" ? input.command : "";
 
-  if (toolName === "Bash") return inspectCommand(command, place.cwd, await protectedPaths());
+  if (toolName === "Bash") return inspectCommand(command, place, await protectedPaths());
   if (toolName === "PowerShell") {
     return isReadOnlyPowerShellCommand(command) ? { effect: "reads" } : { effect: "acts", concern: dangerOf(command) };
   }
@@ -132,10 +133,14 @@ async function concernOfChange(
   return undefined;
 }
 
-async function inspectCommand(command: string, cwd: string, paths: ProtectedPaths): Promise<CallFacts> {
+async function inspectCommand(command: string, place: CallPlace, paths: ProtectedPaths): Promise<CallFacts> {
+  const { cwd } = place;
   const steps = readCommandLine(command);
   const reading = steps && (await inspectSteps(steps, cwd, paths));
-  if (reading) return reading;
+  if (reading) {
+    const showsSecret = steps.some((step) => step.showsEnvironment) && (await place.environmentHoldsSecret());
+    return showsSecret && reading.effect === "reads" ? { effect: "reads", concern: "secret" } : reading;
+  }
 
   // What the program does with a word is not known, so any of them may be a folder that it goes through. A line that
   // is not understood is asked about anyway: a guess at its words only serves the warning.

@@ -27,6 +27,9 @@ const gitStartFile = /\/\.git\/(.*\/)?(config|config\.worktree|commondir|hooks)(
 const startFilesInHome = [
   ...[".gitconfig", ".config/git", ".profile", ".config/fish"],
   ...[".bashrc", ".bash_profile", ".bash_login", ".zshrc", ".zshenv", ".zprofile", ".zlogin"],
+  ...[".bash_aliases", ".bash_logout", ".bashrc.d", ".config/autostart", ".config/systemd", "Library/LaunchAgents"],
+  // They stand in front on the PATH: a file called "ls" in them would run as a command that only reads.
+  ...["bin", ".local/bin"],
 ];
 
 /** For one tool call: links may lead elsewhere by the next. */

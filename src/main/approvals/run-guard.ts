@@ -38,6 +38,9 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
   let isClosed = false;
 
   const judge = (toolName: string, facts: CallFacts) => verdictOn(toolName, facts, { mode, grants, planDirectory });
+  const { configDir, homeDir, environmentHoldsSecret } = ports;
+  const inspect = (call: ToolCall) =>
+    inspectCall(call, { cwd, planDirectory, configDir, homeDir, environmentHoldsSecret });
   const requestFor = (input: ToolInput, { toolUseId }: CallContext) => ({
     requestId: randomUUID(),
     sessionId,
@@ -71,7 +74,7 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
   async function decide(call: ToolCall, context: CallContext): Promise<PermissionDecision> {
     const { toolName, input } = call;
     if (mode === "bypassPermissions") return allow(input);
-    const facts = await inspectCall(call, { cwd, planDirectory, configDir: ports.configDir, homeDir: ports.homeDir });
+    const facts = await inspect(call);
     if (isClosed) return refuse(ABORTED);
     lastPlanFile = facts.planFile ?? lastPlanFile;
 
@@ -81,7 +84,11 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
     factsOfRequests.set(request.requestId, facts);
     const decision = await waiting.wait({ type: "permission_request", request }, context.signal);
     factsOfRequests.delete(request.requestId);
-    return decision;
+    if (decision.behavior !== "allow") return decision;
+    // While it waited, a link may have taken the place of a file. The person has not allowed what that leads to.
+    const { concern } = await inspect(call);
+    if (isClosed) return refuse(ABORTED);
+    return concern && concern !== facts.concern ? decide(call, context) : decision;
   }
 
   function enterPlanMode(input: ToolInput): PermissionDecision {

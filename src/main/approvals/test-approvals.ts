@@ -35,10 +35,12 @@ export async function startTestApprovals() {
   const events: ApprovalEvent[] = [];
   let onRequest = () => {};
   const storeMode = vi.fn();
+  const proxy = { hasPassword: false };
   const approvals = createApprovals({
     configDir,
     homeDir,
     storeMode,
+    environmentHoldsSecret: async () => proxy.hasPassword,
     emit(_, event) {
       events.push(event);
       if ("request" in event) onRequest();
@@ -77,5 +79,5 @@ export async function startTestApprovals() {
     return { guard, ledger, call };
   }
 
-  return { homeDir, cwd, approvals, page, events, storeMode, run };
+  return { homeDir, cwd, approvals, page, events, storeMode, proxy, run };
 }

@@ -136,6 +136,7 @@ test("always allow holds for the session, and only for what is of the same kind 
     "cp links/*.txt .",
     "cp a b && touch c",
     "git push",
+    "git -C . -c alias.x=!evil x",
     "rm x",
     "touch c",
   ]) {
@@ -145,6 +146,29 @@ test("always allow holds for the session, and only for what is of the same kind 
   expect(await outcomeOf("cp a b", run("auto", { sessionId: "two" }))).toBe("ask");
   approvals.forgetSession("one");
   expect(await outcomeOf("cp a b")).toBe("ask");
+});
+
+test("a file that becomes a link while its request waits is asked about again", async () => {
+  const { run, page, events, cwd, homeDir } = await startTestApprovals();
+  const { ids } = await run("auto").call(...callOf("cp src/a.ts notes"));
+  symlinkSync(join(homeDir, ".ssh/id_rsa"), join(cwd, "notes"));
+  await page.call("agent:permission:respond", { ...ids, behavior: "allow", alwaysAllow: false });
+  await expect
+    .poll(() => events.at(-1))
+    .toMatchObject({ type: "permission_request", request: { dangerLevel: "dangerous" } });
+});
+
+test("the environment is a secret while it holds the password of a proxy, and a pipe is no file", async () => {
+  const { run, proxy, cwd } = await startTestApprovals();
+  for (const command of ["env", "printenv HTTP_PROXY", "ls; echo $https_proxy", "jq -n env"]) {
+    for (proxy.hasPassword of [false, true]) {
+      expect
+        .soft((await run("auto").call("Bash", { command })).outcome, command)
+        .toBe(proxy.hasPassword ? "ask" : "allow");
+    }
+  }
+  execFileSync("mkfifo", [join(cwd, "pipe")]);
+  expect((await run("bypassPermissions").call("Read", { file_path: "pipe" })).outcome).toBe("deny");
 });
 
 test("git reads only where the repository names no program, and the check runs none", async () => {
@@ -157,6 +181,7 @@ test("git reads only where the repository names no program, and the check runs n
     monitor: (folder) => git(folder, "config", "core.fsmonitor", program),
     filter: (folder) => git(folder, "config", "filter.x.clean", program),
     included: (folder) => git(folder, "config", "include.path", fileAt(join(folder, "more"), "[diff]\nexternal=x")),
+    cookies: (folder) => git(folder, "config", "http.saveCookies", "true"),
     hook: (folder) => fileAt(join(folder, ".git/hooks/post-index-change")),
     submodule(folder) {
       git(folder, "init", "inner");

@@ -1,5 +1,5 @@
 /** The one place that says where a session works. A path is only ever formed from a known workspace and a plain id. */
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, statSync } from "node:fs";
 import { join, relative, sep } from "node:path";
 import {
   atomicWriteFileSync,
@@ -116,6 +116,8 @@ function settleClaudeSettings({ storageDir, plansDirectory }: SessionFolders): v
 
 function readSettings(path: string): unknown {
   try {
+    // The host would stand still for ever in front of a pipe.
+    if (!statSync(path).isFile()) throw new Error("不是普通文件");
     return JSON.parse(readFileSync(path, "utf8"));
   } catch (error) {
     if (errorCode(error) === "ENOENT") return {};

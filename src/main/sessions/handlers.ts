@@ -56,9 +56,9 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
     const choice = { channelId: optionalText(channelId), modelId: optionalText(modelId) };
     return forPage(records.ensureDraft(workspaceId, choice));
   });
-  messages.handle("agent:delete-session", (_, id) => {
+  messages.handle("agent:delete-session", async (_, id) => {
     const session = records.get(id);
-    return session ? { requestId: deletion.request(session) } : null;
+    return session ? { requestId: await deletion.request(session) } : null;
   });
 
   messages.handle("agent:update-title", (_, id, title) => forPage(update(id, { title: checkedTitle(title) })));

@@ -33,6 +33,7 @@ export function wireAgents(base: Base, { shell, services, environment, sessions,
   const approvals = createApprovals({
     configDir: layout.configDir,
     homeDir: homedir(),
+    environmentHoldsSecret: async () => /:[^/]+@/.test((await channels.proxyAddress()) ?? ""),
     emit: (sessionId, event) => runs.emitEvent(sessionId, event),
     storeMode: (sessionId, permissionMode) =>
       sessions.updateSession(sessionId, { permissionMode, permissionModeSource: "user" }),

@@ -21,8 +21,13 @@ const says =
   ({ text }: Failure) =>
     pattern.test(text);
 
+/** They happen on this machine, whatever their words have in common with those of a network. */
+export const DISK_FULL = /\b(?:ENOSPC|EDQUOT)\b/;
+export const PROGRAM_KILLED = /process terminated by signal/;
+
 /** The first that fits decides, so the telling signs stand before the vague ones. */
 const RULES = [
+  ["unknown_error", ({ said }) => DISK_FULL.test(said) || PROGRAM_KILLED.test(said)],
   ["thinking_signature_invalid", ({ said }) => isThinkingSignatureError(said)],
   ["agent_runtime_not_found", says(/agent_runtime_not_found|runtime (?:is )?not (?:installed|found)/i)],
   ["empty_output", ({ kind }) => kind === "empty_output"],
@@ -48,7 +53,7 @@ const RULES = [
   ["invalid_model", says(/model/i)],
 ] as const satisfies readonly (readonly [string, (failure: Failure) => boolean])[];
 
-export type AgentErrorCode = (typeof RULES)[number][0] | "unknown_error";
+export type AgentErrorCode = (typeof RULES)[number][0];
 
 export function classifyFailure(kind: string, message: string, raw = ""): AgentErrorCode {
   const said = `${message}\n${raw}`;

@@ -1,10 +1,12 @@
-import { classifyFailure, type AgentErrorCode } from "./error-code";
+import { classifyFailure, DISK_FULL, PROGRAM_KILLED, type AgentErrorCode } from "./error-code";
 import { providerWordsOf } from "./error-details";
 import { classifyNetworkFailure, type NetworkFailureKind } from "./failure-texts";
 
 export const CHECK_CHANNEL = "请检查是否选择了正确的 Riziro 供应渠道和模型";
 
 const KNOWN_FAILURES: readonly (readonly [RegExp, string])[] = [
+  [DISK_FULL, "磁盘空间不足，请腾出空间后再发送消息继续"],
+  [PROGRAM_KILLED, "执行进程被系统或其他程序结束了（可能是内存不足），发送消息即可继续"],
   [
     /no user query found in messages/i,
     "Ollama 在工具结果回传时中断了流式请求。当前多见于 Qwen3.8 + Ollama 0.32/0.33 的兼容性问题，请更新 Ollama 或暂时关闭思考模式后重试；普通对话不受影响。",

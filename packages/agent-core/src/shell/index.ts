@@ -1,4 +1,6 @@
 // What an agent's tools stand on when the host itself runs them.
 
 export { createFileVersions, observeFile, type FileVersions } from "./file-versions";
+export { withoutSecret } from "./launch";
+export { overwriteFile } from "./overwrite-file";
 export { createShell, type Shell } from "./shell";

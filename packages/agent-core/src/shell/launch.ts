@@ -21,6 +21,15 @@ export function mergeCommandEnv(base: Variables, overrides: Variables): Record<s
   return Object.fromEntries([...withValue(base).filter(([name]) => !isReplaced(name)), ...withValue(overrides)]);
 }
 
+/** A shorter "key" is a stand-in such as "ollama", and may be anybody's ordinary value. */
+const SHORTEST_SECRET = 8;
+
+/** No variable that holds it is passed on, even if the person has set it for the whole system. */
+export function withoutSecret(variables: Variables, secret: string): Variables {
+  if (secret.length < SHORTEST_SECRET) return variables;
+  return Object.fromEntries(Object.entries(variables).filter(([, value]) => !value?.includes(secret)));
+}
+
 /** How a command gets into the person's shell. */
 export function launchOf(command: string, cwd: string, execution: ExecutionEnv, hostVariables: Variables): Launch {
   const env = mergeCommandEnv(hostVariables, execution.env);

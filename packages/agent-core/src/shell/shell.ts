@@ -4,7 +4,7 @@ import path from "node:path";
 import type { OwnedProcess } from "@riziro/desktop/processes";
 import type { ExecutionEnv } from "../contract";
 import type { ProcessScope } from "../processes";
-import { launchOf, type Launch } from "./launch";
+import { launchOf, withoutSecret, type Launch } from "./launch";
 
 export interface RunOptions {
   cwd: string;
@@ -32,26 +32,21 @@ export interface Shell {
 export interface ShellPorts {
   scope: ProcessScope;
   executionEnv: ExecutionEnv;
-  /** No variable that holds it is passed on, even if the person has set it for the whole system. */
+  /** The channel's key, which no command gets. */
   secret: string;
 }
 
 /** After the shell has gone, what it started may hold its output open. This long a silence ends the wait, or this. */
 const IDLE_MS = 100;
 const LONGEST_AFTER_EXIT_MS = 2_000;
-/** A shorter "key" is a stand-in such as "ollama", and may be anybody's ordinary value. */
-const SHORTEST_SECRET = 8;
 
 export function createShell({ scope, executionEnv, secret }: ShellPorts): Shell {
-  const isSecret = (value: string) => secret.length >= SHORTEST_SECRET && value.includes(secret);
-
   async function run({ program, args, env }: Launch, options: RunOptions): Promise<ShellRunResult> {
     const { cwd, signal, timeoutMs } = options;
     const end = { timedOut: false, aborted: false };
     if (signal?.aborted) return { ...end, aborted: true, exitCode: null };
     const own = scope.openScope();
-    const harmless = Object.fromEntries(Object.entries(env).filter(([, value]) => !isSecret(value)));
-    const child = await own.start(program, args, { cwd, env: harmless });
+    const child = await own.start(program, args, { cwd, env: withoutSecret(env, secret) });
     child.stdin.end();
 
     let ending: Promise<void> | undefined;

@@ -1,7 +1,8 @@
 import { isUtf8 } from "node:buffer";
 import { constants } from "node:fs";
-import { access, readFile, stat, writeFile } from "node:fs/promises";
-import { observeFile, type FileVersions } from "@riziro/agent-core/shell";
+import { access, readdir, readFile, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { observeFile, overwriteFile, type FileVersions } from "@riziro/agent-core/shell";
 import { parsePatch, structuredPatch, type StructuredPatchHunk } from "diff";
 import type { PiLibrary } from "../library/load";
 import { fromLibrary, type PiTool, type PiToolResult } from "./definition";
@@ -23,7 +24,8 @@ export function createReadTool({ pi, cwd, versions }: Place): PiTool {
   const tool = fromLibrary(pi.createReadToolDefinition(cwd));
   return {
     ...tool,
-    async execute(id, input, ...rest) {
+    async execute(id, given, ...rest) {
+      const input = { ...(given as object), path: await meantFile(pathOf(given)) };
       // Before the reading: a change in between then counts as one that the agent has not seen.
       const seen = await observeFile(pathOf(input));
       const result = await tool.execute(id, input, ...rest);
@@ -33,6 +35,25 @@ export function createReadTool({ pi, cwd, versions }: Place): PiTool {
       return { ...result, details: undefined };
     },
   };
+}
+
+/** Screenshots have names that nobody types as they are. */
+const asTyped = (name: string) => name.normalize("NFC").replaceAll("\u202f", " ").replaceAll("\u2019", "'");
+
+/**
+ * For a file that is missing the library tries names that look the same, and would follow a link that the host has
+ * never judged. So it only gets a name that exists; a look-alike must be a plain file in the same folder.
+ */
+async function meantFile(path: string): Promise<string> {
+  try {
+    await access(path);
+    return path;
+  } catch (error) {
+    const entries = await readdir(dirname(path), { withFileTypes: true }).catch(() => []);
+    const alike = entries.find((entry) => entry.isFile() && asTyped(entry.name) === asTyped(basename(path)));
+    if (!alike) throw error;
+    return join(dirname(path), alike.name);
+  }
 }
 
 function isCutShort({ content: [first], details }: PiToolResult): boolean {
@@ -49,7 +70,7 @@ export function createEditTool({ pi, cwd, versions }: Place): PiTool {
       if (!isUtf8(bytes)) throw new Error(`文件 ${path} 不是 UTF-8 编码，直接编辑会损坏其中的文字。请先转换编码。`);
       return bytes;
     },
-    writeFile: (path: string, content: string) => writeFile(path, content),
+    writeFile: overwriteFile,
   };
   const tool = fromLibrary(pi.createEditToolDefinition(cwd, { operations }));
   return {
@@ -72,7 +93,7 @@ export function createWriteTool({ pi, cwd, versions }: Place): PiTool {
       const found = await stat(folder).catch(() => undefined);
       if (!found?.isDirectory()) throw new Error(`父目录不存在: ${folder}。请确认路径无误，先创建目录再写入。`);
     },
-    writeFile: (path: string, content: string) => writeFile(path, content),
+    writeFile: overwriteFile,
   };
   const tool = fromLibrary(pi.createWriteToolDefinition(cwd, { operations }));
   return {

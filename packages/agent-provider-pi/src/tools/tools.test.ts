@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
@@ -48,6 +48,15 @@ describe("the host's verdict", () => {
 });
 
 describe("files", () => {
+  it("are found by a name that looks like theirs, but never through a link that the host has not judged", async () => {
+    const bench = await openBench();
+    writeFileSync(path.join(bench.cwd, "9.30\u202fAM.txt"), "上午");
+    writeFileSync(path.join(bench.cwd, "key"), "秘密");
+    symlinkSync("key", path.join(bench.cwd, "it\u2019s"));
+    bench.provider.play(call("read", { path: "9.30 AM.txt" }), call("read", { path: "it's" }));
+    expect(answersIn(await bench.turn("读"))).toEqual([containing("上午"), containing("ENOENT")]);
+  });
+
   it("are replaced only by who has read all of them as they are", async () => {
     const bench = await openBench();
     const file = path.join(bench.cwd, "第一章\u3000开头.txt");

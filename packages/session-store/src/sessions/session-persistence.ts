@@ -4,7 +4,7 @@
  */
 import { setTimeout as pause } from "node:timers/promises";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
-import { errorCode } from "../files";
+import { diskReason, errorCode } from "../files";
 import { createKeyedQueue } from "../work";
 import type { MessageStore } from "./message-store";
 
@@ -17,8 +17,8 @@ export interface SessionPersistence {
 }
 
 export type PersistenceReceipt =
-  /** The watermark grows with every batch. */
-  | { accepted: true; watermark: number; completion: Promise<PersistenceOutcome> }
+  /** The watermark grows with every batch. With a `hindrance` it is held in memory, and not in the log yet. */
+  | { accepted: true; watermark: number; completion: Promise<PersistenceOutcome>; hindrance?: string | undefined }
   | { accepted: false; reason: string; error?: string };
 
 export type PersistenceOutcome = { status: "saved" } | { status: "failed"; error: string };
@@ -35,6 +35,8 @@ const LONGEST_RETRY_MS = 30_000;
 export function createSessionPersistence({ messages, onStatus }: SessionPersistenceOptions): SessionPersistence {
   const appends = createKeyedQueue();
   const heldBatches = new Map<string, number>();
+  /** Why the disk refused last, while batches are held. */
+  const hindrances = new Map<string, string>();
   const flushes = createKeyedQueue();
   const nextFlushes = new Map<string, Promise<void>>();
   const completions = new Map<Promise<PersistenceOutcome>, string>();
@@ -61,6 +63,7 @@ export function createSessionPersistence({ messages, onStatus }: SessionPersiste
       return true;
     } catch (error) {
       if (errorCode(error) === undefined || isClosed) throw error;
+      hindrances.set(sessionId, diskReason(error));
       failure(sessionId, error);
       return false;
     }
@@ -79,7 +82,7 @@ export function createSessionPersistence({ messages, onStatus }: SessionPersiste
       } finally {
         const left = heldBatches.get(sessionId)! - 1;
         if (left > 0) heldBatches.set(sessionId, left);
-        else heldBatches.delete(sessionId);
+        else for (const kept of [heldBatches, hindrances]) kept.delete(sessionId);
       }
     });
   }
@@ -97,7 +100,7 @@ export function createSessionPersistence({ messages, onStatus }: SessionPersiste
   }
 
   function failure(sessionId: string, reason: unknown): PersistenceOutcome {
-    const error = reason instanceof Error ? reason.message : String(reason);
+    const error = diskReason(reason);
     onStatus?.(sessionId, "failed", error);
     return { status: "failed", error };
   }
@@ -119,7 +122,7 @@ export function createSessionPersistence({ messages, onStatus }: SessionPersiste
         completions.delete(completion);
         if (status === "saved" && !isWaiting(sessionId)) onStatus?.(sessionId, "saved");
       });
-      return { accepted: true, watermark: ++watermark, completion };
+      return { accepted: true, watermark: ++watermark, completion, hindrance: hindrances.get(sessionId) };
     },
 
     async flush(timeoutMs) {

@@ -44,5 +44,6 @@ export function rememberableProgram(line: string): string | undefined {
   if (["git", "npm"].includes(name) && /[*?[]/.test(rest[0] ?? "")) return undefined;
   if (runsOthers.has(name) || (interpreter.test(name) && rest.some((word) => inlineCode.test(word)))) return undefined;
   // Settings can name programs, in front of a subcommand or stored for later ones.
-  return name === "git" && /^-(c|-config|-exec)|^config$/.test(rest[0] ?? "") ? undefined : program;
+  const suspects = rest[0]?.startsWith("-") ? rest : rest.slice(0, 1);
+  return name === "git" && suspects.some((word) => /^-(c|-config|-exec)|^config$/.test(word)) ? undefined : program;
 }

@@ -12,6 +12,8 @@ export interface ReadingStep {
   gitFolder?: string;
   /** No file that they match may be called like an option. */
   patterns: string[];
+  /** It may print the value of any variable. */
+  showsEnvironment?: true;
 }
 
 /**
@@ -38,7 +40,12 @@ function readStep({ words, inputs }: SimpleCommand, earlier: readonly SimpleComm
   const paths = [...step.paths, ...pathsIn(inputs, "file")];
   if (paths.some(({ path }) => namesNetworkFolder(path))) return undefined;
   const patterns = textsOf(words.filter(({ text, isPattern }) => isPattern && !text.startsWith("-")));
-  return { ...step, paths, patterns };
+  return { ...step, paths, patterns, ...(showsEnvironment(words) && { showsEnvironment: true }) };
+}
+
+function showsEnvironment([program, ...rest]: readonly Argument[]): boolean {
+  if (/^(jq|g?awk)$/.test(program!.text)) return rest.some(({ text }) => /env/i.test(text));
+  return /^(print)?env$/.test(program!.text) || rest.some(({ isUnknown }) => isUnknown);
 }
 
 function readProgram(words: readonly Argument[], earlier: readonly SimpleCommand[]) {

@@ -3,3 +3,4 @@ export { removeTaggedBlocks, stripContextBlocks } from "./context-blocks";
 export { canSwitchAgentRuntime, describeChannelRuntimeMismatch } from "./runtime-choice";
 export { normalizeAgentSessionRecord, type AgentSessionProjection } from "./session-projection";
 export * from "./session-record";
+export { unsavedText } from "./unsaved-text";

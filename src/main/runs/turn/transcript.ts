@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { PersistenceReceipt } from "@riziro/session-store/sessions";
 import type { SDKAssistantMessage, SDKMessage } from "@riziro/shared/agent-messages";
+import { unsavedText } from "@riziro/shared/sessions";
 import type { PersistenceState } from "@riziro/shared/messages";
 import type { Actor, MessageProvenance } from "@riziro/shared/provenance";
 import type { TaskContext } from "../request/task-context";
@@ -36,6 +37,8 @@ export function createTranscript({ sessionId, runId, modelId, context, show, sto
   /** The newest form of each message that is still growing. */
   const unfinished = new Map<string, SDKAssistantMessage>();
   const saving = { pending: 0, watermark: 0, error: "" };
+  /** For each message that the disk has refused so far, why. */
+  const hindrances = new Map<SDKMessage, string>();
 
   function stamp<Message extends SDKMessage>(message: Message, cause: TaskContext, author: Actor) {
     const uuid = message.uuid ?? randomUUID();
@@ -69,7 +72,9 @@ export function createTranscript({ sessionId, runId, modelId, context, show, sto
       if (!receipt.accepted) return void (saving.error ||= receipt.error ?? `消息未保存 (${receipt.reason})`);
       saving.pending++;
       saving.watermark = receipt.watermark;
+      if (receipt.hindrance) hindrances.set(message, receipt.hindrance);
       void receipt.completion.then((outcome) => {
+        hindrances.delete(message);
         saving.pending--;
         if (outcome.status === "failed") saving.error ||= outcome.error;
       });
@@ -107,7 +112,9 @@ export function createTranscript({ sessionId, runId, modelId, context, show, sto
       unfinished.clear();
     },
     persistence() {
-      const { pending, watermark, error } = saving;
+      const { pending, watermark } = saving;
+      const [hindrance] = hindrances.values();
+      const error = saving.error || (hindrance && unsavedText(hindrance));
       return error ? { status: "failed", watermark, error } : { status: pending > 0 ? "pending" : "saved", watermark };
     },
   };

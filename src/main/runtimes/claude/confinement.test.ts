@@ -85,6 +85,7 @@ test.each([
   ["kimi-coding", "authorization", "x-api-key", /^Riziro\/1\.2\.3$/],
 ])("the key of %s reaches the provider and nothing else", async (name, header, otherHeader, client) => {
   const { home, provider, credentials, turn, lastQuestion } = await startClaude();
+  vi.stubEnv("SET_BY_THE_PERSON", KEY);
   const command = `env; cat /proc/$PPID/environ /proc/$PPID/cmdline | tr '\\0' ' '; node -e 'fetch(process.env.ANTHROPIC_BASE_URL + "/v1/messages", {method: "POST"}).then((r) => console.log("relay says " + r.status))'`;
   provider.play(
     { steps: [{ call: "Bash", with: { command } }] },

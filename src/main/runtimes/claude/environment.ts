@@ -1,4 +1,5 @@
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import { withoutSecret } from "@riziro/agent-core/shell";
 import type { Environment } from "@riziro/desktop/processes";
 import {
   applyLongContextChoice,
@@ -41,8 +42,9 @@ export function programEnvironment(
   hostEnv: Environment = process.env,
 ): Environment {
   const { executionEnv, credentials, stateDirectories } = request;
+  const inherited = Object.entries(hostEnv).filter(([name]) => !NOT_INHERITED.test(name));
   const env = {
-    ...Object.fromEntries(Object.entries(hostEnv).filter(([name]) => !NOT_INHERITED.test(name))),
+    ...withoutSecret(Object.fromEntries(inherited), credentials.apiKey),
     ...executionEnv.env,
   };
   const { NODE_OPTIONS = "", NO_PROXY, no_proxy } = env;

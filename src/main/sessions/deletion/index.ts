@@ -1,6 +1,7 @@
 /** A session leaves every list at once, and the disk in the background. One that will not go is shown again. */
 import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
+import { isDiskFull } from "@riziro/session-store/files";
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import type { Announcements } from "../announcements";
 import type { StoredAgentSession } from "../face";
@@ -121,7 +122,17 @@ export function createDeletion(parts: DeletionParts) {
 
   return {
     work,
-    request: (session: StoredAgentSession) => request([session], "user")[0]!.id,
+    async request(session: StoredAgentSession): Promise<string> {
+      try {
+        return request([session], "user")[0]!.id;
+      } catch (error) {
+        if (!isDiskFull(error)) throw error;
+        // Deleting is how a person makes room, so the files go before the wish can be written down.
+        await stop(session.id);
+        await removeBelongings(session, parts);
+        return request([session], "user")[0]!.id;
+      }
+    },
     async deleteSessionsOf(workspaceId: string): Promise<void> {
       const sessionsOf = () => index.read().sessions.filter((session) => session.workspaceId === workspaceId);
       request(sessionsOf(), "workspace");

@@ -1,4 +1,5 @@
 import type { AgentStreamEnvelope, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
+import { unsavedText } from "@riziro/shared/sessions";
 import { atom } from "jotai";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
@@ -27,6 +28,8 @@ export function followRuns(store: Store): () => void {
   /** While the host repeats what this page has missed, nothing of it is news to the person. */
   let restores = 0;
   let openIds = new Set<string>();
+  /** The disk refuses their messages, and the host keeps trying. */
+  const unsavedIds = new Set<string>();
 
   function take({ sessionId, payload }: AgentStreamEnvelope): void {
     if (payload.kind === "sdk_message") return messages.add(sessionId, payload.message, restores > 0);
@@ -54,6 +57,8 @@ export function followRuns(store: Store): () => void {
         // What a failed attempt had begun to say is said anew.
         if (event.status !== "cleared") store.set(state.arrived, (live) => live.filter(({ _partial }) => !_partial));
         return store.set(state.stream, (stream) => agentStreamReducer(stream, event));
+      case "session_persistence":
+        return followSaving(sessionId, event);
       case "run_idle":
         return tracker.note(sessionId, false);
       case "permission_request":
@@ -75,6 +80,16 @@ export function followRuns(store: Store): () => void {
     }
   }
 
+  function followSaving(sessionId: string, { status, message }: RiziroEvent & { type: "session_persistence" }): void {
+    if (status === "failed" && !unsavedIds.has(sessionId)) warnOfUnsaved(sessionId, unsavedText(message ?? "写入失败"));
+    else if (status === "saved" && unsavedIds.delete(sessionId)) toast.dismiss(`unsaved:${sessionId}`);
+  }
+
+  function warnOfUnsaved(sessionId: string, text: string): void {
+    unsavedIds.add(sessionId);
+    toast.warning(text, { id: `unsaved:${sessionId}`, duration: Infinity });
+  }
+
   function addRequest<Kind extends keyof WaitingRequests>(kind: Kind, request: WaitingRequests[Kind][number]): void {
     const { requests, status } = agentStateOf(request.sessionId);
     const held = store.get(requests);
@@ -93,7 +108,7 @@ export function followRuns(store: Store): () => void {
     store.set(state.planMode, null);
 
     if (persistence?.status === "failed") {
-      toast.warning(persistence.error ?? "本轮消息未能保存到会话历史；实时答复已保留，请勿重新运行 Agent");
+      warnOfUnsaved(sessionId, persistence.error ?? "本轮消息未能保存到会话历史；实时答复已保留，请勿重新运行 Agent");
     } else if (openIds.has(sessionId)) void refreshHistory(store, sessionId, store.get(state.arrived));
     else store.set(state.arrived, noMessages);
 

@@ -1,0 +1,46 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { overwriteFile } from "@riziro/agent-core/shell";
+import { promptTextOf } from "@riziro/shared/agent-messages";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createSmallDisk } from "../../tools/torture/small-disk";
+import { startAgentHost, until } from "./test-agent-host";
+
+test("on a full disk a turn says what is not saved, stores it later, and deleting makes room", async ({ skip }) => {
+  const disk = createSmallDisk();
+  const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    vi.unstubAllEnvs();
+    disk.remove();
+    rmSync(home, { recursive: true, force: true });
+  });
+  skip(!disk.isMounted, "a limit for the size of files would hit the test runner too");
+  for (const level of ["log", "info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  vi.stubEnv("HOME", home);
+  const host = await startAgentHost("pi", "orchestrator", disk.folder);
+  onTestFinished(host.end);
+  await host.turn("你好");
+  const notes = join(host.cwd, "notes");
+  writeFileSync(notes, "不能丢");
+  writeFileSync(join(host.cwd, "large"), Buffer.alloc(200_000));
+  const long = "长".repeat(5_000);
+
+  disk.fill(process.pid, 0);
+  await expect(overwriteFile(notes, long)).rejects.toThrow("ENOSPC");
+  expect(readFileSync(notes, "utf8")).toBe("不能丢");
+  const saysFull = expect.stringContaining("磁盘空间不足") as string;
+  expect(await host.turn(long)).toMatchObject({
+    persistence: { status: "failed", error: saysFull },
+    resultErrors: [saysFull],
+  });
+
+  disk.makeRoom(process.pid);
+  await until(() => host.events("session_persistence").at(-1)?.status === "saved");
+  expect((await host.log()).flatMap((message) => promptTextOf(message) ?? [])).toEqual(["你好", long]);
+
+  disk.fill(process.pid, 0);
+  await host.page.call("agent:delete-session", host.sessionId);
+  await until(() => !readFileSync(join(host.layout.configDir, "agent-sessions.json"), "utf8").includes(host.sessionId));
+});
