@@ -22,6 +22,7 @@ test.for(["pi", "claude"] as const)(
     await send(page, "演示");
     await banner.getByText("合计支出").click();
     await banner.getByRole("button", { name: "提交" }).click();
+    await allow("把每一笔支出加起来");
     await banner.getByText("批准并自动审批").click();
     for (const text of ["export function total", "检查通过", "node check.mjs", "slice(1)", "node check.mjs"])
       await allow(text);

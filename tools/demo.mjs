@@ -27,34 +27,39 @@ const [provider, search] = await Promise.all([
   process.exit(1);
 });
 
-const channels = path.join(home, ".riziro/channels.json");
-if (!existsSync(channels)) {
-  const now = Date.now();
-  const models = [
-    { id: "riziro-small", name: "Riziro Small", enabled: true },
-    { id: "riziro-large", name: "Riziro Large", enabled: true },
-  ];
-  const channel = {
-    id: "demo",
-    name: "演示模型",
-    provider: "anthropic-compatible",
-    baseUrl: provider.url,
-    apiKey: key,
-    models,
-    enabled: true,
-    createdAt: now,
-    updatedAt: now,
-  };
-  mkdirSync(path.dirname(channels), { recursive: true });
-  writeFileSync(channels, JSON.stringify({ version: 1, channels: [channel] }, undefined, 2));
+/** What the person has changed in an earlier demo stays. */
+function provide(/** @type {string} */ name, /** @type {object} */ content) {
+  const file = path.join(home, ".riziro", name);
+  if (existsSync(file)) return;
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, JSON.stringify(content, undefined, 2));
 }
-const tools = path.join(home, ".riziro/chat-tools.json");
-if (!existsSync(tools)) {
-  const toolStates = { "web-search": { enabled: true } };
-  const toolCredentials = { "web-search": { apiKey: key, baseUrl: search.url } };
-  writeFileSync(tools, JSON.stringify({ toolStates, toolCredentials }, undefined, 2));
-}
+
+const now = Date.now();
+const models = [
+  { id: "riziro-small", name: "Riziro Small", enabled: true },
+  { id: "riziro-large", name: "Riziro Large", enabled: true },
+];
+const channel = { id: "demo", name: "演示模型", provider: "anthropic-compatible", baseUrl: provider.url, apiKey: key };
+provide("channels.json", {
+  version: 1,
+  channels: [{ ...channel, models, enabled: true, createdAt: now, updatedAt: now }],
+});
+provide("chat-tools.json", {
+  toolStates: { "web-search": { enabled: true } },
+  toolCredentials: { "web-search": { apiKey: key, baseUrl: search.url } },
+});
+// Under the built-in presets an agent asks for nothing, and neither plan nor permission would be seen.
+provide("agent-workspaces/default/presets/demo.json", {
+  id: "demo",
+  name: "演示",
+  description: "和“标准”一样，只是写文件、运行命令之前先请你批准",
+  basePresetId: "standard",
+  permissionMode: "auto",
+});
+provide("agent-workspaces/default/presets/_config.json", { defaultPresetId: "demo" });
 console.log(`演示数据保存在 ${home}，删除这个文件夹就能从头开始。`);
+console.log("想看 Agent 工作：点窗口左上角的 Agent，发送“演示”。");
 
 const { RIZIRO_CONFIG_DIR: _, ...environment } = removeNpmFrom({ ...process.env, HOME: home, USERPROFILE: home });
 const host = spawn(process.execPath, ["--enable-source-maps", "dist/main/index.js", ...process.argv.slice(2)], {

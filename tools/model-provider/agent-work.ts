@@ -14,6 +14,8 @@ console.log(sum === 100 ? "检查通过：合计 100 元" : \`检查未通过：
 process.exitCode = sum === 100 ? 0 : 1;
 `;
 
+const NEEDS = "# 记账小程序\n\n把每一笔支出加起来，得到合计。\n";
+
 const PLAN =
   "## 记账小程序\n\n1. 在 `total.mjs` 里写出合计支出的函数\n2. 在 `check.mjs` 里用三笔账检查它\n3. 运行检查，有错就改，直到通过";
 
@@ -32,7 +34,12 @@ const planning: ScriptStep[][] = [
       with: { questions: [{ question: "先做哪个功能？", header: "功能", multiSelect: false, options }] },
     },
   ],
-  [{ say: "好，就从合计支出做起。我先拟个计划。" }, { call: "EnterPlanMode", with: {} }],
+  // Before the plan, since whoever approves that may choose not to be asked again.
+  [
+    { say: "好，就从合计支出做起。我先把需求记下来。" },
+    { call: "Write", with: { file_path: "需求.md", content: NEEDS } },
+  ],
+  [{ say: "接下来拟个计划。" }, { call: "EnterPlanMode", with: {} }],
   [{ call: "Bash", with: { command: "ls -a", description: "看看工作区里有什么" } }],
   [{ call: "ExitPlanMode", with: { plan: PLAN } }],
   [{ say: "收到，我补充了一步。" }, { call: "ExitPlanMode", with: { plan: `${PLAN}\n4. 最后说明改了什么` } }],
