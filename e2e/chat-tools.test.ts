@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmdirSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { ChatToolMeta } from "@riziro/shared/messages";
 import { expect, onTestFinished } from "vitest";
@@ -27,8 +27,13 @@ test("web search is set up and used, and so is a tool of one's own", async ({ st
   const openPicker = () => page.getByRole("button", { name: "工具", exact: true }).click();
   const reply = messagesOf(page, "assistant").last();
 
-  // Without a key it cannot be switched on, and the picker leads to where the key goes.
+  // A file that its writer has damaged is told of, and stays for them to mend.
   await openPicker();
+  await picker.getByText(/工具配置文件.*有误/).waitFor();
+  expect(filesIn(riziro.root, "chat-tools.json")).toEqual([DAMAGED]);
+  writeFileSync(path.join(riziro.root, "chat-tools.json"), "{}");
+
+  // Without a key it cannot be switched on, and the picker leads to where the key goes.
   await picker.getByText("需配置").waitFor();
   expect(await picker.getByRole("switch", { name: "联网搜索" }).isDisabled()).toBe(true);
   await picker.getByRole("button", { name: "管理工具" }).click();
@@ -50,7 +55,6 @@ test("web search is set up and used, and so is a tool of one's own", async ({ st
   await page.getByText("连接成功，Tavily 搜索 API 可用").waitFor();
   expect(await keyField.inputValue()).toBe("");
   await page.getByRole("button", { name: "关闭设置" }).click();
-  expect(filesIn(riziro.root, "chat-tools.json.damaged-")).toEqual([DAMAGED]);
 
   await ask(page, "还没开，请搜索");
   expect(lastAsked(provider)).not.toContain("web_search");

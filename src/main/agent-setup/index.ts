@@ -1,3 +1,3 @@
 /** The faces of what shapes an agent, for the ports of other features. */
-export type { Presets } from "./presets";
+export type { Presets } from "./presets/face";
 export type * from "./prompts/face";

@@ -73,7 +73,7 @@ export function createConnection(
       });
       return new Response(STATUSES_WITHOUT_BODY.includes(answer.status) ? null : body, {
         status: answer.status,
-        headers: Object.entries(answer.headers).map(([name, value]) => [name, String(value)]),
+        headers: Object.entries(answer.headers).map(([name, value]): [string, string] => [name, String(value)]),
       });
     } catch (error) {
       throw noted(error);

@@ -1,9 +1,10 @@
 /** Folders that are replaced whole: whoever looks finds the old one or the new one, complete. */
 import { randomUUID } from "node:crypto";
-import { mkdir, readdir, rename, rm } from "node:fs/promises";
+import { mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { flushFolder } from "./durable-write";
 import { errorCode } from "./error-code";
+import { namesIn } from "./names-in";
 import { renamePatiently } from "./rename";
 
 /** Builds the new folder beside the old one. A failure, also of `fill`, leaves the old one in its place. */
@@ -47,15 +48,6 @@ async function renameExisting(from: string, to: string): Promise<boolean> {
     return true;
   } catch (error) {
     if (errorCode(error) === "ENOENT") return false;
-    throw error;
-  }
-}
-
-async function namesIn(folder: string): Promise<string[]> {
-  try {
-    return await readdir(folder);
-  } catch (error) {
-    if (errorCode(error) === "ENOENT") return [];
     throw error;
   }
 }

@@ -1,9 +1,10 @@
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { userMessageTitleText } from "@riziro/session-core";
 import { titleFromText } from "@riziro/shared/conversations";
 import { createAgentPayloadCodec, createBlobStore } from "../blobs";
 import { createLineLog, errorCode } from "../files";
+import { namesIn } from "../files/names-in";
 import type { SessionStorePaths } from "../root";
 import { sessionOfLog } from "./session-files";
 import { emptySessionIndex, type AgentSessionIndex, type StoredAgentSession } from "./session-index";
@@ -94,13 +95,4 @@ async function firstPrompt(id: string, path: string): Promise<string | undefined
     }
   }
   return undefined;
-}
-
-async function namesIn(folder: string): Promise<string[]> {
-  try {
-    return await readdir(folder);
-  } catch (error) {
-    if (errorCode(error) === "ENOENT") return [];
-    throw error;
-  }
 }
