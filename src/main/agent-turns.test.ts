@@ -124,6 +124,31 @@ const scenarios: Record<string, Scenario> = {
     expect(host.asked().at(-1)).toMatch(/乙2.*继续/);
   },
 
+  async "a busy provider that the library gives up on is asked again by the host"(host, expect) {
+    const busy = refuse(422, "服务繁忙，请稍后再试");
+    host.provider.play(busy, say("好了"));
+    const { outcomeStatus, messages } = await host.turn("第一次");
+    expect([outcomeStatus, wordsIn(messages), promptsIn(messages)]).toEqual(["completed", ["好了"], ["第一次"]]);
+    expect(host.events("retry").map(({ status }) => status)).toEqual(["starting", "attempt", "cleared"]);
+
+    host.provider.play(...often(busy));
+    expect(errorsIn((await host.turn("第二次")).messages)).toMatchObject([{ _errorTitle: "服务繁忙" }]);
+    expect([host.asked().length, host.events("retry").at(-1)?.status]).toEqual([2 + 4, "failed"]);
+  },
+
+  async "thoughts that the model no longer accepts are left behind, and the history is replayed"(host, expect) {
+    host.provider.play(say("记住了紫葡萄"));
+    await host.turn("暗号是红樱桃");
+    const refusal = refuse(400, "messages.1.content.0: Invalid `signature` in `thinking` block");
+    const isRecovery = (text: string) => text.includes("<session_recovery>");
+    host.provider.play(
+      { ...say("红樱桃"), when: ({ text }) => isRecovery(text) },
+      ...often({ ...refusal, when: ({ text }) => !isRecovery(text) }),
+    );
+    const { outcomeStatus, messages } = await host.turn("暗号是什么");
+    expect([outcomeStatus, wordsIn(messages)]).toEqual(["completed", ["红樱桃"]]);
+  },
+
   async "a cut stream ends in advice"(host, expect) {
     host.provider.play(...often({ steps: [{ say: "说到一半" }, "cut"] }));
     const { outcomeStatus, messages } = await host.turn("讲个故事");

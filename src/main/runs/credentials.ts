@@ -1,26 +1,31 @@
 import type { RunCredentials } from "@riziro/agent-core/contract";
+import { KeychainWaiting } from "@riziro/session-store/secrets";
 import { resolveAgentEndpoint, resolveAgentTransport } from "@riziro/shared/providers";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { RunChannel, RunChannels } from "./ports";
-
-export type CredentialResolution =
-  { ok: true; credentials: RunCredentials } | { ok: false; code: "api_key_decrypt_failed" };
+import { AgentRuntimeError } from "./turn/failure";
 
 /** What a runtime needs to reach the channel's models with the channel's own key. */
 export async function resolveChannelRunCredentials(
   { keyOf, proxyAddress }: RunChannels,
   channel: RunChannel,
   runtime: AgentRuntime,
-): Promise<CredentialResolution> {
+): Promise<RunCredentials> {
   const { provider, apiProtocol } = channel;
   let apiKey: string;
   try {
     apiKey = keyOf(channel.id);
-  } catch {
-    return { ok: false, code: "api_key_decrypt_failed" };
+  } catch (error) {
+    const isWaiting = error instanceof KeychainWaiting;
+    throw new AgentRuntimeError({
+      code: "api_key_decrypt_failed",
+      title: isWaiting ? "暂时无法读取 API Key" : "无法读取 API Key",
+      message: isWaiting ? error.message : `请在设置中为渠道「${channel.name}」重新填写 API Key`,
+      actions: isWaiting ? [] : [{ key: "s", label: "设置", action: "settings" }],
+      canRetry: false,
+    });
   }
-  const baseUrl = runEndpointOf(channel, runtime);
-  return { ok: true, credentials: { provider, baseUrl, apiKey, apiProtocol, proxyUrl: await proxyAddress() } };
+  return { provider, baseUrl: runEndpointOf(channel, runtime), apiKey, apiProtocol, proxyUrl: await proxyAddress() };
 }
 
 /** A channel may have an address of its own for Anthropic's protocol, the only one that Claude speaks. */

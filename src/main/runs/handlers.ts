@@ -24,6 +24,7 @@ export function registerRunHandlers(messages: PageMessages, ports: RunHandlerPor
     const request = page.readQueueRequest(sent);
     const owner = turns.ownerOf(request.sessionId);
     if (!owner) throw new Error(NOT_RUNNING);
+    if (owner.isStopping) throw new Error("会话正在停止，无法追加消息");
     await owner.queue(request);
     return request.uuid;
   });

@@ -32,6 +32,7 @@ export interface RunsPorts {
   sessions: Pick<
     Sessions,
     | "getSession"
+    | "isBeingDeleted"
     | "getWorkspace"
     | "updateSession"
     | "permissionCapOf"

@@ -16,6 +16,7 @@ export interface Sessions {
 
   /** With its runtime fields, so never for a page. Undefined also for a session that waits for its deletion. */
   getSession(id: string): StoredAgentSession | undefined;
+  isBeingDeleted(sessionId: string): boolean;
   /** Latest change first. */
   listSessions(includeArchived?: boolean): StoredAgentSession[];
   createSession(input?: NewSession): StoredAgentSession;

@@ -63,6 +63,7 @@ export function createSessions(ports: SessionsPorts) {
     },
     listWorkspaces: workspaces.list,
     getSession: records.get,
+    isBeingDeleted: queue.names,
     listSessions: records.list,
     createSession: records.create,
     updateSession: records.update,

@@ -35,6 +35,8 @@ const RULES = [
   ["invalid_api_key", says(/api(?! error).*key|unauthorized|authentication|invalid.*credential/i)],
   ["invalid_api_key", ({ status }) => status === 401],
   ["billing_error", says(/billing|quota|credit|balance(?!r)|payment|subscription/i)],
+  // Some providers say this with status 429.
+  ["billing_error", ({ text, status }) => /余额不足|额度不足|欠费/.test(text) || status === 402],
   ["rate_limited", ({ text, status }) => /rate.?limit/i.test(text) || status === 429],
   ["prompt_too_long", ({ text }) => isPromptTooLongError(text)],
   ["service_error", ({ said }) => isServiceErrorText(said)],

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { classifyNetworkFailure, describeFailure, errorHelpers, extractErrorDetails, extractHttpStatus } from ".";
+import { isRetryableProviderError } from "./retry-rule";
 
 test.each([
   [
@@ -9,6 +10,8 @@ test.each([
   ],
   ["401 invalid x-api-key", "invalid_api_key", "select_model retry"],
   ["API Error: 401 令牌已过期", "invalid_api_key", "select_model retry"],
+  ["401 令牌已过期", "invalid_api_key", "select_model retry"],
+  ["429 余额不足或无可用资源包，请充值", "billing_error", "settings"],
   ["429 insufficient_quota", "billing_error", "settings"],
   ["API Error: 429 slow down", "rate_limited", "settings retry"],
   ["context_length_exceeded", "prompt_too_long", "settings compact"],
@@ -51,3 +54,16 @@ test.each([
   [{ errors: ["一", "", { message: "二" }] }, "一\n二"],
   [{}, "Agent 执行失败"],
 ])("the telling part of %j", (failed, words) => expect(extractErrorDetails(failed).detailedMessage).toBe(words));
+
+test.each([
+  ["API Error: 529 Overloaded", true],
+  ["connect ETIMEDOUT", true],
+  ["500 oops", true],
+  ["400 服务繁忙，请稍后再试", true],
+  ["400 context_management: not now", true],
+  ["400 at most 512 are allowed", false],
+  ["401 rate limit", false],
+  ["403 请稍后再试", false],
+  ["429 余额不足，请稍后再试", false],
+  ["500 prompt is too long", false],
+])("%s is worth another attempt: %s", (text, isWorthIt) => expect(isRetryableProviderError(text)).toBe(isWorthIt));

@@ -36,6 +36,8 @@ const STATUS_FORMS = [
   /\b(\d{3})\s+\{[^}]*"error"/i,
   /^[ \t]*(\d{3})\s*[:-]/m,
   /\b(\d{3})\s+status code/i,
+  // The OpenAI protocols' client writes the status and then the provider's words, in whatever language.
+  /^(\d{3}) \S/m,
 ];
 
 const joined = (texts: Texts) => texts.filter(Boolean).join("\n");

@@ -4,6 +4,7 @@ import { readdir, readFile } from "node:fs/promises";
 import path from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { runProcess } from "@riziro/desktop/processes";
+import { createPersistentPowerShell } from "./persistent-powershell";
 
 /** Every process inherits it, so it still tells where one came from that has left its group and lost its parent. */
 export const MARK_VARIABLE = "RIZIRO_PROCESS_MARK";
@@ -23,6 +24,10 @@ const MARK = new RegExp(`(?:^|[\\0 ])${MARK_VARIABLE}=([^\\0 ]+)`);
 const STATES_AT_ONCE = 100;
 const LISTING = { timeoutMs: 10_000 };
 
+const askPowerShell = createPersistentPowerShell(
+  path.join(process.env["SystemRoot"] ?? "C:\\Windows", "System32/WindowsPowerShell/v1.0/powershell.exe"),
+);
+
 export async function readProcessTable(): Promise<ProcessEntry[]> {
   if (process.platform === "linux") return readProcFolder();
   if (process.platform !== "win32") {
@@ -30,15 +35,12 @@ export async function readProcessTable(): Promise<ProcessEntry[]> {
       (await runProcess("/bin/ps", ["-axEww", "-o", "pid=,ppid=,pgid=,stat=,command="], LISTING)).stdout,
     );
   }
-  const powerShell = path.join(
-    process.env["SystemRoot"] ?? "C:\\Windows",
-    "System32/WindowsPowerShell/v1.0/powershell.exe",
-  );
   const script =
     "Get-CimInstance Win32_Process | Where-Object CreationDate | ForEach-Object { '{0} {1} {2:o}' -f $_.ProcessId, $_.ParentProcessId, $_.CreationDate }";
-  return parseWindowsListing(
-    (await runProcess(powerShell, ["-NoProfile", "-NonInteractive", "-Command", script], LISTING)).stdout,
-  );
+  const table = parseWindowsListing(await askPowerShell(script));
+  // Taken for a table, it would say that everything has ended.
+  if (table.length === 0) throw new Error("PowerShell 没有列出任何进程");
+  return table;
 }
 
 /** By id and time of start. An environment is costly to read, and most processes are the same as last time. */

@@ -1,4 +1,4 @@
-import { createJsonDocument, DocumentRefusal } from "../files";
+import { createJsonDocument, DocumentRefusal, fileStamp } from "../files";
 import { emptyRunLedger, validateRunLedger, type RunLedgerFile } from "./ledger";
 import { trimRunLedger } from "./trim-ledger";
 
@@ -23,13 +23,23 @@ export function createRunLedgerStore(path: string): RunLedgerStore {
     isCompact: true,
     endsWithLineBreak: true,
   });
+  /** What was saved last: a turn changes the ledger twice for every approval. */
+  let saved: { ledger: RunLedgerFile; stamp: string | undefined } | undefined;
   return {
-    load: () => document.read().value,
+    load: () => (saved?.stamp && saved.stamp === fileStamp(path) ? copyOf(saved.ledger) : document.read().value),
     save(ledger) {
       validateRunLedger(ledger);
-      document.write(trimRunLedger(ledger));
+      const kept = trimRunLedger(ledger);
+      document.write(kept);
+      saved = { ledger: copyOf(kept), stamp: fileStamp(path) };
     },
   };
+}
+
+/** Triggers and events never change once they are written. */
+function copyOf(ledger: RunLedgerFile): RunLedgerFile {
+  const { triggers, runs, events } = ledger;
+  return { ...ledger, triggers: [...triggers], runs: runs.map((run) => ({ ...run })), events: [...events] };
 }
 
 function parseLedger(stored: unknown): RunLedgerFile {

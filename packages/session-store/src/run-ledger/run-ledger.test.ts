@@ -124,3 +124,27 @@ it("keeps open runs and the last finished ones, with all that belongs to them", 
   expect(kept.triggers.at(-1)!.id).toBe("resume-open");
   expect(kept.events).toHaveLength(52);
 });
+
+it("forgets the oldest approvals of finished runs, and none of an open one", () => {
+  const ledger = ledgerOf(run("open"), run("done", "completed", 1));
+  for (let index = 0; index < 300; index++) {
+    for (const runId of ["open", "done"]) {
+      ledger.triggers.push(trigger(`${runId}-${index}`, "resume"));
+      ledger.events.push({ ...event(runId, `${runId}-${index}`), type: "resumed" });
+    }
+  }
+  createRunLedgerStore(path).save(ledger);
+  const ids = createRunLedgerStore(path)
+    .load()
+    .triggers.map(({ id }) => id);
+  expect(["open-0", "done-199", "done-200"].filter((id) => ids.includes(id))).toEqual(["open-0", "done-200"]);
+});
+
+it("does not take a change that was never saved for a saved one", () => {
+  const store = createRunLedgerStore(path);
+  store.save(ledgerOf(run("a")));
+  const changed = store.load();
+  changed.runs[0]!.status = "failed";
+  changed.events.length = 0;
+  expect(store.load()).toEqual(ledgerOf(run("a")));
+});

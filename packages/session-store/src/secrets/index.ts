@@ -1,2 +1,2 @@
-export { createSecretBox, type SecretBox, type SecureStorage } from "./secret-box";
+export { createSecretBox, KeychainWaiting, type SecretBox, type SecureStorage } from "./secret-box";
 export { isEncryptedToken } from "./token-form";

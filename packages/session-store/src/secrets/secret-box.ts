@@ -20,6 +20,13 @@ export interface SecretBox {
   decryptToken(stored: string): string;
 }
 
+/** Nothing is wrong with the secret: it can be read as soon as the keychain answers. */
+export class KeychainWaiting extends Error {
+  constructor() {
+    super("系统钥匙串还没有响应或尚未解锁，密钥没有丢失。请解锁钥匙串或稍后再试");
+  }
+}
+
 const NONCE_BYTES = 16;
 const HEAD_BYTES = NONCE_BYTES + 16;
 
@@ -59,7 +66,7 @@ export function createSecretBox(ports: { secureStorage: SecureStorage; installat
         return explaining("解密令牌失败", () => decryptWithInstallationKey(form.bytes));
       case "keychain":
         if (!secureStorage.isAvailable() && secureStorage.isWaiting?.()) {
-          throw new Error("系统钥匙串还没有响应或尚未解锁，密钥没有丢失。请解锁钥匙串或稍后再试");
+          throw new KeychainWaiting();
         }
         return explaining("解密令牌失败，请在原设备恢复或替换凭据", () => {
           if (!secureStorage.isAvailable()) throw new Error("safeStorage 不可用");

@@ -37,6 +37,9 @@ export interface RunContext {
 
 /** What the request leaves open is taken from the session. */
 export function resolveRunContext({ sessions, channels, presets, adapters }: RunsPorts, given: RunRequest): RunContext {
+  if (sessions.isBeingDeleted(given.sessionId)) {
+    throw new TurnRefusal("AGENT_SESSION_DELETING", "会话正在删除，无法发送消息");
+  }
   const found = sessions.getSession(given.sessionId);
   const channelId = given.channelId ?? found?.channelId ?? undefined;
   const channel = channelId ? channels.findChannel(channelId) : undefined;

@@ -1,15 +1,15 @@
 /** Asks the runtime until the turn has an outcome: once, unless its session is lost or a passing failure came first. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
+import { isRetryableProviderError } from "@riziro/agent-core/errors";
 import type { SDKAssistantMessage, SDKMessage, SDKResultMessage } from "@riziro/shared/agent-messages";
-import type { RetryStatus } from "@riziro/shared/messages";
+import type { RetryAttempt, RetryStatus } from "@riziro/shared/messages";
 import { withoutKey } from "@riziro/shared/providers";
 import type { Attempt } from "../../agent-setup";
 import { describeRawFailure, displayTextOf, errorMessageFor, failureOfResult, messageOf } from "./failure";
 import { resolveEndReason } from "./outcome";
 import type { PreparedProviderQuery } from "./preparation";
 import { consumeRuntimeStream } from "./read-stream";
-import { isRetryableRuntimeError, RETRY_DELAYS_MS } from "./retry-rules";
 import type { RuntimeSessionBinder } from "./runtime-binding";
 import type { Transcript } from "./transcript";
 
@@ -32,11 +32,19 @@ export interface AttemptEnd {
 }
 
 interface Failure {
+  /** As the provider or the library said it. */
   text: string;
   kind?: string | undefined;
 }
 
 type Remedy = "replay-history" | "ask-for-words" | "wait";
+
+/**
+ * The runtimes repeat a failed request themselves, where they can go on in place. A whole attempt is repeated only for
+ * a passing failure that they left alone.
+ */
+const MAX_WAITS = 3;
+const firstWaitMs = () => Number(process.env["RIZIRO_RETRY_BASE_MS"]) || 1_000;
 
 export async function runAttempts(ports: AttemptPorts): Promise<AttemptEnd> {
   const { adapter, binder, stop, tellRetry } = ports;
@@ -47,16 +55,25 @@ export async function runAttempts(ports: AttemptPorts): Promise<AttemptEnd> {
     const isLost = kind === "session_not_found" || adapter.errorHelpers.isThinkingSignatureError(text);
     if (isLost) return attempt.memory === "kept" ? "replay-history" : undefined;
     if (kind === "empty_output") return attempt.followsEmptyOutput ? undefined : "ask-for-words";
-    return !wasRetried && waits < RETRY_DELAYS_MS.length && isRetryableRuntimeError(text) ? "wait" : undefined;
+    return !wasRetried && waits < MAX_WAITS && isRetryableProviderError(text) ? "wait" : undefined;
+  }
+
+  function attemptData(reason: string, delaySeconds: number): RetryAttempt {
+    return { attempt: waits, timestamp: Date.now(), reason, errorMessage: reason, delaySeconds };
   }
 
   for (let isRepeat = false; ; isRepeat = true) {
     const end = await runAttempt(ports, attempt, isRepeat, remedyFor);
-    if (!("remedy" in end)) return end;
+    if (!("remedy" in end)) {
+      if (waits > 0 && end.error !== undefined) tellRetry({ status: "failed", attemptData: attemptData(end.error, 0) });
+      return end;
+    }
     const once = { status: "starting", attempt: 1, maxAttempts: 1, delaySeconds: 0 } as const;
     switch (end.remedy) {
       case "replay-history":
-        console.info("[Agent 编排] 检测到 session-not-found 错误，清除 sdkSessionId 并切换到上下文回填模式");
+        console.info(
+          `[Agent 编排] 检测到 ${end.kind === "session_not_found" ? "session-not-found" : "思考签名"} 错误，清除 sdkSessionId 并切换到上下文回填模式`,
+        );
         binder.forgetLostSession();
         attempt = { memory: "lost" };
         tellRetry({ ...once, reason: "Session 已失效，切换到上下文回填模式" });
@@ -66,9 +83,11 @@ export async function runAttempts(ports: AttemptPorts): Promise<AttemptEnd> {
         tellRetry({ ...once, reason: "模型没有给出回复" });
         break;
       case "wait": {
-        const delayMs = RETRY_DELAYS_MS[waits++]!;
-        const count = { attempt: waits, maxAttempts: RETRY_DELAYS_MS.length, delaySeconds: delayMs / 1000 };
-        tellRetry({ status: "starting", ...count, reason: adapter.errorHelpers.friendlyErrorMessage(end.text) });
+        const delayMs = firstWaitMs() * 2 ** waits++;
+        const count = { attempt: waits, maxAttempts: MAX_WAITS, delaySeconds: delayMs / 1000 };
+        const reason = adapter.errorHelpers.friendlyErrorMessage(end.text);
+        tellRetry({ status: "starting", ...count, reason });
+        tellRetry({ status: "attempt", attemptData: attemptData(reason, count.delaySeconds) });
         await pause(delayMs, undefined, { signal: stop }).catch(() => {});
       }
     }
@@ -129,7 +148,8 @@ async function runAttempt(
     } else if (message.type === "assistant" && message.error && !message.parent_tool_use_id) {
       if (stop.aborted) return;
       const failed = keyless(message);
-      const text = errorHelpers.extractErrorDetails(failed).originalError;
+      // A failure that comes in words for the person has the provider's own beside them.
+      const text = failed._errorDetails?.join("\n") || errorHelpers.extractErrorDetails(failed).originalError;
       fail({ text, kind: failed.error?.errorType }, failed._errorCode ? failed : undefined);
     } else {
       if (showsRetry && message.type === "assistant") {

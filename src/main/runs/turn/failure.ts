@@ -11,13 +11,6 @@ export class AgentRuntimeError extends Error {
 
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
-/** For the log. Never the error's other fields: those of a failed request hold its headers. */
-export function traceOf(error: unknown): string {
-  if (!(error instanceof Error)) return String(error);
-  const trace = (error.stack ?? error.message).split("\n").slice(0, 6).join("\n");
-  return error.cause instanceof Error ? `${trace}\ncause: ${error.cause.message}` : trace;
-}
-
 export function displayTextOf({ title, message }: Pick<TypedAgentError, "title" | "message">): string {
   return title ? `${title}: ${message}` : message;
 }

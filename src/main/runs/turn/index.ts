@@ -1,6 +1,7 @@
 /** The turn services that both routes stand on. A session has at most one owner, and none keeps it for good. */
 import type { DesktopWindow } from "@riziro/desktop";
 import type { RunCompletion } from "@riziro/shared/messages";
+import { logUnhandledError } from "../diagnostics";
 import { unlessBroken } from "../ledger/run-entry";
 import type { RunRequest } from "../request/run-request";
 import { resolveRunContext, TurnRefusal, type RunContext } from "./admission";
@@ -69,6 +70,7 @@ export function createTurns(services: TurnServices, onStarted: (turn: RunContext
         return asker.onAccepted?.();
       }
       if (owner) {
+        console.warn(`[Agent 编排] 会话 ${sessionId} 正在${owner.isStopping ? "停止" : "处理中"}，拒绝新请求`);
         const state = owner.isStopping ? "会话正在停止，请稍候再发送" : "上一条消息仍在处理中，请稍候再发送";
         throw new TurnRefusal("AGENT_SESSION_BUSY", state);
       }
@@ -103,6 +105,7 @@ export function createTurns(services: TurnServices, onStarted: (turn: RunContext
 
     reportRefusal(request, asker, refusal) {
       const { sessionId, startedAt, initiator } = request;
+      if (!(refusal instanceof TurnRefusal)) logUnhandledError("runAgentHeadless", sessionId, refusal);
       const error = refusal instanceof TurnRefusal ? refusal.reason : messageOf(refusal);
       const summary = summarizeRunOutcome({ status: "failed", error });
       report(request, asker, { sessionId, messages: [], ...summary, startedAt, initiator });

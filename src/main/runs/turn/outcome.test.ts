@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import { summarizeRunOutcome, type RunOutcome } from "./outcome";
-import { isRetryableRuntimeError } from "./retry-rules";
 
 const failed: RunOutcome = { status: "failed", error: "坏了" };
 
@@ -17,13 +16,4 @@ test.each<[RunOutcome, string | undefined, object]>([
   ],
 ])("%j after the result %s", (outcome, subtype, fields) => {
   expect(summarizeRunOutcome(outcome, subtype ? { type: "result", subtype } : undefined)).toMatchObject(fields);
-});
-
-test.each([
-  ["API Error: 529 Overloaded", true],
-  ["connect ETIMEDOUT", true],
-  ["500 oops", false],
-  ["401 rate limit of this key", false],
-])("%s is worth another attempt: %s", (text, isWorthIt) => {
-  expect(isRetryableRuntimeError(text)).toBe(isWorthIt);
 });

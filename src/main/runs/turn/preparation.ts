@@ -7,7 +7,6 @@ import { resolveChannelRunCredentials } from "../credentials";
 import type { RunsPorts } from "../ports";
 import { withTaskOrigin } from "../request/task-context";
 import type { RunContext } from "./admission";
-import { AgentRuntimeError } from "./failure";
 
 export interface PreparedProviderQuery {
   /** What all attempts of the turn have in common. */
@@ -20,19 +19,8 @@ export async function prepareProviderQuery(
   { request, context, session, runtime, channel, policy, folders }: RunContext,
   { guard, processes }: { guard: RunGuard } & Pick<AgentQueryRequest, "processes">,
 ): Promise<PreparedProviderQuery> {
-  const resolved = await resolveChannelRunCredentials(ports.channels, channel, runtime);
-  if (!resolved.ok) {
-    throw new AgentRuntimeError({
-      code: resolved.code,
-      title: "无法读取 API Key",
-      message: `请在设置中为渠道「${channel.name}」重新填写 API Key`,
-      actions: [{ key: "s", label: "设置", action: "settings" }],
-      canRetry: false,
-    });
-  }
-
+  const credentials = await resolveChannelRunCredentials(ports.channels, channel, runtime);
   const { cwd, workspace, workspaceStorage, plansDir, stateDirectories } = folders;
-  const { credentials } = resolved;
   const executionEnv = await ports.executionEnv({
     sessionId: session.id,
     cwd,

@@ -3,6 +3,7 @@ import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
 import type { SDKUserMessage } from "@riziro/shared/agent-messages";
 import type { AgentQueueRequest } from "@riziro/shared/messages";
 import type { TurnPrompts } from "../../agent-setup";
+import { formatErrorDiagnostics } from "../diagnostics";
 import type { RunEntry } from "../ledger/run-entry";
 import { sanitizeWindowAgentRequest, type RunRequest } from "../request/run-request";
 import { buildTaskContext } from "../request/task-context";
@@ -52,7 +53,7 @@ export function createQueuedInput(adapter: AgentRuntimeAdapter, transcript: Tran
       );
       onAccepted();
     } catch (error) {
-      console.warn(`[Agent 编排] 追加消息未被接收: sessionId=${sessionId}`, error);
+      console.warn(`[Agent 编排] 追加消息未被接收: sessionId=${sessionId}`, formatErrorDiagnostics(error));
     }
     // With these words the page keeps the message, and sends it as a turn of its own.
     if (!isTaken) throw new Error(HAS_ENDED);

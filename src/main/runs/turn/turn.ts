@@ -4,6 +4,7 @@ import type { SDKResultMessage } from "@riziro/shared/agent-messages";
 import type { AgentQueueRequest, RunCompletion } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import type { SessionPatch } from "../../sessions";
+import { logUnhandledError } from "../diagnostics";
 import { createRunEntry } from "../ledger/run-entry";
 import type { RunLedger } from "../ledger/run-ledger";
 import type { RunsPorts } from "../ports";
@@ -12,7 +13,7 @@ import type { RunStream } from "../stream";
 import type { RunContext } from "./admission";
 import { runAttempts } from "./attempts";
 import { AgentRuntimeError, describeRawFailure, displayTextOf, errorMessageFor } from "./failure";
-import { interruptionRecord, messageOf, traceOf } from "./failure";
+import { interruptionRecord, messageOf } from "./failure";
 import { summarizeRunOutcome, type RunOutcome, type StopReason } from "./outcome";
 import { prepareProviderQuery } from "./preparation";
 import { createQueuedInput, userMessageOf } from "./queued-input";
@@ -119,10 +120,12 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
   }
 
   function showFailure(error: unknown): { error: string; result?: undefined } {
-    console.error(`[Agent 服务] 运行未能进行: sessionId=${sessionId}`, traceOf(error));
+    if (!(error instanceof AgentRuntimeError)) logUnhandledError(executorRef, sessionId, error);
     const typed =
       error instanceof AgentRuntimeError ? error.typed : describeRawFailure(adapter.errorHelpers, messageOf(error));
-    transcript.add(errorMessageFor(typed));
+    // "Again" means the last stored message, and that is an earlier one as long as this turn's is not stored.
+    const actions = typed.actions.filter(({ action }) => hasStarted || !action.startsWith("retry"));
+    transcript.add(errorMessageFor({ ...typed, actions, canRetry: hasStarted && typed.canRetry }));
     // The person may send the same message again; whoever else asked learns from the ledger that it has been tried.
     if (trigger.kind !== "user_message") entry.begin();
     return { error: displayTextOf(typed) };
@@ -167,6 +170,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
     stop(reason) {
       if (stopReason || hasEnded) return;
       stopReason = reason;
+      console.info(`[Agent 编排] 已请求中止会话: ${sessionId}`);
       input.close();
       stopper.abort();
       guard.close();

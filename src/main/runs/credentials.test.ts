@@ -1,0 +1,12 @@
+import { KeychainWaiting } from "@riziro/session-store/secrets";
+import { expect, test } from "vitest";
+import { resolveChannelRunCredentials } from "./credentials";
+import type { RunChannel, RunChannels } from "./ports";
+
+test("nobody is told to enter a key again that only waits for the keychain", async () => {
+  const keyOf = (): string => {
+    throw new KeychainWaiting();
+  };
+  const resolving = resolveChannelRunCredentials({ keyOf } as unknown as RunChannels, {} as RunChannel, "pi");
+  await expect(resolving).rejects.toMatchObject({ typed: { message: expect.stringContaining("解锁"), actions: [] } });
+});
