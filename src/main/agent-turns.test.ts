@@ -125,15 +125,26 @@ const scenarios: Record<string, Scenario> = {
   },
 
   async "a busy provider that the library gives up on is asked again by the host"(host, expect) {
-    const busy = refuse(422, "服务繁忙，请稍后再试");
-    host.provider.play(busy, say("好了"));
-    const { outcomeStatus, messages } = await host.turn("第一次");
-    expect([outcomeStatus, wordsIn(messages), promptsIn(messages)]).toEqual(["completed", ["好了"], ["第一次"]]);
-    expect(host.events("retry").map(({ status }) => status)).toEqual(["starting", "attempt", "cleared"]);
+    const busy = refuse(412, "服务繁忙，请稍后再试");
+    host.provider.play(say("在"));
+    await host.turn("暗号是红樱桃");
+    host.provider.play(busy, busy, say("好了"));
+    const { outcomeStatus, messages } = await host.turn("加一行字");
+    expect([outcomeStatus, wordsIn(messages), promptsIn(messages)]).toEqual(["completed", ["好了"], ["加一行字"]]);
+    expect(
+      host
+        .asked()
+        .at(-1)
+        ?.match(/红樱桃|加一行字/g),
+    ).toEqual(["红樱桃", "加一行字"]);
+    expect(host.events("retry").at(-1)).toMatchObject({ status: "cleared" });
 
-    host.provider.play(...often(busy));
+    const before = host.asked().length;
+    // With this status Claude's library tries again by itself, and does not say so.
+    host.provider.play(...often(refuse(400, "服务繁忙，请稍后再试")));
     expect(errorsIn((await host.turn("第二次")).messages)).toMatchObject([{ _errorTitle: "服务繁忙" }]);
-    expect([host.asked().length, host.events("retry").at(-1)?.status]).toEqual([2 + 4, "failed"]);
+    expect(host.asked().length - before).toBeLessThanOrEqual(4);
+    expect(host.events("retry").at(-1)).toMatchObject({ status: "failed" });
   },
 
   async "thoughts that the model no longer accepts are left behind, and the history is replayed"(host, expect) {

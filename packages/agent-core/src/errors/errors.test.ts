@@ -67,3 +67,8 @@ test.each([
   ["429 余额不足，请稍后再试", false],
   ["500 prompt is too long", false],
 ])("%s is worth another attempt: %s", (text, isWorthIt) => expect(isRetryableProviderError(text)).toBe(isWorthIt));
+
+test.each([
+  ['403 {"error":{"message":"地区不支持"}}', /代理设置（地区不支持）/],
+  ["404 page not found", /Base URL/],
+])("%s comes with advice", (raw, advice) => expect(describeFailure(raw).message).toMatch(advice));

@@ -1,6 +1,6 @@
 import { classifyFailure, DISK_FULL, PROGRAM_KILLED, type AgentErrorCode } from "./error-code";
 import { providerWordsOf } from "./error-details";
-import { classifyNetworkFailure, type NetworkFailureKind } from "./failure-texts";
+import { classifyNetworkFailure, extractHttpStatus, type NetworkFailureKind } from "./failure-texts";
 
 export const CHECK_CHANNEL = "请检查是否选择了正确的 Riziro 供应渠道和模型";
 
@@ -26,6 +26,12 @@ const ADVICE: Partial<Record<AgentErrorCode, string>> = {
   invalid_model: "请在设置中确认这个渠道提供所选的模型，或换一个模型",
 };
 
+/** For a refusal whose words tell nothing that we know. */
+const STATUS_ADVICE: Record<number, string> = {
+  403: "模型服务拒绝了这次请求，请检查密钥的权限、服务支持的地区和代理设置",
+  404: "模型服务找不到这个地址或模型，请检查渠道的 Base URL 和模型名称",
+};
+
 const CONNECTION_LOST = "与模型服务的连接中断了，请检查网络和代理设置后重试";
 
 const NETWORK_ADVICE: Record<NetworkFailureKind, string> = {
@@ -43,7 +49,10 @@ export function friendlyErrorMessage(raw: string, code = classifyFailure("", raw
   const known = KNOWN_FAILURES.find(([pattern]) => pattern.test(raw));
   if (known) return known[1];
   if (code === "invalid_api_key") return CHECK_CHANNEL;
-  const advice = code === "network_error" ? NETWORK_ADVICE[classifyNetworkFailure(raw)] : ADVICE[code];
+  const advice =
+    code === "network_error"
+      ? NETWORK_ADVICE[classifyNetworkFailure(raw)]
+      : (ADVICE[code] ?? STATUS_ADVICE[extractHttpStatus(raw) ?? 0]);
   const words = providerWordsOf(raw);
   return advice && words ? `${advice}（${words}）` : (advice ?? words);
 }

@@ -35,6 +35,8 @@ interface Failure {
   /** As the provider or the library said it. */
   text: string;
   kind?: string | undefined;
+  /** It came as the model's reply, so the runtime's session holds the prompt. */
+  isReply?: boolean;
 }
 
 type Remedy = "replay-history" | "ask-for-words" | "wait";
@@ -46,9 +48,14 @@ type Remedy = "replay-history" | "ask-for-words" | "wait";
 const MAX_WAITS = 3;
 const firstWaitMs = () => Number(process.env["RIZIRO_RETRY_BASE_MS"]) || 1_000;
 
+/** In the place of a prompt that the runtime's session holds: a task that is read twice may be done twice. */
+const GO_ON = "（系统提示：上一次请求因模型服务暂时不可用而没有得到回复。请直接处理用户的上一条消息。）";
+
+type Try = Attempt & { isPromptHeld?: boolean | undefined };
+
 export async function runAttempts(ports: AttemptPorts): Promise<AttemptEnd> {
   const { adapter, binder, stop, tellRetry } = ports;
-  let attempt: Attempt = { memory: binder.resume ? "kept" : "none" };
+  let attempt: Try = { memory: binder.resume ? "kept" : "none" };
   let waits = 0;
 
   function remedyFor({ text, kind }: Failure, wasRetried: boolean): Remedy | undefined {
@@ -79,10 +86,11 @@ export async function runAttempts(ports: AttemptPorts): Promise<AttemptEnd> {
         tellRetry({ ...once, reason: "Session 已失效，切换到上下文回填模式" });
         break;
       case "ask-for-words":
-        attempt = { ...attempt, followsEmptyOutput: true };
+        attempt = { memory: attempt.memory, followsEmptyOutput: true };
         tellRetry({ ...once, reason: "模型没有给出回复" });
         break;
       case "wait": {
+        attempt.isPromptHeld ||= attempt.memory === "kept" && end.isReply;
         const delayMs = firstWaitMs() * 2 ** waits++;
         const count = { attempt: waits, maxAttempts: MAX_WAITS, delaySeconds: delayMs / 1000 };
         const reason = adapter.errorHelpers.friendlyErrorMessage(end.text);
@@ -96,7 +104,7 @@ export async function runAttempts(ports: AttemptPorts): Promise<AttemptEnd> {
 
 async function runAttempt(
   { adapter, binder, transcript, prompts, query, startedAt, stop, tellRetry, onQuery }: AttemptPorts,
-  attempt: Attempt,
+  attempt: Try,
   isRepeat: boolean,
   remedyFor: (failure: Failure, wasRetried: boolean) => Remedy | undefined,
 ): Promise<AttemptEnd | (Failure & { remedy: Remedy })> {
@@ -150,7 +158,7 @@ async function runAttempt(
       const failed = keyless(message);
       // A failure that comes in words for the person has the provider's own beside them.
       const text = failed._errorDetails?.join("\n") || errorHelpers.extractErrorDetails(failed).originalError;
-      fail({ text, kind: failed.error?.errorType }, failed._errorCode ? failed : undefined);
+      fail({ text, kind: failed.error?.errorType, isReply: true }, failed._errorCode ? failed : undefined);
     } else {
       if (showsRetry && message.type === "assistant") {
         showsRetry = false;
@@ -161,7 +169,8 @@ async function runAttempt(
   }
 
   try {
-    const prompt = await prompts.promptOf(attempt);
+    const whole = await prompts.promptOf(attempt);
+    const prompt = attempt.isPromptHeld && whole !== "/compact" ? GO_ON : whole;
     if (stop.aborted) return end;
     // A new runtime session that is only asked to compact has heard no history, so no turn may go on with it.
     const isWorthKeeping = attempt.memory === "kept" || prompt !== "/compact";

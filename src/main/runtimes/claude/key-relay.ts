@@ -24,6 +24,8 @@ export interface KeyRelay {
   readonly pass: string;
   /** Why the newest request got no whole answer. The program sees only that its connection broke. */
   lastFailure(): HttpFailure | undefined;
+  /** How many requests the provider has refused since it last took one. */
+  refusalsInARow(): number;
   close(): Promise<void>;
 }
 
@@ -43,6 +45,7 @@ export async function openKeyRelay(credentials: RunCredentials, productVersion: 
   const http = createHttpClient({ proxyUrl: async () => proxyUrl, userAgent: productUserAgent(productVersion) });
   const pass = Buffer.from(randomBytes(24).toString("hex"));
   let lastFailure: HttpFailure | undefined;
+  let refusalsInARow = 0;
 
   async function relay(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const shown = Buffer.from(String(request.headers["x-api-key"]));
@@ -61,6 +64,7 @@ export async function openKeyRelay(credentials: RunCredentials, productVersion: 
       ...NO_LIMIT,
     });
     const headers = passedOn(answer.headers);
+    refusalsInARow = answer.status < 300 ? 0 : refusalsInARow + 1;
     if (answer.status < 300) {
       response.writeHead(answer.status, headers).flushHeaders();
       return pipeline(answer.body, response);
@@ -84,6 +88,7 @@ export async function openKeyRelay(credentials: RunCredentials, productVersion: 
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     pass: pass.toString(),
     lastFailure: () => lastFailure,
+    refusalsInARow: () => refusalsInARow,
     close() {
       server.close().closeAllConnections();
       return http.close();

@@ -29,7 +29,7 @@ const COUNTERS = ["input_tokens", "output_tokens", "cache_read_input_tokens", "c
 export function createMessageReader(request: AgentQueryRequest, relay: KeyRelay, emit: (message: SDKMessage) => void) {
   const ofModel = { _channelModelId: request.model };
   const growing = createGrowingBlock((message) => emit({ ...message, ...ofModel }));
-  const retries = createRetryReport(request);
+  const retries = createRetryReport(request, relay);
   /** A message that is added to a running turn brings a result of its own; the turn has one. */
   const usage: SDKTokenUsage = {};
   const isCompaction = request.prompt.trim() === "/compact";

@@ -1,9 +1,10 @@
 import type { SDKAPIRetryMessage } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import type { RetryAttempt } from "@riziro/shared/messages";
+import type { KeyRelay } from "./key-relay";
 
 /** The program repeats a failed request by itself. The run is told, so that it shows this and does not repeat it too. */
-export function createRetryReport({ onRetry }: AgentQueryRequest) {
+export function createRetryReport({ onRetry }: AgentQueryRequest, relay: KeyRelay) {
   let current: RetryAttempt | undefined;
   return {
     begin({ attempt, max_retries: maxAttempts, retry_delay_ms, error_status, error }: SDKAPIRetryMessage): void {
@@ -21,6 +22,11 @@ export function createRetryReport({ onRetry }: AgentQueryRequest) {
     },
     /** With the text of the failure when the last attempt failed too. */
     end(errorMessage?: string): void {
+      // A request that is refused as invalid it repeats in plainer forms, at once and without a word.
+      const attempt = relay.refusalsInARow() - 1;
+      if (errorMessage !== undefined && attempt > 0) {
+        current ??= { attempt, timestamp: Date.now(), reason: "模型服务拒绝了请求", errorMessage, delaySeconds: 0 };
+      }
       if (!current) return;
       onRetry?.(
         errorMessage === undefined
