@@ -65,7 +65,7 @@ test("a session runs under its preset: with its mode, until the person chooses o
   const rebind = (revision: number) =>
     page.call("agent:rebind-session-preset-reference", id, { presetId: "code", presetScope: "builtin-meta" }, revision);
   await expect(rebind(0)).rejects.toThrow("会话已在别处更新");
-  expect(await rebind(1)).toMatchObject({ presetId: "code", permissionModeSource: "preset", revision: 2 });
+  expect(await rebind(1)).toMatchObject({ presetId: "code", revision: 2 });
 
   fileAt(configPath, { disabledGlobalPresetIds: builtIn });
   expect(policyOf(id).preset.id).toBe("careful");
@@ -73,6 +73,21 @@ test("a session runs under its preset: with its mode, until the person chooses o
   rmSync(at("presets", "careful.json"));
   expect(() => policyOf(id)).toThrow("AGENT_PRESET_REQUIRED");
   expect(await newSession()).toMatchObject({ presetId: null });
+});
+
+test.each([
+  ["auto", "user", "code", "auto", "user"],
+  ["plan", "user", "careful", "plan", "user"],
+  ["auto", "user", "careful", "plan", "preset"],
+  ["plan", "preset", "code", "bypassPermissions", "preset"],
+] as const)("%s from the %s, then the preset %s: %s from the %s", async (old, oldSource, presetId, mode, source) => {
+  const { page, sessions, at, newSession, policyOf } = await start();
+  fileAt(at("presets", "careful.json"), careful);
+  const { id } = await newSession();
+  sessions.updateSession(id, { permissionMode: old, permissionModeSource: oldSource });
+  const rebound = await page.call("agent:update-session-preset", id, presetId);
+  expect(rebound).toMatchObject({ presetId, permissionMode: mode, permissionModeSource: source });
+  expect(policyOf(id).permissionMode).toBe(mode);
 });
 
 test("the first write takes over the one file of earlier versions and loses nothing of it", async () => {

@@ -1,4 +1,5 @@
 import type { PageMessages } from "@riziro/desktop";
+import { stricterPermissionMode } from "@riziro/shared/permissions";
 import { PresetResolutionError, validatePresetReference, type PresetReference } from "@riziro/shared/presets";
 import { normalizeAgentSessionRecord } from "@riziro/shared/sessions";
 import type { PresetCatalog, PresetsPorts } from "./catalog";
@@ -38,13 +39,16 @@ export function registerPresetHandlers(messages: PageMessages, catalog: PresetCa
     return reference;
   });
 
-  /** The session takes the preset's mode with it. */
+  /** The session takes the preset's mode with it, unless the person has chosen one that is at least as strict. */
   function rebind(sessionId: string, chosen: (slug?: string) => PresetReference, expectedRevision?: number) {
     const session = sessions.getSession(sessionId);
     if (!session) throw new PresetResolutionError("PRESET_NOT_FOUND", `会话不存在: ${sessionId}`);
     const slug = slugOf(session);
-    const binding = catalog.bindingTo(chosen(slug), slug);
-    return normalizeAgentSessionRecord(sessions.updateSession(sessionId, binding, { expectedRevision }));
+    const { presetId, presetReference, ...mode } = catalog.bindingTo(chosen(slug), slug);
+    const own = session.permissionModeSource === "user" && session.permissionMode;
+    const keepsOwn = own && stricterPermissionMode(own, mode.permissionMode) === own;
+    const patch = { presetId, presetReference, ...(!keepsOwn && mode) };
+    return normalizeAgentSessionRecord(sessions.updateSession(sessionId, patch, { expectedRevision }));
   }
 
   messages.handle("agent:rebind-session-preset-reference", (_, sessionId, reference, expectedRevision) =>

@@ -41,6 +41,8 @@ export function PermissionModeSelector({ session, mode, presetMode, onChosen }: 
     showAgentSession(store, await desktopAPI.composer.agent.updatePermissionMode(session.id, chosen, session.revision));
   });
   const { icon, label, description } = optionOf(mode);
+  const presetNote = presetMode && `预设默认 · ${optionOf(presetMode).label}`;
+  const tooltip = [label, description, presetNote, "点击选择模式"].filter(Boolean).join("\n");
   return (
     <ChoiceTool
       name="权限模式"
@@ -50,12 +52,12 @@ export function PermissionModeSelector({ session, mode, presetMode, onChosen }: 
       onChange={change.run}
       onChosen={onChosen}
       trigger={
-        <ToolChip icon={icon} label={`${label}：${description}`} tooltip={`${label}：${description}`}>
+        <ToolChip icon={icon} label={`${label}：${description}`} tooltip={tooltip}>
           <span className={`one-line ${mode === "plan" ? "text-primary" : ""}`}>{label}</span>
         </ToolChip>
       }
     >
-      {presetMode && `预设默认 · ${optionOf(presetMode).label}`}
+      {presetNote}
     </ChoiceTool>
   );
 }

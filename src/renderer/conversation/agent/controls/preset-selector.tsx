@@ -43,7 +43,7 @@ export function PresetSelector({ session, presets, onChosen }: PresetSelectorPro
     const reference = presetReferenceOf(preset, slug);
     const rebound = await desktopAPI.composer.agent.rebindPreset(session.id, reference, session.revision);
     showAgentSession(store, rebound);
-    // A preset brings its own mode, which may ask less than the one that the person had chosen.
+    // A preset brings its own mode, which may ask less than that of the preset before it.
     const mode = rebound.permissionMode !== session.permissionMode && rebound.permissionMode;
     toast[mode ? "warning" : "success"](`已切换到「${preset.name}」`, {
       description: `将在下一轮消息中生效${mode ? `；权限模式已随预设改为「${permissionLabels[mode]}」` : ""}`,
