@@ -26,8 +26,9 @@ export async function fetchPicture(http: HttpClient, address: unknown): Promise<
         throw new Error(`图片加载失败 (${status})`);
       }
       const next = webAddress(location, url);
-      // The person has agreed to ask the site whose address they saw. Another one could be a device in their own home.
-      if (next.hostname !== url.hostname && next.protocol !== "https:") throw new Error(`图片已转到别处：${next.href}`);
+      // The person has agreed to ask the site whose address they saw. Another one, or another port, could be a device in
+      // their own home or a program on this machine; those cannot show a certificate.
+      if (next.origin !== url.origin && next.protocol !== "https:") throw new Error(`图片已转到别处：${next.href}`);
       url = next;
     }
   } finally {
@@ -40,6 +41,9 @@ export async function fetchPicture(http: HttpClient, address: unknown): Promise<
 function webAddress(address: unknown, base?: URL): URL {
   const url = typeof address === "string" ? URL.parse(address, base?.href) : null;
   if (!url || !["http:", "https:"].includes(url.protocol)) throw new Error("图片地址须以 http:// 或 https:// 开头");
+  // What stands before an "@" looks like the site, and is not.
+  if (url.username || url.password) throw new Error("图片地址带有用户名，未加载");
+  if (/\.localhost\.?$/.test(url.hostname)) throw new Error("图片地址指向 Riziro 自己，未加载");
   return url;
 }
 

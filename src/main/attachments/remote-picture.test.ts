@@ -1,0 +1,48 @@
+import type { HttpAnswer, HttpClient } from "@riziro/desktop/network";
+import { expect, test } from "vitest";
+import { fetchPicture } from "./remote-picture";
+
+const png = Buffer.from("89504e470d0a1a0a0000000d49484452", "hex");
+
+/** A web in which "?to=" redirects, "/loop" does so for ever, "/endless" never ends and "/page" is no picture. */
+function createWeb() {
+  const asked: string[] = [];
+  async function* body(path: string) {
+    yield path === "/page" ? Buffer.from("<html>") : png;
+    while (path === "/endless") yield Buffer.alloc(1024 * 1024);
+  }
+  const http: HttpClient = {
+    async send({ url }) {
+      asked.push(url);
+      const { pathname, searchParams } = new URL(url);
+      const location = pathname === "/loop" ? url : (searchParams.get("to") ?? undefined);
+      return { status: location ? 302 : 200, headers: { location }, body: body(pathname) } as unknown as HttpAnswer;
+    },
+    close: async () => {},
+  };
+  return { http, asked };
+}
+
+test.each(["http://a.example/", "http://a.example/?to=/b.png", "http://a.example/?to=https://cdn.example/"])(
+  "%s gives its picture",
+  async (address) => {
+    expect(await fetchPicture(createWeb().http, address)).toBe(`data:image/png;base64,${png.toString("base64")}`);
+  },
+);
+
+test.each([
+  ["file:///etc/passwd", "http://", 0],
+  ["http://app.localhost/icon.png", "Riziro 自己", 0],
+  ["https://bank.example@a.example/", "用户名", 0],
+  ["https://a.example/?to=http://192.168.1.1/reset", "转到别处", 1],
+  ["http://127.0.0.1:3000/?to=http://127.0.0.1:9222/", "转到别处", 1],
+  ["https://a.example/?to=http://a.example/", "转到别处", 1],
+  ["https://a.example/?to=file:///etc/passwd", "http://", 1],
+  ["https://a.example/loop", "(302)", 5],
+  ["https://a.example/endless", "超过 20MB", 1],
+  ["https://a.example/page", "不是图片", 1],
+])("%s is refused: %s", async (address, words, requests) => {
+  const { http, asked } = createWeb();
+  await expect(fetchPicture(http, address)).rejects.toThrow(words);
+  expect(asked).toHaveLength(requests);
+});
