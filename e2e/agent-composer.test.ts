@@ -99,6 +99,31 @@ test.for(["pi", "claude"] as const)(
   },
 );
 
+test("a queue that two windows know sends each message once", async ({ startAgent }) => {
+  const agent = await startAgent({ permissionMode: "auto" });
+  const { page, provider, riziro } = agent;
+  await page.evaluate(async () => {
+    const { id } = await window.desktopAPI.createConversation("周报");
+    await window.desktopAPI.openTabInNewWindow({ id, type: "chat", sessionId: id, title: "周报" });
+  });
+  await expect.poll(() => riziro.windows().length).toBe(2);
+  const second = riziro.windows().find((other) => other !== page)!;
+  await composerOf(second).waitFor();
+
+  const texts = ["第一条", "第二条", "第三条", "第四条", "第五条"];
+  provider.play(reply(bash("touch a")), ...texts.map((text) => reply({ say: `${text}完成` })));
+  await send(page, texts[0]!);
+  await bannerOf(page).waitFor();
+  await enqueue(page, ...texts.slice(1));
+  await button(page, "允许").press("Enter");
+  await page.getByText("第五条完成").waitFor();
+  await turnHasEnded(page);
+  expect(prompts(agent)).toEqual(texts);
+  expect(lastAsked(provider).match(/第.条(?!完成)/g)).toEqual(texts);
+  expect(await queued(page)).toEqual([]);
+  for (const each of [page, second]) expect(await each.getByText("没有发出").count()).toBe(0);
+});
+
 test("choices hold, a refused message returns with its files, and a failed turn can be tried again", async ({
   startAgent,
 }) => {
@@ -122,9 +147,7 @@ test("choices hold, a refused message returns with its files, and a failed turn 
   await button(page, "模型与思考 · Riziro Large (低)").waitFor();
   await button(page, "预设：标准").click();
   await page.getByRole("option", { name: /^代码/ }).click();
-  await page.getByText("权限模式已随预设改为「完全自动」").waitFor();
-  await button(page, /^完全自动：/).click();
-  await page.getByRole("option", { name: "自动审批" }).click();
+  await button(page, "预设：代码").waitFor();
   await button(page, /^自动审批：/).waitFor();
 
   // The host refuses a file where the session's folder cannot be made.

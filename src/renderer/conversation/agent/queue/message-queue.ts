@@ -11,10 +11,11 @@ export type Placement = "before" | "after";
 
 interface StoredQueue {
   messages: readonly AgentMessage[];
-  /** The turn whose end has let a message go. Every window hears of that end, and only one may act on it. */
-  releasedBy?: string;
+  /** The last turns whose ends have let a message go. Every window hears of an end, some late, and only one may act. */
+  endedTurns?: readonly string[];
 }
 
+const turnsKept = 20;
 const database = createStore("agent-queues", "queues");
 const windows = new BroadcastChannel("agent-queues");
 const emptyQueue: StoredQueue = { messages: [] };
@@ -65,10 +66,11 @@ export async function takeMessage(store: Store, sessionId: string, id: string): 
 /** The first message, once for each turn that ends. */
 export async function takeNext(store: Store, sessionId: string, endedTurn: string): Promise<AgentMessage | undefined> {
   let taken: AgentMessage | undefined;
-  await change(store, sessionId, ({ messages, releasedBy }) => {
-    if (releasedBy === endedTurn) return {};
+  await change(store, sessionId, ({ messages, endedTurns = [] }) => {
+    // Another window may be putting a message in at this very moment, and then takes it out itself.
+    if (messages.length === 0 || endedTurns.includes(endedTurn)) return {};
     taken = messages[0];
-    return { messages: messages.slice(1), releasedBy: endedTurn };
+    return { messages: messages.slice(1), endedTurns: [...endedTurns, endedTurn].slice(-turnsKept) };
   });
   return taken;
 }
