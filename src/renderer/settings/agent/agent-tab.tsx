@@ -5,11 +5,21 @@ import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-s
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
+import { BuiltInTools } from "./built-in-tools";
 
 const efforts = AGENT_EFFORTS.map((value) => ({ value, label: EFFORT_LEVEL_LABELS[value] }));
 
-/** What a session begins with, unless it or its preset chooses otherwise. */
 export function AgentTab() {
+  return (
+    <div className="flex flex-col gap-6">
+      <DefaultEffort />
+      <BuiltInTools />
+    </div>
+  );
+}
+
+/** What a session begins with, unless it or its preset chooses otherwise. */
+function DefaultEffort() {
   const effort = useAppSetting("agentEffort") ?? "high";
   const update = useSetAtom(updateAppSettingsAtom);
   return (

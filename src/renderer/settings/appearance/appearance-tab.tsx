@@ -6,7 +6,7 @@ import { themeModeAtom } from "../../state/theme/theme-state";
 import { moveFocus } from "../../ui/move-focus";
 import { SettingGroup } from "../../ui/setting-group";
 import { HoverPreviewSetting } from "./hover-preview-setting";
-import { StickyQuestionSetting } from "./sticky-question-setting";
+import { ReadingSettings } from "./reading-settings";
 import { NoticeSettings } from "./notice-settings";
 import { ThemeSample } from "./theme-sample";
 import { WritingSettings } from "./writing-settings";
@@ -22,7 +22,7 @@ export function AppearanceTab() {
     <div className="flex flex-col gap-6">
       <ThemeChoice />
       <WritingSettings />
-      <StickyQuestionSetting />
+      <ReadingSettings />
       <HoverPreviewSetting />
       <NoticeSettings />
     </div>

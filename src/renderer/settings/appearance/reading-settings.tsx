@@ -1,16 +1,21 @@
-import { useSetAtom } from "jotai";
+import { useAtom, useSetAtom } from "jotai";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
+import { expandThinkingByDefaultAtom } from "../../state/settings/expand-thinking";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { Switch } from "../../ui/switch";
 
-export function StickyQuestionSetting() {
+export function ReadingSettings() {
   const isEnabled = useAppSetting("stickyUserMessageEnabled") !== false;
   const update = useSetAtom(updateAppSettingsAtom);
+  const [expandsThinking, setExpandsThinking] = useAtom(expandThinkingByDefaultAtom);
   return (
     <SettingGroup title="阅读">
       <SettingRow label="置顶当前提问" description="阅读较长的回复时，在顶部显示它所回答的那条消息，点击即可回到那里">
         <Switch checked={isEnabled} onChange={(next) => void update({ stickyUserMessageEnabled: next })} />
+      </SettingRow>
+      <SettingRow label="默认展开思考" description="Agent 的思考内容直接显示，不必逐段点开">
+        <Switch checked={expandsThinking} onChange={setExpandsThinking} />
       </SettingRow>
     </SettingGroup>
   );

@@ -35,6 +35,7 @@ const settingsTabs: readonly SettingsTab[] = [
       "跟随系统",
       "颜色",
       "置顶当前提问",
+      "展开思考",
       "悬停预览",
       "输入框",
       "富文本",

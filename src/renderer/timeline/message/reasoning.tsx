@@ -11,13 +11,15 @@ interface ReasoningProps {
   children: string;
   isStreaming: boolean;
   isOpenAtFirst?: boolean;
+  /** Unlike `isOpenAtFirst` it is followed when it changes, until the reader has chosen. */
+  isOpenUnasked?: boolean;
   enableBlockCopy?: boolean;
 }
 
 /** What the model thought before it answered. */
-export function Reasoning({ id, label, children, isStreaming, isOpenAtFirst, enableBlockCopy }: ReasoningProps) {
-  const [wasOpenAtFirst] = useState(isOpenAtFirst);
-  const { isOpen, toggle } = useOpened(id, wasOpenAtFirst);
+export function Reasoning({ id, label, children, isStreaming, enableBlockCopy, ...opening }: ReasoningProps) {
+  const [wasOpenAtFirst] = useState(opening.isOpenAtFirst);
+  const { isOpen, toggle } = useOpened(id, wasOpenAtFirst || opening.isOpenUnasked);
   return (
     <section>
       <button

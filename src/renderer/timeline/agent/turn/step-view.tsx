@@ -1,4 +1,6 @@
+import { useAtomValue } from "jotai";
 import { createContext, memo, use } from "react";
+import { expandThinkingByDefaultAtom } from "../../../state/settings/expand-thinking";
 import { MessageMarkdown } from "../../markdown/message-markdown";
 import { Reasoning } from "../../message/reasoning";
 import { ToolRow } from "../../tools/tool-row";
@@ -22,6 +24,7 @@ interface StepViewProps {
 /** A piece of a reply makes all steps of its turn anew, and only the one that has grown is drawn. */
 export const StepView = memo(function StepView({ step, isLive, isGrowing = false, ...look }: StepViewProps) {
   const { identity } = step;
+  const expandsThinking = useAtomValue(expandThinkingByDefaultAtom);
   if (step.type === "text") {
     return (
       <div className={`py-1.5 first:pt-0 ${look.isDimmed ? "text-muted-foreground" : ""}`}>
@@ -42,6 +45,7 @@ export const StepView = memo(function StepView({ step, isLive, isGrowing = false
           isStreaming={isGrowing}
           enableBlockCopy={!isLive}
           isOpenAtFirst={look.isOpenAtFirst}
+          isOpenUnasked={expandsThinking}
         >
           {step.text}
         </Reasoning>

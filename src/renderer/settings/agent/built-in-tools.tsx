@@ -1,0 +1,34 @@
+import { useAtomValue, useSetAtom } from "jotai";
+import { Globe, Settings2 } from "lucide-react";
+import { chatToolsAtom } from "../../state/chat-tools/chat-tools";
+import { openSettingsAtom } from "../../state/settings/settings-dialog";
+import { Badge } from "../../ui/badge";
+import { Button } from "../../ui/button";
+import { SettingGroup } from "../../ui/setting-group";
+import { SettingRow } from "../../ui/setting-row";
+
+/** How the tools that come with Riziro stand, and the way to where they are set up. */
+export function BuiltInTools() {
+  const { enabled, available } = useAtomValue(chatToolsAtom)?.find(({ meta }) => meta.id === "web-search") ?? {};
+  const openSettings = useSetAtom(openSettingsAtom);
+  const isOn = enabled && available;
+  return (
+    <SettingGroup
+      title="内置工具"
+      description="在 Chat 工具中配置；Agent 是否可用还受当前预设能力范围限制。"
+      actions={
+        <Button icon={<Settings2 />} onClick={() => openSettings("tools")}>
+          配置
+        </Button>
+      }
+    >
+      <SettingRow
+        icon={<Globe aria-hidden className={`size-4 ${isOn ? "" : "opacity-50"}`} />}
+        label={<span className={isOn ? undefined : "text-muted-foreground"}>联网搜索</span>}
+        description="实时搜索互联网获取最新信息"
+      >
+        <Badge tone={isOn ? "success" : "neutral"}>{isOn ? "已启用" : available ? "未启用" : "需配置"}</Badge>
+      </SettingRow>
+    </SettingGroup>
+  );
+}
