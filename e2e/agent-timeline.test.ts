@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
-import { askAgent, turnHasEnded } from "./frame/agent";
+import { askAgent, bash, reply, turnHasEnded } from "./frame/agent";
 import { failingProgram, mending, storedCall, storedPrompt, storedReply, storeLog } from "./frame/agent-stories";
 import { composerOf, lastAsked, messagesOf, send } from "./frame/chat";
 import { test } from "./frame/test";
@@ -84,6 +84,23 @@ test("a long turn shows its newest steps, redraws none of them, and tells where 
   await expect.poll(() => turn.innerText()).toMatch(ending);
   await page.reload();
   expect(await turn.innerText()).toMatch(ending);
+  await turn.getByRole("button", { name: /^执行过程/ }).click();
+  await turn.getByRole("button", { name: "更早的 160 段已折叠，点击展开" }).waitFor();
+  expect(await turn.locator("[data-tool]").count()).toBe(40);
+
+  // The steps between two remarks are one group, which says how far it is when it is folded.
+  provider.play({ steps: [reads[0]!] }, { steps: [{ say: "再等一等。" }, reads[0]!] }, reply(bash("sleep 600")));
+  await send(page, "等着");
+  const running = turn.last();
+  await running.getByText("正在运行命令").waitFor();
+  expect(await running.innerText()).toMatch(/执行过程：1 次工具调用[^]*再等一等。\s+执行过程：2 次工具调用/);
+  await running.getByRole("button", { name: "执行过程：2 次工具调用" }).click();
+  await expect
+    .poll(() => running.innerText())
+    .toMatch(/正在执行任务 · 已完成 1 步 · 持续 \d+ 秒\s+正在运行命令：sleep/);
+  expect(await running.locator("[data-tool]").count()).toBe(1);
+  await page.getByRole("button", { name: /^停止/ }).click();
+  await turnHasEnded(page);
 });
 
 test("every one of 10,000 messages can be reached, few are drawn, and blocks can be copied", async ({

@@ -58,6 +58,7 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
               key={item.key}
               item={item}
               isLive={isWrittenBy(stream, item)}
+              runningSince={stream.running && item === last ? stream.startedAt : undefined}
               actions={isAtRest && item === last ? actions : undefined}
             />
           ))}

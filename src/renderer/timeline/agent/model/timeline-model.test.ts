@@ -93,6 +93,10 @@ test.each([
   [{ _errorActions: [{ label: "换模型", action: "select_model" }] }, ["换模型"]],
   [{ _errorActions: [{ label: "充值", action: "unknown" }] }, ["重试", "在新会话中重试"]],
   [{ _errorCode: "invalid_api_key", _errorActions: [{ label: "重试", action: "retry" }] }, ["打开渠道设置", "重试"]],
+  [
+    { _errorCode: "invalid_request", _errorActions: [{ label: "设置", action: "settings" }] },
+    ["重新选择模型", "重试", "在新会话中重试", "设置"],
+  ],
   [{ _errorCode: "prompt_too_long" }, ["压缩上下文", "重试", "在新会话中重试"]],
   [{ _errorCode: "thinking_signature_invalid" }, ["在新对话继续", "重试"]],
 ])("what helps after %j", (fields, labels) => {

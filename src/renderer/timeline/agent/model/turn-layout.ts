@@ -13,6 +13,17 @@ export function layoutTurn(steps: readonly TurnStep[]): { process: TurnStep[]; a
   return { process: [...steps.slice(0, start), ...steps.slice(end)], answer: steps.slice(start, end) };
 }
 
+/** While a turn runs every text stands by itself, and the steps between two texts are one group. */
+export function groupSteps(steps: readonly TurnStep[]): TurnStep[][] {
+  const groups: TurnStep[][] = [];
+  for (const step of steps) {
+    const last = groups.at(-1);
+    if (last && last[0]!.type !== "text" && step.type !== "text") last.push(step);
+    else groups.push([step]);
+  }
+  return groups;
+}
+
 export function processSummaryLabel(steps: readonly TurnStep[]): string {
   const units = { tool: "次工具调用", thinking: "段思考", text: "条消息" };
   const counts = Object.entries(units).flatMap(([kind, unit]) => {
@@ -25,7 +36,7 @@ export function processSummaryLabel(steps: readonly TurnStep[]): string {
 const shownSteps = 40;
 const foldedAtOnce = 20;
 
-/** How many of the oldest steps of a running turn are folded away. It grows in leaps, so that few redraw. */
+/** How many of the oldest steps of a long turn are folded away. It grows in leaps, so that few redraw. */
 export function foldCountOf(stepCount: number): number {
   return Math.max(0, Math.floor((stepCount - shownSteps) / foldedAtOnce) * foldedAtOnce);
 }

@@ -12,10 +12,10 @@ import { SessionMinimap } from "../../navigation/session-minimap";
 import { StickyUserMessageBanner } from "../../navigation/sticky-user-message";
 import type { ListedMessage } from "../../one-line/message-line";
 import { parseUserPromptParts } from "../model/prompt-parts";
-import type { TimelineItem } from "../model/timeline-items";
-import { layoutTurn } from "../model/turn-layout";
+import type { TimelineItem, TurnItem } from "../model/timeline-items";
+import { foldCountOf, layoutTurn } from "../model/turn-layout";
 import { turnSteps } from "../model/turn-steps";
-import { processIdOf } from "../turn/turn-view";
+import { olderStepsIdOf, processIdOf } from "../turn/turn-view";
 import type { Excerpts } from "./excerpt";
 
 /** The newest turns are drawn before the host is asked to go through the whole log. */
@@ -97,9 +97,7 @@ function RowRevealer({ sessionId, excerpts, items }: Omit<AgentNavigationProps, 
 
   const prepare = useEffectEvent(({ messageId, query }: RevealRequest) => {
     if (item) {
-      const process = query && item.type === "assistant-turn" ? layoutTurn(turnSteps(item, false)).process : [];
-      const isFolded = process.some((step) => step.messageId === messageId);
-      if (isFolded && item.type === "assistant-turn") openPart(processIdOf(item));
+      if (query && item.type === "assistant-turn") unfold(item, messageId);
       const forRow = { messageId: item.key, query };
       preparedRequests.add(forRow);
       return setRequest(forRow);
@@ -116,6 +114,14 @@ function RowRevealer({ sessionId, excerpts, items }: Omit<AgentNavigationProps, 
     if (wanted && isLoaded) prepare(wanted);
   }, [wanted, isLoaded, isFound]);
   return isPrepared && <MessageRevealer />;
+}
+
+function unfold(turn: TurnItem, messageId: string): void {
+  const steps = turnSteps(turn, false);
+  const place = layoutTurn(steps).process.findIndex((step) => step.messageId === messageId);
+  if (place < 0) return;
+  openPart(processIdOf(turn));
+  if (place < foldCountOf(steps.length)) openPart(olderStepsIdOf(turn));
 }
 
 function holds(item: TimelineItem, id: string): boolean {

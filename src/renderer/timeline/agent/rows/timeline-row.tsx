@@ -11,6 +11,8 @@ interface TimelineRowProps {
   item: TimelineItem;
   /** The run that goes on has written it. */
   isLive: boolean;
+  /** Given to the turn that a run is adding to: when the run began. */
+  runningSince: number | undefined;
   actions: AgentActions | undefined;
 }
 
@@ -22,13 +24,13 @@ export const TimelineRow = memo(function TimelineRow(props: TimelineRowProps) {
   );
 });
 
-function RowContent({ item, isLive, actions }: TimelineRowProps) {
+function RowContent({ item, isLive, runningSince, actions }: TimelineRowProps) {
   const id = item.key;
   if (item.type === "system") return <SystemNotice message={item.message} />;
   if (item.type === "assistant-turn") {
     return (
       <MessageFrame message={{ id, role: "assistant" }} isStreaming={isLive}>
-        <TurnView turn={item} isLive={isLive} actions={actions} />
+        <TurnView turn={item} isLive={isLive} runningSince={runningSince} actions={actions} />
       </MessageFrame>
     );
   }

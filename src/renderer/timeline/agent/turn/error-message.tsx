@@ -5,6 +5,7 @@ import { openSettingsAtom } from "../../../state/settings/settings-dialog";
 import { Button } from "../../../ui/button";
 import { Notice } from "../../../ui/notice";
 import { Tooltip } from "../../../ui/tooltip";
+import { MessageMarkdown } from "../../markdown/message-markdown";
 import { Arrow, stepLine } from "../../message/step-line";
 import { useOpened } from "../../message/use-opened";
 import type { AgentActions } from "../agent-timeline-props";
@@ -50,7 +51,9 @@ export function ErrorMessage({ id, message, actions }: ErrorMessageProps) {
       title={message._errorTitle ?? (isSignatureFailure(message) ? THINKING_SIGNATURE_ERROR.title : undefined)}
       actions={buttons.length > 0 && buttons}
     >
-      <p className="max-h-60 overflow-y-auto whitespace-pre-wrap select-text">{errorTextOf(message)}</p>
+      <div className="max-h-60 overflow-y-auto [--text-reading--line-height:1.55] [--text-reading:var(--text-control)]">
+        <MessageMarkdown>{errorTextOf(message)}</MessageMarkdown>
+      </div>
       {details.length > 0 && (
         <button
           type="button"

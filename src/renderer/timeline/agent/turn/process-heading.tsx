@@ -1,5 +1,8 @@
+import { Brain } from "lucide-react";
 import { Arrow, stepLine } from "../../message/step-line";
+import { CurrentStep, TaskProgressSummary } from "../../message/task-progress";
 import { toolDisplay } from "../../tools/tool-display";
+import { ToolLabel } from "../../tools/tool-row";
 import { processSummaryLabel } from "../model/turn-layout";
 import type { TurnStep } from "../model/turn-steps";
 
@@ -10,29 +13,70 @@ interface FoldProps {
   onToggle(still: Element): void;
 }
 
-/** All that led to an answer, in one line: how much it was, and with which tools. */
-export function ProcessHeading({ id, steps, isOpen, onToggle }: FoldProps & { id: string; steps: TurnStep[] }) {
+interface ProcessHeadingProps extends FoldProps {
+  id: string;
+  steps: readonly TurnStep[];
+  /** Given while more steps may follow: when their run began. */
+  runningSince?: number;
+}
+
+/** Steps in one line: how many they were, and with which tools. Folded while they go on, it says how far they are. */
+export function ProcessHeading({ id, steps, runningSince, isOpen, onToggle }: ProcessHeadingProps) {
+  const isCounting = runningSince !== undefined && !isOpen;
+  const current = isCounting ? steps.findLast(isUnderWay) : undefined;
+  return (
+    <>
+      <button
+        type="button"
+        data-scroll-anchor={id}
+        aria-expanded={isOpen}
+        onClick={({ currentTarget }) => onToggle(currentTarget)}
+        className={stepLine}
+      >
+        {isCounting ? (
+          <TaskProgressSummary
+            completedSteps={steps.length - steps.filter(isUnderWay).length}
+            startedAt={runningSince}
+          />
+        ) : (
+          <>
+            <Arrow isOpen={isOpen} />
+            <span className="min-w-0 truncate">{processSummaryLabel(steps)}</span>
+            <ToolBadges steps={steps} />
+          </>
+        )}
+      </button>
+      {current && (
+        <CurrentStep>
+          {current.type === "tool" ? (
+            <ToolLabel call={current.call} isRunning />
+          ) : (
+            <>
+              <Brain aria-hidden />
+              正在思考…
+            </>
+          )}
+        </CurrentStep>
+      )}
+    </>
+  );
+}
+
+const isUnderWay = (step: TurnStep, index: number, steps: readonly TurnStep[]) =>
+  step.type === "tool" ? !step.call.isDone : index === steps.length - 1;
+
+function ToolBadges({ steps }: { steps: readonly TurnStep[] }) {
   const displays = steps.flatMap((step) => (step.type === "tool" ? toolDisplay(step.call) : []));
   const badges = [...new Map(displays.map(({ deed, Icon }) => [deed, Icon]))];
   return (
-    <button
-      type="button"
-      data-scroll-anchor={id}
-      aria-expanded={isOpen}
-      onClick={({ currentTarget }) => onToggle(currentTarget)}
-      className={stepLine}
-    >
-      <Arrow isOpen={isOpen} />
-      <span className="min-w-0 truncate">{processSummaryLabel(steps)}</span>
-      <span aria-hidden className="ml-1 flex items-center gap-1.5 text-caption opacity-70">
-        {badges.slice(0, mostBadges).map(([deed, Icon]) => (
-          <span key={deed} title={deed}>
-            <Icon className="size-3.5" />
-          </span>
-        ))}
-        {badges.length > mostBadges && `+${badges.length - mostBadges}`}
-      </span>
-    </button>
+    <span aria-hidden className="ml-1 flex items-center gap-1.5 text-caption opacity-70">
+      {badges.slice(0, mostBadges).map(([deed, Icon]) => (
+        <span key={deed} title={deed}>
+          <Icon className="size-3.5" />
+        </span>
+      ))}
+      {badges.length > mostBadges && `+${badges.length - mostBadges}`}
+    </span>
   );
 }
 

@@ -9,34 +9,38 @@ import { useConversationScroll } from "../../scroller/conversation";
 import type { AgentActions } from "../agent-timeline-props";
 import { runFiguresOf } from "../model/run-figures";
 import type { TurnItem } from "../model/timeline-items";
-import { foldCountOf, layoutTurn } from "../model/turn-layout";
+import { foldCountOf, groupSteps, layoutTurn } from "../model/turn-layout";
 import { turnSteps, type TurnStep } from "../model/turn-steps";
 import { ExternalizedContentNotice } from "../rows/externalized-notice";
 import { ErrorMessage, errorTextOf } from "./error-message";
 import { FoldedSegmentsToggle, ProcessEnd, ProcessHeading } from "./process-heading";
+import { RunningGroup } from "./running-group";
 import { StepView } from "./step-view";
 
 export const processIdOf = (turn: TurnItem) => `${turn.key}:process`;
+export const olderStepsIdOf = (turn: TurnItem) => `${turn.key}:older`;
 
 interface TurnViewProps {
   turn: TurnItem;
   isLive: boolean;
+  /** Given to the turn that a run is adding to: when the run began. */
+  runningSince: number | undefined;
   /** Given to the last turn of a session at rest. */
   actions: AgentActions | undefined;
 }
 
 /**
  * While it runs, a turn shows its steps as they come. When it has ended, all but the answer folds into one line. The
- * steps stand in one list throughout, so the answer is not drawn anew and keeps the reader's selection.
+ * texts stand in one list throughout, so the answer is not drawn anew and keeps the reader's selection.
  */
-export function TurnView({ turn, isLive, actions }: TurnViewProps) {
+export function TurnView({ turn, isLive, runningSince, actions }: TurnViewProps) {
   const steps = useMemo(() => turnSteps(turn, isLive), [turn, isLive]);
   const { process, answer } = useMemo(() => layoutTurn(steps), [steps]);
   const { foldCount, isBeingRead } = useStillWhileRead(isLive, steps.length);
-  const older = useOpened(`${turn.key}:older`);
+  const older = useOpened(olderStepsIdOf(turn));
   const processId = processIdOf(turn);
   // Without an answer, how far the agent came is all there is to tell.
-  const folding = useOpened(processId, isBeingRead || (answer.length === 0 && foldCountOf(steps.length) === 0));
+  const folding = useOpened(processId, isBeingRead || answer.length === 0);
   const list = useRef<HTMLDivElement>(null);
   const failure = turn.assistantMessages.findLast(({ error, parent_tool_use_id }) => error && !parent_tool_use_id);
   const isWriting = turn.assistantMessages.at(-1)!._partial === true;
@@ -57,18 +61,34 @@ export function TurnView({ turn, isLive, actions }: TurnViewProps) {
     folding.toggle(answer.length > 0 ? list.current!.lastElementChild! : heading);
   }
   const isOpen = process.length > 0 && folding.isOpen;
+  const foldable = isLive ? steps : process;
+  const olderCount = Math.min(foldCount, foldCountOf(foldable.length));
+  const hidden = new Set(older.isOpen ? [] : foldable.slice(0, olderCount));
+  const olderToggle = olderCount > 0 && (
+    <FoldedSegmentsToggle key="older" count={olderCount} isOpen={older.isOpen} onToggle={older.toggle} />
+  );
+  function runningViewOf(group: TurnStep[]) {
+    const views = group.filter((step) => !hidden.has(step)).map((step) => viewOf(step));
+    const { type, identity } = group[0]!;
+    if (type === "text" || views.length === 0) return views;
+    return (
+      <RunningGroup
+        key={`${identity}:group`}
+        steps={group}
+        runningSince={group.at(-1) === steps.at(-1) ? runningSince : undefined}
+      >
+        {views}
+      </RunningGroup>
+    );
+  }
   const rows = isLive
-    ? [
-        foldCount > 0 && (
-          <FoldedSegmentsToggle key="older" count={foldCount} isOpen={older.isOpen} onToggle={older.toggle} />
-        ),
-        ...steps.slice(older.isOpen ? 0 : foldCount).map((step) => viewOf(step)),
-      ]
+    ? [olderToggle, ...groupSteps(steps).flatMap(runningViewOf)]
     : [
         process.length > 0 && (
           <ProcessHeading key="heading" id={processId} steps={process} isOpen={isOpen} onToggle={folding.toggle} />
         ),
-        ...(isOpen ? process.map((step) => viewOf(step, true)) : []),
+        isOpen && olderToggle,
+        ...(isOpen ? process.filter((step) => !hidden.has(step)).map((step) => viewOf(step, true)) : []),
         isOpen && answer.length > 0 && <ProcessEnd key="end" onFold={foldFromBelow} />,
         ...answer.map((step) => viewOf(step)),
       ];

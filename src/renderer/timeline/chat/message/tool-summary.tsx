@@ -2,9 +2,8 @@ import type { ChatToolActivity } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { memo } from "react";
 import { chatToolsAtom } from "../../../state/chat-tools/chat-tools";
-import { Spinner } from "../../../ui/spinner";
 import { Arrow, stepIndent, stepLine } from "../../message/step-line";
-import { useElapsedSeconds } from "../../message/use-elapsed-seconds";
+import { CurrentStep, TaskProgressSummary } from "../../message/task-progress";
 import { useOpened } from "../../message/use-opened";
 import type { ToolCall } from "../../tools/tool-call";
 import { ToolLabel, ToolRow } from "../../tools/tool-row";
@@ -52,22 +51,11 @@ export const ToolActivitySummary = memo(function ToolActivitySummary(props: Tool
         )}
       </button>
       {isCounting && current && (
-        <p className={`${stepIndent} flex h-7 items-center gap-1.5 text-control text-muted-foreground [&>svg]:size-4`}>
+        <CurrentStep>
           <ToolLabel call={current} ownName={ownNameOf(current)} isRunning />
-        </p>
+        </CurrentStep>
       )}
       {isOpen && <div className={stepIndent}>{rows}</div>}
     </section>
   );
 });
-
-function TaskProgressSummary({ completedSteps, startedAt }: { completedSteps: number; startedAt?: number }) {
-  const seconds = useElapsedSeconds(true, startedAt);
-  return (
-    <>
-      <Spinner />
-      正在执行任务{completedSteps > 0 && ` · 已完成 ${completedSteps} 步`} · 持续 {seconds} 秒
-      <Arrow isOpen={false} />
-    </>
-  );
-}
