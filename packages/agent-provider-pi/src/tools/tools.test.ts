@@ -5,6 +5,7 @@ import type { AgentTool } from "@riziro/agent-core/contract";
 import { describe, expect, it, vi } from "vitest";
 import * as z from "zod";
 import { answersIn, call, KEY, openBench, outline, SESSION } from "../test-bench";
+import { limitOutput } from "./bash-tool";
 
 vi.setConfig({ testTimeout: 60_000 });
 
@@ -45,6 +46,14 @@ describe("the host's verdict", () => {
     expect(outline(await bench.turn("做")).at(-1)).toBe("failed Operation aborted");
     expect(readFileSync(path.join(bench.cwd, "other"), "utf8")).toBe("1");
   });
+});
+
+it("of output without end, the beginning and the last words are kept", () => {
+  let kept = "";
+  const output = limitOutput((piece) => (kept += piece.toString()), 5);
+  for (const text of ["start", "x".repeat(1_000_000), "end"]) output.take(Buffer.from(text));
+  output.end();
+  expect(kept).toMatch(/^start\n\[934467 bytes of output were dropped here\]\nx{65533}end$/);
 });
 
 describe("files", () => {

@@ -38,6 +38,7 @@ function temporaryProfile(): string {
 function pageWith(title: string, text: string): string {
   const escaped = (words: string) => words.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
   return `<!doctype html><html lang="zh-CN" translate="no" style="color-scheme: light dark"><title>${escaped(title)}</title>
+<meta name="google" content="notranslate">
 <body style="margin: 24px; font: 14px/1.7 system-ui"><h1 style="font-size: 16px">${escaped(title)}</h1>
 <p style="white-space: pre-wrap; overflow-wrap: anywhere">${escaped(text)}`;
 }

@@ -11,6 +11,9 @@ const diskReasons: Readonly<Record<string, string>> = {
   EACCES: "没有访问权限",
   EPERM: "没有访问权限",
   EIO: "磁盘读写出错",
+  EEXIST: "那个位置已经有同名的文件",
+  ENOTDIR: "应当是文件夹的位置上是一个文件",
+  EISDIR: "应当是文件的位置上是一个文件夹",
   EBUSY: "文件正被其他程序使用",
 };
 
