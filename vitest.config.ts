@@ -12,6 +12,7 @@ const patience = {
 
 export default defineConfig({
   test: {
+    silent: "passed-only",
     projects: [
       {
         test: {

@@ -31,7 +31,7 @@ export function registerAttachmentHandlers(messages: PageMessages, ports: Attach
     throw new Error(`对话不存在: ${conversationId}`);
   });
   messages.handle("chat:read-attachment", async (_, path) => (await attachments.read(path)).toString("base64"));
-  messages.handle("chat:fetch-picture", (_, address) => fetchPicture(ports.http(), address));
+  messages.handle("attachment:fetch-picture", (_, address) => fetchPicture(ports.http(), address));
   messages.handle("chat:extract-attachment-text", (_, path) => attachments.extractText(path));
   // A draft that outlived a crash may still list what was sent. Such a file leaves with its message only.
   messages.handle("chat:delete-attachment", (_, localPath) => {

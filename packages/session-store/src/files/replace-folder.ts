@@ -1,6 +1,6 @@
 /** Folders that are replaced whole: whoever looks finds the old one or the new one, complete. */
 import { randomUUID } from "node:crypto";
-import { mkdir, rename, rm } from "node:fs/promises";
+import { mkdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { flushFolder } from "./durable-write";
 import { errorCode } from "./error-code";
@@ -17,10 +17,10 @@ export async function replaceFolder(target: string, fill: (folder: string) => Pr
   try {
     await mkdir(next, { mode: 0o700 });
     await fill(next);
-    hasPrevious = await renameExisting(target, previous);
-    await rename(next, target);
+    hasPrevious = renameExisting(target, previous);
+    renamePatiently(next, target);
   } catch (error) {
-    if (hasPrevious) await rename(previous, target);
+    if (hasPrevious) renamePatiently(previous, target);
     await rm(next, { recursive: true, force: true });
     throw error;
   }
@@ -35,16 +35,16 @@ export async function settleReplacements(parent: string): Promise<void> {
     if (!original) continue;
     const path = join(parent, name);
     const isOnlyCopy = kind === "previous" && !(await namesIn(parent)).includes(original);
-    if (isOnlyCopy) await rename(path, join(parent, original));
+    if (isOnlyCopy) renamePatiently(path, join(parent, original));
     else await rm(path, { recursive: true, force: true });
   }
 }
 
 const leftOver = /^(.+)\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.(next|previous)$/;
 
-async function renameExisting(from: string, to: string): Promise<boolean> {
+function renameExisting(from: string, to: string): boolean {
   try {
-    await rename(from, to);
+    renamePatiently(from, to);
     return true;
   } catch (error) {
     if (errorCode(error) === "ENOENT") return false;

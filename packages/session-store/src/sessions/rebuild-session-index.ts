@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { userMessageTitleText } from "@riziro/session-core";
 import { titleFromText } from "@riziro/shared/conversations";
 import { createAgentPayloadCodec, createBlobStore } from "../blobs";
-import { createLineLog, errorCode } from "../files";
+import { createLineLog } from "../files";
 import { namesIn } from "../files/names-in";
 import type { SessionStorePaths } from "../root";
 import { sessionOfLog } from "./session-files";

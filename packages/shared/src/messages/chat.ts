@@ -82,7 +82,7 @@ export const chatMessages = {
   >().scopedAt("saveAttachment", 1),
   "chat:read-attachment": request<[localPath: string], string>().scoped("readAttachment"),
   /** Answers a `data:` address. Pages have no network of their own. */
-  "chat:fetch-picture": request<[address: string], string>().as("fetchPicture"),
+  "attachment:fetch-picture": request<[address: string], string>().as("fetchPicture"),
   "chat:copy-image": request<[localPath: string], boolean>().scoped("copyImage"),
   "chat:save-image-as": request<[localPath: string, defaultFilename?: string], boolean>().scoped("saveImageAs"),
   "chat:save-resource-file-as": request<[resourceRelativePath: string, defaultFilename?: string], boolean>().scoped(
