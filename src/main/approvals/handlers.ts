@@ -1,6 +1,7 @@
 import type { PageMessages } from "@riziro/desktop";
 import { isRecord } from "@riziro/shared";
 import type { PendingRequests } from "@riziro/shared/messages";
+import { REFUSED_BY_PERSON } from "@riziro/shared/permissions";
 import { allow, type GuardedRun } from "./run-guard";
 import { refuse, type RequestEvent } from "./waiting-calls";
 
@@ -35,11 +36,7 @@ export function registerApprovalHandlers(messages: Pick<PageMessages, "handle">,
   messages.handle("agent:permission:respond", (_, response) => {
     const { run, request } = answered("permission_request", response);
     if (response.behavior === "allow") run.permit(request, response.alwaysAllow === true);
-    else
-      run.waiting.settle(
-        request.requestId,
-        refuse("用户拒绝了此操作。不要换一种方式去做同一件事；请改用别的方案，或询问用户"),
-      );
+    else run.waiting.settle(request.requestId, refuse(REFUSED_BY_PERSON));
   });
 
   messages.handle("agent:ask-user:respond", (_, response) => {

@@ -80,7 +80,7 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
 
     const verdict = judge(toolName, facts);
     if (verdict.kind !== "ask") return verdict.kind === "allow" ? allow(input) : refuse(verdict.message);
-    const request = { ...requestFor(input, context), ...describeCall(call, facts) };
+    const request = { ...requestFor(input, context), ...describeCall(call, facts), cwd };
     factsOfRequests.set(request.requestId, facts);
     const decision = await waiting.wait({ type: "permission_request", request }, context.signal);
     factsOfRequests.delete(request.requestId);

@@ -19,13 +19,15 @@ interface DialogProps {
   onSubmit?(): void;
   /** Prevent its default to put the focus elsewhere than on the first control. */
   onOpenAutoFocus?(event: Event): void;
+  /** It has gone, and the focus is back where it was, if that is still there. */
+  onClosed?(): void;
   children?: ReactNode;
 }
 
 export function Dialog({ title, description, size = "medium", isBare, ...props }: DialogProps) {
-  const { isOpen, onClose, onOpenAutoFocus } = props;
+  const { isOpen, onClose, onClosed, onOpenAutoFocus } = props;
   return (
-    <DialogFrame {...{ isOpen, onClose, onOpenAutoFocus, size }} hasDescription={Boolean(description)}>
+    <DialogFrame {...{ isOpen, onClose, onClosed, onOpenAutoFocus, size }} hasDescription={Boolean(description)}>
       {isBare ? (
         <>
           <Radix.Title className="sr-only">{title}</Radix.Title>

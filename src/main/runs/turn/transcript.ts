@@ -30,7 +30,8 @@ export interface TranscriptPorts {
   store(message: SDKMessage): PersistenceReceipt;
 }
 
-const LASTING_NOTICES = ["compact_boundary", "permission_denied", "compact_skipped"];
+/** A compaction that was not needed is all the answer that its command gets. */
+const LASTING_NOTICES = ["compact_boundary", "permission_denied", "compact_skipped", "compact_noop"];
 
 export function createTranscript({ sessionId, runId, modelId, context, show, store }: TranscriptPorts): Transcript {
   const stored: SDKMessage[] = [];

@@ -8,6 +8,7 @@ import { ScrollRegion } from "../../ui/scroll-region";
 import { Select } from "../../ui/select";
 import { useLeaveGuard } from "./leave-guard";
 import { SettingsNavigation } from "./settings-navigation";
+import { focusHome } from "../../state/keys";
 import { settingsActiveTabAtom, settingsOpenAtom, type SettingsTabId } from "../../state/settings/settings-dialog";
 import { useSettingsTabs } from "./settings-tabs";
 
@@ -42,6 +43,8 @@ export function SettingsDialog() {
       size="room"
       isBare
       onOpenAutoFocus={focusEntrance}
+      // The button that led here goes when what it asked for is done.
+      onClosed={() => document.activeElement === document.body && focusHome()}
     >
       <div className="flex min-h-0 flex-1">
         <span className="sr-only focus-within:not-sr-only focus-within:absolute focus-within:top-3 focus-within:left-3 focus-within:z-10">

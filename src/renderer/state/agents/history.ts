@@ -1,3 +1,4 @@
+import { collectBlobRefs } from "@riziro/shared/agent-messages";
 import type { SDKMessage } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
 import { useCallback, useEffect } from "react";
@@ -76,11 +77,20 @@ export async function loadEarlier(store: Store, sessionId: string): Promise<void
   store.set(history, (now) => (now?.startIndex === held.startIndex ? withEarlier(now, page) : now));
 }
 
+/** Only the texts that could not be fetched are still named as lying elsewhere. */
+export async function wholeMessageOf(message: SDKMessage): Promise<SDKMessage> {
+  const whole = await desktopAPI.resolveSessionMessageBlobs(message);
+  return {
+    ...whole,
+    _riziroBlobs: collectBlobRefs(whole).filter(({ path }) => whole._unresolvedBlobs?.includes(path)),
+  };
+}
+
 /** Puts the whole texts into a stored message that holds only their beginnings. Fails to its caller. */
 export async function hydrateMessage(store: Store, sessionId: string, message: SDKMessage): Promise<void> {
   const { uuid } = message;
   if (!uuid) throw new Error("缺少稳定消息标识，无法加载全文");
-  const whole = await desktopAPI.resolveSessionMessageBlobs(message);
+  const whole = await wholeMessageOf(message);
   store.set(
     agentStateOf(sessionId).history,
     (held) => held && { ...held, messages: held.messages.map((each) => (each.uuid === uuid ? whole : each)) },

@@ -7,6 +7,7 @@ import { MessageColumn } from "../scroller/message-column";
 import type { AgentTimelineProps } from "./agent-timeline-props";
 import { createItemBuilder, type TimelineItem } from "./model/timeline-items";
 import { AgentNavigation } from "./navigation/agent-navigation";
+import { waitingCallsIn } from "./model/tool-calls";
 import { createExcerpts } from "./navigation/excerpt";
 import { HydrateContext } from "./rows/externalized-notice";
 import { TimelineRow } from "./rows/timeline-row";
@@ -30,10 +31,15 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
   const last = newestItems.findLast(({ type }) => type !== "system");
   const isAtRest = isLoaded && !isBusy && !excerpt;
 
-  const waitingCalls = useMemo(() => {
+  const askingIds = useMemo(() => {
     const { permissions, questions, plans } = requests;
-    return new Set([...permissions, ...questions, ...plans].map(({ toolUseId }) => toolUseId));
+    return [...permissions, ...questions, ...plans].map(({ toolUseId }) => toolUseId);
   }, [requests]);
+  const askingTurn = askingIds.length > 0 && last?.type === "assistant-turn" ? last : undefined;
+  const waitingCalls = useMemo(
+    () => waitingCallsIn(askingTurn?.assistantMessages ?? [], askingIds),
+    [askingTurn, askingIds],
+  );
   const hydrate = useCallback(
     (message: SDKMessage) =>
       store.get(excerpts.shown) ? excerpts.hydrate(message) : hydrateMessage(store, sessionId, message),

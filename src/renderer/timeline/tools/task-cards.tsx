@@ -1,19 +1,9 @@
 import { Badge } from "../../ui/badge";
 import { cardPadding } from "./plain-output";
-import type { ListedTask } from "./task-results";
-
-const statuses = new Map<string, { label: string; tone: "neutral" | "primary" | "success" | "warning" | "danger" }>([
-  ["pending", { label: "待处理", tone: "neutral" }],
-  ["in_progress", { label: "进行中", tone: "primary" }],
-  ["completed", { label: "已完成", tone: "success" }],
-  ["blocked", { label: "已阻塞", tone: "warning" }],
-  ["deleted", { label: "已删除", tone: "danger" }],
-  ["cancelled", { label: "已取消", tone: "danger" }],
-  ["error", { label: "出错", tone: "danger" }],
-]);
+import { taskStatuses, type ListedTask } from "./task-results";
 
 function TaskLine({ task: { id, subject, status } }: { task: ListedTask }) {
-  const { label = status, tone } = statuses.get(status) ?? {};
+  const { label = status, tone } = taskStatuses.get(status) ?? {};
   return (
     <p className="flex items-start gap-2">
       {id && <span className="text-muted-foreground tabular-nums">#{id}</span>}

@@ -44,3 +44,16 @@ export function parseTaskDetailText(text: string): ListedTask | undefined {
   }
   return task.id || task.subject || task.status || task.description || task.blocks?.length ? task : undefined;
 }
+
+export const taskStatuses = new Map<
+  string,
+  { label: string; tone: "neutral" | "primary" | "success" | "warning" | "danger" }
+>([
+  ["pending", { label: "待处理", tone: "neutral" }],
+  ["in_progress", { label: "进行中", tone: "primary" }],
+  ["completed", { label: "已完成", tone: "success" }],
+  ["blocked", { label: "已阻塞", tone: "warning" }],
+  ["deleted", { label: "已删除", tone: "danger" }],
+  ["cancelled", { label: "已取消", tone: "danger" }],
+  ["error", { label: "出错", tone: "danger" }],
+]);

@@ -1,3 +1,4 @@
+import { isRecord } from "@riziro/shared";
 import {
   Bot,
   ClipboardCheck,
@@ -16,6 +17,7 @@ import {
   Wrench,
   type LucideIcon,
 } from "lucide-react";
+import { taskStatuses } from "./task-results";
 import { fileNameOf, pathOf, recordsField, textField, type ToolCall } from "./tool-call";
 
 interface ToolDisplay {
@@ -28,11 +30,19 @@ interface ToolDisplay {
   isCode?: boolean;
 }
 
-type KnownTool = Omit<ToolDisplay, "subject"> & { subject?(input: unknown): string };
+type KnownTool = Omit<ToolDisplay, "subject"> & { subject?(input: unknown, details: unknown): string };
 
 const file = (input: unknown) => fileNameOf(pathOf(input));
 const field = (name: string) => (input: unknown) => textField(input, name);
 const none = () => "";
+
+/** An update names its task by number; not every runtime's result adds what it is called. */
+function taskChange(input: unknown, details: unknown): string {
+  const id = textField(input, "taskId");
+  const name =
+    textField(input, "subject") || textField(isRecord(details) && details.task, "subject") || (id && `#${id}`);
+  return [name, taskStatuses.get(textField(input, "status"))?.label].filter(Boolean).join(" · ");
+}
 
 const search: KnownTool = { Icon: Globe, deed: "搜索网页" };
 const edit: KnownTool = { Icon: FilePen, deed: "编辑文件", subject: file };
@@ -64,7 +74,7 @@ const known = new Map(
     ExitPlanMode: { Icon: ClipboardCheck, deed: "提交计划", subject: none },
     CompactContext: { Icon: FoldVertical, deed: "压缩上下文", subject: none },
     TaskCreate: { Icon: ListChecks, deed: "创建任务", subject: field("subject") },
-    TaskUpdate: { Icon: ListChecks, deed: "更新任务", subject: field("subject") },
+    TaskUpdate: { Icon: ListChecks, deed: "更新任务", subject: taskChange },
     TaskGet: { Icon: ListChecks, deed: "查看任务", subject: none },
     TaskList: { Icon: ListChecks, deed: "查看任务列表", subject: none },
     TodoWrite: { Icon: ListChecks, deed: "更新待办", subject: none },
@@ -83,8 +93,11 @@ function anySubject(input: unknown): string {
 }
 
 /** What a call does, in one line. `ownName` is what the user has called a tool of their own. */
-export function toolDisplay({ toolName, input }: Pick<ToolCall, "toolName" | "input">, ownName?: string): ToolDisplay {
+export function toolDisplay(
+  { toolName, input, details }: Pick<ToolCall, "toolName" | "input" | "details">,
+  ownName?: string,
+): ToolDisplay {
   const name = toolName.replace(/^mcp__(.+?)__/, "$1 / ");
   const { subject = anySubject, ...tool } = known.get(toolName) ?? { Icon: Wrench, deed: `调用 ${ownName ?? name}` };
-  return { ...tool, subject: subject(input).slice(0, 200) };
+  return { ...tool, subject: subject(input, details).slice(0, 200) };
 }

@@ -1,4 +1,6 @@
+import { REFUSED_BY_PERSON } from "@riziro/shared/permissions";
 import { expect, test } from "vitest";
+import { decisionOn, gistOf } from "./call-outcome";
 import { computeCollapsedOutput } from "./collapse-output";
 import { parseKeyValueRows, parseWebSearchResults } from "./read-result";
 
@@ -34,3 +36,14 @@ test.each([
   ['{"a":{"b":1}}', undefined],
   ["[1]", undefined],
 ])("rows in %s", (text, rows) => expect(parseKeyValueRows(text)?.map((row) => row.join("="))).toEqual(rows));
+
+test.each([
+  ["Bash", false, "(no output)", undefined, undefined],
+  ["Bash", false, "89\n90\n\n[Showing lines 89-90 of 90. Full output: /tmp/a.log]", undefined, "90"],
+  ["Bash", true, "(no output)\n\nCommand exited with code 2", undefined, "退出码 2"],
+  ["Bash", true, REFUSED_BY_PERSON, "已拒绝", undefined],
+  ["ExitPlanMode", true, "再加一步", "未批准", "再加一步"],
+])("the line of %s (error: %s) that answered %j", (toolName, isError, result, decision, gist) => {
+  const call = { id: "", toolName, input: {}, isDone: true, isError, result };
+  expect([decisionOn(call), gistOf(call)]).toEqual([decision, gist]);
+});

@@ -3,10 +3,10 @@ import { memo, type ReactNode } from "react";
 import { Spinner } from "../../ui/spinner";
 import { Arrow, stepIndent, stepLine } from "../message/step-line";
 import { useOpened } from "../message/use-opened";
+import { decisionOn, gistOf } from "./call-outcome";
 import { changesFiles, fileChangeOf } from "./file-change";
-import { isErrorLine, plainOutput } from "./file-results";
 import type { ToolCall } from "./tool-call";
-import { isShell, toolDisplay } from "./tool-display";
+import { toolDisplay } from "./tool-display";
 import { hasCard, toolCard, ToolResultView } from "./tool-result-view";
 
 /** An edit up to this many lines shows unasked: it is what the reader most wants to check. */
@@ -20,19 +20,20 @@ interface ToolRowProps {
   ownName?: string;
   /** Its reply is still being written, so a result may come. */
   isLive: boolean;
-  /** It does not begin before the person has answered. */
-  isWaiting?: boolean;
+  /** It does not begin before the person has answered, about it or about a call before it. */
+  waits?: "asking" | "behind";
   /** The steps of the sub-agent that the call has started. */
   children?: ReactNode;
 }
 
 /** One call in one line, with the gist of what came of it; it opens into the card of its result. */
-export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, isWaiting, children }: ToolRowProps) {
+export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, waits, children }: ToolRowProps) {
   const { toolName, isDone, isError } = call;
   const change = changesFiles(toolName) && isDone && !isError ? fileChangeOf(call) : undefined;
   const isShort = toolName !== "Write" && change !== undefined && change.lines.length <= shortChange;
   const { isOpen, toggle } = useOpened(id, isShort || (toolName === "AskUserQuestion" && isDone));
   const canOpen = hasCard(call) || Boolean(children);
+  const decision = decisionOn(call);
   const gist = !isOpen && gistOf(call);
   return (
     <div data-tool={toolName} className={isLive ? "animate-appear" : undefined}>
@@ -43,8 +44,10 @@ export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, isWait
         onClick={({ currentTarget }) => toggle(currentTarget)}
         className={stepLine}
       >
-        <ToolLabel call={call} ownName={ownName} isRunning={isLive && !isDone && !isWaiting} />
-        {isWaiting && <span className="text-caption text-warning">等待答复</span>}
+        <ToolLabel call={call} ownName={ownName} isRunning={isLive && !isDone && !waits} />
+        {waits === "asking" && <span className="shrink-0 text-caption text-warning">等待答复</span>}
+        {waits === "behind" && !isDone && <span className="shrink-0 text-caption">排队中</span>}
+        {decision && <span className="shrink-0 text-caption">{decision}</span>}
         {change && change.added > 0 && <span className="text-caption text-success">+{change.added}</span>}
         {change && change.removed > 0 && <span className="text-caption text-danger">−{change.removed}</span>}
         {/* The reply was stopped or broke off, and no result will come any more. */}
@@ -62,29 +65,18 @@ export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, isWait
   );
 });
 
-/** Why a call has failed, or the last word of a command. */
-function gistOf({ toolName, result, isError }: ToolCall): string | undefined {
-  if (!result || !(isError || isShell(toolName))) return undefined;
-  const lines = plainOutput(isError ? result.slice(0, 4_000) : result.slice(-1_000))
-    .split("\n")
-    .filter((line) => /[\p{L}\p{N}]/u.test(line));
-  const gist = isError
-    ? (lines.find(isErrorLine) ?? lines.find((line) => !/^Exit code/.test(line)) ?? lines[0])
-    : lines.at(-1);
-  return gist?.trim().slice(0, 200);
-}
-
 export function ToolLabel({
   call,
   ownName,
   isRunning,
 }: Pick<ToolRowProps, "call" | "ownName"> & { isRunning: boolean }) {
   const { Icon, deed, subject, isCode } = toolDisplay(call, ownName);
-  const restingIcon = call.isError ? (
-    <CircleAlert role="img" aria-label="失败" className="text-danger" />
-  ) : (
-    <Icon aria-hidden />
-  );
+  const restingIcon =
+    call.isError && !decisionOn(call) ? (
+      <CircleAlert role="img" aria-label="失败" className="text-danger" />
+    ) : (
+      <Icon aria-hidden />
+    );
   return (
     <>
       {isRunning ? <Spinner /> : restingIcon}

@@ -18,6 +18,8 @@ export interface PermissionRequest extends WaitingRequest {
   toolName: string;
   /** When the tool runs one. */
   command?: string;
+  /** Where the agent works. */
+  cwd: string;
   /** One line about the call. */
   description: string;
   dangerLevel: DangerLevel;

@@ -92,7 +92,7 @@ export function BannerFrame({ icon, title, waiting, note, isWarning, hint, butto
       <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 px-4 pt-2.5 pb-3">
         <p className="min-w-0 flex-1 text-caption whitespace-nowrap text-muted-foreground">
           <span className="block truncate group-has-[[role=textbox]:focus]/stack:hidden">{hint}</span>
-          <span className="hidden group-has-[[role=textbox]:focus]/stack:block">Esc 转到这里</span>
+          <span className="hidden group-has-[[role=textbox]:focus]/stack:block">按 Esc 后可用键盘回答</span>
         </p>
         {buttons}
       </footer>

@@ -5,7 +5,7 @@ const deeds: Readonly<Record<string, string>> = {
   Read: "读取文件",
   Edit: "编辑文件",
   MultiEdit: "编辑文件",
-  Write: "写入文件（已有的内容会被覆盖）",
+  Write: "写入文件（如已存在，将被覆盖）",
 };
 const FEW_LINES = 3;
 const block =
@@ -15,9 +15,15 @@ const block =
 const unseen = /(?![\n\t])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu;
 const spelledOut = (text: string) => text.replace(unseen, (each) => `\\u{${each.codePointAt(0)!.toString(16)}}`);
 
+/** The way to the working folder is long and says nothing. A path that leaves it again is shown whole. */
+function shownPath(path: string, cwd: string): string {
+  const inside = path.startsWith(cwd) ? path.slice(cwd.length) : "";
+  return /^[/\\]/.test(inside) && !inside.split(/[/\\]/).includes("..") ? `.${inside}` : path;
+}
+
 /** Exactly what would be done, and nothing of it cut off. */
 export function RequestedCall({
-  request: { toolName, command, toolInput, description },
+  request: { toolName, command, toolInput, description, cwd },
 }: {
   request: PermissionRequest;
 }) {
@@ -41,14 +47,15 @@ export function RequestedCall({
       </>
     );
   }
-  const nameStart = path.search(/[^/\\]*$/);
+  const shown = shownPath(path, cwd);
+  const nameStart = shown.search(/[^/\\]*$/);
   return (
     <>
-      <p className="break-all">
+      <p className="break-all" title={path}>
         {deeds[toolName]}
         {replacesAll === true && "（替换每一处）"}：
-        <span className="font-mono text-caption text-muted-foreground">{spelledOut(path.slice(0, nameStart))}</span>
-        <span className="font-mono font-medium">{spelledOut(path.slice(nameStart))}</span>
+        <span className="font-mono text-caption text-muted-foreground">{spelledOut(shown.slice(0, nameStart))}</span>
+        <span className="font-mono font-medium">{spelledOut(shown.slice(nameStart))}</span>
       </p>
       {toolName !== "Read" && (
         // The banner scrolls as a whole.

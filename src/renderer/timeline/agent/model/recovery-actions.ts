@@ -38,7 +38,9 @@ export function recoveryActionsOf(
   const lacking = possible(remedies.get(_errorCode) ?? []).filter(
     ({ action }) => !offered.some((other) => other.action === action),
   );
-  if (lacking.length + offered.length > 0) return [...lacking, ...offered];
+  // The host offers the settings with every failure; trying again or compacting is the better way on.
+  const rank = ({ action }: RecoveryAction) => Number(action === "settings");
+  if (lacking.length + offered.length > 0) return [...lacking, ...offered].sort((a, b) => rank(a) - rank(b));
 
   if (isSignatureFailure(failure)) {
     return possible([

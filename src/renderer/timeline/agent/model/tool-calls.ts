@@ -1,5 +1,5 @@
 import { isRecord } from "@riziro/shared";
-import type { SDKContentBlock, SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
+import type { SDKAssistantMessage, SDKContentBlock, SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
 import type { ShownAttachment } from "../../../attachments";
 import { fileNameOf, recordsField, textField, type ToolCall } from "../../tools/tool-call";
 
@@ -20,6 +20,23 @@ export function toolOutcomesIn(messages: readonly SDKMessage[]): Map<string, Too
     }
   }
   return outcomes;
+}
+
+/** The calls that stand still until the person has answered, by their id. */
+export type WaitingCalls = ReadonlyMap<string, "asking" | "behind">;
+
+/** An agent's calls begin in their order, so those after one that asks have not begun either. */
+export function waitingCallsIn(messages: readonly SDKAssistantMessage[], askingIds: readonly string[]): WaitingCalls {
+  const waiting = new Map<string, "asking" | "behind">(askingIds.map((id) => [id, "asking"]));
+  const heldAgents = new Set<string>();
+  for (const { message, parent_tool_use_id: parent } of messages) {
+    for (const block of Array.isArray(message.content) ? message.content : []) {
+      if (block.type !== "tool_use") continue;
+      if (askingIds.includes(block.id)) heldAgents.add(parent ?? "");
+      else if (heldAgents.has(parent ?? "")) waiting.set(block.id, "behind");
+    }
+  }
+  return waiting;
 }
 
 const calls = new WeakMap<ToolUse, { resultBlock: unknown; call: ToolCall }>();

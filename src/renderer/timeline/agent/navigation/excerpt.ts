@@ -7,7 +7,7 @@ import type { AgentNavigationEntry } from "@riziro/shared/messages";
 import { atom } from "jotai";
 import { desktopAPI } from "../../../lib/desktop-api";
 import type { Store } from "../../../state";
-import { agentStateOf } from "../../../state/agents";
+import { agentStateOf, wholeMessageOf } from "../../../state/agents";
 
 /** Lines of the log from `startIndex` up to, but without, `end`. */
 interface Excerpt {
@@ -109,7 +109,7 @@ export function createExcerpts(store: Store, sessionId: string) {
       if (later && now?.end === held.end) show({ ...later, ...joined(now, later.messages) });
     },
     async hydrate(message: SDKMessage) {
-      const whole = await desktopAPI.resolveSessionMessageBlobs(message);
+      const whole = await wholeMessageOf(message);
       store.set(
         shown,
         (now) => now && { ...now, messages: now.messages.map((each) => (each === message ? whole : each)) },

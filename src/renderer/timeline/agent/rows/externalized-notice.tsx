@@ -26,11 +26,11 @@ function LoadWholeLine({ candidates, lost }: { candidates: readonly SDKMessage[]
   const refs = candidates.flatMap(collectBlobRefs);
   const bytes = refs.reduce((sum, ref) => sum + ref.bytes, 0);
   return (
-    <p className="flex flex-wrap items-center gap-x-2 text-caption text-muted-foreground">
+    <p className="flex flex-wrap items-center gap-x-2 pt-1.5 text-caption text-muted-foreground">
       {refs.length > 0 && (
         <>
           {refs.length} 段内容已外置（{formatBytes(bytes)}），当前显示预览
-          <Button size="small" kind="quiet" isBusy={load.isBusy} onClick={() => load.run()}>
+          <Button size="small" isBusy={load.isBusy} onClick={() => load.run()}>
             {load.isBusy ? "加载中…" : "加载全文"}
           </Button>
         </>

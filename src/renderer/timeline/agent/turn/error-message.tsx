@@ -32,7 +32,7 @@ export function ErrorMessage({ id, message, actions }: ErrorMessageProps) {
     ["retry_in_new_session", actions?.onRetryInNewSession && (() => actions.onRetryInNewSession?.())],
     ["select_model", actions?.onSelectModel && (() => actions.onSelectModel?.())],
     ["open_channel_settings", () => openSettings("channels")],
-    ["settings", () => openSettings()],
+    ["settings", () => openSettings("channels")],
     ["open_external", openWebAddress],
   ]);
   const offers = actions ? recoveryActionsOf(message, (action) => effects.get(action) !== undefined) : [];

@@ -4,10 +4,10 @@ import { expandThinkingByDefaultAtom } from "../../../state/settings/expand-thin
 import { MessageMarkdown } from "../../markdown/message-markdown";
 import { Reasoning } from "../../message/reasoning";
 import { ToolRow } from "../../tools/tool-row";
+import type { WaitingCalls } from "../model/tool-calls";
 import type { TurnStep } from "../model/turn-steps";
 
-/** The ids of the calls that stand still until the person has answered. */
-export const WaitingCallsContext = createContext<ReadonlySet<string | undefined>>(new Set());
+export const WaitingCallsContext = createContext<WaitingCalls>(new Map());
 
 interface StepViewProps {
   step: TurnStep;
@@ -55,9 +55,9 @@ export const StepView = memo(function StepView({ step, isLive, isGrowing = false
 }, hasSameProps);
 
 function ToolStep({ step: { identity, call, steps }, isLive }: { step: TurnStep & { type: "tool" }; isLive: boolean }) {
-  const isWaiting = use(WaitingCallsContext).has(call.id);
+  const waits = use(WaitingCallsContext).get(call.id);
   return (
-    <ToolRow id={identity} call={call} isLive={isLive} isWaiting={isWaiting}>
+    <ToolRow id={identity} call={call} isLive={isLive} waits={waits}>
       {steps.length > 0 &&
         steps.map((step) => <StepView key={step.identity} step={step} isLive={isLive && !call.isDone} isDimmed />)}
     </ToolRow>

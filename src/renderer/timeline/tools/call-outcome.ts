@@ -1,0 +1,30 @@
+/** What the line of a call says of how it has ended. */
+import { REFUSED_BY_PERSON } from "@riziro/shared/permissions";
+import { isErrorLine, plainOutput } from "./file-results";
+import type { ToolCall } from "./tool-call";
+import { isShell } from "./tool-display";
+
+/** What the person has decided about the call. The model is told of a "no" by an error, but nothing has failed. */
+export function decisionOn({ toolName, isDone, isError, result }: ToolCall): string | undefined {
+  if (toolName === "ExitPlanMode" && isDone) return isError ? "未批准" : "已批准";
+  return isError && result === REFUSED_BY_PERSON ? "已拒绝" : undefined;
+}
+
+/** Lines that a runtime adds to a command's output for the model. */
+const runtimeRemark =
+  /^(\((no output|\w+ completed with no output)\)|\[Showing (last|lines) .*\]|<\/persisted-output>|Shell cwd was reset .*)$/;
+
+/** Why a call has failed, or the last word of a command. */
+export function gistOf({ toolName, result, isError }: ToolCall): string | undefined {
+  if (!result || result === REFUSED_BY_PERSON || !(isError || isShell(toolName))) return undefined;
+  const lines = plainOutput(isError ? result.slice(0, 4_000) : result.slice(-1_000))
+    .split("\n")
+    .filter((line) => /[\p{L}\p{N}]/u.test(line) && !runtimeRemark.test(line));
+  const gist = isError
+    ? (lines.find(isErrorLine) ?? lines.find((line) => !/^Exit code/.test(line)) ?? lines[0])
+    : lines.at(-1);
+  return gist
+    ?.trim()
+    .slice(0, 200)
+    .replace(/^(?:Exit code|Command exited with code) (\d+)$/, "退出码 $1");
+}
