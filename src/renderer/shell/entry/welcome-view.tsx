@@ -4,6 +4,7 @@ import { channelsAtom } from "../../state/channels/channel-list";
 import { settingsOpenAtom } from "../../state/settings/settings-dialog";
 import { appModeAtom, switchToMode } from "../../state";
 import { agentListStatusAtom } from "../../state/agents";
+import { Spinner } from "../../ui/spinner";
 import { NothingOpen } from "./nothing-open";
 
 /** A window without an active tab. Whoever has a channel is led to a place to write: the last session, or a new one. */
@@ -19,9 +20,14 @@ export function WelcomeView() {
   useEffect(() => {
     if (!isLeading || isWaiting) return;
     let isWanted = true;
-    void switchToMode(store, mode, () => isWanted).then(() => setHasTried(true));
+    void switchToMode(store, mode, { isWanted: () => isWanted, staysInWorkspace: true }).then(() => isWanted && setHasTried(true));
     return () => void (isWanted = false);
   }, [store, mode, isLeading, isWaiting]);
 
-  return isLeading ? null : <NothingOpen />;
+  if (!isLeading) return <NothingOpen />;
+  return (
+    <div className="grid h-full animate-appear-late place-items-center text-muted-foreground">
+      <Spinner />
+    </div>
+  );
 }

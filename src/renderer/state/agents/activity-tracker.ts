@@ -2,7 +2,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { markCore, type Store } from "../core-target/core-target-atoms";
 import { settleRun } from "./run-commands";
 import { agentStateOf, followedSessionIdsAtom, workingSessionsAtom } from "./session-state";
-import type { AgentStreamingState } from "./stream-state";
+import { settleAgentStreamingState, type AgentStreamingState } from "./stream-state";
 
 /** So long a run that the host does not know may still be one whose start or end is on its way. */
 const patienceMs = 5_000;
@@ -19,17 +19,26 @@ export function trackActivity(store: Store) {
   function note(sessionId: string, isActive: boolean): void {
     newest.delete(sessionId);
     if (isActive) store.set(followedSessionIdsAtom, (ids) => (ids.includes(sessionId) ? ids : [...ids, sessionId]));
-    store.set(agentStateOf(sessionId).isActive, isActive);
+    const state = agentStateOf(sessionId);
+    store.set(state.isActive, isActive);
+    // A stop that came after the run's last word gets no end of its own.
+    const { running, stopping } = store.get(state.stream);
+    if (!isActive && stopping && !running) store.set(state.stream, settleAgentStreamingState);
   }
 
-  async function check(sessionId: string): Promise<void> {
+  /** Answers what the host has said, also when something newer has overtaken that. */
+  async function check(sessionId: string): Promise<boolean> {
     const question = {};
     newest.set(sessionId, question);
     const isSameCore = markCore(store);
     const isActive = await desktopAPI.getAgentSessionActivity(sessionId).catch(() => undefined);
-    if (isActive === undefined || newest.get(sessionId) !== question || !isSameCore()) return;
-    note(sessionId, isActive);
+    if (isActive === undefined || !isSameCore()) return false;
+    if (newest.get(sessionId) === question) take(sessionId, isActive);
+    return isActive;
+  }
 
+  function take(sessionId: string, isActive: boolean): void {
+    note(sessionId, isActive);
     const state = agentStateOf(sessionId);
     const stream = store.get(state.stream);
     const sighting = sightings.get(sessionId);

@@ -6,14 +6,15 @@ import { desktopAPI } from "../../lib/desktop-api";
 import type { Store } from "../core-target/core-target-atoms";
 import { sessionRestoreStatusAtom } from "../sessions/session-atoms";
 import { currentSessionIdAtom, tabsAtom } from "../tabs/tab-atoms";
+import { openWindowsAtom } from "../window/window-atoms";
 import { trackActivity } from "./activity-tracker";
 import { createArrivingMessages } from "./arriving-messages";
 import { forgetHistory, refreshHistory } from "./history";
-import { removeRequest } from "./run-commands";
+import { endShownRun, removeRequest } from "./run-commands";
 import { tellOfEnd, tellOfRequest } from "./run-notices";
 import { agentDraftsAtom } from "./session-list";
 import { agentStateOf, agentStates, noMessages, noRequests, type WaitingRequests } from "./session-state";
-import { agentStreamReducer, isSameRun, settleAgentStreamingState } from "./stream-state";
+import { agentStreamReducer, isSameRun, withStartedRun } from "./stream-state";
 import { readByLooking } from "./unread";
 
 const writtenInAtom = atom((get) => {
@@ -30,6 +31,7 @@ export function followRuns(store: Store): () => void {
   let openIds = new Set<string>();
   /** The disk refuses their messages, and the host keeps trying. */
   const unsavedIds = new Set<string>();
+  let windowCount = store.get(openWindowsAtom).length;
 
   function take({ sessionId, payload }: AgentStreamEnvelope): void {
     if (payload.kind === "sdk_message") return messages.add(sessionId, payload.message, restores > 0);
@@ -46,12 +48,10 @@ export function followRuns(store: Store): () => void {
     const state = agentStateOf(sessionId);
     switch (event.type) {
       case "external_run_started": {
-        const { startedAt, modelId: model } = event;
+        const { runId, startedAt, modelId: model } = event;
         tracker.note(sessionId, true);
         store.set(state.streamError, null);
-        return store.set(state.stream, (stream) =>
-          stream.running ? { ...stream, retrying: undefined } : { running: true, startedAt, model },
-        );
+        return store.set(state.stream, (stream) => withStartedRun(stream, { runId, startedAt, model }));
       }
       case "retry":
         // What a failed attempt had begun to say is said anew.
@@ -103,9 +103,7 @@ export function followRuns(store: Store): () => void {
     const { sessionId, persistence } = completion;
     const state = agentStateOf(sessionId);
     if (!isSameRun(store.get(state.stream), completion)) return;
-    store.set(state.stream, settleAgentStreamingState);
-    store.set(state.requests, noRequests);
-    store.set(state.planMode, null);
+    endShownRun(store, sessionId);
 
     if (persistence?.status === "failed") {
       warnOfUnsaved(sessionId, persistence.error ?? "本轮消息未能保存到会话历史；实时答复已保留，请勿重新运行 Agent");
@@ -137,12 +135,11 @@ export function followRuns(store: Store): () => void {
     for (const id of openIds) if (!before.has(id)) void takeOver(id);
   }
   async function takeOver(sessionId: string): Promise<void> {
-    const { stream, isActive } = agentStateOf(sessionId);
+    const { stream } = agentStateOf(sessionId);
     if (store.get(stream).running) return;
     // The question makes the host load the session's runtime, and the messages must not wait for that.
     await refreshHistory(store, sessionId);
-    await tracker.check(sessionId);
-    if (store.get(isActive) && !store.get(stream).running) await restore([sessionId]);
+    if ((await tracker.check(sessionId)) && !store.get(stream).running) await restore([sessionId]);
   }
   /** Tabs that came back with the start were not asked about: their runtime loads while the person writes. */
   function onWriting(): void {
@@ -151,12 +148,17 @@ export function followRuns(store: Store): () => void {
   }
 
   function release(sessionId: string): void {
-    const state = agentStateOf(sessionId);
     messages.show(sessionId);
-    store.set(state.stream, settleAgentStreamingState);
-    store.set(state.requests, noRequests);
-    store.set(state.arrived, noMessages);
+    endShownRun(store, sessionId);
+    store.set(agentStateOf(sessionId).arrived, noMessages);
     void tracker.check(sessionId);
+  }
+
+  /** What a window that has closed was following would go on unheard, and wait for answers that nobody can give. */
+  function followWindows(): void {
+    const before = windowCount;
+    windowCount = store.get(openWindowsAtom).length;
+    if (windowCount < before) void restore();
   }
 
   function onLine({ detail }: WindowEventMap["riziro:line"]): void {
@@ -174,6 +176,7 @@ export function followRuns(store: Store): () => void {
     desktopAPI.onAgentStreamEvent(take),
     desktopAPI.onAgentSessionReleased(release),
     store.sub(tabsAtom, followTabs),
+    store.sub(openWindowsAtom, followWindows),
     store.sub(writtenInAtom, onWriting),
     store.sub(sessionRestoreStatusAtom, () => void (store.get(sessionRestoreStatusAtom) === "ready" && restore())),
     messages.dispose,

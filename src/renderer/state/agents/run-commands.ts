@@ -2,7 +2,7 @@ import type { SDKUserMessage } from "@riziro/shared/messages";
 import type { Store } from "../core-target/core-target-atoms";
 import { refreshHistory } from "./history";
 import { withLiveMessages } from "./message-lists";
-import { agentStateOf, noRequests } from "./session-state";
+import { agentStateOf, noMessages, noRequests } from "./session-state";
 import { settleAgentStreamingState } from "./stream-state";
 
 /** A message as it goes to the host: `uuid` and `startedAt` are those of the request. */
@@ -57,13 +57,20 @@ export function markStopping(store: Store, sessionId: string): void {
   if (store.get(isBusy)) store.set(stream, (state) => ({ ...state, stopping: true }));
 }
 
+export function endShownRun(store: Store, sessionId: string): void {
+  const state = agentStateOf(sessionId);
+  store.set(state.stream, settleAgentStreamingState);
+  store.set(state.requests, noRequests);
+  store.set(state.planMode, null);
+}
+
 /** The host has no run of the session any more: nothing runs or waits, and the log says what came of it. */
 export function settleRun(store: Store, sessionId: string): void {
   const state = agentStateOf(sessionId);
-  store.set(state.stream, settleAgentStreamingState);
+  endShownRun(store, sessionId);
   store.set(state.isActive, false);
-  store.set(state.requests, noRequests);
   if (store.get(state.history)) void refreshHistory(store, sessionId, store.get(state.arrived));
+  else store.set(state.arrived, noMessages);
 }
 
 /** The host has taken the answer, or the request has ended otherwise. */

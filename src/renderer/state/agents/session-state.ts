@@ -73,7 +73,13 @@ function createState(sessionId: string): AgentSessionState {
   const arrived = atom(noMessages);
   const storedIds = atom((get) => new Set(get(history)?.messages.map(stableMessageId)));
   const liveMessages = atom((get) => {
-    const live = get(arrived).filter((message) => !get(storedIds).has(stableMessageId(message)));
+    const held = get(history);
+    // A run that has taken several messages of the person can have begun before the pages that are held.
+    const heldSince = (held?.hasMore && held.messages[0]?._createdAt) || 0;
+    const live = get(arrived).filter(
+      (message) =>
+        !get(storedIds).has(stableMessageId(message)) && (message._partial || (message._createdAt ?? Infinity) >= heldSince),
+    );
     return live.length > 0 ? live : noMessages;
   });
   return {

@@ -6,6 +6,8 @@ import type { RetryAttempt, RetryStatus, SDKMessage } from "@riziro/shared/messa
  */
 export interface AgentStreamingState {
   readonly running: boolean;
+  /** Known once the host has begun the run. */
+  readonly runId?: string | undefined;
   readonly model?: string | undefined;
   /** Also tells one run from another. */
   readonly startedAt?: number | undefined;
@@ -33,6 +35,16 @@ export const idleStream: AgentStreamingState = { running: false };
 
 export function settleAgentStreamingState(state: AgentStreamingState): AgentStreamingState {
   return { ...withoutRetry(state), running: false, stopping: false, isCompacting: false, compactInFlight: false };
+}
+
+/** The host has begun a run, or repeats that it has: the one that this page has asked for, or another. */
+export function withStartedRun(
+  state: AgentStreamingState,
+  run: Pick<AgentStreamingState, "runId" | "startedAt" | "model">,
+): AgentStreamingState {
+  if (state.running && !isSameRun(state, run)) return state;
+  const isShown = state.running && (state.runId ?? run.runId) === run.runId;
+  return isShown ? { ...state, runId: run.runId, retrying: undefined } : { running: true, ...run };
 }
 
 /** Whether a report speaks of the run that is shown. The host may take a later time for its start, never an earlier. */

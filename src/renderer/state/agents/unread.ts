@@ -18,11 +18,17 @@ export async function setUnread(store: Store, sessionId: string, isUnread: boole
   showAgentSession(store, await change(sessionId));
 }
 
-/** Looking at a session reads it, unless the person has chosen to confirm that by hand. */
+const isManualAtom = atom((get) => get(appSettingsAtom).manualReadConfirmEnabled);
+
+/** Looking at a session or closing its tab reads it, unless the person has chosen to confirm that by hand. */
+export function readInPassing(store: Store, sessionId: string): void {
+  if (store.get(isManualAtom)) return;
+  setUnread(store, sessionId, false).catch((error: unknown) => console.error("[确认已读] 清除未读失败:", error));
+}
+
 export function readByLooking(store: Store): void {
   const sessionId = store.get(currentSessionIdAtom);
-  if (!sessionId || store.get(appSettingsAtom).manualReadConfirmEnabled || !document.hasFocus()) return;
-  setUnread(store, sessionId, false).catch((error: unknown) => console.error("[确认已读] 清除未读失败:", error));
+  if (sessionId && document.hasFocus()) readInPassing(store, sessionId);
 }
 
 export function followReading(store: Store): () => void {
@@ -32,6 +38,7 @@ export function followReading(store: Store): () => void {
     () => window.removeEventListener("focus", look),
     store.sub(currentSessionIdAtom, look),
     store.sub(agentListStatusAtom, look),
+    store.sub(isManualAtom, look),
   ];
   return () => releases.forEach((release) => release());
 }

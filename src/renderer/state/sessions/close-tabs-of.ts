@@ -1,3 +1,4 @@
+import { readInPassing } from "../agents/unread";
 import type { Store } from "../core-target/core-target-atoms";
 import { closeTabs } from "../tabs/close-tabs";
 import { activeTabIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
@@ -13,6 +14,7 @@ export function closeTabsOf(store: Store, tabIds: readonly string[]): void {
   if (next.tabs === tabs) return;
   store.set(tabsAtom, next.tabs);
   store.set(tabMruAtom, next.mru);
+  for (const { type, sessionId } of next.closedTabs) if (type === "agent") readInPassing(store, sessionId);
   if (next.activeTabId !== activeTabId) {
     activateTab(store, next.tabs.find(({ id }) => id === next.activeTabId) ?? null);
   }

@@ -19,12 +19,27 @@ interface NavigationIntent {
 /** What this window would open, while the host finds out whether another window shows it. */
 const intents = new Map<string, NavigationIntent>();
 
+/** The host refuses a second question about a session while it asks about it, and a double click puts two. */
+const routings = new Map<string, Promise<SessionRoute>>();
+
 /** A session is shown by one window at a time: the host tells which one, and that window comes forward. */
-export async function routeToSessionWindow(
+export function routeToSessionWindow(
   store: Store,
   session: WindowSessionRef,
   open: () => void,
   focusOther = true,
+): Promise<SessionRoute> {
+  const key = `${session.type}:${session.sessionId}`;
+  const routing = routings.get(key) ?? askHost(store, session, open, focusOther).finally(() => routings.delete(key));
+  routings.set(key, routing);
+  return routing;
+}
+
+async function askHost(
+  store: Store,
+  session: WindowSessionRef,
+  open: () => void,
+  focusOther: boolean,
 ): Promise<SessionRoute> {
   const intentId = crypto.randomUUID();
   intents.set(intentId, { session, core: store.get(coreTargetStateAtom), open });

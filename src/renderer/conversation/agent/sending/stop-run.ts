@@ -11,13 +11,13 @@ const stopsInFlight = new Set<string>();
 export async function stopAgentRun(store: Store, sessionId: string): Promise<void> {
   if (stopsInFlight.has(sessionId)) return;
   const { stream, isBusy } = agentStateOf(sessionId);
-  const { startedAt } = store.get(stream);
+  const { running, runId, startedAt } = store.get(stream);
   const isSameCore = markCore(store);
   stopsInFlight.add(sessionId);
   stoppedSessions.add(sessionId);
   markStopping(store, sessionId);
   try {
-    const outcome = await desktopAPI.stopAgent(sessionId);
+    const outcome = await desktopAPI.stopAgent(sessionId, running ? runId : undefined);
     if (!isSameCore() || !store.get(isBusy) || store.get(stream).startedAt !== startedAt) return;
     settleRun(store, sessionId);
     if (outcome === "already_finished") toast.info("目标轮已结束或不再是当前运行");
