@@ -3,7 +3,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import type { Question, Script } from "../tools/model-provider";
-import { sessionInFront, turnHasEnded } from "./frame/agent";
+import { bannerOf, sessionInFront, turnHasEnded } from "./frame/agent";
 import { composerOf, messagesOf, send } from "./frame/chat";
 import { startNoticeService } from "./frame/notice-service";
 import { isUsable, reachWithPointer } from "./frame/riziro";
@@ -123,4 +123,15 @@ test("sessions work side by side and out of sight: marks, a reload in mid-turn, 
   await second.getByRole("button", { name: "允许", exact: true }).click();
   await second.getByRole("tabpanel").getByText("做完了。").waitFor();
   await markOf(page, streaming, "正在运行").waitFor({ state: "detached" });
+
+  // When that window closes, the other one hears what its run waits for. Deleting the session ends the waiting.
+  await send(second, "写一个文件");
+  await bannerOf(second).waitFor();
+  await second.evaluate(() => void window.desktopAPI.windowClose());
+  await markOf(page, streaming, "等待你处理").waitFor();
+  await rowOf(page, streaming).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "删除会话" }).click();
+  await page.getByRole("button", { name: "删除", exact: true }).click();
+  await rowOf(page, streaming).waitFor({ state: "detached" });
+  await expect.poll(() => page.evaluate((id) => window.desktopAPI.getAgentSessionActivity(id), streaming)).toBe(false);
 });

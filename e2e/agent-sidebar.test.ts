@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
-import { sessionInFront } from "./frame/agent";
+import { sessionInFront, storedAgentMessages, turnHasEnded } from "./frame/agent";
 import { composerOf, messagesOf } from "./frame/chat";
 import { storedSessionFiles } from "./frame/stored-sessions";
 import { test } from "./frame/test";
@@ -111,4 +111,63 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
   await returned.getByRole("button", { name: "删除项目" }).click();
   await expect.poll(() => lines(returned)).toEqual(["默认工作区", "很长的会话", "财务"]);
   expect(await tabs(returned)).toEqual(["草稿", "看过了", "新对话", "很长的会话"]);
+});
+
+test("workspaces are ordered and put away, unread marks go as the person has chosen, and an agent searches", async ({
+  startAgent,
+}) => {
+  const homeFiles = storedSessionFiles([
+    { title: "周报", id: "report", completedButUnconfirmed: true },
+    { title: "首页", workspace: "网站", hoursAgo: 2 },
+    { title: "账单", workspace: "财务", hoursAgo: 1 },
+  ]);
+  const { page, riziro } = await startAgent({ homeFiles, settings: { manualReadConfirmEnabled: true } });
+  const workspaces = () => list(page).locator("[data-riziro-navigation-item=project]").allInnerTexts();
+  const unread = list(page).getByRole("img", { name: "未读" });
+
+  await unread.waitFor();
+  await page.getByRole("button", { name: "确认已读" }).click();
+  await unread.waitFor({ state: "detached" });
+  await page.evaluate(() => window.desktopAPI.updateSettings({ manualReadConfirmEnabled: false }));
+  await row(page, "账单").click();
+  await expect.poll(() => inFront(page)).toBe("账单");
+  await choose(page, "周报", "标记为未读");
+  await unread.waitFor();
+  await page.getByRole("tab", { name: "周报" }).click({ button: "middle" });
+  await unread.waitFor({ state: "detached" });
+
+  await row(page, "财务").dragTo(row(page, "默认工作区"), { targetPosition: { x: 40, y: 3 } });
+  await expect.poll(workspaces).toEqual(["财务", "默认工作区", "网站"]);
+  await choose(page, "财务", "项目排序");
+  await page.getByRole("menuitemradio", { name: "最近使用" }).click();
+  await expect.poll(workspaces).toEqual(["默认工作区", "财务", "网站"]);
+  await choose(page, "网站", "上移");
+  await expect.poll(workspaces).toEqual(["默认工作区", "网站", "财务"]);
+
+  await choose(page, "网站", "收纳项目");
+  await expect.poll(workspaces).toEqual(["默认工作区", "财务"]);
+  await page.getByRole("button", { name: "已归档的会话" }).click();
+  expect(await lines(page, "已归档的会话")).toEqual(["网站", "首页"]);
+  await list(page, "已归档的会话").getByRole("button", { name: "网站", exact: true }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "取出项目" }).click();
+  await page.getByRole("button", { name: "返回会话列表" }).click();
+
+  // The list changes under a press, and the click is still one on the row that was pressed.
+  await row(page, "首页").hover();
+  await page.mouse.down();
+  await page.evaluate(() => window.desktopAPI.toggleArchiveAgentSession("report"));
+  await page.evaluate(() => new Promise(requestAnimationFrame));
+  await page.mouse.up();
+  await expect.poll(() => inFront(page)).toBe("首页");
+  await row(page, "周报").waitFor({ state: "detached" });
+
+  await page.keyboard.press("Control+Shift+F");
+  await page.getByRole("searchbox").fill("上次说的分号");
+  await page.getByRole("button", { name: "让 Agent 按语义搜索" }).click();
+  await messagesOf(page, "user").filter({ hasText: "请帮我在 Riziro" }).waitFor();
+  await turnHasEnded(page);
+  const [prompt] = storedAgentMessages(riziro, await sessionInFront(page));
+  expect(JSON.stringify(prompt)).toMatch(
+    /上次说的分号.*~\/\.riziro\/agent-sessions\/ 目录下，仅限这些会话 ID：[^\\]*report/,
+  );
 });

@@ -1,4 +1,5 @@
-import { join } from "node:path";
+import { homedir } from "node:os";
+import { basename, dirname, join } from "node:path";
 import { registerBadgeHandler } from "../shell/badge/handler";
 import { startDebugChannel } from "../shell/debug-channel";
 import { recordEvent } from "../shell/log/events";
@@ -20,6 +21,7 @@ export function wireShell(base: Base, isQuitting: () => boolean) {
   const windows = createShellWindows({
     desktop,
     isPackaged,
+    dataDir: dirname(layout.configDir) === homedir() ? `~/${basename(layout.configDir)}` : layout.configDir,
     diagnostics: { directory: layout.diagnosticsDir, isDetailed: process.env.RIZIRO_DEV_DIAGNOSTICS === "1" },
     isQuitting,
     savedPlace: () => settings.get().mainWindowState,

@@ -7,6 +7,7 @@ import type { WindowReplies } from "./window-replies";
 
 export interface WindowHandlerPorts {
   desktop: DesktopRuntime;
+  dataDir: string;
   appWindows: AppWindows;
   sessionWindows: SessionWindows;
   replies: WindowReplies;
@@ -38,6 +39,7 @@ export function registerWindowHandlers(ports: WindowHandlerPorts): void {
       openWindows: appWindows.summaries(),
       kind: "main",
       isPrimary: record.isPrimary,
+      dataDir: ports.dataDir,
       initialTab,
       ...(record.handoffId !== undefined && { handoffId: record.handoffId }),
       recoverableHandoffs: record.isPrimary ? sessionWindows.recoverable() : [],

@@ -14,6 +14,8 @@ import { createWindowReplies } from "./window-replies";
 export interface ShellWindowsPorts {
   desktop: DesktopRuntime;
   isPackaged: boolean;
+  /** As pages name it to people and to agents. */
+  dataDir: string;
   /** Written in development only. */
   diagnostics?: DiagnosticsOptions;
   isQuitting(): boolean;
@@ -35,6 +37,6 @@ export function createShellWindows(ports: ShellWindowsPorts): { mainWindow: Main
   const sessionWindows = createSessionWindows({ openWindow, appWindows, currentCore, sessionsInTransit, recordEvent });
   const replies = createWindowReplies();
   const locateSession = createSessionLocator({ appWindows, replies, currentCore, sessionsInTransit });
-  registerWindowHandlers({ desktop, appWindows, sessionWindows, replies, locateSession });
+  registerWindowHandlers({ desktop, dataDir: ports.dataDir, appWindows, sessionWindows, replies, locateSession });
   return { mainWindow, appWindows };
 }

@@ -20,7 +20,9 @@ export function WelcomeView() {
   useEffect(() => {
     if (!isLeading || isWaiting) return;
     let isWanted = true;
-    void switchToMode(store, mode, { isWanted: () => isWanted, staysInWorkspace: true }).then(() => isWanted && setHasTried(true));
+    void switchToMode(store, mode, { isWanted: () => isWanted, staysInWorkspace: true }).then(
+      () => isWanted && setHasTried(true),
+    );
     return () => void (isWanted = false);
   }, [store, mode, isLeading, isWaiting]);
 

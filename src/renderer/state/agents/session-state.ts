@@ -78,7 +78,8 @@ function createState(sessionId: string): AgentSessionState {
     const heldSince = (held?.hasMore && held.messages[0]?._createdAt) || 0;
     const live = get(arrived).filter(
       (message) =>
-        !get(storedIds).has(stableMessageId(message)) && (message._partial || (message._createdAt ?? Infinity) >= heldSince),
+        !get(storedIds).has(stableMessageId(message)) &&
+        (message._partial || (message._createdAt ?? Infinity) >= heldSince),
     );
     return live.length > 0 ? live : noMessages;
   });

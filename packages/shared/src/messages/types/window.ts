@@ -34,6 +34,8 @@ export interface WindowBootstrap {
   openWindows: AppWindowSummary[];
   kind: string;
   isPrimary: boolean;
+  /** Where the person's data lies, with "~" for their home folder. */
+  dataDir: string;
   initialTab: WindowTab | null;
   /** Only while the window has not yet taken over the tab that it was opened for. */
   handoffId?: string;

@@ -7,6 +7,7 @@ export async function openShellWindows() {
   const { mainWindow } = createShellWindows({
     desktop,
     isPackaged: true,
+    dataDir: "~/.riziro",
     isQuitting: () => false,
     savedPlace: () => undefined,
     savePlace: () => {},

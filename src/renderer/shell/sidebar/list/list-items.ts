@@ -27,17 +27,21 @@ export function itemsByDate(sessions: readonly ListedSession[], now: Date): List
 }
 
 export interface WorkspaceLayout {
+  isArchive: boolean;
   foldedIds: readonly string[];
   /** How many more than at first each workspace shows. */
   extraCounts: Readonly<Record<string, number>>;
   working: ReadonlyMap<string, SessionStatus>;
 }
 
-/** `sessions` come the newest first. Those of no known workspace stand at the end. */
+/**
+ * The workspaces in use, and behind them the sessions of no known workspace; or those that were put away. `sessions`
+ * come the newest first.
+ */
 export function itemsByWorkspace(
   sessions: readonly ListedSession[],
   workspaces: readonly AgentWorkspace[],
-  { foldedIds, extraCounts, working }: WorkspaceLayout,
+  { isArchive, foldedIds, extraCounts, working }: WorkspaceLayout,
 ): ListItem[] {
   const known = new Set(workspaces.map(({ id }) => id));
   const groups = Map.groupBy(sessions, ({ workspaceId }) => (known.has(workspaceId ?? "") ? workspaceId : null));
@@ -45,7 +49,7 @@ export function itemsByWorkspace(
     working.get(id) ?? (completedButUnconfirmed ? "completed" : "idle");
 
   const items = workspaces.flatMap((workspace): ListItem[] => {
-    if (workspace.archived) return [];
+    if (Boolean(workspace.archived) !== isArchive) return [];
     const members = groups.get(workspace.id) ?? [];
     const isFolded = foldedIds.includes(workspace.id);
     const status =
@@ -63,6 +67,8 @@ export function itemsByWorkspace(
     ];
   });
 
+  if (isArchive)
+    return items.length > 0 ? [{ kind: "heading", id: "已收纳的项目", label: "已收纳的项目" }, ...items] : [];
   const homeless = (groups.get(null) ?? []).map((session) => ({ kind: "session" as const, id: session.id, session }));
   return homeless.length > 0 ? [...items, { kind: "heading", id: "其他", label: "其他" }, ...homeless] : items;
 }

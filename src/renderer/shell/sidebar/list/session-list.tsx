@@ -1,5 +1,5 @@
 import { defaultRangeExtractor, useVirtualizer } from "@tanstack/react-virtual";
-import { useAtomValue, useSetAtom } from "jotai";
+import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { useMemo, useRef } from "react";
 import { EmptyState } from "../../../ui/empty-state";
 import { ScrollRegion } from "../../../ui/scroll-region";
@@ -16,9 +16,12 @@ import { sessionKinds } from "../../session-kinds";
 import { SessionRow } from "../rows/session-row";
 import { useMinuteClock } from "../rows/minute-clock";
 import { useSessionsOfOtherWindows } from "../rows/other-windows";
+import { useRowDrag } from "../rows/row-drag";
 import { useRowFocus } from "../rows/row-focus";
 import { renamedRowAtom } from "../sidebar-atoms";
+import { moveWorkspace } from "../workspaces/workspace-actions";
 import { MoreSessionsRow, WorkspaceRow } from "../workspaces/workspace-row";
+import { useHeldWhilePressed } from "./held-while-pressed";
 import type { ListItem } from "./list-items";
 import { useListItems } from "./use-list-items";
 
@@ -34,7 +37,9 @@ export function SessionList({ type, isArchive }: { type: SessionType; isArchive:
   const elsewhere = useSessionsOfOtherWindows();
   const now = useMinuteClock();
   const region = useRef<HTMLDivElement>(null);
-  const items = useListItems(type, isArchive, now);
+  const [items, hold] = useHeldWhilePressed(useListItems(type, isArchive, now));
+  const store = useStore();
+  const drag = useRowDrag("application/x-riziro-workspace", (id, place) => moveWorkspace(store, id, place));
   const ids = useMemo(() => items.flatMap(({ kind, id }) => (kind === "heading" ? [] : [id])), [items]);
   const { stopId, list } = useRowFocus(ids, currentId);
   const { noun } = sessionKinds[type];
@@ -59,7 +64,7 @@ export function SessionList({ type, isArchive }: { type: SessionType; isArchive:
       case "heading":
         return <h2 className="px-2 pt-2.5 pb-0.5 text-caption text-muted-foreground">{item.label}</h2>;
       case "workspace":
-        return <WorkspaceRow item={item} {...marks} />;
+        return <WorkspaceRow item={item} drag={drag} {...marks} />;
       case "more":
         return <MoreSessionsRow item={item} isStop={marks.isStop} />;
       case "session":
@@ -87,6 +92,7 @@ export function SessionList({ type, isArchive }: { type: SessionType; isArchive:
     <ScrollRegion ref={region} className="min-h-0 flex-1 [scrollbar-gutter:stable] px-2 pb-2">
       <ul
         {...list}
+        onPointerDown={({ button }) => button === 0 && hold()}
         data-list="all"
         aria-label={isArchive ? `已归档的${noun}` : noun}
         className="relative"

@@ -75,11 +75,7 @@ export function OpenSessionList({ type }: { type: SessionType }) {
                   isInOtherWindow={elsewhere.has(id)}
                   tab={closingOf(id)}
                 />
-                {reorder.place?.tabId === id && (
-                  <span
-                    className={`pointer-events-none absolute inset-x-0 h-0.5 bg-primary ${reorder.place.position === "before" ? "top-0" : "bottom-0"}`}
-                  />
-                )}
+                {reorder.lineAt(id)}
               </li>
             );
           })}

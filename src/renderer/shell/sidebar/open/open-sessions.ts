@@ -1,5 +1,6 @@
 import type { ListedSession, TabRecord } from "../../../state";
 import { moveTab } from "../../tabs";
+import type { DropPlace } from "../rows/row-drag";
 
 /** Those of the sessions that have a tab, in the order of the tabs. A session's tab has the session's id. */
 export function listOpenSessions(tabs: readonly TabRecord[], sessions: readonly ListedSession[]): ListedSession[] {
@@ -7,13 +8,8 @@ export function listOpenSessions(tabs: readonly TabRecord[], sessions: readonly 
   return tabs.flatMap(({ id }) => known.get(id) ?? []);
 }
 
-export interface DropPlace {
-  tabId: string;
-  position: "before" | "after";
-}
-
 /** The tabs with one of them beside another. Nothing changes when it is there already. */
-export function dropTab(tabs: readonly TabRecord[], draggedId: string, { tabId, position }: DropPlace) {
+export function dropTab(tabs: readonly TabRecord[], draggedId: string, { id: tabId, position }: DropPlace) {
   const target = tabs.filter(({ id }) => id !== draggedId).findIndex(({ id }) => id === tabId);
   return target < 0 ? tabs : moveTab(tabs, draggedId, position === "before" ? target : target + 1);
 }

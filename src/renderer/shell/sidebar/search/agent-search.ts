@@ -1,5 +1,7 @@
 import { conversationsAtom, createAgentSession, type Store } from "../../../state";
 import { agentSessionsAtom, pendingAgentMessageAtom } from "../../../state/agents";
+import { windowBootstrapAtom } from "../../../state/window/window-atoms";
+import { listViewAtom } from "../sidebar-atoms";
 
 /** Hands the search to a new agent session, which finds by meaning and not by the words. False when none was opened. */
 export async function startAgentAssistedSearch(store: Store, query: string): Promise<boolean> {
@@ -7,14 +9,15 @@ export async function startAgentAssistedSearch(store: Store, query: string): Pro
   const agentIds = store.get(agentSessionsAtom).flatMap(({ id, draft }) => (draft ? [] : [id]));
   const sessionId = await createAgentSession(store);
   if (!sessionId) return false;
+  const dataDir = store.get(windowBootstrapAtom)?.dataDir ?? "~/.riziro";
   const message = [
     "请帮我在 Riziro 当前可见的会话历史中搜索与以下描述相关的内容：",
     "",
     `"${query}"`,
     "",
     "搜索范围：",
-    `- Chat 会话消息文件：~/.riziro/conversations/ 目录下，仅限这些会话 ID：${chatIds.join(", ") || "无"}`,
-    `- Agent 会话消息文件：~/.riziro/agent-sessions/ 目录下，仅限这些会话 ID：${agentIds.join(", ") || "无"}`,
+    `- Chat 会话消息文件：${dataDir}/conversations/ 目录下，仅限这些会话 ID：${chatIds.join(", ") || "无"}`,
+    `- Agent 会话消息文件：${dataDir}/agent-sessions/ 目录下，仅限这些会话 ID：${agentIds.join(", ") || "无"}`,
     "",
     "访问边界：",
     "- 只读取上面列出的会话文件；不要扫描目录中的其他 JSONL 文件。",
@@ -26,5 +29,6 @@ export async function startAgentAssistedSearch(store: Store, query: string): Pro
     "3. 按相关性排序，最相关的结果排在最前面",
   ].join("\n");
   store.set(pendingAgentMessageAtom, { sessionId, message });
+  store.set(listViewAtom, "current");
   return true;
 }

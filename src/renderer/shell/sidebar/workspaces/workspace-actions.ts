@@ -4,7 +4,10 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { createSession, currentSessionIdAtom, markCore, type Store } from "../../../state";
 import { agentSessionsByIdAtom, agentWorkspacesAtom, chosenWorkspaceIdAtom } from "../../../state/agents";
+import type { DropPlace } from "../rows/row-drag";
+import { reporting } from "../rows/session-actions";
 import { foldedWorkspaceIdsAtom, pendingDeletionAtom } from "../sidebar-atoms";
+import { sortedWorkspacesAtom, workspaceSortModeAtom } from "./workspace-order";
 
 export function setFolded(store: Store, id: string, isFolded: boolean): void {
   const others = store.get(foldedWorkspaceIdsAtom).filter((each) => each !== id);
@@ -38,7 +41,29 @@ export async function renameWorkspace(store: Store, id: string, name: string): P
   }
 }
 
-export const canDeleteWorkspace = ({ slug }: AgentWorkspace) => slug !== "default";
+/** Puts a workspace beside another. The order that is shown becomes the person's own, however it was sorted. */
+export function moveWorkspace(store: Store, movedId: string, { id, position }: DropPlace): void {
+  const others = store.get(sortedWorkspacesAtom).flatMap((each) => (each.id === movedId ? [] : [each.id]));
+  const orderedIds = others.toSpliced(others.indexOf(id) + Number(position === "after"), 0, movedId);
+  const isSameCore = markCore(store);
+  const moving = desktopAPI.reorderAgentWorkspaces(orderedIds).then((ordered) => {
+    if (!isSameCore()) return;
+    store.set(agentWorkspacesAtom, ordered);
+    store.set(workspaceSortModeAtom, "manual");
+  });
+  void reporting("项目顺序没能保存", moving);
+}
+
+/** It leaves the list with its sessions, or comes back. Nothing is deleted or stopped. */
+export function toggleWorkspaceArchive({ id, name, archived = false }: AgentWorkspace): void {
+  const changing = desktopAPI.updateAgentWorkspace(id, { archived: !archived }).then(() => {
+    if (!archived) toast.success(`已收纳「${name}」`, { description: "可以在“已归档的会话”里取出" });
+  });
+  void reporting(archived ? "取出项目失败" : "收纳项目失败", changing);
+}
+
+/** It can be neither put away nor deleted. */
+export const isDefaultWorkspace = ({ slug }: AgentWorkspace) => slug === "default";
 
 export function askToDeleteWorkspace(store: Store, { id, name }: AgentWorkspace): void {
   store.set(pendingDeletionAtom, {

@@ -1,22 +1,18 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
-import { ChevronDown, ChevronRight, Ellipsis, PencilLine, Plus, Trash2 } from "lucide-react";
+import { ChevronDown, ChevronRight, Ellipsis, Plus } from "lucide-react";
 import { useState, type KeyboardEvent } from "react";
 import { currentWorkspaceIdAtom } from "../../../state/agents";
 import { IconButton } from "../../../ui/icon-button";
-import { ContextMenu, Menu, MenuDivider, MenuItem } from "../../../ui/menu";
+import { ContextMenu, Menu } from "../../../ui/menu";
 import { Tooltip } from "../../../ui/tooltip";
 import { StatusMark } from "../../tabs";
 import type { ListItem } from "../list/list-items";
 import { useNewSession } from "../new-session";
 import { RenamedRow } from "../rows/renamed-row";
-import { extraCountsAtom, renamedRowAtom } from "../sidebar-atoms";
-import {
-  askToDeleteWorkspace,
-  canDeleteWorkspace,
-  chooseWorkspace,
-  renameWorkspace,
-  setFolded,
-} from "./workspace-actions";
+import type { RowDrag } from "../rows/row-drag";
+import { extraCountsAtom } from "../sidebar-atoms";
+import { chooseWorkspace, renameWorkspace, setFolded } from "./workspace-actions";
+import { WorkspaceMenu } from "./workspace-menu";
 
 /** So many more sessions each click shows. */
 const MORE_STEP = 20;
@@ -25,12 +21,13 @@ interface WorkspaceRowProps {
   item: Extract<ListItem, { kind: "workspace" }>;
   isStop: boolean;
   isRenaming: boolean;
+  drag: RowDrag;
 }
 
 /** Heads a workspace's sessions. A click chooses the workspace; on the chosen one it folds and unfolds. */
-export function WorkspaceRow({ item, isStop, isRenaming }: WorkspaceRowProps) {
+export function WorkspaceRow({ item, isStop, isRenaming, drag }: WorkspaceRowProps) {
   const { workspace, isFolded, status } = item;
-  const { id, name } = workspace;
+  const { id, name, archived } = workspace;
   const store = useStore();
   const isCurrent = useAtomValue(currentWorkspaceIdAtom) === id;
   const [isMenuOpen, setIsMenuOpen] = useState(false);
@@ -51,28 +48,12 @@ export function WorkspaceRow({ item, isStop, isRenaming }: WorkspaceRowProps) {
     event.preventDefault();
     setFolded(store, id, !isFolded);
   }
-  const menu = (
-    <>
-      <MenuItem icon={<Plus />} onSelect={newSession}>
-        新建会话
-      </MenuItem>
-      <MenuItem icon={<PencilLine />} onSelect={() => store.set(renamedRowAtom, { list: "all", id: item.id })}>
-        重命名
-      </MenuItem>
-      {canDeleteWorkspace(workspace) && (
-        <>
-          <MenuDivider />
-          <MenuItem tone="danger" icon={<Trash2 />} onSelect={() => askToDeleteWorkspace(store, workspace)}>
-            删除项目
-          </MenuItem>
-        </>
-      )}
-    </>
-  );
+  const menu = <WorkspaceMenu workspace={workspace} rowId={item.id} />;
   const row = (
     <div
       data-row
-      className="group mt-1 flex h-8 items-center rounded-md pr-1 text-control transition-colors hover:bg-hover"
+      {...(!archived && { ...drag.handleOf(id), ...drag.targetOf(id) })}
+      className={`group relative mt-1 flex h-8 items-center rounded-md pr-1 text-control transition-colors hover:bg-hover ${drag.draggedId === id ? "opacity-40" : ""}`}
     >
       <IconButton
         size="small"
@@ -92,7 +73,7 @@ export function WorkspaceRow({ item, isStop, isRenaming }: WorkspaceRowProps) {
           aria-expanded={!isFolded}
           aria-current={isCurrent ? "location" : undefined}
           onKeyDown={onKeyDown}
-          onClick={() => (isCurrent ? setFolded(store, id, !isFolded) : chooseWorkspace(store, id))}
+          onClick={() => (isCurrent || archived ? setFolded(store, id, !isFolded) : chooseWorkspace(store, id))}
           className={`-ml-1 flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pl-1 text-left font-medium focus-visible:-outline-offset-2 ${isCurrent ? "" : "text-muted-foreground"}`}
         >
           <span className="min-w-0 one-line">{name}</span>
@@ -100,7 +81,15 @@ export function WorkspaceRow({ item, isStop, isRenaming }: WorkspaceRowProps) {
         </button>
       </Tooltip>
       <span className={isMenuOpen ? "flex" : "hidden group-hover:flex group-focus-within:flex"}>
-        <IconButton size="small" tabIndex={tabIndex} label="在此项目中新建会话" icon={<Plus />} onClick={newSession} />
+        {!archived && (
+          <IconButton
+            size="small"
+            tabIndex={tabIndex}
+            label="在此项目中新建会话"
+            icon={<Plus />}
+            onClick={newSession}
+          />
+        )}
         <Menu
           align="end"
           onOpenChange={setIsMenuOpen}
@@ -109,6 +98,7 @@ export function WorkspaceRow({ item, isStop, isRenaming }: WorkspaceRowProps) {
           {menu}
         </Menu>
       </span>
+      {drag.lineAt(id)}
     </div>
   );
   return <ContextMenu trigger={row}>{menu}</ContextMenu>;

@@ -1,0 +1,20 @@
+import { useEffect, useState } from "react";
+
+/**
+ * Rows change places as their runs begin and end, and a press and a release on two rows are a click on none. So what a
+ * list shows stands still from `hold` until the button is let go.
+ */
+export function useHeldWhilePressed<Value>(value: Value): [shown: Value, hold: () => void] {
+  const [held, setHeld] = useState<Value | null>(null);
+  useEffect(() => {
+    if (held === null) return;
+    const listening = new AbortController();
+    // The click follows the release.
+    const letGo = () => setTimeout(() => setHeld(null));
+    for (const type of ["pointerup", "pointercancel", "contextmenu"]) {
+      window.addEventListener(type, letGo, { capture: true, signal: listening.signal });
+    }
+    return () => listening.abort();
+  }, [held]);
+  return [held ?? value, () => setHeld(value)];
+}

@@ -1,0 +1,95 @@
+import type { AgentStreamPayload, DesktopApi, SDKMessage } from "@riziro/shared/messages";
+import { createStore } from "jotai";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { followRuns } from "./follow-runs";
+import { refreshHistory } from "./history";
+import { markStopping } from "./run-commands";
+import { agentStateOf } from "./session-state";
+
+const host = vi.hoisted(() => ({
+  isActive: true,
+  log: [] as SDKMessage[],
+  startIndex: 0,
+  replay: () => {},
+  push: (() => {}) as Parameters<DesktopApi["onAgentStreamEvent"]>[0],
+}));
+vi.mock("../../lib/desktop-api", () => ({
+  desktopAPI: {
+    onAgentStreamEvent: (push: typeof host.push) => ((host.push = push), () => {}),
+    onAgentSessionReleased: () => () => {},
+    onAgentSessionActivityInvalidated: () => () => {},
+    getAgentSessionActivity: async () => host.isActive,
+    restoreActiveAgentStreams: async () => (host.replay(), []),
+    getAgentSessionSDKMessages: async () => {
+      const { log, startIndex } = host;
+      return { messages: log.slice(startIndex), startIndex, total: log.length, hasMore: startIndex > 0 };
+    },
+  },
+}));
+
+const state = agentStateOf("s");
+const said = (uuid: string, more = {}): SDKMessage => ({
+  type: "assistant",
+  uuid,
+  message: { content: [] },
+  _createdAt: uuid.charCodeAt(0),
+  ...more,
+});
+const push = (payload: object) => host.push({ sessionId: "s", payload: payload as AgentStreamPayload });
+const tell = (event: object) => push({ kind: "riziro_event", event });
+const say = (message: SDKMessage) => push({ kind: "sdk_message", message });
+const start = (runId = "first", startedAt = 1) => tell({ type: "external_run_started", runId, startedAt });
+const ask = (requestId: string) => tell({ type: "permission_request", request: { sessionId: "s", requestId } });
+const shown = () => store.get(state.messages).map(({ uuid, _partial }) => (_partial ? `${uuid}…` : uuid));
+
+let store = createStore();
+let end = () => {};
+beforeEach(() => {
+  vi.useFakeTimers();
+  Object.assign(host, { isActive: true, log: [], startIndex: 0, replay: () => {} });
+  end = followRuns((store = createStore()));
+  start();
+});
+afterEach(() => {
+  end();
+  vi.useRealTimers();
+});
+
+test("a run whose end was lost ends when the host has not known it for five seconds", async () => {
+  await refreshHistory(store, "s");
+  say(said("a", { _partial: true }));
+  await vi.advanceTimersByTimeAsync(60_000);
+  Object.assign(host, { isActive: false, log: [said("a")] });
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect([store.get(state.status), ...shown()]).toEqual(["running", "a…"]);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect([store.get(state.status), ...shown()]).toEqual(["idle", "a"]);
+});
+
+test("after a line that has lost pushes, the run and its requests are those that the host has now", async () => {
+  await refreshHistory(store, "s");
+  say(said("a", { _partial: true }));
+  ask("answered meanwhile");
+  host.log = [said("a"), said("b")];
+  host.replay = () => [say(said("b")), start("second", 2), ask("waiting")];
+  window.dispatchEvent(new CustomEvent("riziro:line", { detail: { connected: true, isComplete: false } }));
+  await vi.advanceTimersByTimeAsync(20);
+  expect(shown()).toEqual(["a", "b"]);
+  expect(store.get(state.stream)).toMatchObject({ running: true, runId: "second", startedAt: 2 });
+  expect(store.get(state.requests).permissions).toMatchObject([{ requestId: "waiting" }]);
+});
+
+test("a stop between a run's end and its last process leaves nothing stopping", () => {
+  push({ kind: "run_complete", completion: { sessionId: "s", startedAt: 1 } });
+  markStopping(store, "s");
+  tell({ type: "run_idle" });
+  expect(store.get(state.stream).stopping).toBe(false);
+});
+
+test("what a run said before the page of history that is held does not stand behind that page", async () => {
+  Object.assign(host, { log: [..."abcd"].map((id) => said(id)), startIndex: 2 });
+  [...host.log, said("e")].forEach(say);
+  await refreshHistory(store, "s");
+  await vi.advanceTimersByTimeAsync(20);
+  expect(shown()).toEqual(["c", "d", "e"]);
+});
