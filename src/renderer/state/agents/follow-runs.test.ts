@@ -17,6 +17,7 @@ vi.mock("../../lib/desktop-api", () => ({
   desktopAPI: {
     onAgentStreamEvent: (push: typeof host.push) => ((host.push = push), () => {}),
     onAgentSessionReleased: () => () => {},
+    showDesktopNotification: async () => {},
     onAgentSessionActivityInvalidated: () => () => {},
     getAgentSessionActivity: async () => host.isActive,
     restoreActiveAgentStreams: async () => (host.replay(), []),
