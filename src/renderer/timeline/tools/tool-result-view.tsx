@@ -8,7 +8,7 @@ import { parseKeyValueRows } from "./read-result";
 import { PlanView, QuestionsView } from "./talk-cards";
 import { TaskDetailView, TaskListView } from "./task-cards";
 import { parseTaskDetailText, parseTaskList } from "./task-results";
-import { pathOf, textField, type ToolCall } from "./tool-call";
+import { pathOf, recordsField, textField, type ToolCall } from "./tool-call";
 import { isShell } from "./tool-display";
 import { WebFetchResultView, WebSearchResultView } from "./web-cards";
 
@@ -40,9 +40,13 @@ export function ToolResultView({ call }: { call: ToolCall }) {
     case "WebSearch":
       return <WebSearchResultView result={result} />;
     case "WebFetch":
-    case "Agent":
-    case "Task":
       return <WebFetchResultView result={result} />;
+    case "Agent":
+    case "Task": {
+      // In the result the report is wrapped in instructions for the model.
+      const report = recordsField(call.details, "content").map((part) => textField(part, "text"));
+      return <WebFetchResultView result={report.join("\n\n") || result} />;
+    }
     case "AskUserQuestion":
       return <QuestionsView call={call} />;
     case "TaskGet": {

@@ -22,7 +22,7 @@ interface ToolRowProps {
   isLive: boolean;
   /** It does not begin before the person has answered, about it or about a call before it. */
   waits?: "asking" | "behind";
-  /** The steps of the sub-agent that the call has started. */
+  /** Shown above its card: the steps of the sub-agent that the call has started. */
   children?: ReactNode;
 }
 
@@ -31,7 +31,8 @@ export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, waits,
   const { toolName, isDone, isError } = call;
   const change = changesFiles(toolName) && isDone && !isError ? fileChangeOf(call) : undefined;
   const isShort = toolName !== "Write" && change !== undefined && change.lines.length <= shortChange;
-  const { isOpen, toggle } = useOpened(id, isShort || (toolName === "AskUserQuestion" && isDone));
+  const isAtWork = isLive && !isDone && Boolean(children);
+  const { isOpen, toggle } = useOpened(id, isShort || isAtWork || (toolName === "AskUserQuestion" && isDone));
   const canOpen = hasCard(call) || Boolean(children);
   const decision = decisionOn(call);
   const gist = !isOpen && gistOf(call);

@@ -1,5 +1,12 @@
 import { isRecord } from "@riziro/shared";
-import type { SDKAssistantMessage, SDKContentBlock, SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
+import {
+  collectBlobRefs,
+  type BlobRef,
+  type SDKAssistantMessage,
+  type SDKContentBlock,
+  type SDKMessage,
+  type SDKUserMessage,
+} from "@riziro/shared/agent-messages";
 import type { ShownAttachment } from "../../../attachments";
 import { fileNameOf, recordsField, textField, type ToolCall } from "../../tools/tool-call";
 
@@ -51,6 +58,13 @@ export function toolCallOf(use: ToolUse, outcome: ToolOutcome | undefined): Tool
   return call;
 }
 
+/** The bytes of a picture in a result, or the copy that a runtime keeps beside it. */
+export const isPictureRef = ({ path }: BlobRef) =>
+  /^message\.content\[\d+\]\.content\[\d+\](\.source)?\.data$|\.file\.base64$/.test(path);
+
+/** The log holds only the beginning of a large picture, which would be drawn as a strip. */
+export const hasCutPicture = (message: SDKMessage) => collectBlobRefs(message).some(isPictureRef);
+
 function resultOf({ block, message }: ToolOutcome): Partial<ToolCall> {
   const details = message.tool_use_result ?? message.toolUseResult;
   const parts = recordsField(block, "content");
@@ -65,7 +79,7 @@ function resultOf({ block, message }: ToolOutcome): Partial<ToolCall> {
     result: text.replace(/^<tool_use_error>([^]*)<\/tool_use_error>$/, "$1"),
     details,
     images: [...new Map(images.map((image) => [image.localPath, image])).values()],
-    inlineImages: images.length > 0 ? [] : parts.flatMap(inlineImageOf),
+    inlineImages: images.length > 0 || hasCutPicture(message) ? [] : parts.flatMap(inlineImageOf),
   };
 }
 

@@ -1,8 +1,8 @@
 import type { AssistantTurn } from "@riziro/session-core";
-import type { SDKAssistantMessage } from "@riziro/shared/agent-messages";
+import type { SDKAssistantMessage, SDKMessage } from "@riziro/shared/agent-messages";
 import type { ToolCall } from "../../tools/tool-call";
 import { fallbackKeyOf } from "./timeline-items";
-import { toolCallOf, toolOutcomesIn } from "./tool-calls";
+import { hasCutPicture, toolCallOf, toolOutcomesIn } from "./tool-calls";
 
 interface Written {
   type: "text" | "thinking";
@@ -12,8 +12,8 @@ interface Written {
 /** One thing that the agent said, thought or did. Its identity holds while the turn grows, and after a reload. */
 export type TurnStep = { identity: string; messageId: string } & (
   | Written
-  /** `steps` are those of the sub-agent that the call has started. */
-  | { type: "tool"; call: ToolCall; steps: TurnStep[] }
+  /** `steps` are those of the sub-agent that the call has started; `cutResult` has a picture that must be fetched. */
+  | { type: "tool"; call: ToolCall; steps: TurnStep[]; cutResult?: SDKMessage }
 );
 
 export function turnSteps({ assistantMessages, turnMessages }: AssistantTurn, isStreaming: boolean): TurnStep[] {
@@ -27,10 +27,19 @@ export function turnSteps({ assistantMessages, turnMessages }: AssistantTurn, is
       if (block.type === "tool_use") {
         // A message that was stored twice tells of the same call.
         if (stepsByCall.has(block.id)) continue;
-        const call = toolCallOf(block, outcomes.get(block.id));
+        const outcome = outcomes.get(block.id);
+        const call = toolCallOf(block, outcome);
+        const cut = outcome && hasCutPicture(outcome.message) && { cutResult: outcome.message };
         const own: TurnStep[] = [];
         if (block.id) stepsByCall.set(block.id, own);
-        list.push({ type: "tool", identity: `${messageId}:tool:${block.id || index}`, messageId, call, steps: own });
+        list.push({
+          type: "tool",
+          identity: `${messageId}:tool:${block.id || index}`,
+          messageId,
+          call,
+          steps: own,
+          ...cut,
+        });
       } else if (block.type === "text" || block.type === "thinking") {
         const parts: Written[] =
           block.type === "text"

@@ -1,7 +1,8 @@
 import { collectBlobRefs, type SDKMessage } from "@riziro/shared/agent-messages";
-import { createContext, use, useState } from "react";
+import { createContext, use, useEffect, useState } from "react";
 import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
+import { isPictureRef } from "../model/tool-calls";
 
 /** Fetches the long texts of a stored message, which then comes anew among the messages. */
 export const HydrateContext = createContext<(message: SDKMessage) => Promise<void>>(async () => {});
@@ -9,9 +10,23 @@ export const HydrateContext = createContext<(message: SDKMessage) => Promise<voi
 const formatBytes = (bytes: number) =>
   bytes < 1024 ** 2 ? `${Math.ceil(bytes / 1024)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 
+/** Pictures are fetched when their call is opened. */
+const textRefsOf = (message: SDKMessage) => collectBlobRefs(message).filter((ref) => !isPictureRef(ref));
+
+/** Stands in the place of a picture until the message has come anew with the whole of it. */
+export function PictureFetcher({ message }: { message: SDKMessage }) {
+  const hydrate = use(HydrateContext);
+  const [hasFailed, setHasFailed] = useState(false);
+  const isLost = hasFailed || message._unresolvedBlobs !== undefined;
+  useEffect(() => {
+    if (!isLost) hydrate(message).catch(() => setHasFailed(true));
+  }, [hydrate, message, isLost]);
+  return <p className="py-1 text-caption text-muted-foreground">{isLost ? "图片不可用" : "正在加载图片…"}</p>;
+}
+
 /** Of very long texts the log holds only the beginnings. */
 export function ExternalizedContentNotice({ messages }: { messages: readonly SDKMessage[] }) {
-  const candidates = messages.filter((message) => message._riziroBlobs && collectBlobRefs(message).length > 0);
+  const candidates = messages.filter((message) => message._riziroBlobs && textRefsOf(message).length > 0);
   const lost = messages.reduce((count, { _unresolvedBlobs }) => count + (_unresolvedBlobs?.length ?? 0), 0);
   return (candidates.length > 0 || lost > 0) && <LoadWholeLine candidates={candidates} lost={lost} />;
 }
@@ -23,7 +38,7 @@ function LoadWholeLine({ candidates, lost }: { candidates: readonly SDKMessage[]
     const outcomes = await Promise.allSettled(candidates.map(hydrate));
     setFailed(outcomes.filter(({ status }) => status === "rejected").length);
   });
-  const refs = candidates.flatMap(collectBlobRefs);
+  const refs = candidates.flatMap(textRefsOf);
   const bytes = refs.reduce((sum, ref) => sum + ref.bytes, 0);
   return (
     <p className="flex flex-wrap items-center gap-x-2 pt-1.5 text-caption text-muted-foreground">

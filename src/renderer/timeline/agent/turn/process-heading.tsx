@@ -67,10 +67,10 @@ const isUnderWay = (step: TurnStep, index: number, steps: readonly TurnStep[]) =
 
 function ToolBadges({ steps }: { steps: readonly TurnStep[] }) {
   const displays = steps.flatMap((step) => (step.type === "tool" ? toolDisplay(step.call) : []));
-  const badges = [...new Map(displays.map(({ deed, Icon }) => [deed, Icon]))];
+  const badges = [...new Map(displays.map(({ deed, Icon }) => [Icon, deed]))];
   return (
     <span aria-hidden className="ml-1 flex items-center gap-1.5 text-caption opacity-70">
-      {badges.slice(0, mostBadges).map(([deed, Icon]) => (
+      {badges.slice(0, mostBadges).map(([Icon, deed]) => (
         <span key={deed} title={deed}>
           <Icon className="size-3.5" />
         </span>

@@ -6,6 +6,7 @@ import { Reasoning } from "../../message/reasoning";
 import { ToolRow } from "../../tools/tool-row";
 import type { WaitingCalls } from "../model/tool-calls";
 import type { TurnStep } from "../model/turn-steps";
+import { PictureFetcher } from "../rows/externalized-notice";
 
 export const WaitingCallsContext = createContext<WaitingCalls>(new Map());
 
@@ -54,12 +55,22 @@ export const StepView = memo(function StepView({ step, isLive, isGrowing = false
   );
 }, hasSameProps);
 
-function ToolStep({ step: { identity, call, steps }, isLive }: { step: TurnStep & { type: "tool" }; isLive: boolean }) {
+function ToolStep({
+  step: { identity, call, steps, cutResult },
+  isLive,
+}: {
+  step: TurnStep & { type: "tool" };
+  isLive: boolean;
+}) {
   const waits = use(WaitingCallsContext).get(call.id);
   return (
     <ToolRow id={identity} call={call} isLive={isLive} waits={waits}>
-      {steps.length > 0 &&
-        steps.map((step) => <StepView key={step.identity} step={step} isLive={isLive && !call.isDone} isDimmed />)}
+      {cutResult ? (
+        <PictureFetcher message={cutResult} />
+      ) : (
+        steps.length > 0 &&
+        steps.map((step) => <StepView key={step.identity} step={step} isLive={isLive && !call.isDone} isDimmed />)
+      )}
     </ToolRow>
   );
 }
