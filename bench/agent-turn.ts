@@ -2,11 +2,11 @@ import path from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { askAgent, startAgent, turnHasEnded, type Agent } from "../e2e/frame/agent";
 import { composerOf, send } from "../e2e/frame/chat";
-import { removeHome } from "../e2e/frame/host-process";
 import { until } from "../e2e/frame/until";
 import { readQuestion, type Script } from "../tools/model-provider";
 import type { Measurement } from "./measurement";
 import { timeUntilShown } from "./shown-text";
+import { workWith } from "./work-with";
 
 const runs = 5;
 const runtimes = ["pi", "claude"] as const;
@@ -87,13 +87,8 @@ async function withAgent<Result>(
   work: (agent: Agent) => Promise<Result>,
 ): Promise<Result> {
   const files = Object.fromEntries(Array.from({ length: notes }, (_, round) => [noteName(round), noteText(round)]));
-  const agent = await startAgent({ runtime, files });
-  try {
+  return workWith(await startAgent({ runtime, files }), async (agent) => {
     await askAgent(agent.page, "你好");
-    return await work(agent);
-  } finally {
-    await agent.riziro.stop();
-    await agent.provider.close();
-    removeHome(agent.riziro.home);
-  }
+    return work(agent);
+  });
 }

@@ -1,9 +1,9 @@
-import type { Page } from "playwright-core";
 import { ask, CHAT_KEY, composerOf, replyHasEnded, send, startChat, type Chat } from "../e2e/frame/chat";
-import { removeHome } from "../e2e/frame/host-process";
 import type { Script } from "../tools/model-provider";
-import type { Measurement } from "./measurement";
+import { framesDuring } from "./frames";
+import { once, slowest, type Measurement } from "./measurement";
 import { timeUntilShown } from "./shown-text";
+import { workWith } from "./work-with";
 
 const runs = 5;
 const sentence = "文字应当一直流动，**读的人**不必等它，已经写好的段落也不再重画。";
@@ -61,22 +61,13 @@ const section = `## 一节\n\n${sentence}\n\n${`- ${sentence}\n`.repeat(13)}\n\`
 /** Ten sections of 100 lines, and 1,000 lines of code in one piece. */
 const longReply = `${section.repeat(10)}\`\`\`ts\n${code(998)}\n\`\`\``;
 
+const longReplyFrames = once(() => withChat(recordLongReply));
+
 export const slowFrames = frames("2000 行带代码的回复写入时，最慢的百分之一的帧", 0.99, 50);
 export const longestFrame = frames("2000 行带代码的回复写入时，最慢的一帧", 1, 150);
 
-let recorded: Promise<{ ours: number[]; bare: number[] }> | undefined;
-
 function frames(title: string, share: number, atMostMs: number): Measurement {
-  const slowerThanShare = (times: number[]) => times.toSorted((a, b) => a - b)[Math.ceil(times.length * share) - 1]!;
-  return {
-    title,
-    bare: "静止窗口的帧",
-    aim: { atMostMs },
-    async run() {
-      const { ours, bare } = await (recorded ??= withChat(recordLongReply));
-      return { ours: [slowerThanShare(ours)], bare: [slowerThanShare(bare)] };
-    },
-  };
+  return { title, bare: "静止窗口的帧", aim: { atMostMs }, run: async () => slowest(share, await longReplyFrames()) };
 }
 
 async function recordLongReply({ page, provider }: Chat) {
@@ -92,30 +83,10 @@ async function recordLongReply({ page, provider }: Chat) {
   return { ours, bare };
 }
 
-async function framesDuring(page: Page, work: () => Promise<void>): Promise<number[]> {
-  const times = await page.evaluateHandle(() => {
-    const all: number[] = [];
-    const note = () => void (Object.isFrozen(all) || (all.push(performance.now()), requestAnimationFrame(note)));
-    requestAnimationFrame(note);
-    return all;
-  });
-  await work();
-  return times.evaluate((all) =>
-    Object.freeze(all)
-      .slice(1)
-      .map((time, index) => time - all[index]!),
-  );
-}
-
 /** After a first reply: what is loaded once for all conversations is part of the start. */
 async function withChat<Result>(work: (chat: Chat) => Promise<Result>): Promise<Result> {
-  const chat = await startChat({ providers: ["custom"] });
-  try {
+  return workWith(await startChat({ providers: ["custom"] }), async (chat) => {
     await ask(chat.page, "你好");
-    return await work(chat);
-  } finally {
-    await chat.riziro.stop();
-    await chat.provider.close();
-    removeHome(chat.riziro.home);
-  }
+    return work(chat);
+  });
 }

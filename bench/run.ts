@@ -1,10 +1,11 @@
 /** `npm run bench -- [words of a title …]`: without words, every measurement. */
 import { provideDisplay } from "../e2e/frame/display";
+import { eightStreams, firstLoad } from "./agent-streams";
 import { lateRound, tenToolCalls } from "./agent-turn";
 import { chatAppend } from "./chat-append";
 import { firstWord, lastWord, longestFrame, slowFrames } from "./chat-reply";
 import { lastPage } from "./last-page";
-import { longConversationOpened } from "./long-conversation";
+import { longConversationOpened, longSessionOpened } from "./long-conversation";
 import { manyConversationsShown, oldestFound, oldestScrolledTo } from "./many-conversations";
 import { median, type Measurement } from "./measurement";
 import { largeRoundTrip, smallRoundTrip } from "./round-trip";
@@ -28,6 +29,9 @@ const measurements: Measurement[] = [
   longConversationOpened,
   ...tenToolCalls,
   ...lateRound,
+  longSessionOpened,
+  ...eightStreams,
+  ...firstLoad,
 ];
 
 const words = process.argv.slice(3);

@@ -1,13 +1,24 @@
 import { randomUUID } from "node:crypto";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 
+/** A text, or a block of any other kind. */
+export type StoredLine = string | object;
+
 export interface StoredSession extends Partial<AgentSessionRecord> {
   title: string;
-  /** Prompt and answer in turn. */
-  messages?: readonly string[];
+  /** Prompt and answer in turn. Between them may stand calls, each with its result. */
+  messages?: readonly StoredLine[];
   /** The name of its workspace, where that is not the default one. */
   workspace?: string;
   hoursAgo?: number;
+}
+
+export function storedCall(name: string, input: object, result: string): StoredLine[] {
+  const id = `call_${randomUUID()}`;
+  return [
+    { type: "tool_use", id, name, input },
+    { type: "tool_result", tool_use_id: id, content: result },
+  ];
 }
 
 /** The files of a home folder in which these agent sessions were held, for `homeFiles`. */
@@ -23,10 +34,10 @@ export function storedSessionFiles(stored: readonly StoredSession[]): Record<str
     ({ messages = ["你好", "你好。"], workspace = names[0]!, hoursAgo = 0, ...record }, index) => {
       const { id = randomUUID() } = record;
       const updatedAt = now - hoursAgo * 3_600_000 - index;
-      const lines = messages.map((text, place) => ({
+      const lines = messages.map((line, place) => ({
         type: place % 2 === 0 ? "user" : "assistant",
         uuid: randomUUID(),
-        message: { content: [{ type: "text", text }] },
+        message: { content: [typeof line === "string" ? { type: "text", text: line } : line] },
         parent_tool_use_id: null,
         _createdAt: updatedAt - messages.length + place,
       }));
