@@ -1,6 +1,6 @@
 import { findBrowser, showFailedStart, startChromiumDesktop } from "@riziro/desktop/chromium";
 import { diskReason } from "@riziro/session-store/files";
-import { createHost, type Host } from "./app";
+import type { Host } from "./app";
 import { takeGround, type Ground } from "./ground";
 import { prepareProcess, quitOnSignals } from "./process";
 
@@ -30,6 +30,9 @@ function describeFailedStart(error: unknown): string {
   return `无法使用数据文件夹：${diskReason(error)}。请处理后重新启动，已有的数据没有改动。${path ? `\n${path}` : ""}`;
 }
 
+/** They are built into a file of their own, so that the browser does not wait for them however many there are. */
+const loadFeatures = () => import("./app");
+
 async function runOn(ground: Ground, adjust: (host: Host) => void): Promise<void> {
   const browser = findBrowser();
   if ("problem" in browser) throw new Error(browser.problem);
@@ -37,6 +40,8 @@ async function runOn(ground: Ground, adjust: (host: Host) => void): Promise<void
     profileDirectory: ground.layout.browserProfileDir,
     browserPath: browser.path,
     devtoolsPort: portFrom(process.env.RIZIRO_DEVTOOLS_PORT),
+    // A failure is heard below.
+    whileBrowserStarts: () => void loadFeatures().catch(() => {}),
   });
   desktop.application.onEnded(() => void ground.release().finally(() => process.exit(0)));
   quitOnSignals(() => desktop.application.quit());
@@ -44,6 +49,7 @@ async function runOn(ground: Ground, adjust: (host: Host) => void): Promise<void
   const withoutDisplay = desktop.whyUnavailable("visible-windows");
   if (withoutDisplay) console.info(`[启动] ${withoutDisplay}`);
 
+  const { createHost } = await loadFeatures();
   const host = createHost({ ground, desktop, developmentServer: developmentServer(process.env) });
   adjust(host);
   await host.start();

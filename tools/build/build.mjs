@@ -1,3 +1,4 @@
+import { rm } from "node:fs/promises";
 import path from "node:path";
 import { build as bundle } from "esbuild";
 import { build as buildPages } from "vite";
@@ -8,8 +9,16 @@ import { copyDefaultSkills } from "./default-skills.mjs";
 // Tests build too, in an environment that would bring the libraries' slower versions for development.
 process.env.NODE_ENV = "production";
 
+/** What the host imports later lies in files of its own, whose names change with their content. */
+async function bundleHost() {
+  const { outfile, ...options } = hostBundle();
+  const outdir = path.dirname(outfile);
+  await rm(outdir, { recursive: true, force: true });
+  await bundle({ ...options, outdir, splitting: true });
+}
+
 const parts = await Promise.allSettled([
-  bundle(hostBundle()),
+  bundleHost(),
   bundle(documentReaderBundle()),
   bundle(processWatcherBundle()),
   bundle(bridgeBundle()),

@@ -1,6 +1,6 @@
 // The library stays out of the host's bundle and its start. All of it comes in through this file.
+import { preload } from "@riziro/agent-core/preload";
 import type { WireProtocol } from "@riziro/shared/providers";
-import { preload } from "./preload";
 
 export type PiLibrary = typeof import("@earendil-works/pi-coding-agent") &
   Pick<typeof import("@earendil-works/pi-ai"), "InMemoryCredentialStore">;

@@ -28,7 +28,11 @@ const endLimitMs = 3_000;
  * Starts the browser without any window. It lives as long as its pipe: when this process ends in whatever way, the
  * browser ends too.
  */
-export async function startBrowser(browserPath: string, settings: BrowserSettings): Promise<Browser> {
+export async function startBrowser(
+  browserPath: string,
+  settings: BrowserSettings,
+  meanwhile?: () => void,
+): Promise<Browser> {
   if (!(await freeProfile(settings.profileDirectory))) {
     throw new Error(`浏览器配置目录正在被另一个程序使用：${settings.profileDirectory}`);
   }
@@ -67,6 +71,7 @@ export async function startBrowser(browserPath: string, settings: BrowserSetting
   const pipe = createDevToolsPipe(browser.stdio[3] as Writable, browser.stdio[4] as Readable);
   // A browser that ends at once also breaks the pipe; why it ended is the better answer.
   const answered = pipe.send("Browser.getVersion").catch(() => failed);
+  meanwhile?.();
   await Promise.race([answered, failed]).finally(() => clearTimeout(timer));
 
   return {

@@ -24,6 +24,8 @@ export interface ChromiumDesktopOptions {
   isHeadless?: boolean;
   /** The program with its arguments that starts this installation at login; by default this one. */
   startCommand?: readonly string[];
+  /** Called whenever a browser has been set off. It needs some tenths of a second, in which other work costs nothing. */
+  whileBrowserStarts?(): void;
 }
 
 export async function startChromiumDesktop(options: ChromiumDesktopOptions): Promise<DesktopRuntime> {
@@ -56,7 +58,11 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     const settings = { profileDirectory: usableProfile(browserPath, profileDirectory), proxyAddress, isHeadless };
     for (const isDirect of [false, true]) {
       if (isDirect) server.acceptDirectRequests();
-      const browser = await startBrowser(browserPath, { ...settings, isDirect, devtoolsPort });
+      const browser = await startBrowser(
+        browserPath,
+        { ...settings, isDirect, devtoolsPort },
+        options.whileBrowserStarts,
+      );
       try {
         if (await reachesServer(await windows.connect(browser), proofAddress, proxyAddress)) {
           await admitBrowser(browser);

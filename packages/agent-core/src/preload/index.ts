@@ -1,5 +1,5 @@
 /**
- * Node.js reads, compiles and runs a package and all that it imports in one go; for the 1,500 modules of the agent
+ * Node.js reads, compiles and runs a package and all that it imports in one go; for the 1,500 modules of pi's
  * library the host would stand still for most of a second. Here the same modules are loaded in the same order, from the
  * leaves up, and other work goes on between two of them. The `import()` that follows finds them done.
  */
@@ -10,8 +10,11 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 
 const SLICE_MS = 4;
-/** Only what begins a line: anything indented may be meant for later, or never. What is missed loads with its importer. */
-const IMPORT = /^(?:import|export)\s(?:[^;"'`()=]*?\sfrom)?\s*["']([^"'\n]+)["']/gm;
+/**
+ * Only what begins a line, or a statement of minified code: anything indented may be meant for later, or never. What is
+ * missed loads with its importer.
+ */
+const IMPORT = /(?:^|;)(?:import|export)\b(?:[^;"'`()=]*?\bfrom)?\s*["']([^"'\n]+)["']/gm;
 const REQUIRE = /^(?:(?:const|let|var|module\.exports|exports\.|\})[^\n(]*=\s*)require\(["']([^"'\n]+)["']\)/gm;
 
 const require = createRequire(import.meta.url);
@@ -24,7 +27,7 @@ let queue = Promise.resolve();
 export function preload(specifier: string): Promise<void> {
   return (queue = queue
     .then(() => walk(fileURLToPath(import.meta.resolve(specifier))))
-    .catch((error: unknown) => console.warn(`[Pi adapter] 分片加载 ${specifier} 失败，改为整体加载:`, error)));
+    .catch((error: unknown) => console.warn(`[Agent Runtime] 分片加载 ${specifier} 失败，改为整体加载:`, error)));
 }
 
 async function walk(entry: string): Promise<void> {

@@ -1,6 +1,6 @@
 import { createRequire } from "node:module";
 import { expect, it, vi } from "vitest";
-import { preload } from "./preload";
+import { preload } from ".";
 
 it("loads the whole library in many slices, with other work between them", async () => {
   const warn = vi.spyOn(console, "warn");
