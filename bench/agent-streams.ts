@@ -52,6 +52,8 @@ async function recordEightStreams(runtime: AgentRuntime): Promise<Record<"frames
       await send(page, `请写${name}`);
       await until(`${name} streams`, () => rounds.has(name), 60_000);
     }
+    // Left on its row, the pointer would open a preview.
+    await page.mouse.move(0, 0);
     const before = new Map(rounds);
     const haveGoneOn = () => titles.every((title) => rounds.get(title)! >= before.get(title)! + 4);
     const ours = await watch(agent, () => until("all have written four times more", haveGoneOn, 120_000));
