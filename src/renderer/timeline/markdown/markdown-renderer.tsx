@@ -4,6 +4,7 @@ import remarkCjkFriendly from "remark-cjk-friendly/parseOnly";
 import remarkGfm from "remark-gfm";
 import { CodeBlock } from "../code/code-block";
 import { DiagramBlock } from "../diagrams/diagram-block";
+import { bareLinks } from "./bare-links";
 import { sourceLines } from "./block-copy/copied-blocks";
 import { MarkdownLink } from "./markdown-link";
 import { isInlinePicture, MarkdownPicture } from "./markdown-picture";
@@ -12,7 +13,13 @@ import "./reading.css";
 
 type Plugins = NonNullable<Options["remarkPlugins"]>;
 
-const textPlugins: Plugins = [[remarkGfm, { singleTilde: false }], remarkCjkFriendly, writtenText, sourceLines];
+const textPlugins: Plugins = [
+  [remarkGfm, { singleTilde: false }],
+  remarkCjkFriendly,
+  bareLinks,
+  writtenText,
+  sourceLines,
+];
 
 export const readingComponents: Components = {
   a: ({ href, children }) => <MarkdownLink href={href}>{children}</MarkdownLink>,

@@ -36,7 +36,7 @@ interface TurnViewProps {
 export function TurnView({ turn, isLive, runningSince, actions }: TurnViewProps) {
   const steps = useMemo(() => turnSteps(turn, isLive), [turn, isLive]);
   const { process, answer } = useMemo(() => layoutTurn(steps), [steps]);
-  const { foldCount, isBeingRead } = useStillWhileRead(isLive, steps.length);
+  const { foldCount, isBeingRead, isGrouped } = useStillWhileRead(isLive, steps.length);
   const older = useOpened(olderStepsIdOf(turn));
   const processId = processIdOf(turn);
   // Without an answer, how far the agent came is all there is to tell.
@@ -61,7 +61,7 @@ export function TurnView({ turn, isLive, runningSince, actions }: TurnViewProps)
     folding.toggle(answer.length > 0 ? list.current!.lastElementChild! : heading);
   }
   const isOpen = process.length > 0 && folding.isOpen;
-  const foldable = isLive ? steps : process;
+  const foldable = isGrouped ? steps : process;
   const olderCount = Math.min(foldCount, foldCountOf(foldable.length));
   const hidden = new Set(older.isOpen ? [] : foldable.slice(0, olderCount));
   const olderToggle = olderCount > 0 && (
@@ -81,7 +81,7 @@ export function TurnView({ turn, isLive, runningSince, actions }: TurnViewProps)
       </RunningGroup>
     );
   }
-  const rows = isLive
+  const rows = isGrouped
     ? [olderToggle, ...groupSteps(steps).flatMap(runningViewOf)]
     : [
         process.length > 0 && (
@@ -117,13 +117,15 @@ export function TurnView({ turn, isLive, runningSince, actions }: TurnViewProps)
   );
 }
 
-/** Nothing folds under the eyes of somebody who has scrolled back to read a running turn. */
+/** Nothing folds or moves under the eyes of somebody who has scrolled back to read a running turn. */
 function useStillWhileRead(isLive: boolean, stepCount: number) {
   const { following } = useConversationScroll();
-  const [held, setHeld] = useState({ foldCount: foldCountOf(stepCount), isBeingRead: false });
+  const [held, setHeld] = useState({ foldCount: foldCountOf(stepCount), isBeingRead: false, isGrouped: isLive });
   const foldCount = following ? foldCountOf(stepCount) : held.foldCount;
-  if (isLive && (foldCount !== held.foldCount || held.isBeingRead === following)) {
-    setHeld({ foldCount, isBeingRead: !following });
+  if (isLive && (foldCount !== held.foldCount || held.isBeingRead === following || !held.isGrouped)) {
+    setHeld({ foldCount, isBeingRead: !following, isGrouped: true });
+  } else if (!isLive && held.isGrouped && (following || !held.isBeingRead)) {
+    setHeld({ ...held, isGrouped: false });
   }
   return held;
 }
