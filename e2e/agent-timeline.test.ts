@@ -107,7 +107,7 @@ test("every one of 10,000 messages can be reached, few are drawn, and blocks can
   startAgent,
   startRiziro,
 }) => {
-  const { page: first, riziro, sessionId } = await startAgent();
+  const { page: first, provider, riziro, sessionId } = await startAgent();
   const rounds = Array.from({ length: 2_000 }, (_, index) => [
     storedPrompt(`第 ${index + 1} 问`),
     storedReply("我先看看。"),
@@ -147,4 +147,12 @@ test("every one of 10,000 messages can be reached, few are drawn, and blocks can
 
   await page.getByRole("button", { name: "回到最新消息" }).click();
   await last.waitFor();
+
+  // Of a very long text the log keeps the beginning.
+  provider.play(reply({ say: `${"很长。".repeat(20_000)}\n\n结尾` }));
+  await askAgent(page, "写长一点");
+  await page.reload();
+  await page.getByRole("button", { name: "加载全文" }).click();
+  await page.getByText("结尾", { exact: true }).waitFor();
+  expect(await page.getByText("当前显示预览").count()).toBe(0);
 });
