@@ -186,6 +186,9 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
       const isSameView = drawnHeight === viewport.clientHeight;
       drawnEnd = endTop();
       drawnHeight = viewport.clientHeight;
+      // The browser tells of the move that a shrinking causes a frame later. If more has come by then, it would look
+      // as if the reader had turned back.
+      if (following && drawnEnd - viewport.scrollTop < 1) placedTop = lastTop = viewport.scrollTop;
       if (following) toEnd(smooth && isSameView);
       else if (!movement) keepHeld();
     },

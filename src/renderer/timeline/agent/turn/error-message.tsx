@@ -54,6 +54,9 @@ export function ErrorMessage({ id, message, actions }: ErrorMessageProps) {
       <div className="max-h-60 overflow-y-auto [--text-reading--line-height:1.55] [--text-reading:var(--text-control)]">
         <MessageMarkdown>{errorTextOf(message)}</MessageMarkdown>
       </div>
+      {message._errorCode === "invalid_api_key" && (
+        <p>如果没有选错，多半是 API Key 有误或已过期，请在渠道设置中重新填写</p>
+      )}
       {details.length > 0 && (
         <button
           type="button"

@@ -1,0 +1,27 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createScrollController } from "./scroll-controller";
+
+vi.mock("./scroll-position", () => ({ captureScrollPosition: () => ({ top: 0 }), resolveScrollTop: () => 0 }));
+
+test("following outlasts a row that goes just before the reply comes, and ends when the reader turns back", () => {
+  vi.stubGlobal("requestAnimationFrame", () => 1).stubGlobal("cancelAnimationFrame", () => {});
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const viewport = { scrollTop: 0, scrollHeight: 1500, clientHeight: 500 };
+  const controller = createScrollController({
+    viewport: viewport as HTMLElement,
+    prefersReducedMotion: () => false,
+    endsWithNewest: () => true,
+    changed() {},
+  });
+  controller.resized(false);
+
+  Object.assign(viewport, { scrollHeight: 1470, scrollTop: 970 });
+  controller.resized(true);
+  viewport.scrollHeight = 1600;
+  controller.scrolled();
+  expect(controller.following).toBe(true);
+
+  viewport.scrollTop = 900;
+  controller.scrolled();
+  expect(controller.following).toBe(false);
+});
