@@ -20,6 +20,9 @@ const UNRULY = `
   trap '' TERM; sleep 600 & d=$!
   echo $a $b $c $d $$; wait`;
 
+/** It tells its id when it has shed everything. */
+const UNTRACEABLE = `echo $(env -i setsid /bin/sh -c 'echo $$; exec /bin/sleep 600 >/dev/null' &)`;
+
 const pidsFrom = async (output: Readable) =>
   String((await once(output, "data"))[0])
     .trim()
@@ -51,6 +54,20 @@ test("a scope ends all of its own processes, and nobody else's", async () => {
   expect(living()).toEqual(ofOtherTurn);
   await expect(turn.openScope().start("true", [])).rejects.toThrow("已经停止");
 });
+
+test.runIf(process.platform === "linux")(
+  "also one without variables, group and parent is known as its own",
+  async () => {
+    const guard = createProcessGuard();
+    onTestFinished(guard.end);
+    const [turn, otherTurn] = [guard.openScope(), guard.openScope()];
+    const own = await run(turn.openScope(), UNTRACEABLE);
+    const others = await run(otherTurn, UNTRACEABLE);
+    await turn.end();
+    expect([...own, ...others].filter(isRunning)).toEqual(others);
+    await expect(otherTurn.start("/no/such/shell", [])).rejects.toMatchObject({ code: "ENOENT" });
+  },
+);
 
 test("no process outlives a host that is killed", async () => {
   const folder = mkdtempSync(join(tmpdir(), "riziro-guard-"));

@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import type { Socket } from "node:net";
 import { startProcess, type OwnedProcess, type StartOptions } from "@riziro/desktop/processes";
+import { withLimitMark } from "./limit-mark";
 import { MARK_VARIABLE } from "./process-table";
 import { sweep, type Root } from "./sweep";
 import type { WatcherNotice } from "./watcher";
@@ -68,8 +69,9 @@ export function createProcessGuard({ watcherProgram }: { watcherProgram?: string
         ensureWatcher();
         const startedAt = Date.now();
         const env = { ...(options.env ?? process.env), [MARK_VARIABLE]: mark };
-        const program = await startProcess(command, args, { ...options, env });
-        const root: Root = { pid: program.pid, startedAt };
+        const launch = withLimitMark(command, args, env);
+        const program = await startProcess(launch.command, launch.args, { ...options, env });
+        const root: Root = { pid: program.pid, startedAt, limitMark: launch.limitMark };
         marks.set(root, mark);
         tell({ root });
         void program.exited.then(() => {

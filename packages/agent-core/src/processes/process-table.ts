@@ -16,6 +16,8 @@ export interface ProcessEntry {
   group?: number;
   /** Windows shows nobody another process's environment. */
   mark?: string | undefined;
+  /** Only on Linux: its limit on resident memory, which may be a mark too. */
+  limitMark?: string | undefined;
   /** Only on Windows, where `parent` stays what it was when that process is gone and its id is given to another. */
   startedAt?: number;
 }
@@ -53,7 +55,8 @@ async function readProcFolder(): Promise<ProcessEntry[]> {
     const [state, parent, group, ...others] = readState(pid);
     const isOfKernel = group === "0";
     if (!state || state === "Z" || isOfKernel) continue;
-    living.push({ pid: Number(pid), parent: Number(parent), group: Number(group), identity: `${pid}@${others[16]}` });
+    const [identity, limitMark] = [`${pid}@${others[16]}`, others[19]];
+    living.push({ pid: Number(pid), parent: Number(parent), group: Number(group), limitMark, identity });
   }
 
   const marks = new Map<string, string | undefined>();

@@ -6,6 +6,8 @@ export interface Root {
   pid: number;
   startedAt: number;
   endedAt?: number;
+  /** All that descend from it carry this, and nobody else. */
+  limitMark?: string | undefined;
 }
 
 export interface Family {
@@ -17,15 +19,15 @@ export interface Family {
 const TIDY_UP_MS = 1_000;
 const GIVE_UP_MS = 5_000;
 
-/** Who carries the mark or is a root, and whoever descends from one of those or is in a group that one of them leads. */
+/** Who carries a mark or is a root, and whoever descends from one of those or is in a group that one of them leads. */
 export function membersOf({ mark, roots }: Family, table: readonly ProcessEntry[]): number[] {
   const living = new Set(roots.filter((root) => root.endedAt === undefined).map((root) => root.pid));
   const isOrphanOfRoot = ({ parent, startedAt }: ProcessEntry) =>
     startedAt !== undefined &&
     roots.some((root) => root.pid === parent && startedAt >= root.startedAt && startedAt <= (root.endedAt ?? Infinity));
-  const members = new Set(
-    table.filter((entry) => entry.mark?.startsWith(mark) || living.has(entry.pid) || isOrphanOfRoot(entry)),
-  );
+  const limitMarks = new Set(roots.flatMap((root) => root.limitMark ?? []));
+  const isMarked = (entry: ProcessEntry) => entry.mark?.startsWith(mark) || limitMarks.has(entry.limitMark ?? "");
+  const members = new Set(table.filter((entry) => isMarked(entry) || living.has(entry.pid) || isOrphanOfRoot(entry)));
   // A set also walks what is added on the way.
   for (const member of members) {
     for (const entry of table) {
