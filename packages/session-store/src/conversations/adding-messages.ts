@@ -46,7 +46,7 @@ export function createConversationGrowth(
       trees.showBranch(id, { tail: message.id, length: branchLength });
     } catch (error) {
       // Who hears of a failure tries again, and must not find the message twice then.
-      files.log(id).remove(new Set([message.id]));
+      files.log(id).takeBack(message.id);
       throw error;
     }
     return message;

@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import type { ConversationMessage } from "@riziro/shared/conversations";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { writeBlob } from "../blobs";
@@ -99,7 +100,7 @@ test("an edited question begins a branch; switching, reading and the tree follow
   expect(texts(store.getConversationMessages(id))).toBe("a b c d C B");
 });
 
-test("deleting takes the subtree along, repairs the branch and keeps attachments that others name", () => {
+test("deleting takes the subtree along, repairs the branch and keeps attachments that others name", async () => {
   const { id, ids } = conversation("a", "b");
   const file = (localPath: string) => ({ id: localPath, filename: localPath, mediaType: "", localPath, size: 1 });
   store.appendBranchTail(id, { role: "user", content: "c", attachments: [file("shared"), file("own")] });
@@ -113,21 +114,32 @@ test("deleting takes the subtree along, repairs the branch and keeps attachments
       .map((message) => message.id),
   );
 
-  expect(texts(store.deleteMessageFromTree(id, store.getConversationMessages(id)[2]!.id))).toBe("a b");
+  expect(texts(await store.deleteMessageFromTree(id, store.getConversationMessages(id)[2]!.id))).toBe("a b");
   expect(ports.deleteAttachment.mock.calls).toEqual([["own"]]);
   expect(texts(store.appendBranchTail(id, { role: "user", content: "e" }) && store.getConversationBranch(id))).toBe(
     "a b e",
   );
-  expect(texts(store.deleteMessageFromTree(id, ids[0]!))).toBe("A");
-  expect(texts(store.deleteMessageFromTree(id, "gone"))).toBe("A");
-  expect(store.deleteMessageFromTree(id, store.getBranchTree(id).rootIds[0]!)).toEqual([]);
+  expect(texts(await store.deleteMessageFromTree(id, ids[0]!))).toBe("A");
+  expect(texts(await store.deleteMessageFromTree(id, "gone"))).toBe("A");
+  expect(await store.deleteMessageFromTree(id, store.getBranchTree(id).rootIds[0]!)).toEqual([]);
   expect(open().getRecentMessages(id, 9)).toEqual({ messages: [], total: 0, hasMore: false });
   expect(readFileSync(logPath(id), "utf8")).toBe("");
 });
 
+test("a message that is written while a removal reads the log calls it off, and two removals take turns", async () => {
+  const { id, ids } = conversation("a", "b", "c");
+  const removal = store.deleteMessageFromTree(id, ids[1]!);
+  await setImmediate();
+  store.appendBranchTail(id, { role: "assistant", content: "d" });
+  await expect(removal).rejects.toThrow("请再试一次");
+  expect(texts(open().getConversationBranch(id))).toBe("a b c d");
+  const answers = await Promise.all([2, 1].map((place) => store.deleteMessageFromTree(id, ids[place]!)));
+  expect(answers.map(texts)).toEqual(["a b", "a"]);
+});
+
 test("what a conversation was taken back from can still be found, and goes with the conversation", async () => {
   const { id, ids } = conversation("第一问", "第一答", "写错的问题", "错答");
-  expect(texts(store.truncateMessagesFrom(id, ids[2]!))).toBe("第一问 第一答");
+  expect(texts(await store.truncateMessagesFrom(id, ids[2]!))).toBe("第一问 第一答");
   expect(store.listDiscardedSegments(id)).toMatchObject([{ segment: [{ id: ids[2] }, { id: ids[3] }] }]);
   expect(await store.searchConversationMessages("写错")).toMatchObject([
     { messageId: ids[2], version: { source: "discarded" }, segmentEntryId: expect.any(String) },

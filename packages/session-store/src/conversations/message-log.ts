@@ -4,18 +4,24 @@
  * writes the file anew. A line that cannot be read is passed over and stays in the file.
  */
 import { closeSync, existsSync, fdatasyncSync, ftruncateSync, openSync, readFileSync, statSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { ConversationMessage } from "@riziro/shared/conversations";
-import { atomicWriteFileSync, createLineLog, fileStamp } from "../files";
+import { atomicWriteFile, atomicWriteFileSync, createLineLog, fileStamp } from "../files";
 import { flushFolderSync } from "../files/durable-write";
 import { readBytesAt, readLineBatches, type FileLine } from "../files/line-batches";
+import { createPacedReader } from "../files/paced-lines";
 import type { MessageLines } from "./message-lines";
 import { placeOf, type PlacedMessage } from "./placed-message";
-import { readStoredTree, type StoredTree } from "./stored-tree";
+import { loadStoredTree, readStoredTree, type StoredTree } from "./stored-tree";
 
 export interface MessageLog {
   /** The whole tree. It stays in memory as long as the file is the same. */
   tree(): StoredTree;
+  /** Reads the tree into memory without holding up other work. */
+  loadTree(): Promise<void>;
+  /** For work that others can come between: what it answers throws when the file is no longer as it is now. */
+  expectUnchanged(): () => void;
   /** Gives every message of the tree its preview. */
   readPreviews(): void;
   /** For who needs only the newest messages: the tree when it is known, else first a few of them and then more. */
@@ -24,17 +30,25 @@ export interface MessageLog {
   read(places: readonly PlacedMessage[]): Generator<ConversationMessage[]>;
   /** The message is on the disk when this returns. */
   append(message: ConversationMessage): void;
-  /** The rest of the file stays as it is, also what cannot be read of it. */
-  remove(ids: ReadonlySet<string>): void;
+  /** Undoes the `append` that has just been made. */
+  takeBack(id: string): void;
+  /**
+   * The rest of the file stays as it is, also what cannot be read of it. Nothing comes between `lastStep` and the
+   * change, and when it throws there is none.
+   */
+  remove(ids: ReadonlySet<string>, lastStep: () => void): Promise<void>;
   /** Writes their parents into the messages of a legacy log. */
   writeParents(): void;
-  /** The `localPath` of every attachment that a message names, or that one of these does. */
-  attachmentPaths(ofMessages?: (id: string) => boolean): Set<string>;
+  /** The `localPath` of every attachment that a message names. */
+  attachmentPaths(): Set<string>;
+  /** The same for some of the messages, without holding up other work. */
+  loadAttachmentPaths(ofMessages: (id: string) => boolean): Promise<Set<string>>;
 }
 
 /** How much of the end of a log is searched for its newest messages. */
 const NEWEST_BYTES = [16, 128, 1024, 8192].map((size) => size * 1024);
 const PREVIEW_LENGTH = 100;
+const PATH_KEY = Buffer.from('"localPath"');
 /** Neighbours in the file are read together, up to this size. */
 const BATCH_BYTES = 1024 * 1024;
 
@@ -43,8 +57,17 @@ export function createMessageLog(path: string, lines: MessageLines): MessageLog 
 
   function tree(): StoredTree {
     const stamp = fileStamp(path);
-    if (known && known.stamp === stamp) return known.tree;
-    const found = readStoredTree(path, lines);
+    return known && known.stamp === stamp ? known.tree : keep(stamp, readStoredTree(path, lines));
+  }
+
+  async function loadTree(): Promise<void> {
+    const stamp = fileStamp(path);
+    if (known && known.stamp === stamp) return;
+    const found = await loadStoredTree(path, lines);
+    if (stamp === fileStamp(path)) keep(stamp, found);
+  }
+
+  function keep(stamp: string | undefined, found: StoredTree): StoredTree {
     if (found.damagedLines > 0) console.warn(`[对话管理] 已跳过 ${found.damagedLines} 行无法读取的消息: ${path}`);
     if (found.damagedLines > 0 && found.messages.size === 0) throw new Error("对话消息损坏，拒绝迁移或修改");
     known = { stamp, tree: found };
@@ -118,54 +141,70 @@ export function createMessageLog(path: string, lines: MessageLines): MessageLog 
     atomicWriteFileSync(path, Buffer.concat(kept));
   }
 
+  function rewriteWithout(ids: ReadonlySet<string>): void {
+    const isAnythingLeft = ids.size < tree().messages.size;
+    rewrite((line) => {
+      const id = placeOf(line)?.id ?? lines.parse(line.bytes, null).message?.id;
+      return isAnythingLeft && !(id && ids.has(id)) ? line.bytes : undefined;
+    });
+  }
+
   /** For messages behind which nothing else stands: what lies before them need not be written again. */
-  function cutOffEnd(ids: ReadonlySet<string>): boolean {
+  function cutOffEnd(ids: ReadonlySet<string>, lastStep?: () => void): boolean {
     const { messages, damagedLines, hasRepeatedIds } = tree();
     const places = [...messages.values()];
     const first = places.findIndex(({ id }) => ids.has(id));
     const isEnd = first !== -1 && places.length - first === ids.size && damagedLines === 0 && !hasRepeatedIds;
     if (!isEnd || !known) return false;
+    lastStep?.();
     flush(path, places[first]!.start);
     for (const id of ids) messages.delete(id);
     known.stamp = fileStamp(path);
     return true;
   }
 
-  /** Where every line is a known message, what stays is copied in a few large pieces and the tree stays known. */
-  function cutOut(ids: ReadonlySet<string>): boolean {
-    const { messages, damagedLines, hasRepeatedIds, isLegacy } = tree();
-    if (damagedLines > 0 || hasRepeatedIds || isLegacy || ids.size >= messages.size || !known) return false;
-    const bytes = readFileSync(path);
-    const gone = [...messages.values()].filter(({ id }) => ids.has(id));
+  /** Where every line is a known message, what stays is copied in a few large pieces. */
+  async function cutOut(gone: readonly PlacedMessage[], lastStep: () => void): Promise<void> {
+    const bytes = await readFile(path);
     const kept = [...gone, undefined].map((place, index) =>
       bytes.subarray(index === 0 ? 0 : gone[index - 1]!.end + 1, place?.start),
     );
-    atomicWriteFileSync(path, Buffer.concat(kept));
-    let shift = 0;
-    for (const place of [...messages.values()]) {
-      if (ids.has(place.id)) {
-        shift += place.end + 1 - place.start;
-        messages.delete(place.id);
-      } else if (shift > 0) messages.set(place.id, { ...place, start: place.start - shift, end: place.end - shift });
-    }
-    known.stamp = fileStamp(path);
-    return true;
+    await atomicWriteFile(
+      path,
+      kept.filter((piece) => piece.length > 0),
+      0o600,
+      lastStep,
+    );
+    await loadTree();
   }
 
   return {
     tree,
+    loadTree,
     readPreviews,
     newest,
     read,
     append,
 
-    remove(ids) {
-      if (cutOffEnd(ids) || cutOut(ids)) return;
-      const isAnythingLeft = ids.size < tree().messages.size;
-      rewrite((line) => {
-        const id = placeOf(line)?.id ?? lines.parse(line.bytes, null).message?.id;
-        return isAnythingLeft && !(id && ids.has(id)) ? line.bytes : undefined;
-      });
+    expectUnchanged() {
+      const stamp = fileStamp(path);
+      return () => {
+        if (fileStamp(path) !== stamp) throw new Error("对话刚刚有了新的变化，没有删除任何消息，请再试一次");
+      };
+    },
+
+    takeBack(id) {
+      const ids = new Set([id]);
+      if (!cutOffEnd(ids)) rewriteWithout(ids);
+    },
+
+    async remove(ids, lastStep) {
+      if (cutOffEnd(ids, lastStep)) return;
+      const { messages, damagedLines, hasRepeatedIds, isLegacy } = tree();
+      const gone = [...messages.values()].filter(({ id }) => ids.has(id));
+      if (damagedLines === 0 && !hasRepeatedIds && !isLegacy && ids.size < messages.size) return cutOut(gone, lastStep);
+      lastStep();
+      rewriteWithout(ids);
     },
 
     writeParents() {
@@ -178,16 +217,25 @@ export function createMessageLog(path: string, lines: MessageLines): MessageLog 
       });
     },
 
-    attachmentPaths(ofMessages = () => true) {
+    async loadAttachmentPaths(ofMessages) {
+      const paths = new Set<string>();
+      for await (const { bytes } of createPacedReader()(path, { isWanted: (line) => line.includes(PATH_KEY) })) {
+        const { message } = lines.parse(bytes, null);
+        if (message && ofMessages(message.id)) message.attachments?.forEach(({ localPath }) => paths.add(localPath));
+      }
+      return paths;
+    },
+
+    attachmentPaths() {
       const paths = new Set<string>();
       const bytes = existsSync(path) ? readFileSync(path) : Buffer.alloc(0);
       // Few messages have attachments: only their lines are looked at.
-      for (let found = bytes.indexOf('"localPath"'); found !== -1;) {
+      for (let found = bytes.indexOf(PATH_KEY); found !== -1;) {
         const lineEnd = bytes.indexOf("\n", found);
         const end = lineEnd === -1 ? bytes.length : lineEnd;
         const { message } = lines.parse(bytes.subarray(bytes.lastIndexOf("\n", found) + 1, end), null);
-        if (message && ofMessages(message.id)) message.attachments?.forEach(({ localPath }) => paths.add(localPath));
-        found = bytes.indexOf('"localPath"', end);
+        message?.attachments?.forEach(({ localPath }) => paths.add(localPath));
+        found = bytes.indexOf(PATH_KEY, end);
       }
       return paths;
     },

@@ -86,12 +86,12 @@ test("a first question that was stored just before a crash is still the beginnin
   expect(texts(open().getConversationBranch("chat"))).toBe("a b");
 });
 
-test("a deletion that the list refuses leaves the user on the same branch", () => {
+test("a deletion that the list refuses leaves the user on the same branch", async () => {
   storeLog([line("-a"), line("ab"), line("bc"), line("ad")], { activeBranch: { tail: "c", length: 3 } });
   const store = open();
   store.getConversationBranch("chat");
   mkdirSync(`${indexPath}.tmp`);
-  expect(() => store.deleteMessageFromTree("chat", "c")).toThrow();
+  await expect(store.deleteMessageFromTree("chat", "c")).rejects.toThrow();
   rmSync(`${indexPath}.tmp`, { recursive: true });
   expect(texts(open().getConversationBranch("chat"))).toBe("a b c");
 });
@@ -158,13 +158,13 @@ test("while somebody else owns the data nothing is written", async () => {
     () => store.appendBranchTail("chat", message),
     () => store.forkBranchAt("chat", "a", { ...message, attachments: [] }),
     () => store.setActivePath("chat", ["a"]),
-    () => store.deleteMessageFromTree("chat", "b"),
-    () => store.truncateMessagesFrom("chat", "b"),
     () => store.deleteConversation("chat"),
     () => store.autoArchiveConversations(1),
   ]) {
     expect(change).toThrow("taken over");
   }
+  await expect(store.deleteMessageFromTree("chat", "b")).rejects.toThrow("taken over");
+  await expect(store.truncateMessagesFrom("chat", "b")).rejects.toThrow("taken over");
   await expect(store.rebuildConversationList()).rejects.toThrow("taken over");
   expect(files()).toEqual(before);
 });
@@ -265,7 +265,7 @@ test("a message that the list cannot follow is not kept, so trying again stores 
   expect(texts(open().getConversationMessages("chat"))).toBe("a b");
 });
 
-test("removing a branch from the middle of a long log leaves the rest readable, and answers with its end only", () => {
+test("removing a branch from the middle of a long log leaves the rest readable, and answers with its end only", async () => {
   const chain = Array.from({ length: 300 }, (_, number) => ({ id: `m${number}`, parentId: `m${number - 1}` }));
   const lines = chain.map((place, number) =>
     line("-x", { ...place, ...(number === 0 && { parentId: null }), content: place.id }),
@@ -274,7 +274,7 @@ test("removing a branch from the middle of a long log leaves the rest readable, 
   lines.splice(9, 0, line("st"));
   storeLog(lines, { activeBranch: { tail: "m299", length: 300 } });
   const store = open();
-  expect(store.deleteMessageFromTree("chat", "s")).toHaveLength(100);
+  expect(await store.deleteMessageFromTree("chat", "s")).toHaveLength(100);
   const all = chain.map(({ id }) => id).join(" ");
   for (const reader of [store, open()]) expect(texts(reader.getConversationMessages("chat"))).toBe(all);
 });

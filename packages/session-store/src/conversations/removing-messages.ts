@@ -1,5 +1,7 @@
 import { randomUUID } from "node:crypto";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { subtreeOf, type ConversationMessage } from "@riziro/shared/conversations";
+import { createKeyedQueue } from "../work";
 import type { ConversationFiles } from "./conversation-files";
 import type { ConversationList } from "./conversation-list";
 import type { DiscardedSegments } from "./discarded-segments";
@@ -8,12 +10,16 @@ import type { ConversationTrees } from "./shown-branch";
 
 /** Deleting and truncating take all that hangs under the message along, and answer how the active branch ends then. */
 export interface ConversationPruning {
-  deleteMessageFromTree(id: string, messageId: string): ConversationMessage[];
+  deleteMessageFromTree(id: string, messageId: string): Promise<ConversationMessage[]>;
   /**
    * Takes back the conversation to before this message. What was there can still be searched. The attachments of the
    * message itself can be kept for the one that takes its place.
    */
-  truncateMessagesFrom(id: string, messageId: string, preserveFirstMessageAttachments?: boolean): ConversationMessage[];
+  truncateMessagesFrom(
+    id: string,
+    messageId: string,
+    preserveFirstMessageAttachments?: boolean,
+  ): Promise<ConversationMessage[]>;
   /** Whether a message of any branch has this file, which then leaves with the last such message. */
   namesAttachment(id: string, localPath: string): boolean;
 }
@@ -28,6 +34,7 @@ export function createConversationPruning(
   discarded: DiscardedSegments,
   ports: ConversationStorePorts,
 ): ConversationPruning {
+  const removals = createKeyedQueue();
   const shownMessages = (id: string) => trees.textsOf(id, trees.shownBranch(id, ANSWERED_MESSAGES).places);
 
   /** The branch is cut before what will be removed. A conversation that loses its beginning shows another one. */
@@ -54,22 +61,38 @@ export function createConversationPruning(
     }
   }
 
-  /** Tells how many messages went; none when there is no such message. */
-  function remove(id: string, messageId: string, { keepsSegment = false, keepsFirstAttachments = false } = {}): number {
+  /**
+   * Tells how many messages went; none when there is no such message. A long log is read while other work goes on, and
+   * what is written meanwhile calls the removal off: nobody shall lose a message that they have not seen.
+   */
+  async function remove(id: string, messageId: string, { keepsSegment = false, keepsFirstAttachments = false } = {}) {
     ports.assertWritable?.();
     list.get(id);
+    const log = files.log(id);
+    let assertUnchanged = log.expectUnchanged();
+    await log.loadTree();
+    assertUnchanged();
     const { messages } = trees.treeOf(id);
     if (!messages.has(messageId)) return 0;
-    const log = files.log(id);
+    assertUnchanged = log.expectUnchanged(); // a legacy log has just been written anew
     const subtree = subtreeOf(messages, messageId);
-    const paths = log.attachmentPaths((other) => subtree.has(other) && !(keepsFirstAttachments && other === messageId));
-    if (keepsSegment) {
-      const segment = [...log.read([...messages.values()].filter((place) => subtree.has(place.id)))].flat();
-      discarded.add(id, { entryId: randomUUID(), discardedAt: Date.now(), reason: "truncated", segment });
+    const paths = await log.loadAttachmentPaths(
+      (other) => subtree.has(other) && !(keepsFirstAttachments && other === messageId),
+    );
+    const segment: ConversationMessage[] = [];
+    for (const batch of log.read(keepsSegment ? [...messages.values()].filter((place) => subtree.has(place.id)) : [])) {
+      segment.push(...batch);
+      await nextTurn();
     }
-    // In this order a crash between the two costs nobody the branch that they were on.
-    cutBranch(id, subtree);
-    log.remove(subtree);
+    await nextTurn();
+    await log.remove(subtree, () => {
+      ports.assertWritable?.();
+      assertUnchanged();
+      if (keepsSegment)
+        discarded.add(id, { entryId: randomUUID(), discardedAt: Date.now(), reason: "truncated", segment });
+      // Before the log changes: a crash between the two then costs nobody the branch that they were on.
+      cutBranch(id, subtree);
+    });
     deleteUnusedAttachments(id, paths);
     return subtree.size;
   }
@@ -77,15 +100,15 @@ export function createConversationPruning(
   return {
     namesAttachment: (id, localPath) => files.log(id).attachmentPaths().has(localPath),
 
-    deleteMessageFromTree(id, messageId) {
-      const count = remove(id, messageId);
+    async deleteMessageFromTree(id, messageId) {
+      const count = await removals.run(id, () => remove(id, messageId));
       if (count > 0) console.info(`[对话管理] 已删除子树 (${messageId}, 共 ${count} 节点)`);
       else console.warn("[对话管理] 消息不存在:", messageId);
       return shownMessages(id);
     },
 
-    truncateMessagesFrom(id, messageId, keepsFirstAttachments = false) {
-      const count = remove(id, messageId, { keepsSegment: true, keepsFirstAttachments });
+    async truncateMessagesFrom(id, messageId, keepsFirstAttachments = false) {
+      const count = await removals.run(id, () => remove(id, messageId, { keepsSegment: true, keepsFirstAttachments }));
       if (count > 0) console.info(`[对话管理] 已从消息截断: ${messageId} (对话 ${id})`);
       else console.warn(`[对话管理] 截断起点消息不存在: ${messageId}`);
       return shownMessages(id);

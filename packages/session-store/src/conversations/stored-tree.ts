@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { readLineBatches, type FileLine } from "../files/line-batches";
 import type { MessageLines } from "./message-lines";
 import { isCutOff, placeByMessage, placeOf, type PlacedMessage } from "./placed-message";
@@ -13,6 +14,20 @@ export interface StoredTree {
 
 /** Of the whole log, or only of the lines that begin after a place in it. */
 export function readStoredTree(path: string, lines: MessageLines, from = 0): StoredTree {
+  const steps = readInSteps(path, lines, from);
+  for (let step = steps.next(); ; step = steps.next()) if (step.done) return step.value;
+}
+
+/** Of the whole log; other work goes on between two batches of lines. */
+export async function loadStoredTree(path: string, lines: MessageLines): Promise<StoredTree> {
+  const steps = readInSteps(path, lines, 0);
+  for (let step = steps.next(); ; step = steps.next()) {
+    if (step.done) return step.value;
+    await nextTurn();
+  }
+}
+
+function* readInSteps(path: string, lines: MessageLines, from: number): Generator<void, StoredTree> {
   const tree: StoredTree = { messages: new Map(), isLegacy: false, hasRepeatedIds: false, damagedLines: 0 };
   const gaps: Gap[] = [];
   let previousId: string | null = null;
@@ -41,6 +56,7 @@ export function readStoredTree(path: string, lines: MessageLines, from = 0): Sto
       if (!isInsideLine) add(line);
       isInsideLine = false;
     }
+    yield;
   }
   if (from === 0 && gaps.length > 0) tree.messages = withLostParents(tree.messages, gaps);
   return tree;

@@ -12,7 +12,7 @@ import { renamePatiently } from "./rename";
  */
 export async function atomicWriteFile(
   path: string,
-  data: string | Uint8Array | AsyncIterable<string>,
+  data: string | Uint8Array | Iterable<Uint8Array> | AsyncIterable<string>,
   mode = 0o600,
   finish?: (temporary: string) => void,
 ): Promise<void> {
