@@ -78,7 +78,8 @@ test("a login shell is asked once for a session, and what is kept of it is priva
     HTTPS_PROXY: "http://127.0.0.1:7890",
   });
   expect(shellPath).toMatch(/\/bash$/);
-  const file = join(paths.shellSnapshotsDir, readdirSync(paths.shellSnapshotsDir)[0]!);
+  const folder = join(paths.shellSnapshotsDir, TURN.sessionId);
+  const file = join(folder, readdirSync(folder)[0]!);
   expect(statSync(file).mode & 0o777).toBe(0o600);
   expect(readFileSync(file, "utf8")).not.toContain("sk-of");
 

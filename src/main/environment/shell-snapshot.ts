@@ -3,6 +3,7 @@ import { createHash, randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join, posix } from "node:path";
 import { atomicWriteFile } from "@riziro/session-store/files";
+import { assertSafePathSegment } from "@riziro/shared/paths";
 import { loadLoginShellEnv } from "./host-environment";
 import type { Machine } from "./machine";
 import { splitPath } from "./search-path";
@@ -38,7 +39,12 @@ export async function getShellSnapshot(
   { sessionId, cwd }: Place,
 ): Promise<ShellSnapshot> {
   const shell = detectDefaultShell(machine);
-  const file = join(folder, `${digestOf([sessionId, cwd, shell.path]).slice(0, 32)}.json`);
+  // In a folder of the session's own, which goes with it.
+  const file = join(
+    folder,
+    assertSafePathSegment(sessionId, "sessionId"),
+    `${digestOf([sessionId, cwd, shell.path]).slice(0, 32)}.json`,
+  );
   const stored = await readSnapshot(file);
   if (stored?.sessionId === sessionId && stored.cwd === cwd) return stored;
 

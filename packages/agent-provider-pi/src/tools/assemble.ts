@@ -1,3 +1,4 @@
+import path from "node:path";
 import type { SessionEntry } from "@earendil-works/pi-coding-agent";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import type { FileVersions, Shell } from "@riziro/agent-core/shell";
@@ -24,7 +25,7 @@ export function assembleTools(request: AgentQueryRequest, surroundings: ToolSurr
   const place = { ...surroundings, cwd: request.cwd };
   const tools = [
     createReadTool(place),
-    createBashTool(place),
+    createBashTool({ ...place, outputFolder: path.join(request.stateDirectories.piSession, "command-output") }),
     createEditTool(place),
     createWriteTool(place),
     ...createSearchTools(place),

@@ -1,7 +1,17 @@
-import type { BashOperations } from "@earendil-works/pi-coding-agent";
+import { copyFile, mkdir, rm } from "node:fs/promises";
+import path from "node:path";
+import type { BashOperations, BashToolDetails } from "@earendil-works/pi-coding-agent";
 import type { Shell } from "@riziro/agent-core/shell";
 import type { PiLibrary } from "../library/load";
-import { fromLibrary, type PiTool } from "./definition";
+import { fromLibrary, type PiTool, type PiToolResult } from "./definition";
+
+interface BashPlace {
+  pi: PiLibrary;
+  cwd: string;
+  shell: Shell;
+  /** For output that is too long for the model. It goes with the session. */
+  outputFolder: string;
+}
 
 const MOST_KEPT_BYTES = 64 * 1024 * 1024;
 const TAIL_BYTES = 64 * 1024;
@@ -28,7 +38,7 @@ export function limitOutput(pass: (piece: Buffer) => void, mostBytes = MOST_KEPT
 }
 
 /** The library collects and shortens the output; the command itself runs in our shell, with our variables. */
-export function createBashTool({ pi, cwd, shell }: { pi: PiLibrary; cwd: string; shell: Shell }): PiTool {
+export function createBashTool({ pi, cwd, shell, outputFolder }: BashPlace): PiTool {
   const operations: BashOperations = {
     async exec(command, folder, { onData, signal, timeout }) {
       const timeoutMs = timeout === undefined ? undefined : timeout * 1000;
@@ -50,7 +60,40 @@ export function createBashTool({ pi, cwd, shell }: { pi: PiLibrary; cwd: string;
   const tool = fromLibrary(pi.createBashToolDefinition(cwd, { operations, exposeSessionEnvironment: false }));
   return {
     ...tool,
-    // The details would hold the output a second time.
-    execute: async (...call) => ({ ...(await tool.execute(...call)), details: undefined }),
+    async execute(id, input, signal, onUpdate, context) {
+      // Taken from the details, never from the text: a command can print any path.
+      let file: string | undefined;
+      const note = ({ details }: PiToolResult) =>
+        (file = (details as BashToolDetails | undefined)?.fullOutputPath ?? file);
+      const onProgress = (progress: PiToolResult) => {
+        note(progress);
+        onUpdate?.(progress);
+      };
+      const result = await tool.execute(id, input, signal, onProgress, context).catch(async (cause: unknown) => {
+        if (!file || !(cause instanceof Error)) throw cause;
+        throw new Error((await takeOverOutput(file, outputFolder))(cause.message), { cause });
+      });
+      note(result);
+      const reword = file ? await takeOverOutput(file, outputFolder) : (text: string) => text;
+      const content = result.content.map((part) =>
+        part.type === "text" ? { ...part, text: reword(part.text) } : part,
+      );
+      // The details would hold the output a second time.
+      return { ...result, content, details: undefined };
+    },
   };
+}
+
+/** The library leaves it in the system's temporary folder for ever. Answers how to mend a text that names it there. */
+async function takeOverOutput(file: string, folder: string): Promise<(text: string) => string> {
+  let place = path.join(folder, path.basename(file));
+  try {
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    // With its mode, which lets only the owner read. The two folders are often on different disks.
+    await copyFile(file, place);
+  } catch (error) {
+    place = `could not be saved (${(error as Error).message})`;
+  }
+  await rm(file, { force: true }).catch(() => {});
+  return (text) => text.replaceAll(file, () => place);
 }

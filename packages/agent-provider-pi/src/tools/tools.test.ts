@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { homedir } from "node:os";
+import { existsSync, mkdirSync, readFileSync, statSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
 import path from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import { describe, expect, it, vi } from "vitest";
@@ -54,6 +54,20 @@ it("of output without end, the beginning and the last words are kept", () => {
   for (const text of ["start", "x".repeat(1_000_000), "end"]) output.take(Buffer.from(text));
   output.end();
   expect(kept).toMatch(/^start\n\[934467 bytes of output were dropped here\]\nx{65533}end$/);
+});
+
+it("output that is too long for the model lies with the session, for its owner only, also after a timeout", async () => {
+  const bench = await openBench();
+  bench.provider.play(
+    call("bash", { command: "seq 5000" }),
+    call("bash", { command: "seq 5000; sleep 600", timeout: 3 }),
+  );
+  const files = answersIn(await bench.turn("做")).map((answer) => /Full output: (.+)\]/.exec(answer)![1]!);
+  expect(files).toEqual([containing("command-output"), containing("command-output")]);
+  for (const file of files) {
+    expect(readFileSync(file, "utf8")).toMatch(/^1\n2\n[^]*5000\n$/);
+    expect([statSync(file).mode & 0o077, existsSync(path.join(tmpdir(), path.basename(file)))]).toEqual([0, false]);
+  }
 });
 
 describe("files", () => {

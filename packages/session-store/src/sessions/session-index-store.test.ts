@@ -249,3 +249,18 @@ test("single records are added, replaced in their place and removed", () => {
   expect(open().read().sessions).toEqual([session("a", { title: "二" }), session("b")]);
   expect([store.remove("a")?.title, store.remove("a"), idsIn()]).toEqual(["二", undefined, ["b"]]);
 });
+
+test("a session that is removed takes its engine's state along", () => {
+  const store = open();
+  for (const id of ["a", "b"]) store.put(session(id, { piEntryBindings: { message: id } }));
+  store.remove("a");
+  const states = { b: { entryBindings: { message: "b" } } };
+  expect(JSON.parse(readFileSync(getPiStatePath(path), "utf8"))).toEqual({ version: 1, states });
+});
+
+test("a list of another version keeps that, and all that this program does not know", () => {
+  const newer = { version: 99, folders: ["x"], sessions: [{ ...session("a"), colour: "red" }] };
+  writeFileSync(path, JSON.stringify(newer));
+  open().put(session("b"));
+  expect(JSON.parse(readFileSync(path, "utf8"))).toEqual({ ...newer, sessions: [...newer.sessions, session("b")] });
+});

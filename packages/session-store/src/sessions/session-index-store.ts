@@ -101,8 +101,18 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
     } catch (cause) {
       throw new Error("写入 Agent 会话索引失败", { cause });
     }
+    if (leaving.length > 0) dropLeftStates(states);
     storedStates = texts;
     cached = { index, stamp: stamp() };
+  }
+
+  /** The sessions are gone whether or not this works; else their states leave with the next change of any. */
+  function dropLeftStates(states: Record<string, PiSessionState>): void {
+    try {
+      piStateFile.write({ version: 1, states });
+    } catch (error) {
+      console.warn("[session-store] 已删除会话的 Pi 状态暂未清除：", error);
+    }
   }
 
   return {
@@ -122,7 +132,7 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
     remove(id) {
       const index = read();
       const session = index.sessions.find((other) => other.id === id);
-      if (session) write({ ...index, sessions: index.sessions.filter((other) => other !== session) });
+      if (session) write({ ...index, sessions: index.sessions.filter((other) => other !== session) }, id);
       return session;
     },
   };

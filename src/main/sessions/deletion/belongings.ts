@@ -33,6 +33,7 @@ function belongingsIn({ layout, folders, removeLog }: BelongingPlaces): Belongin
       },
     },
     { kind: "用户附件备份", remove: ({ id }) => removeEntry(layout.attachmentBackupsDir, ".", id) },
+    { kind: " Shell 快照", remove: ({ id }) => removeEntry(layout.shellSnapshotsDir, ".", id) },
     { kind: " Pi session 文件", remove: ({ id }) => removeEntry(sdkConfigDir, piSessionsDirOf(layout), id) },
     {
       kind: " file-history",
