@@ -1,8 +1,9 @@
 /** What happens around a turn, and is the same whatever the runtime: refusals, callers without a window, titles. */
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { RunCompletion } from "@riziro/shared/messages";
+import type { PermissionMode } from "@riziro/shared/permissions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createRuns, type Runs } from "./runs";
 import { KEY, MODEL, startAgentHost, until, type AgentHost } from "./test-agent-host";
@@ -76,6 +77,25 @@ test.each(["automation", "feishu"])("%s hears of a workspace that is gone as of 
   ]);
 });
 
+test("a stricter mode that cannot be stored holds for the running turn, and a looser one does not", async () => {
+  const { sessionId, page } = host;
+  host.provider.play(
+    { steps: [{ call: "Bash", with: { command: "touch begun; until [ -e go ]; do sleep 0.05; done" } }] },
+    { steps: [{ call: "Bash", with: { command: "touch forbidden" } }] },
+  );
+  const turn = await host.send("动手吧");
+  await until(() => existsSync(join(host.cwd, "begun")));
+  const obstacle = `${host.layout.agentSessionsIndexPath}.tmp`;
+  mkdirSync(obstacle);
+  const switchTo = (mode: PermissionMode) => page.call("agent:update-session-permission-mode", sessionId, mode);
+  await expect(switchTo("plan")).rejects.toThrow("这一轮已经改用它");
+  await expect(switchTo("bypassPermissions")).rejects.toThrow("权限模式没有改变");
+  rmSync(obstacle, { recursive: true });
+  writeFileSync(join(host.cwd, "go"), "");
+  await turn.end();
+  expect([host.asked().length, existsSync(join(host.cwd, "forbidden"))]).toEqual([3, false]);
+});
+
 test("a switch to plan mode holds in mid-turn, and deleting the session ends the turn", async () => {
   const { sessionId, page } = host;
   host.provider.play(
@@ -92,9 +112,10 @@ test("a switch to plan mode holds in mid-turn, and deleting the session ends the
   await until(() => host.asked().length === 3);
   expect(existsSync(join(host.cwd, "forbidden"))).toBe(false);
 
+  expect(readdirSync(host.layout.shellSnapshotsDir)).toHaveLength(1);
   await page.call("agent:delete-session", sessionId);
   expect(await turn.end()).toMatchObject({ outcomeStatus: "stopped" });
-  await until(() => !existsSync(host.cwd));
+  await until(() => !existsSync(host.cwd) && readdirSync(host.layout.shellSnapshotsDir).length === 0);
   expect(await page.call("agent:get-session-activity", sessionId)).toBe(false);
 });
 

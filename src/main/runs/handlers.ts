@@ -1,4 +1,6 @@
 import type { PageMessages } from "@riziro/desktop";
+import { diskReason } from "@riziro/session-store/files";
+import { stricterPermissionMode } from "@riziro/shared/permissions";
 import { normalizeAgentRuntime, normalizeAgentSessionRecord } from "@riziro/shared/sessions";
 import type { SessionPatch } from "../sessions";
 import type { RunEntries } from "./entries";
@@ -56,9 +58,23 @@ export function registerRunHandlers(messages: PageMessages, ports: RunHandlerPor
     const owner = turns.ownerOf(sessionId);
     // A running turn changes the record behind the page's back, and that must never keep a person from reining it in.
     const revision = owner ? undefined : (expectedRevision ?? undefined);
-    const session = change(sessionId, { permissionMode, permissionModeSource: "user" }, revision);
-    owner?.setPermissionMode(permissionMode);
-    return session;
+    try {
+      const session = change(sessionId, { permissionMode, permissionModeSource: "user" }, revision);
+      owner?.setPermissionMode(permissionMode);
+      return session;
+    } catch (cause) {
+      // Nor must a disk that takes nothing. More freedom, though, is given only once it is stored.
+      const reason = diskReason((cause as Error).cause ?? cause);
+      const before = owner?.permissionMode();
+      if (!owner || stricterPermissionMode(permissionMode, before) !== permissionMode) {
+        throw (cause as Error).cause ? new Error(`${reason}，权限模式没有改变`, { cause }) : cause;
+      }
+      owner.setPermissionMode(permissionMode);
+      throw new Error(
+        `${reason}，所选模式没能保存。正在运行的这一轮已经改用它；下一轮仍按原来的模式运行，请在解决后再选一次`,
+        { cause },
+      );
+    }
   });
   messages.handle("agent:update-session-agent-runtime", (_, sessionId, runtime) =>
     changeBetweenTurns(sessionId, "内核", { agentRuntime: page.readRuntime(runtime) }),

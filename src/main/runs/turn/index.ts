@@ -19,7 +19,10 @@ export interface Asker {
   onComplete?(completion: RunCompletion): void;
 }
 
-export interface SessionOwner extends Pick<Turn, "runId" | "isStopping" | "queue" | "setPermissionMode"> {
+export interface SessionOwner extends Pick<
+  Turn,
+  "runId" | "isStopping" | "queue" | "permissionMode" | "setPermissionMode"
+> {
   /** Resolves when the session is free again. Rejects when its runtime had to be killed for that. */
   stopAndWait(reason: StopReason): Promise<void>;
 }

@@ -46,6 +46,7 @@ export interface Turn {
   /** The first reason counts. */
   stop(reason: StopReason): void;
   queue(request: AgentQueueRequest): Promise<void>;
+  permissionMode(): PermissionMode;
   setPermissionMode(mode: PermissionMode): void;
 }
 
@@ -182,6 +183,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
     },
     endProcesses: processes.end,
     queue: input.queue,
+    permissionMode: guard.permissionMode,
     setPermissionMode: (mode) => void guard.setMode(mode),
   };
 }
