@@ -32,7 +32,7 @@ export interface HostOptions {
 export function createHost({ ground, desktop, developmentServer }: HostOptions): Host {
   const base = wireBase(ground, desktop);
   const shell = wireShell(base, () => quitPasses.isQuitting);
-  const services = wireServices(base, (path): string | undefined => sessions.realPathInReach(path));
+  const services = wireServices(base, (id, path): string | undefined => sessions.realPathInReach(id, path));
   const environment = wireEnvironment(base);
   const chat = wireChat(base, services);
   const sessions = wireSessions(base, services, chat, (): Presets => agentSetup.presets);

@@ -30,9 +30,11 @@ export function registerAttachmentHandlers(messages: PageMessages, ports: Attach
     }
     throw new Error(`对话不存在: ${conversationId}`);
   });
-  messages.handle("chat:read-attachment", async (_, path) => (await attachments.read(path)).toString("base64"));
+  messages.handle("chat:read-attachment", async (_, path, sessionId) =>
+    (await attachments.read(path, sessionId)).toString("base64"),
+  );
   messages.handle("attachment:fetch-picture", (_, address) => fetchPicture(ports.http(), address));
-  messages.handle("chat:extract-attachment-text", (_, path) => attachments.extractText(path));
+  messages.handle("chat:extract-attachment-text", (_, path, sessionId) => attachments.extractText(path, sessionId));
   // A draft that outlived a crash may still list what was sent. Such a file leaves with its message only.
   messages.handle("chat:delete-attachment", (_, localPath) => {
     const conversationId = conversationOf(localPath);
@@ -44,14 +46,14 @@ export function registerAttachmentHandlers(messages: PageMessages, ports: Attach
   messages.handle("chat:open-file-dialog", async ({ window }) =>
     readPickedFiles(await desktop.dialogs.openFiles({ window, multiple: true, filters: attachmentFilters })),
   );
-  messages.handle("chat:copy-image", async (_, path) => {
-    const bytes = await attachments.read(path);
+  messages.handle("chat:copy-image", async (_, path, sessionId) => {
+    const bytes = await attachments.read(path, sessionId);
     if (pictureTypeOf(bytes) !== "image/png") return false;
     await desktop.clipboard.writeImage(bytes);
     return true;
   });
-  messages.handle("chat:save-image-as", async ({ window }, path, name) => {
-    const bytes = await attachments.read(path);
+  messages.handle("chat:save-image-as", async ({ window }, path, name, sessionId) => {
+    const bytes = await attachments.read(path, sessionId);
     // The page proposes a name, never a folder; this form of `basename` knows both kinds of separator.
     const suggestedPath = (typeof name === "string" && win32.basename(name).replaceAll("\0", "")) || "image.png";
     const chosen = await desktop.dialogs.saveFile({ window, title: "保存图片", suggestedPath });

@@ -11,33 +11,35 @@ import { createWorkspaceFiles, type WorkspaceFiles } from "./workspace-files";
 export interface AttachmentsPorts {
   layout: Pick<ConfigLayout, "attachmentsDir" | "attachmentBackupsDir">;
   documents: Pick<DocumentReader, "extractText">;
-  /** The real path, if this one lies in the folders of an agent session. */
-  sessionFileAt(path: string): string | undefined;
+  /** The real path, if this one lies in the folders of that agent session. */
+  sessionFileAt(sessionId: string, path: string): string | undefined;
 }
 
 /** A path is a chat's own `localPath`, or the absolute one of a file that was given to an agent. */
 export interface Attachments extends Omit<AttachmentFiles, "find">, Pick<WorkspaceFiles, "backUp"> {
   /** The records that a page wants a question to name; throws unless they are files of that conversation. */
   checked(conversationId: string, input: unknown, isKnown: (localPath: string) => boolean): ChatAttachment[];
-  read(path: string): Promise<Buffer>;
-  extractText(path: string): Promise<string>;
+  /** A file in the folders of an agent session is read only for that session. */
+  read(path: string, sessionId?: string): Promise<Buffer>;
+  extractText(path: string, sessionId?: string): Promise<string>;
 }
 
 export function createAttachments({ layout, documents, sessionFileAt }: AttachmentsPorts): Attachments {
   const { attachmentsDir, attachmentBackupsDir } = layout;
   const files = createAttachmentFiles(attachmentsDir);
   const workspaceFiles = createWorkspaceFiles([attachmentsDir], attachmentBackupsDir, sessionFileAt);
-  const find = (path: string) => (typeof path === "string" && isAbsolute(path) ? workspaceFiles : files).find(path);
+  const find = (path: string, sessionId?: string) =>
+    typeof path === "string" && isAbsolute(path) ? workspaceFiles.find(path, sessionId) : files.find(path);
   return {
     ...files,
     backUp: workspaceFiles.backUp,
     checked: (conversationId, input, isKnown) => checkedAttachments(conversationId, input, files, isKnown),
-    async read(path) {
-      const place = find(path);
+    async read(path, sessionId) {
+      const place = find(path, sessionId);
       // An agent's files were never checked, and this one is about to be held in memory.
       if ((await stat(place)).size > MAX_ATTACHMENT_SIZE) throw new Error(`文件超过 100MB，无法读取: ${path}`);
       return readFile(place);
     },
-    extractText: async (path) => documents.extractText(find(path)),
+    extractText: async (path, sessionId) => documents.extractText(find(path, sessionId)),
   };
 }

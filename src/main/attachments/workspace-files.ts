@@ -8,8 +8,8 @@ import { missingFile, unsafePath } from "./attachment-files";
 
 /** What is given to an agent lies in its workspace, where it may be deleted. A copy keeps it readable. */
 export interface WorkspaceFiles {
-  /** The real path of the file or, when that is gone, of its copy. */
-  find(path: string): string;
+  /** The real path of the file or, when that is gone or another session's, of the copy made when it was attached. */
+  find(path: string, sessionId: string | undefined): string;
   /** Answers where the copy lies, if one could be made. */
   backUp(sessionId: string, path: string): Promise<string | undefined>;
 }
@@ -17,7 +17,7 @@ export interface WorkspaceFiles {
 export function createWorkspaceFiles(
   safeRoots: readonly string[],
   backupsRoot: string,
-  sessionFileAt: (path: string) => string | undefined,
+  sessionFileAt: (sessionId: string, path: string) => string | undefined,
 ): WorkspaceFiles {
   /** Two files "a.png" from two folders stay two. */
   function copyOf(sessionId: string, path: string): string {
@@ -25,7 +25,7 @@ export function createWorkspaceFiles(
     return join(backupsRoot, sessionId, key, basename(path));
   }
 
-  function safePlaceOf(path: string): string {
+  function placeInStores(path: string): string | undefined {
     for (const root of [...safeRoots, backupsRoot].filter(existsSync)) {
       try {
         return resolveInside(root, path);
@@ -33,20 +33,20 @@ export function createWorkspaceFiles(
         if (!(error instanceof PathOutsideError)) throw error;
       }
     }
-    const place = sessionFileAt(path);
-    if (!place) throw unsafePath(path);
-    return place;
+    return undefined;
   }
 
   return {
-    find(path) {
-      const place = safePlaceOf(path);
-      if (isFile(place)) return place;
+    find(path, sessionId) {
+      const place = placeInStores(path) ?? (sessionId ? sessionFileAt(sessionId, path) : undefined);
+      if (place && isFile(place)) return place;
       const sessions = existsSync(backupsRoot) ? readdirSync(backupsRoot) : [];
-      const copy = sessions.map((sessionId) => copyOf(sessionId, path)).find(isFile);
-      if (!copy) throw missingFile(path);
-      console.warn(`[附件服务] 附件已被删除，改用备份读取: ${path} → ${copy}`);
-      return safePlaceOf(copy);
+      // A message that was sent again in a new session still names the files of the old one.
+      const copy = sessions.map((owner) => copyOf(owner, path)).find(isFile);
+      const placeOfCopy = copy && placeInStores(copy);
+      if (!placeOfCopy) throw place ? missingFile(path) : unsafePath(path);
+      if (place) console.warn(`[附件服务] 附件已被删除，改用备份读取: ${path} → ${copy}`);
+      return placeOfCopy;
     },
     async backUp(sessionId, path) {
       if (!isSafePathSegment(sessionId.trim()) || !isFile(path)) return undefined;

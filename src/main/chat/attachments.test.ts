@@ -104,7 +104,10 @@ test("two files of one name that were given to an agent stay two after they are 
   for (const path of paths) await backUp("session", path);
   expect(await backUp("..", paths[0]!)).toBeUndefined();
   for (const path of paths) rmSync(path);
-  expect((await Promise.all(paths.map(read))).map((bytes) => String(bytes).split(",")[1])).toEqual(["left", "right"]);
+  expect((await Promise.all(paths.map((path) => read(path)))).map((bytes) => String(bytes).split(",")[1])).toEqual([
+    "left",
+    "right",
+  ]);
   await expect(read(`${paths[0]}.never`)).rejects.toThrow("附件文件不存在");
 });
 

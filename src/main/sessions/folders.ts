@@ -80,22 +80,20 @@ export function createFolders(layout: ConfigLayout, workspaces: Workspaces) {
   }
 
   /**
-   * The real path of something that lies in a session's own folder or among the files that a workspace shares. The rest
-   * of a workspace's folder is configuration, keys among it, and a message may name any path.
+   * The real path of something that lies in the session's own folder or among the files that its workspace shares. The
+   * rest of a workspace's folder is other sessions' work and configuration, keys among it, and a message may name any path.
    */
-  function realPathInReach(path: string, isSession: (id: string) => boolean): string | undefined {
-    for (const workspace of workspaces.list()) {
-      const { runtimeDir } = storageOf(workspace);
-      if (!existsSync(runtimeDir)) continue;
-      try {
-        const real = resolveInside(runtimeDir, path);
-        const [area, name] = relative(resolveInside(runtimeDir, "."), real).split(sep);
-        if (name && (area === SHARED_FILES || (area === "sessions" && isSession(name)))) return real;
-      } catch (error) {
-        if (!(error instanceof PathOutsideError)) throw error;
-      }
+  function realPathInReach(session: SessionPlace, path: string): string | undefined {
+    const { runtimeDir } = storageOf(workspaceOf(session));
+    if (!existsSync(runtimeDir)) return undefined;
+    try {
+      const real = resolveInside(runtimeDir, path);
+      const [area, name] = relative(resolveInside(runtimeDir, "."), real).split(sep);
+      return name && (area === SHARED_FILES || (area === "sessions" && name === session.id)) ? real : undefined;
+    } catch (error) {
+      if (error instanceof PathOutsideError) return undefined;
+      throw error;
     }
-    return undefined;
   }
 
   return { realPathInReach, of: (session: SessionPlace) => of(session), prepare, prepareSharedFiles, storageOf };

@@ -78,7 +78,10 @@ export function createSessions(ports: SessionsPorts) {
 
   return {
     ...face,
-    realPathInReach: (path: string) => folders.realPathInReach(path, (id) => Boolean(records.get(id))),
+    realPathInReach(sessionId: string, path: string): string | undefined {
+      const session = records.get(sessionId);
+      return session && folders.realPathInReach(session, path);
+    },
     connectRuns(given: SessionRuns): void {
       runs = given;
     },

@@ -163,7 +163,8 @@ test("attached files land in the session's folder and nowhere else, and outlive 
   const names = ["a.txt", "a-1.txt", "x.txt", "file", "link-1.txt", "b_- c"];
   expect(saved).toEqual(names.map((filename) => ({ filename, targetPath: join(cwd, filename) })));
   rmSync(join(cwd, "a.txt"));
-  expect(await page.call("chat:read-attachment", join(cwd, "a.txt"))).toBe(data);
+  expect(await page.call("chat:read-attachment", join(cwd, "a.txt"), id)).toBe(data);
+  expect(await page.call("chat:read-attachment", join(cwd, "x.txt"), (await newSession()).id)).toBe(data);
 
   for (const place of [{ sessionId: ".." }, { sessionId: id, workspaceSlug: "../.." }]) {
     await expect(page.call("agent:save-files-to-session", { ...place, files })).rejects.toThrow("会话不");
@@ -197,18 +198,20 @@ test("a note of an interruption is set and cleared without moving the session", 
   });
 });
 
-test("a path in a message is served from the folders of sessions only, by where it really leads", async () => {
+test("a path in a message is served from the folders of its own session only, by where it really leads", async () => {
   const { root, page, sessions, newSession } = await startTestSessions();
-  const { cwd, workspaceRoot, workspaceFilesDir } = sessions.foldersOf((await newSession()).id);
+  const [{ id }, other] = [await newSession(), await newSession()];
+  const { cwd, workspaceRoot, workspaceFilesDir } = sessions.foldersOf(id);
   for (const folder of [cwd, workspaceFilesDir]) {
-    expect(await page.call("chat:read-attachment", fileAt(join(folder, "a.png"), "a"))).toBe(btoa("a"));
+    expect(await page.call("chat:read-attachment", fileAt(join(folder, "a.png"), "a"), id)).toBe(btoa("a"));
   }
-  const secrets = [join(root, "key"), join(workspaceRoot, "mcp.json"), join(workspaceRoot, "sessions", "nobody", "a")];
+  await expect(page.call("chat:read-attachment", join(cwd, "a.png"))).rejects.toThrow("不在安全目录内");
+  const secrets = [join(root, "key"), join(workspaceRoot, "mcp.json"), join(sessions.foldersOf(other.id).cwd, "a")];
   for (const [place, secret] of secrets.entries()) {
     const link = join(cwd, `${place}.png`);
     symlinkSync(fileAt(secret, "secret"), link);
     for (const path of [secret, link])
-      await expect(page.call("chat:read-attachment", path)).rejects.toThrow("不在安全目录内");
+      await expect(page.call("chat:read-attachment", path, id)).rejects.toThrow("不在安全目录内");
   }
 });
 

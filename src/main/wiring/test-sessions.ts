@@ -27,7 +27,7 @@ export async function startTestSessions(root = temporaryRoot()) {
   const layout = layoutOf(root);
   const desktop = createMemoryDesktop();
   const base = wireBase({ layout, isPackaged: true, onSecondStart: () => () => {}, release: async () => {} }, desktop);
-  const services = wireServices(base, (path): string | undefined => sessions.realPathInReach(path));
+  const services = wireServices(base, (id, path): string | undefined => sessions.realPathInReach(id, path));
   const sessions = wireSessions(base, services, wireChat(base, services), (): Presets => presets);
   const { presets } = wireAgentSetup(base, sessions);
   const runs = {

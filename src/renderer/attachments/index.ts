@@ -7,4 +7,4 @@ export { conversationKeeper } from "./file-keeper";
 export { forgetHeldFiles, readHeldFile, sessionKeeper } from "./held-files";
 export { MessageAttachments } from "./message-attachments";
 export { InlinePicture } from "./picture";
-export type { ShownAttachment } from "./picture-address";
+export { PictureSessionContext, type ShownAttachment } from "./picture-address";

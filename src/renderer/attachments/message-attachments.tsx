@@ -1,10 +1,11 @@
 import { isImageAttachment } from "@riziro/shared/conversations";
 import { Download, FileText, FileX } from "lucide-react";
+import { use } from "react";
 import { IconButton } from "../ui/icon-button";
 import { Tooltip } from "../ui/tooltip";
 import { cornerPlate, Picture } from "./picture";
 import { savePicture } from "./picture-actions";
-import { usePictureAddress, type ShownAttachment } from "./picture-address";
+import { PictureSessionContext, usePictureAddress, type ShownAttachment } from "./picture-address";
 
 const row = "flex max-w-full flex-wrap items-start gap-2 group-data-[side=right]/message:justify-end";
 const chip = "flex h-8 max-w-full items-center gap-1.5 rounded-md border border-border bg-field px-2.5 text-control";
@@ -45,6 +46,7 @@ function shortened(filename: string): string {
 
 function AttachedPicture({ attachment, isAlone }: { attachment: ShownAttachment; isAlone: boolean }) {
   const { localPath, filename } = attachment;
+  const sessionId = use(PictureSessionContext);
   const address = usePictureAddress(attachment);
   if (address === undefined) {
     return (
@@ -60,7 +62,7 @@ function AttachedPicture({ attachment, isAlone }: { attachment: ShownAttachment;
       </span>
     );
   }
-  const save = () => void savePicture(attachment, address);
+  const save = () => void savePicture(attachment, address, sessionId);
   const size = isAlone
     ? "max-h-[min(--spacing(125),50vh)] min-h-10 min-w-10 object-scale-down"
     : "size-70 object-cover";

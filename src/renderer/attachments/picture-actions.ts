@@ -26,9 +26,13 @@ async function pngAt(address: string): Promise<Blob> {
 }
 
 /** Where the system has no dialog for the host, the browser asks for the place. */
-export async function savePicture({ localPath, filename }: ShownAttachment, address: string): Promise<void> {
+export async function savePicture(
+  { localPath, filename }: ShownAttachment,
+  address: string,
+  sessionId?: string,
+): Promise<void> {
   try {
-    if (await desktopAPI.saveImageAs(localPath, filename)) toast.success("图片已保存");
+    if (await desktopAPI.saveImageAs(localPath, filename, sessionId)) toast.success("图片已保存");
   } catch (error) {
     if (error instanceof Error && error.name === "UnavailableError") {
       Object.assign(document.createElement("a"), { href: address, download: filename }).click();

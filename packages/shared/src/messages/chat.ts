@@ -80,11 +80,14 @@ export const chatMessages = {
     [input: { conversationId: string; filename: string; mediaType: string; data: string }],
     { attachment: ChatAttachment }
   >().scopedAt("saveAttachment", 1),
-  "chat:read-attachment": request<[localPath: string], string>().scoped("readAttachment"),
+  /** Here and below, `sessionId` is the agent session whose message names the file: only its folders are looked into. */
+  "chat:read-attachment": request<[localPath: string, sessionId?: string], string>().scoped("readAttachment"),
   /** Answers a `data:` address. Pages have no network of their own. */
   "attachment:fetch-picture": request<[address: string], string>().as("fetchPicture"),
-  "chat:copy-image": request<[localPath: string], boolean>().scoped("copyImage"),
-  "chat:save-image-as": request<[localPath: string, defaultFilename?: string], boolean>().scoped("saveImageAs"),
+  "chat:copy-image": request<[localPath: string, sessionId?: string], boolean>().scoped("copyImage"),
+  "chat:save-image-as": request<[localPath: string, defaultFilename?: string, sessionId?: string], boolean>().scoped(
+    "saveImageAs",
+  ),
   "chat:save-resource-file-as": request<[resourceRelativePath: string, defaultFilename?: string], boolean>().scoped(
     "saveResourceFileAs",
   ),
@@ -93,7 +96,9 @@ export const chatMessages = {
     .scoped("openFileDialog")
     .scoped("composer.chat.openFileDialog")
     .scoped("composer.agent.openFileDialog"),
-  "chat:extract-attachment-text": request<[localPath: string], string>().scoped("extractAttachmentText"),
+  "chat:extract-attachment-text": request<[localPath: string, sessionId?: string], string>().scoped(
+    "extractAttachmentText",
+  ),
   "chat:parse-paper": request<unknown[]>(),
   "chat:parse-paper-by-path": request<unknown[]>(),
   "chat:estimate-paper-pages": request<unknown[]>(),

@@ -1,6 +1,7 @@
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { useAtomValue, useStore } from "jotai";
 import { useCallback, useMemo, useState } from "react";
+import { PictureSessionContext } from "../../attachments";
 import { agentStateOf, hydrateMessage, type AgentStreamingState } from "../../state/agents";
 import { MissingReply } from "../message/missing-reply";
 import { MessageColumn } from "../scroller/message-column";
@@ -59,15 +60,17 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
     >
       <HydrateContext value={hydrate}>
         <WaitingCallsContext value={waitingCalls}>
-          {items.map((item) => (
-            <TimelineRow
-              key={item.key}
-              item={item}
-              isLive={isWrittenBy(stream, item)}
-              runningSince={stream.running && item === last ? stream.startedAt : undefined}
-              actions={isAtRest && item === last ? actions : undefined}
-            />
-          ))}
+          <PictureSessionContext value={sessionId}>
+            {items.map((item) => (
+              <TimelineRow
+                key={item.key}
+                item={item}
+                isLive={isWrittenBy(stream, item)}
+                runningSince={stream.running && item === last ? stream.startedAt : undefined}
+                actions={isAtRest && item === last ? actions : undefined}
+              />
+            ))}
+          </PictureSessionContext>
         </WaitingCallsContext>
       </HydrateContext>
       {isAtRest && items.length === 0 && props.emptyState}
