@@ -35,7 +35,8 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
     isCompaction: isCompaction(message),
   });
   try {
-    const userMessage = await buildMessageText(sessionId, message);
+    // At the first wait the page is drawn. A plain text leaves before that, and the host works meanwhile.
+    const userMessage = message.attachments.length === 0 ? text : await buildMessageText(sessionId, message);
     const { workspaceId, agentRuntime } = store.get(agentStateOf(sessionId).record) ?? {};
     // A session that was made before there was a channel may have the other engine.
     if (normalizeAgentRuntime(agentRuntime) !== runtime)
