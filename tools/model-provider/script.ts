@@ -38,13 +38,14 @@ export async function playScript(script: Script, writer: ReplyWriter, response: 
   const { steps = [], piecesPerSecond = 0, seed } = script;
   const random = randomNumbers(seed ?? 1);
   const began = performance.now();
+  const closed = new Promise((resolve) => response.once("close", resolve));
   let count = 0;
 
   async function send(frames: readonly string[]): Promise<void> {
     const bytes = Buffer.from(frames.join(""));
     if (seed === undefined) {
       if (!response.write(bytes))
-        await new Promise((resolve) => response.once("drain", resolve).once("close", resolve));
+        await Promise.race([new Promise((resolve) => response.once("drain", resolve)), closed]);
       return;
     }
     const cut = Math.floor(random() * bytes.length);
