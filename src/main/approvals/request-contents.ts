@@ -21,6 +21,7 @@ const actions = new Map([
   ["Grep", "搜索文件内容"],
   ["Glob", "查找文件"],
   ["LS", "列出目录"],
+  ["Agent", "委派子任务"],
 ]);
 
 const warnings: Record<NonNullable<CallFacts["concern"]>, string> = {

@@ -38,6 +38,16 @@ export function RequestedCall({
     );
   }
   if (Object.keys(toolInput).length === 0) return <p>{description}</p>;
+  const { description: task, prompt, subagent_type: _kind, ...rest } = toolInput;
+  if (toolName === "Agent" && typeof task === "string" && typeof prompt === "string") {
+    return (
+      <>
+        <p className="wrap-anywhere">委派子任务：{spelledOut(task)}</p>
+        <pre className={block}>{spelledOut(prompt)}</pre>
+        {Object.keys(rest).length > 0 && <pre className={block}>{spelledOut(JSON.stringify(rest, null, 2))}</pre>}
+      </>
+    );
+  }
   const { file_path: path, replace_all: replacesAll } = toolInput;
   if (typeof path !== "string" || !Object.hasOwn(deeds, toolName)) {
     return (
