@@ -28,7 +28,7 @@ export function useSessionActions(type: SessionType) {
         store.set(pendingDeletionAtom, {
           title: "确认删除对话",
           name: session.title,
-          warning: "删除后将无法恢复，确定要删除这个对话吗？",
+          warning: `${type === "agent" ? "Agent 在这个会话的工作目录里写下的文件会一并删除。" : ""}删除后将无法恢复，确定要删除这个对话吗？`,
           confirmLabel: "删除",
           failure: type === "chat" ? "删除对话失败" : "删除未确认",
           isSameCore: markCore(store),

@@ -63,8 +63,9 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
         <div
           data-row
           {...preview.anchor}
-          // The middle button would begin to scroll.
+          // The middle button would begin to scroll, and on Linux paste into the composer when it is let go.
           onMouseDown={(event) => event.button === 1 && event.preventDefault()}
+          onMouseUp={(event) => event.button === 1 && event.preventDefault()}
           onAuxClick={(event) => event.button === 1 && tab?.close()}
           className={`group relative flex h-8 items-center rounded-md pr-1 text-control transition-colors ${
             isActive ? "session-item-selected bg-selected" : "hover:bg-hover"

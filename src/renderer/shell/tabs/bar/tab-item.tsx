@@ -115,8 +115,9 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
       onPointerDown={(event) =>
         event.button === 0 && event.pointerType === "mouse" && isMovable && actions.drag(tab, event)
       }
-      // The middle button would begin to scroll.
+      // The middle button would begin to scroll, and on Linux paste into the composer when it is let go.
       onMouseDown={(event) => event.button === 1 && event.preventDefault()}
+      onMouseUp={(event) => event.button === 1 && event.preventDefault()}
       onAuxClick={(event) => event.button === 1 && actions.close([tab.id])}
       className={`${skinHooks} group relative flex h-8 items-center rounded-md transition-colors ${divider} data-tab-dragging:z-10 data-tab-dragging:bg-popover data-tab-dragging:shadow-floating ${
         isSession ? "@container min-w-32 flex-[0_1_200px]" : "shrink-0"
