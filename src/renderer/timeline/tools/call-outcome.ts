@@ -4,8 +4,14 @@ import { isErrorLine, plainOutput } from "./file-results";
 import type { ToolCall } from "./tool-call";
 import { isShell } from "./tool-display";
 
+/** How the host and each runtime end a call that a stop has overtaken. */
+const stopped = /^(操作已中止$|Operation aborted$|The user doesn't want to proceed with this tool use\.)/;
+const wasStopped = ({ isError, result = "" }: ToolCall) => isError && stopped.test(result);
+
 /** What the person has decided about the call. The model is told of a "no" by an error, but nothing has failed. */
-export function decisionOn({ toolName, isDone, isError, result }: ToolCall): string | undefined {
+export function decisionOn(call: ToolCall): string | undefined {
+  const { toolName, isDone, isError, result } = call;
+  if (wasStopped(call)) return "已取消";
   if (toolName === "ExitPlanMode" && isDone) return isError ? "未批准" : "已批准";
   return isError && result === REFUSED_BY_PERSON ? "已拒绝" : undefined;
 }
@@ -15,8 +21,9 @@ const runtimeRemark =
   /^(\((no output|\w+ completed with no output)\)|\[Showing (last|lines) .*\]|<\/persisted-output>|Shell cwd was reset .*)$/;
 
 /** Why a call has failed, or the last word of a command. */
-export function gistOf({ toolName, result, isError }: ToolCall): string | undefined {
-  if (!result || result === REFUSED_BY_PERSON || !(isError || isShell(toolName))) return undefined;
+export function gistOf(call: ToolCall): string | undefined {
+  const { toolName, result, isError } = call;
+  if (!result || result === REFUSED_BY_PERSON || wasStopped(call) || !(isError || isShell(toolName))) return undefined;
   const lines = plainOutput(isError ? result.slice(0, 4_000) : result.slice(-1_000))
     .split("\n")
     .filter((line) => /[\p{L}\p{N}]/u.test(line) && !runtimeRemark.test(line));

@@ -42,6 +42,7 @@ test.each([
   ["Bash", false, "89\n90\n\n[Showing lines 89-90 of 90. Full output: /tmp/a.log]", undefined, "90"],
   ["Bash", true, "(no output)\n\nCommand exited with code 2", undefined, "退出码 2"],
   ["Bash", true, REFUSED_BY_PERSON, "已拒绝", undefined],
+  ["Bash", true, "Operation aborted", "已取消", undefined],
   ["ExitPlanMode", true, "再加一步", "未批准", "再加一步"],
 ])("the line of %s (error: %s) that answered %j", (toolName, isError, result, decision, gist) => {
   const call = { id: "", toolName, input: {}, isDone: true, isError, result };
