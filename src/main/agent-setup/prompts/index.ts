@@ -39,6 +39,13 @@ export function createPrompts(ports: PromptPorts): Prompts {
     return messages.filter(({ uuid }) => uuid !== messageUuid);
   }
 
+  /** A crash can come between our storing a message and the runtime's: what got no reply then, it may never have read. */
+  async function unheardMessages(turn: TurnToPrompt) {
+    if (turn.session.lastInterruptReason !== "unknown") return [];
+    const messages = await earlierMessages(turn);
+    return messages.slice(messages.findLastIndex(({ type }) => type === "assistant") + 1);
+  }
+
   function referencedSessions({ session }: TurnToPrompt, ids: readonly string[] = []): string {
     const sessions = [...new Set(ids)]
       .flatMap((id) => (id && id !== session.id && ports.findSession(id)) || [])
@@ -93,7 +100,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
         return paragraphs(
           followsEmptyOutput && EMPTY_OUTPUT_RETRY_BLOCK,
           memory === "lost" && buildRecoveryBlock(session.title, info),
-          memory !== "kept" && buildConversationHistoryBlock(await earlierMessages(turn), info),
+          buildConversationHistoryBlock(await (memory === "kept" ? unheardMessages : earlierMessages)(turn), info),
           buildAgentTurnContext(turn, new Date()),
           referencedSessions(turn, turn.mentionedSessionIds),
           message,

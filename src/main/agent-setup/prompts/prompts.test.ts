@@ -178,3 +178,20 @@ test("a turn gets the tools of the servers that its preset leaves, also when one
   expect(tools.map(({ name }) => name)).toEqual(["add"]);
   expect((await turnOf({ message: "hi" }, {}, { toolServers })).tools).toEqual([]);
 });
+
+test("after a crash, a runtime that goes on is told the message that got no reply", async () => {
+  const log = [
+    said("user", "1", text("旧问题")),
+    said("assistant", "2", text("旧回答")),
+    said("user", "3", text("新任务")),
+  ];
+  const promptAfter = async (lastInterruptReason?: string) => {
+    const turn = await turnOf(
+      { session: record("one", { lastInterruptReason }) },
+      {},
+      { recentMessages: async () => log },
+    );
+    return (await turn.promptOf({ memory: "kept" })).match(/旧问题|旧回答|新任务/g);
+  };
+  expect([await promptAfter("unknown"), await promptAfter()]).toEqual([["新任务"], null]);
+});
