@@ -1,6 +1,6 @@
 import { THINKING_SIGNATURE_ERROR } from "@riziro/shared/agent-messages";
 import type { TypedAgentError } from "../contract";
-import { classifyFailure, type AgentErrorCode } from "./error-code";
+import { classifyFailure, PROGRAM_KILLED, type AgentErrorCode } from "./error-code";
 import { CHECK_CHANNEL, friendlyErrorMessage } from "./friendly-message";
 
 const CODES: Record<AgentErrorCode, readonly [title: string, canRetry: boolean]> = {
@@ -38,7 +38,8 @@ export function describeFailure(raw: string, kind = ""): TypedAgentError {
 }
 
 function typedError(code: AgentErrorCode, message: string, raw: string | undefined): TypedAgentError {
-  const [title, canRetry] = CODES[code];
+  const [title, mayPass] = CODES[code];
+  const canRetry = mayPass || PROGRAM_KILLED.test(raw ?? "");
   const isSignature = code === THINKING_SIGNATURE_ERROR.code;
   const wayOut = isSignature ? NEW_SESSION : message.includes(CHECK_CHANNEL) ? SELECT_MODEL : SETTINGS;
   return {
