@@ -55,7 +55,7 @@ test.for(runtimes)(
     await button(page, "拒绝").press("Enter");
 
     await banner.getByText("新的一行").waitFor();
-    expect(await banner.innerText()).toContain(file_path);
+    expect(await banner.getByTitle(file_path).innerText()).toBe("编辑文件：./a.txt");
     expect(await banner.innerText()).toContain("旧的一行");
     await button(page, "允许").click();
 
