@@ -5,6 +5,7 @@ import { expect } from "vitest";
 import { sessionInFront, storedAgentMessages, turnHasEnded } from "./frame/agent";
 import { composerOf, messagesOf } from "./frame/chat";
 import { storedSessionFiles } from "./frame/stored-sessions";
+import { dragBefore } from "./frame/drag";
 import { test } from "./frame/test";
 
 const list = (page: Page, name = "会话") => page.getByRole("list", { name, exact: true });
@@ -136,7 +137,7 @@ test("workspaces are ordered and put away, unread marks go as the person has cho
   await page.getByRole("tab", { name: "周报" }).click({ button: "middle" });
   await unread.waitFor({ state: "detached" });
 
-  await row(page, "财务").dragTo(row(page, "默认工作区"), { targetPosition: { x: 40, y: 3 } });
+  await dragBefore(row(page, "财务"), row(page, "默认工作区"));
   await expect.poll(workspaces).toEqual(["财务", "默认工作区", "网站"]);
   await choose(page, "财务", "项目排序");
   await page.getByRole("menuitemradio", { name: "最近使用" }).click();

@@ -5,6 +5,7 @@ import { expect, onTestFinished } from "vitest";
 import { startModelProvider } from "../tools/model-provider";
 import { focused, tabTo } from "./frame/keyboard";
 import { homeWithOpenConversations } from "./frame/stored-conversations";
+import { dragBefore } from "./frame/drag";
 import { test } from "./frame/test";
 
 const list = (page: Page, name: "对话" | "已归档的对话" | "当前会话") => page.getByRole("list", { name, exact: true });
@@ -146,7 +147,7 @@ test("open conversations are put in order, and their tabs with them", async ({ s
       return handle.evaluate((element) => getComputedStyle(element).opacity);
     })
     .toBe("1");
-  await handle.dragTo(open.first(), { targetPosition: { x: 60, y: 4 } });
+  await dragBefore(handle, open.first());
   await expect.poll(() => titles(page, "当前会话")).toEqual(["丙", "甲", "乙"]);
   expect(await page.getByRole("tab").allInnerTexts()).toEqual(["草稿", "丙", "甲", "乙"]);
 });

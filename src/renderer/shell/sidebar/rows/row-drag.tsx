@@ -29,6 +29,7 @@ export function useRowDrag(dragType: string, drop: (draggedId: string, place: Dr
     lineAt: (id: string) =>
       place?.id === id && (
         <span
+          data-drop-line={place.position}
           className={`pointer-events-none absolute inset-x-0 h-0.5 bg-primary ${place.position === "before" ? "top-0" : "bottom-0"}`}
         />
       ),
