@@ -15,6 +15,7 @@ import {
   type Agent,
 } from "./frame/agent";
 import { composerOf, lastAsked, messagesOf, send } from "./frame/chat";
+import { dragBefore } from "./frame/drag";
 import { test } from "./frame/test";
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
@@ -44,7 +45,7 @@ test.for(["pi", "claude"] as const)(
     await row("不要了").waitFor({ state: "detached" });
     await row("再想想").getByRole("button", { name: "撤回到输入框" }).click();
     await expect.poll(() => composerOf(page).innerText()).toBe("再想想");
-    await row("第三条").dragTo(row("第二条"), { targetPosition: { x: 60, y: 4 } });
+    await dragBefore(row("第三条"), row("第二条"));
     await expect.poll(() => queued(page)).toEqual(["第三条", "第二条"]);
     await page.reload();
     await expect.poll(() => queued(page)).toEqual(["第三条", "第二条"]);

@@ -1,6 +1,7 @@
 import { CornerUpLeft, GripVertical, ListEnd, Paperclip, SendHorizontal, Trash2 } from "lucide-react";
-import { useState, type DragEvent, type KeyboardEvent } from "react";
+import type { KeyboardEvent } from "react";
 import { IconButton } from "../../../ui/icon-button";
+import { useRowDrag } from "../../../ui/row-drag";
 import { Tooltip } from "../../../ui/tooltip";
 import type { AgentMessage } from "../sending/agent-message";
 import type { Placement } from "./message-queue";
@@ -16,24 +17,14 @@ interface QueuedMessageListProps {
   onMove(movedId: string, targetId: string, placement: Placement): void;
 }
 
-const dropLines = { before: "border-t-primary", after: "border-b-primary" };
-
 /** What waits for the running turn to end, the next one first. */
 export function QueuedMessageList({ items, canSendNow, paused, ...on }: QueuedMessageListProps) {
-  const [draggedId, setDraggedId] = useState<string | null>(null);
-  const [target, setTarget] = useState<{ id: string; placement: Placement } | null>(null);
+  // Not as text: dropped beside the list, it would land in the draft.
+  const drag = useRowDrag("application/x-riziro-queued-message", (movedId, { id, position }) =>
+    on.onMove(movedId, id, position),
+  );
   if (items.length === 0) return null;
 
-  function placementOn(event: DragEvent, id: string): Placement | undefined {
-    if (draggedId === null || draggedId === id) return undefined;
-    event.preventDefault();
-    const { top, height } = event.currentTarget.getBoundingClientRect();
-    return event.clientY > top + height / 2 ? "after" : "before";
-  }
-  function endDrag(): void {
-    setDraggedId(null);
-    setTarget(null);
-  }
   function moveByKey(event: KeyboardEvent, place: number): void {
     const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
     if (!step) return;
@@ -64,26 +55,12 @@ export function QueuedMessageList({ items, canSendNow, paused, ...on }: QueuedMe
         {items.map(({ id, text, attachments }, place) => (
           <li
             key={id}
-            draggable
+            {...drag.handleOf(id)}
+            {...drag.targetOf(id)}
             onMouseDown={(event) => event.stopPropagation()}
-            onDragStart={({ dataTransfer }) => {
-              // Not as text: dropped beside the list, it would land in the draft.
-              dataTransfer.setData("application/x-riziro-queued-message", id);
-              dataTransfer.effectAllowed = "move";
-              setDraggedId(id);
-            }}
-            onDragOver={(event) => {
-              const placement = placementOn(event, id);
-              setTarget(placement ? { id, placement } : null);
-            }}
-            onDrop={(event) => {
-              const placement = placementOn(event, id);
-              if (placement) on.onMove(draggedId!, id, placement);
-              endDrag();
-            }}
-            onDragEnd={endDrag}
-            className={`flex items-center gap-1 rounded-md border-y-2 border-transparent px-1 text-control ${place === 0 ? "bg-hover" : "text-muted-foreground"} ${id === draggedId ? "opacity-45" : ""} ${target?.id === id ? dropLines[target.placement] : ""}`}
+            className={`relative flex items-center gap-1 rounded-md border-y-2 border-transparent px-1 text-control ${place === 0 ? "bg-hover" : "text-muted-foreground"} ${id === drag.draggedId ? "opacity-45" : ""}`}
           >
+            {drag.lineAt(id)}
             <span
               role="button"
               tabIndex={0}

@@ -16,7 +16,7 @@ import { sessionKinds } from "../../session-kinds";
 import { SessionRow } from "../rows/session-row";
 import { useMinuteClock } from "../rows/minute-clock";
 import { useSessionsOfOtherWindows } from "../rows/other-windows";
-import { useRowDrag } from "../rows/row-drag";
+import { useRowDrag } from "../../../ui/row-drag";
 import { useRowFocus } from "../rows/row-focus";
 import { renamedRowAtom } from "../sidebar-atoms";
 import { moveWorkspace } from "../workspaces/workspace-actions";

@@ -1,6 +1,6 @@
 import type { ListedSession, TabRecord } from "../../../state";
 import { moveTab } from "../../tabs";
-import type { DropPlace } from "../rows/row-drag";
+import type { DropPlace } from "../../../ui/row-drag";
 
 /** Those of the sessions that have a tab, in the order of the tabs. A session's tab has the session's id. */
 export function listOpenSessions(tabs: readonly TabRecord[], sessions: readonly ListedSession[]): ListedSession[] {

@@ -1,7 +1,7 @@
 import { useStore } from "jotai";
 import { useEffect, useRef, useState } from "react";
 import { tabsAtom } from "../../../state";
-import { useRowDrag } from "../rows/row-drag";
+import { useRowDrag } from "../../../ui/row-drag";
 import { dropTab } from "./open-sessions";
 
 /** Whoever only passes over a row sees no handle. */

@@ -4,7 +4,7 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { createSession, currentSessionIdAtom, markCore, type Store } from "../../../state";
 import { agentSessionsByIdAtom, agentWorkspacesAtom, chosenWorkspaceIdAtom } from "../../../state/agents";
-import type { DropPlace } from "../rows/row-drag";
+import type { DropPlace } from "../../../ui/row-drag";
 import { reporting } from "../rows/session-actions";
 import { foldedWorkspaceIdsAtom, pendingDeletionAtom } from "../sidebar-atoms";
 import { sortedWorkspacesAtom, workspaceSortModeAtom } from "./workspace-order";

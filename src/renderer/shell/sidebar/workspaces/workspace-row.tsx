@@ -9,7 +9,7 @@ import { StatusMark } from "../../tabs";
 import type { ListItem } from "../list/list-items";
 import { useNewSession } from "../new-session";
 import { RenamedRow } from "../rows/renamed-row";
-import type { RowDrag } from "../rows/row-drag";
+import type { RowDrag } from "../../../ui/row-drag";
 import { extraCountsAtom } from "../sidebar-atoms";
 import { chooseWorkspace, renameWorkspace, setFolded } from "./workspace-actions";
 import { WorkspaceMenu } from "./workspace-menu";
