@@ -13,6 +13,7 @@ import { createRunStream } from "./stream";
 import { createSessionTitles } from "./titles";
 import { createTurns } from "./turn";
 
+export type { AccompaniedTurn, Company, TurnCompanion } from "./companions";
 export type { RunsPorts } from "./ports";
 
 export interface Runs extends RunEntries, SessionRuns {

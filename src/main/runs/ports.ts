@@ -10,6 +10,7 @@ import type { Presets, Prompts } from "../agent-setup";
 import type { Approvals } from "../approvals";
 import type { LocalEnvironment } from "../environment";
 import type { Sessions } from "../sessions";
+import type { TurnCompanion } from "./companions";
 
 export type RunChannel = Omit<ModelChannel, "models"> &
   Pick<Channel, "agentBaseUrl" | "agentRuntimes"> & { models: readonly Omit<ChannelModel, "name">[] };
@@ -45,6 +46,7 @@ export interface RunsPorts {
   approvals: Pick<Approvals, "guard" | "forgetSession">;
   channels: RunChannels;
   windows: RunWindows;
+  companions: readonly TurnCompanion[];
 
   adapters: Record<AgentRuntime, AgentRuntimeAdapter>;
   executionEnv: LocalEnvironment["executionEnv"];

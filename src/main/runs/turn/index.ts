@@ -98,6 +98,7 @@ export function createTurns(services: TurnServices, onStarted: (turn: RunContext
         report(given, asker, completion);
         isInTime = await waitForDrain(sessionId, drained);
         await turn.endProcesses();
+        await turn.endCompany(completion);
       } finally {
         owners.delete(sessionId);
         stream.emitEvent(sessionId, { type: "run_idle", sessionId });

@@ -4,6 +4,7 @@ import type { SDKResultMessage } from "@riziro/shared/agent-messages";
 import type { AgentQueueRequest, RunCompletion } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import type { SessionPatch } from "../../sessions";
+import { joinCompanions } from "../companions";
 import { logUnhandledError } from "../diagnostics";
 import { createRunEntry } from "../ledger/run-entry";
 import type { RunLedger } from "../ledger/run-ledger";
@@ -43,6 +44,8 @@ export interface Turn {
   run(): Promise<{ completion: RunCompletion; drained: Promise<void> }>;
   /** Ends every process that the turn has started, whatever its runtime does. */
   endProcesses(): Promise<void>;
+  /** When the runtime has let go. */
+  endCompany(completion: RunCompletion): Promise<void>;
   /** The first reason counts. */
   stop(reason: StopReason): void;
   queue(request: AgentQueueRequest): Promise<void>;
@@ -69,7 +72,10 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
   const binder = createRuntimeSessionBinder(sessions, session, folders.errorsLogPath);
   const transcript = createTranscript({
     ...{ sessionId, runId, modelId, context },
-    show: (message) => stream.emit(sessionId, { kind: "sdk_message", message }),
+    show(message) {
+      company.hear(message);
+      stream.emit(sessionId, { kind: "sdk_message", message });
+    },
     store: (message) => sessions.enqueueMessages(sessionId, [message]),
   });
   const input = createQueuedInput(adapter, transcript, entry);
@@ -77,6 +83,12 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
     ...{ sessionId, runId, policy, cwd: folders.cwd, planDirectory: folders.plansDir },
     modeCap: () => sessions.permissionCapOf(sessionId),
     ledger: entry.approvals,
+  });
+
+  const company = joinCompanions(ports.companions, {
+    ...{ request, context, session, runtime, policy, folders, runId, channel: order.channel },
+    stop: stopper.signal,
+    emit: (event) => stream.emitEvent(sessionId, event),
   });
 
   const heading = { sessionId, title: session.title, workspaceId, modelId, initiator };
@@ -108,9 +120,10 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
     const prepared = await Promise.race([prepareProviderQuery(ports, order, { guard, processes }), stopped]);
     // Also when it was stopped this early, the person has said what they said.
     start();
-    if (!prepared) return {};
+    const added = await Promise.race([company.joined, stopped]);
+    if (!prepared || !added) return {};
     return runAttempts({
-      ...{ ...prepared, adapter, binder, transcript, startedAt },
+      ...{ ...prepared, query: { ...prepared.query, ...added }, adapter, binder, transcript, startedAt },
       stop: stopper.signal,
       tellRetry: (status) => stream.emitEvent(sessionId, { type: "retry", ...status }),
       onQuery(queryDrained) {
@@ -182,6 +195,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
       }
     },
     endProcesses: processes.end,
+    endCompany: company.end,
     queue: input.queue,
     permissionMode: guard.permissionMode,
     setPermissionMode: (mode) => void guard.setMode(mode),

@@ -1,0 +1,66 @@
+/** What goes along with every turn without being a part of it. No companion can make a turn fail. */
+import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import type { RiziroEvent, RunCompletion } from "@riziro/shared/messages";
+import type { RunContext } from "./turn/admission";
+
+export interface TurnCompanion {
+  /** As the log calls it. */
+  name: string;
+  /** All are asked side by side, and the model is asked when the last has answered. Undefined: not this turn. */
+  join(turn: AccompaniedTurn): Company | undefined | Promise<Company | undefined>;
+}
+
+export interface AccompaniedTurn extends RunContext {
+  runId: string;
+  stop: AbortSignal;
+  emit(event: RiziroEvent): void;
+}
+
+export interface Company {
+  /** Laid over what the runtime is given. */
+  query?: Partial<AgentQueryRequest>;
+  /** Each message as it is shown, growing ones too. */
+  hear?(message: SDKMessage): void;
+  /**
+   * Once for each who has joined, however the turn ended, when the runtime has let go. The session is free when this has
+   * resolved, so what may follow in the background is only started here.
+   */
+  end?(completion: RunCompletion): unknown;
+}
+
+export function joinCompanions(companions: readonly TurnCompanion[], turn: AccompaniedTurn) {
+  const present = new Map<TurnCompanion, Company>();
+  let completion: RunCompletion | undefined;
+
+  async function attempt<Value>({ name }: TurnCompanion, step: () => Value): Promise<Awaited<Value> | undefined> {
+    try {
+      return await step();
+    } catch (error) {
+      console.warn(`[Agent 服务] ${name}失败，运行不受影响: sessionId=${turn.session.id}`, error);
+      return undefined;
+    }
+  }
+
+  async function join(companion: TurnCompanion): Promise<Company | undefined> {
+    const company = await attempt(companion, () => companion.join(turn));
+    // A turn that was stopped has not waited for it.
+    if (completion) await attempt(companion, () => company?.end?.(completion!));
+    else if (company) present.set(companion, company);
+    return company;
+  }
+
+  return {
+    /** Resolves with what they add to the query. */
+    joined: Promise.all(companions.map(join)).then((all) =>
+      all.reduce<Partial<AgentQueryRequest>>((query, company) => ({ ...query, ...company?.query }), {}),
+    ),
+    hear(message: SDKMessage): void {
+      for (const [companion, company] of present) void attempt(companion, () => company.hear?.(message));
+    },
+    async end(ended: RunCompletion): Promise<void> {
+      completion = ended;
+      await Promise.all([...present].map(([companion, company]) => attempt(companion, () => company.end?.(ended))));
+    },
+  };
+}
