@@ -1,7 +1,16 @@
 /** Machines that are full, managed or shared. Most of this needs root on Linux to be arranged. */
 import { spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statfsSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statfsSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -36,7 +45,12 @@ test.runIf(canMount)(
     await notes.waitFor();
     mkdirSync(path.join(disk.folder, "conversations"), { recursive: true });
     writeFileSync(path.join(disk.folder, "conversations", `${id}.jsonl`), " ".repeat(200_000));
-    disk.fill(riziro.id, 0);
+    // A save that is under way gives back the room of the file that it replaces.
+    await until("the disk stays full", () => {
+      disk.fill(riziro.id, 0);
+      const isSaving = readdirSync(disk.folder).some((name) => name.includes(".tmp"));
+      return !isSaving && statfsSync(disk.folder).bavail === 0;
+    });
 
     await notes.fill("不能丢的想法");
     await page.close({ runBeforeUnload: true });
@@ -45,7 +59,7 @@ test.runIf(canMount)(
     expect(await riziro.stop()).toBe(0);
     expect(readFileSync(path.join(disk.folder, "scratch-pad.md"), "utf8")).toBe("不能丢的想法");
 
-    writeFileSync(path.join(disk.folder, "more"), Buffer.alloc(statfsSync(disk.folder).bavail * 4096));
+    disk.fill(riziro.id, 0);
     const refused = startHostProcess({ environment });
     await refused.logged("无法使用数据文件夹：磁盘空间不足");
     await expect

@@ -1,6 +1,6 @@
 /** A disk that can be full without harm to anybody else. */
 import { execFileSync } from "node:child_process";
-import { mkdtempSync, rmSync, statfsSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdtempSync, rmSync, statSync, truncateSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
@@ -34,8 +34,13 @@ export function createSmallDisk(): SmallDisk {
     folder,
     isMounted: true,
     fill(_, bytesLeft) {
-      const { bavail, bsize } = statfsSync(folder);
-      writeFileSync(ballast, Buffer.alloc(Math.max(0, bavail * bsize - bytesLeft)));
+      // Not by measuring what is free: the writer may take some of that in the same moment.
+      try {
+        appendFileSync(ballast, Buffer.alloc(SIZE));
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== "ENOSPC") throw error;
+      }
+      truncateSync(ballast, Math.max(0, statSync(ballast).size - bytesLeft));
       return true;
     },
     makeRoom: () => rmSync(ballast, { force: true }),
