@@ -9,15 +9,18 @@ import { registerRunHandlers } from "./handlers";
 import { closeInterruptedRuns } from "./interrupted-runs";
 import { createRunLedger } from "./ledger/run-ledger";
 import type { RunsPorts } from "./ports";
+import { createSessionLocks, type WithSessionLock } from "./session-locks";
 import { createRunStream } from "./stream";
 import { createSessionTitles } from "./titles";
 import { createTurns } from "./turn";
 
 export type { AccompaniedTurn, Company, TurnCompanion } from "./companions";
 export type { RunsPorts } from "./ports";
+export type { LockTexts, WithSessionLock } from "./session-locks";
 
 export interface Runs extends RunEntries, SessionRuns {
   emitEvent(sessionId: string, event: RiziroEvent): void;
+  withSessionLock: WithSessionLock;
   /** Closes the runs that an earlier process left open, once. */
   initializeAgentRunLedger(): void;
   /** At the quit: every running turn ends, and its session says why. */
@@ -32,7 +35,8 @@ export function createRuns(ports: RunsPorts): Runs {
   const stream = createRunStream({ windows, bindingLogPath, isActive: isRunning });
   const ledger = createRunLedger(createRunLedgerStore(layout.agentRunsPath));
   const titles = createSessionTitles(ports, stream);
-  const turns = createTurns({ ports, stream, ledger }, titles.autoGenerateTitle);
+  const locks = createSessionLocks({ exists: (id) => sessions.getSession(id) !== undefined, isRunning });
+  const turns = createTurns({ ports, stream, ledger }, locks, titles.autoGenerateTitle);
 
   let isLedgerInitialized = false;
   function initializeAgentRunLedger(): void {
@@ -44,7 +48,9 @@ export function createRuns(ports: RunsPorts): Runs {
   return {
     ...entries,
     isRunning,
+    withSessionLock: locks.withSessionLock,
     async release(sessionId) {
+      await locks.released(sessionId);
       await turns.ownerOf(sessionId)?.stopAndWait("user");
       approvals.forgetSession(sessionId);
       stream.forget(sessionId);
@@ -53,7 +59,7 @@ export function createRuns(ports: RunsPorts): Runs {
       stream.emitEvent(sessionId, { type: "session_persistence", status, ...(message && { message }) }),
     emitEvent: stream.emitEvent,
     initializeAgentRunLedger,
-    stopAll: turns.stopAll,
+    stopAll: () => Promise.all([turns.stopAll(), locks.allReleased()]),
     registerHandlers: (messages) => registerRunHandlers(messages, { ...ports, entries, turns, stream, titles }),
   };
 }

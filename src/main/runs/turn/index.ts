@@ -4,6 +4,7 @@ import type { RunCompletion } from "@riziro/shared/messages";
 import { logUnhandledError } from "../diagnostics";
 import { unlessBroken } from "../ledger/run-entry";
 import type { RunRequest } from "../request/run-request";
+import type { SessionLocks } from "../session-locks";
 import { resolveRunContext, TurnRefusal, type RunContext } from "./admission";
 import { messageOf } from "./failure";
 import { summarizeRunOutcome, type StopReason } from "./outcome";
@@ -39,7 +40,11 @@ export interface Turns {
 
 const STOP_DEADLINE_MS = 15_000;
 
-export function createTurns(services: TurnServices, onStarted: (turn: RunContext) => unknown): Turns {
+export function createTurns(
+  services: TurnServices,
+  locks: SessionLocks,
+  onStarted: (turn: RunContext) => unknown,
+): Turns {
   const { ports, stream, ledger } = services;
   const owners = new Map<string, SessionOwner>();
   let isClosed = false;
@@ -66,6 +71,8 @@ export function createTurns(services: TurnServices, onStarted: (turn: RunContext
     async run(given, asker, executorRef) {
       const { sessionId } = given;
       if (isClosed) throw new Error("Riziro 正在退出，消息没有发送");
+      const held = locks.refusalFor(sessionId);
+      if (held) throw new TurnRefusal("AGENT_SESSION_BUSY", held);
       const resolved = resolveRunContext(ports, given);
       const owner = owners.get(sessionId);
       if (unlessBroken(() => ledger.findByTrigger(resolved.context.trigger.id))) {
