@@ -1,4 +1,5 @@
 import type { ExecutionEnv } from "@riziro/agent-core/contract";
+import { createGit, type Git } from "@riziro/session-store/git";
 import type { RuntimeStatus } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { buildExecutionEnv, type ShellPreference } from "./execution-env";
@@ -15,6 +16,8 @@ export interface LocalEnvironment {
   getRuntimeStatus(): RuntimeStatus | null;
   /** After the person has installed something. */
   reinitRuntime(): Promise<RuntimeStatus>;
+  /** Undefined on a machine without git. */
+  git(): Promise<Git | undefined>;
   /** For one turn, on either runtime. */
   executionEnv(turn: {
     sessionId: string;
@@ -53,6 +56,10 @@ export function createEnvironment({
     initializeRuntime,
     getRuntimeStatus: () => status,
     reinitRuntime: () => (newest = detect(false)),
+    async git() {
+      const { available, path } = (status ?? (await initializeRuntime())).git;
+      return available && path ? createGit(path) : undefined;
+    },
     async executionEnv({ sessionId, cwd, runtime, proxyUrl }) {
       const [known, snapshot] = await Promise.all([
         status ?? initializeRuntime(),

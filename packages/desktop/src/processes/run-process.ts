@@ -55,7 +55,10 @@ export async function runProcess(
     const { stdout, stderr } = await output.rest();
     return {
       ...exit,
-      stdout: stdout.toString("utf8"),
+      // Only for those who ask: decoding megabytes that are no text would hold up the host.
+      get stdout() {
+        return stdout.toString("utf8");
+      },
       stderr: stderr.toString("utf8"),
       stdoutBytes: stdout,
       ...(interruption && { interruption }),

@@ -1,0 +1,1 @@
+export { createGit, type Git, type GitRunOptions, type GitRunResult, type HermeticOptions } from "./git";
