@@ -4,10 +4,11 @@ import { useEffect, useMemo, useState, type CSSProperties } from "react";
 import { FileDropZone } from "../../attachments";
 import { agentStateOf, pendingAgentMessageAtom, useAgentHistory } from "../../state/agents";
 import { useAppSetting } from "../../state/settings/app-settings";
-import { AgentTimeline, WelcomeEmptyState, type AgentActions } from "../../timeline";
+import { AgentTimeline, MessageControlsContext, WelcomeEmptyState, type AgentActions } from "../../timeline";
 import { StatusNotice } from "../../ui/status-notice";
 import { AgentComposerStack } from "./agent-composer";
 import { useBinding } from "./binding";
+import { messageControlsOf } from "./message-controls";
 import { agentTrayOf, newMessage } from "./sending/agent-message";
 import { retry, retryInNewSession } from "./sending/retry";
 import { returnToComposer, submitAgentMessage } from "./sending/send-draft";
@@ -53,8 +54,10 @@ function AgentMessages({ session, onChoosingModel }: AgentMessagesProps) {
     };
   }, [store, sessionId, onChoosingModel]);
 
+  const controls = useMemo(() => messageControlsOf(sessionId), [sessionId]);
+
   return (
-    <>
+    <MessageControlsContext value={controls}>
       {error !== null && <StatusNotice message={error} onRetry={() => void refresh()} />}
       <AgentTimeline
         sessionId={sessionId}
@@ -66,7 +69,7 @@ function AgentMessages({ session, onChoosingModel }: AgentMessagesProps) {
         sessionModelId={session.modelId ?? undefined}
         emptyState={<WelcomeEmptyState mode="agent" />}
       />
-    </>
+    </MessageControlsContext>
   );
 }
 

@@ -1,16 +1,28 @@
 import type { SDKUserMessage } from "@riziro/shared/agent-messages";
-import { useMemo } from "react";
+import { useAtomValue } from "jotai";
+import { use, useMemo } from "react";
 import { MessageCopyButton } from "../../message/copy-button";
 import { messageFooter, QuestionBody, shownOnHover } from "../../message/message-frame";
 import { formatMessageTime } from "../../message/message-time";
 import { parseUserPromptParts } from "../model/prompt-parts";
 import { ExternalizedContentNotice } from "./externalized-notice";
+import { MessageControlsContext } from "./message-controls";
 
 /** The agent has got all of a longer prompt, and copying takes all of it. */
 const mostShown = 100_000;
 
 export function AgentUserMessage({ id, message }: { id: string; message: SDKUserMessage }) {
   const { files, quotes, text } = useMemo(() => parseUserPromptParts(message), [message]);
+  const { sessionId, Prompt, PromptEditor, editedUuid } = use(MessageControlsContext);
+  const { uuid } = message;
+  const own = uuid ? { sessionId, message: { ...message, uuid } } : undefined;
+  if (useAtomValue(editedUuid) === uuid && own) {
+    return (
+      <QuestionBody id={`${id}:question`} attachments={files} quotes={quotes} text="">
+        <PromptEditor {...own} />
+      </QuestionBody>
+    );
+  }
   return (
     <QuestionBody id={`${id}:question`} attachments={files} quotes={quotes} text={text.slice(0, mostShown)}>
       {text.length > mostShown && (
@@ -21,6 +33,7 @@ export function AgentUserMessage({ id, message }: { id: string; message: SDKUser
       <ExternalizedContentNotice messages={[message]} />
       <footer className={`mt-1.5 ${messageFooter} ${shownOnHover}`}>
         {text && <MessageCopyButton text={text} copiesPlainText />}
+        {own && <Prompt {...own} />}
         {message._createdAt !== undefined && (
           <time className="message-time tabular-nums">{formatMessageTime(message._createdAt)}</time>
         )}

@@ -1,5 +1,5 @@
 import { CircleStop } from "lucide-react";
-import { useMemo, useRef, useState } from "react";
+import { use, useMemo, useRef, useState } from "react";
 import { Tooltip } from "../../../ui/tooltip";
 import { MessageAuthorRow } from "../../message/author-row";
 import { MessageCopyButton } from "../../message/copy-button";
@@ -12,6 +12,7 @@ import type { TurnItem } from "../model/timeline-items";
 import { foldCountOf, groupSteps, layoutTurn } from "../model/turn-layout";
 import { turnSteps, type TurnStep } from "../model/turn-steps";
 import { ExternalizedContentNotice } from "../rows/externalized-notice";
+import { MessageControlsContext } from "../rows/message-controls";
 import { ErrorMessage, errorTextOf } from "./error-message";
 import { FoldedSegmentsToggle, ProcessEnd, ProcessHeading } from "./process-heading";
 import { RunningGroup } from "./running-group";
@@ -111,6 +112,7 @@ export function TurnView({ turn, isLive, runningSince, actions }: TurnViewProps)
           turn={turn}
           copied={copied || (failure && errorTextOf(failure))}
           hasFailed={failure !== undefined}
+          isLatest={actions !== undefined}
         />
       )}
     </>
@@ -130,13 +132,23 @@ function useStillWhileRead(isLive: boolean, stepCount: number) {
   return held;
 }
 
-function TurnFooter({ turn, copied, hasFailed }: { turn: TurnItem; copied: string | undefined; hasFailed: boolean }) {
+interface TurnFooterProps {
+  turn: TurnItem;
+  copied: string | undefined;
+  hasFailed: boolean;
+  isLatest: boolean;
+}
+
+function TurnFooter({ turn, copied, hasFailed, isLatest }: TurnFooterProps) {
+  const { sessionId, Turn } = use(MessageControlsContext);
+  const messageUuid = turn.assistantMessages.findLast(({ parent_tool_use_id }) => !parent_tool_use_id)?.uuid;
   const figures = runFiguresOf(turn.turnMessages);
   return (
     <footer className={messageFooter}>
       {turn.interruption && !hasFailed && <InterruptionMark>{turn.interruption}</InterruptionMark>}
       <div className={`gap-1.5 ${shownOnHover}`}>
         {copied && <MessageCopyButton text={copied} copiesPlainText={false} />}
+        {messageUuid && <Turn {...{ sessionId, messageUuid, isLatest }} answer={copied ?? ""} />}
         {figures && (
           <Tooltip text={figures.lines.join("\n")}>
             <span className="px-1 tabular-nums">{figures.duration}</span>
