@@ -9,6 +9,7 @@ import { longConversationOpened, longSessionOpened } from "./long-conversation";
 import { manyConversationsShown, oldestFound, oldestScrolledTo } from "./many-conversations";
 import { median, type Measurement } from "./measurement";
 import { largeRoundTrip, smallRoundTrip } from "./round-trip";
+import { sessionSearch } from "./session-search";
 import { start } from "./start";
 import { typingInLongDraft } from "./typing";
 
@@ -17,6 +18,7 @@ const measurements: Measurement[] = [
   smallRoundTrip,
   largeRoundTrip,
   lastPage,
+  ...sessionSearch,
   chatAppend,
   manyConversationsShown,
   oldestFound,

@@ -11,6 +11,7 @@ import { wireAgents } from "./wiring/agents";
 import { wireBase } from "./wiring/base";
 import { wireChat } from "./wiring/chat";
 import { wireEnvironment } from "./wiring/environment";
+import { wireHousekeeping } from "./wiring/housekeeping";
 import { wireServices } from "./wiring/services";
 import { wireSessions } from "./wiring/sessions";
 import { wireShell } from "./wiring/shell";
@@ -38,6 +39,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   const sessions = wireSessions(base, services, chat, (): Presets => agentSetup.presets);
   const agentSetup = wireAgentSetup(base, sessions);
   const agents = wireAgents(base, { shell, services, environment, sessions, agentSetup });
+  const housekeeping = wireHousekeeping(base, { chat, sessions });
 
   const startup: StartupStep[] = [
     { label: "showMainWindow", kind: "essential", run: () => shell.mainWindow.show() },
@@ -47,6 +49,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
     { label: "recoverConversations", kind: "after-start", run: chat.recoverList },
     { label: "recoverSessions", kind: "after-start", run: sessions.recover },
     { label: "initializeAgentRunLedger", kind: "after-start", run: agents.runs.initializeAgentRunLedger },
+    { label: "startHousekeeping", kind: "after-start", run: housekeeping.start },
     { label: "startChatToolsWatcher", kind: "after-start", run: chat.startToolsWatcher },
     { label: "applyAutoLaunch", kind: "after-start", run: () => shell.autoLaunch.apply() },
   ];
@@ -66,6 +69,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
       { label: "agentProcesses", run: environment.processes.end },
       { label: "network", run: () => services.channels.close() },
       { label: "documents", run: () => services.documents.close() },
+      { label: "housekeeping", run: housekeeping.stop },
       { label: "chatToolsWatcher", run: chat.stopToolsWatcher },
       { label: "debugChannel", run: shell.closeDebugChannel },
     ],

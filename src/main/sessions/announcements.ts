@@ -18,6 +18,8 @@ export function createAnnouncements(windows: Pick<PageMessages, "sendToAll">) {
         operation: "upsert",
         session: normalizeAgentSessionRecord(record),
       }),
+    /** The windows read both lists anew. */
+    manyChanged: () => windows.sendToAll("agent-workspaces:changed"),
     gone: (sessionId: string) => tell(sessionId, { kind: "session_projection", operation: "delete", sessionId }),
     deletion: (news: DeletionNews) => tell(news.sessionId, { kind: "session_deletion", revision: ++revision, ...news }),
   };

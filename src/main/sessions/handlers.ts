@@ -8,6 +8,7 @@ import { saveFiles } from "./file-drop";
 import type { Folders } from "./folders";
 import type { SessionsPorts } from "./ports";
 import type { Records } from "./records";
+import { searchAgentSessionReferences } from "./references";
 import { dailyTokenUsage } from "./token-usage";
 import type { Workspaces } from "./workspaces";
 
@@ -92,6 +93,13 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
     const used = records.list(true).filter(({ draft }) => !draft);
     return store.search(typeof query === "string" ? query : "", used);
   });
+  messages.handle("agent:search-session-references", (_, input) =>
+    searchAgentSessionReferences(
+      { ...input, query: optionalText(input?.query) ?? "" },
+      records.list(),
+      store.searchEach,
+    ),
+  );
   messages.handle("storage:session-resolve-blobs", (_, message) => store.withWholeTexts(message));
 
   messages.handle("agent:get-workspace-heatmap-daily", (_, workspaceId) => {

@@ -7,6 +7,7 @@ import { createDeletionQueue } from "./deletion/queue";
 import type { SessionRuns, Sessions } from "./face";
 import { createFolders } from "./folders";
 import { registerSessionHandlers } from "./handlers";
+import { createMaintenance } from "./maintenance";
 import { createMessageLog } from "./message-log";
 import type { SessionsPorts } from "./ports";
 import { createRecords } from "./records";
@@ -78,6 +79,7 @@ export function createSessions(ports: SessionsPorts) {
 
   return {
     ...face,
+    ...createMaintenance({ index, announce, isBusy: (id) => runs?.isRunning(id) ?? false }),
     realPathInReach(sessionId: string, path: string): string | undefined {
       const session = records.get(sessionId);
       return session && folders.realPathInReach(session, path);

@@ -3,9 +3,10 @@ import { canSwitchAgentRuntime, normalizeAgentRuntime } from "@riziro/shared/ses
 import type { SessionPatch, StoredAgentSession } from "./face";
 
 export function patchedRecord(session: StoredAgentSession, patch: SessionPatch, updatedAt: number): StoredAgentSession {
-  const merged = { ...session, ...patch } as StoredAgentSession;
+  const { archivedAt, ...merged } = { ...session, ...patch } as StoredAgentSession;
   // That a run was stopped is no sign of life; every other change fetches a session from the archive.
   const isRevived = !("archived" in patch) && Object.keys(patch).some((field) => field !== "stoppedByUser");
+  const isArchived = merged.archived && !(session.archived && isRevived);
   return {
     ...merged,
     id: session.id,
@@ -17,6 +18,7 @@ export function patchedRecord(session: StoredAgentSession, patch: SessionPatch, 
       patch.agentRuntimeLocked === true ||
       !canSwitchAgentRuntime({ ...merged, agentRuntimeLocked: false }),
     ...(session.archived && isRevived && { archived: false }),
+    ...(isArchived && { archivedAt: archivedAt ?? Date.now() }),
   };
 }
 
@@ -45,4 +47,26 @@ export function deletionOrder(rootId: string, sessions: readonly StoredAgentSess
     for (const other of sessions) if (other.parentSessionId === id && other.sourceDelegationId) ids.add(other.id);
   }
   return [...ids].reverse();
+}
+
+/** Those of the open sessions that are due for the archive. Each workspace keeps its newest, however old they are. */
+export function idleSessions(
+  open: readonly StoredAgentSession[],
+  { days, keep, now }: { days: number; keep: number; now: number },
+): StoredAgentSession[] {
+  if (!Number.isFinite(days) || days <= 0) return [];
+  const isTopLevel = (session: StoredAgentSession) => !session.parentSessionId && !session.explorationParentSessionId;
+  const used = open.filter(({ draft }) => !draft);
+  const newestFirst = used.filter(isTopLevel).sort((a, b) => b.updatedAt - a.updatedAt || b.createdAt - a.createdAt);
+  const count = Number.isFinite(keep) ? Math.max(0, Math.floor(keep)) : 0;
+  const byWorkspace = Map.groupBy(newestFirst, ({ workspaceId }) => workspaceId ?? "");
+  const kept = new Set([...byWorkspace.values()].flatMap((sessions) => sessions.slice(0, count)));
+  return used.filter(
+    (session) =>
+      session.updatedAt < now - days * 86_400_000 &&
+      !kept.has(session) &&
+      !(session.pinned && isTopLevel(session)) &&
+      // Nobody has seen its result yet.
+      !session.completedButUnconfirmed,
+  );
 }

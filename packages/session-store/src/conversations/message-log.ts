@@ -219,7 +219,7 @@ export function createMessageLog(path: string, lines: MessageLines): MessageLog 
 
     async loadAttachmentPaths(ofMessages) {
       const paths = new Set<string>();
-      for await (const { bytes } of createPacedReader()(path, { isWanted: (line) => line.includes(PATH_KEY) })) {
+      for await (const { bytes } of createPacedReader()(path, { holding: new RegExp(PATH_KEY.toString()) })) {
         const { message } = lines.parse(bytes, null);
         if (message && ofMessages(message.id)) message.attachments?.forEach(({ localPath }) => paths.add(localPath));
       }

@@ -16,6 +16,11 @@ const BATCH_BYTES = 512 * 1024;
  * one batch is held, and who has much to read can pause between two. A file that is missing has no lines.
  */
 export function* readLineBatches(path: string, from = 0): Generator<FileLine[]> {
+  for (const { bytes, start } of readWholeLines(path, from)) yield linesIn(bytes, start);
+}
+
+/** The same batches, not yet taken apart. */
+export function* readWholeLines(path: string, from = 0): Generator<FileLine> {
   const file = openIfThere(path);
   if (file === undefined) return;
   try {
@@ -28,7 +33,7 @@ export function* readLineBatches(path: string, from = 0): Generator<FileLine[]> 
       const length = isLast ? bytes.length : bytes.lastIndexOf("\n") + 1;
       // A line that is longer than a batch is read whole.
       wanted = length === 0 ? wanted * 4 : BATCH_BYTES;
-      if (length > 0) yield linesIn(bytes.subarray(0, length), start);
+      if (length > 0) yield { bytes: bytes.subarray(0, length), start };
       start += length;
     }
   } finally {

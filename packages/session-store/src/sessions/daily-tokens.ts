@@ -21,7 +21,7 @@ export async function sumDailyTokens(
   for (const path of paths) {
     try {
       if (dayKeyOf(statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0) < first) continue;
-      for await (const { bytes } of linesOf(path, { isWanted: (line) => line.includes('"result"') })) {
+      for await (const { bytes } of linesOf(path, { holding: /"result"/ })) {
         const message = parse(bytes.toString());
         if (message?.type !== "result" || !message.usage || !message._createdAt) continue;
         const { input_tokens, output_tokens, cache_read_input_tokens, cache_creation_input_tokens } = message.usage;

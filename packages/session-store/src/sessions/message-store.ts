@@ -14,7 +14,7 @@ import { readLineBatches } from "../files/line-batches";
 import { layoutOf, type SessionStorePaths } from "../root";
 import { sumDailyTokens } from "./daily-tokens";
 import { EMPTY_OUTLINE, extendOutline, type Outline } from "./outline";
-import { searchSessions } from "./search";
+import { createSessionSearch, searchSessions, type SessionSearch } from "./search";
 import { companionPaths, messagePathIn, type MessagePath } from "./session-files";
 import type { StoredAgentSession } from "./session-index";
 import { readStoredMessage } from "./stored-message";
@@ -37,6 +37,8 @@ export interface MessageStore {
   outline(sessionId: string): Promise<AgentNavigationEntry[]>;
   dailyTokens(sessionIds: readonly string[], days: { first: string; last: string }): Promise<Map<string, number>>;
   search(query: string, sessions: readonly StoredAgentSession[]): Promise<AgentSessionSearchHit[]>;
+  /** For one who decides session by session where to look. */
+  searchEach(query: string): SessionSearch;
   /** Removes the log and what lies beside it. */
   remove(sessionId: string): Promise<void>;
 }
@@ -176,6 +178,7 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
 
     replace,
     dailyTokens: (sessionIds, days) => sumDailyTokens(sessionIds.map(messagePath), days, parse),
+    searchEach: (query) => createSessionSearch(query, messagePath, payloadCodec),
     search: (query, sessions) => searchSessions(query, sessions, messagePath, payloadCodec),
 
     async outline(sessionId) {

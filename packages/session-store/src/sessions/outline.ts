@@ -20,9 +20,10 @@ export async function extendOutline(
   const { byte, line: firstLine, entry } = known.lastTurn;
   const entries = known.entries.slice(0, entry);
   let { lastTurn } = known;
-  for await (const { bytes, start, index: offset } of createPacedReader()(path, { from: byte })) {
+  let nextLine = firstLine;
+  for await (const { bytes, start } of createPacedReader()(path, { from: byte })) {
     const message = parse(bytes.toString());
-    const index = firstLine + offset;
+    const index = nextLine++;
     if (!message || message.parent_tool_use_id) continue;
     if (promptTextOf(message) !== undefined) {
       lastTurn = { byte: start, line: index, entry: entries.length };

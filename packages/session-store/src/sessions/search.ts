@@ -10,7 +10,43 @@ import { readStoredMessage } from "./stored-message";
 
 const MAX_HITS = 30;
 
-/** The first match of each session, in what was said in it: what tools were given and gave back is not searched. */
+export interface SessionMatch extends Pick<AgentSessionSearchHit, "snippet" | "matchStart"> {
+  message: SDKMessage;
+  /** Where its line begins in the log. */
+  start: number;
+}
+
+/** The first match in a session. A log that cannot be read has none. */
+export type SessionSearch = (sessionId: string) => Promise<SessionMatch | undefined>;
+
+/** Looks at what was said: what tools were given and gave back is not searched. */
+export function createSessionSearch(
+  query: string,
+  messagePath: MessagePath,
+  codec: PayloadCodec<SDKMessage>,
+): SessionSearch {
+  const pattern = searchPattern(query);
+  const holding = linesThatMayHold(query);
+  const linesOf = createPacedReader();
+
+  return async (id) => {
+    if (query.length < 2) return undefined;
+    try {
+      for await (const { bytes, start } of linesOf(messagePath(id), { holding })) {
+        const stored = readStoredMessage(codec, id, bytes.toString()).message;
+        if (!stored || !spokenText(stored)) continue;
+        const { message } = await codec.hydrate({ kind: "agent", id }, stored);
+        const text = spokenText(message);
+        const found = pattern.exec(text);
+        if (found) return { message, start, ...snippetAround(text, found.index, query.length) };
+      }
+    } catch (error) {
+      console.warn(`[Agent 会话] 无法搜索会话 (${id}):`, error);
+    }
+    return undefined;
+  };
+}
+
 export async function searchSessions(
   query: string,
   sessions: readonly StoredAgentSession[],
@@ -18,46 +54,33 @@ export async function searchSessions(
   codec: PayloadCodec<SDKMessage>,
 ): Promise<AgentSessionSearchHit[]> {
   const hits: AgentSessionSearchHit[] = [];
-  if (query.length < 2) return hits;
-  const pattern = searchPattern(query);
-  const isWanted = linesThatMayHold(query);
-  const linesOf = createPacedReader();
-
-  async function hitIn({
-    id,
-    title,
-    archived = false,
-  }: StoredAgentSession): Promise<AgentSessionSearchHit | undefined> {
-    for await (const { bytes, index } of linesOf(messagePath(id), { isWanted })) {
-      const stored = readStoredMessage(codec, id, bytes.toString()).message;
-      if (!stored || !spokenText(stored)) continue;
-      const { message } = await codec.hydrate({ kind: "agent", id }, stored);
-      const text = spokenText(message);
-      const found = pattern.exec(text);
-      if (!found) continue;
-      return {
-        sessionId: id,
-        sessionTitle: title,
-        messageId: message.uuid ?? "",
-        messageIndex: index,
-        role: message.type === "user" || message.type === "assistant" ? message.type : "status",
-        ...snippetAround(text, found.index, query.length),
-        matchLength: query.length,
-        archived,
-      };
-    }
-    return undefined;
-  }
-
-  for (const session of sessions) {
-    try {
-      const hit = await hitIn(session);
-      if (hit && hits.push(hit) === MAX_HITS) break;
-    } catch (error) {
-      console.warn(`[Agent 会话] 无法搜索会话 (${session.id}):`, error);
-    }
+  const findIn = createSessionSearch(query, messagePath, codec);
+  for (const { id, title, archived = false } of sessions) {
+    const match = await findIn(id);
+    if (!match) continue;
+    const { message, start, ...place } = match;
+    hits.push({
+      sessionId: id,
+      sessionTitle: title,
+      messageId: message.uuid ?? "",
+      messageIndex: await linesBefore(messagePath(id), start),
+      role: message.type === "user" || message.type === "assistant" ? message.type : "status",
+      ...place,
+      matchLength: query.length,
+      archived,
+    });
+    if (hits.length === MAX_HITS) break;
   }
   return hits;
+}
+
+async function linesBefore(path: string, place: number): Promise<number> {
+  let count = 0;
+  for await (const { start } of createPacedReader()(path)) {
+    if (start >= place) break;
+    count++;
+  }
+  return count;
 }
 
 function spokenText(message: SDKMessage): string {

@@ -52,7 +52,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:rewind-session",
   "agent:rewind-submit",
   "agent:rewind-undo",
-  "agent:search-session-references",
   "agent:set-quoteable-selection",
 
   // automations

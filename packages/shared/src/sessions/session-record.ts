@@ -16,6 +16,8 @@ export interface AgentSessionRecord {
   workspaceId?: string | null;
   pinned?: boolean;
   archived?: boolean;
+  /** Since when it lies in the archive. */
+  archivedAt?: number;
   /** The workspace's one session that has not sent anything yet. */
   draft?: boolean;
 

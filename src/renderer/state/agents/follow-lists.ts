@@ -77,7 +77,9 @@ function readLists(store: Store): (() => void) | undefined {
       const held = store.get(agentSessionsByIdAtom);
       const newer = (session: AgentSessionRecord) => {
         const known = held.get(session.id);
-        return known && (known.revision ?? 0) >= (session.revision ?? 0) ? known : session;
+        const lead = (known?.revision ?? 0) - (session.revision ?? 0);
+        // Housekeeping raises no revision.
+        return known && (lead > 0 || (lead === 0 && tidied(known) === tidied(session))) ? known : session;
       };
       store.set(agentWorkspacesAtom, workspaces);
       store.set(agentSessionsAtom, sessions.map(newer));
@@ -89,6 +91,9 @@ function readLists(store: Store): (() => void) | undefined {
     },
   });
 }
+
+const tidied = ({ archived, attachedDirectories, attachedFiles }: AgentSessionRecord) =>
+  [Boolean(archived), attachedDirectories?.length ?? 0, attachedFiles?.length ?? 0].join();
 
 function applyChange(store: Store, payload: AgentStreamPayload): void {
   if (payload.kind === "session_projection") {

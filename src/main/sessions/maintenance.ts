@@ -1,0 +1,71 @@
+/** Tidying that nobody asks for. It is no use of a session: neither its time nor its revision changes. */
+import { stat } from "node:fs/promises";
+import { errorCode } from "@riziro/session-store/files";
+import type { SessionIndexStore } from "@riziro/session-store/sessions";
+import type { Announcements } from "./announcements";
+import type { StoredAgentSession } from "./face";
+import { idleSessions } from "./record-rules";
+
+interface MaintenanceParts {
+  index: SessionIndexStore;
+  announce: Announcements;
+  isBusy(id: string): boolean;
+}
+
+export function createMaintenance({ index, announce, isBusy }: MaintenanceParts) {
+  /** In one write, however many they are. */
+  function replace(changed: readonly StoredAgentSession[]): void {
+    if (changed.length === 0) return;
+    const byId = new Map(changed.map((session) => [session.id, session]));
+    const list = index.read();
+    index.write({ ...list, sessions: list.sessions.map((session) => byId.get(session.id) ?? session) });
+    announce.manyChanged();
+  }
+
+  return {
+    autoArchiveAgentSessions(days: number, keep = 0): number {
+      const now = Date.now();
+      const idle = idleSessions(index.list(), { days, keep, now }).filter(({ id }) => !isBusy(id));
+      replace(idle.map((session) => ({ ...session, archived: true, archivedAt: now })));
+      if (idle.length > 0) {
+        console.info(`[Agent 会话] 自动归档 ${idle.length} 个会话（阈值: ${days} 天，每工作区保留: ${keep}）`);
+      }
+      return idle.length;
+    },
+
+    async cleanupStaleAttachedPaths(): Promise<number> {
+      const gone = new Set<string>();
+      for (const path of new Set(index.list(true).flatMap(attachedPathsOf))) if (await isGone(path)) gone.add(path);
+      const without = (paths: string[] | undefined) => {
+        const kept = paths?.filter((path) => !gone.has(path));
+        return kept?.length ? kept : undefined;
+      };
+      const touched = index.list(true).filter((session) => attachedPathsOf(session).some((path) => gone.has(path)));
+      replace(
+        touched.map(({ attachedDirectories, attachedFiles, ...session }) => {
+          const [directories, files] = [without(attachedDirectories), without(attachedFiles)];
+          return {
+            ...session,
+            ...(directories && { attachedDirectories: directories }),
+            ...(files && { attachedFiles: files }),
+          };
+        }),
+      );
+      const count = touched.flatMap(attachedPathsOf).filter((path) => gone.has(path)).length;
+      if (count > 0) console.info(`[Agent 会话] 清理了 ${count} 个不存在的附加路径`);
+      return count;
+    },
+  };
+}
+
+const attachedPathsOf = ({ attachedDirectories = [], attachedFiles = [] }: StoredAgentSession) => [
+  ...attachedDirectories,
+  ...attachedFiles,
+];
+
+/** What cannot be looked at just now may well be there. */
+const isGone = (path: string) =>
+  stat(path).then(
+    () => false,
+    (error: unknown) => ["ENOENT", "ENOTDIR"].includes(errorCode(error) ?? ""),
+  );
