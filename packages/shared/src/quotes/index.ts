@@ -1,1 +1,4 @@
+export * from "./draft-chips";
+export * from "./mentions";
 export * from "./quoted-blocks";
+export * from "./quote";

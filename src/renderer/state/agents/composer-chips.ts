@@ -1,0 +1,11 @@
+import type { Chip } from "@riziro/shared/quotes";
+import { atom } from "jotai";
+import type { Store } from "../core-target/core-target-atoms";
+
+/** Mentions and quotes on their way into a session's composer, which takes them out. */
+export const pendingChipsAtom = atom<readonly { sessionId: string; chip: Chip }[]>([]);
+
+/** They land at the caret, and the composer gets the focus. */
+export function addToComposer(store: Store, sessionId: string, ...chips: Chip[]): void {
+  store.set(pendingChipsAtom, (pending) => [...pending, ...chips.map((chip) => ({ sessionId, chip }))]);
+}
