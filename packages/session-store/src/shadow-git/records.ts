@@ -1,0 +1,180 @@
+/** What a shadow repository is told, answers and keeps. */
+
+export interface ShadowCaptureRoot {
+  /** The name of its subtree: the workspace's id, or for an attached folder one that follows from its path. */
+  rootId: string;
+  rootPath: string;
+  kind: "managed" | "project" | "attached";
+}
+
+export const CAPTURE_REASONS = [
+  "initial",
+  "turn-before",
+  "turn-after",
+  "rewind-before",
+  "rewind-after",
+  "startup-reconcile",
+  "fork-before",
+] as const;
+export type CaptureReason = (typeof CAPTURE_REASONS)[number];
+
+/** The content is the blob `sha`. Git knows only two modes, so the permission bits are kept here. */
+export interface StoredVersion {
+  sha: string;
+  mode: number;
+}
+
+/** What was at a path: a file that we hold, something that we do not hold and why, or nothing. */
+export type FileVersion = StoredVersion | { skipped: string } | null;
+
+export interface FileStep<Version = FileVersion> {
+  before: Version;
+  after: Version;
+}
+
+/** A difference between two looks at a root. */
+export interface SeenChange extends FileStep {
+  rootId: string;
+  /** Inside the root, with "/". */
+  path: string;
+  /** By the disk's clock; unknown for what is gone. */
+  changedAt?: number;
+}
+
+export interface CapturedRoot extends ShadowCaptureRoot {
+  fileCount: number;
+  treeSha: string;
+  /** Files that could not be read. */
+  failures: string[];
+  skippedCount: number;
+  partial: boolean;
+}
+
+export type ShadowCaptureResult =
+  | { ok: true; captureId: string; commitId: string; treeSha: string; roots: CapturedRoot[]; error?: string }
+  | { ok: false; captureId: string; error: string };
+
+export type EvidenceSource = "write" | "edit" | "bash";
+
+export interface TurnFileChange {
+  rootId: string;
+  path: string;
+  absolutePath: string;
+  status: "added" | "modified" | "deleted";
+  /** Confirmed: a tool call of the turn has made it, or a part of it. */
+  attribution: "confirmed" | "unconfirmed";
+  evidenceSeq: number[];
+  evidenceSource?: EvidenceSource;
+  /** What the agent did to the file, oldest first. What lies between two steps is somebody else's. */
+  steps?: FileStep<StoredVersion | null>[];
+  /** Unconfirmed, but a command of the turn was running when it happened. */
+  duringCommand?: true;
+  /** Why one of its versions is not held. */
+  captureSkipped?: string;
+  /** New in the root, but older than the turn. */
+  preexisting?: true;
+}
+
+export interface UnchangedEvidence {
+  path: string;
+  absolutePath: string;
+  seq: number;
+  toolName?: string;
+  reason: "no-net-change" | "outside-roots";
+}
+
+export interface ShadowForkRecord {
+  schemaVersion: 1;
+  workspaceId: string;
+  sourceSessionId: string;
+  newSessionId: string;
+  commitId?: string;
+  upToMessageUuid?: string;
+  at: number;
+}
+
+export interface TurnAttribution {
+  schemaVersion: 1;
+  workspaceId: string;
+  sessionId: string;
+  /** The uuid of the prompt. */
+  turnId: string;
+  turnIdSource: "user-message";
+  /** Of the messages that were sent into the running turn. */
+  laterPromptIds?: string[];
+  runtime: string;
+  startedAt: number;
+  endedAt: number;
+  beforeCommitId?: string;
+  afterCommitId?: string;
+  beforeTreeSha?: string;
+  afterTreeSha?: string;
+  changes: TurnFileChange[];
+  unchangedEvidence: UnchangedEvidence[];
+  boundarySource: "shadow-git";
+  roots: ShadowCaptureRoot[];
+  forkOf?: ShadowForkRecord;
+  partial: boolean;
+  /** Why the changes are not all known. */
+  note?: string;
+}
+
+export type ShadowRestoreOutcome =
+  | { action: "restore"; reason: "restored-verbatim" | "clean-merge" }
+  | { action: "delete"; reason: "restored-verbatim" }
+  /** The agent's change stays, since taking it back could cost somebody's work. */
+  | {
+      action: "keep-current";
+      reason:
+        | "preexisting-file"
+        | "current-unreadable"
+        | "edited-after-turn"
+        | "recreated-after-turn"
+        | "deleted-after-turn"
+        | "concurrent-modification"
+        | "merge-unavailable"
+        | "conflict-kept-current"
+        | "write-failed";
+    }
+  /** Not the agent's, not known well enough, or nothing left to do. */
+  | {
+      action: "skip";
+      reason:
+        | "unconfirmed-change"
+        | "capture-skipped"
+        | "partial-evidence"
+        | "missing-root"
+        | "outside-roots"
+        | "unsafe-path"
+        | "boundary-unreadable"
+        | "already-restored"
+        | "excluded";
+    };
+
+export type ShadowRestoreEntry = ShadowRestoreOutcome & {
+  /** Absolute. */
+  path: string;
+  /** Empty for a path outside all roots. */
+  rootId: string;
+  relativePath: string;
+  /** In words for the person. */
+  detail?: string;
+};
+
+export interface ShadowRestoreRecord {
+  schemaVersion: 1;
+  restoreId: string;
+  workspaceId: string;
+  sessionId: string;
+  /** The earliest of the turns. */
+  turnId: string;
+  status: "pending" | "completed" | "failed" | "interrupted";
+  startedAt: number;
+  completedAt?: number;
+  /** Holds the files as they were just before. */
+  protectionCommitId: string;
+  /** As planned while it is pending, as they came afterwards. */
+  outcomes: Pick<ShadowRestoreEntry, "path" | "action" | "reason">[];
+  counts?: { restored: number; deleted: number; kept: number; skipped: number };
+  error?: string;
+}
