@@ -1,0 +1,47 @@
+/** Where a runtime's own record of a conversation must end, so that the model knows the kept messages and no others. */
+import { promptTextOf, type SDKAssistantMessage, type SDKMessage } from "@riziro/shared/agent-messages";
+import type { LineMeaning } from "./transcript-form";
+
+export interface CutPoint {
+  /** Index of the last line to keep. */
+  line: number;
+  /** The last kept message that those lines hold. What the log has after it, the next turn tells the model. */
+  heardThrough: string | undefined;
+}
+
+export const isMainReply = (message: SDKMessage): message is SDKAssistantMessage =>
+  message.type === "assistant" && !message.parent_tool_use_id && !message.error;
+
+export function findCutPoint(
+  kept: readonly SDKMessage[],
+  lines: readonly LineMeaning[],
+  nameOf: (reply: SDKAssistantMessage) => string | undefined,
+): CutPoint | undefined {
+  const lineOfReply = new Map(lines.flatMap(({ reply }, line) => (reply ? [[reply, line] as const] : [])));
+  const lineOf = (message: SDKMessage) => (isMainReply(message) ? lineOfReply.get(nameOf(message) ?? "") : undefined);
+  const anchor = kept.findLastIndex((message) => lineOf(message) !== undefined);
+  if (anchor < 0) return undefined;
+
+  // What follows a reply without being a new word of anybody's: the results of its calls, and compactions.
+  const nextWord = kept.findIndex((message, place) => place > anchor && isWord(message));
+  const following = kept.slice(anchor + 1, nextWord < 0 ? undefined : nextWord);
+  const results = new Set(following.flatMap(resultsIn));
+  let compactions = following.filter((one) => one.type === "system" && one.subtype === "compact_boundary").length;
+
+  let last = lineOf(kept[anchor]!)!;
+  for (let line = last + 1; line < lines.length && !lines[line]!.reply; line++) {
+    const meaning = lines[line]!;
+    if (meaning.results?.some((id) => results.has(id)) || (meaning.endsCompaction && compactions-- > 0)) last = line;
+  }
+  return { line: last, heardThrough: [kept[anchor]!, ...following].findLast(({ uuid }) => uuid)?.uuid };
+}
+
+function isWord(message: SDKMessage): boolean {
+  const prompt = promptTextOf(message);
+  return prompt === undefined ? isMainReply(message) : prompt.trim() !== "/compact";
+}
+
+function resultsIn(message: SDKMessage): string[] {
+  const content = message.type === "user" ? message.message.content : "";
+  return Array.isArray(content) ? content.flatMap((block) => (block.type === "tool_result" ? block.tool_use_id : [])) : [];
+}

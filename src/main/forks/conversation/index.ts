@@ -1,0 +1,79 @@
+/** Takes a conversation back to one of its messages, in the log and in the runtime's memory. No working file is touched. */
+import { createLineLog } from "@riziro/session-store/files";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import type { SessionPatch, Sessions, StoredAgentSession } from "../../sessions";
+import { findTranscript, NO_MEMORY, plant, recall } from "./runtime-memory";
+
+export interface ConversationWriter {
+  /**
+   * Keeps the log up to and including this message; "" keeps nothing. The caller holds the session's lock. Resolves with
+   * the number of messages left. When it fails, the log is as it was and the model will know all of it.
+   */
+  cutConversation(sessionId: string, keepThroughUuid: string): Promise<number>;
+  /** The one file of the runtime's that a cut may rewrite. */
+  transcriptFileOf(sessionId: string): Promise<string | undefined>;
+}
+
+export type ConversationSessions = Pick<
+  Sessions,
+  "getSession" | "updateSession" | "foldersOf" | "readPage" | "replaceMessages"
+>;
+
+/** They speak of a turn that is no longer there. */
+const NO_INTERRUPTION = {
+  stoppedByUser: false,
+  lastInterruptReason: undefined,
+  lastInterruptLabel: undefined,
+  lastInterruptAt: undefined,
+} satisfies SessionPatch;
+
+/** All of a log, with its long texts left where they lie. */
+export async function readLog(sessions: Pick<Sessions, "readPage">, sessionId: string): Promise<SDKMessage[]> {
+  return (await sessions.readPage(sessionId, { tail: Number.MAX_SAFE_INTEGER })).messages;
+}
+
+export function createConversationWriter(sessions: ConversationSessions): ConversationWriter {
+  function known(sessionId: string): StoredAgentSession {
+    const session = sessions.getSession(sessionId);
+    if (!session) throw new Error(`Agent 会话不存在: ${sessionId}`);
+    return session;
+  }
+
+  /** The record is written first: after a crash between two steps the model is told what it lacks of the log. */
+  async function cutMemory(session: StoredAgentSession, kept: readonly SDKMessage[]): Promise<void> {
+    const folders = sessions.foldersOf(session.id);
+    const write = (patch: SessionPatch) => void sessions.updateSession(session.id, patch);
+    const memory = kept.length > 0 ? await recall(session, folders, kept) : undefined;
+    if (!memory) return write(NO_MEMORY);
+    try {
+      // An earlier runtime session may be that of the session from which this one was forked.
+      if (memory.runtimeSessionId !== session.sdkSessionId) return write(await plant(memory, session, folders));
+      write({ resumeAtMessageUuid: memory.heardThrough });
+      await createLineLog(memory.file).replace(memory.lines.map(({ text }) => text));
+    } catch (error) {
+      console.warn(`[Agent 回退] 内核的会话记录无法重建，下一轮改为回填历史: session=${session.id}`, error);
+      write(NO_MEMORY);
+    }
+  }
+
+  return {
+    transcriptFileOf: (sessionId) => findTranscript(known(sessionId), sessions.foldersOf(sessionId)),
+
+    async cutConversation(sessionId, uuid) {
+      const session = known(sessionId);
+      const messages = await readLog(sessions, sessionId);
+      const kept = uuid ? messages.slice(0, messages.findIndex((message) => message.uuid === uuid) + 1) : [];
+      if (uuid && kept.length === 0) throw new Error(`[Agent 会话] 截断失败: 未找到 uuid=${uuid}, sessionId=${sessionId}`);
+      if (uuid && kept.length === messages.length) return kept.length;
+      await cutMemory(session, kept);
+      await sessions.replaceMessages(sessionId, kept);
+      console.info(`[Agent 会话] 消息已截断: sessionId=${sessionId}, 保留 ${kept.length}/${messages.length} 条`);
+      try {
+        sessions.updateSession(sessionId, NO_INTERRUPTION);
+      } catch (error) {
+        console.warn(`[Agent 回退] 清除中断状态失败（不影响回退结论）: session=${sessionId}`, error);
+      }
+      return kept.length;
+    },
+  };
+}

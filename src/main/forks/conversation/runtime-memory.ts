@@ -1,0 +1,90 @@
+/**
+ * What a runtime remembers of a session, as far as a given message. A rewind writes that over the runtime's file, a fork
+ * into a new one. Where it cannot be had, the runtime starts anew and the next turn tells it the history.
+ */
+import { randomUUID } from "node:crypto";
+import { createLineLog } from "@riziro/session-store/files";
+import { isRecord } from "@riziro/shared";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import type { SessionFolders, SessionPatch, StoredAgentSession } from "../../sessions";
+import { claudeTranscript } from "./claude-transcript";
+import { findCutPoint, isMainReply } from "./cut-point";
+import { piTranscript } from "./pi-transcript";
+import type { TranscriptLine } from "./transcript-form";
+
+export interface RuntimeMemory {
+  runtimeSessionId: string;
+  file: string;
+  lines: TranscriptLine[];
+  heardThrough: string | undefined;
+}
+
+export const NO_MEMORY = {
+  sdkSessionId: undefined,
+  piSessionFile: undefined,
+  resumeAtMessageUuid: undefined,
+} satisfies SessionPatch;
+
+const isPi = ({ agentRuntime }: StoredAgentSession) => normalizeAgentRuntime(agentRuntime) === "pi";
+const formOf = (session: StoredAgentSession) => (isPi(session) ? piTranscript : claudeTranscript);
+
+export async function findTranscript(session: StoredAgentSession, folders: SessionFolders) {
+  return session.sdkSessionId ? formOf(session).find(folders, session.sdkSessionId, session.piSessionFile) : undefined;
+}
+
+export async function readTranscript(file: string): Promise<TranscriptLine[]> {
+  const lines: TranscriptLine[] = [];
+  for await (const batch of createLineLog(file).readAll()) {
+    for (const text of batch) {
+      try {
+        const record: unknown = JSON.parse(text);
+        if (isRecord(record)) lines.push({ text, record });
+      } catch {
+        // torn by a crash
+      }
+    }
+  }
+  return lines;
+}
+
+export async function recall(
+  session: StoredAgentSession,
+  folders: SessionFolders,
+  kept: readonly SDKMessage[],
+): Promise<RuntimeMemory | undefined> {
+  const form = formOf(session);
+  const { sdkSessionId, piSessionFile } = session;
+  // A runtime session that was lost has been followed by another; the kept replies may all be the earlier one's.
+  for (const runtimeSessionId of new Set([sdkSessionId, kept.findLast(isMainReply)?.session_id])) {
+    if (!runtimeSessionId) continue;
+    try {
+      const file = await form.find(folders, runtimeSessionId, runtimeSessionId === sdkSessionId ? piSessionFile : "");
+      if (!file) continue;
+      const lines = await readTranscript(file);
+      const meanings = lines.map(({ record }) => form.meaningOf(record));
+      const cut = findCutPoint(kept, meanings, form.nameOf);
+      if (cut) return { runtimeSessionId, file, lines: form.through(lines, cut.line), heardThrough: cut.heardThrough };
+    } catch (error) {
+      console.warn(`[Agent 会话] 读取 SDK session JSONL 失败: sessionId=${session.id}`, error);
+    }
+  }
+  return undefined;
+}
+
+/** Makes a runtime session of its own for `owner`. Resolves with what its record must say to go on there. */
+export async function plant(
+  { lines, heardThrough }: RuntimeMemory,
+  owner: StoredAgentSession,
+  folders: SessionFolders,
+  adapt: <Value>(value: Value) => Value = (value) => value,
+) {
+  const form = formOf(owner);
+  const sdkSessionId = randomUUID();
+  const file = await form.place(folders, sdkSessionId);
+  async function* texts() {
+    for (const { record } of lines) yield JSON.stringify(form.renamed(adapt(record), sdkSessionId));
+  }
+  await createLineLog(file).replace(texts());
+  return { sdkSessionId, piSessionFile: isPi(owner) ? file : undefined, resumeAtMessageUuid: heardThrough };
+}
