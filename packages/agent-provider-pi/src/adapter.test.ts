@@ -63,7 +63,8 @@ describe.each(WIRES)("over $wire", ({ wire, ...channel }) => {
       structuredPatch: [{ oldStart: 1, lines: ["-echo $((2 - 3))", "+echo $((2 + 3))"] }],
     });
     const replies = messages.filter((message) => message.type === "assistant");
-    expect(Object.keys(bench.bindings)).toEqual(replies.map((reply) => reply.uuid));
+    const stored = readFileSync(bench.resume!.piSessionFile!, "utf8");
+    expect(stored.match(/(?<="streamUuid":")[^"]+/g)).toEqual(replies.map((reply) => reply.uuid));
 
     bench.provider.play(say("记得。"));
     await bench.turn("还记得吗");
@@ -292,10 +293,10 @@ describe("the session's file", () => {
     expect(bench.provider.requests).toHaveLength(1);
   });
 
-  it("goes on after a torn last line, is found by its id, and can be resumed at an earlier reply", async () => {
+  it("goes on after a torn last line, and is found by its id", async () => {
     const bench = await openBench();
     bench.provider.play(say("答一"), say("答二"), say("答三"));
-    const [first] = await bench.turn("问一");
+    await bench.turn("问一");
     const { runtimeSessionId, piSessionFile } = bench.resume!;
     expect(statSync(piSessionFile!).mode & 0o077).toBe(0);
     appendFileSync(piSessionFile!, '{"type":"mess');
@@ -303,8 +304,6 @@ describe("the session's file", () => {
     appendFileSync(piSessionFile!, "\n"); // or it would not be read again
     await bench.turn("问三");
     expect(bench.lastBody()).toMatch(/问一.*答一.*问二.*答二.*问三/);
-    await bench.turn("问四", { resume: { runtimeSessionId, atMessage: first!.uuid } });
-    expect(bench.lastBody()).toMatch(/答一(?!.*问二).*问四/);
   });
 });
 

@@ -43,7 +43,6 @@ export async function openBench({ provider: providerId = "anthropic", suffix = "
     credentials: { provider: providerId, baseUrl: provider.url + suffix, apiKey: KEY },
     asked: [] as [tool: string, input: ToolInput][],
     retries: [] as RetryStatus[],
-    bindings: {} as Record<string, string>,
     /** Each turn goes on from the one before, as in a session. */
     resume: undefined as AgentQueryRequest["resume"],
     decide: (async (_tool, input) => ({ behavior: "allow", updatedInput: input })) as CanUseTool,
@@ -70,7 +69,6 @@ export async function openBench({ provider: providerId = "anthropic", suffix = "
         resume: bench.resume,
         abortSignal: new AbortController().signal,
         onSessionId: (runtimeSessionId, piSessionFile) => (bench.resume = { runtimeSessionId, piSessionFile }),
-        onPiEntryBindings: (bindings) => Object.assign(bench.bindings, bindings),
         onRetry: (status) => bench.retries.push(status),
         ...changes,
       });

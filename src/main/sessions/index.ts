@@ -73,6 +73,7 @@ export function createSessions(ports: SessionsPorts) {
     prepareFolders: (id) => folders.prepare(records.known(id)),
     appendMessages: log.append,
     enqueueMessages: log.enqueue,
+    replaceMessages: async (id, messages) => store.replace(records.known(id).id, messages),
     readMessages: store.readWhole,
     readPage: store.readPage,
   };

@@ -81,11 +81,9 @@ export interface AgentQueryRequest {
   permissionMode(): PermissionMode;
 
   /** The runtime's own session to go on with. One that is gone or unreadable fails the query as "session_not_found". */
-  resume?: { runtimeSessionId: string; piSessionFile?: string | undefined; atMessage?: string | undefined } | undefined;
+  resume?: { runtimeSessionId: string; piSessionFile?: string | undefined } | undefined;
   abortSignal: AbortSignal;
 
   onSessionId(runtimeSessionId: string, piSessionFile?: string): void;
-  /** From the uuid of a message to pi's entry for it. */
-  onPiEntryBindings?(bindings: Record<string, string>): void;
   onRetry?(status: RetryStatus): void;
 }

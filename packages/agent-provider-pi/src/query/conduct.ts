@@ -12,7 +12,6 @@ import { describeModel } from "../model/describe-model";
 import { assembleTools } from "../tools/assemble";
 import { piToolDisplayName } from "../tools/vocabulary";
 import type { ManualCompactionGuard } from "./compaction-guard";
-import { createEntryBindings } from "./entry-bindings";
 import { createEventMapping } from "./event-mapping";
 import { openSession } from "./open-session";
 import type { Transcripts } from "./transcript";
@@ -58,13 +57,12 @@ export async function conductQuery(request: AgentQueryRequest, ports: QueryPorts
     explain: connection.explain,
     isCutShort: loop.isCutShort,
   });
-  const bindings = createEntryBindings(request);
 
   let failure: { error: unknown } | undefined;
   session.subscribe((event) => {
     try {
       // The library stores a message after it has told of its end: the next event finds it there.
-      if (event.type !== "message_update") bindings.note(transcript.flush());
+      if (event.type !== "message_update") transcript.flush();
       events.handle(event);
     } catch (error) {
       // Thrown into the library, it would come back as the model's failure.
@@ -86,8 +84,7 @@ export async function conductQuery(request: AgentQueryRequest, ports: QueryPorts
     }
     if (failure) throw failure.error;
     // Stored before told.
-    bindings.note(transcript.flush());
-    bindings.report();
+    transcript.flush();
     transcript.keepAtHand();
     if (loop.isStopped()) return;
     const result = toResultMessage(events.replies, model.entry);

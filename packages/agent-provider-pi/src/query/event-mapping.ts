@@ -6,7 +6,6 @@ import type { SDKMessage, SDKSystemMessage } from "@riziro/shared/agent-messages
 import type { RetryStatus } from "@riziro/shared/messages";
 import { toFinalMessage, toPartialMessage, toToolResultMessage } from "../messages/convert";
 import { libraryToolName, piToolDisplayName } from "../tools/vocabulary";
-import { markReply } from "./entry-bindings";
 import { createLatestValueThrottle } from "@riziro/agent-core/throttle";
 
 export interface EventMappingPorts {
@@ -48,7 +47,8 @@ export function createEventMapping({ emit, onRetry, explain, isCutShort }: Event
   /** The library stores the reply and runs its calls after this, so what is mended here is mended for both. */
   function endReply(reply: AssistantMessage): void {
     partials.drop();
-    markReply(reply, uuid);
+    // By this a rewind or a fork finds the entry. The library keeps fields that it does not know, and sends them nowhere.
+    Object.assign(reply, { streamUuid: uuid });
     for (const block of reply.content) if (block.type === "toolCall") block.name = libraryToolName(block.name);
     if (reply.errorMessage) reply.errorMessage = explain(reply.errorMessage);
     if (reply.stopReason === "error" && isCutShort()) reply.stopReason = "aborted";

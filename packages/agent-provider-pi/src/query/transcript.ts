@@ -5,14 +5,13 @@ import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { createLineLog, fileStamp, type LineLog } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import type { PiLibrary } from "../library/load";
-import { uuidOfEntry } from "./entry-bindings";
 
 /** The library's session, which it holds in memory, and our copy of it on disk: a header, then an entry a line. */
 export interface Transcript {
   manager: SessionManager;
   file: string;
-  /** Appends the entries that the file does not have yet, and returns them. */
-  flush(): SessionEntry[];
+  /** Appends the entries that the file does not have yet. */
+  flush(): void;
   /** After the last flush of a query: the next one need not read the file again, if that stays as it is. */
   keepAtHand(): void;
 }
@@ -40,11 +39,10 @@ export function createTranscripts(): Transcripts {
       manager,
       file,
       flush() {
-        if (manager.getEntryCount() === written) return [];
+        if (manager.getEntryCount() === written) return;
         const added = manager.getEntries().slice(written);
         log.append(added.map((entry) => JSON.stringify(entry)));
         written += added.length;
-        return added;
       },
       keepAtHand() {
         if (!hasConversation(manager.getEntries())) return;
@@ -72,9 +70,8 @@ export function createTranscripts(): Transcripts {
       }
       try {
         const file = await findSessionFile(folder, resume);
-        const { runtimeSessionId, atMessage } = resume;
+        const { runtimeSessionId } = resume;
         const manager = takeFromHand(file, cwd, runtimeSessionId) ?? (await read(pi, file, cwd, runtimeSessionId));
-        if (atMessage) goBackTo(manager, atMessage);
         return follow(manager, file);
       } catch (cause) {
         // Whatever is wrong with it, the run can tell the model the history; a new start would forget it in silence.
@@ -95,12 +92,6 @@ async function read(pi: PiLibrary, file: string, cwd: string, sessionId: string)
     await log.replace([manager.getHeader(), ...manager.getEntries()].map((record) => JSON.stringify(record)));
   }
   return manager;
-}
-
-function goBackTo(manager: SessionManager, uuid: string): void {
-  const entry = manager.getEntries().findLast((one) => uuidOfEntry(one) === uuid);
-  if (!entry) throw new Error(`找不到消息 ${uuid}`);
-  manager.branch(entry.id);
 }
 
 function hasConversation(entries: readonly FileEntry[]): boolean {

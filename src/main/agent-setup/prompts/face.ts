@@ -17,7 +17,7 @@ export interface PromptPorts {
 }
 
 export interface TurnToPrompt {
-  session: AgentSessionRecord;
+  session: AgentSessionRecord & { resumeAtMessageUuid?: string };
   workspace?: { name: string; storage: WorkspaceStorage } | undefined;
   runtime: AgentRuntime;
   policy: AgentPresetPolicy;

@@ -39,11 +39,18 @@ export function createPrompts(ports: PromptPorts): Prompts {
     return messages.filter(({ uuid }) => uuid !== messageUuid);
   }
 
-  /** A crash can come between our storing a message and the runtime's: what got no reply then, it may never have read. */
+  /**
+   * After a rewind or a fork the runtime's session ends at a reply, and the log may go on. And a crash can come between
+   * our storing a message and the runtime's: what got no reply then, it may never have read.
+   */
   async function unheardMessages(turn: TurnToPrompt) {
-    if (turn.session.lastInterruptReason !== "unknown") return [];
+    const { resumeAtMessageUuid, lastInterruptReason } = turn.session;
+    if (!resumeAtMessageUuid && lastInterruptReason !== "unknown") return [];
     const messages = await earlierMessages(turn);
-    return messages.slice(messages.findLastIndex(({ type }) => type === "assistant") + 1);
+    const lastHeard = messages.findLastIndex(({ type, uuid }) =>
+      resumeAtMessageUuid ? uuid === resumeAtMessageUuid : type === "assistant",
+    );
+    return messages.slice(lastHeard + 1);
   }
 
   function referencedSessions({ session }: TurnToPrompt, ids: readonly string[] = []): string {

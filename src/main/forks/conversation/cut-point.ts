@@ -43,5 +43,7 @@ function isWord(message: SDKMessage): boolean {
 
 function resultsIn(message: SDKMessage): string[] {
   const content = message.type === "user" ? message.message.content : "";
-  return Array.isArray(content) ? content.flatMap((block) => (block.type === "tool_result" ? block.tool_use_id : [])) : [];
+  return Array.isArray(content)
+    ? content.flatMap((block) => (block.type === "tool_result" ? block.tool_use_id : []))
+    : [];
 }

@@ -63,7 +63,8 @@ export function createConversationWriter(sessions: ConversationSessions): Conver
       const session = known(sessionId);
       const messages = await readLog(sessions, sessionId);
       const kept = uuid ? messages.slice(0, messages.findIndex((message) => message.uuid === uuid) + 1) : [];
-      if (uuid && kept.length === 0) throw new Error(`[Agent 会话] 截断失败: 未找到 uuid=${uuid}, sessionId=${sessionId}`);
+      if (uuid && kept.length === 0)
+        throw new Error(`[Agent 会话] 截断失败: 未找到 uuid=${uuid}, sessionId=${sessionId}`);
       if (uuid && kept.length === messages.length) return kept.length;
       await cutMemory(session, kept);
       await sessions.replaceMessages(sessionId, kept);

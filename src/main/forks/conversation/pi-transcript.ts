@@ -17,7 +17,8 @@ export const piTranscript: TranscriptForm = {
   async find({ stateDirectories: { piSession } }, id, knownFile) {
     const names = await readdir(piSession).catch((): string[] => []);
     const name =
-      names.find((one) => knownFile && one === basename(knownFile)) ?? names.find((one) => one.endsWith(`_${id}.jsonl`));
+      names.find((one) => knownFile && one === basename(knownFile)) ??
+      names.find((one) => one.endsWith(`_${id}.jsonl`));
     return name && join(piSession, name);
   },
   place: async ({ stateDirectories }, id) =>
@@ -37,7 +38,7 @@ export const piTranscript: TranscriptForm = {
     if (header?.record["type"] !== "session") throw new Error("Pi session 文件缺少 session header，拒绝截断");
     const byId = new Map(entries.toReversed().map((line) => [line.record["id"], line]));
     const way = new Set<TranscriptLine>();
-    for (let id = lines[last]!.record["id"] as string | undefined; id; ) {
+    for (let id = lines[last]!.record["id"] as string | undefined; id;) {
       const line = byId.get(id);
       if (!line) throw new Error(`Pi session entry ${id} 的祖先链断裂`);
       if (way.has(line)) throw new Error(`Pi session entry ${id} 的祖先链存在环`);

@@ -180,7 +180,6 @@ async function runAttempt(
       resume: attempt.memory === "kept" ? binder.resume : undefined,
       abortSignal: stop,
       onSessionId: isWorthKeeping ? binder.onSessionId : () => {},
-      onPiEntryBindings: binder.onPiEntryBindings,
       onRetry(status) {
         if (stop.aborted) return;
         wasRetried = true;

@@ -5,45 +5,37 @@ import type { SessionPatch, StoredAgentSession } from "../../sessions";
 import type { RunsPorts } from "../ports";
 import { messageOf } from "./failure";
 
-export interface RuntimeSessionBinder extends Pick<AgentQueryRequest, "onSessionId" | "onPiEntryBindings"> {
+export interface RuntimeSessionBinder extends Pick<AgentQueryRequest, "onSessionId"> {
   /** What the runtime goes on with, as the turn found it. */
   readonly resume: AgentQueryRequest["resume"];
   forgetLostSession(): void;
-  /** Written with the turn's end, because pi's bindings of all sessions lie in one file. */
-  finalPatch(): SessionPatch;
 }
 
 export function createRuntimeSessionBinder(
   sessions: RunsPorts["sessions"],
-  { id, sdkSessionId, piSessionFile, resumeAtMessageUuid }: StoredAgentSession,
+  { id, sdkSessionId, piSessionFile }: StoredAgentSession,
   errorsLogPath: string,
 ): RuntimeSessionBinder {
-  let bindings: Record<string, string> | undefined;
   const write = (patch: SessionPatch) => sessions.updateSession(id, patch, { touchUpdatedAt: false });
 
   return {
-    resume: sdkSessionId
-      ? { runtimeSessionId: sdkSessionId, piSessionFile, atMessage: resumeAtMessageUuid }
-      : undefined,
+    resume: sdkSessionId ? { runtimeSessionId: sdkSessionId, piSessionFile } : undefined,
 
     onSessionId(runtimeSessionId, file) {
       try {
         const known = sessions.getSession(id);
         const isNewFile = file !== undefined && file !== known?.piSessionFile;
         if (!known || (runtimeSessionId === known.sdkSessionId && !isNewFile && !known.resumeAtMessageUuid)) return;
-        if (isNewFile) bindings = undefined;
         write({
           sdkSessionId: runtimeSessionId,
-          // Gone back to once, it would cut off this turn the next time.
+          // This turn's prompt tells the runtime what it lacked.
           resumeAtMessageUuid: undefined,
-          ...(isNewFile && { piSessionFile: file, piEntryBindings: {} }),
+          ...(isNewFile && { piSessionFile: file }),
         });
       } catch (error) {
         console.error("[Agent 编排] 保存 SDK session_id 失败:", error);
       }
     },
-
-    onPiEntryBindings: (added) => void Object.assign((bindings ??= {}), added),
 
     forgetLostSession() {
       try {
@@ -57,8 +49,5 @@ export function createRuntimeSessionBinder(
         appendFile(errorsLogPath, line).catch(() => {});
       }
     },
-
-    finalPatch: () =>
-      bindings ? { piEntryBindings: { ...sessions.getSession(id)?.piEntryBindings, ...bindings } } : {},
   };
 }

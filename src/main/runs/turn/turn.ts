@@ -154,7 +154,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
     if (outcome.status !== "completed") transcript.add(interruptionRecord(summary.endReasonLabel));
     if (outcome.status === "failed") console.warn(`[Agent 服务] 运行失败: sessionId=${sessionId}; ${outcome.error}`);
     entry.finish(outcome.status, outcome.status === "failed" ? outcome.error : undefined);
-    changeRecord(() => ({ ...changesAtEnd(order, summary, hasStarted), ...binder.finalPatch() }));
+    changeRecord(() => changesAtEnd(order, summary, hasStarted));
 
     const fields = {
       ...summary,

@@ -35,7 +35,6 @@ export function queryOptions(
     additionalDirectories: [...request.additionalDirectories],
     env: { ...programEnvironment(request, relay.url), ...reasoningEnv },
     resume: request.resume?.runtimeSessionId,
-    resumeSessionAt: request.resume?.atMessage,
     includePartialMessages: true,
     // Without `snapshot: false` a session keeps the prompt of its first turn, whatever mode or preset it has since.
     systemPrompt:
