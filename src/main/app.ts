@@ -11,6 +11,7 @@ import { wireAgents } from "./wiring/agents";
 import { wireBase } from "./wiring/base";
 import { wireChat } from "./wiring/chat";
 import { wireEnvironment } from "./wiring/environment";
+import { wireFiles } from "./wiring/files";
 import { wireHousekeeping } from "./wiring/housekeeping";
 import { wireServices } from "./wiring/services";
 import { wireSessions } from "./wiring/sessions";
@@ -37,9 +38,10 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   const environment = wireEnvironment(base);
   const chat = wireChat(base, services);
   const sessions = wireSessions(base, services, chat, (): Presets => agentSetup.presets);
+  const files = wireFiles(base, { sessions });
   const agentSetup = wireAgentSetup(base, sessions);
-  const agents = wireAgents(base, { shell, services, environment, sessions, agentSetup });
-  const housekeeping = wireHousekeeping(base, { chat, sessions });
+  const agents = wireAgents(base, { shell, services, environment, sessions, files, agentSetup });
+  const housekeeping = wireHousekeeping(base, { chat, sessions, files });
 
   const startup: StartupStep[] = [
     { label: "showMainWindow", kind: "essential", run: () => shell.mainWindow.show() },
@@ -50,6 +52,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
     { label: "recoverSessions", kind: "after-start", run: sessions.recover },
     { label: "initializeAgentRunLedger", kind: "after-start", run: agents.runs.initializeAgentRunLedger },
     { label: "startHousekeeping", kind: "after-start", run: housekeeping.start },
+    { label: "startWorkspaceWatcher", kind: "after-start", run: files.startWatchers },
     { label: "startChatToolsWatcher", kind: "after-start", run: chat.startToolsWatcher },
     { label: "applyAutoLaunch", kind: "after-start", run: () => shell.autoLaunch.apply() },
   ];
@@ -70,6 +73,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
       { label: "network", run: () => services.channels.close() },
       { label: "documents", run: () => services.documents.close() },
       { label: "housekeeping", run: housekeeping.stop },
+      { label: "workspaceWatchers", run: files.stopWatchers },
       { label: "chatToolsWatcher", run: chat.stopToolsWatcher },
       { label: "debugChannel", run: shell.closeDebugChannel },
     ],

@@ -1,5 +1,6 @@
 /** Finds out what a call would do. All looking at the disk happens here, so that the verdict can be a pure rule. */
 import { resolve } from "node:path";
+import { isWithin, realPathOf } from "@riziro/session-store/files";
 import {
   isDangerousCommand,
   isReadOnlyPowerShellCommand,
@@ -14,7 +15,7 @@ import {
 import { quietWorkTrees } from "./git-repository";
 import { pathOf, type ToolCall } from "./input-guards";
 import { findProtectedPaths, type Exposure, type ProtectedPaths } from "./protected-paths";
-import { isWithin, matchesOf, realPathOf } from "./real-path";
+import { matchesOf } from "./real-path";
 import type { CallFacts } from "./verdict";
 
 export interface CallPlace {

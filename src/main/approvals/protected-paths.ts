@@ -1,9 +1,10 @@
 /** What no agent reads without the person's word, and what of Riziro's own it never changes without it. */
 import { lstat, readdir } from "node:fs/promises";
-import { basename, join, relative, resolve, sep } from "node:path";
-import { getProtectedCredentialPaths, layoutOf } from "@riziro/session-store/root";
+import { join, relative, resolve, sep } from "node:path";
+import { isOfProcess, isWithin, realPathOf } from "@riziro/session-store/files";
+import { findSecretPlaces } from "@riziro/session-store/root";
 import type { PathUse } from "@riziro/shared/permissions";
-import { isOfProcess, isWithin, joinAsWritten, matchesOf, realPathOf } from "./real-path";
+import { joinAsWritten, matchesOf } from "./real-path";
 
 /** "unknown": there is too much to look through, or names that a shell would take apart. */
 export type Exposure = "none" | "secret" | "unknown";
@@ -35,9 +36,7 @@ const startFilesInHome = [
 /** For one tool call: links may lead elsewhere by the next. */
 export async function findProtectedPaths(configDir: string, homeDir: string): Promise<ProtectedPaths> {
   const root = await realPathOf(configDir);
-  const secrets = await Promise.all(
-    [...getProtectedCredentialPaths(root, homeDir), ...(await ownSecrets(root))].map(realPathOf),
-  );
+  const secrets = await findSecretPlaces(root, homeDir);
   let startFiles: Promise<string[]> | undefined;
   const isSecret = (real: string) => isOfProcess(real) || secrets.some((secret) => isWithin(secret, real));
 
@@ -128,26 +127,4 @@ function withoutDescent(use: PathUse): PathUse {
   // From anywhere below, ".." leads anywhere.
   if (use.path.includes("..", descent.index)) return { ...use, path: "/", isPattern: false, reach: "tree" };
   return { ...use, path, reach: use.reach === "names" && !use.splitsNames ? "names" : "linked tree" };
-}
-
-/** With the copies that lie beside them: backups, and damaged ones that were set aside. */
-async function ownSecrets(root: string): Promise<string[]> {
-  const layout = layoutOf(root);
-  const files = [
-    layout.channelsPath,
-    layout.accountTokensPath,
-    layout.remoteTokenPath,
-    layout.installationSecretPath,
-    layout.hostedAccountPath,
-    layout.deviceIdentityPath,
-    layout.proxySettingsPath,
-    layout.chatToolsPath,
-    layout.weChatConfigPath,
-    layout.dingTalkConfigPath,
-    layout.feishuConfigPath,
-  ];
-  const copies = (await readdir(root).catch(() => [])).filter((name) =>
-    files.some((file) => name.includes(basename(file))),
-  );
-  return [...files, ...copies.map((name) => join(root, name)), layout.applicationDir, layout.migrationBackupDir];
 }

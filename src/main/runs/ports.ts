@@ -9,6 +9,7 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { Presets, Prompts } from "../agent-setup";
 import type { Approvals } from "../approvals";
 import type { LocalEnvironment } from "../environment";
+import type { Files } from "../files";
 import type { Sessions } from "../sessions";
 import type { TurnCompanion } from "./companions";
 
@@ -41,6 +42,7 @@ export interface RunsPorts {
     | "enqueueMessages"
     | "readMessages"
   >;
+  attachedTo: Files["attachedTo"];
   presets: Pick<Presets, "policyOf">;
   prompts: Prompts;
   approvals: Pick<Approvals, "guard" | "forgetSession">;

@@ -81,6 +81,8 @@ export function createSessions(ports: SessionsPorts) {
   return {
     ...face,
     ...createMaintenance({ index, announce, isBusy: (id) => runs?.isRunning(id) ?? false }),
+    storageOf: folders.storageOf,
+    prepareSharedFiles: folders.prepareSharedFiles,
     realPathInReach(sessionId: string, path: string): string | undefined {
       const session = records.get(sessionId);
       return session && folders.realPathInReach(session, path);

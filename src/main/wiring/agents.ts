@@ -8,6 +8,7 @@ import { createClaudeAdapter } from "../runtimes";
 import type { AgentSetupArea } from "./agent-setup";
 import type { Base } from "./base";
 import type { EnvironmentArea } from "./environment";
+import type { FilesArea } from "./files";
 import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
 import type { ShellArea } from "./shell";
@@ -17,11 +18,12 @@ interface AreasBelow {
   services: Services;
   environment: EnvironmentArea;
   sessions: SessionsArea;
+  files: FilesArea;
   agentSetup: AgentSetupArea;
 }
 
 /** Agents at work: the two runtimes, what they are told and allowed, and the runs that drive them. */
-export function wireAgents(base: Base, { shell, services, environment, sessions, agentSetup }: AreasBelow) {
+export function wireAgents(base: Base, { shell, services, environment, sessions, files, agentSetup }: AreasBelow) {
   const { layout, desktop, settings, core, scopedMessages } = base;
   const { channels, models } = services;
   const { processes, executionEnv } = environment;
@@ -46,6 +48,7 @@ export function wireAgents(base: Base, { shell, services, environment, sessions,
   const runs: Runs = createRuns({
     layout,
     sessions,
+    attachedTo: files.attachedTo,
     presets: agentSetup.presets,
     prompts,
     approvals,

@@ -1,9 +1,16 @@
 import { createHousekeeping } from "../housekeeping";
 import type { Base } from "./base";
 import type { ChatArea } from "./chat";
+import type { FilesArea } from "./files";
 import type { SessionsArea } from "./sessions";
 
-export function wireHousekeeping(base: Base, { chat, sessions }: { chat: ChatArea; sessions: SessionsArea }) {
+interface AreasBelow {
+  chat: ChatArea;
+  sessions: SessionsArea;
+  files: FilesArea;
+}
+
+export function wireHousekeeping(base: Base, { chat, sessions, files }: AreasBelow) {
   return createHousekeeping({
     settings: () => base.settings.get(),
     isOwnedByCore: base.core.ownsBusinessData,
@@ -13,6 +20,7 @@ export function wireHousekeeping(base: Base, { chat, sessions }: { chat: ChatAre
       return count;
     },
     archiveSessions: sessions.autoArchiveAgentSessions,
-    dropStaleAttachedPaths: sessions.cleanupStaleAttachedPaths,
+    dropStaleAttachedPaths: async () =>
+      (await sessions.cleanupStaleAttachedPaths()) + (await files.cleanupStaleAttachedPaths()),
   });
 }

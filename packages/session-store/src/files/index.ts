@@ -9,6 +9,7 @@ export {
   type StoredDocument,
 } from "./json-document";
 export { createLineLog, type LineLog, type LinePage } from "./line-log";
+export { folded, isOfProcess, isWithin, realPathOf } from "./real-path";
 export { renamePatiently } from "./rename";
 export { replaceFolder, settleReplacements } from "./replace-folder";
 export { PathOutsideError, resolveInside } from "./resolve-inside";

@@ -1,4 +1,6 @@
-import { join } from "node:path";
+import { readdir } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { realPathOf } from "../files";
 import { layoutOf } from "./layout";
 
 const inHome = [
@@ -24,4 +26,32 @@ const inHome = [
 export function getProtectedCredentialPaths(configRoot: string, home: string): string[] {
   const { accountTokensPath, remoteTokenPath, channelsPath, sdkConfigDir } = layoutOf(configRoot);
   return [...inHome.map((path) => join(home, path)), accountTokensPath, remoteTokenPath, channelsPath, sdkConfigDir];
+}
+
+/** The real paths of those, and of the rest of what Riziro keeps secret. */
+export async function findSecretPlaces(configRoot: string, home: string): Promise<string[]> {
+  const places = [...getProtectedCredentialPaths(configRoot, home), ...(await ownSecrets(configRoot))];
+  return Promise.all(places.map(realPathOf));
+}
+
+/** With the copies that lie beside them: backups, and damaged ones that were set aside. */
+async function ownSecrets(root: string): Promise<string[]> {
+  const layout = layoutOf(root);
+  const files = [
+    layout.channelsPath,
+    layout.accountTokensPath,
+    layout.remoteTokenPath,
+    layout.installationSecretPath,
+    layout.hostedAccountPath,
+    layout.deviceIdentityPath,
+    layout.proxySettingsPath,
+    layout.chatToolsPath,
+    layout.weChatConfigPath,
+    layout.dingTalkConfigPath,
+    layout.feishuConfigPath,
+  ];
+  const copies = (await readdir(root).catch(() => [])).filter((name) =>
+    files.some((file) => name.includes(basename(file))),
+  );
+  return [...files, ...copies.map((name) => join(root, name)), layout.applicationDir, layout.migrationBackupDir];
 }

@@ -3,4 +3,4 @@ export { acquireCoreExecutionLock } from "./execution-lock";
 export { moveFormerRoot } from "./former-root";
 export { layoutOf, resolveSessionStorePaths, type ConfigLayout, type SessionStorePaths } from "./layout";
 export { assertProjectSessionPathInside } from "./project-session-path";
-export { getProtectedCredentialPaths } from "./credential-paths";
+export { findSecretPlaces, getProtectedCredentialPaths } from "./credential-paths";

@@ -4,8 +4,12 @@ import type { FileAccess, FileCandidateRequest, FileCandidateResult, SystemAppli
 /** Files that a page opens or previews, found by whatever path a text gives. */
 export const fileMessages = {
   "shell:open-external": request<[url: string], void>().as("openExternal"),
-  "shell:system-open-file": request<[filePath: string, appName?: string, access?: FileAccess]>().as("systemOpenFile"),
-  "shell:show-item-in-folder": request<[filePath: string, candidateBasePaths?: string[]]>().as("showItemInFolder"),
+  "shell:system-open-file": request<[filePath: string, appName?: string, access?: FileAccess], void>().as(
+    "systemOpenFile",
+  ),
+  "shell:show-item-in-folder": request<[filePath: string, candidateBasePaths?: string[]], void>().as(
+    "showItemInFolder",
+  ),
   "shell:scan-editors": request().as("scanEditors"),
   "shell:get-default-app-for-file": request<[filePath: string, access?: FileAccess], SystemApplication | null>().as(
     "getDefaultAppForFile",

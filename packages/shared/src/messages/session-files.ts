@@ -1,5 +1,11 @@
 import { push, request } from "./row";
-import type { CoreProjectPlan, DirectoryEntry, FileAccess, WorkspaceFileSearchResult } from "./types/file";
+import type {
+  CoreProjectPlan,
+  DirectoryEntry,
+  FileAccess,
+  FolderUpload,
+  WorkspaceFileSearchResult,
+} from "./types/file";
 
 /** Files of sessions and workspaces, here and on a Core. */
 export const sessionFileMessages = {
@@ -10,21 +16,25 @@ export const sessionFileMessages = {
     "getAgentSessionStoragePath",
   ),
   "agent:list-directory": request<[dirPath: string, access?: FileAccess], DirectoryEntry[]>().as("listDirectory"),
-  "agent:read-directory-recursive": request<[dirPath: string]>().as("readDirectoryRecursive"),
-  "agent:delete-file": request<[filePath: string]>().as("deleteFile"),
-  "agent:move-to-trash": request<[filePath: string]>().as("moveToTrash"),
-  "agent:open-file": request<[filePath: string]>().as("openFile"),
-  "agent:show-in-folder": request<[filePath: string]>().as("showInFolder"),
-  "agent:rename-file": request<[filePath: string, newName: string]>().as("renameFile"),
-  "agent:move-file": request<[filePath: string, targetDir: string]>().as("moveFile"),
-  "agent:list-attached-directory": request<[dirPath: string, access?: FileAccess]>().as("listAttachedDirectory"),
-  "agent:show-attached-in-folder": request<[filePath: string, access?: FileAccess]>().as("showAttachedInFolder"),
-  "agent:rename-attached-file":
-    request<[filePath: string, newName: string, access?: FileAccess]>().as("renameAttachedFile"),
-  "agent:move-attached-file":
-    request<[filePath: string, targetDir: string, access?: FileAccess]>().as("moveAttachedFile"),
-  "agent:delete-attached-file": request<[filePath: string, access?: FileAccess]>().as("deleteAttachedFile"),
-  "agent:move-attached-to-trash": request<[filePath: string, access?: FileAccess]>().as("moveAttachedToTrash"),
+  "agent:read-directory-recursive": request<[dirPath: string], FolderUpload>().as("readDirectoryRecursive"),
+  "agent:delete-file": request<[filePath: string], void>().as("deleteFile"),
+  "agent:move-to-trash": request<[filePath: string], void>().as("moveToTrash"),
+  "agent:open-file": request<[filePath: string], void>().as("openFile"),
+  "agent:show-in-folder": request<[filePath: string], void>().as("showInFolder"),
+  "agent:rename-file": request<[filePath: string, newName: string], void>().as("renameFile"),
+  "agent:move-file": request<[filePath: string, targetDir: string], void>().as("moveFile"),
+  "agent:list-attached-directory": request<[dirPath: string, access?: FileAccess], DirectoryEntry[]>().as(
+    "listAttachedDirectory",
+  ),
+  "agent:show-attached-in-folder": request<[filePath: string, access?: FileAccess], void>().as("showAttachedInFolder"),
+  "agent:rename-attached-file": request<[filePath: string, newName: string, access?: FileAccess], void>().as(
+    "renameAttachedFile",
+  ),
+  "agent:move-attached-file": request<[filePath: string, targetDir: string, access?: FileAccess], void>().as(
+    "moveAttachedFile",
+  ),
+  "agent:delete-attached-file": request<[filePath: string, access?: FileAccess], void>().as("deleteAttachedFile"),
+  "agent:move-attached-to-trash": request<[filePath: string, access?: FileAccess], void>().as("moveAttachedToTrash"),
   "agent:check-paths-type": request<[paths: string[]], { directories: string[]; files: string[] }>().as(
     "checkPathsType",
   ),

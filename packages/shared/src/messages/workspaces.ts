@@ -1,5 +1,5 @@
 import { push, request } from "./row";
-import type { UploadedFolderFile } from "./types/file";
+import type { FolderUpload } from "./types/file";
 import type {
   AgentWorkspace,
   DailyTokenUsage,
@@ -39,21 +39,37 @@ export const workspaceMessages = {
   "agent:save-files-to-session": request<[input: SessionFileDrop], SavedFile[]>().as("saveFilesToAgentSession"),
   "agent:save-files-to-workspace": request<[input: WorkspaceFileDrop], SavedFile[]>().as("saveFilesToWorkspaceFiles"),
   "agent:get-workspace-files-path": request<[workspaceSlug: string], string>().as("getWorkspaceFilesPath"),
-  "agent:open-folder-dialog": request().as("composer.agent.openFolderDialog").as("openFolderDialog"),
-  "agent:select-and-upload-folder": request<[], UploadedFolderFile[] | null>().as("selectAndUploadFolder"),
+  "agent:open-folder-dialog": request<[], { path: string; name: string } | null>()
+    .as("composer.agent.openFolderDialog")
+    .as("openFolderDialog"),
+  "agent:select-and-upload-folder": request<[], FolderUpload | null>().as("selectAndUploadFolder"),
   "agent:attach-directory": request<[input: { sessionId: string; directoryPath: string }], string[]>()
     .as("composer.agent.attachDirectory")
     .as("attachDirectory"),
-  "agent:detach-directory": request<[input: unknown]>().as("detachDirectory"),
-  "agent:attach-file": request<[input: unknown]>().as("attachFile"),
-  "agent:detach-file": request<[input: unknown]>().as("detachFile"),
-  "agent:attach-workspace-directory": request<[input: unknown]>().as("attachWorkspaceDirectory"),
-  "agent:detach-workspace-directory": request<[input: unknown]>().as("detachWorkspaceDirectory"),
-  "agent:attach-workspace-file": request<[input: unknown]>().as("attachWorkspaceFile"),
-  "agent:detach-workspace-file": request<[input: unknown]>().as("detachWorkspaceFile"),
+  "agent:detach-directory": request<[input: { sessionId: string; directoryPath: string }], string[]>().as(
+    "detachDirectory",
+  ),
+  "agent:attach-file": request<[input: { sessionId: string; filePath: string }], string[]>().as("attachFile"),
+  "agent:detach-file": request<[input: { sessionId: string; filePath: string }], string[]>().as("detachFile"),
+  "agent:attach-workspace-directory": request<[input: { workspaceSlug: string; directoryPath: string }], string[]>().as(
+    "attachWorkspaceDirectory",
+  ),
+  "agent:detach-workspace-directory": request<[input: { workspaceSlug: string; directoryPath: string }], string[]>().as(
+    "detachWorkspaceDirectory",
+  ),
+  "agent:attach-workspace-file": request<[input: { workspaceSlug: string; filePath: string }], string[]>().as(
+    "attachWorkspaceFile",
+  ),
+  "agent:detach-workspace-file": request<[input: { workspaceSlug: string; filePath: string }], string[]>().as(
+    "detachWorkspaceFile",
+  ),
   "agent:get-workspace-directories": request<[workspaceSlug: string], string[]>().as("getWorkspaceDirectories"),
   "agent:get-workspace-attached-files": request<[workspaceSlug: string], string[]>().as("getWorkspaceAttachedFiles"),
   "agent:get-worktree-repos": request<[workspaceSlug: string], WorktreeRepo[]>().scoped("getWorktreeRepos"),
-  "agent:add-worktree-repo": request<[workspaceSlug: string, repo: WorktreeRepo]>().scoped("addWorktreeRepo"),
-  "agent:remove-worktree-repo": request<[workspaceSlug: string, repoPath: string]>().scoped("removeWorktreeRepo"),
+  "agent:add-worktree-repo": request<[workspaceSlug: string, repo: WorktreeRepo], WorktreeRepo[]>().scoped(
+    "addWorktreeRepo",
+  ),
+  "agent:remove-worktree-repo": request<[workspaceSlug: string, repoPath: string], WorktreeRepo[]>().scoped(
+    "removeWorktreeRepo",
+  ),
 };

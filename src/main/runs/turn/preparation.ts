@@ -28,7 +28,7 @@ export async function prepareProviderQuery(
     proxyUrl: credentials.proxyUrl,
   });
   const additionalDirectories = [
-    ...new Set([...(session.attachedDirectories ?? []), ...(request.additionalDirectories ?? [])]),
+    ...new Set([...ports.attachedTo(session.id).directories, ...(request.additionalDirectories ?? [])]),
   ];
   const prompts = await ports.prompts.forTurn({
     session,

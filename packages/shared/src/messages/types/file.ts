@@ -54,6 +54,12 @@ export interface UploadedFolderFile {
   sourcePath: string;
 }
 
+export interface FolderUpload {
+  files: UploadedFolderFile[];
+  /** With "limit", the place at which reading ended: what follows it is left out too. */
+  leftOut: { relativePath: string; reason: "secret" | "generated" | "too-large" | "unreadable" | "limit" }[];
+}
+
 export interface SystemApplication {
   name: string;
   appPath?: string;

@@ -1,0 +1,114 @@
+/** Folders and files outside that the person hands to one session, or to all of a workspace. */
+import { readFile, realpath, stat } from "node:fs/promises";
+import { basename } from "node:path";
+import type { PageMessages } from "@riziro/desktop";
+import type { FilesPorts } from "./ports";
+import { isAbsolutePath, OUT_OF_REACH, type Reach } from "./reach";
+import { KIND_OF, type PathList, type WorkspaceConfigs } from "./workspace-config";
+
+const MIB = 1024 * 1024;
+const MAX_READ_BYTES = 20 * MIB;
+
+interface AttachedPathsParts {
+  reach: Reach;
+  configs: WorkspaceConfigs;
+  changed(): void;
+}
+
+export function registerAttachedPaths(messages: PageMessages, ports: FilesPorts, parts: AttachedPathsParts): void {
+  const { sessions, desktop } = ports;
+  const { reach, configs, changed } = parts;
+
+  function knownWorkspace(slug: unknown) {
+    const workspace = reach.workspaceOf(slug);
+    if (!workspace) throw new Error(`Agent 工作区不存在: ${String(slug)}`);
+    return workspace;
+  }
+
+  /** What is kept is the real path: a link could be turned to something that the person never chose. */
+  async function attachable(path: unknown, list: PathList): Promise<string> {
+    if (!isAbsolutePath(path)) throw new Error("无效的文件路径");
+    const real = await realpath(path).catch(() => undefined);
+    if (!real) throw new Error(`文件不存在: ${path}`);
+    if (!(await reach.safetyCheck())(real)) throw new Error(`不能附加系统或凭据所在的位置: ${path}`);
+    const found = await stat(real);
+    if (KIND_OF[list] === "directory" && !found.isDirectory()) throw new Error(`不是目录: ${path}`);
+    if (KIND_OF[list] === "file" && !found.isFile()) throw new Error(`不是文件: ${path}`);
+    return real;
+  }
+
+  function changeSession(sessionId: string, list: PathList, change: (paths: string[]) => string[]): string[] {
+    const session = sessions.getSession(sessionId);
+    if (!session) throw new Error(`Agent 会话不存在: ${sessionId}`);
+    const paths = [...new Set(change(session[list] ?? []))];
+    sessions.updateSession(sessionId, { [list]: paths.length > 0 ? paths : undefined }, { touchUpdatedAt: false });
+    changed();
+    return paths;
+  }
+
+  async function attach(list: PathList, sessionId: string, path: string) {
+    const real = await attachable(path, list);
+    return changeSession(sessionId, list, (paths) => [...paths, real]);
+  }
+  const detach = (list: PathList, sessionId: string, path: string) =>
+    changeSession(sessionId, list, (paths) => paths.filter((other) => other !== path));
+
+  async function attachToAll(list: PathList, slug: string, path: string) {
+    const real = await attachable(path, list);
+    const workspace = knownWorkspace(slug);
+    ports.prepareSharedFiles(workspace);
+    configs.attach(workspace, list, real);
+    changed();
+    return configs.read(workspace)[list];
+  }
+  function detachFromAll(list: PathList, slug: string, path: string) {
+    if (!isAbsolutePath(path)) throw new Error("无效的文件路径");
+    configs.detach(knownWorkspace(slug), list, path);
+    changed();
+    return configs.read(knownWorkspace(slug))[list];
+  }
+
+  const { handle } = messages;
+  const [folders, files] = ["attachedDirectories", "attachedFiles"] as const;
+  handle("agent:attach-directory", (_, input) => attach(folders, input?.sessionId, input?.directoryPath));
+  handle("agent:detach-directory", (_, input) => detach(folders, input?.sessionId, input?.directoryPath));
+  handle("agent:attach-file", (_, input) => attach(files, input?.sessionId, input?.filePath));
+  handle("agent:detach-file", (_, input) => detach(files, input?.sessionId, input?.filePath));
+  handle("agent:attach-workspace-directory", (_, input) =>
+    attachToAll(folders, input?.workspaceSlug, input?.directoryPath),
+  );
+  handle("agent:detach-workspace-directory", (_, input) =>
+    detachFromAll(folders, input?.workspaceSlug, input?.directoryPath),
+  );
+  handle("agent:attach-workspace-file", (_, input) => attachToAll(files, input?.workspaceSlug, input?.filePath));
+  handle("agent:detach-workspace-file", (_, input) => detachFromAll(files, input?.workspaceSlug, input?.filePath));
+  handle("agent:get-workspace-directories", (_, slug) => configs.read(knownWorkspace(slug))[folders]);
+  handle("agent:get-workspace-attached-files", (_, slug) => configs.read(knownWorkspace(slug))[files]);
+  handle("agent:get-workspace-files-path", (_, slug) => ports.prepareSharedFiles(knownWorkspace(slug)));
+
+  handle("agent:open-folder-dialog", async ({ window }) => {
+    const [path] = await desktop.dialogs.openFiles({ window, title: "选择文件夹", directories: true });
+    return path ? { path, name: basename(path) } : null;
+  });
+
+  handle("agent:check-paths-type", async (_, given) => {
+    const paths = Array.isArray(given) ? given.filter(isAbsolutePath) : [];
+    const found = await Promise.all(paths.map((path) => stat(path).catch(() => undefined)));
+    return {
+      directories: paths.filter((_, index) => found[index]?.isDirectory()),
+      files: paths.filter((_, index) => found[index]?.isFile()),
+    };
+  });
+
+  handle("agent:read-attached-file", async (_, path, sessionId, workspaceSlug) => {
+    if (typeof path !== "string" || !path) throw new Error("无效的文件路径");
+    const found = await stat(path).catch(() => undefined);
+    if (!found?.isFile()) throw new Error(`文件不存在: ${path}`);
+    // The empty slug names no workspace: nobody's attachments are read on nobody's behalf.
+    const { realInside } = await reach.work({ sessionId, workspaceSlug: workspaceSlug ?? "" });
+    const real = await realInside(path);
+    if (!real) throw new Error(OUT_OF_REACH);
+    if (found.size > MAX_READ_BYTES) throw new Error(`文件过大（${Math.round(found.size / MIB)}MB），最大支持 20MB`);
+    return readFile(real, "base64");
+  });
+}

@@ -1,0 +1,155 @@
+/** Which places a page may see or change on whose behalf. Only real paths are ever compared. */
+import { tmpdir } from "node:os";
+import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
+import { isOfProcess, isWithin, realPathOf } from "@riziro/session-store/files";
+import { findSecretPlaces } from "@riziro/session-store/root";
+import { isRecord } from "@riziro/shared";
+import type { AgentWorkspace, FileAccess } from "@riziro/shared/messages";
+import type { AttachedPaths } from "./face";
+import type { FilesPorts } from "./ports";
+import type { WorkspaceConfigs } from "./workspace-config";
+
+export type Reach = ReturnType<typeof createReach>;
+
+export const OUT_OF_REACH = "访问路径不在允许范围内";
+const PERSONAL_FOLDERS = ["Desktop", "Documents", "Downloads", "Pictures", "Videos"];
+const SYSTEM_PLACES = /^(\/(private\/)?(etc|proc|sys|dev|boot)|[a-z]:\\Windows)([\\/]|$)/i;
+/** The servers of a workspace come with their keys. */
+const SERVER_SETTINGS = /[\\/](agent-workspaces[\\/][^\\/]+|\.riziro)[\\/]mcp(\.local)?\.json[^\\/]*$/i;
+
+export const isAbsolutePath = (value: unknown): value is string =>
+  typeof value === "string" && isAbsolute(value) && !value.includes("\0");
+
+export function normalizeFileAccess(value: unknown): FileAccess {
+  if (!isRecord(value)) return {};
+  const { sessionId, workspaceSlug, candidateBasePaths, preflight } = value;
+  return {
+    ...(typeof sessionId === "string" && { sessionId }),
+    ...(typeof workspaceSlug === "string" && { workspaceSlug }),
+    ...(Array.isArray(candidateBasePaths) && { candidateBasePaths: candidateBasePaths.filter(isAbsolutePath) }),
+    ...(typeof preflight === "boolean" && { preflight }),
+  };
+}
+
+export function refuse(path: unknown): never {
+  console.warn("[IPC] 拒绝越界路径:", path);
+  throw new Error(OUT_OF_REACH);
+}
+
+const distinct = (...lists: (readonly string[] | undefined)[]) => [...new Set(lists.flatMap((list) => list ?? []))];
+
+export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts, configs: WorkspaceConfigs) {
+  const workspaceOf = (slug: unknown) => sessions.listWorkspaces().find((workspace) => workspace.slug === slug);
+
+  function attachedTo(sessionId: string): AttachedPaths {
+    const session = sessions.getSession(sessionId);
+    if (!session) return { directories: [], files: [] };
+    const config = configs.read(sessions.foldersOf(sessionId).workspace);
+    return {
+      directories: distinct(session.attachedDirectories, config.attachedDirectories),
+      files: distinct(session.attachedFiles, config.attachedFiles),
+    };
+  }
+
+  function foldersInReach(sessionId: string): string[] {
+    if (!sessions.getSession(sessionId)) return [];
+    const { cwd, storageDir, workspaceFilesDir } = sessions.foldersOf(sessionId);
+    return distinct([cwd, storageDir, workspaceFilesDir], attachedTo(sessionId).directories);
+  }
+
+  /** Agents and clones may have put links in the place of the folders below these, so only these are roots. */
+  function rootsOfWorkspace(workspace: AgentWorkspace): string[] {
+    const { rootPath, runtimeDir } = storageOf(workspace);
+    const { attachedDirectories, attachedFiles } = configs.read(workspace);
+    return [rootPath, runtimeDir, ...attachedDirectories, ...attachedFiles];
+  }
+
+  /** A request on nobody's behalf reaches what any session does. */
+  function workRoots({ sessionId, workspaceSlug }: FileAccess): string[] {
+    const isAnybody = sessionId === undefined && workspaceSlug === undefined;
+    const session = sessionId === undefined ? undefined : sessions.getSession(sessionId);
+    const workspaces = isAnybody
+      ? sessions.listWorkspaces()
+      : [session && sessions.foldersOf(session.id).workspace, workspaceOf(workspaceSlug)];
+    return distinct(
+      ...workspaces.map((workspace) => workspace && rootsOfWorkspace(workspace)),
+      ...(isAnybody ? sessions.listSessions(true) : [session]).flatMap((one) => [
+        one?.attachedDirectories,
+        one?.attachedFiles,
+      ]),
+    );
+  }
+
+  /** For one request: links may lead elsewhere by the next. */
+  async function safetyCheck(): Promise<(real: string) => boolean> {
+    const secrets = await findSecretPlaces(layout.configDir, homeDir);
+    return (real) =>
+      !isOfProcess(real) &&
+      !SYSTEM_PLACES.test(real) &&
+      !SERVER_SETTINGS.test(real) &&
+      !secrets.some((secret) => isWithin(secret, real));
+  }
+
+  async function checkOver(givenRoots: string[]) {
+    const [isSafe, roots] = await Promise.all([safetyCheck(), Promise.all(givenRoots.map(realPathOf))]);
+    const holds = (real: string) => roots.some((root) => isWithin(root, real)) && isSafe(real);
+    async function realInside(path: unknown): Promise<string | undefined> {
+      const real = isAbsolutePath(path) ? await realPathOf(path) : undefined;
+      return real && holds(real) ? real : undefined;
+    }
+    return { roots, isSafe, holds, realInside };
+  }
+
+  /** Where agents work: what may be searched, and changed. */
+  const work = (access?: unknown) => checkOver(workRoots(normalizeFileAccess(access)));
+  /** What may be shown is more: agents also leave their results in the person's usual folders. */
+  const shown = (access?: unknown) =>
+    checkOver([
+      layout.agentWorkspacesDir,
+      join(tmpdir(), "riziro-preview"),
+      ...PERSONAL_FOLDERS.map((name) => join(homeDir, name)),
+      ...workRoots(normalizeFileAccess(access)),
+    ]);
+
+  return {
+    workspaceOf,
+    attachedTo,
+    foldersInReach,
+    safetyCheck,
+    work,
+    shown,
+    readablePath: async (path: unknown, access?: unknown) => (await shown(access)).realInside(path),
+
+    /** An entry that may be renamed, moved or removed. A link is such an entry itself, whatever it leads to. */
+    async changeableEntry(path: unknown, access?: unknown): Promise<string> {
+      if (!isAbsolutePath(path) || /^\.{0,2}$/.test(basename(path))) refuse(path);
+      const { holds, roots } = await work(access);
+      const folder = await realPathOf(dirname(path));
+      const entry = join(folder, basename(path));
+      if (!holds(folder) || !holds(entry)) refuse(path);
+      const secrets = await findSecretPlaces(layout.configDir, homeDir);
+      if (secrets.some((secret) => isWithin(entry, secret))) refuse(path);
+      if (isKeptByProgram(entry, await realPathOf(layout.agentWorkspacesDir))) {
+        throw new Error("这是 Riziro 或 Git 自己的数据，不能在这里更改");
+      }
+      if (roots.includes(entry) && !roots.some((root) => root !== entry && isWithin(root, entry))) refuse(path);
+      return entry;
+    },
+  };
+}
+
+/** Of a workspace's own folder only the work is the person's: what lies in a session's folder, and the shared files. */
+function isKeptByProgram(entry: string, workspacesDir: string): boolean {
+  const steps = entry.toLowerCase().split(sep);
+  if (steps.includes(".git")) return true;
+  const isManaged = isWithin(workspacesDir, entry);
+  if (!isManaged && !steps.includes(".riziro")) return false;
+  const [area, name, own] = isManaged
+    ? relative(workspacesDir, entry).split(sep).slice(1)
+    : steps.slice(steps.lastIndexOf(".riziro") + 1);
+  if (area === "workspace-files") return !name;
+  return area !== "sessions" || !own || (!isManaged && isSessionState(own));
+}
+
+/** In a project a session's log lies among its files. */
+export const isSessionState = (name: string) => /^(pi$|(messages\.jsonl|session\.json))/.test(name);

@@ -1,0 +1,48 @@
+/** For each kind of watched folder: where not to look, and what a change means. Paths begin below that folder. */
+import { isSessionState } from "../reach";
+import { SKIPPED_FILES, SKIPPED_FOLDERS } from "../skipped-names";
+
+export type Meaning = "files" | "capabilities" | "configuration" | "nothing";
+
+export interface ChangeRules {
+  logTag: string;
+  skipsFolder(path: string): boolean;
+  meaningOf(path: string): Meaning;
+}
+
+const nameOf = (path: string) => path.slice(path.lastIndexOf("/") + 1);
+
+/** A folder that people and agents work in. Of a repository's own files only those that a commit or checkout changes. */
+export const workRules: ChangeRules = {
+  logTag: "[附加目录监听]",
+  skipsFolder: (path) => (SKIPPED_FOLDERS.has(nameOf(path)) && nameOf(path) !== ".git") || /(^|\/)\.git\//.test(path),
+  meaningOf: (path) =>
+    SKIPPED_FILES.has(nameOf(path)) || /(^|\/)\.git\/(?!(index|HEAD)$)/.test(path) ? "nothing" : "files",
+};
+
+/** The folder of a session in a project, where its log grows with every message. */
+export const sessionRules: ChangeRules = {
+  ...workRules,
+  meaningOf: (path) => (isSessionState(path.split("/")[0]!) ? "nothing" : workRules.meaningOf(path)),
+};
+
+/** One workspace's configuration. Sessions can be thousands: each is watched only while somebody looks at it. */
+export const projectRules: ChangeRules = {
+  logTag: "[项目监听]",
+  skipsFolder: (path) => /^(sessions$|blobs$|shadow|\.)/.test(path) || SKIPPED_FOLDERS.has(nameOf(path)),
+  meaningOf(path) {
+    if (path === "config.json") return "configuration";
+    if (/^(mcp(\.local)?\.json$|skills\/)/.test(path)) return "capabilities";
+    return path.startsWith("workspace-files/") ? workRules.meaningOf(path) : "nothing";
+  },
+};
+
+const inWorkspace = (path: string) => path.split("/").slice(1).join("/");
+
+/** The folder of all managed workspaces. */
+export const managedRules: ChangeRules = {
+  logTag: "[工作区监听]",
+  skipsFolder: (path) => path.startsWith(".") || projectRules.skipsFolder(inWorkspace(path)),
+  meaningOf: (path) =>
+    path.startsWith(".") || inWorkspace(path) === "config.json" ? "nothing" : projectRules.meaningOf(inWorkspace(path)),
+};
