@@ -23,6 +23,8 @@ export interface AgentOptions extends Pick<HostOptions, "environment">, Pick<Mod
   permissionMode?: PermissionMode;
   /** What lies in the session's working folder, by its path in it. */
   files?: Record<string, string>;
+  /** The session works in a project: this folder, or a new one in the home folder. */
+  project?: string | true;
   /** What lies in the home folder before the start. */
   homeFiles?: Record<string, string>;
   /** One channel each, named after it; the first serves the session. */
@@ -60,6 +62,8 @@ export async function startAgent(options: AgentOptions = {}, start = startRiziro
   const page = await riziro.mainWindow();
   await page.getByRole("button", { name: "Agent", exact: true }).click();
   await composerOf(page).waitFor();
+  const project = options.project === true ? path.join(path.dirname(riziro.root), "project") : options.project;
+  if (project) await enterProject(page, project);
   const sessionId = await sessionInFront(page);
   if (permissionMode) {
     await page.evaluate(([id, mode]) => window.desktopAPI.updateSessionPermissionMode(id, mode), [
@@ -67,12 +71,22 @@ export async function startAgent(options: AgentOptions = {}, start = startRiziro
       permissionMode,
     ] as const);
   }
-  const cwd = path.join(riziro.root, "agent-workspaces/default/sessions", sessionId);
+  const cwd = project ?? path.join(riziro.root, "agent-workspaces/default/sessions", sessionId);
   for (const [name, content] of Object.entries(options.files ?? {})) {
     mkdirSync(path.dirname(path.join(cwd, name)), { recursive: true });
     writeFileSync(path.join(cwd, name), content);
   }
   return { provider, riziro, page, sessionId, cwd };
+}
+
+/** Opens the folder as a project, with a new session of it in front. */
+async function enterProject(page: Page, rootPath: string): Promise<void> {
+  mkdirSync(rootPath, { recursive: true });
+  const before = await sessionInFront(page);
+  const { workspace } = await page.evaluate((input) => window.desktopAPI.openProjectWorkspace(input), { rootPath });
+  await page.locator("[data-riziro-navigation-item=project]").filter({ hasText: workspace.name }).click();
+  await until("the project's session is in front", async () => (await sessionInFront(page)) !== before);
+  await composerOf(page).waitFor();
 }
 
 export const sessionInFront = async (page: Page): Promise<string> =>
@@ -92,8 +106,11 @@ export async function askAgent(page: Page, text: string): Promise<void> {
 }
 
 /** What lies on disk of a session. */
-export function storedAgentMessages({ root }: Pick<Riziro, "root">, sessionId: string): SDKMessage[] {
-  const lines = readFileSync(path.join(root, "agent-sessions", `${sessionId}.jsonl`), "utf8").split("\n");
+export function storedAgentMessages({ root }: Pick<Riziro, "root">, sessionId: string, project?: string): SDKMessage[] {
+  const log = project
+    ? path.join(project, ".riziro/sessions", sessionId, "messages.jsonl")
+    : path.join(root, "agent-sessions", `${sessionId}.jsonl`);
+  const lines = readFileSync(log, "utf8").split("\n");
   return lines.filter(Boolean).map((line) => JSON.parse(line) as SDKMessage);
 }
 

@@ -32,7 +32,15 @@ async function startHost(root: string) {
   };
 }
 
-export async function startAgentHost(runtime: AgentRuntime, route: Route, parent = tmpdir()) {
+interface AgentHostOptions {
+  /** Where the host's own folder is made. */
+  parent?: string;
+  /** The session works in a project: this folder, or a new and empty one. */
+  project?: string | true;
+}
+
+export async function startAgentHost(runtime: AgentRuntime, route: Route, options: AgentHostOptions = {}) {
+  const { parent = tmpdir() } = options;
   const folder = mkdtempSync(join(parent, "riziro-agent-"));
   const root = join(folder, "root");
   const provider = await startModelProvider({ key: KEY });
@@ -42,6 +50,8 @@ export async function startAgentHost(runtime: AgentRuntime, route: Route, parent
     ...{ name: "本机", provider: "anthropic-compatible", baseUrl: provider.url, apiKey: KEY, enabled: true },
     models: [{ id: MODEL, name: MODEL, enabled: true }],
   });
+  const rootPath = options.project === true ? mkdtempSync(join(folder, "project-")) : options.project;
+  if (rootPath) await host.page.call("agent:open-project-workspace", { rootPath });
   const [workspace] = await host.page.call("agent:list-workspaces");
   const { id: sessionId } = await host.page.call(
     "agent:ensure-project-draft-session",
@@ -80,7 +90,8 @@ export async function startAgentHost(runtime: AgentRuntime, route: Route, parent
     channelId: channel.id,
     provider,
     layout: layoutOf(root),
-    cwd: join(layoutOf(root).agentWorkspacesDir, workspace!.slug, "sessions", sessionId),
+    workspace: workspace!,
+    cwd: workspace!.rootPath ?? join(layoutOf(root).agentWorkspacesDir, workspace!.slug, "sessions", sessionId),
     get page() {
       return host.page;
     },

@@ -1,9 +1,10 @@
-import type { PersistenceReceipt, StoredAgentSession } from "@riziro/session-store/sessions";
+import type { PersistenceReceipt, SessionCopyOptions, StoredAgentSession } from "@riziro/session-store/sessions";
 import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
-import type { AgentWorkspace, SDKMessagePage, SDKMessagePageRequest } from "@riziro/shared/messages";
+import type { AgentWorkspace, ProjectClaim, SDKMessagePage, SDKMessagePageRequest } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import type { AgentRuntime } from "@riziro/shared/sessions";
+import type { WithSessionLock } from "../runs";
 
 export type { StoredAgentSession };
 
@@ -13,6 +14,9 @@ export interface Sessions {
   getWorkspace(id: string): AgentWorkspace | undefined;
   /** Where a workspace keeps its presets and the like; undefined when no workspace has this slug. */
   workspaceConfigDir(slug: string): string | undefined;
+  approvals: ProjectApprovals;
+  /** Called when a workspace that the application kept is deleted, before its folder goes. */
+  onWorkspaceDeleted(removeItsData: (workspace: AgentWorkspace) => Promise<unknown>): void;
 
   /** With its runtime fields, so never for a page. Undefined also for a session that waits for its deletion. */
   getSession(id: string): StoredAgentSession | undefined;
@@ -29,6 +33,13 @@ export interface Sessions {
   foldersOf(id: string): SessionFolders;
   /** The same, and all of them exist when this returns. */
   prepareFolders(id: string): SessionFolders;
+  /** Where its messages lie now. This and the next throw while its project is away. */
+  logPathOf(id: string): string;
+  companionPathsOf(id: string): { graph: string; harness: string };
+  /** True for the entries of its `storageDir` that are its log and state, and no work: a fork copies none of them. */
+  isOwnState(id: string, name: string): boolean;
+  /** A row for what another feature keeps of each session. */
+  addBelonging(row: Belonging): void;
 
   /** Stored when this returns. A user's message locks the runtime; what comes for a deleted session is dropped. */
   appendMessages(id: string, messages: readonly SDKMessage[]): void;
@@ -38,8 +49,42 @@ export interface Sessions {
   replaceMessages(id: string, messages: readonly SDKMessage[]): Promise<void>;
   /** The whole log, with long texts put back. It costs what the history holds: take a page where that will do. */
   readMessages(id: string): Promise<SDKMessage[]>;
+  /** Puts a copy of one session's messages, with their long texts, in the place of the other's. Both are in the list. */
+  copyMessages(fromId: string, toId: string, options?: SessionCopyOptions): Promise<number>;
   /** Costs what it holds. Long texts stay cut. */
   readPage(id: string, request: SDKMessagePageRequest): Promise<SDKMessagePage>;
+}
+
+/** What decides where a session's files lie. Its record may be gone, or say another place by now. */
+export type SessionPlace = Pick<StoredAgentSession, "id" | "workspaceId" | "storageLayout" | "sdkSessionId">;
+
+/** Something that is kept for each session, and goes when the session is deleted. */
+export interface Belonging {
+  /** As the log calls it. */
+  kind: string;
+  /**
+   * What becomes of it when the session gets another place:
+   * - "history": a file that is copied there first;
+   * - "work": a folder whose content follows;
+   * - "runtime": bound to the folder that the session worked in, so it goes when the workspace changes;
+   * - "stays": it does not depend on the place.
+   */
+  onMove: "history" | "work" | "runtime" | "stays";
+  /** The file or folder. The id is one plain name. */
+  at?(place: SessionPlace): string | undefined;
+  /** What is to be done besides removing that. */
+  remove?(place: SessionPlace): Promise<unknown> | undefined;
+}
+
+/** What a project's files ask for beyond the project is off until the person has allowed it on this machine. */
+export interface ProjectApprovals {
+  /** Always true in a workspace that the application keeps: nobody else writes its files. */
+  isApproved(workspace: AgentWorkspace, claim: ProjectClaim): boolean;
+  /** For what the person enters here themselves. */
+  approve(workspace: AgentWorkspace, claim: ProjectClaim): void;
+  withdraw(workspace: AgentWorkspace, claim: ProjectClaim): void;
+  /** Tells what a project asks for now, allowed or not: the person is shown all of it. */
+  addSource(claimsOf: (workspace: AgentWorkspace) => readonly ProjectClaim[]): void;
 }
 
 export interface NewSession {
@@ -87,6 +132,7 @@ export interface SessionFolders {
 /** What sessions need of whoever runs their turns. */
 export interface SessionRuns {
   isRunning(sessionId: string): boolean;
+  withSessionLock: WithSessionLock;
   /** Ends the session's run, waits for its end, and drops all that is held for it: the session is being deleted. */
   release(sessionId: string): Promise<void>;
   /** "failed" is followed by "saved" when the disk takes the messages after all. */

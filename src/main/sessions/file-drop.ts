@@ -5,7 +5,11 @@ import { errorCode } from "@riziro/session-store/files";
 import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import type { DroppedFile, SavedFile } from "@riziro/shared/messages";
 
-export async function saveFiles(folder: string, files: DroppedFile[]): Promise<SavedFile[]> {
+export async function saveFiles(
+  folder: string,
+  files: DroppedFile[],
+  isReserved = (_name: string) => false,
+): Promise<SavedFile[]> {
   const isWhole = Array.isArray(files) && files.every(isDroppedFile);
   if (!isWhole) throw new Error("要保存的文件不完整，请重试");
   const saved: SavedFile[] = [];
@@ -17,7 +21,13 @@ export async function saveFiles(folder: string, files: DroppedFile[]): Promise<S
     }
     const name = plainName(filename);
     if (name !== filename) console.warn(`[Agent 服务] 文件名包含非法路径字符，已净化: ${filename} → ${name}`);
-    saved.push(await saveUnderFreeName(folder, name, typeof data === "string" ? Buffer.from(data, "base64") : data));
+    saved.push(
+      await saveUnderFreeName(
+        folder,
+        isReserved(name) ? `_${name}` : name,
+        typeof data === "string" ? Buffer.from(data, "base64") : data,
+      ),
+    );
   }
   return saved;
 }

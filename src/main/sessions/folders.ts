@@ -1,5 +1,5 @@
 /** The one place that says where a session works. A path is only ever formed from a known workspace and a plain id. */
-import { existsSync, readFileSync, statSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join, relative, sep } from "node:path";
 import {
   atomicWriteFileSync,
@@ -13,17 +13,15 @@ import { createWorkspaceFolders } from "@riziro/session-store/workspaces";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
-import type { SessionFolders, StoredAgentSession } from "./face";
+import type { SessionFolders, SessionPlace } from "./face";
+import { PROJECT_PI_FOLDER, projectSessionPath, type LogFiles } from "./log-files";
 import type { Workspaces } from "./workspaces";
 
 export type Folders = ReturnType<typeof createFolders>;
-type SessionPlace = Pick<StoredAgentSession, "id" | "workspaceId">;
 
 const SHARED_FILES = "workspace-files";
 
-export const piSessionsDirOf = ({ sdkConfigDir }: ConfigLayout) => join(sdkConfigDir, "pi-sessions");
-
-export function createFolders(layout: ConfigLayout, workspaces: Workspaces) {
+export function createFolders(layout: ConfigLayout, workspaces: Workspaces, logFiles: LogFiles) {
   const storages = createWorkspaceFolders({ ...layout, findWorkspace: workspaces.findBySlug });
   const storageOf = (workspace: AgentWorkspace) => storages.resolveWorkspaceStorage(workspace.slug, workspace);
 
@@ -53,13 +51,21 @@ export function createFolders(layout: ConfigLayout, workspaces: Workspaces) {
       plansDirectory: relative(cwd, contextDir),
       workspaceRoot: rootPath,
       workspaceFilesDir: join(runtimeDir, SHARED_FILES),
-      stateDirectories: { runtime: layout.sdkConfigDir, piSession: join(piSessionsDirOf(layout), name) },
+      stateDirectories: { runtime: layout.sdkConfigDir, piSession: piSessionOf(session, storageDir) },
     };
+  }
+
+  /** Unchecked, so that it can be told where a project is away; `prepare` checks it. */
+  function piSessionOf(session: SessionPlace, storageDir: string): string {
+    const isInProject = session.storageLayout === "project" && workspaceOf(session).rootPath;
+    return isInProject ? join(storageDir, PROJECT_PI_FOLDER) : logFiles.piSessionOf({ id: session.id });
   }
 
   function prepare(session: SessionPlace): SessionFolders {
     const workspace = workspaceOf(session);
     if (workspace.storageMode !== "project") workspaces.prepareFolder(workspace.slug);
+    if (workspace.rootPath) assertNoLinks(workspace.rootPath, session.id);
+    if (workspace.degradedFromProject) throw new Error(`项目「${workspace.name}」的文件夹记录已丢失，请先重新定位`);
     const folders = of(session, storages.getAgentSessionStorageDir(workspace.slug, session.id));
     // The agent writes here too, and may have put links in the place of these.
     if (workspace.storageMode !== "project") resolveInside(folders.workspaceRoot, folders.storageDir);
@@ -84,19 +90,40 @@ export function createFolders(layout: ConfigLayout, workspaces: Workspaces) {
    * rest of a workspace's folder is other sessions' work and configuration, keys among it, and a message may name any path.
    */
   function realPathInReach(session: SessionPlace, path: string): string | undefined {
-    const { runtimeDir } = storageOf(workspaceOf(session));
-    if (!existsSync(runtimeDir)) return undefined;
-    try {
-      const real = resolveInside(runtimeDir, path);
-      const [area, name] = relative(resolveInside(runtimeDir, "."), real).split(sep);
-      return name && (area === SHARED_FILES || (area === "sessions" && name === session.id)) ? real : undefined;
-    } catch (error) {
-      if (error instanceof PathOutsideError) return undefined;
-      throw error;
-    }
+    const { runtimeDir, rootPath, configDir } = storageOf(workspaceOf(session));
+    const isOwn = ([area, name]: string[]) => area === "sessions" && name === session.id;
+    const within = (root: string, folder: string, isInReach: (steps: string[]) => boolean) => {
+      if (!existsSync(root)) return undefined;
+      try {
+        const real = resolveInside(root, path);
+        return isInReach(relative(join(resolveInside(root, "."), folder), real).split(sep)) ? real : undefined;
+      } catch (error) {
+        if (error instanceof PathOutsideError) return undefined;
+        throw error;
+      }
+    };
+    return (
+      within(runtimeDir, "", (steps) => isOwn(steps) || (steps[0] === SHARED_FILES && steps.length > 1)) ??
+      within(rootPath, relative(rootPath, configDir), isOwn)
+    );
   }
 
-  return { realPathInReach, of: (session: SessionPlace) => of(session), prepare, prepareSharedFiles, storageOf };
+  return {
+    realPathInReach,
+    of: (session: SessionPlace) => of(session),
+    prepare,
+    prepareSharedFiles,
+    storageOf,
+    workspaceOf,
+  };
+}
+
+/** A runtime appends to what it finds among its transcripts. */
+function assertNoLinks(rootPath: string, sessionId: string): void {
+  const folder = projectSessionPath(rootPath, sessionId, PROJECT_PI_FOLDER);
+  for (const name of existsSync(folder) ? readdirSync(folder) : []) {
+    projectSessionPath(rootPath, sessionId, PROJECT_PI_FOLDER, name);
+  }
 }
 
 /** Two of its fields are ours. A file that cannot be understood is somebody's work in progress, and stays as it is. */

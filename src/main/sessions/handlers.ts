@@ -2,10 +2,15 @@ import { join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import type { MessageStore } from "@riziro/session-store/sessions";
 import { checkedTitle } from "@riziro/shared/conversations";
+import type { OrphanReportEntry } from "@riziro/shared/messages";
 import { normalizeAgentSessionRecord as forPage } from "@riziro/shared/sessions";
+import { agentMessagesOf } from "./chat-migration";
 import type { Deletion } from "./deletion";
 import { saveFiles } from "./file-drop";
 import type { Folders } from "./folders";
+import { isStateName } from "./log-files";
+import type { MessageLog } from "./message-log";
+import type { Moves } from "./moves";
 import type { SessionsPorts } from "./ports";
 import type { Records } from "./records";
 import { searchAgentSessionReferences } from "./references";
@@ -18,10 +23,15 @@ interface HandlerParts {
   store: MessageStore;
   folders: Folders;
   deletion: Deletion;
+  moves: Moves;
+  log: MessageLog;
+  /** False while a session's project is away. */
+  isAtHand(id: string): boolean;
+  findOrphans(): Promise<OrphanReportEntry[]>;
 }
 
 export function registerSessionHandlers(messages: PageMessages, ports: SessionsPorts, parts: HandlerParts): void {
-  const { workspaces, records, store, folders, deletion } = parts;
+  const { workspaces, records, store, folders, deletion, moves, log, isAtHand } = parts;
   const { known, update, note } = records;
 
   messages.handle("agent:list-sessions", (_, includeArchived) => {
@@ -62,6 +72,19 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
     return session ? { requestId: await deletion.request(session) } : null;
   });
 
+  messages.handle("agent:move-session-to-workspace", async (_, input) =>
+    forPage(await moves.moveToWorkspace(input?.sessionId, input?.targetWorkspaceId)),
+  );
+  messages.handle("agent:migrate-chat-to-agent", async (_, conversationId, id) => {
+    const copied = agentMessagesOf(await ports.readConversation(conversationId));
+    if (copied.length === 0) return console.info(`[Agent 会话] Chat 对话无消息，跳过迁移 (${conversationId})`);
+    log.append(known(id).id, copied);
+    await store.flush(id);
+    update(id, { draft: undefined });
+    console.info(`[Agent 会话] 已迁移 ${copied.length} 条消息到 Agent 会话 (${conversationId} → ${id})`);
+  });
+  messages.handle("agent:find-orphan-sessions", parts.findOrphans);
+
   messages.handle("agent:update-title", (_, id, title) => forPage(update(id, { title: checkedTitle(title) })));
   messages.handle("agent:update-session-model", (_, id, channelId, modelId) =>
     forPage(update(id, { channelId: optionalText(channelId), modelId: optionalText(modelId) })),
@@ -90,13 +113,13 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
   messages.handle("agent:get-sdk-messages", (_, id, request) => store.readPage(known(id).id, request ?? {}));
   messages.handle("agent:get-navigation-index", (_, id) => store.outline(known(id).id));
   messages.handle("agent:search-messages", (_, query) => {
-    const used = records.list(true).filter(({ draft }) => !draft);
+    const used = records.list(true).filter(({ id, draft }) => !draft && isAtHand(id));
     return store.search(typeof query === "string" ? query : "", used);
   });
   messages.handle("agent:search-session-references", (_, input) =>
     searchAgentSessionReferences(
       { ...input, query: optionalText(input?.query) ?? "" },
-      records.list(),
+      records.list().filter(({ id }) => isAtHand(id)),
       store.searchEach,
     ),
   );
@@ -105,7 +128,9 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
   messages.handle("agent:get-workspace-heatmap-daily", (_, workspaceId) => {
     const { runtimeDir } = folders.storageOf(workspaces.known(workspaceId));
     const ids = records.list(true).flatMap((session) => (session.workspaceId === workspaceId ? session.id : []));
-    return dailyTokenUsage(join(runtimeDir, "token-usage.json"), (days) => store.dailyTokens(ids, days));
+    return dailyTokenUsage(join(runtimeDir, "token-usage.json"), (days) =>
+      store.dailyTokens(ids.filter(isAtHand), days),
+    );
   });
 
   function foldersIn(workspaceId: string, sessionId: string) {
@@ -124,7 +149,12 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
     if (workspaceSlug && workspaceSlug !== folders.of(session).workspace.slug) {
       throw new Error(`会话不属于工作区: ${workspaceSlug}`);
     }
-    const saved = await saveFiles(folders.prepare(session).storageDir, input.files);
+    const { storageDir, workspace } = folders.prepare(session);
+    const saved = await saveFiles(
+      storageDir,
+      input.files,
+      (name) => Boolean(workspace.rootPath) && isStateName(session.id, name),
+    );
     for (const { targetPath } of saved) await ports.attachments.backUp(known(session.id).id, targetPath);
     return saved;
   });

@@ -1,15 +1,25 @@
 import type { PageMessages } from "@riziro/desktop";
 import { resolveSessionStorePaths } from "@riziro/session-store/root";
-import { createMessageStore, createSessionIndexStore, rebuildSessionIndex } from "@riziro/session-store/sessions";
+import { createSessionIndexStore, rebuildSessionIndex } from "@riziro/session-store/sessions";
+import { createKeyedQueue } from "@riziro/session-store/work";
+import type { AgentWorkspace } from "@riziro/shared/messages";
 import { createAnnouncements } from "./announcements";
+import { createBelongings } from "./belongings";
 import { createDeletion } from "./deletion";
 import { createDeletionQueue } from "./deletion/queue";
 import type { SessionRuns, Sessions } from "./face";
 import { createFolders } from "./folders";
 import { registerSessionHandlers } from "./handlers";
+import { createLogFiles, isStateName } from "./log-files";
 import { createMaintenance } from "./maintenance";
+import { createMessageFiles } from "./message-files";
 import { createMessageLog } from "./message-log";
+import { createMoves } from "./moves";
+import { findOrphanSessions } from "./orphans";
 import type { SessionsPorts } from "./ports";
+import { createProjects } from "./projects";
+import { registerProjectHandlers } from "./projects/handlers";
+import { createMirrors } from "./projects/mirrors";
 import { createRecords } from "./records";
 import { createWorkspaces } from "./workspaces";
 import { registerWorkspaceHandlers } from "./workspaces/handlers";
@@ -17,25 +27,30 @@ import { registerWorkspaceHandlers } from "./workspaces/handlers";
 export type * from "./face";
 export type { SessionsPorts };
 
+const LAST_MESSAGES_MS = 2000;
+
 export function createSessions(ports: SessionsPorts) {
   const { layout, isOwnedByCore } = ports;
   /** Runs stand on sessions, so they come later. */
   let runs: SessionRuns | undefined;
 
   const paths = resolveSessionStorePaths(layout.configDir);
-  const index = createSessionIndexStore(paths.sessionsIndex, { readOnly: isOwnedByCore });
-  const store = createMessageStore(paths);
+  const workspaces = createWorkspaces(ports);
+  const mirrors = createMirrors(createSessionIndexStore(paths.sessionsIndex, { readOnly: isOwnedByCore }), workspaces);
+  const { index } = mirrors;
+  const logFiles = createLogFiles(layout, workspaces.get);
+  const { store, ...messageFiles } = createMessageFiles(paths, { index, logFiles, workspaces });
   const queue = createDeletionQueue(layout.agentSessionDeletionsPath, isOwnedByCore);
   const announce = createAnnouncements(ports.windows);
-  const workspaces = createWorkspaces(ports);
-  const folders = createFolders(layout, workspaces);
+  const folders = createFolders(layout, workspaces, logFiles);
+  const isRunning = (id: string) => runs?.isRunning(id) ?? false;
   const records = createRecords(ports, {
     index,
     workspaces,
     folders,
     announce,
     isBeingDeleted: queue.names,
-    isRunning: (id) => runs?.isRunning(id) ?? false,
+    isRunning,
     holdsUserMessage: store.holdsUserMessage,
   });
   const log = createMessageLog({
@@ -45,16 +60,46 @@ export function createSessions(ports: SessionsPorts) {
     isOwnedByCore,
     persistenceChanged: (...news) => runs?.persistenceChanged(...news),
   });
+  const belongings = createBelongings({ layout, folders, logFiles, workspaces, removeLog: store.remove });
+  const shifts = createKeyedQueue();
   const deletion = createDeletion({
-    layout,
     queue,
     index,
-    folders,
     announce,
     isOwnedByCore,
-    removeLog: store.remove,
+    removeBelongings: (place) => shifts.run("", () => belongings.remove(place)),
     releaseRun: async (id) => runs?.release(id),
   });
+  const common = { index, records, workspaces, logFiles, announce };
+  const moves = createMoves(ports, {
+    ...common,
+    belongings,
+    shifts,
+    withSessionLock: async (id, texts, work) => (runs ? runs.withSessionLock(id, texts, work) : work()),
+  });
+  const projects = createProjects(ports, {
+    ...common,
+    mirrors,
+    moves,
+    isRunning,
+    isBeingDeleted: queue.names,
+    async bringToRest(ids) {
+      await Promise.all(ids.map(async (id) => runs?.release(id)));
+      await log.flush(LAST_MESSAGES_MS);
+    },
+  });
+
+  const workspaceData: ((workspace: AgentWorkspace) => Promise<unknown>)[] = [];
+  async function deleteWorkspace(id: string): Promise<void> {
+    const workspace = workspaces.known(id);
+    if (workspace.storageMode === "project") return projects.remove(id, "delete");
+    await workspaces.remove(id, async () => {
+      // A session that has left it may still have files in it.
+      await moves.finishInterrupted();
+      await deletion.deleteSessionsOf(id);
+      for (const remove of workspaceData) await remove(workspace);
+    });
+  }
 
   const face: Sessions = {
     getWorkspace: workspaces.get,
@@ -63,6 +108,8 @@ export function createSessions(ports: SessionsPorts) {
       return workspace && folders.storageOf(workspace).configDir;
     },
     listWorkspaces: workspaces.list,
+    approvals: projects.approvals.face,
+    onWorkspaceDeleted: (remove) => void workspaceData.push(remove),
     getSession: records.get,
     isBeingDeleted: queue.names,
     listSessions: records.list,
@@ -71,6 +118,14 @@ export function createSessions(ports: SessionsPorts) {
     permissionCapOf: records.capOf,
     foldersOf: (id) => folders.of(records.known(id)),
     prepareFolders: (id) => folders.prepare(records.known(id)),
+    logPathOf: messageFiles.messagePath,
+    companionPathsOf(id) {
+      const [graph, harness] = logFiles.companionsOf(records.known(id));
+      return { graph: graph!, harness: harness! };
+    },
+    isOwnState: (id, name) => Boolean(folders.workspaceOf(records.known(id)).rootPath) && isStateName(id, name),
+    addBelonging: belongings.add,
+    copyMessages: messageFiles.copy,
     appendMessages: log.append,
     enqueueMessages: log.enqueue,
     replaceMessages: async (id, messages) => store.replace(records.known(id).id, messages),
@@ -80,7 +135,7 @@ export function createSessions(ports: SessionsPorts) {
 
   return {
     ...face,
-    ...createMaintenance({ index, announce, isBusy: (id) => runs?.isRunning(id) ?? false }),
+    ...createMaintenance({ index, announce, isBusy: isRunning }),
     storageOf: folders.storageOf,
     prepareSharedFiles: folders.prepareSharedFiles,
     realPathInReach(sessionId: string, path: string): string | undefined {
@@ -91,8 +146,12 @@ export function createSessions(ports: SessionsPorts) {
       runs = given;
     },
     registerHandlers(messages: PageMessages): void {
-      registerWorkspaceHandlers(messages, workspaces, { ...ports, deleteSessionsOf: deletion.deleteSessionsOf });
-      registerSessionHandlers(messages, ports, { workspaces, records, store, folders, deletion });
+      registerWorkspaceHandlers(messages, workspaces, { ...ports, deleteWorkspace });
+      registerProjectHandlers(messages, ports, projects, workspaces);
+      registerSessionHandlers(messages, ports, {
+        ...{ workspaces, records, store, folders, deletion, moves, log, isAtHand: messageFiles.isAtHand },
+        findOrphans: () => findOrphanSessions(records.list(true), { ...layout, logFiles, folders }),
+      });
     },
 
     /** Each list is made again with what the other still knows. */
@@ -102,12 +161,19 @@ export function createSessions(ports: SessionsPorts) {
     async rebuildWorkspaceList(): Promise<void> {
       workspaces.rebuild((id) => index.get(id)?.workspaceId);
     },
-    resumeDeletions: deletion.work,
+    /** What the last run has left undone, and what has happened in the projects since. */
+    async resumeWork(): Promise<void> {
+      const unfinished = await moves.finishInterrupted();
+      if (unfinished.length > 0) ports.tellUnfinished(`${unfinished.join("\n")}\n对话记录完好，下次启动时会再试。`);
+      await deletion.work();
+      await projects.reconcileAll();
+    },
     /** True when all messages have reached the disk in time. */
     flush: log.flush,
     async close(): Promise<void> {
       deletion.close();
       await log.close();
+      mirrors.flush();
     },
   };
 }

@@ -1,5 +1,6 @@
-import type { PageMessages } from "@riziro/desktop";
+import type { Dialogs, PageMessages } from "@riziro/desktop";
 import type { ConfigLayout } from "@riziro/session-store/root";
+import type { ConversationMessage } from "@riziro/shared/conversations";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { Presets } from "../agent-setup";
 import type { Attachments } from "../attachments";
@@ -7,6 +8,7 @@ import type { Attachments } from "../attachments";
 export interface SessionsPorts {
   layout: ConfigLayout;
   windows: Pick<PageMessages, "sendToAll">;
+  dialogs: Pick<Dialogs, "openFiles">;
   presets(): Pick<Presets, "policyOf" | "referenceOf" | "bindingForNewSession">;
   attachments: Pick<Attachments, "backUp">;
   /** The one that the person has chosen for new sessions. */
@@ -14,6 +16,12 @@ export interface SessionsPorts {
   /** A Core owns the sessions, and the desktop's own must stay as they are. */
   isOwnedByCore(): boolean;
   countArchivedConversations(): number;
+  /** The branch that the person sees, with whole texts. */
+  readConversation(id: string): Promise<ConversationMessage[]>;
+  /** The person has allowed or withdrawn something that a project asks for. */
+  approvalsChanged(): void;
+  /** Some work of the last run could not be finished. */
+  tellUnfinished(text: string): void;
   /** A page asked for the sessions or the workspaces, and their list cannot be read. */
   listUnreadable(): void;
 }

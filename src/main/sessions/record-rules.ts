@@ -22,6 +22,23 @@ export function patchedRecord(session: StoredAgentSession, patch: SessionPatch, 
   };
 }
 
+/** Without all that a runtime remembers of it: the next turn begins anew, and is told the history. */
+export function withoutRuntime(session: StoredAgentSession): StoredAgentSession {
+  const kept = { ...session, agentRuntimeLocked: !canSwitchAgentRuntime(session) };
+  for (const field of RUNTIME_FIELDS) delete kept[field];
+  return kept;
+}
+
+const RUNTIME_FIELDS = [
+  "sdkSessionId",
+  "piSessionFile",
+  "piEntryBindings",
+  "piFileCheckpoints",
+  "forkSourceSdkSessionId",
+  "forkSourceDir",
+  "resumeAtMessageUuid",
+] as const;
+
 /** The strictest mode on the way up to the session that nobody delegated. A broken chain allows only reading. */
 export function permissionCapOf(
   session: StoredAgentSession,

@@ -1,12 +1,16 @@
 /** The only writer of the list of sessions. Each change is stored before any window hears of it. */
 import { randomUUID } from "node:crypto";
+import { accessSync, constants, existsSync } from "node:fs";
+import { dirname } from "node:path";
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import { stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
 import { canSwitchAgentRuntime, DEFAULT_AGENT_SESSION_TITLE, normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { Announcements } from "./announcements";
 import type { NewSession, SessionPatch, StoredAgentSession, UpdateOptions } from "./face";
 import type { Folders } from "./folders";
+import { projectPath } from "./log-files";
 import type { SessionsPorts } from "./ports";
+import { wantedLayoutOf } from "./projects/manifest";
 import { patchedRecord, permissionCapOf } from "./record-rules";
 import type { Workspaces } from "./workspaces";
 
@@ -26,8 +30,21 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
   const { presets } = ports;
   const { index, workspaces, folders, announce, isBeingDeleted } = parts;
 
-  const get = (id: string) => (isBeingDeleted(id) ? undefined : index.get(id));
-  const list = (includeArchived = false) => index.list(includeArchived).filter(({ id }) => !isBeingDeleted(id));
+  /** The sessions of a project that was removed wait, unseen, until its folder is opened again. */
+  function isInSight({ id, workspaceId, storageLayout }: StoredAgentSession): boolean {
+    if (isBeingDeleted(id)) return false;
+    try {
+      return storageLayout !== "project" || !workspaceId || workspaces.get(workspaceId) !== undefined;
+    } catch {
+      return true; // that the workspaces cannot be read is told where they are asked for
+    }
+  }
+
+  function get(id: string): StoredAgentSession | undefined {
+    const session = index.get(id);
+    return session && isInSight(session) ? session : undefined;
+  }
+  const list = (includeArchived = false) => index.list(includeArchived).filter(isInSight);
 
   function known(id: string): StoredAgentSession {
     const session = get(id);
@@ -55,7 +72,7 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
       ...(workspaceId && { workspaceId }),
       agentRuntime: agentRuntime ?? ports.preferredRuntime(),
       agentRuntimeLocked: false,
-      storageLayout: "managed",
+      storageLayout: workspace?.rootPath ? layoutIn(workspace.rootPath) : "managed",
       ...presets().bindingForNewSession(workspace?.slug, presetId),
       ...(draft && { draft }),
       createdAt: now,
@@ -111,6 +128,17 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
   }
 
   return { get, known, list, create, update, note, capOf, ensureDraft };
+}
+
+/** The sessions of a project that cannot be written lie with the application. */
+function layoutIn(rootPath: string): "managed" | "project" {
+  const sessions = projectPath(rootPath, "sessions");
+  try {
+    accessSync([sessions, dirname(sessions)].find(existsSync) ?? rootPath, constants.W_OK);
+    return wantedLayoutOf(rootPath);
+  } catch {
+    return "managed";
+  }
 }
 
 export const missingSession = (id: unknown) => new Error(`Agent 会话不存在: ${String(id)}`);

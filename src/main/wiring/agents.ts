@@ -43,7 +43,7 @@ export function wireAgents(base: Base, { shell, services, environment, sessions,
   const prompts = createPrompts({
     findSession: sessions.getSession,
     recentMessages: async (sessionId, tail) => (await sessions.readPage(sessionId, { tail })).messages,
-    agentSessionsDir: layout.agentSessionsDir,
+    logPathOf: sessions.logPathOf,
   });
   const runs: Runs = createRuns({
     layout,

@@ -31,7 +31,7 @@ test("a session goes with its delegated children and all their files, and nothin
   const before = pushed().length;
   const receipt = await page.call("agent:delete-session", parent);
   expect(await page.call("agent:list-sessions")).toMatchObject([{ id: fork }]);
-  await sessions.resumeDeletions();
+  await sessions.resumeWork();
   expect(pushed().slice(before)).toMatchObject([
     { operation: "delete", sessionId: parent },
     { operation: "delete", sessionId: child },
@@ -69,7 +69,7 @@ test.each(["..", "../..", ".", "../projects"])(
     expect(() => sessions.prepareFolders(id)).toThrow("符号链接");
 
     await page.call("agent:delete-session", id);
-    await sessions.resumeDeletions();
+    await sessions.resumeWork();
     expect([...others, outside, storageDir].map(existsSync)).toEqual([true, true, true, false]);
   },
 );
@@ -94,7 +94,7 @@ test("a session that will not go is shown again with all it has, and stays", asy
   const obstacle = `${layout.agentSessionsIndexPath}.tmp`;
   mkdirSync(join(obstacle, "in the way"), { recursive: true });
   await page.call("agent:delete-session", id);
-  await sessions.resumeDeletions();
+  await sessions.resumeWork();
   expect(pushed().slice(-2)).toMatchObject([
     { status: "failed", error: "写入 Agent 会话索引失败" },
     { session: { id } },

@@ -12,11 +12,16 @@ export function wireSessions(base: Base, { attachments }: Services, chat: ChatAr
   const sessions = createSessions({
     layout,
     windows: desktop.messages,
+    dialogs: desktop.dialogs,
     attachments,
     presets,
     preferredRuntime: () => settings.get().agentRuntime,
     isOwnedByCore: core.ownsBusinessData,
     countArchivedConversations: chat.conversations.countArchivedConversations,
+    readConversation: chat.conversations.getConversationBranchFull,
+    approvalsChanged: () => catalogChanged("presets"),
+    tellUnfinished: (text) =>
+      void desktop.dialogs.showMessage({ kind: "warning", title: "会话迁移尚未完成", text }).catch(() => {}),
     listUnreadable: () => void recoverLists(),
   });
   async function recoverLists(): Promise<void> {
@@ -38,7 +43,7 @@ export function wireSessions(base: Base, { attachments }: Services, chat: ChatAr
     ...sessions,
     async recover(): Promise<void> {
       await recoverLists();
-      await sessions.resumeDeletions();
+      await sessions.resumeWork();
     },
   };
 }

@@ -6,6 +6,7 @@ import { layoutOf } from "@riziro/session-store/root";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { onTestFinished, vi } from "vitest";
 import type { Presets } from "../agent-setup/presets";
+import type { WithSessionLock } from "../runs";
 import { wireAgentSetup } from "./agent-setup";
 import { wireBase } from "./base";
 import { wireChat } from "./chat";
@@ -31,7 +32,11 @@ export async function startTestSessions(root = temporaryRoot()) {
   const sessions = wireSessions(base, services, wireChat(base, services), (): Presets => presets);
   const { presets } = wireAgentSetup(base, sessions);
   const runs = {
-    isRunning: vi.fn(() => false),
+    isRunning: vi.fn((_id: string): boolean => false),
+    withSessionLock: (async (id, { running }, work) => {
+      if (runs.isRunning(id)) throw new Error(running);
+      return work();
+    }) as WithSessionLock,
     release: vi.fn(async (_id: string) => {}),
     persistenceChanged: vi.fn(),
   };

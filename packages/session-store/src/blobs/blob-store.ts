@@ -1,5 +1,5 @@
 /** Long texts of stored messages, each in a file named by its content: the same text is stored once. */
-import { readFileSync, realpathSync } from "node:fs";
+import { readFileSync, realpathSync, utimesSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { isBlobHash } from "@riziro/shared/agent-messages";
@@ -26,7 +26,9 @@ export function writeBlob(blobRoot: string, text: string): StoredBlob {
   const path = blobPathForHash(hash, blobRoot);
   ensureFolder(blobRoot);
   assertNoSymlinkInBlobPath(path, blobRoot);
-  if (!readIfThere(path)?.equals(content)) atomicWriteFileSync(path, content);
+  // Its time tells whoever is removing unused texts just now that this one is in use.
+  if (readIfThere(path)?.equals(content)) utimesSync(path, new Date(), new Date());
+  else atomicWriteFileSync(path, content);
   return { hash, bytes: content.length };
 }
 

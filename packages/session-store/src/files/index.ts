@@ -12,6 +12,6 @@ export { createLineLog, type LineLog, type LinePage } from "./line-log";
 export { folded, isOfProcess, isWithin, realPathOf } from "./real-path";
 export { renamePatiently } from "./rename";
 export { replaceFolder, settleReplacements } from "./replace-folder";
-export { PathOutsideError, resolveInside } from "./resolve-inside";
+export { PathOutsideError, resolveInside, resolveWithoutLinks } from "./resolve-inside";
 export { setAside } from "./set-aside";
 export { watchFile } from "./watch-file";

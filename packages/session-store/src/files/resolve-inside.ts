@@ -65,3 +65,14 @@ function stepsBetween(folder: string, path: string): string[] | undefined {
   const steps = way.split(sep);
   return steps[0] === ".." || isAbsolute(way) ? undefined : steps;
 }
+
+/**
+ * The same for our own files in a folder that others fill: no link at all may lie on the way. One that stays inside is
+ * no better there, since it would have us append to, or remove, the person's own files.
+ */
+export function resolveWithoutLinks(root: string, path: string): string {
+  const real = resolveInside(root, path);
+  const steps = stepsBetween(resolve(root), resolve(root, path)) ?? stepsBetween(realpathSync(root), path) ?? [];
+  if (real === join(realpathSync(root), ...steps)) return real;
+  throw new PathOutsideError("symlink-escape", `路径经过符号链接，已拒绝使用: ${path}`, { path, target: real });
+}

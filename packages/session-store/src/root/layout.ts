@@ -18,6 +18,7 @@ export function layoutOf(root: string) {
     agentSessionsIndexPath: at("agent-sessions.json"),
     agentSessionsDir: at("agent-sessions"),
     agentSessionDeletionsPath: at("agent-session-deletions.json"),
+    agentSessionMovesPath: at("agent-session-moves.json"),
     agentRunsPath: at("agent-runs.json"),
     conversationsIndexPath: at("conversations.json"),
     /** One log of messages per chat. */
@@ -25,6 +26,8 @@ export function layoutOf(root: string) {
     blobsDir: at("blobs"),
     agentWorkspacesIndexPath: at("agent-workspaces.json"),
     agentWorkspacesDir: at("agent-workspaces"),
+    /** What the person has allowed the files of their projects to ask for, on this machine. */
+    projectApprovalsPath: at("project-approvals.json"),
     agentPresetsPath: at("agent-presets.json"),
     globalSkillsDir: at("global-skills"),
     defaultSkillsDir: at("default-skills"),

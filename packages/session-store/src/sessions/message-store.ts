@@ -28,7 +28,7 @@ export interface MessageStore {
   /** The same with the long texts put back. */
   readWhole(sessionId: string): Promise<SDKMessage[]>;
   /** A text that cannot be read stays cut, and the message says so. */
-  withWholeTexts(message: SDKMessage): Promise<SDKMessage>;
+  withWholeTexts(message: SDKMessage, sessionId?: string): Promise<SDKMessage>;
   /** Tool results count too. It reads no further than to the first. */
   holdsUserMessage(sessionId: string): boolean;
   /** The last `tail` lines or `turns` turns, or the last ones before the line with the index `before`. */
@@ -111,8 +111,8 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
     return all;
   }
 
-  async function withWholeTexts(message: SDKMessage): Promise<SDKMessage> {
-    return (await payloadCodec.hydrate({ kind: "agent", id: "" }, message)).message;
+  async function withWholeTexts(message: SDKMessage, sessionId = ""): Promise<SDKMessage> {
+    return (await payloadCodec.hydrate({ kind: "agent", id: sessionId }, message)).message;
   }
 
   /** Goes back step by step, until it has as many lines as are wanted or has met as many prompts. */
@@ -156,7 +156,7 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
     async readWhole(sessionId) {
       const messages = await read(sessionId);
       for (const [place, message] of messages.entries()) {
-        if (message._riziroBlobs) messages[place] = await withWholeTexts(message);
+        if (message._riziroBlobs) messages[place] = await withWholeTexts(message, sessionId);
       }
       return messages;
     },

@@ -27,6 +27,9 @@ export interface WorkspaceFolders {
 type WorkspaceRecord = Pick<AgentWorkspace, "storageMode" | "rootPath" | "degradedFromProject">;
 
 export class WorkspaceRootMissingError extends Error {
+  /** As the disk's refusals have one: what waits to be stored is tried again. */
+  readonly code = "WORKSPACE_ROOT_MISSING";
+
   constructor(readonly rootPath: string) {
     super(`工作区的项目文件夹不存在或无法访问: ${rootPath}`);
     this.name = "WorkspaceRootMissingError";

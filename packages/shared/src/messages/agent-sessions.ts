@@ -24,6 +24,7 @@ import type {
   SubmitAfterRewindRequest,
   SubmitAfterRewindResult,
 } from "./types/rewind";
+import type { OrphanReportEntry } from "./types/workspace";
 
 /** Agent sessions: their records, stored messages and search, and the way back to an earlier state. */
 export const agentSessionMessages = {
@@ -79,7 +80,7 @@ export const agentSessionMessages = {
   ),
   "agent:fork-session": request<[input: AgentForkRequest], AgentSessionRecord>().as("forkAgentSession"),
   "agent:has-pi-fork-entry": request<[id: string, messageId: string], boolean>().as("hasAgentSessionPiForkEntry"),
-  "agent:find-orphan-sessions": request().as("findOrphanSessions"),
+  "agent:find-orphan-sessions": request<[], OrphanReportEntry[]>().as("findOrphanSessions"),
   "agent:title-updated": push<[title: { sessionId: string; title: string }]>().as("onAgentTitleUpdated"),
   "agent:session-updated": push<[payload: unknown]>().as("onAgentSessionUpdated"),
 

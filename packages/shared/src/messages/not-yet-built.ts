@@ -37,13 +37,10 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   // agent-sessions
   "agent:clear-turn-suggestion",
   "agent:create-handoff-session",
-  "agent:find-orphan-sessions",
   "agent:fork-session",
   "agent:get-context-usage-snapshot",
   "agent:get-turn-suggestion",
   "agent:has-pi-fork-entry",
-  "agent:migrate-chat-to-agent",
-  "agent:move-session-to-workspace",
   "agent:resolve-message-payload",
   "agent:rewind-execute",
   "agent:rewind-prepare",
@@ -537,12 +534,7 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
 
   // workspaces
   "agent:add-worktree-repo",
-  "agent:create-project-workspace",
   "agent:get-worktree-repos",
-  "agent:open-project-workspace",
-  "agent:relocate-project-workspace",
-  "agent:remove-project-workspace",
   "agent:remove-worktree-repo",
   "agent:select-and-upload-folder",
-  "agent:select-project-folder",
 ]);

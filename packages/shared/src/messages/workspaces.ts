@@ -3,6 +3,8 @@ import type { FolderUpload } from "./types/file";
 import type {
   AgentWorkspace,
   DailyTokenUsage,
+  ProjectClaim,
+  ProjectStatus,
   ProjectWorkspaceResult,
   SavedFile,
   SessionFileDrop,
@@ -25,6 +27,10 @@ export const workspaceMessages = {
   "agent:remove-project-workspace": request<[id: string], void>().as("removeProjectWorkspace"),
   "agent:relocate-project-workspace": request<[input: { id: string; rootPath: string }], ProjectWorkspaceResult>().as(
     "relocateProjectWorkspace",
+  ),
+  "agent:get-project-status": request<[id: string], ProjectStatus>().as("getProjectStatus"),
+  "agent:set-project-approval": request<[id: string, claim: ProjectClaim, approved: boolean], void>().as(
+    "setProjectApproval",
   ),
   "agent:update-workspace": request<[id: string, updates: WorkspaceUpdate], AgentWorkspace>().as(
     "updateAgentWorkspace",

@@ -11,7 +11,7 @@ export interface PromptPorts {
   /** The last messages of the session's log, oldest first. */
   recentMessages(sessionId: string, count: number): Promise<SDKMessage[]>;
   /** The folder of the sessions' logs. */
-  agentSessionsDir: string;
+  logPathOf(sessionId: string): string;
   /** The rows of the features that offer tools. */
   toolServers?: ToolServers;
 }

@@ -26,7 +26,7 @@ const REPLAYED_LINES = 400;
 
 export function createPrompts(ports: PromptPorts): Prompts {
   function historyPathOf(sessionId: string): string {
-    const path = join(ports.agentSessionsDir, `${sessionId}.jsonl`);
+    const path = ports.logPathOf(sessionId);
     return path.startsWith(homedir() + sep) ? `~/${relative(homedir(), path).replaceAll(sep, "/")}` : path;
   }
 

@@ -33,7 +33,7 @@ function turnOf(turn: Partial<TurnToPrompt> = {}, preset: Partial<AgentPreset> =
   const prompts = createPrompts({
     findSession: () => undefined,
     recentMessages: async () => [],
-    agentSessionsDir: "/logs",
+    logPathOf: (id) => `/logs/${id}.jsonl`,
     ...ports,
   });
   return prompts.forTurn({

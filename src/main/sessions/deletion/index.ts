@@ -4,14 +4,14 @@ import { setTimeout as pause } from "node:timers/promises";
 import { isDiskFull } from "@riziro/session-store/files";
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import type { Announcements } from "../announcements";
-import type { StoredAgentSession } from "../face";
+import type { SessionPlace, StoredAgentSession } from "../face";
 import { deletionOrder } from "../record-rules";
-import { removeBelongings, type BelongingPlaces } from "./belongings";
 import type { DeletionQueue, DeletionRequest } from "./queue";
 
 export type Deletion = ReturnType<typeof createDeletion>;
 
-interface DeletionParts extends BelongingPlaces {
+interface DeletionParts {
+  removeBelongings(place: SessionPlace): Promise<void>;
   queue: DeletionQueue;
   index: SessionIndexStore;
   announce: Announcements;
@@ -116,7 +116,7 @@ export function createDeletion(parts: DeletionParts) {
     // From here on nothing is appended for it any more.
     const session = index.remove(id);
     if (!session) console.info(`[Agent 会话] 会话不存在，继续清理残留文件: ${id}`);
-    await removeBelongings(session ?? { id, workspaceId: workspaceId ?? null }, parts);
+    await parts.removeBelongings(session ?? { id, workspaceId: workspaceId ?? null });
     if (session) console.info(`[Agent 会话] 已删除会话: ${session.title} (${id})`);
   }
 
@@ -129,7 +129,7 @@ export function createDeletion(parts: DeletionParts) {
         if (!isDiskFull(error)) throw error;
         // Deleting is how a person makes room, so the files go before the wish can be written down.
         await stop(session.id);
-        await removeBelongings(session, parts);
+        await parts.removeBelongings(session);
         return request([session], "user")[0]!.id;
       }
     },

@@ -7,7 +7,7 @@ const LONGEST_NAME = 100;
 export function registerWorkspaceHandlers(
   messages: PageMessages,
   workspaces: Workspaces,
-  ports: SessionsPorts & { deleteSessionsOf(workspaceId: string): Promise<void> },
+  ports: SessionsPorts & { deleteWorkspace(id: string): Promise<void> },
 ): void {
   messages.handle("agent:list-workspaces", () => {
     try {
@@ -29,7 +29,7 @@ export function registerWorkspaceHandlers(
     if (!Array.isArray(orderedIds)) throw new Error("工作区顺序无效");
     return workspaces.reorder(orderedIds);
   });
-  messages.handle("agent:delete-workspace", (_, id) => workspaces.remove(id, () => ports.deleteSessionsOf(id)));
+  messages.handle("agent:delete-workspace", (_, id) => ports.deleteWorkspace(id));
 }
 
 function checkedName(name: unknown): string {

@@ -57,12 +57,30 @@ export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPor
     return workspace;
   }
 
+  /** A folder that no entry names is somebody's work all the same, and not a new workspace's to inherit or to remove. */
+  const freeSlug = (name: string) => slugFor(name, [...list.read().map((other) => other.slug), ...folders.slugs()]);
+
+  function addProject(name: string, rootPath: string): AgentWorkspace {
+    ensureDefault();
+    const workspace: AgentWorkspace = { ...newWorkspace(name, freeSlug(name)), storageMode: "project", rootPath };
+    store([workspace, ...list.read()]);
+    return workspace;
+  }
+
+  const replace = (workspace: AgentWorkspace) =>
+    store(list.read().map((other) => (other.id === workspace.id ? workspace : other)));
+  const drop = (id: string) => store(list.read().filter((other) => other.id !== id));
+
+  async function whileLeaving(id: string, work: () => Promise<void>): Promise<void> {
+    leaving.add(known(id).id);
+    await work().finally(() => leaving.delete(id));
+  }
+
   async function create(name: string): Promise<AgentWorkspace> {
     assertWritable();
     ensureDefault();
     assertNameFree(name);
-    // A folder that no entry names is somebody's work all the same, and not this workspace's to inherit or to remove.
-    const slug = slugFor(name, [...list.read().map((other) => other.slug), ...folders.slugs()]);
+    const slug = freeSlug(name);
     try {
       folders.prepare(slug);
     } catch (cause) {
@@ -89,7 +107,7 @@ export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPor
       updatedAt: now,
       ...((archived ?? wasArchived) && { archived: true, archivedAt: (wasArchived && archivedAt) || now }),
     };
-    store(list.read().map((other) => (other.id === id ? updated : other)));
+    replace(updated);
     const note = archived === undefined ? "" : archived ? " [已收纳]" : " [已取出]";
     console.info(`[Agent 工作区] 已更新工作区: ${updated.name} (${id})${note}`);
     return updated;
@@ -103,26 +121,20 @@ export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPor
     return ordered;
   }
 
-  /** Of a project only the entry goes: its folder and its sessions are the person's. */
-  async function remove(id: string, deleteSessions: () => Promise<void>): Promise<void> {
+  /** For those that the application keeps; a project is only unbound. */
+  async function remove(id: string, deleteContent: () => Promise<void>): Promise<void> {
     assertWritable();
-    const { name, slug, storageMode } = known(id);
+    const { name, slug } = known(id);
     if (slug === DEFAULT_SLUG) throw new Error("默认项目不能删除");
-    if (storageMode !== "project") {
-      if (list.read().length <= 1) throw new Error("至少需要保留一个项目");
-      folders.assertRemovable(slug);
-      leaving.add(id);
-      try {
-        await deleteSessions();
-        const now = get(id);
-        if (now?.slug !== slug || now.storageMode === "project")
-          throw new Error("工作区身份已变化，保留目录并中止删除");
-        await folders.remove(slug);
-      } finally {
-        leaving.delete(id);
-      }
-    }
-    store(list.read().filter((other) => other.id !== id));
+    if (list.read().length <= 1) throw new Error("至少需要保留一个项目");
+    folders.assertRemovable(slug);
+    await whileLeaving(id, async () => {
+      await deleteContent();
+      const now = get(id);
+      if (now?.slug !== slug || now.storageMode === "project") throw new Error("工作区身份已变化，保留目录并中止删除");
+      await folders.remove(slug);
+    });
+    drop(id);
     console.info(`[Agent 工作区] 已删除工作区: ${name} (slug: ${slug})`);
   }
 
@@ -147,7 +159,12 @@ export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPor
     get,
     known,
     findBySlug,
+    assertWritable,
     ensureDefault,
+    addProject,
+    replace,
+    drop,
+    whileLeaving,
     prepareFolder: folders.prepare,
     create,
     update,

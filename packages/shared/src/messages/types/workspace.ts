@@ -46,7 +46,37 @@ export interface SavedFile {
 export interface ProjectWorkspaceResult {
   workspace: AgentWorkspace;
   created: boolean;
+  /** The folder was a project before. */
+  recognized: boolean;
   warnings: string[];
+}
+
+/** Something beyond the project that its files ask for. */
+export interface ProjectClaim {
+  kind: "directory" | "file" | "command" | "preset";
+  /** Exactly what is allowed, and shown: a real path, a whole command line. Any other value is another claim. */
+  value: string;
+}
+
+export interface ProjectClaimState extends ProjectClaim {
+  approved: boolean;
+}
+
+export interface ProjectStatus {
+  /** Its folder is not where it was. */
+  isAway: boolean;
+  claims: ProjectClaimState[];
+}
+
+export interface OrphanReportEntry {
+  sessionId: string;
+  title: string;
+  hasRiziroJsonl: boolean;
+  hasPiHarnessJsonl: boolean;
+  hasSdkJsonl: boolean;
+  hasWorkspaceDir: boolean;
+  isOrphan: boolean;
+  orphanReason?: string;
 }
 
 export interface WorktreeRepo {

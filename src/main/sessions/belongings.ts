@@ -1,0 +1,125 @@
+/**
+ * All that a session has on the disk, and what becomes of it when the session is deleted or changes its place. A feature
+ * that keeps something for each session adds a row: here, or from its wiring with `addBelonging`.
+ */
+import { existsSync } from "node:fs";
+import { readdir, rm, rmdir } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { removeUnusedBlobs } from "@riziro/session-store/blobs";
+import { errorCode, resolveInside } from "@riziro/session-store/files";
+import { resolveSessionStorePaths, type ConfigLayout } from "@riziro/session-store/root";
+import { assertSafePathSegment } from "@riziro/shared/paths";
+import type { Belonging, SessionPlace } from "./face";
+import type { Folders } from "./folders";
+import { projectPath, projectSessionPath, type LogFiles } from "./log-files";
+import type { Workspaces } from "./workspaces";
+
+export type Belongings = ReturnType<typeof createBelongings>;
+
+interface BelongingParts {
+  layout: ConfigLayout;
+  folders: Folders;
+  logFiles: LogFiles;
+  workspaces: Pick<Workspaces, "get">;
+  removeLog(sessionId: string): Promise<void>;
+}
+
+export function createBelongings({ layout, folders, logFiles, workspaces, removeLog }: BelongingParts) {
+  const { sdkConfigDir } = layout;
+
+  /** In the order in which they are removed. */
+  const rows: Belonging[] = [
+    // They are found through the log, so they go before it.
+    { kind: "长文本", onMove: "stays", remove: (place) => Promise.all(inBothLayouts(place).map(removeOwnBlobs)) },
+    { kind: "消息文件", onMove: "history", at: logFiles.logOf, remove: ({ id }) => removeLog(id) },
+    { kind: "任务图文件", onMove: "history", at: (place) => logFiles.companionsOf(place)[0] },
+    { kind: "Du Vuzuzod 账本文件", onMove: "history", at: (place) => logFiles.companionsOf(place)[1] },
+    { kind: " Pi session 文件", onMove: "runtime", at: logFiles.piSessionOf },
+    { kind: " session 工作目录", onMove: "work", at: storageDirOf },
+    { kind: " session 工作目录", onMove: "work", at: centralStorageDirOf },
+    { kind: "用户附件备份", onMove: "stays", at: ({ id }) => entryIn(layout.attachmentBackupsDir, ".", id) },
+    { kind: " Shell 快照", onMove: "runtime", at: ({ id }) => entryIn(layout.shellSnapshotsDir, ".", id) },
+    {
+      kind: " file-history",
+      onMove: "runtime",
+      at: ({ sdkSessionId: id }) => (id ? entryIn(sdkConfigDir, "file-history", id) : undefined),
+    },
+    {
+      kind: " SDK session 文件",
+      onMove: "runtime",
+      remove: ({ sdkSessionId: id }) => (id ? removeTranscripts(sdkConfigDir, id) : undefined),
+    },
+  ];
+
+  function storageDirOf(place: SessionPlace): string | undefined {
+    const { mode, rootPath } = folders.storageOf(folders.workspaceOf(place));
+    return mode === "project" ? projectSessionPath(rootPath, place.id) : centralStorageDirOf(place);
+  }
+
+  /** A project's session has this one when the project could not be written. */
+  function centralStorageDirOf(place: SessionPlace): string | undefined {
+    return entryIn(folders.storageOf(folders.workspaceOf(place)).runtimeDir, "sessions", place.id);
+  }
+
+  /** A change of layout that met a conflict has left files in both, and a deletion that was cut off knows neither. */
+  function inBothLayouts(place: SessionPlace): SessionPlace[] {
+    const isInProject = place.workspaceId && workspaces.get(place.workspaceId)?.rootPath;
+    const layouts = isInProject ? (["managed", "project"] as const) : (["managed"] as const);
+    return layouts.map((storageLayout) => ({ ...place, storageLayout }));
+  }
+
+  function removeOwnBlobs(place: SessionPlace): Promise<unknown> {
+    const project = logFiles.projectOf(place);
+    const logs = project ? [projectPath(project, "sessions")] : [layout.agentSessionsDir, layout.conversationsDir];
+    // What a rewind has cut off comes back when it is undone.
+    const { rewindDir } = resolveSessionStorePaths(layout.configDir);
+    return removeUnusedBlobs(logFiles.blobsOf(place), place.id, logs, [rewindDir]);
+  }
+
+  /** What cannot be removed is logged and left: the session is gone from there all the same. */
+  async function remove(place: SessionPlace, wanted: (row: Belonging) => boolean = () => true): Promise<void> {
+    const places = inBothLayouts(place);
+    for (const { kind, at, remove } of rows.filter(wanted)) {
+      const steps = [() => remove?.(place), ...places.map((one) => () => removePath(at?.(one)))];
+      for (const step of steps) {
+        try {
+          await step();
+        } catch (error) {
+          if (errorCode(error) !== "ENOENT") console.warn(`[Agent 会话] 清理${kind}失败 (${place.id}):`, error);
+        }
+      }
+    }
+  }
+
+  return {
+    remove,
+    removeOwnBlobs,
+    storageDirOf,
+    rows: (onMove: Belonging["onMove"]) => rows.filter((row) => row.onMove === onMove),
+    add: (row: Belonging) => void rows.push(row),
+  };
+}
+
+/** Of a link only the link goes. */
+export async function removePath(path: string | undefined): Promise<void> {
+  if (path) await rm(path, { recursive: true, force: true, maxRetries: 2, retryDelay: 100 });
+}
+
+/** One plain name in a folder that really lies under the root. */
+function entryIn(root: string, folder: string, name: string): string {
+  assertSafePathSegment(name, "名称");
+  return join(existsSync(root) ? resolveInside(root, folder) : resolve(root, folder), name);
+}
+
+/** The Claude runtime files them under a name that it makes of the working folder; subagents' lie beside them. */
+async function removeTranscripts(sdkConfigDir: string, sdkSessionId: string): Promise<void> {
+  const names = [assertSafePathSegment(sdkSessionId, "sdkSessionId"), `${sdkSessionId}.jsonl`];
+  const projects = join(sdkConfigDir, "projects");
+  for (const entry of await readdir(projects, { withFileTypes: true })) {
+    const folder = join(projects, entry.name);
+    const found = entry.isDirectory() ? await readdir(folder).catch((): string[] => []) : [];
+    const own = found.filter((name) => names.includes(name));
+    for (const name of own) await removePath(entryIn(sdkConfigDir, folder, name));
+    if (own.length > 0 && own.length === found.length) await rmdir(folder);
+  }
+}

@@ -1,0 +1,76 @@
+/**
+ * A project's files arrive by clone and pull. What they ask for beyond the project stays off until the person has
+ * allowed exactly that, for this folder, on this machine: the record lies with the application, out of their reach.
+ */
+import { createJsonDocument } from "@riziro/session-store/files";
+import { isRecord } from "@riziro/shared";
+import type { AgentWorkspace, ProjectClaim, ProjectClaimState } from "@riziro/shared/messages";
+import type { ProjectApprovals } from "../face";
+
+export type Approvals = ReturnType<typeof createProjectApprovals>;
+
+interface Approval extends Pick<ProjectClaim, "kind" | "value"> {
+  rootPath: string;
+}
+
+export function createProjectApprovals(path: string, changed: (workspace: AgentWorkspace) => void) {
+  const file = createJsonDocument<{ version: 1; approvals: Approval[] }>({
+    path,
+    initial: () => ({ version: 1, approvals: [] }),
+    parse(stored) {
+      if (!isRecord(stored) || !Array.isArray(stored.approvals)) throw new Error("no approvals");
+      return { version: 1, approvals: stored.approvals.filter(isRecord) as unknown as Approval[] };
+    },
+  });
+  const sources: ((workspace: AgentWorkspace) => readonly ProjectClaim[])[] = [];
+  let loaded: Approval[] | undefined;
+  const all = () => (loaded ??= file.read().value.approvals);
+
+  function store(approvals: Approval[]): void {
+    // A backup could bring back what was withdrawn.
+    file.write({ version: 1, approvals }, { dropsSecret: true });
+    loaded = approvals;
+  }
+
+  const matches = (rootPath: string, claim: ProjectClaim) => (one: Approval) =>
+    one.rootPath === rootPath && one.kind === claim.kind && one.value === claim.value;
+  const isApproved: ProjectApprovals["isApproved"] = ({ rootPath }, claim) =>
+    !rootPath || all().some(matches(rootPath, claim));
+
+  function set(workspace: AgentWorkspace, claim: ProjectClaim, approved: boolean): void {
+    const { rootPath } = workspace;
+    if (!rootPath || isApproved(workspace, claim) === approved) return;
+    const others = all().filter((one) => !matches(rootPath, claim)(one));
+    store(approved ? [...others, { rootPath, kind: claim.kind, value: claim.value }] : others);
+    changed(workspace);
+  }
+
+  const face: ProjectApprovals = {
+    isApproved,
+    approve: (workspace, claim) => set(workspace, claim, true),
+    withdraw: (workspace, claim) => set(workspace, claim, false),
+    addSource: (source) => void sources.push(source),
+  };
+
+  function claimsOf(workspace: AgentWorkspace): ProjectClaimState[] {
+    const claims = workspace.rootPath ? sources.flatMap((source) => source(workspace)) : [];
+    const distinct = new Map(claims.map((claim) => [`${claim.kind} ${claim.value}`, claim]));
+    return [...distinct.values()].map((claim) => ({ ...claim, approved: isApproved(workspace, claim) }));
+  }
+
+  return {
+    face,
+    claimsOf,
+    /** Only what the project names now can be allowed: a page cannot lay in a stock for later. */
+    decide(workspace: AgentWorkspace, claim: ProjectClaim, approved: boolean): void {
+      const named = claimsOf(workspace).find(({ kind, value }) => kind === claim?.kind && value === claim.value);
+      if (!named) throw new Error("项目的配置已经变化，请重新查看");
+      set(workspace, named, approved);
+    },
+    /** Whatever lies at this path later is another project. */
+    forget(rootPath: string | undefined): void {
+      const others = all().filter((one) => one.rootPath !== rootPath);
+      if (others.length < all().length) store(others);
+    },
+  };
+}

@@ -1,0 +1,127 @@
+/** The sessions that a project holds join the list, and those that were left behind by its removal find it again. */
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
+import { isDeepStrictEqual } from "node:util";
+import type { SessionIndexStore } from "@riziro/session-store/sessions";
+import type { AgentWorkspace } from "@riziro/shared/messages";
+import { stricterPermissionMode } from "@riziro/shared/permissions";
+import type { Announcements } from "../announcements";
+import type { StoredAgentSession } from "../face";
+import { isFolder, PROJECT_PI_FOLDER, projectSessionPath } from "../log-files";
+import type { SessionsPorts } from "../ports";
+import { withoutRuntime } from "../record-rules";
+import type { Workspaces } from "../workspaces";
+import { isNewer, isSessionId, readHeldSessions, timeOf, type HeldSession } from "./held-sessions";
+
+interface ImportParts extends Pick<SessionsPorts, "presets"> {
+  index: SessionIndexStore;
+  workspaces: Workspaces;
+  announce: Announcements;
+  isBeingDeleted(id: string): boolean;
+  isRunning(id: string): boolean;
+}
+
+/** Answers warnings for the person. */
+export async function importProjectSessions(project: AgentWorkspace, parts: ImportParts): Promise<string[]> {
+  const { index, workspaces, presets } = parts;
+  const root = project.rootPath!;
+  const { changeableFields, entryBindingsOf, originOf } = await import("./imported-fields");
+  const before = new Set(index.read().sessions.map(({ id }) => id));
+  const held = await readHeldSessions(root, () => setImmediate());
+  if (workspaces.get(project.id)?.rootPath !== root) return [];
+
+  const list = index.read();
+  // Some disks cannot tell two spellings apart.
+  const known = new Map(list.sessions.map((session) => [session.id.toLowerCase(), session]));
+  const ownerOf = (id: string) => {
+    const session = known.get(id.toLowerCase());
+    const owner = session?.workspaceId ? workspaces.get(session.workspaceId) : undefined;
+    return owner?.id === project.id ? undefined : owner;
+  };
+  const heldIds = new Set(held.map(({ id }) => id));
+
+  /** Claude's transcripts never travel, and an id alone could name anybody's: its model is told the history anew. */
+  function piRuntimeOf(session: HeldSession): Partial<StoredAgentSession> {
+    const { id, sdkSessionId, agentRuntime } = session;
+    if (agentRuntime !== "pi" || !isSessionId(sdkSessionId) || session.resumeAtMessageUuid) return {};
+    if (list.sessions.some((other) => other.sdkSessionId === sdkSessionId && other.id !== id)) return {};
+    const folder = projectSessionPath(root, id, PROJECT_PI_FOLDER);
+    const files = isFolder(folder) ? readdirSync(folder, { withFileTypes: true }) : [];
+    const file = files.find((entry) => entry.isFile() && entry.name.endsWith(`_${sdkSessionId}.jsonl`));
+    return file ? { sdkSessionId, piSessionFile: join(folder, file.name), ...entryBindingsOf(session) } : {};
+  }
+
+  /** Its own preset, unless that allows more than a new session would get. */
+  function presetOf({ presetId }: HeldSession) {
+    const usual = presets().bindingForNewSession(project.slug, undefined);
+    const own = presets().bindingForNewSession(project.slug, typeof presetId === "string" ? presetId : undefined);
+    const isTame = own && stricterPermissionMode(own.permissionMode, usual?.permissionMode) === own.permissionMode;
+    return isTame ? own : usual;
+  }
+
+  function newcomer(session: HeldSession): StoredAgentSession {
+    return {
+      id: session.id,
+      title: "",
+      createdAt: Date.now(),
+      updatedAt: 0,
+      revision: timeOf(session.revision),
+      ...presetOf(session),
+      ...originOf(session, (id) => heldIds.has(id) && !ownerOf(id)),
+      ...changeableFields(session),
+      ...piRuntimeOf(session),
+      agentRuntimeLocked: true,
+      workspaceId: project.id,
+      storageLayout: "project",
+    };
+  }
+
+  /** Its layout stays: that says where its log is. */
+  function merged(own: StoredAgentSession, session: HeldSession): StoredAgentSession {
+    const { presetReference } = own;
+    const isOwnPreset = presetReference?.presetScope === "workspace";
+    const adopted = {
+      ...own,
+      workspaceId: project.id,
+      ...(isOwnPreset && { presetReference: { ...presetReference, workspaceSlug: project.slug } }),
+    };
+    if (isNewer({ ...own }, session) || parts.isRunning(own.id)) return adopted;
+    // It went on elsewhere, with turns that the runtime here has not seen.
+    const hasGoneOn = timeOf(session.updatedAt) > own.updatedAt && own.storageLayout === "project";
+    const base = hasGoneOn ? { ...withoutRuntime(adopted), ...piRuntimeOf(session) } : adopted;
+    return { ...base, ...changeableFields(session) };
+  }
+
+  const changed = new Map<string, StoredAgentSession>();
+  const conflicts: AgentWorkspace[] = [];
+  for (const session of held) {
+    const { id } = session;
+    const own = known.get(id.toLowerCase());
+    const owner = ownerOf(id);
+    if (owner) {
+      conflicts.push(owner);
+      console.warn(
+        `[Agent 会话] 会话 ID 冲突，拒绝从项目自动导入: ${id} 已属于工作区 ${owner.id}，来源项目 ${project.id} (${root})`,
+      );
+    }
+    const isDeleted = parts.isBeingDeleted(id) || (!own && before.has(id));
+    if (owner || isDeleted || (own ? own.id !== id : session.draft === true)) continue;
+    try {
+      const record = own ? merged(own, session) : newcomer(session);
+      if (!isDeepStrictEqual(record, own)) changed.set(id, record);
+      known.set(id.toLowerCase(), record);
+    } catch (error) {
+      console.warn(`[Agent 会话] 已拒绝导入项目会话 ${JSON.stringify(id)} (${root}):`, (error as Error).message);
+    }
+  }
+  if (changed.size > 0) {
+    const sessions = new Map([...list.sessions.map((session) => [session.id, session] as const), ...changed]);
+    index.write({ ...list, sessions: [...sessions.values()] });
+    parts.announce.manyChanged();
+  }
+  return [...Map.groupBy(conflicts, ({ name }) => name)].map(
+    ([name, { length }]) =>
+      `这个文件夹里有 ${length} 个会话已属于项目「${name}」，没有导入。如果这就是它搬家后的位置，移除原来的「${name}」即可。`,
+  );
+}

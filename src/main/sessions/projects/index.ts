@@ -1,0 +1,109 @@
+/** Workspaces that are folders of the person's, and the sessions that travel with them. */
+import type { SessionIndexStore } from "@riziro/session-store/sessions";
+import { createKeyedQueue } from "@riziro/session-store/work";
+import type { AgentWorkspace, ProjectWorkspaceResult } from "@riziro/shared/messages";
+import type { Announcements } from "../announcements";
+import { isFolder, type LogFiles } from "../log-files";
+import type { Moves } from "../moves";
+import type { SessionsPorts } from "../ports";
+import type { Records } from "../records";
+import type { Workspaces } from "../workspaces";
+import { createProjectApprovals } from "./approvals";
+import { createBinding } from "./binding";
+import { importProjectSessions } from "./import";
+import { createLayoutMigration } from "./layout-migration";
+import type { Mirrors } from "./mirrors";
+import { completeGitignore } from "./skeleton";
+
+export type Projects = ReturnType<typeof createProjects>;
+
+interface ProjectParts {
+  index: SessionIndexStore;
+  mirrors: Mirrors;
+  workspaces: Workspaces;
+  records: Records;
+  logFiles: LogFiles;
+  moves: Moves;
+  announce: Announcements;
+  isBeingDeleted(id: string): boolean;
+  isRunning(id: string): boolean;
+  /** Ends their turns, and waits until what those said is stored. */
+  bringToRest(sessionIds: string[]): Promise<void>;
+}
+
+export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
+  const { layout, windows } = ports;
+  const { workspaces, records, mirrors, announce } = parts;
+  const binding = createBinding(layout.configDir, workspaces);
+  const settleLayout = createLayoutMigration({ layout, ...parts });
+  const approvals = createProjectApprovals(layout.projectApprovalsPath, () => {
+    windows.sendToAll("agent:capabilities-changed");
+    ports.approvalsChanged();
+  });
+  const scans = createKeyedQueue();
+
+  /** Brings the list and the project into step. Answers warnings: the project is open, whatever happens here. */
+  function reconcile(id: string): Promise<string[]> {
+    return scans.run("", async () => {
+      const project = workspaces.get(id);
+      if (!isFolder(project?.rootPath)) return [];
+      const warnings: string[] = [];
+      const attempt = async (work: () => Promise<string[]> | void) => {
+        try {
+          warnings.push(...((await work()) ?? []));
+        } catch (error) {
+          console.warn(`[Agent 会话] 项目会话对账失败 (${project.rootPath}):`, error);
+          warnings.push(`项目里的会话没有完全整理好：${(error as Error).message}`);
+        }
+      };
+      await attempt(() => completeGitignore(project.rootPath!));
+      await attempt(() => importProjectSessions(project, { ...parts, presets: ports.presets }));
+      await attempt(async () => (await settleLayout(project)).map((line) => `会话留在了原来的位置。${line}`));
+      mirrors.writeMissing(id);
+      return [...new Set(warnings)];
+    });
+  }
+
+  async function withSessions(result: ProjectWorkspaceResult): Promise<ProjectWorkspaceResult> {
+    await parts.moves.finishInterrupted();
+    return { ...result, warnings: [...result.warnings, ...(await reconcile(result.workspace.id))] };
+  }
+
+  async function reconcileAll(): Promise<void> {
+    if (ports.isOwnedByCore()) return;
+    for (const { id, rootPath } of workspaces.list()) if (rootPath) await reconcile(id);
+  }
+
+  /** Its sessions stay in the list, unseen, with all that only this machine knows of them. */
+  async function remove(id: string, source: "remove" | "delete"): Promise<void> {
+    workspaces.assertWritable();
+    const project: AgentWorkspace = binding.project(id, "不能按项目移除");
+    await workspaces.whileLeaving(id, async () => {
+      await parts.bringToRest(records.list(true).flatMap((one) => (one.workspaceId === id ? one.id : [])));
+      mirrors.writeMissing(id);
+      mirrors.flush();
+      approvals.forget(project.rootPath);
+      binding.unbind(project, source);
+    });
+    announce.manyChanged();
+    // It may have stood in the way of the same project at its new place.
+    await reconcileAll();
+  }
+
+  return {
+    approvals,
+    reconcileAll,
+    remove,
+    open: async (rootPath: unknown) => withSessions(binding.open(rootPath)),
+    create: async (rootPath: unknown, name: unknown) => withSessions(binding.create(rootPath, name)),
+    async relocate(id: string, rootPath: unknown): Promise<ProjectWorkspaceResult> {
+      const { rootPath: oldRoot } = binding.project(id, "不能重新定位");
+      const isAtWork = records.list(true).some((one) => one.workspaceId === id && parts.isRunning(one.id));
+      // With its folder gone, a turn's messages wait for this very step.
+      if (isAtWork && isFolder(oldRoot)) throw new Error("项目里有会话正在运行，请停止后再重新定位");
+      const result = binding.relocate(id, rootPath);
+      if (result.workspace.rootPath !== oldRoot) approvals.forget(oldRoot);
+      return withSessions(result);
+    },
+  };
+}

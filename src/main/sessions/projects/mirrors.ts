@@ -1,0 +1,85 @@
+/** Each project keeps a copy of its sessions' records, from which the list is filled wherever the project is opened. */
+import { existsSync } from "node:fs";
+import type { SessionIndexStore } from "@riziro/session-store/sessions";
+import type { StoredAgentSession } from "../face";
+import { isFolder, PROJECT_MIRROR, projectPath, projectSessionPath } from "../log-files";
+import type { Workspaces } from "../workspaces";
+import { PROJECT_INDEX, projectDocument } from "./held-sessions";
+
+export type Mirrors = ReturnType<typeof createMirrors>;
+
+/** A project's index only repeats its sessions' own records, so many changes share one write. */
+const INDEX_DELAY_MS = 1000;
+
+export function createMirrors(central: SessionIndexStore, workspaces: Pick<Workspaces, "get">) {
+  /** The ids of the workspaces whose index is behind. */
+  const behind = new Set<string>();
+  let timer: NodeJS.Timeout | undefined;
+
+  /** The list has the change, whatever the project says to it. */
+  function inProject(workspaceId: string | null | undefined, what: string, work: (root: string) => void): void {
+    try {
+      const root = workspaceId ? workspaces.get(workspaceId)?.rootPath : undefined;
+      if (isFolder(root)) work(root);
+    } catch (error) {
+      console.warn(`[Agent 会话] 写入项目会话${what}失败 (${workspaceId}):`, error);
+    }
+  }
+
+  function writeRecord({ piFileCheckpoints: _, ...session }: StoredAgentSession): void {
+    inProject(session.workspaceId, "镜像", (root) =>
+      projectDocument(root, [session.id, PROJECT_MIRROR]).write(session),
+    );
+  }
+
+  function flush(): void {
+    clearTimeout(timer);
+    timer = undefined;
+    for (const id of behind) {
+      inProject(id, "索引", (root) => {
+        const own = central.list(true).filter(({ workspaceId }) => workspaceId === id);
+        const sessions = own.map(({ piFileCheckpoints: _, piEntryBindings: __, ...session }) => session);
+        if (!isFolder(projectPath(root, "sessions"))) return;
+        // A deleted session's title must not live on in the backup.
+        projectDocument(root, [PROJECT_INDEX]).write({ sessions }, { dropsSecret: true });
+      });
+    }
+    behind.clear();
+  }
+
+  function mirrored<Result>(change: () => Result): Result {
+    const before = new Set(central.read().sessions);
+    const result = change();
+    const changed = central.read().sessions.filter((session) => !before.delete(session));
+    changed.forEach(writeRecord);
+    for (const { workspaceId } of [...changed, ...before]) {
+      inProject(workspaceId, "索引", () => {
+        behind.add(workspaceId!);
+        timer ??= setTimeout(flush, INDEX_DELAY_MS).unref();
+      });
+    }
+    return result;
+  }
+
+  const index: SessionIndexStore = {
+    ...central,
+    write: (list) => mirrored(() => central.write(list)),
+    put: (session) => mirrored(() => central.put(session)),
+    remove: (id) => mirrored(() => central.remove(id)),
+  };
+
+  return {
+    /** The list of sessions; what is changed through it is mirrored. */
+    index,
+    flush,
+    /** For a project that was away while its sessions changed. */
+    writeMissing(workspaceId: string): void {
+      inProject(workspaceId, "镜像", (root) => {
+        for (const session of central.list(true).filter((one) => one.workspaceId === workspaceId)) {
+          if (!existsSync(projectSessionPath(root, session.id)) && session.storageLayout === "project") continue;
+          if (!existsSync(`${projectSessionPath(root, session.id)}/${PROJECT_MIRROR}`)) writeRecord(session);
+        }
+      });
+    },
+  };
+}
