@@ -61,6 +61,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
     remoteCleanup: [
       { label: "chatReplies", run: () => chat.stopReplies() },
       { label: "agentRuns", run: agents.runs.stopAll },
+      { label: "agentServices", run: agents.processes.releaseAll },
     ],
     flush: [
       { label: "mainWindowPlace", run: () => shell.mainWindow.savePending() },

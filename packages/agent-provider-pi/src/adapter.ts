@@ -85,14 +85,16 @@ export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
     running.set(sessionId, own);
     abortSignal.addEventListener("abort", onAbort);
 
+    let isThrough = false;
     try {
       for await (const [message] of messages) yield message;
+      isThrough = !stopping;
       if (failure) throw failure.error;
     } finally {
       // Also when the reader has gone away in the middle.
       abortSignal.removeEventListener("abort", onAbort);
       await own.stop();
-      await scope.end();
+      if (!isThrough) await scope.end();
       if (running.get(sessionId) === own) running.delete(sessionId);
     }
   }
@@ -104,7 +106,7 @@ export function createPiAdapter({ productVersion }: PiAdapterPorts): PiAdapter {
       supportsRewind: true,
       supportsInterrupt: true,
       supportsQueuedMessage: true,
-      supportsBackgroundWakeup: false,
+      supportsBackgroundWakeup: true,
       supportsNativeMcp: false,
       runtimeSupportsSubagents: true,
     }),

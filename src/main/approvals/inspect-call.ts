@@ -33,8 +33,8 @@ const readingTools = new Map<string, Reach>([
   ["LS", "names"],
 ]);
 const writingTools = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
-/** They keep the agent's own notes and context, and touch nothing else. */
-const bookkeepingTools = ["TaskCreate", "TaskUpdate", "TaskList", "TaskGet", "CompactContext"];
+/** They keep the agent's own notes, context and background tasks, and touch nothing else. */
+const bookkeepingTools = ["TaskCreate", "TaskUpdate", "TaskList", "TaskGet", "TaskStop", "CompactContext"];
 const MAX_FOLDERS = 32;
 const MAX_GUESSED_WORDS = 100;
 

@@ -6,6 +6,7 @@ import type { SessionPatch } from "../sessions";
 import type { RunEntries } from "./entries";
 import type { RunsPorts } from "./ports";
 import * as page from "./request/page-requests";
+import { sanitizeWindowAgentRequest } from "./request/run-request";
 import type { RunStream } from "./stream";
 import type { SessionTitles } from "./titles";
 import type { Turns } from "./turn";
@@ -27,8 +28,9 @@ export function registerRunHandlers(messages: PageMessages, ports: RunHandlerPor
     const owner = turns.ownerOf(request.sessionId);
     if (!owner) throw new Error(NOT_RUNNING);
     if (owner.isStopping) throw new Error("会话正在停止，无法追加消息");
-    await owner.queue(request);
-    return request.uuid;
+    const { uuid, interrupt } = request;
+    await owner.queue({ ...sanitizeWindowAgentRequest(request), uuid, interrupt });
+    return uuid;
   });
   messages.handle("agent:stop", async (_, sessionId, runId) => {
     const owner = turns.ownerOf(sessionId);

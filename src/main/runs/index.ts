@@ -51,7 +51,11 @@ export function createRuns(ports: RunsPorts): Runs {
     withSessionLock: locks.withSessionLock,
     async release(sessionId) {
       await locks.released(sessionId);
-      await turns.ownerOf(sessionId)?.stopAndWait("user");
+      try {
+        await turns.ownerOf(sessionId)?.stopAndWait("user");
+      } finally {
+        await ports.processes.release(sessionId);
+      }
       approvals.forgetSession(sessionId);
       stream.forget(sessionId);
     },

@@ -1,5 +1,4 @@
 import type { AgentRuntimeAdapter, RunLimits } from "@riziro/agent-core/contract";
-import type { ProcessGuard } from "@riziro/agent-core/processes";
 import type { DesktopWindow, PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { ChannelPorts, ModelChannel } from "@riziro/model-client";
@@ -10,6 +9,7 @@ import type { Presets, Prompts } from "../agent-setup";
 import type { Approvals } from "../approvals";
 import type { LocalEnvironment } from "../environment";
 import type { Files } from "../files";
+import type { SessionProcesses } from "../processes";
 import type { Sessions } from "../sessions";
 import type { TurnCompanion } from "./companions";
 
@@ -52,7 +52,7 @@ export interface RunsPorts {
 
   adapters: Record<AgentRuntime, AgentRuntimeAdapter>;
   executionEnv: LocalEnvironment["executionEnv"];
-  processes: Pick<ProcessGuard, "openScope">;
+  processes: Pick<SessionProcesses, "openTurn" | "release">;
   reasoningCapability(provider: string, modelId: string, baseUrl?: string): Promise<ReasoningCapability | null>;
   /** For sessions and presets that name none. */
   defaultEffort(): string | undefined;

@@ -3,6 +3,7 @@ import { createPiAdapter } from "@riziro/agent-provider-pi";
 import { version as productVersion } from "../../../package.json";
 import { createPrompts } from "../agent-setup/prompts";
 import { createApprovals } from "../approvals";
+import { createSessionProcesses } from "../processes";
 import { createRuns, type Runs } from "../runs";
 import { createClaudeAdapter } from "../runtimes";
 import type { AgentSetupArea } from "./agent-setup";
@@ -26,7 +27,7 @@ interface AreasBelow {
 export function wireAgents(base: Base, { shell, services, environment, sessions, files, agentSetup }: AreasBelow) {
   const { layout, desktop, settings, core, scopedMessages } = base;
   const { channels, models } = services;
-  const { processes, executionEnv } = environment;
+  const { executionEnv } = environment;
 
   const adapters = {
     pi: createPiAdapter({ productVersion }),
@@ -44,6 +45,11 @@ export function wireAgents(base: Base, { shell, services, environment, sessions,
     findSession: sessions.getSession,
     recentMessages: async (sessionId, tail) => (await sessions.readPage(sessionId, { tail })).messages,
     logPathOf: sessions.logPathOf,
+  });
+  const processes = createSessionProcesses({
+    guard: environment.processes,
+    deliver: (request, options) => runs.deliver(request, options),
+    sendToAll: desktop.messages.sendToAll,
   });
   const runs: Runs = createRuns({
     layout,
@@ -75,6 +81,7 @@ export function wireAgents(base: Base, { shell, services, environment, sessions,
 
   sessions.connectRuns(runs);
   runs.registerHandlers(scopedMessages);
+  processes.registerHandlers(scopedMessages);
   approvals.registerHandlers(scopedMessages);
-  return { runs, disposeRuntimes: () => Object.values(adapters).forEach((adapter) => adapter.dispose()) };
+  return { runs, processes, disposeRuntimes: () => Object.values(adapters).forEach((adapter) => adapter.dispose()) };
 }

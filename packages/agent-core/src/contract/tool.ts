@@ -12,6 +12,11 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
   /** The tool server that it belongs to. */
   server: string;
   name: string;
+  /**
+   * For a tool that counts among a runtime's own. The model calls it by its plain name, and permission rules, presets
+   * and timeline know it by this one.
+   */
+  knownAs?: string;
   description: string;
   input: Input;
   run(input: z.output<Input>, call: { toolUseId: string; signal: AbortSignal }): Promise<ToolOutcome>;
@@ -19,3 +24,11 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
 
 /** As model, permission rules and timeline know it, on both runtimes. */
 export const fullToolName = ({ server, name }: Pick<AgentTool, "server" | "name">): string => `mcp__${server}__${name}`;
+
+/** Starts a command and does not wait for it. It is known as "Bash", so whatever holds for that holds for it. */
+export const BACKGROUND_SHELL_TOOL = "BackgroundBash";
+
+/** Lets `run` know its input's type, in a list of tools that do not. */
+export const defineAgentTool = <Input extends z.ZodObject>(tool: AgentTool<Input>): AgentTool => tool;
+
+export const textOutcome = (text: string): ToolOutcome => ({ content: [{ type: "text", text }] });

@@ -3,11 +3,11 @@ import { randomUUID } from "node:crypto";
 import type { Socket } from "node:net";
 import { startProcess, type OwnedProcess, type StartOptions } from "@riziro/desktop/processes";
 import { withLimitMark } from "./limit-mark";
-import { MARK_VARIABLE } from "./process-table";
-import { sweep, type Root } from "./sweep";
+import { MARK_VARIABLE, type ProcessEntry } from "./process-table";
+import { membersOf, sweep, type Root, type SweepEnd } from "./sweep";
 import type { WatcherNotice } from "./watcher";
 
-/** The processes of one turn, or of one command in it, with everything that they start. */
+/** The processes of a session, of one of its turns, or of one command, with everything that they start. */
 export interface ProcessScope {
   /** As `startProcess`. Rejects once the scope has ended. */
   start(command: string, args: readonly string[], options?: StartOptions): Promise<OwnedProcess>;
@@ -15,6 +15,11 @@ export interface ProcessScope {
   openScope(): ProcessScope;
   /** Resolves when none of its processes is left, not even one that has left its group. Never rejects. */
   end(): Promise<void>;
+  /** Ends what runs in it now, with this long to tidy up, and says how that went. It can be tried again. */
+  stop(tidyUpMs: number): Promise<SweepEnd>;
+  /** False as long as nothing has been started in it: then no table needs to be read. */
+  isUsed(): boolean;
+  membersIn(table: readonly ProcessEntry[]): number[];
 }
 
 /** The outermost scope. It ends with the host, also when that is killed. */
@@ -53,8 +58,10 @@ export function createProcessGuard({ watcherProgram }: { watcherProgram?: string
     let innerScopes = 0;
     const hasEnded = () => ending !== undefined || hasOuterEnded();
 
+    const ownRoots = () => [...marks].filter(([, itsMark]) => itsMark.startsWith(mark)).map(([root]) => root);
+
     async function endAll(): Promise<void> {
-      const roots = [...marks].filter(([, itsMark]) => itsMark.startsWith(mark)).map(([root]) => root);
+      const roots = ownRoots();
       if (roots.length === 0) return;
       await sweep({ mark, roots });
       for (const root of roots) {
@@ -82,6 +89,9 @@ export function createProcessGuard({ watcherProgram }: { watcherProgram?: string
         if (hasEnded()) await endAll();
         return program;
       },
+      stop: (tidyUpMs) => sweep({ mark, roots: ownRoots() }, tidyUpMs),
+      isUsed: () => ownRoots().length > 0,
+      membersIn: (table) => membersOf({ mark, roots: ownRoots() }, table),
       openScope: () => createScope(`${mark}${++innerScopes}/`, hasEnded),
       end: () => (ending ??= endAll().catch((error) => console.warn("[进程守护] 结束进程失败:", error))),
     };

@@ -26,9 +26,11 @@ const MARK = new RegExp(`(?:^|[\\0 ])${MARK_VARIABLE}=([^\\0 ]+)`);
 const STATES_AT_ONCE = 100;
 const LISTING = { timeoutMs: 10_000 };
 
-const askPowerShell = createPersistentPowerShell(
-  path.join(process.env["SystemRoot"] ?? "C:\\Windows", "System32/WindowsPowerShell/v1.0/powershell.exe"),
+export const WINDOWS_POWERSHELL = path.join(
+  process.env["SystemRoot"] ?? "C:\\Windows",
+  "System32/WindowsPowerShell/v1.0/powershell.exe",
 );
+export const askPowerShell = createPersistentPowerShell(WINDOWS_POWERSHELL);
 
 export async function readProcessTable(): Promise<ProcessEntry[]> {
   if (process.platform === "linux") return readProcFolder();

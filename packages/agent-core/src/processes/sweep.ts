@@ -12,12 +12,15 @@ export interface Root {
 
 export interface Family {
   /** Those of scopes within it begin with it. */
-  mark: string;
+  mark?: string;
   roots: readonly Root[];
 }
 
+/** "survived": not even force has ended them all. */
+export type SweepEnd = "graceful" | "forced" | "survived";
+
 const TIDY_UP_MS = 1_000;
-const GIVE_UP_MS = 5_000;
+const LONGEST_FORCE_MS = 4_000;
 
 /** Who carries a mark or is a root, and whoever descends from one of those or is in a group that one of them leads. */
 export function membersOf({ mark, roots }: Family, table: readonly ProcessEntry[]): number[] {
@@ -26,7 +29,8 @@ export function membersOf({ mark, roots }: Family, table: readonly ProcessEntry[
     startedAt !== undefined &&
     roots.some((root) => root.pid === parent && startedAt >= root.startedAt && startedAt <= (root.endedAt ?? Infinity));
   const limitMarks = new Set(roots.flatMap((root) => root.limitMark ?? []));
-  const isMarked = (entry: ProcessEntry) => entry.mark?.startsWith(mark) || limitMarks.has(entry.limitMark ?? "");
+  const isMarked = (entry: ProcessEntry) =>
+    (mark && entry.mark?.startsWith(mark)) || limitMarks.has(entry.limitMark ?? "");
   const members = new Set(table.filter((entry) => isMarked(entry) || living.has(entry.pid) || isOrphanOfRoot(entry)));
   // A set also walks what is added on the way.
   for (const member of members) {
@@ -39,7 +43,8 @@ export function membersOf({ mark, roots }: Family, table: readonly ProcessEntry[
 }
 
 /** Ends a family: politely at first, then by force, and again until nobody is found, for the dying may start others. */
-export async function sweep(family: Family): Promise<void> {
+export async function sweep(family: Family, tidyUpMs = TIDY_UP_MS): Promise<SweepEnd> {
+  let isForced = false;
   const began = performance.now();
   const asked = new Set<number>();
   let members: number[] = [];
@@ -47,14 +52,18 @@ export async function sweep(family: Family): Promise<void> {
     // Who was found through a parent stays a member when that parent has gone.
     const known = members.map((pid) => ({ pid, startedAt: Date.now() }));
     members = membersOf({ ...family, roots: [...family.roots, ...known] }, await readProcessTable());
-    if (members.length === 0) return;
+    if (members.length === 0) return isForced ? "forced" : "graceful";
     const elapsedMs = performance.now() - began;
+    isForced = elapsedMs > tidyUpMs;
     for (const pid of members) {
-      if (elapsedMs > TIDY_UP_MS) signal(pid, "SIGKILL");
+      if (isForced) signal(pid, "SIGKILL");
       else if (!asked.has(pid)) signal(pid, "SIGTERM");
       asked.add(pid);
     }
-    if (elapsedMs > GIVE_UP_MS) return console.warn(`[进程守护] 这些进程迟迟没有结束: ${members.join(", ")}`);
+    if (elapsedMs > tidyUpMs + LONGEST_FORCE_MS) {
+      console.warn(`[进程守护] 这些进程迟迟没有结束: ${members.join(", ")}`);
+      return "survived";
+    }
     await wait(pauseMs);
   }
 }

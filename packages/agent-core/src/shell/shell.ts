@@ -2,7 +2,7 @@ import { mkdir } from "node:fs/promises";
 import { constants } from "node:os";
 import path from "node:path";
 import type { OwnedProcess } from "@riziro/desktop/processes";
-import type { ExecutionEnv } from "../contract";
+import type { CommandWatch, ExecutionEnv, StartedCommand } from "../contract";
 import type { ProcessScope } from "../processes";
 import { launchOf, withoutSecret, type Launch } from "./launch";
 
@@ -13,6 +13,7 @@ export interface RunOptions {
   /** Output is passed on as it comes, and nothing of it is kept here. */
   onStdout(piece: Buffer): void;
   onStderr(piece: Buffer): void;
+  watch?(started: Omit<StartedCommand, "command">): CommandWatch | undefined;
 }
 
 export interface ShellRunResult {
@@ -22,7 +23,7 @@ export interface ShellRunResult {
   aborted: boolean;
 }
 
-/** Runs things for one query. What they leave in the background goes on until the query's scope ends. */
+/** Runs things for one query. What they leave in the background goes on until their scope ends. */
 export interface Shell {
   /** Rejects, in words for the agent, only when the shell cannot be started. */
   runCommand(command: string, options: RunOptions): Promise<ShellRunResult>;
@@ -48,6 +49,10 @@ export function createShell({ scope, executionEnv, secret }: ShellPorts): Shell 
     const own = scope.openScope();
     const child = await own.start(program, args, { cwd, env: withoutSecret(env, secret) });
     child.stdin.end();
+    const watch = options.watch?.({ pid: child.pid, scope: own });
+    for (const name of ["stdout", "stderr"] as const) {
+      if (watch) child[name].on("data", (piece: Buffer) => watch.onOutput(piece, name));
+    }
 
     let ending: Promise<void> | undefined;
     const endAs = (reason: keyof typeof end) => () => {
@@ -65,7 +70,9 @@ export function createShell({ scope, executionEnv, secret }: ShellPorts): Shell 
     await output;
     signal?.removeEventListener("abort", onAbort);
     await ending;
-    return { ...end, exitCode: exit.exitCode ?? 128 + (exit.signal ? constants.signals[exit.signal] : 0) };
+    const exitCode = exit.exitCode ?? 128 + (exit.signal ? constants.signals[exit.signal] : 0);
+    watch?.onExit(exitCode);
+    return { ...end, exitCode };
   }
 
   return {

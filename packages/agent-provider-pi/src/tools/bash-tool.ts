@@ -1,11 +1,12 @@
 import { copyFile, mkdir, rm } from "node:fs/promises";
 import path from "node:path";
 import type { BashOperations, BashToolDetails } from "@earendil-works/pi-coding-agent";
+import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import type { Shell } from "@riziro/agent-core/shell";
 import type { PiLibrary } from "../library/load";
 import { fromLibrary, type PiTool, type PiToolResult } from "./definition";
 
-interface BashPlace {
+interface BashPlace extends Pick<AgentQueryRequest, "watchCommand"> {
   pi: PiLibrary;
   cwd: string;
   shell: Shell;
@@ -38,8 +39,8 @@ export function limitOutput(pass: (piece: Buffer) => void, mostBytes = MOST_KEPT
 }
 
 /** The library collects and shortens the output; the command itself runs in our shell, with our variables. */
-export function createBashTool({ pi, cwd, shell, outputFolder }: BashPlace): PiTool {
-  const operations: BashOperations = {
+export function createBashTool({ pi, cwd, shell, outputFolder, watchCommand }: BashPlace): PiTool {
+  const operationsOf = (toolUseId: string): BashOperations => ({
     async exec(command, folder, { onData, signal, timeout }) {
       const timeoutMs = timeout === undefined ? undefined : timeout * 1000;
       const output = limitOutput(onData);
@@ -49,6 +50,7 @@ export function createBashTool({ pi, cwd, shell, outputFolder }: BashPlace): PiT
         timeoutMs,
         onStdout: output.take,
         onStderr: output.take,
+        watch: (started) => watchCommand?.({ ...started, command }, toolUseId),
       });
       output.end();
       // The library knows these two by their words.
@@ -56,11 +58,15 @@ export function createBashTool({ pi, cwd, shell, outputFolder }: BashPlace): PiT
       if (end.timedOut) throw new Error(`timeout:${timeout}`);
       return { exitCode: end.exitCode };
     },
-  };
-  const tool = fromLibrary(pi.createBashToolDefinition(cwd, { operations, exposeSessionEnvironment: false }));
+  });
+  const toolFor = (toolUseId: string) =>
+    fromLibrary(
+      pi.createBashToolDefinition(cwd, { operations: operationsOf(toolUseId), exposeSessionEnvironment: false }),
+    );
   return {
-    ...tool,
+    ...toolFor(""),
     async execute(id, input, signal, onUpdate, context) {
+      const tool = toolFor(id);
       // Taken from the details, never from the text: a command can print any path.
       let file: string | undefined;
       const note = ({ details }: PiToolResult) =>

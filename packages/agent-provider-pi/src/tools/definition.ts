@@ -52,7 +52,7 @@ export function defineTool<Input extends z.ZodObject>(tool: {
 
 export function toPiTool(tool: AgentTool): PiTool {
   return defineTool({
-    name: fullToolName(tool),
+    name: tool.knownAs ? tool.name : fullToolName(tool),
     description: tool.description,
     input: tool.input,
     run: async (input, { toolUseId, signal }) => ({

@@ -14,7 +14,9 @@ import type {
   RestoredStream,
   RunCompletion,
   RuntimeCapabilities,
+  SessionProcess,
   TaskOutput,
+  TaskOutputRequest,
 } from "./types/agent-run";
 import type { AgentSessionRecord, PermissionMode } from "./types/agent-session";
 
@@ -71,9 +73,11 @@ export const agentRunMessages = {
   "agent:get-runtime-capabilities": request<[runtime: AgentRuntime], RuntimeCapabilities>().as(
     "getAgentRuntimeCapabilities",
   ),
-  "agent:get-task-output": request<[input: { sessionId: string; taskId: string }], TaskOutput>().as("getTaskOutput"),
+  "agent:get-task-output": request<[input: TaskOutputRequest], TaskOutput>().as("getTaskOutput"),
   "agent:stop-task": request<[input: { sessionId: string; taskId: string; type: string }], void>().as("stopTask"),
-  "agent:list-session-processes": request<[input: unknown]>().as("listSessionProcesses"),
+  "agent:list-session-processes": request<[input: { sessionId: string }], SessionProcess[]>().as(
+    "listSessionProcesses",
+  ),
   "agent:get-session-process-count": request<[sessionId: string], number>().as("getSessionProcessCount"),
   "agent:kill-process": request<[input: KillProcessRequest], { ok: boolean; message: string }>().as("killProcess"),
   "agent:get-pi-harness-snapshot": request<unknown[]>(),

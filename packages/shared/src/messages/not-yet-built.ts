@@ -26,12 +26,7 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:cancel-queued-message",
   "agent:continue-pi-harness-candidate",
   "agent:get-pi-harness-snapshot",
-  "agent:get-session-process-count",
-  "agent:get-task-output",
-  "agent:kill-process",
-  "agent:list-session-processes",
   "agent:promote-queued-message",
-  "agent:stop-task",
   "agent:update-session-codex-fast-mode",
 
   // agent-sessions

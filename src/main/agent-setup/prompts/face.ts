@@ -30,6 +30,8 @@ export interface TurnToPrompt {
   /** What was sent, and the uuid under which it is stored: it is left out of the history. */
   message: string;
   messageUuid: string;
+  /** What has become of background tasks without the agent's knowing. It is given out once. */
+  takeBackgroundNews?(): string;
   mentionedSessionIds?: readonly string[] | undefined;
 }
 

@@ -87,6 +87,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
     ]);
     const info = { sessionId: session.id, cwd, historyPath: historyPathOf(session.id) };
     let toolNames: readonly string[] = [];
+    let backgroundNews: string | undefined;
     const assemble = (message: string) =>
       assembleAgentSystemPrompt({
         ...turn,
@@ -109,6 +110,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
           memory === "lost" && buildRecoveryBlock(session.title, info),
           buildConversationHistoryBlock(await (memory === "kept" ? unheardMessages : earlierMessages)(turn), info),
           buildAgentTurnContext(turn, new Date()),
+          (backgroundNews ??= turn.takeBackgroundNews?.()),
           referencedSessions(turn, turn.mentionedSessionIds),
           message,
         );

@@ -25,6 +25,8 @@ export interface RunRequest extends AgentSendRequest {
   /** The model reads this, while `userMessage` is what is stored. */
   internalPrompt?: string;
   suppressUserMessagePersistence?: boolean;
+  /** The end of a background task: the conversation shows this line, and no message of a user. */
+  taskNotice?: { taskId: string; text: string };
 }
 
 /** Takes the fields that a page may set, and no others: a page cannot pose as anybody but the person. */

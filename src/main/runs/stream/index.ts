@@ -55,7 +55,10 @@ export function createRunStream({ windows, bindingLogPath, isActive }: RunStream
         if (!active && payloads.length === 0) return [];
         bindings.bind(sessionId, window);
         for (const payload of payloads) deliver(window, sessionId, payload);
-        return { sessionId, active, hasTerminalEvent: payloads.some(({ kind }) => kind === "run_complete") };
+        const hasTerminalEvent = payloads.some(
+          (one) => one.kind === "run_complete" && !one.completion.backgroundTasksPending,
+        );
+        return { sessionId, active, hasTerminalEvent };
       });
     },
     forget(sessionId) {

@@ -26,6 +26,10 @@ export interface SessionOwner extends Pick<
 > {
   /** Resolves when the session is free again. Rejects when its runtime had to be killed for that. */
   stopAndWait(reason: StopReason): Promise<void>;
+  /** Resolves when the session is free again. */
+  released: Promise<unknown>;
+  /** For one whose message has joined the turn: they hear of its end too. */
+  addAsker(asker: Asker): void;
 }
 
 export interface Turns {
@@ -49,12 +53,14 @@ export function createTurns(
   const owners = new Map<string, SessionOwner>();
   let isClosed = false;
 
-  function report({ sessionId }: RunRequest, asker: Asker, completion: RunCompletion): void {
+  function report({ sessionId }: RunRequest, askers: Asker[], completion: RunCompletion): void {
     const error = completion.outcomeStatus === "failed" ? completion.resultErrors?.[0] : undefined;
     if (error) stream.emit(sessionId, { kind: "run_error", error });
     stream.emit(sessionId, { kind: "run_complete", completion });
-    if (error) observe(() => asker.onError?.(error));
-    observe(() => asker.onComplete?.(completion));
+    for (const asker of askers) {
+      if (error) observe(() => asker.onError?.(error));
+      observe(() => asker.onComplete?.(completion));
+    }
   }
 
   /** True when the runtime let go in time. */
@@ -87,24 +93,27 @@ export function createTurns(
 
       const backlog = stream.open(sessionId, asker.window);
       const released = Promise.withResolvers<boolean>();
+      const askers = [asker];
       let isInTime = true;
       try {
         const turn = createTurn(services, {
           ...{ ...resolved, executorRef, source: asker.source },
+          onWaiting: (progress) => report(given, askers, progress),
           onAccepted() {
             observe(() => asker.onAccepted?.());
-            observe(() => onStarted(resolved));
+            if (!given.taskNotice) observe(() => onStarted(resolved));
           },
         });
         const stopAndWait = async (reason: StopReason) => {
           turn.stop(reason);
           if (!(await released.promise)) throw new Error(`停止 Agent 会话超时: ${sessionId}`);
         };
-        owners.set(sessionId, Object.assign(turn, { stopAndWait }));
+        const addAsker = (other: Asker) => void askers.push(other);
+        owners.set(sessionId, Object.assign(turn, { stopAndWait, released: released.promise, addAsker }));
         const { completion, drained } = await turn.run();
-        report(given, asker, completion);
+        report(given, askers, completion);
         isInTime = await waitForDrain(sessionId, drained);
-        await turn.endProcesses();
+        await turn.endProcesses({ isForced: !isInTime });
         await turn.endCompany(completion);
       } finally {
         owners.delete(sessionId);
@@ -119,7 +128,7 @@ export function createTurns(
       if (!(refusal instanceof TurnRefusal)) logUnhandledError("runAgentHeadless", sessionId, refusal);
       const error = refusal instanceof TurnRefusal ? refusal.reason : messageOf(refusal);
       const summary = summarizeRunOutcome({ status: "failed", error });
-      report(request, asker, { sessionId, messages: [], ...summary, startedAt, initiator });
+      report(request, [asker], { sessionId, messages: [], ...summary, startedAt, initiator });
     },
 
     ownerOf: (sessionId) => owners.get(sessionId),

@@ -3,6 +3,7 @@ import { disabledToolNames } from "@riziro/shared/presets";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import type { TurnPrompts } from "../../agent-setup";
 import type { RunGuard } from "../../approvals";
+import type { TurnProcesses } from "../../processes";
 import { resolveChannelRunCredentials } from "../credentials";
 import type { RunsPorts } from "../ports";
 import { withTaskOrigin } from "../request/task-context";
@@ -17,7 +18,7 @@ export interface PreparedProviderQuery {
 export async function prepareProviderQuery(
   ports: RunsPorts,
   { request, context, session, runtime, channel, policy, folders }: RunContext,
-  { guard, processes }: { guard: RunGuard } & Pick<AgentQueryRequest, "processes">,
+  { guard, processes }: { guard: RunGuard; processes: TurnProcesses },
 ): Promise<PreparedProviderQuery> {
   const credentials = await resolveChannelRunCredentials(ports.channels, channel, runtime);
   const { cwd, workspace, workspaceStorage, plansDir, stateDirectories } = folders;
@@ -42,6 +43,7 @@ export async function prepareProviderQuery(
     shellPath: executionEnv.shellPath,
     message: withTaskOrigin(request.internalPrompt ?? request.userMessage, context),
     messageUuid: request.uuid,
+    takeBackgroundNews: processes.takeNews,
     mentionedSessionIds: request.mentionedSessionIds,
   });
 
@@ -57,10 +59,10 @@ export async function prepareProviderQuery(
       cwd,
       additionalDirectories,
       executionEnv,
-      processes,
+      ...processes.query,
       stateDirectories,
       promptsFor: prompts.promptsFor,
-      tools: prompts.tools,
+      tools: [...prompts.tools, ...processes.tools({ cwd, executionEnv, credentials })],
       disallowedTools: disabledToolNames(policy),
       canUseTool: guard.canUseTool,
       permissionMode: guard.permissionMode,

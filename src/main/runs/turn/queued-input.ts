@@ -1,21 +1,41 @@
-/** What the person says while a turn runs. It is stored once the runtime has taken it, and only then. */
+/** What is said to a turn that has begun. It is stored once the turn has taken it, and only then. */
 import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
-import type { SDKUserMessage } from "@riziro/shared/agent-messages";
-import type { AgentQueueRequest } from "@riziro/shared/messages";
+import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
 import type { TurnPrompts } from "../../agent-setup";
 import { formatErrorDiagnostics } from "../diagnostics";
 import type { RunEntry } from "../ledger/run-entry";
-import { sanitizeWindowAgentRequest, type RunRequest } from "../request/run-request";
-import { buildTaskContext } from "../request/task-context";
+import type { RunRequest } from "../request/run-request";
+import { buildTaskContext, describeTaskTrigger, withTaskOrigin, type TaskContext } from "../request/task-context";
 import type { Transcript } from "./transcript";
+
+export type AddedRequest = RunRequest & { uuid: string; interrupt?: boolean | undefined };
+
+export interface TakenInput {
+  request: AddedRequest;
+  context: TaskContext;
+}
 
 export interface QueuedInput {
   /** The same message is handed over once, however often it is queued. */
-  queue(request: AgentQueueRequest): Promise<void>;
-  /** What waits is handed over from now on. */
+  queue(request: AddedRequest): Promise<void>;
+  /** A query runs, and is handed what comes. */
   open(prompts: TurnPrompts): void;
+  /** None runs, but the turn goes on: what comes is held for the next. */
+  pause(): void;
+  /** Resolves when something is held, or will never be. */
+  whenHeld(): Promise<void>;
+  /** The oldest that is held, to begin the next query with. The others follow when that is open. */
+  takeHeld(): TakenInput | undefined;
   /** Refuses what waits and all that comes. */
   close(): void;
+}
+
+export interface QueuedInputPorts {
+  adapter: AgentRuntimeAdapter;
+  transcript: Transcript;
+  entry: RunEntry;
+  /** The end of the running query will not be the end of the turn. */
+  goesOn(): boolean;
 }
 
 export const NOT_RUNNING = "会话未运行，无法追加消息";
@@ -26,38 +46,71 @@ export function userMessageOf({ uuid, userMessage, rawUserMessage }: RunRequest)
   return { type: "user", uuid, message: { content }, parent_tool_use_id: null };
 }
 
-export function createQueuedInput(adapter: AgentRuntimeAdapter, transcript: Transcript, entry: RunEntry): QueuedInput {
-  const opened = Promise.withResolvers<TurnPrompts | undefined>();
+/** What the conversation shows of a request: who asked, when it was not the person, and their words. */
+export function messagesOfRequest(request: RunRequest, context: TaskContext): SDKMessage[] {
+  const { uuid, taskNotice } = request;
+  const trigger = { type: "system", subtype: "task_trigger" } as const;
+  if (taskNotice) return [{ ...trigger, uuid, message: taskNotice.text, task_id: taskNotice.taskId }];
+  if (request.suppressUserMessagePersistence) return [];
+  const notice = describeTaskTrigger(context);
+  return [...(notice ? [{ ...trigger, message: notice }] : []), userMessageOf(request)];
+}
+
+export function createQueuedInput({ adapter, transcript, entry, goesOn }: QueuedInputPorts): QueuedInput {
+  let opened = Promise.withResolvers<TurnPrompts | undefined>();
+  let arrival = Promise.withResolvers<void>();
   const deliveries = new Map<string, Promise<void>>();
-  let isClosed = false;
+  const held: (TakenInput & { settle(isTaken: boolean): void })[] = [];
+  let state: "asking" | "paused" | "closed" = "asking";
 
-  async function deliver(request: AgentQueueRequest): Promise<void> {
-    const { sessionId, uuid, userMessage, mentionedSessionIds, interrupt } = request;
-    const prompts = await opened.promise;
-    if (!prompts || isClosed) throw new Error(NOT_RUNNING);
-    const content = prompts.queuedPromptOf(userMessage, mentionedSessionIds);
+  function store({ request, context }: TakenInput): void {
+    for (const message of messagesOfRequest(request, context)) transcript.add(message, context);
+    entry.attachInput(context.trigger);
+  }
 
+  function hold(input: TakenInput): Promise<boolean> {
+    arrival.resolve();
+    return new Promise((settle) => held.push({ ...input, settle }));
+  }
+
+  async function handOver(input: TakenInput, prompts: TurnPrompts): Promise<boolean> {
+    const { sessionId, uuid, userMessage, internalPrompt, mentionedSessionIds, interrupt = false } = input.request;
+    const text = withTaskOrigin(internalPrompt ?? userMessage, input.context);
+    const content = prompts.queuedPromptOf(text, mentionedSessionIds);
+    const isCurrent = () => state === "asking";
     let isTaken = false;
     function onAccepted(): void {
-      if (isTaken || isClosed) return;
+      if (isTaken || state === "closed") return;
       isTaken = true;
-      const context = buildTaskContext(sanitizeWindowAgentRequest(request));
-      transcript.add(userMessageOf(request), context);
-      entry.attachInput(context.trigger);
+      store(input);
     }
     try {
       await adapter.sendQueuedMessage(
         sessionId,
         { type: "user", uuid, priority: "next", parent_tool_use_id: null, message: { role: "user", content } },
-        { interrupt, isCurrent: () => !isClosed, onAccepted },
+        { interrupt, isCurrent, onAccepted },
       );
       onAccepted();
     } catch (error) {
       console.warn(`[Agent 编排] 追加消息未被接收: sessionId=${sessionId}`, formatErrorDiagnostics(error));
     }
-    // With these words the page keeps the message, and sends it as a turn of its own.
-    if (!isTaken) throw new Error(HAS_ENDED);
+    return isTaken;
   }
+
+  async function deliver(request: AddedRequest): Promise<void> {
+    const input = { request, context: buildTaskContext(request) };
+    for (;;) {
+      if (state !== "paused") {
+        const prompts = await opened.promise;
+        if (!prompts || isClosed()) throw new Error(NOT_RUNNING);
+        if (await handOver(input, prompts)) return;
+        // With these words the page keeps the message, and sends it as a turn of its own.
+        if (isClosed() || !goesOn()) throw new Error(HAS_ENDED);
+      }
+      if (await hold(input)) return;
+    }
+  }
+  const isClosed = () => state === "closed";
 
   return {
     queue(request) {
@@ -68,10 +121,27 @@ export function createQueuedInput(adapter: AgentRuntimeAdapter, transcript: Tran
       delivery.catch(() => deliveries.delete(request.uuid));
       return delivery;
     },
-    open: opened.resolve,
+    open: (prompts) => opened.resolve(prompts),
+    pause() {
+      if (state === "asking") state = "paused";
+    },
+    whenHeld: () => arrival.promise,
+    takeHeld() {
+      const [first, ...others] = held.splice(0);
+      if (!first) return undefined;
+      state = "asking";
+      opened = Promise.withResolvers();
+      arrival = Promise.withResolvers();
+      store(first);
+      first.settle(true);
+      for (const other of others) other.settle(false);
+      return first;
+    },
     close() {
-      isClosed = true;
+      state = "closed";
       opened.resolve(undefined);
+      arrival.resolve();
+      for (const one of held.splice(0)) one.settle(false);
     },
   };
 }

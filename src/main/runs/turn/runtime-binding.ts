@@ -8,18 +8,25 @@ import { messageOf } from "./failure";
 export interface RuntimeSessionBinder extends Pick<AgentQueryRequest, "onSessionId"> {
   /** What the runtime goes on with, as the turn found it. */
   readonly resume: AgentQueryRequest["resume"];
+  /** For a further query of the turn: it goes on where the last one has ended. */
+  catchUp(): void;
   forgetLostSession(): void;
 }
 
 export function createRuntimeSessionBinder(
   sessions: RunsPorts["sessions"],
-  { id, sdkSessionId, piSessionFile }: StoredAgentSession,
+  session: StoredAgentSession,
   errorsLogPath: string,
 ): RuntimeSessionBinder {
+  const { id } = session;
   const write = (patch: SessionPatch) => sessions.updateSession(id, patch, { touchUpdatedAt: false });
 
   return {
-    resume: sdkSessionId ? { runtimeSessionId: sdkSessionId, piSessionFile } : undefined,
+    get resume() {
+      const { sdkSessionId, piSessionFile } = session;
+      return sdkSessionId ? { runtimeSessionId: sdkSessionId, piSessionFile } : undefined;
+    },
+    catchUp: () => void (session = sessions.getSession(id) ?? session),
 
     onSessionId(runtimeSessionId, file) {
       try {

@@ -1,7 +1,7 @@
 /** One turn from its preparation to its last word: the same on both routes and for both runtimes. */
 import { randomUUID } from "node:crypto";
 import type { SDKResultMessage } from "@riziro/shared/agent-messages";
-import type { AgentQueueRequest, RunCompletion } from "@riziro/shared/messages";
+import type { RunCompletion } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import type { SessionPatch } from "../../sessions";
 import { joinCompanions } from "../companions";
@@ -9,15 +9,15 @@ import { logUnhandledError } from "../diagnostics";
 import { createRunEntry } from "../ledger/run-entry";
 import type { RunLedger } from "../ledger/run-ledger";
 import type { RunsPorts } from "../ports";
-import { describeTaskTrigger } from "../request/task-context";
 import type { RunStream } from "../stream";
 import type { RunContext } from "./admission";
-import { runAttempts } from "./attempts";
+import { runAttempts, type AttemptEnd } from "./attempts";
+import { waitInBackground } from "./background-wait";
 import { AgentRuntimeError, describeRawFailure, displayTextOf, errorMessageFor } from "./failure";
 import { interruptionRecord, messageOf } from "./failure";
 import { summarizeRunOutcome, type RunOutcome, type StopReason } from "./outcome";
-import { prepareProviderQuery } from "./preparation";
-import { createQueuedInput, userMessageOf } from "./queued-input";
+import { prepareProviderQuery, type PreparedProviderQuery } from "./preparation";
+import { createQueuedInput, messagesOfRequest, type AddedRequest, type TakenInput } from "./queued-input";
 import { changesAtEnd, changesAtStart } from "./record-changes";
 import { createRuntimeSessionBinder } from "./runtime-binding";
 import { createTranscript } from "./transcript";
@@ -35,6 +35,8 @@ export interface TurnOrder extends RunContext {
   source?: string | undefined;
   /** The user's message is stored. */
   onAccepted(): void;
+  /** The agent has answered, and the turn waits for its background tasks. It may be said several times. */
+  onWaiting(progress: RunCompletion): void;
 }
 
 export interface Turn {
@@ -42,13 +44,13 @@ export interface Turn {
   readonly isStopping: boolean;
   /** Never rejects. `drained` follows when the runtime has let go of all that it started. */
   run(): Promise<{ completion: RunCompletion; drained: Promise<void> }>;
-  /** Ends every process that the turn has started, whatever its runtime does. */
-  endProcesses(): Promise<void>;
+  /** After a stop, or with `isForced`, nothing is left of what the turn has started, whatever its runtime does. */
+  endProcesses(options: { isForced: boolean }): Promise<void>;
   /** When the runtime has let go. */
   endCompany(completion: RunCompletion): Promise<void>;
   /** The first reason counts. */
   stop(reason: StopReason): void;
-  queue(request: AgentQueueRequest): Promise<void>;
+  queue(request: AddedRequest): Promise<void>;
   permissionMode(): PermissionMode;
   setPermissionMode(mode: PermissionMode): void;
 }
@@ -59,7 +61,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
   const { sessions } = ports;
   const adapter = ports.adapters[runtime];
   const runId = randomUUID();
-  const processes = ports.processes.openScope();
+  const processes = ports.processes.openTurn(sessionId);
   const stopper = new AbortController();
   let stopReason: StopReason | undefined;
   let hasStarted = false;
@@ -78,7 +80,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
     },
     store: (message) => sessions.enqueueMessages(sessionId, [message]),
   });
-  const input = createQueuedInput(adapter, transcript, entry);
+  const input = createQueuedInput({ adapter, transcript, entry, goesOn: processes.isAwaiting });
   const guard = ports.approvals.guard({
     ...{ sessionId, runId, policy, cwd: folders.cwd, planDirectory: folders.plansDir },
     modeCap: () => sessions.permissionCapOf(sessionId),
@@ -105,25 +107,21 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
     hasStarted = true;
     entry.start();
     changeRecord(() => changesAtStart(order));
-    if (!request.suppressUserMessagePersistence) {
-      const notice = describeTaskTrigger(context);
-      if (notice) transcript.add({ type: "system", subtype: "task_trigger", message: notice });
-      transcript.add(userMessageOf(request));
-    }
+    for (const message of messagesOfRequest(request, context)) transcript.add(message);
     order.onAccepted();
     const source = order.source ?? "bridge";
     stream.emitEvent(sessionId, { type: "external_run_started", source, startedAt, runId, ...heading });
   }
 
-  async function work(): Promise<{ error?: string | undefined; result?: SDKResultMessage | undefined }> {
-    const stopped = new Promise<void>((resolve) => stopper.signal.addEventListener("abort", () => resolve()));
-    const prepared = await Promise.race([prepareProviderQuery(ports, order, { guard, processes }), stopped]);
-    // Also when it was stopped this early, the person has said what they said.
-    start();
+  const stopped = new Promise<void>((resolve) => stopper.signal.addEventListener("abort", () => resolve()));
+  const prepare = (asked: RunContext) =>
+    Promise.race([prepareProviderQuery(ports, asked, { guard, processes }), stopped]);
+
+  async function ask(prepared: PreparedProviderQuery | void, since: number): Promise<AttemptEnd> {
     const added = await Promise.race([company.joined, stopped]);
     if (!prepared || !added) return {};
     return runAttempts({
-      ...{ ...prepared, query: { ...prepared.query, ...added }, adapter, binder, transcript, startedAt },
+      ...{ ...prepared, query: { ...prepared.query, ...added }, adapter, binder, transcript, startedAt: since },
       stop: stopper.signal,
       tellRetry: (status) => stream.emitEvent(sessionId, { type: "retry", ...status }),
       onQuery(queryDrained) {
@@ -131,6 +129,37 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
         input.open(prepared.prompts);
       },
     });
+  }
+
+  /** Prepared anew: hours may have passed, and a token does not last that long. */
+  async function resume({ request: added, context }: TakenInput): Promise<AttemptEnd> {
+    stream.emitEvent(sessionId, { type: "run_resumed", sessionId });
+    const { uuid, userMessage, internalPrompt, mentionedSessionIds } = added;
+    const asked = { ...request, uuid, userMessage, internalPrompt, mentionedSessionIds };
+    binder.catchUp();
+    const now = sessions.getSession(sessionId) ?? session;
+    return ask(await prepare({ ...order, session: now, request: asked, context }), Date.now());
+  }
+
+  function tellOfWaiting(result: SDKResultMessage | undefined): void {
+    order.onWaiting({
+      ...{ sessionId, runId, startedAt, initiator, messages: [...transcript.stored], messagesScope: "run" },
+      ...{ stoppedByUser: false, resultSubtype: result?.subtype, backgroundTasksPending: true },
+    });
+  }
+
+  async function work(): Promise<AttemptEnd> {
+    const prepared = await prepare(order);
+    // Also when it was stopped this early, the person has said what they said.
+    start();
+    let end = await ask(prepared, startedAt);
+    while (end.error === undefined) {
+      const onWaiting = () => tellOfWaiting(end.result);
+      const next = await waitInBackground({ input, processes, stop: stopper.signal, onWaiting });
+      if (!next) break;
+      end = await resume(next);
+    }
+    return end;
   }
 
   function showFailure(error: unknown): { error: string; result?: undefined } {
@@ -188,6 +217,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
       input.close();
       stopper.abort();
       guard.close();
+      processes.stop();
       try {
         adapter.abort(sessionId);
       } catch (error) {

@@ -22,7 +22,7 @@ const ALWAYS = {
   CLAUDE_CODE_MAX_RETRIES: String(MAX_RETRIES),
   // A broken stream would be asked for once more, unseen and outside that count.
   CLAUDE_CODE_DISABLE_NONSTREAMING_FALLBACK: "1",
-  // Nothing outlives a turn, so the model is not offered work that would.
+  // Its own would end with its program. The host runs them instead, in the same way for both runtimes.
   CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: "1",
   // The host puts a folder's instructions into the system prompt itself.
   CLAUDE_CODE_DISABLE_CLAUDE_MDS: "1",

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { SDKPartialAssistantMessage } from "@anthropic-ai/claude-agent-sdk/core";
 import { createLatestValueThrottle } from "@riziro/agent-core/throttle";
+import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import type { SDKAssistantMessage, SDKContentBlock } from "@riziro/shared/agent-messages";
 import { hostToolName } from "./tools";
 
@@ -11,7 +12,10 @@ const PARTIAL_EVERY_MS = 33;
  * The block of the main agent's reply that is being written. The library gives each finished block a message of its
  * own, but tells its uuid only then; so the uuid is made here, and the finished message takes it over.
  */
-export function createGrowingBlock(emit: (message: SDKAssistantMessage) => void) {
+export function createGrowingBlock(
+  request: Pick<AgentQueryRequest, "tools">,
+  emit: (message: SDKAssistantMessage) => void,
+) {
   let uuid = randomUUID();
   let reply: Pick<SDKAssistantMessage, "session_id"> & { model?: string } = {};
   let block: SDKContentBlock | undefined;
@@ -47,7 +51,7 @@ export function createGrowingBlock(emit: (message: SDKAssistantMessage) => void)
         block = undefined;
         // The input of a call is shown when it is whole; until then, that there is one.
         if (begun.type === "tool_use")
-          grow({ type: "tool_use", id: begun.id, name: hostToolName(begun.name), input: {} });
+          grow({ type: "tool_use", id: begun.id, name: hostToolName(begun.name, request), input: {} });
       } else if (event.type === "content_block_delta" && event.delta.type === "text_delta") {
         grow({ type: "text", text: (block?.type === "text" ? block.text : "") + event.delta.text });
       } else if (event.type === "content_block_delta" && event.delta.type === "thinking_delta") {

@@ -28,7 +28,7 @@ const COUNTERS = ["input_tokens", "output_tokens", "cache_read_input_tokens", "c
 
 export function createMessageReader(request: AgentQueryRequest, relay: KeyRelay, emit: (message: SDKMessage) => void) {
   const ofModel = { _channelModelId: request.model };
-  const growing = createGrowingBlock((message) => emit({ ...message, ...ofModel }));
+  const growing = createGrowingBlock(request, (message) => emit({ ...message, ...ofModel }));
   const retries = createRetryReport(request, relay);
   /** A message that is added to a running turn brings a result of its own; the turn has one. */
   const usage: SDKTokenUsage = {};
@@ -51,7 +51,7 @@ export function createMessageReader(request: AgentQueryRequest, relay: KeyRelay,
     const { uuid, session_id, parent_tool_use_id } = message;
     if (!parent_tool_use_id && (message.error || isCompaction)) return readRemark(message);
     const content = (message.message.content as SDKContentBlock[]).map((block) =>
-      block.type === "tool_use" ? { ...block, name: hostToolName(block.name) } : block,
+      block.type === "tool_use" ? { ...block, name: hostToolName(block.name, request) } : block,
     );
     if (!message.aborted) retries.end();
     hasReplied = true;

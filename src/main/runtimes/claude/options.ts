@@ -55,7 +55,8 @@ export function queryOptions(
 }
 
 /** The library's modes each let some calls pass unasked. It stays in one, and a hook makes it ask about every call. */
-function permissionOptions({ canUseTool, cwd }: AgentQueryRequest, stopped: AbortSignal): Options {
+function permissionOptions(request: AgentQueryRequest, stopped: AbortSignal): Options {
+  const { canUseTool, cwd } = request;
   const ask = async () => ({ hookSpecificOutput: { hookEventName: "PreToolUse", permissionDecision: "ask" } }) as const;
   return {
     permissionMode: "default",
@@ -64,7 +65,7 @@ function permissionOptions({ canUseTool, cwd }: AgentQueryRequest, stopped: Abor
       const call = { toolUseId: toolUseID, signal: AbortSignal.any([signal, stopped]) };
       const decision = stopped.aborted
         ? undefined
-        : await canUseTool(hostToolName(name), withPlainPath(name, input, cwd), call);
+        : await canUseTool(hostToolName(name, request), withPlainPath(name, input, cwd), call);
       if (!decision || stopped.aborted) return { behavior: "deny", message: "任务已停止", interrupt: true };
       return decision.behavior === "allow" ? { behavior: "allow", updatedInput: decision.updatedInput } : decision;
     },

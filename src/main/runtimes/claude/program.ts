@@ -8,6 +8,7 @@ const KEPT_ERROR_OUTPUT = 2_000;
 /** Starts the library's program for it, within a scope. The library wants its streams at once, before it has started. */
 export function createProgram(scope: ProcessScope, pass: string) {
   let exited: Promise<unknown> | undefined;
+  let hasExited = false;
   let errorOutput = "";
   let startFailure: unknown;
 
@@ -19,7 +20,7 @@ export function createProgram(scope: ProcessScope, pass: string) {
       exitCode: null as number | null,
       signalCode: null as NodeJS.Signals | null,
       kill() {
-        void scope.end();
+        if (!hasExited) void scope.end();
         return (child.killed = true);
       },
     });
@@ -37,6 +38,7 @@ export function createProgram(scope: ProcessScope, pass: string) {
         errorOutput = (errorOutput + text).slice(-KEPT_ERROR_OUTPUT);
       });
       const { exitCode, signal } = await program.exited;
+      hasExited = true;
       Object.assign(child, { exitCode, signalCode: signal }).emit("exit", exitCode, signal);
     }
 
@@ -48,5 +50,11 @@ export function createProgram(scope: ProcessScope, pass: string) {
     return child;
   }
 
-  return { spawn, exited: () => exited, startFailure: () => startFailure, lastWords: () => errorOutput.trim() };
+  return {
+    spawn,
+    exited: () => exited,
+    hasExited: () => hasExited,
+    startFailure: () => startFailure,
+    lastWords: () => errorOutput.trim(),
+  };
 }

@@ -95,10 +95,12 @@ export function startQuery(request: AgentQueryRequest, { productVersion }: Claud
   async function run(): Promise<void> {
     let relay: KeyRelay | undefined;
     let program: ReturnType<typeof createProgram> | undefined;
+    let isThrough = false;
     try {
       relay = await openKeyRelay(request.credentials, productVersion);
       program = createProgram(scope, relay.pass);
       await converse(relay, program);
+      isThrough = !stop.signal.aborted;
     } catch (error) {
       if (!stop.signal.aborted) throw explainStartFailure(program?.startFailure() ?? error, program?.lastWords());
     } finally {
@@ -108,7 +110,8 @@ export function startQuery(request: AgentQueryRequest, { productVersion }: Claud
       input.end();
       // A message that waits behind a failure or a stop must not be worked on with nobody listening.
       if (unanswered.size === 0) await Promise.race([program?.exited(), wait(ORDERLY_END_MS, null, { ref: false })]);
-      await Promise.all([scope.end(), relay?.close()]);
+      // What its commands have left running, a server perhaps, outlives a program that has ended in order.
+      await Promise.all([isThrough && program?.hasExited() ? undefined : scope.end(), relay?.close()]);
       handle?.close();
       output.end();
     }

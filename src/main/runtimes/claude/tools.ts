@@ -30,11 +30,12 @@ const LIBRARY_TOOLS = [
 const planTools: AgentTool[] = PLAN_TOOLS.map(({ answer, ...tool }) => ({
   ...tool,
   server: "plan",
+  knownAs: tool.name,
   run: async () => ({ content: [{ type: "text", text: answer }] }),
 }));
 
-export const hostToolName = (name: string): string =>
-  planTools.find((tool) => fullToolName(tool) === name)?.name ?? name;
+export const hostToolName = (name: string, { tools }: Pick<AgentQueryRequest, "tools">): string =>
+  [...planTools, ...tools].find((tool) => fullToolName(tool) === name)?.knownAs ?? name;
 
 /** The library resolves a file's path before it asks, but a search's only afterwards. What runs must be what was judged. */
 export function withPlainPath(name: string, input: ToolInput, cwd: string): ToolInput {
@@ -44,19 +45,21 @@ export function withPlainPath(name: string, input: ToolInput, cwd: string): Tool
 }
 
 export function toolOptions(library: ClaudeLibrary, request: AgentQueryRequest, stopped: AbortSignal) {
-  const isOffered = (name: string) => !request.disallowedTools.includes(hostToolName(name));
+  const isOffered = (name: string) => !request.disallowedTools.includes(hostToolName(name, request));
   const own = [...planTools, ...request.tools].filter((tool) => isOffered(fullToolName(tool)));
+  const plain = own.filter((tool) => tool.knownAs);
   const servers = [...new Set(own.map((tool) => tool.server))].map((name) => {
     const tools = own.filter((tool) => tool.server === name).map((tool) => toClaudeTool(library, tool, stopped));
     return [name, library.createSdkMcpServer({ name, tools, alwaysLoad: true })] as const;
   });
   const options = {
-    tools: LIBRARY_TOOLS.filter(isOffered),
+    // One of ours takes the place of the library's of the same name.
+    tools: LIBRARY_TOOLS.filter((name) => isOffered(name) && !plain.some((tool) => tool.name === name)),
     mcpServers: Object.fromEntries(servers),
     strictMcpConfig: true,
-    toolAliases: Object.fromEntries(planTools.map((tool) => [tool.name, fullToolName(tool)])),
+    toolAliases: Object.fromEntries([...planTools, ...plain].map((tool) => [tool.name, fullToolName(tool)])),
   } satisfies Options;
-  return { options, names: [...options.tools, ...own.map((tool) => hostToolName(fullToolName(tool)))] };
+  return { options, names: [...options.tools, ...own.map((tool) => hostToolName(fullToolName(tool), request))] };
 }
 
 function toClaudeTool(library: ClaudeLibrary, tool: AgentTool, stopped: AbortSignal) {

@@ -82,6 +82,8 @@ export type RunEvent =
   | ({ type: "session_persistence"; runId?: string; message?: string } & Omit<PersistenceState, "error">)
   /** Comes before `run_error` and `run_complete`, for those who need no messages. */
   | ({ type: "run_completed" } & RunHeading & CompletionFields)
+  /** After an end with `backgroundTasksPending`: the same run goes on. */
+  | { type: "run_resumed"; sessionId: string }
   /** The last word of a turn: the session takes a new one. */
   | { type: "run_idle"; sessionId: string };
 
@@ -191,10 +193,35 @@ export interface RuntimeCapabilities {
   runtimeSupportsSubagents: boolean;
 }
 
+export type BackgroundTaskStatus = "running" | "completed" | "failed" | "stopped";
+
+export interface TaskOutputRequest {
+  sessionId: string;
+  taskId: string;
+  /** Only so many of the last characters. */
+  tail?: number;
+}
+
 export interface TaskOutput {
   output: string;
-  status?: string;
+  /** Something came before `output`. */
+  isTruncated: boolean;
+  isComplete: boolean;
+  status: BackgroundTaskStatus;
   summary?: string;
+}
+
+/** Something that a session's agent has started and that still runs, with all that it has started in turn. */
+export interface SessionProcess {
+  pid: number;
+  startTime: number;
+  command: string;
+  /** Where it, or anything under it, listens. */
+  ports: number[];
+  /** It is meant to go on, so no turn waits for it. */
+  isService: boolean;
+  /** Absent for what a command has merely left behind: of that the host has no output. */
+  task?: { id: string; toolUseId: string; intent?: string | undefined };
 }
 
 export interface KillProcessRequest {

@@ -1,0 +1,150 @@
+/** Work that goes on behind an agent's reply, on the whole host with both real runtimes. */
+import { spawn } from "node:child_process";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { promptTextOf } from "@riziro/shared/agent-messages";
+import { afterAll, beforeAll, describe, test, vi, type TestContext } from "vitest";
+import type { Script, ScriptStep } from "../../tools/model-provider";
+import { startAgentHost, until } from "./test-agent-host";
+
+const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
+beforeAll(() => {
+  vi.stubEnv("HOME", home);
+  for (const level of ["log", "info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterAll(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+/** It has a child, and says who they are once it listens. Nothing in its name gives a server away. */
+const LISTENER = join(home, "app.cjs");
+writeFileSync(
+  LISTENER,
+  `const child = require("child_process").spawn("sleep", ["600"], { stdio: "ignore" });
+  const server = require("net").createServer().listen(0, "127.0.0.1", () => {
+    console.log("正在监听");
+    require("fs").writeFileSync(process.argv[2], JSON.stringify({ pids: [process.pid, child.pid], port: server.address().port }));
+  });`,
+);
+const listen = (name: string) => `"${process.execPath}" ${LISTENER} ${name}`;
+const BUILD = "echo 开始构建; until [ -e go ]; do sleep 0.05; done; echo 构建产物就绪";
+
+const say = (text: string): Script => ({ steps: [{ say: text }] });
+const calls = (...steps: ScriptStep[]): Script => ({ steps });
+const inBackground = (command: string, description?: string) => ({
+  call: "BackgroundBash",
+  with: { command, description },
+});
+
+function isRunning(pid: number): boolean {
+  try {
+    return !/\) Z/.test(readFileSync(`/proc/${pid}/stat`, "latin1"));
+  } catch {
+    return false;
+  }
+}
+
+describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%s", { timeout: 120_000 }, (runtime) => {
+  async function begin({ onTestFinished }: TestContext) {
+    const host = await startAgentHost(runtime, "orchestrator");
+    onTestFinished(host.end);
+    const { sessionId, cwd } = host;
+    await host.page.call("agent:update-session-permission-mode", sessionId, "bypassPermissions");
+    const processes = () => host.page.call("agent:list-session-processes", { sessionId });
+    const ends = () => host.page.received("agent:stream:complete").map(([completion]) => completion);
+    const text = (name: string) => existsSync(join(cwd, name)) && readFileSync(join(cwd, name), "utf8");
+    const listener = async (name: string) =>
+      JSON.parse(await until(() => text(name))) as { pids: number[]; port: number };
+    return {
+      ...{ host, sessionId, processes, ends, listener },
+      play: (...scripts: Script[]) =>
+        host.provider.play(
+          ...scripts.map((script): Script => ({ ...script, when: ({ toolNames }) => toolNames.length > 0 })),
+        ),
+      rowOn: (port: number) => until(async () => (await processes()).find(({ ports }) => ports.includes(port))),
+      output: (taskId: string) => host.page.call("agent:get-task-output", { sessionId, taskId }),
+      timesHeard: (words: string) => host.asked().at(-1)!.split(words).length - 1,
+    };
+  }
+
+  test.concurrent("a build wakes the agent, and a server lives on until it is stopped", async (context) => {
+    const { expect, onTestFinished } = context;
+    const { host, sessionId, processes, ends, listener, play, rowOn, output, timesHeard } = await begin(context);
+    play(calls(inBackground(listen("ours"), "预览服务"), inBackground(BUILD, "构建")), say("等构建完成"));
+    const turn = await host.send("启动服务并构建");
+    await until(() => ends().length > 0);
+    expect(ends()).toMatchObject([{ backgroundTasksPending: true }]);
+
+    const own = spawn(process.execPath, [LISTENER, "theirs"], { cwd: host.cwd, detached: true, stdio: "ignore" });
+    onTestFinished(() => void process.kill(-own.pid!));
+    const [ours, theirs] = [await listener("ours"), await listener("theirs")];
+    const server = await rowOn(ours.port);
+    const build = (await processes()).find(({ command }) => command === BUILD)!;
+    expect(await processes()).toMatchObject([{ isService: true }, { isService: false }]);
+    await until(async () => (await output(server.task!.id)).output === "正在监听\n");
+
+    // While it waits it can be spoken to, and waits on.
+    play(say("还在构建"));
+    await host.page.call("agent:queue-message", { sessionId, uuid: "u2", userMessage: "进度如何", interrupt: false });
+    await until(() => ends().length === 2);
+    play(calls({ call: "TaskOutput", with: { task_id: server.task!.id } }), say("构建好了"));
+    writeFileSync(join(host.cwd, "go"), "");
+    expect(await turn.end()).toMatchObject({ outcomeStatus: "completed", runId: ends()[0]!.runId });
+    expect(ends().map((end) => end.backgroundTasksPending)).toEqual([true, true, undefined]);
+    expect(host.events("run_resumed")).toHaveLength(2);
+    expect(["启动服务并构建", "进度如何", "构建产物就绪\\n</", "正在监听"].map(timesHeard)).toEqual([1, 1, 1, 1]);
+    const log = await host.log();
+    expect(log.flatMap((message) => promptTextOf(message) ?? [])).toEqual(["启动服务并构建", "进度如何"]);
+    expect(log).toContainEqual(expect.objectContaining({ message: "后台任务已完成：构建", task_id: build.task!.id }));
+    expect(await output(build.task!.id)).toMatchObject({ status: "completed", output: "开始构建\n构建产物就绪\n" });
+
+    const kill = ({ pid, startTime }: { pid: number; startTime: number }) =>
+      host.page.call("agent:kill-process", { sessionId, pid, startTime });
+    expect(await kill({ pid: own.pid!, startTime: Date.now() })).toMatchObject({ ok: false });
+    expect(await kill({ ...server, startTime: server.startTime - 5_000 })).toMatchObject({ ok: false });
+    expect(ours.pids.filter(isRunning)).toEqual(ours.pids);
+    expect(await kill(server)).toEqual({ ok: true, message: `已优雅结束进程 ${server.pid}` });
+    expect(ours.pids.filter(isRunning)).toEqual([]);
+    expect(await processes()).toEqual([]);
+
+    // What an ordinary command leaves behind is in sight too, and ends with the program.
+    play(calls({ call: "Bash", with: { command: `nohup ${listen("left")} > /dev/null 2>&1 &` } }), say("好"));
+    await host.turn("再开一个");
+    expect(timesHeard(`${server.task!.id}（预览服务）已停止`)).toBe(1);
+    const left = await listener("left");
+    expect(await rowOn(left.port)).toMatchObject({ pid: left.pids[0] });
+    await host.restart();
+    expect([...left.pids, ...theirs.pids].filter(isRunning)).toEqual(theirs.pids);
+  });
+
+  test.concurrent("a stop ends what its turn has started, a deletion the rest", async (context) => {
+    const { expect } = context;
+    const { host, sessionId, processes, ends, listener, play, timesHeard } = await begin(context);
+    play(calls(inBackground(listen("first")), inBackground(listen("second"))), say("都开了"));
+    await host.turn("开两个服务");
+    const [first, second] = [await listener("first"), await listener("second")];
+
+    // A service that dies finds its session idle, and begins a turn.
+    play(say("它崩溃了"));
+    process.kill(second.pids[1]!);
+    process.kill(second.pids[0]!);
+    await until(() => host.events("run_idle").length === 2);
+    expect(timesHeard("已失败：退出码 143")).toBe(1);
+
+    const before = ends().length;
+    play(calls(inBackground(BUILD)), say("等着"));
+    const turn = await host.send("构建");
+    await until(() => ends().length > before);
+    const build = (await processes()).find(({ isService }) => !isService)!;
+    await host.page.call("agent:stop", sessionId);
+    expect(await turn.end()).toMatchObject({ stoppedByUser: true });
+    expect([build.pid, ...first.pids].filter(isRunning)).toEqual(first.pids);
+
+    await host.page.call("agent:delete-session", sessionId);
+    await until(() => !first.pids.some(isRunning));
+    expect(host.events("external_run_started")).toHaveLength(3);
+  });
+});

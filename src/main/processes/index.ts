@@ -1,0 +1,72 @@
+/**
+ * What agents keep running: background tasks, services, and whatever a command has left behind. All of it lives in a
+ * scope of its session, and so ends with that session's deletion or with the host at the latest.
+ */
+import type { ProcessGuard } from "@riziro/agent-core/processes";
+import type { PageMessages } from "@riziro/desktop";
+import type { Runs } from "../runs";
+import { registerProcessHandlers } from "./handlers";
+import { createSessionRegistry, type SessionRegistry } from "./session-registry";
+import type { Task } from "./task";
+import { noticeOf, reportOf } from "./task-words";
+import { openTurnProcesses, type TurnProcesses } from "./turn-processes";
+
+export type { TurnProcesses };
+
+export interface SessionProcesses {
+  openTurn(sessionId: string): TurnProcesses;
+  /** Ends all that the session has running, and forgets it. */
+  release(sessionId: string): Promise<void>;
+  releaseAll(): Promise<unknown>;
+  registerHandlers(messages: PageMessages): void;
+}
+
+export interface ProcessesPorts extends Pick<Runs, "deliver">, Pick<PageMessages, "sendToAll"> {
+  guard: Pick<ProcessGuard, "openScope">;
+}
+
+const TOLD_CHARACTERS = 4_000;
+
+export function createSessionProcesses({ guard, deliver, sendToAll }: ProcessesPorts): SessionProcesses {
+  const registries = new Map<string, SessionRegistry>();
+
+  function wake(sessionId: string, task: Task, signal: AbortSignal): Promise<void> {
+    return deliver(
+      {
+        sessionId,
+        userMessage: reportOf(task, TOLD_CHARACTERS),
+        taskNotice: { taskId: task.id, text: noticeOf(task) },
+        // It carries on what the person has asked for, but is not their word.
+        initiator: "user",
+        taskOrigin: { actor: { type: "system", id: "background-task" } },
+        taskAuthorization: { kind: "inherited", sourceRef: { type: "tool_use", id: task.toolUseId } },
+      },
+      { source: "background-task", signal },
+    );
+  }
+
+  function registryOf(sessionId: string): SessionRegistry {
+    const registry =
+      registries.get(sessionId) ??
+      createSessionRegistry({
+        scope: guard.openScope(),
+        announce: () => sendToAll("agent:runtime-processes-changed", { sessionId }),
+        wake: (task, signal) => wake(sessionId, task, signal),
+      });
+    registries.set(sessionId, registry);
+    return registry;
+  }
+
+  async function release(sessionId: string): Promise<void> {
+    const registry = registries.get(sessionId);
+    registries.delete(sessionId);
+    await registry?.close();
+  }
+
+  return {
+    openTurn: (sessionId) => openTurnProcesses(registryOf(sessionId)),
+    release,
+    releaseAll: () => Promise.all([...registries.keys()].map(release)),
+    registerHandlers: (messages) => registerProcessHandlers(messages, registries),
+  };
+}

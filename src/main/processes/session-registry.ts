@@ -1,0 +1,158 @@
+/** All that one session has running beyond a call: its tasks, and what its commands have left behind. */
+import type { CommandWatch } from "@riziro/agent-core/contract";
+import { readProcessTable, type ProcessScope } from "@riziro/agent-core/processes";
+import type { SessionProcess } from "@riziro/shared/messages";
+import { survey, type Survey } from "./survey";
+import { createTask, type Task, type TaskOrder } from "./task";
+import { headingOf } from "./task-words";
+
+export interface RegistryPorts {
+  scope: ProcessScope;
+  /** The list has changed. */
+  announce(): void;
+  /** Resolves when the agent has been given the news. After `signal` it is given no more. */
+  wake(task: Task, signal: AbortSignal): Promise<unknown>;
+}
+
+export type SessionRegistry = ReturnType<typeof createSessionRegistry>;
+
+const ENDED_TASKS_KEPT = 20;
+/** Soon after a change, when a server is about to open its port, and ever more seldom while nothing happens. */
+const FIRST_LOOK_MS = 250;
+const LATEST_LOOK_MS = 5_000;
+
+export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) {
+  const tasks = new Map<string, Task>();
+  /** Ended, and the agent does not know: the news is on its way, or waits for the next prompt. */
+  const beingTold = new Set<Task>();
+  const untold = new Set<Task>();
+  /** For these the agent itself is waiting, or it is stopping them. */
+  const attended = new Set<Task>();
+  let waking = new AbortController();
+  let seen: Survey = { portsOfTasks: new Map(), leftovers: [] };
+  let announced = "[]";
+  let change = Promise.withResolvers<void>();
+  let timer: NodeJS.Timeout | undefined;
+  let pauseMs = FIRST_LOOK_MS;
+  let looking = Promise.resolve(true);
+
+  const running = () => [...tasks.values()].filter((task) => task.status() === "running");
+  const awaited = () => running().filter((task) => task.isBackground && !task.isService());
+
+  function list(): SessionProcess[] {
+    const own = running().map((task): SessionProcess => {
+      const { id, toolUseId, intent, pid, startTime, command } = task;
+      const ports = seen.portsOfTasks.get(task) ?? [];
+      return { pid, startTime, command, ports, isService: task.isService(), task: { id, toolUseId, intent } };
+    });
+    return [...own, ...seen.leftovers];
+  }
+
+  function tellOfChange(): void {
+    change.resolve();
+    change = Promise.withResolvers();
+    const now = JSON.stringify(list());
+    if (now !== announced) announce();
+    announced = now;
+  }
+
+  async function lookNow(): Promise<void> {
+    const exited = running().filter((task) => task.hasExited());
+    const table = scope.isUsed() ? await readProcessTable() : [];
+    for (const task of exited) if (task.scope.membersIn(table).length === 0) task.onGone();
+    seen = await survey(scope, running(), table);
+    for (const [task, ports] of seen.portsOfTasks) if (ports.length > 0) task.onListening();
+    tellOfChange();
+  }
+
+  /** One at a time, so that an older sight never replaces a newer one. False when the system has not answered. */
+  function look(): Promise<boolean> {
+    return (looking = looking.then(async () => {
+      try {
+        await lookNow();
+        return true;
+      } catch (error) {
+        console.warn("[进程登记] 查询进程失败:", error);
+        return false;
+      } finally {
+        if (list().length > 0) lookAfter(Math.min(pauseMs * 1.5, LATEST_LOOK_MS));
+      }
+    }));
+  }
+
+  function lookAfter(ms: number): void {
+    clearTimeout(timer);
+    timer = setTimeout(() => void look(), (pauseMs = ms)).unref();
+  }
+
+  function onEnded(task: Task): void {
+    const ended = [...tasks.values()].filter((one) => one.status() !== "running" && one !== task);
+    for (const { id } of ended.slice(0, 1 - ENDED_TASKS_KEPT)) tasks.delete(id);
+    if (task.status() === "stopped") {
+      if (!attended.has(task)) untold.add(task);
+    } else if (task.isBackground && !attended.has(task)) {
+      beingTold.add(task);
+      void wake(task, waking.signal)
+        .catch(() => untold.add(task))
+        .finally(() => (beingTold.delete(task), tellOfChange()));
+    }
+    tellOfChange();
+  }
+
+  return {
+    scope,
+    list,
+    look,
+    running,
+    awaited,
+
+    add(order: TaskOrder): { task: Task; watch: CommandWatch } {
+      const task: Task = createTask(order, () => onEnded(task));
+      tasks.set(task.id, task);
+      tellOfChange();
+      lookAfter(FIRST_LOOK_MS);
+      const onExit = (exitCode: number) => (task.onExit(exitCode), void look());
+      return { task, watch: { onOutput: task.onOutput, onExit } };
+    },
+
+    find(taskId: string): Task {
+      const task = tasks.get(taskId);
+      if (!task) throw noSuchTask(taskId);
+      return task;
+    },
+
+    /** An end that comes during `work` is no news to the agent. */
+    async attend<Value>(task: Task, work: () => Promise<Value>): Promise<Value> {
+      attended.add(task);
+      try {
+        return await work();
+      } finally {
+        attended.delete(task);
+      }
+    },
+
+    isAwaiting: () => beingTold.size > 0 || awaited().length > 0,
+    nextChange: () => change.promise,
+
+    takeNews(): string {
+      const lines = [...untold].map((task) => `- ${headingOf(task)}`);
+      untold.clear();
+      return lines.length > 0 ? ["<background_tasks>", ...lines, "</background_tasks>"].join("\n") : "";
+    },
+
+    /** What has ended so far wakes nobody. */
+    hush(): void {
+      waking.abort();
+      waking = new AbortController();
+    },
+
+    async close(): Promise<void> {
+      waking.abort();
+      for (const task of running()) task.abandon();
+      await scope.end();
+      await look();
+    },
+  };
+}
+
+export const noSuchTask = (taskId: string) => new Error(`后台任务不存在或不属于当前会话: ${taskId}`);

@@ -1,0 +1,81 @@
+/** A turn's share of its session's processes. */
+import type { AgentQueryRequest, AgentTool } from "@riziro/agent-core/contract";
+import { readProcessTable } from "@riziro/agent-core/processes";
+import { createShell } from "@riziro/agent-core/shell";
+import { sentKey } from "@riziro/shared/providers";
+import { looksLikeService } from "./service-rule";
+import type { SessionRegistry } from "./session-registry";
+import type { Task, TaskOrder } from "./task";
+import { createTaskTools } from "./task-tools";
+
+export interface TurnProcesses {
+  /** These go into each query of the turn. */
+  query: Required<Pick<AgentQueryRequest, "processes" | "watchCommand">>;
+  tools(place: Pick<AgentQueryRequest, "cwd" | "executionEnv" | "credentials">): AgentTool[];
+  /** Work with an end goes on in the background, or the news of its end is on its way to the agent. */
+  isAwaiting(): boolean;
+  nextChange(): Promise<void>;
+  /** For a prompt: what has ended without the agent's knowing. Empty, or told once. */
+  takeNews(): string;
+  /** Ends all that the turn has started, services too, and all that it waits for. Nothing of it wakes the agent. */
+  stop(): void;
+  /** The runtime has let go, or has had its time for that. What is left of a turn that was not stopped lives on. */
+  end(options: { isForced: boolean }): Promise<void>;
+}
+
+export function openTurnProcesses(registry: SessionRegistry): TurnProcesses {
+  const scope = registry.scope.openScope();
+  const own = new WeakSet<Task>();
+  const stopped: Task[] = [];
+  let isStopped = false;
+
+  function abandon(task: Task): void {
+    task.abandon();
+    stopped.push(task);
+  }
+
+  function add(order: TaskOrder) {
+    const added = registry.add(order);
+    own.add(added.task);
+    if (isStopped) abandon(added.task);
+    return added;
+  }
+
+  function stop(): void {
+    if (isStopped) return;
+    isStopped = true;
+    registry.hush();
+    const awaited = registry.awaited();
+    for (const task of registry.running()) if (own.has(task) || awaited.includes(task)) abandon(task);
+    for (const task of stopped) void task.scope.end();
+  }
+
+  const isEmpty = () =>
+    readProcessTable().then(
+      (table) => scope.membersIn(table).length === 0,
+      () => false,
+    );
+
+  return {
+    query: {
+      processes: scope,
+      watchCommand: (started, toolUseId) =>
+        looksLikeService(started.command) ? add({ ...started, toolUseId, isBackground: false }).watch : undefined,
+    },
+    tools({ cwd, executionEnv, credentials: { provider, apiKey } }) {
+      const shell = createShell({ scope, executionEnv, secret: sentKey(provider, apiKey) });
+      return createTaskTools({ registry: { ...registry, add }, shell, cwd });
+    },
+    isAwaiting: registry.isAwaiting,
+    nextChange: registry.nextChange,
+    takeNews: registry.takeNews,
+    stop,
+    async end({ isForced }) {
+      if (isForced) stop();
+      // An empty scope is ended too, so that the guard forgets what has run in it.
+      const isOver = isStopped || !scope.isUsed() || (await isEmpty());
+      if (isOver) await Promise.all([scope.end(), ...stopped.map((task) => task.scope.end())]);
+      if (!isOver || registry.list().length > 0) await registry.look();
+    },
+  };
+}
