@@ -1,9 +1,9 @@
 import type { ChatAttachment } from "@riziro/shared/conversations";
-import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import { useSyncExternalStore } from "react";
 import { toast } from "sonner";
+import { failureText } from "../lib/failure-text";
 import type { FileKeeper } from "./file-keeper";
-import { refusalText, upload, type Refusal } from "./upload";
+import { isLarge, refusalText, uniqueName, upload, type Refusal } from "./upload";
 
 export interface TrayEntry {
   key: string;
@@ -21,8 +21,8 @@ export interface TrayEntry {
 export interface AttachmentTray {
   entries(): readonly TrayEntry[];
   subscribe(listener: () => void): () => void;
-  /** What is left out is told, once for each reason. Folders come by their names. */
-  add(files: readonly File[], folders?: readonly string[]): void;
+  /** What is left out is told, once for each reason. */
+  add(files: readonly File[], folders?: readonly File[]): void;
   addText(text: string): void;
   remove(key: string): void;
   /** Changes the list and no file. */
@@ -57,6 +57,7 @@ export function createAttachmentTray(keeper: FileKeeper, initial: readonly TrayE
   /** One after another: a file is in memory several times over while it travels. */
   async function save(batch: readonly { key: string; file: File }[]): Promise<boolean> {
     const refused = new Map<Refusal, string[]>();
+    const referred: string[] = [];
     for (const { key, file } of batch) {
       if (!find(key)) continue;
       const outcome = await upload(keeper, file);
@@ -64,14 +65,35 @@ export function createAttachmentTray(keeper: FileKeeper, initial: readonly TrayE
         refused.set(outcome, [...(refused.get(outcome) ?? []), file.name]);
         drop(key);
       } else if (find(key)) {
+        // An agent is told its files by name.
+        const others = keeper.inPlace ? attachmentsIn(entries).map(({ filename }) => filename) : [];
+        outcome.filename = uniqueName(outcome.filename, others);
         amend(key, { attachment: outcome, filename: outcome.filename });
+        if (isLarge(file)) referred.push(file.name);
         void tryReading(key, outcome);
       } else {
         deleteFile(outcome);
       }
     }
+    if (referred.length > 0) toast.success(`已将大文件作为附加文件引用：${referred.join("、")}`);
     for (const [refusal, names] of refused) tell(refusal, names);
     return refused.size === 0;
+  }
+
+  async function attachFolders(folders: readonly File[]): Promise<boolean> {
+    const refused: File[] = [];
+    let isWhole = true;
+    for (const folder of folders) {
+      try {
+        if (!(await keeper.inPlace?.attachFolder(folder))) refused.push(folder);
+      } catch (error) {
+        console.error("[AgentView] 拖拽附加文件夹失败:", error);
+        toast.error(`文件夹「${folder.name}」没能附加`, { description: failureText(error) });
+        isWhole = false;
+      }
+    }
+    tell("folder", refused.map(nameOf));
+    return isWhole && refused.length === 0;
   }
 
   async function tryReading(key: string, attachment: ChatAttachment): Promise<void> {
@@ -82,17 +104,14 @@ export function createAttachmentTray(keeper: FileKeeper, initial: readonly TrayE
   }
 
   const add: AttachmentTray["add"] = (files, folders = []) => {
-    const large = files.filter(({ size }) => size > MAX_ATTACHMENT_SIZE);
-    tell("folder", folders);
-    tell("large", large.map(nameOf));
-    const batch = files
-      .filter((file) => !large.includes(file))
-      .map((file) => ({
-        key: crypto.randomUUID(),
-        file: file.name ? file : new File([file], nameOf(file), { type: file.type }),
-      }));
+    const batch = files.map((file) => ({
+      key: crypto.randomUUID(),
+      file: file.name ? file : new File([file], nameOf(file), { type: file.type }),
+    }));
     update((all) => [...all, ...batch.map(({ key, file }) => ({ key, filename: file.name }))]);
-    const saving = Promise.resolve(arrival ?? true).then(async (wasWhole) => (await save(batch)) && wasWhole);
+    const saving = Promise.resolve(arrival ?? true).then(async (wasWhole) =>
+      [wasWhole, await attachFolders(folders), await save(batch)].every(Boolean),
+    );
     arrival = saving;
     void saving.then(() => arrival === saving && (arrival = undefined));
   };

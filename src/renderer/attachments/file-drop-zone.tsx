@@ -1,31 +1,37 @@
 import { useState, type ComponentProps, type DragEvent } from "react";
 
 interface FileDropZoneProps extends ComponentProps<"div"> {
-  onFiles(files: File[], folders: string[]): void;
+  onFiles(files: File[], folders: File[]): void;
+  /** What else it takes: a kind of data that rows of this page are dragged as. */
+  rows?: { type: string; hint: string; onDrop(data: string): void };
 }
 
 /** Takes the files that are dropped on it. Of two zones within each other, the inner one does. */
-export function FileDropZone({ onFiles, className, children, ...element }: FileDropZoneProps) {
-  const [isOver, setIsOver] = useState(false);
+export function FileDropZone({ onFiles, rows, className, children, ...element }: FileDropZoneProps) {
+  const [hint, setHint] = useState<string>();
 
-  function claim(event: DragEvent): boolean {
+  /** Answers what a drop would do, if it is for this zone. */
+  function claim(event: DragEvent): string | undefined {
     const zone = event.target instanceof Element && event.target.closest("[data-file-drop]");
-    if (zone !== event.currentTarget || !event.dataTransfer.types.includes("Files")) return false;
+    const { types } = event.dataTransfer;
+    const deed = rows && types.includes(rows.type) ? rows.hint : types.includes("Files") && "松开以添加附件";
+    if (zone !== event.currentTarget || !deed) return undefined;
     // On the way down, so that an editor within does not take the drop for text.
     event.preventDefault();
     event.stopPropagation();
-    return true;
+    return deed;
   }
 
   function onDrop(event: DragEvent): void {
-    setIsOver(false);
+    setHint(undefined);
     if (!claim(event)) return;
+    if (rows && event.dataTransfer.types.includes(rows.type)) return rows.onDrop(event.dataTransfer.getData(rows.type));
     const files: File[] = [];
-    const folders: string[] = [];
+    const folders: File[] = [];
     for (const item of event.dataTransfer.items) {
       const file = item.getAsFile();
       if (!file) continue;
-      if (item.webkitGetAsEntry()?.isDirectory) folders.push(file.name);
+      if (item.webkitGetAsEntry()?.isDirectory) folders.push(file);
       else files.push(file);
     }
     onFiles(files, folders);
@@ -35,17 +41,17 @@ export function FileDropZone({ onFiles, className, children, ...element }: FileD
     <div
       {...element}
       data-file-drop
-      onDragOverCapture={(event) => setIsOver(claim(event))}
+      onDragOverCapture={(event) => setHint(claim(event))}
       onDragLeave={({ currentTarget, relatedTarget }) => {
-        if (!currentTarget.contains(relatedTarget as Node | null)) setIsOver(false);
+        if (!currentTarget.contains(relatedTarget as Node | null)) setHint(undefined);
       }}
       onDropCapture={onDrop}
       className={`relative ${className}`}
     >
       {children}
-      {isOver && (
+      {hint && (
         <div className="pointer-events-none absolute inset-1 z-20 flex animate-appear items-center justify-center rounded-lg border-2 border-dashed border-primary bg-primary-soft/90 text-body font-medium text-primary">
-          松开以添加附件
+          {hint}
         </div>
       )}
     </div>

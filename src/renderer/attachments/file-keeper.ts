@@ -4,16 +4,19 @@ import { failureText } from "../lib/failure-text";
 
 /** Where the files of a message lie until it is sent. */
 export interface FileKeeper {
-  name: "Chat" | "Agent";
   save(file: File, mediaType: string): Promise<ChatAttachment>;
   delete(attachment: ChatAttachment): Promise<void>;
+  /** For who reads the disk itself: large files and folders stay where they lie. Nothing comes of one without a path. */
+  inPlace?: {
+    referTo(file: File): Promise<ChatAttachment | undefined>;
+    attachFolder(folder: File): Promise<boolean>;
+  };
   /** Why a model will get nothing of the file's content. */
   problemOf?(attachment: ChatAttachment): Promise<string | undefined>;
 }
 
 /** The host, which keeps a file that a stored message names, and the text that it has found in one. */
 export const conversationKeeper = (conversationId: string): FileKeeper => ({
-  name: "Chat",
   async save(file, mediaType) {
     const data = await base64Of(file);
     return (await desktopAPI.saveAttachment({ conversationId, filename: file.name, mediaType, data })).attachment;

@@ -3,6 +3,8 @@
  * the agent can read, and the person may still take a file back.
  */
 import { createStore, del, get, set } from "idb-keyval";
+import { toast } from "sonner";
+import { desktopAPI } from "../lib/desktop-api";
 import { base64Of, type FileKeeper } from "./file-keeper";
 
 const database = createStore("held-files", "files");
@@ -11,7 +13,6 @@ const prefixOf = (sessionId: string) => `held:${sessionId}/`;
 export const isHeld = (localPath: string) => localPath.startsWith("held:");
 
 export const sessionKeeper = (sessionId: string): FileKeeper => ({
-  name: "Agent",
   async save(file, mediaType) {
     const id = crypto.randomUUID();
     const localPath = prefixOf(sessionId) + id;
@@ -20,7 +21,31 @@ export const sessionKeeper = (sessionId: string): FileKeeper => ({
     return { id, filename: file.name, mediaType, localPath, size: file.size };
   },
   delete: ({ localPath }) => del(localPath, database),
+  inPlace: {
+    async referTo(file) {
+      const filePath = await pathOf(file);
+      if (!filePath) return undefined;
+      await desktopAPI.attachFile({ sessionId, filePath });
+      // Of no type, for nobody is to read it into the page, be it a picture.
+      const mediaType = "application/octet-stream";
+      return { id: crypto.randomUUID(), filename: file.name, mediaType, localPath: filePath, size: file.size };
+    },
+    async attachFolder(folder) {
+      const directoryPath = await pathOf(folder);
+      if (directoryPath) await attachFolder(sessionId, directoryPath);
+      return directoryPath !== "";
+    },
+  },
 });
+
+/** Empty for what was pasted, or dragged out of another program. */
+const pathOf = (file: File) => desktopAPI.getPathForFile(file).catch(() => "");
+
+/** The session's agent may read and change it from its next turn on. */
+export async function attachFolder(sessionId: string, directoryPath: string): Promise<void> {
+  await desktopAPI.attachDirectory({ sessionId, directoryPath });
+  toast.success(`已附加目录: ${directoryPath.split(/[\\/]/).findLast(Boolean) ?? directoryPath}`);
+}
 
 /** As base64. */
 export async function readHeldFile(localPath: string): Promise<string> {

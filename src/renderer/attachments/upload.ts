@@ -1,4 +1,5 @@
 import { isImageAttachment, pictureTypeOf, type ChatAttachment } from "@riziro/shared/conversations";
+import { MAX_ATTACHMENT_SIZE } from "@riziro/shared/limits";
 import type { FileKeeper } from "./file-keeper";
 import { toPng } from "./picture-formats";
 
@@ -8,18 +9,33 @@ export type Refusal = "folder" | "large" | "unreadable" | "picture" | "unsaved";
 export function refusalText(refusal: Refusal, filenames: readonly string[], keeper: FileKeeper): string {
   const names = filenames.join("、");
   return {
-    folder: `不能添加文件夹，请选择其中的文件：${names}`,
-    large: `以下文件超过 100MB，${keeper.name} 附件暂不支持，已跳过：${names}`,
+    folder: keeper.inPlace
+      ? `以下文件夹无法取得本地路径，已跳过：${names}`
+      : `不能添加文件夹，请选择其中的文件：${names}`,
+    large: `以下文件超过 100MB${keeper.inPlace ? " 且无法取得本地路径" : "，Chat 附件暂不支持"}，已跳过：${names}`,
     unreadable: `以下文件无法读取，已跳过：${names}`,
     picture: `以下图片已损坏或格式不受支持，请转成 PNG 或 JPEG 后重试：${names}`,
     unsaved: `附件「${names}」保存失败，请重试`,
   }[refusal];
 }
 
+export const isLarge = ({ size }: File) => size > MAX_ATTACHMENT_SIZE;
+
+/** "图.png", "图 (2).png" and so on: pasted pictures all have one name. */
+export function uniqueName(name: string, taken: readonly string[]): string {
+  let unique = name;
+  for (let count = 2; taken.includes(unique); count++) unique = name.replace(/(?<=.)(\.[^.]*)?$/, ` (${count})$1`);
+  return unique;
+}
+
 /** Gives the file to its keeper, in a form that providers take. */
 export async function upload(keeper: FileKeeper, original: File): Promise<ChatAttachment | Refusal> {
   let refusal: Refusal = "unreadable";
   try {
+    if (isLarge(original)) {
+      refusal = "unsaved";
+      return (await keeper.inPlace?.referTo(original)) ?? "large";
+    }
     const start = new Uint8Array(await original.slice(0, 12).arrayBuffer());
     refusal = "picture";
     const file = await forModels(original, pictureTypeOf(start));

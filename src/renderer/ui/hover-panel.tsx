@@ -83,7 +83,7 @@ function Panel({ label, side, isPassive, hover, findAnchor, isLeaving, children 
       const room = { width: window.innerWidth, height: window.innerHeight };
       const beside = placeBeside(edges, size, room, side);
       // In a narrow window it would lie on what it is about.
-      const covers = beside.left < edges.right && beside.left + size.width > edges.left;
+      const covers = side !== "top" && beside.left < edges.right && beside.left + size.width > edges.left;
       const { left, top } = covers ? placeBeside(edges, size, room, "bottom") : beside;
       Object.assign(panel.style, { left: `${left}px`, top: `${top}px` });
     }

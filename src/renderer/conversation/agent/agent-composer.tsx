@@ -1,7 +1,9 @@
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtomValue, useStore } from "jotai";
 import { useRef, type KeyboardEvent } from "react";
-import { AttachButton, AttachmentTiles, useTrayEntries } from "../../attachments";
+import { AttachButton, attachFolder, AttachmentTiles, useTrayEntries } from "../../attachments";
+import { desktopAPI } from "../../lib/desktop-api";
+import { useAction } from "../../lib/use-action";
 import { agentDraftsAtom, agentStateOf } from "../../state/agents";
 import { useShortcut } from "../../state/keys";
 import { useAppSetting } from "../../state/settings/app-settings";
@@ -17,6 +19,8 @@ import { effectivePermissionMode, PermissionModeSelector } from "./controls/perm
 import { PresetSelector } from "./controls/preset-selector";
 import { AgentRuntimeChooser } from "./controls/runtime-chooser";
 import { useSessionPresets } from "./controls/session-presets";
+import { useQuotePreview } from "./mentions/quote-preview";
+import { useChips } from "./mentions/use-chips";
 import { SessionQueue } from "./queue/session-queue";
 import { agentTrayOf } from "./sending/agent-message";
 import { sendDraft } from "./sending/send-draft";
@@ -43,6 +47,8 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
   const sendWithCmdEnter = useAppSetting("sendWithCmdEnter");
   const composer = useRef<ComposerHandle>(null);
   const draft = useDraft(agentDraftsAtom, sessionId);
+  const chips = useChips(session, composer);
+  const quotePreview = useQuotePreview(draft);
   const tray = agentTrayOf(sessionId);
   const hasAttachments = useTrayEntries(tray).length > 0;
 
@@ -54,6 +60,12 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
     tray.add(files);
     focus();
   }
+
+  const askForFolder = useAction("文件夹没能附加", async () => {
+    const folder = await desktopAPI.openFolderDialog();
+    if (folder) await attachFolder(sessionId, folder.path);
+    focus();
+  });
 
   function leadToBanner(event: KeyboardEvent): void {
     const isInEditor = (event.target as Element).matches("[data-riziro-navigation-home]");
@@ -82,16 +94,21 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
       node: <PermissionModeSelector {...control} mode={mode} presetMode={presetMode} />,
     },
     { key: "preset", node: <PresetSelector {...control} presets={presets} /> },
-    { key: "attach", isCore: true, node: <AttachButton onFiles={attach} /> },
+    { key: "attach", isCore: true, node: <AttachButton onFiles={attach} onAskForFolder={askForFolder.run} /> },
   ];
 
   return (
-    <div onKeyDown={leadToBanner} className="group/stack flex max-h-[85%] shrink-0 flex-col low:max-h-[92%]">
+    <div
+      {...quotePreview.listeners}
+      onKeyDown={leadToBanner}
+      className="group/stack flex max-h-[85%] shrink-0 flex-col low:max-h-[92%]"
+    >
       <RequestBanners sessionId={sessionId} onRequestStop={stop} />
       <Composer
         ref={composer}
         mode="agent"
         draft={draft}
+        chips={chips.rules}
         placeholder={isCompacting ? "正在压缩上下文，完成后可继续对话..." : placeholderOf(status, sendWithCmdEnter)}
         isDisabled={status !== undefined && status !== "ok"}
         isPlanning={mode === "plan"}
@@ -109,6 +126,8 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
         <SessionQueue sessionId={sessionId} canSend={status === "ok"} onTaken={focus} />
         <AttachmentTiles tray={tray} onRemoved={focus} />
       </Composer>
+      {chips.list}
+      {quotePreview.panel}
     </div>
   );
 }
@@ -117,8 +136,8 @@ function placeholderOf(status: BindingStatus | undefined, sendWithCmdEnter: bool
   switch (status) {
     case "ok":
       return sendWithCmdEnter
-        ? "输入消息... (⌘/Ctrl+Enter 发送，Enter 换行)"
-        : "输入消息... (Enter 发送，Shift+Enter 换行)";
+        ? "输入消息... (⌘/Ctrl+Enter 发送，Enter 换行，@ 引用文件，& 引用会话)"
+        : "输入消息... (Enter 发送，Shift+Enter 换行，@ 引用文件，& 引用会话)";
     case undefined:
       return "正在加载渠道...";
     case "unbound":

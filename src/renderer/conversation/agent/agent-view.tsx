@@ -3,12 +3,13 @@ import { useAtomValue, useStore } from "jotai";
 import { useEffect, useMemo, useState, type CSSProperties } from "react";
 import { FileDropZone } from "../../attachments";
 import { agentStateOf, pendingAgentMessageAtom, useAgentHistory } from "../../state/agents";
-import { useAppSetting } from "../../state/settings/app-settings";
 import { AgentTimeline, MessageControlsContext, WelcomeEmptyState, type AgentActions } from "../../timeline";
 import { StatusNotice } from "../../ui/status-notice";
+import { chatContentWidthAtom, ContentWidthHandle } from "../content-width";
 import { AgentComposerStack } from "./agent-composer";
 import { useBinding } from "./binding";
 import { messageControlsOf } from "./message-controls";
+import { mentionDrops } from "./mentions/drop-mentions";
 import { agentTrayOf, newMessage } from "./sending/agent-message";
 import { retry, retryInNewSession } from "./sending/retry";
 import { returnToComposer, submitAgentMessage } from "./sending/send-draft";
@@ -16,7 +17,8 @@ import { COMPACT_COMMAND } from "./sending/send-turn";
 
 /** A session with an agent: what has happened, and below it the place to write and to answer. */
 export function AgentView({ sessionId }: { sessionId: string }) {
-  const width = useAppSetting("chatContentWidth");
+  const store = useStore();
+  const width = useAtomValue(chatContentWidthAtom);
   const session = useAtomValue(agentStateOf(sessionId).record);
   const [isChoosingModel, setIsChoosingModel] = useState(false);
   usePendingMessage(sessionId);
@@ -24,11 +26,15 @@ export function AgentView({ sessionId }: { sessionId: string }) {
   return (
     <FileDropZone
       onFiles={agentTrayOf(sessionId).add}
+      rows={mentionDrops(store, sessionId)}
+      data-agent-session-id={sessionId}
       className="flex h-full min-w-0 flex-col"
       style={{ "--chat-width": `${width}px` } as CSSProperties}
     >
       <AgentMessages session={session} onChoosingModel={setIsChoosingModel} />
       <AgentComposerStack session={session} isChoosingModel={isChoosingModel} onChoosingModel={setIsChoosingModel} />
+      <ContentWidthHandle side="left" />
+      <ContentWidthHandle side="right" />
     </FileDropZone>
   );
 }

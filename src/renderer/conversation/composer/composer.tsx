@@ -1,6 +1,7 @@
 import { atom, useAtomValue, useStore } from "jotai";
 import { useImperativeHandle, useMemo, useRef, type MouseEvent, type ReactNode, type Ref } from "react";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
+import type { ChipRules } from "./chip-rules";
 import type { DraftAtom } from "./draft";
 import { PlanModeBorder } from "./plan-mode-border";
 import { SendButton, StopButton } from "./send-button";
@@ -9,9 +10,7 @@ import type { ComposerTool } from "./toolbar/tool-order";
 import { WritingField, type WritingHandle } from "./writing-field";
 import { asMessage } from "./writing-rules";
 
-export interface ComposerHandle {
-  focus(): void;
-}
+export type ComposerHandle = Pick<WritingHandle, "focus" | "insertChips">;
 
 interface ComposerProps {
   ref: Ref<ComposerHandle>;
@@ -22,6 +21,8 @@ interface ComposerProps {
   isDisabled?: boolean;
   /** The box says by its outline that an agent will only plan. */
   isPlanning?: boolean;
+  /** With them the text can hold mentions and quotes. */
+  chips?: ChipRules;
   tools: readonly ComposerTool[];
   /** Stands in the box, above the text: the files that go with the message. */
   children?: ReactNode;
@@ -52,7 +53,7 @@ export function Composer({ ref, draft, tools, children, hasAttachments = false, 
   const canSend = takesMessage && (hasText || hasAttachments);
 
   const focus = () => field.current?.focus();
-  useImperativeHandle(ref, () => ({ focus }), []);
+  useImperativeHandle(ref, () => ({ focus, insertChips: (chips) => field.current?.insertChips(chips) }), []);
 
   function send(): void {
     field.current?.flush();
@@ -88,6 +89,7 @@ export function Composer({ ref, draft, tools, children, hasAttachments = false, 
           isDisabled={isDisabled}
           rules={{
             sendWithCmdEnter,
+            chips: props.chips,
             onSubmit: send,
             onPasteFiles: props.onPasteFiles,
             onPasteLongText: attachesLongText ? props.onPasteLongText : undefined,

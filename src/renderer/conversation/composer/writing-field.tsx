@@ -1,3 +1,4 @@
+import { chipText } from "@riziro/shared/quotes";
 import { useAtom, useStore } from "jotai";
 import { useCallback, useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
 import type { Ref, RefObject } from "react";
@@ -7,7 +8,7 @@ import type { EditorSetting, MountedEditor, mountEditor } from "./editor/mount-e
 import { useFieldHeights } from "./field-heights";
 import { fieldMarks, handOver, isEnter, meaningOfEnter, type FieldState, type WritingRules } from "./writing-rules";
 
-export type WritingHandle = Pick<MountedEditor, "focus" | "flush">;
+export type WritingHandle = Pick<MountedEditor, "focus" | "flush" | "insertChips">;
 
 interface WritingFieldProps extends FieldState {
   ref: Ref<WritingHandle>;
@@ -39,8 +40,15 @@ export function WritingField({ ref, draft, isRich, rules, placeholder, isDisable
 
   useImperativeHandle(
     ref,
-    () => ({ focus: () => (editor.current ?? standIn.current)?.focus(), flush: () => editor.current?.flush() }),
-    [],
+    () => ({
+      focus: () => (editor.current ?? standIn.current)?.focus(),
+      flush: () => editor.current?.flush(),
+      insertChips(chips) {
+        if (editor.current) editor.current.insertChips(chips);
+        else store.set(draft, `${store.get(draft)}${chips.map(chipText).join(" ")} `);
+      },
+    }),
+    [store, draft],
   );
 
   const replaceStandIn = useCallback(() => {

@@ -1,6 +1,9 @@
+import type { ChipRules } from "./chip-rules";
+
 /** What the view around a field for writing decides. It is asked anew at every key and paste. */
 export interface WritingRules {
   sendWithCmdEnter: boolean;
+  chips?: ChipRules;
   onSubmit(): void;
   onPasteFiles?(files: File[]): void;
   onPasteLongText?(text: string): void;

@@ -1,5 +1,9 @@
+import type { Store } from "../../state";
+import { quotePassage } from "../../timeline";
+
 /** What can be done with text that is selected or being written. */
 export const textCommands = {
+  quote: "引用到输入框",
   undo: "撤销",
   redo: "重做",
   cut: "剪切",
@@ -14,12 +18,14 @@ export type TextCommand = keyof typeof textCommands;
 interface TextPlace {
   isEditable: boolean;
   hasSelection: boolean;
+  /** What is selected stands in the messages of an agent session. */
+  isQuotable: boolean;
   isMac: boolean;
 }
 
 /** The entries of the menu, in groups. Without any no menu opens. */
-export function commandsFor({ isEditable, hasSelection, isMac }: TextPlace): TextCommand[][] {
-  if (!isEditable) return hasSelection ? [["copy"]] : [];
+export function commandsFor({ isEditable, hasSelection, isQuotable, isMac }: TextPlace): TextCommand[][] {
+  if (!isEditable) return !hasSelection ? [] : isQuotable ? [["quote"], ["copy"]] : [["copy"]];
   const pasting: TextCommand[] = isMac ? ["paste", "pastePlain"] : ["paste"];
   return [["undo", "redo"], ["cut", "copy", ...pasting, "delete"], ["selectAll"]];
 }
@@ -27,6 +33,8 @@ export function commandsFor({ isEditable, hasSelection, isMac }: TextPlace): Tex
 /** `field` is what has the focus. Only the browser's editing commands keep a field's history of changes whole. */
 export function canRun(command: TextCommand, field: HTMLElement): boolean {
   switch (command) {
+    case "quote":
+      return hasSelectedText();
     case "undo":
     case "redo":
       // An editor has a history of its own, of which the browser knows nothing.
@@ -46,7 +54,10 @@ export function canRun(command: TextCommand, field: HTMLElement): boolean {
 
 export const hasSelectedText = () => Boolean(getSelection()?.toString());
 
-export async function run(command: TextCommand, field: HTMLElement): Promise<void> {
+export const selectionStart = () => (hasSelectedText() ? getSelection()!.getRangeAt(0).startContainer : undefined);
+
+export async function run(command: TextCommand, field: HTMLElement, store: Store): Promise<void> {
+  if (command === "quote") return quotePassage(store, selectionStart()!, getSelection()!.toString());
   if (command === "paste" || command === "pastePlain") return paste(field, command === "pastePlain");
   if (command === "undo" || command === "redo") {
     const inputType = command === "undo" ? "historyUndo" : "historyRedo";

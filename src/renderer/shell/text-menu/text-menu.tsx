@@ -1,10 +1,20 @@
+import { useStore } from "jotai";
 import { Fragment, useEffect, useEffectEvent, useId, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { toast } from "sonner";
 import { menuRow, menuSurface } from "../../ui/menu";
 import { placeBeside } from "../../ui/place-beside";
 import { isEditable } from "../../state/keys";
-import { canRun, commandsFor, hasSelectedText, run, textCommands, type TextCommand } from "./text-commands";
+import { quotingSessionAt } from "../../timeline";
+import {
+  canRun,
+  commandsFor,
+  hasSelectedText,
+  run,
+  selectionStart,
+  textCommands,
+  type TextCommand,
+} from "./text-commands";
 
 interface Request {
   at: { left: number; top: number };
@@ -25,6 +35,7 @@ export function TextMenu() {
       const groups = commandsFor({
         isEditable: isEditable(event.target) && isEditable(field),
         hasSelection: hasSelectedText(),
+        isQuotable: quotingSessionAt(selectionStart()) !== undefined,
         isMac: document.documentElement.dataset.platform === "darwin",
       });
       const enabled = groups.flat().filter((command) => canRun(command, field));
@@ -44,13 +55,14 @@ export function TextMenu() {
  */
 function OpenMenu({ at, field, groups, enabled, onClose }: Request & { onClose(): void }) {
   const id = useId();
+  const store = useStore();
   const menu = useRef<HTMLDivElement>(null);
   const [pointed, setPointed] = useState<TextCommand>();
 
   function choose(command: TextCommand | undefined): void {
     if (!command || !enabled.includes(command)) return;
     onClose();
-    run(command, field).catch((error: unknown) => {
+    run(command, field, store).catch((error: unknown) => {
       console.error("[右键菜单] 操作失败:", error);
       toast.error(`${textCommands[command]}失败`);
     });

@@ -1,7 +1,7 @@
 // What a window knows of agents: workspaces, sessions, and of each session its run, its messages and what it asks.
 
 export { agentDefaultsAtom, resolveAgentModelSelection, type AgentModelSelection } from "./agent-defaults";
-export { addToComposer, pendingChipsAtom } from "./composer-chips";
+export * from "./composer-chips";
 export { hydrateMessage, loadEarlier, refreshHistory, useAgentHistory, wholeMessageOf } from "./history";
 export { stableMessageId, type AgentHistory } from "./message-lists";
 export * from "./run-commands";

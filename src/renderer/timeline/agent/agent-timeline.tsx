@@ -4,6 +4,7 @@ import { useCallback, useMemo, useState } from "react";
 import { PictureSessionContext } from "../../attachments";
 import { agentStateOf, hydrateMessage, type AgentStreamingState } from "../../state/agents";
 import { MissingReply } from "../message/missing-reply";
+import { QuoteSourceMarkers } from "../quotes/quote-source-markers";
 import { MessageColumn } from "../scroller/message-column";
 import type { AgentTimelineProps } from "./agent-timeline-props";
 import { createItemBuilder, type TimelineItem } from "./model/timeline-items";
@@ -78,6 +79,7 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
         <MissingReply onResend={actions.onRetry}>这条消息还没有得到回复</MissingReply>
       )}
       {!excerpt && <RunStatus sessionId={sessionId} />}
+      <QuoteSourceMarkers sessionId={sessionId} />
     </MessageColumn>
   );
 }

@@ -8,6 +8,7 @@ import { bareLinks } from "./bare-links";
 import { sourceLines } from "./block-copy/copied-blocks";
 import { MarkdownLink } from "./markdown-link";
 import { isInlinePicture, MarkdownPicture } from "./markdown-picture";
+import { holdMentions, MentionChip } from "./mention-chips";
 import { writtenText } from "./written-text";
 import "./reading.css";
 
@@ -23,6 +24,7 @@ const textPlugins: Plugins = [
 
 export const readingComponents: Components = {
   a: ({ href, children }) => <MarkdownLink href={href}>{children}</MarkdownLink>,
+  data: MentionChip,
   pre: ({ children }) => <CodeElement>{children}</CodeElement>,
   img: ({ src, alt }) => <MarkdownPicture address={typeof src === "string" ? src : ""} name={alt || "图片"} />,
   table: ({ children }) => <Table>{children}</Table>,
@@ -45,14 +47,15 @@ export function MarkdownRenderer({
   elementPlugins,
   components,
 }: MarkdownRendererProps) {
+  const { source, plugins } = holdMentions(children);
   return (
     <Markdown
-      remarkPlugins={[...textPlugins, ...markdownPlugins]}
+      remarkPlugins={[...textPlugins, ...markdownPlugins, ...plugins]}
       urlTransform={allowedAddress}
       rehypePlugins={elementPlugins}
       components={components ?? readingComponents}
     >
-      {children}
+      {source}
     </Markdown>
   );
 }

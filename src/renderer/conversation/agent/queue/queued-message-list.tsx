@@ -1,5 +1,8 @@
+import { draftInWords } from "@riziro/shared/quotes";
+import { useStore } from "jotai";
 import { CornerUpLeft, GripVertical, ListEnd, Paperclip, SendHorizontal, Trash2 } from "lucide-react";
 import type { KeyboardEvent } from "react";
+import { mentionNameOf } from "../../../state/agents";
 import { IconButton } from "../../../ui/icon-button";
 import { useRowDrag } from "../../../ui/row-drag";
 import { Tooltip } from "../../../ui/tooltip";
@@ -19,6 +22,7 @@ interface QueuedMessageListProps {
 
 /** What waits for the running turn to end, the next one first. */
 export function QueuedMessageList({ items, canSendNow, paused, ...on }: QueuedMessageListProps) {
+  const store = useStore();
   // Not as text: dropped beside the list, it would land in the draft.
   const drag = useRowDrag("application/x-riziro-queued-message", (movedId, { id, position }) =>
     on.onMove(movedId, id, position),
@@ -71,7 +75,8 @@ export function QueuedMessageList({ items, canSendNow, paused, ...on }: QueuedMe
               <GripVertical aria-hidden className="size-3.5" />
             </span>
             <p className="my-1 line-clamp-2 min-w-0 flex-1 wrap-anywhere">
-              {text || attachments.map(({ filename }) => filename).join("、")}
+              {draftInWords(text, (mention) => mentionNameOf(store, mention)) ||
+                attachments.map(({ filename }) => filename).join("、")}
             </p>
             {attachments.length > 0 && (
               <span className="flex shrink-0 items-center gap-0.5 px-1 text-caption text-muted-foreground tabular-nums">

@@ -1,14 +1,16 @@
 import type { ChatAttachment } from "@riziro/shared/conversations";
-import { draftTrayOf, readHeldFile, sessionKeeper } from "../../../attachments";
+import { mentionedIn, messageOfDraft } from "@riziro/shared/quotes";
+import { draftTrayOf, isHeld, readHeldFile, sessionKeeper } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 
 /** What a person has written for an agent, from the moment it leaves the composer until the host has it. */
 export interface AgentMessage {
   /** It becomes the id in the session's log, so that the host knows a message that comes twice. */
   id: string;
+  /** As a draft holds it, chips and all. */
   text: string;
   attachments: readonly ChatAttachment[];
-  /** Sessions that the agent is told about. */
+  /** Sessions that the agent is told about, beside those that the text mentions. */
   mentionedSessionIds?: string[];
 }
 
@@ -18,22 +20,30 @@ export const newMessage = (text: string, attachments: readonly ChatAttachment[] 
   attachments,
 });
 
+export function sessionsNamedBy({ text, mentionedSessionIds = [] }: AgentMessage): string[] | undefined {
+  const ids = [...mentionedSessionIds, ...mentionedIn(text, "session")];
+  return ids.length > 0 ? ids : undefined;
+}
+
 export const agentTrayOf = (sessionId: string) => draftTrayOf(sessionId, sessionKeeper);
 
 /** The lines of the block for files that lie in a session's folder already: a second try saves no second copy. */
 const savedFiles = new Map<string, string>();
 
 /** The text as the agent gets it. Its files are put into the session's folder, and named in front of it. */
-export async function buildMessageText(sessionId: string, { text, attachments }: AgentMessage): Promise<string> {
+export async function buildMessageText(sessionId: string, { text: draft, attachments }: AgentMessage): Promise<string> {
+  const text = messageOfDraft(draft);
   if (attachments.length === 0) return text;
   for (const { localPath, filename } of attachments) {
-    if (savedFiles.has(localPath)) continue;
+    if (!isHeld(localPath) || savedFiles.has(localPath)) continue;
     const files = [{ filename, data: await readHeldFile(localPath) }];
     const [saved] = await desktopAPI.saveFilesToAgentSession({ sessionId, files });
     if (!saved) throw new Error(`附件「${filename}」保存失败，请重试`);
     savedFiles.set(localPath, `- ${saved.filename}: ${saved.targetPath}`);
   }
-  const lines = attachments.map(({ localPath }) => savedFiles.get(localPath));
+  const lines = attachments.map(
+    ({ localPath, filename }) => savedFiles.get(localPath) ?? `- ${filename}: ${localPath}`,
+  );
   return `<attached_files>\n${lines.join("\n")}\n</attached_files>\n\n${text}`.trimEnd();
 }
 

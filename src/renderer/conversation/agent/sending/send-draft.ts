@@ -1,3 +1,4 @@
+import { draftOfMessage } from "@riziro/shared/quotes";
 import { toast } from "sonner";
 import { attachmentsIn, entryOf } from "../../../attachments";
 import type { Store } from "../../../state";
@@ -37,6 +38,6 @@ export async function submitAgentMessage(store: Store, sessionId: string, messag
 }
 
 export function returnToComposer(store: Store, sessionId: string, { text, attachments }: AgentMessage): void {
-  putBack(store, draftAtomOf(agentDraftsAtom, sessionId), text);
+  putBack(store, draftAtomOf(agentDraftsAtom, sessionId), draftOfMessage(text));
   agentTrayOf(sessionId).update((entries) => [...attachments.map(entryOf), ...entries]);
 }

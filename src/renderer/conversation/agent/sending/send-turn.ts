@@ -1,3 +1,4 @@
+import { messageOfDraft } from "@riziro/shared/quotes";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
@@ -5,7 +6,7 @@ import type { Store } from "../../../state";
 import { agentStateOf, appendOptimistic, beginRun } from "../../../state/agents";
 import { recordSentUserMessage } from "../../../timeline";
 import { bindingAtomOf } from "../binding";
-import { buildMessageText, releaseFiles, type AgentMessage } from "./agent-message";
+import { buildMessageText, releaseFiles, sessionsNamedBy, type AgentMessage } from "./agent-message";
 
 export const COMPACT_COMMAND = "/compact";
 
@@ -23,7 +24,8 @@ export const refusalText = (error: unknown, fallback?: string) =>
 export async function sendTurn(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
   const { status, runtime, channelId, modelId } = store.get(bindingAtomOf(sessionId));
   if (status !== "ok") throw new Error(status ? "该会话绑定的模型不可用，请重新选择模型" : "正在加载渠道，请稍后重试");
-  const { id: uuid, text, mentionedSessionIds } = message;
+  const { id: uuid } = message;
+  const text = messageOfDraft(message.text);
   const startedAt = Date.now();
   stoppedSessions.delete(sessionId);
   recordSentUserMessage(uuid);
@@ -51,7 +53,7 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
       agentRuntime: runtime,
       startedAt,
       uuid,
-      mentionedSessionIds,
+      mentionedSessionIds: sessionsNamedBy(message),
     });
   } catch (error) {
     undo();
@@ -69,7 +71,13 @@ export async function sendAtOnce(store: Store, sessionId: string, message: Agent
   const userMessage = await buildMessageText(sessionId, message);
   const undo = appendOptimistic(store, sessionId, { uuid, text: userMessage, startedAt: Date.now() });
   try {
-    await desktopAPI.queueAgentMessage({ sessionId, userMessage, uuid, interrupt: store.get(stream).running });
+    await desktopAPI.queueAgentMessage({
+      sessionId,
+      userMessage,
+      uuid,
+      mentionedSessionIds: sessionsNamedBy(message),
+      interrupt: store.get(stream).running,
+    });
   } catch (error) {
     undo();
     if (store.get(isBusy)) throw error;

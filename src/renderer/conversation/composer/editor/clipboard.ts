@@ -3,10 +3,12 @@ import { Fragment, Slice, type Node } from "@tiptap/pm/model";
 import type { Transaction } from "@tiptap/pm/state";
 import { CellSelection } from "@tiptap/pm/tables";
 import type { EditorView } from "@tiptap/pm/view";
+import { fillInChips, readWithChips } from "../markdown/chips";
 import { readClipboardHtml } from "../markdown/read-html";
 import { readMarkdown, readPlainText } from "../markdown/read-markdown";
 import { writeMarkdown, writeRange } from "../markdown/write-markdown";
 import { handOver, type WritingRules } from "../writing-rules";
+import { NOT_TYPED } from "./typed-mentions";
 
 export function paste(view: EditorView, clipboard: DataTransfer, isRich: boolean, rules: WritingRules): void {
   const { schema, selection } = view.state;
@@ -19,7 +21,7 @@ export function paste(view: EditorView, clipboard: DataTransfer, isRich: boolean
   // In the middle of a line "- 1" is no list.
   const continuesLine = selection.$from.parentOffset > 0 && !text.includes("\n");
   if (page && pageText) insertBlocks(view, page.children);
-  else if (isFormatted && text && !continuesLine) insertBlocks(view, readMarkdown(text, schema));
+  else if (isFormatted && text && !continuesLine) insertBlocks(view, readWithChips(text, schema, readMarkdown));
   else insertText(view, text);
 }
 
@@ -28,7 +30,7 @@ export function insertText(view: EditorView, text: string): void {
   const { schema, selection, tr } = view.state;
   if (text === "") return;
   if (selection.$from.parent.type.spec.code) applyAlone(view, tr.insertText(withLineFeeds(text)));
-  else insertBlocks(view, readPlainText(withLineFeeds(text), schema));
+  else insertBlocks(view, readWithChips(withLineFeeds(text), schema, readPlainText));
 }
 
 function insertBlocks(view: EditorView, blocks: readonly Node[]): void {
@@ -40,7 +42,7 @@ function insertBlocks(view: EditorView, blocks: readonly Node[]): void {
 
 /** Undoing it leaves what was typed just before. */
 function applyAlone(view: EditorView, change: Transaction): void {
-  view.dispatch(closeHistory(change).scrollIntoView());
+  view.dispatch(closeHistory(change).setMeta(NOT_TYPED, true).scrollIntoView());
 }
 
 /** A paragraph at either end joins the line in which it lands; a list or a block of code stays whole. */
@@ -56,7 +58,7 @@ export function copy(view: EditorView, event: ClipboardEvent): boolean {
   const text =
     selection instanceof CellSelection ? writeCells(selection) : writeRange(doc, selection.from, selection.to);
   event.preventDefault();
-  event.clipboardData.setData("text/plain", text);
+  event.clipboardData.setData("text/plain", fillInChips(text, selection.content().content));
   if (event.type === "cut") applyAlone(view, tr.deleteSelection());
   return true;
 }

@@ -3,6 +3,11 @@ import { endsInCode, isEnter, meaningOfEnter, type WritingRules } from "../writi
 
 /** Answers whether the key is used up. */
 export function pressKey(editor: Editor, event: KeyboardEvent, rules: WritingRules): boolean {
+  if (rules.chips?.onKey(event)) {
+    // The Escape that closes a list of suggestions means nothing to the view around it.
+    event.stopPropagation();
+    return true;
+  }
   if (isEnter(event)) return pressEnter(editor, event, rules);
   if (event.key === "Backspace") return isInEmptyItem(editor) && editor.commands.liftListItem("listItem");
 
@@ -44,5 +49,5 @@ function isInItem({ state: { selection } }: Editor): boolean {
 
 function isInEmptyItem(editor: Editor): boolean {
   const { empty, $from } = editor.state.selection;
-  return empty && isInItem(editor) && $from.node(-1).textContent === "";
+  return empty && isInItem(editor) && $from.parent.content.size === 0 && $from.node(-1).textContent === "";
 }

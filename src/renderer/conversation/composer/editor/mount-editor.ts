@@ -1,14 +1,18 @@
+import type { Chip } from "@riziro/shared/quotes";
 import { Editor } from "@tiptap/core";
 import { Selection, TextSelection } from "@tiptap/pm/state";
 import type { Store } from "../../../state";
 import type { DraftAtom } from "../draft";
+import { fillInChips, readWithChips } from "../markdown/chips";
 import { readMarkdown, readPlainText } from "../markdown/read-markdown";
 import { writeMarkdown } from "../markdown/write-markdown";
 import { fieldMarks, type FieldState, type WritingRules } from "../writing-rules";
+import { chipExtensions, insertChips } from "./chips";
 import { copy, insertText, paste, sliceOf, withLineFeeds } from "./clipboard";
 import "./editor.css";
 import { plainText, richText } from "./extensions";
 import { pressKey } from "./keys";
+import { NOT_TYPED } from "./typed-mentions";
 
 const pauseMs = 180;
 
@@ -27,6 +31,7 @@ export interface MountedEditor {
   hasFocus(): boolean;
   /** Brings the draft up to the last key. */
   flush(): void;
+  insertChips(chips: readonly Chip[]): void;
   show(state: FieldState): void;
   destroy(): void;
 }
@@ -41,14 +46,16 @@ const attributesOf = (state: FieldState) => ({
 /** An editor that shows a draft. The draft follows it whenever typing pauses, and it follows the draft. */
 export function mountEditor(element: HTMLElement, setting: EditorSetting): MountedEditor {
   const { store, draft, isRich, rules, selected } = setting;
-  const read = isRich ? readMarkdown : readPlainText;
+  const read = (text: string) => readWithChips(text, editor.schema, isRich ? readMarkdown : readPlainText);
+  const { extensions, enableInputRules } = isRich ? richText : plainText;
   /** The draft as both last knew it. */
   let shared = "";
   let pause: number | undefined;
 
   const editor: Editor = new Editor({
     element,
-    ...(isRich ? richText : plainText),
+    extensions: [...extensions, ...(rules().chips ? chipExtensions(() => rules().chips!) : [])],
+    enableInputRules,
     enablePasteRules: false,
     injectCSS: false,
     editable: !setting.state().isDisabled,
@@ -89,22 +96,23 @@ export function mountEditor(element: HTMLElement, setting: EditorSetting): Mount
     if (pause === undefined) return;
     clearTimeout(pause);
     pause = undefined;
-    store.set(draft, (shared = writeMarkdown(editor.state.doc)));
+    const { doc } = editor.state;
+    store.set(draft, (shared = fillInChips(writeMarkdown(doc), doc.content)));
   }
 
   function followDraft(): void {
     const text = store.get(draft);
     if (text === shared) return;
-    const { tr, doc, schema } = editor.state;
+    const { tr, doc } = editor.state;
     if (shared && text.endsWith(`\n\n${shared}`)) {
       // Something is put in front: the caret, a composition and the keys since the last pause stay as they are.
-      tr.insert(0, read(text.slice(0, -shared.length - 2), schema));
+      tr.insert(0, read(text.slice(0, -shared.length - 2)));
     } else {
-      tr.replaceWith(0, doc.content.size, read(text, schema));
+      tr.replaceWith(0, doc.content.size, read(text));
       tr.setSelection(Selection.atEnd(tr.doc)).setStoredMarks([]).scrollIntoView();
     }
     shared = text;
-    editor.view.dispatch(tr.setMeta("addToHistory", false).setMeta("preventUpdate", true));
+    editor.view.dispatch(tr.setMeta("addToHistory", false).setMeta("preventUpdate", true).setMeta(NOT_TYPED, true));
   }
 
   followDraft();
@@ -125,6 +133,10 @@ export function mountEditor(element: HTMLElement, setting: EditorSetting): Mount
     },
     hasFocus: () => editor.view.hasFocus(),
     flush,
+    insertChips(chips) {
+      insertChips(editor.view, chips);
+      flush();
+    },
     show(state) {
       const editorProps = { ...editor.options.editorProps, attributes: attributesOf(state) };
       editor.setOptions({ editable: !state.isDisabled, editorProps });

@@ -1,7 +1,9 @@
 import { getSchema } from "@tiptap/core";
 import type { Node } from "@tiptap/pm/model";
 import { expect, test } from "vitest";
+import { chipExtensions } from "../editor/chips";
 import { richText } from "../editor/extensions";
+import { chipOf, fillInChips, readWithChips } from "./chips";
 import { readClipboardHtml } from "./read-html";
 import { readMarkdown } from "./read-markdown";
 import { writeMarkdown, writeRange } from "./write-markdown";
@@ -50,3 +52,15 @@ test.each([
   ["```\na*b\n```", 1, 4, "a*b"],
   ["- 甲\n- 乙", 3, 9, "- 甲\n- 乙"],
 ])("a part of %j is copied", (text, from, to, copied) => expect(writeRange(docOf(text), from, to)).toBe(copied));
+
+const quote = '<quoted_file path="a.md">\n| **甲** |\n\n- 乙\n</quoted_file>';
+test.each([
+  [`- 看 @file:__init__.py 和${quote}\n- &session:s1\n\n> **${quote}**`, 4],
+  [`| 甲 |\n| --- |\n| ${quote} |`, 1],
+  ["```\n@file:a\n```\n\n@file:b", 1],
+])("the chips of text %# come back as they were", (text, count) => {
+  const withChips = getSchema([...richText.extensions, ...chipExtensions(() => expect.unreachable())]);
+  const doc = withChips.node("doc", null, readWithChips(text, withChips, readMarkdown));
+  doc.descendants((node) => void (chipOf(node) && count--));
+  expect([count, fillInChips(writeMarkdown(doc), doc.content)]).toEqual([0, text]);
+});

@@ -1,4 +1,5 @@
 import type { Mark, Node } from "@tiptap/pm/model";
+import { CHIP_SIGN } from "../chip-rules";
 
 /**
  * The Markdown of a block and all in it. Text is never escaped: its reader is a model, which must get paths, formulas
@@ -67,11 +68,13 @@ function writeInline(nodes: readonly Node[], open: readonly Mark[] = []): string
     const mark = node.marks.find((each) => !each.isInSet(open));
     let end = start + 1;
     while (mark && end < nodes.length && mark.isInSet(nodes[end]!.marks)) end++;
-    text += mark ? writeMarked(mark, writeInline(nodes.slice(start, end), [...open, mark])) : (node.text ?? "\n");
+    text += mark ? writeMarked(mark, writeInline(nodes.slice(start, end), [...open, mark])) : leafText(node);
     start = end;
   }
   return text;
 }
+
+export const leafText = (node: Node) => node.text ?? (node.type.name === "hardBreak" ? "\n" : CHIP_SIGN);
 
 function writeMarked(mark: Mark, text: string): string {
   if (mark.type.name === "code") {

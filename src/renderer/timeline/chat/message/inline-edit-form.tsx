@@ -40,7 +40,7 @@ export function InlineEditForm({ conversationId, message, onSubmit, onCancel }: 
     edit.end();
     onCancel();
   }
-  function add(files: File[], folders?: string[]): void {
+  function add(files: File[], folders?: File[]): void {
     tray.add(files, folders);
     focus();
   }

@@ -1,9 +1,10 @@
-import { atom, useAtom } from "jotai";
-import { Check, Copy, ListChecks, X } from "lucide-react";
+import { atom, useAtom, useStore } from "jotai";
+import { Check, Copy, ListChecks, Quote, X } from "lucide-react";
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from "react";
 import { IconButton } from "../../../ui/icon-button";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { useCopied } from "../../code/use-copied";
+import { quotePassage, quotingSessionAt } from "../../quotes/quote-passage";
 import type { TextBlock } from "../split-blocks";
 import { copiedText, copyableBlocksIn, type CopyableBlock, type CopyFormats } from "./copied-blocks";
 
@@ -120,6 +121,8 @@ interface ControlsProps {
 function Controls({ blocks, isSelecting, hasFormats, onToggleSelecting }: ControlsProps) {
   const [formats, setFormats] = useAtom(formatsAtom);
   const { isCopied, copy } = useCopied();
+  const store = useStore();
+  const start = blocks[0]?.element;
   const hasTable = blocks.some(({ isTable }) => isTable);
   const hasText = blocks.some(({ isTable }) => !isTable);
   return (
@@ -149,6 +152,17 @@ function Controls({ blocks, isSelecting, hasFormats, onToggleSelecting }: Contro
         disabled={blocks.length === 0}
         onClick={() => void copy(copiedText(blocks, formats))}
       />
+      {start && quotingSessionAt(start) && (
+        <IconButton
+          size="small"
+          label="引用"
+          icon={<Quote />}
+          onClick={() => {
+            quotePassage(store, start, copiedText(blocks, { text: "markdown", table: "markdown" }));
+            if (isSelecting) onToggleSelecting();
+          }}
+        />
+      )}
       <IconButton
         size="small"
         label={isSelecting ? "退出多选" : "选择此块"}

@@ -1,0 +1,86 @@
+import type { MentionKind } from "@riziro/shared/quotes";
+import type { AgentSessionRecord } from "@riziro/shared/sessions";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import type { Store } from "../../../state";
+import { agentWorkspacesAtom } from "../../../state/agents";
+import { buildFileMentionTree, listFileHits, splitMentionEntryBudget, type Suggestion } from "./suggestions";
+
+interface MentionSource {
+  /** The name of the list. */
+  label: string;
+  emptyText: string;
+  /** Called when the list opens. What it returns gets each query, in lower case. */
+  open(store: Store, session: AgentSessionRecord): (query: string) => Promise<Suggestion[]>;
+}
+
+const mostHits = 50;
+const mostBrowsed = 300;
+
+export const mentionSources: Record<MentionKind, MentionSource> = {
+  file: {
+    label: "引用文件",
+    emptyText: "无匹配文件",
+    open(store, session) {
+      const scope = fileScopeOf(store, session);
+      return async (query) => {
+        const { root, shared, own } = await scope;
+        if (!root) return [];
+        const found = await desktopAPI.searchWorkspaceFiles(root, query, mostHits, shared, own);
+        const arrange = query ? listFileHits : buildFileMentionTree;
+        const groups = [
+          arrange(found.sessionEntries, "会话文件"),
+          arrange(found.workspaceEntries, "工作区文件"),
+        ] as const;
+        const shares = splitMentionEntryBudget(groups[0].length, groups[1].length, mostBrowsed);
+        return groups.flatMap((group, place) => group.slice(0, shares[place]));
+      };
+    },
+  },
+  session: {
+    label: "引用会话",
+    emptyText: "无匹配会话",
+    open:
+      (_, { id, workspaceId }) =>
+      async (query) => {
+        if (!workspaceId) return [];
+        const hits = await desktopAPI.searchAgentSessionReferences({
+          workspaceId,
+          excludeSessionId: id,
+          query,
+          limit: 20,
+        });
+        return hits.map(({ sessionId, title, snippet }) => ({
+          id: sessionId,
+          label: title,
+          icon: "session",
+          description: snippet,
+          group: "引用会话",
+        }));
+      },
+  },
+};
+
+/** The root is where the agent works, so a path that begins there means the same to it. */
+async function fileScopeOf(store: Store, session: AgentSessionRecord) {
+  const workspace = store.get(agentWorkspacesAtom).find(({ id }) => id === session.workspaceId);
+  const [root, ...shared] = workspace
+    ? await Promise.all([
+        desktopAPI.getAgentSessionPath(workspace.id, session.id),
+        desktopAPI.getWorkspaceFilesPath(workspace.slug),
+        desktopAPI.getWorkspaceDirectories(workspace.slug),
+        desktopAPI.getWorkspaceAttachedFiles(workspace.slug),
+      ])
+    : [];
+  if (!root) {
+    toast.warning("暂时无法引用文件", {
+      id: "no-files-to-mention",
+      description: "当前 Agent 会话没有可用的工作区路径。请在顶部选择工作区，或新建 Agent 会话后重试。",
+    });
+  }
+  return {
+    root,
+    shared: shared.flat().filter((path) => path !== root),
+    own: [...(session.attachedDirectories ?? []), ...(session.attachedFiles ?? [])],
+  };
+}

@@ -1,0 +1,12 @@
+import { expect, test } from "vitest";
+import { CHIP_SIGN, findTrigger } from "./chip-rules";
+
+test.each([
+  ["看看@报告", "file", "报告"],
+  ["＠", "file", ""],
+  ["参考&周报", "session", "周报"],
+  ["@R&D", "file", "R&D"],
+  ["?a=1&b", undefined, undefined],
+  ["@报告 呢", undefined, undefined],
+  [`@${CHIP_SIGN}`, undefined, undefined],
+])("%s asks for %s", (before, kind, query) => expect(findTrigger(before)).toEqual(kind && { kind, query }));

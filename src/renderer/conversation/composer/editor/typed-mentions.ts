@@ -1,0 +1,76 @@
+import { isHistoryTransaction } from "@tiptap/pm/history";
+import { Plugin, PluginKey, type EditorState, type Transaction } from "@tiptap/pm/state";
+import type { EditorView } from "@tiptap/pm/view";
+import { findTrigger, type ChipRules } from "../chip-rules";
+import { chipNode } from "../markdown/chips";
+import { leafText } from "../markdown/write-markdown";
+
+/** Marks a change that nobody has typed: a pasted "@types/node" opens no list, which would take the next Enter. */
+export const NOT_TYPED = "notTyped";
+const longestQuery = 200;
+
+interface Asking {
+  /** The place of the sign. */
+  from?: number;
+  isDismissed?: boolean;
+}
+const key = new PluginKey<Asking>("typed-mentions");
+
+function triggerAtCaret({ selection: { empty, $from } }: EditorState) {
+  const { parent, parentOffset, pos } = $from;
+  if (!empty || !parent.isTextblock || parent.type.spec.code) return undefined;
+  const found = findTrigger(parent.textBetween(Math.max(0, parentOffset - longestQuery), parentOffset, null, leafText));
+  return found && { ...found, from: pos - found.query.length - 1 };
+}
+
+const isTyped = (change: Transaction) =>
+  change.docChanged && !change.getMeta(NOT_TYPED) && !change.getMeta("uiEvent") && !isHistoryTransaction(change);
+
+/** Tells the view what is being asked for, and puts its answer in the place of the question. */
+export function typedMentions(rules: () => ChipRules): Plugin {
+  let told: string | undefined;
+
+  function choose(view: EditorView, id: string): void {
+    const { tr, schema, selection } = view.state;
+    const found = triggerAtCaret(view.state);
+    if (!found) return;
+    const chip = chipNode({ mention: { kind: found.kind, id } }, schema);
+    view.dispatch(tr.replaceWith(found.from, selection.from, [chip, schema.text(" ")]).scrollIntoView());
+  }
+
+  function tell(view: EditorView): void {
+    // Syllables on their way to becoming characters are no query.
+    if (view.isDestroyed || view.composing) return;
+    const { from, isDismissed } = key.getState(view.state)!;
+    const found = from === undefined || isDismissed ? undefined : triggerAtCaret(view.state);
+    if (told === (told = JSON.stringify(found))) return;
+    rules().onTyped(
+      found && {
+        kind: found.kind,
+        query: found.query,
+        locate: () => view.coordsAtPos(Math.min(found.from, view.state.doc.content.size), 1),
+        choose: (id) => choose(view, id),
+        dismiss: () => view.dispatch(view.state.tr.setMeta(key, { from, isDismissed: true })),
+      },
+    );
+  }
+
+  return new Plugin<Asking>({
+    key,
+    state: {
+      init: () => ({}),
+      apply(change, asking, _, state) {
+        const from = triggerAtCaret(state)?.from;
+        const isSame = from === asking.from;
+        return (change.getMeta(key) as Asking | undefined) ?? (isSame ? asking : isTyped(change) ? { from } : {});
+      },
+    },
+    props: {
+      handleDOMEvents: {
+        compositionend: (view) => void setTimeout(() => tell(view)),
+        blur: (view) => void (told && view.dispatch(view.state.tr.setMeta(key, {}))),
+      },
+    },
+    view: () => ({ update: tell, destroy: () => void (told && rules().onTyped(undefined)) }),
+  });
+}

@@ -1,0 +1,57 @@
+import { mentionsIn, type Mention } from "@riziro/shared/quotes";
+import { useStore } from "jotai";
+import { MessagesSquare } from "lucide-react";
+import type { Root, RootContent } from "mdast";
+import type { ComponentProps } from "react";
+import { mentionNameOf } from "../../state/agents";
+import { FilePathChip, inlineChip } from "../files/file-path-chip";
+import { visitNodes } from "./visit-nodes";
+
+/**
+ * Turns the tokens of mentions into chips. A path such as `__init__.py` or `a\_b` would be read as formatting, so the
+ * tokens are taken out before the parser sees them, and `chips` puts them back.
+ */
+export function holdMentions(written: string) {
+  const found = written.includes("@file:") || written.includes("&session:") ? mentionsIn(written) : [];
+  // A token that is shown as code ends with the backtick.
+  const held = found.filter(({ mention }) => !mention.id.includes("`"));
+  if (held.length === 0) return { source: written, plugins: [] };
+  const signOf = (place: number) => `\ufdd0${place}\ufdd1`;
+  const signs = /\ufdd0(\d+)\ufdd1/g;
+  const source = held.reduceRight(
+    (text, { start, end }, place) => text.slice(0, start) + signOf(place) + text.slice(end),
+    written,
+  );
+  const restore = (text: string) =>
+    text.replace(signs, (sign, place: number) =>
+      held[place] ? written.slice(held[place].start, held[place].end) : sign,
+    );
+
+  const chips = () => (tree: Root) =>
+    visitNodes(tree, (node) => {
+      if ("url" in node) node.url = restore(node.url);
+      if (node.type !== "text") return void ("value" in node && (node.value = restore(node.value)));
+      return node.value.split(signs).map((value, place): RootContent => {
+        const mention = place % 2 === 1 && held[Number(value)]?.mention;
+        if (!mention) return { type: "text", value };
+        return {
+          type: "emphasis",
+          data: { hName: "data", hProperties: { value: JSON.stringify(mention) } },
+          children: [],
+        };
+      });
+    });
+  return { source, plugins: [chips] };
+}
+
+export function MentionChip({ value }: ComponentProps<"data">) {
+  const store = useStore();
+  const mention = JSON.parse(String(value)) as Mention;
+  if (mention.kind === "file") return <FilePathChip path={mention.id} />;
+  return (
+    <span title={mention.id} className={`${inlineChip} bg-success-soft text-success`}>
+      <MessagesSquare aria-hidden />
+      <span className="truncate">{mentionNameOf(store, mention)}</span>
+    </span>
+  );
+}
