@@ -7,6 +7,7 @@ import { pdfWith } from "../tools/sample-files/pdf";
 import { pngOf } from "../tools/sample-files/png";
 import { ask, composerOf, messagesOf, replyHasEnded, send, storedMessages } from "./frame/chat";
 import type { Riziro } from "./frame/riziro";
+import { dropFiles } from "./frame/drag";
 import { test } from "./frame/test";
 
 const [red, blue] = [pngOf([255, 0, 0]), pngOf([0, 0, 255])];
@@ -22,17 +23,6 @@ async function pick(page: Page, ...files: string[]): Promise<void> {
   const chooser = page.waitForEvent("filechooser");
   await page.getByRole("button", { name: "添加附件" }).first().click();
   await (await chooser).setFiles(files);
-}
-
-/** As the system does it, with real paths. */
-async function drop(target: Locator, ...files: string[]): Promise<void> {
-  const { x, y } = (await target.boundingBox())!;
-  const session = await target.page().context().newCDPSession(target.page());
-  const drag = { x: x + 10, y: y + 10, data: { items: [], files, dragOperationsMask: 1 } };
-  for (const type of ["dragEnter", "dragOver"] as const)
-    await session.send("Input.dispatchDragEvent", { type, ...drag });
-  await target.page().getByText("松开以添加附件").waitFor();
-  await session.send("Input.dispatchDragEvent", { type: "drop", ...drag });
 }
 
 const tilesOf = (place: Page) =>
@@ -69,7 +59,7 @@ test("files wait in the draft, reach the provider, outlast their own loss and le
   provider.play({ steps: [{ say: "看到了" }] });
   const longText = "很长的一行文字。\n".repeat(20_000);
   await pick(first, fileOf(riziro, "left/a.png", red), fileOf(riziro, "长文.txt", longText));
-  await drop(
+  await dropFiles(
     composerOf(first),
     fileOf(riziro, "right/a.png", blue),
     fileOf(riziro, "国标.txt", Buffer.from("c4e3bac3", "hex")),
@@ -120,7 +110,7 @@ test("what cannot go is told of, a refused question keeps its files, and a long 
   const { page, provider, riziro } = await startChat({ settings: { longTextPasteAsAttachmentEnabled: true } });
   const large = fileOf(riziro, "folder/大.mp4", "");
   truncateSync(large, 100 * 1024 * 1024 + 1);
-  await drop(composerOf(page), path.dirname(large), large);
+  await dropFiles(composerOf(page), path.dirname(large), large);
   await page.getByText("不能添加文件夹，请选择其中的文件：folder").waitFor();
   await page.getByText("以下文件超过 100MB，Chat 附件暂不支持，已跳过：大.mp4").waitFor();
   await pick(page, fileOf(riziro, "坏.png", red.subarray(0, 20)), fileOf(riziro, "程序.exe", "MZ\0\0"));
@@ -192,7 +182,7 @@ test("a picture is looked at, copied and pasted into an edit, which survives bei
   await expect.poll(() => storedFiles(riziro)).toHaveLength(1);
 
   await editWithPaste();
-  await drop(field, fileOf(riziro, "注.txt", "注"));
+  await dropFiles(field, fileOf(riziro, "注.txt", "注"));
   await page.getByRole("button", { name: "移除 红.png" }).click();
   await field.fill("改问");
   for (const key of ["Enter", "Escape"]) await field.dispatchEvent("keydown", { key, isComposing: true });

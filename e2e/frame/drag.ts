@@ -14,3 +14,14 @@ export async function dragBefore(handle: Locator, row: Locator): Promise<void> {
   });
   await page.mouse.up();
 }
+
+/** As the system does it, with real paths. */
+export async function dropFiles(target: Locator, ...files: string[]): Promise<void> {
+  const { x, y } = (await target.boundingBox())!;
+  const session = await target.page().context().newCDPSession(target.page());
+  const drag = { x: x + 10, y: y + 10, data: { items: [], files, dragOperationsMask: 1 } };
+  for (const type of ["dragEnter", "dragOver"] as const)
+    await session.send("Input.dispatchDragEvent", { type, ...drag });
+  await target.page().getByText("松开以添加附件").waitFor();
+  await session.send("Input.dispatchDragEvent", { type: "drop", ...drag });
+}

@@ -6,6 +6,7 @@ import type { SecretBox } from "@riziro/session-store/secrets";
 import type { ChatToolInfo, ChatToolMeta } from "@riziro/shared/messages";
 import type { WebSearch } from "../../web-search";
 import type { ChatToolPorts } from "../service";
+import { recommendAgentMode, recommendationDefinition, recommendationMeta } from "./agent-recommendation";
 import { checkedNewTool, isCustomToolId } from "./custom-tool";
 import { defineHttpTool, runHttpTool } from "./http-tool";
 import { createToolSettings, type ToolSettings } from "./settings";
@@ -31,6 +32,11 @@ export interface ChatToolsPorts {
   webSearch: Pick<WebSearch, "tavilySearch" | "test" | "publicAddress">;
 }
 
+const builtIn = new Map([
+  [webSearchMeta, webSearchDefinition],
+  [recommendationMeta, recommendationDefinition],
+]);
+
 export function createChatTools(ports: ChatToolsPorts): ChatTools {
   const { webSearch } = ports;
   const store = createToolSettings(ports);
@@ -42,7 +48,9 @@ export function createChatTools(ports: ChatToolsPorts): ChatTools {
   async function answer(call: ModelToolCall, signal: AbortSignal, toolIds?: readonly string[]): Promise<string> {
     const { name, arguments: args } = call;
     const settings = store.read();
-    const tool = name === webSearchDefinition.name ? webSearchMeta : settings.customTools.find(({ id }) => id === name);
+    const tool =
+      [...builtIn].find(([, definition]) => definition.name === name)?.[0] ??
+      settings.customTools.find(({ id }) => id === name);
     if (!tool && isCustomToolId(name)) throw new Error(`自定义工具未找到: ${name}`);
     if (!tool) {
       console.warn(`[Chat 工具执行器] 未知工具: ${name}`);
@@ -56,6 +64,7 @@ export function createChatTools(ports: ChatToolsPorts): ChatTools {
       if (!signal.aborted) console.error(logged, message);
       return new Error(told + message);
     };
+    if (tool === recommendationMeta) return recommendAgentMode(args);
     if (tool === webSearchMeta) {
       const { query } = args;
       if (typeof query !== "string" || query === "") throw new Error("搜索参数缺失: query");
@@ -87,7 +96,7 @@ export function createChatTools(ports: ChatToolsPorts): ChatTools {
         .map(({ meta }) => meta);
       const instructions = chosen.flatMap(({ systemPromptAppend }) => systemPromptAppend || []).join("\n");
       return {
-        tools: chosen.map((tool) => (tool === webSearchMeta ? webSearchDefinition : defineHttpTool(tool))),
+        tools: chosen.map((tool) => builtIn.get(tool) ?? defineHttpTool(tool)),
         ...(instructions && { instructions }),
       };
     },
@@ -155,6 +164,7 @@ function toolsIn(settings: ToolSettings): ChatToolInfo[] {
   const { id } = webSearchMeta;
   return [
     { meta: webSearchMeta, enabled: settings.isEnabled(id), available: settings.hasCredential(id, "apiKey") },
+    { meta: recommendationMeta, enabled: settings.isEnabled(recommendationMeta.id), available: true },
     ...settings.customTools.map((tool) => ({
       meta: shown(tool),
       enabled: settings.isEnabled(tool.id),

@@ -113,7 +113,7 @@ test("keys written by hand are read, and the next change leaves none in clear an
   tools.setEnabled("own", true);
   expect(onDisk()).not.toContain(KEY);
   expect(onDisk()).toMatch(/半个工具[^]*ofLaterVersion/);
-  expect(tools.list().map(({ meta }) => meta.id)).toEqual(["web-search", "own"]);
+  expect(tools.list().map(({ meta }) => meta.id)).toEqual(["web-search", "agent-mode-recommend", "own"]);
   expect((await tools.test("web-search")).success).toBe(true);
   expect((await call("own", {})).isError).toBeUndefined();
 });

@@ -16,6 +16,7 @@ import { sideBySideAtom } from "./side-by-side-button";
 import { chatStateOf } from "./state/chat-state";
 import { useConversation } from "./state/conversation-entry";
 import { readEarlier, readNewest } from "./state/read-messages";
+import { AgentRecommendBanner } from "./to-agent/agent-recommend-banner";
 
 /** A conversation with a model: its messages, and below them the place to write. */
 export function ChatView({ conversationId }: { conversationId: string }) {
@@ -28,6 +29,7 @@ export function ChatView({ conversationId }: { conversationId: string }) {
         style={{ "--chat-width": `${width}px` } as CSSProperties}
       >
         <ChatMessages conversationId={conversationId} />
+        <AgentRecommendBanner conversationId={conversationId} />
         <ChatComposer conversationId={conversationId} />
       </FileDropZone>
       <PromptSidebar conversationId={conversationId} />

@@ -3,11 +3,12 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { focusHome } from "../../state/keys";
-import type { Store } from "../../state";
+import { conversationsAtom, type Store } from "../../state";
 import type { MessageActions } from "../../timeline";
 import { askAgain, resendEditedMessage } from "./sending/send-message";
 import { chatStateOf } from "./state/chat-state";
 import { readNewest } from "./state/read-messages";
+import { moveToAgent } from "./to-agent/move-to-agent";
 import { openedTreeAtom } from "./tree/opened-tree";
 
 /** What can be done with the messages of a conversation. While a reply is written its branch stays as it is. */
@@ -23,8 +24,10 @@ export function createMessageActions(store: Store, conversationId: string, isRep
     await showBranch(store, conversationId, await pathVia(conversationId, wanted));
   }
 
+  const isWelcome = store.get(conversationsAtom).find(({ id }) => id === conversationId)?.isWelcome;
   return {
     onOpenHistory,
+    ...(!isWelcome && { onMoveToAgent: async () => void (await moveToAgent(store, conversationId)) }),
     // Button and form go away with the focus in them; whoever has sent goes on writing.
     onResend(question) {
       void askAgain(store, conversationId, question);

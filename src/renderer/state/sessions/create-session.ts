@@ -51,10 +51,11 @@ export async function createAgentSession(
   }
 }
 
-async function askForAgentSession(
+/** Only creates it, for who has more to do before it is shown. */
+export async function askForAgentSession(
   store: Store,
-  options: NewAgentSession,
-  isDraft: boolean,
+  options: NewAgentSession = {},
+  isDraft = false,
 ): Promise<AgentSessionRecord> {
   const usual = store.get(agentDefaultsAtom);
   // The host gives a new session the runtime of the settings, for which there may be no channel.

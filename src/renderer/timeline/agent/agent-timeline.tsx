@@ -7,6 +7,7 @@ import { MissingReply } from "../message/missing-reply";
 import { QuoteSourceMarkers } from "../quotes/quote-source-markers";
 import { MessageColumn } from "../scroller/message-column";
 import type { AgentTimelineProps } from "./agent-timeline-props";
+import { collectHistoricalTaskSubjects } from "./model/task-list";
 import { createItemBuilder, type TimelineItem } from "./model/timeline-items";
 import { AgentNavigation } from "./navigation/agent-navigation";
 import { waitingCallsIn } from "./model/tool-calls";
@@ -15,6 +16,7 @@ import { HydrateContext } from "./rows/externalized-notice";
 import { TimelineRow } from "./rows/timeline-row";
 import { RunStatus } from "./run/run-status";
 import { WaitingCallsContext } from "./turn/step-view";
+import { TaskSubjectsContext } from "./turn/task-panel";
 
 export default function LoadedAgentTimeline(props: AgentTimelineProps) {
   const { sessionId, isLoaded, actions, sessionModelId } = props;
@@ -31,6 +33,8 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
   const items = excerpt ? excerptItems : newestItems;
   const settledItems = useSameList(newestItems.filter((item) => !isWrittenBy(stream, item)));
   const last = newestItems.findLast(({ type }) => type !== "system");
+  const earlierItems = useSameList(items.slice(0, -1));
+  const taskSubjects = useMemo(() => collectHistoricalTaskSubjects(earlierItems), [earlierItems]);
   const isAtRest = isLoaded && !isBusy && !excerpt;
 
   const askingIds = useMemo(() => {
@@ -62,15 +66,17 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
       <HydrateContext value={hydrate}>
         <WaitingCallsContext value={waitingCalls}>
           <PictureSessionContext value={sessionId}>
-            {items.map((item) => (
-              <TimelineRow
-                key={item.key}
-                item={item}
-                isLive={isWrittenBy(stream, item)}
-                runningSince={stream.running && item === last ? stream.startedAt : undefined}
-                actions={isAtRest && item === last ? actions : undefined}
-              />
-            ))}
+            <TaskSubjectsContext value={taskSubjects}>
+              {items.map((item) => (
+                <TimelineRow
+                  key={item.key}
+                  item={item}
+                  isLive={isWrittenBy(stream, item)}
+                  runningSince={stream.running && item === last ? stream.startedAt : undefined}
+                  actions={isAtRest && item === last ? actions : undefined}
+                />
+              ))}
+            </TaskSubjectsContext>
           </PictureSessionContext>
         </WaitingCallsContext>
       </HydrateContext>

@@ -1,5 +1,6 @@
 import { isRecord } from "@riziro/shared";
 import { parseJson } from "./read-result";
+import type { ToolCall } from "./tool-call";
 
 export interface ListedTask {
   id: string;
@@ -57,3 +58,33 @@ export const taskStatuses = new Map<
   ["cancelled", { label: "已取消", tone: "danger" }],
   ["error", { label: "出错", tone: "danger" }],
 ]);
+
+/** A sub-agent's report without the runtime's bookkeeping, and the figures from that. */
+export function parseSubAgentResult(result: string) {
+  const [block = ""] = /<usage>[^]*?<\/usage>/.exec(result) ?? [];
+  const figure = (name: string) => Number(new RegExp(`${name}:\\s*(\\d+)`).exec(block)?.[1] ?? 0);
+  return {
+    text: result
+      .replace(block, "")
+      .replace(/agentId:.*\n?|<\/?output>/g, "")
+      .trim(),
+    usage: { durationMs: figure("duration_ms"), totalTokens: figure("total_tokens"), toolUses: figure("tool_uses") },
+  };
+}
+
+/** What a look at the tasks has shown, for the line of its call. */
+export function taskSummaryOf({ toolName, result = "", isError }: ToolCall): string {
+  const task = toolName === "TaskGet" && !isError && parseTaskDetailText(result);
+  if (task) {
+    const [first, ...more] = task.blocks ?? [];
+    const related = first && `关联 ${first}${more.length > 0 ? ` +${more.length}` : ""}`;
+    return [task.subject, taskStatuses.get(task.status)?.label, related].filter(Boolean).join(" · ");
+  }
+  const tasks = toolName === "TaskList" && !isError ? parseTaskList(result) : [];
+  if (tasks.length === 0) return "";
+  const count = (wanted: string) => tasks.filter(({ status }) => status === wanted).length;
+  const open = ["in_progress", "pending"]
+    .filter(count)
+    .map((status) => `${count(status)} ${taskStatuses.get(status)!.label}`);
+  return [`${count("completed")}/${tasks.length} 已完成`, ...open].join(" · ");
+}

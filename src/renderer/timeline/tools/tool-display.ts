@@ -13,6 +13,7 @@ import {
   ListChecks,
   MessageCircleQuestion,
   Search,
+  Sparkles,
   SquareTerminal,
   Wrench,
   type LucideIcon,
@@ -51,6 +52,7 @@ const subagent: KnownTool = { Icon: Bot, deed: "委派子任务", subject: field
 const known = new Map(
   Object.entries<KnownTool>({
     web_search: search,
+    suggest_agent_mode: { Icon: Sparkles, deed: "推荐 Agent 模式", subject: none },
     WebSearch: search,
     WebFetch: { Icon: Globe, deed: "读取网页" },
     Read: { Icon: FileText, deed: "读取文件", subject: file },

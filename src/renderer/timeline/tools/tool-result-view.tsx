@@ -1,14 +1,16 @@
 import { useMemo } from "react";
 import { InlinePicture, MessageAttachments } from "../../attachments";
+import { FilePathChip } from "../files/file-path-chip";
 import { FileLines, GlobResultView, GrepResultView, ReadResultView } from "./file-cards";
 import { changesFiles, fileChangeOf } from "./file-change";
 import { OutputCollapse } from "./output-collapse";
 import { BashOutputView, cardPadding, plainLook, PlainOutput } from "./plain-output";
 import { parseKeyValueRows } from "./read-result";
+import { SubAgentView } from "./sub-agent-card";
 import { PlanView, QuestionsView } from "./talk-cards";
 import { TaskDetailView, TaskListView } from "./task-cards";
 import { parseTaskDetailText, parseTaskList } from "./task-results";
-import { pathOf, recordsField, textField, type ToolCall } from "./tool-call";
+import { pathOf, textField, type ToolCall } from "./tool-call";
 import { isShell } from "./tool-display";
 import { WebFetchResultView, WebSearchResultView } from "./web-cards";
 
@@ -42,11 +44,8 @@ export function ToolResultView({ call }: { call: ToolCall }) {
     case "WebFetch":
       return <WebFetchResultView result={result} />;
     case "Agent":
-    case "Task": {
-      // In the result the report is wrapped in instructions for the model.
-      const report = recordsField(call.details, "content").map((part) => textField(part, "text"));
-      return <WebFetchResultView result={report.join("\n\n") || result} />;
-    }
+    case "Task":
+      return <SubAgentView call={call} />;
     case "AskUserQuestion":
       return <QuestionsView call={call} />;
     case "TaskGet": {
@@ -66,7 +65,8 @@ function FileChangeView({ call }: { call: ToolCall }) {
   const { lines } = fileChangeOf(call);
   const path = pathOf(call.input);
   if (lines.length > 0) return <FileLines path={path} lines={lines} />;
-  const done = call.toolName === "Write" ? `已写入 ${path || "文件"}` : call.result || "编辑成功";
+  const done =
+    call.toolName === "Write" ? <>已写入 {path ? <FilePathChip path={path} /> : "文件"}</> : call.result || "编辑成功";
   return (
     <p className={`${cardPadding} text-control wrap-anywhere text-muted-foreground`}>{call.isDone ? done : path}</p>
   );

@@ -5,6 +5,7 @@ import { Arrow, stepIndent, stepLine } from "../message/step-line";
 import { useOpened } from "../message/use-opened";
 import { decisionOn, gistOf } from "./call-outcome";
 import { changesFiles, fileChangeOf } from "./file-change";
+import { taskSummaryOf } from "./task-results";
 import type { ToolCall } from "./tool-call";
 import { toolDisplay } from "./tool-display";
 import { hasCard, toolCard, ToolResultView } from "./tool-result-view";
@@ -35,6 +36,7 @@ export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, waits,
   const { isOpen, toggle } = useOpened(id, isShort || isAtWork || (toolName === "AskUserQuestion" && isDone));
   const canOpen = hasCard(call) || Boolean(children);
   const decision = decisionOn(call);
+  const summary = taskSummaryOf(call);
   const gist = !isOpen && gistOf(call);
   return (
     <div data-tool={toolName} className={isLive ? "animate-appear" : undefined}>
@@ -48,6 +50,7 @@ export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, waits,
         <ToolLabel call={call} ownName={ownName} isRunning={isLive && !isDone && !waits} />
         {waits === "asking" && <span className="shrink-0 text-caption text-warning">等待答复</span>}
         {waits === "behind" && !isDone && <span className="shrink-0 text-caption">排队中</span>}
+        {summary && <span className="min-w-0 truncate text-caption tabular-nums">· {summary}</span>}
         {decision && <span className="shrink-0 text-caption">{decision}</span>}
         {change && change.added > 0 && <span className="text-caption text-success">+{change.added}</span>}
         {change && change.removed > 0 && <span className="text-caption text-danger">−{change.removed}</span>}

@@ -7,6 +7,7 @@ import { tabsAtom, type Store } from "../../../state";
 import { renameUserMessage } from "../../../timeline";
 import { savePromptsWhenClosing } from "../../../state/prompts/prompt-autosave";
 import { followPromptConfig } from "../../../state/prompts/prompt-state";
+import { noteRecommendation } from "../to-agent/recommendation";
 import { chatStates, type ChatState } from "./chat-state";
 import { temporaryIdOf, withQuestion } from "./loaded-branch";
 import { readNewest } from "./read-messages";
@@ -55,6 +56,7 @@ function listen(store: Store): () => void {
     desktopAPI.onStreamToolActivity(({ activity, ...run }) => {
       const state = stateOfRun(run);
       if (!state) return;
+      noteRecommendation(store, run.conversationId, activity);
       store.set(state.reply, (reply) => reply && { ...reply, toolActivities: [...reply.toolActivities, activity] });
     }),
     desktopAPI.onStreamComplete((run) => {

@@ -1,6 +1,6 @@
 import type { ChatToolInfo } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
-import { Globe, Wrench } from "lucide-react";
+import { Globe, Sparkles, Wrench } from "lucide-react";
 import { useState } from "react";
 import {
   chatToolsAtom,
@@ -53,7 +53,7 @@ export function ToolSelectorPopover() {
 }
 
 function ToolRow({ meta, enabled, available }: ChatToolInfo) {
-  const Icon = meta.icon === "Globe" ? Globe : Wrench;
+  const Icon = meta.icon === "Globe" ? Globe : meta.icon === "Sparkles" ? Sparkles : Wrench;
   return (
     <li>
       <label className="flex h-9 items-center gap-2 px-3">

@@ -8,15 +8,18 @@ import { useOpened } from "../../message/use-opened";
 import { useConversationScroll } from "../../scroller/conversation";
 import type { AgentActions } from "../agent-timeline-props";
 import { runFiguresOf } from "../model/run-figures";
+import { isTaskStep } from "../model/task-list";
 import type { TurnItem } from "../model/timeline-items";
 import { foldCountOf, groupSteps, layoutTurn } from "../model/turn-layout";
 import { turnSteps, type TurnStep } from "../model/turn-steps";
 import { ExternalizedContentNotice } from "../rows/externalized-notice";
 import { MessageControlsContext } from "../rows/message-controls";
 import { ErrorMessage, errorTextOf } from "./error-message";
+import { FileChangesSummary } from "./file-changes-summary";
 import { FoldedSegmentsToggle, ProcessEnd, ProcessHeading } from "./process-heading";
 import { RunningGroup } from "./running-group";
 import { StepView } from "./step-view";
+import { TaskProgressPanel } from "./task-panel";
 
 export const processIdOf = (turn: TurnItem) => `${turn.key}:process`;
 export const olderStepsIdOf = (turn: TurnItem) => `${turn.key}:older`;
@@ -35,7 +38,8 @@ interface TurnViewProps {
  * texts stand in one list throughout, so the answer is not drawn anew and keeps the reader's selection.
  */
 export function TurnView({ turn, isLive, runningSince, actions }: TurnViewProps) {
-  const steps = useMemo(() => turnSteps(turn, isLive), [turn, isLive]);
+  const allSteps = useMemo(() => turnSteps(turn, isLive), [turn, isLive]);
+  const steps = useMemo(() => allSteps.filter((step) => !isTaskStep(step)), [allSteps]);
   const { process, answer } = useMemo(() => layoutTurn(steps), [steps]);
   const { foldCount, isBeingRead, isGrouped } = useStillWhileRead(isLive, steps.length);
   const older = useOpened(olderStepsIdOf(turn));
@@ -51,7 +55,7 @@ export function TurnView({ turn, isLive, runningSince, actions }: TurnViewProps)
       key={step.identity}
       step={step}
       isLive={isLive}
-      isGrowing={isLive && isWriting && step === steps.at(-1)}
+      isGrowing={isLive && isWriting && step === allSteps.at(-1)}
       isDimmed={isDimmed && answer.length > 0}
       isOpenAtFirst={!isLive && process.length === 0}
     />
@@ -101,11 +105,19 @@ export function TurnView({ turn, isLive, runningSince, actions }: TurnViewProps)
       <div ref={list} className="empty:hidden">
         {rows}
       </div>
+      {steps.length < allSteps.length && (
+        <TaskProgressPanel
+          id={`${turn.key}:tasks`}
+          steps={allSteps}
+          state={isLive ? "running" : turn.interruption ? "stopped" : "ended"}
+        />
+      )}
       {failure && (
         <div className="py-1.5">
           <ErrorMessage id={turn.key} message={failure} actions={actions} />
         </div>
       )}
+      {!isLive && <FileChangesSummary turn={turn} steps={steps} />}
       <ExternalizedContentNotice messages={turn.turnMessages} />
       {!isLive && (
         <TurnFooter

@@ -1,6 +1,7 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
-import { ChevronLeft, ChevronRight, GitBranch, Pencil, RotateCw, Trash2 } from "lucide-react";
+import { Bot, ChevronLeft, ChevronRight, GitBranch, Pencil, RotateCw, Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { useAction } from "../../../lib/use-action";
 import { IconButton } from "../../../ui/icon-button";
 import { MessageCopyButton } from "../../message/copy-button";
 import { messageFooter, shownOnHover } from "../../message/message-frame";
@@ -23,7 +24,7 @@ export function MessageActionRow({ conversationId, message, text, actions, versi
   const [deletingId, setDeletingId] = useState<string | null>(null);
   const { id, role, error, stopped } = message;
   const isQuestion = role === "user";
-  const { onDelete, onResend, onStartEdit, onOpenHistory, onShowVersion } = actions;
+  const { onDelete, onResend, onStartEdit, onOpenHistory, onShowVersion, onMoveToAgent } = actions;
   return (
     <footer className={`mt-1.5 ${messageFooter}`}>
       {versions && <Versions id={id} versions={versions} onShow={onShowVersion} />}
@@ -36,6 +37,7 @@ export function MessageActionRow({ conversationId, message, text, actions, versi
         {isQuestion && onStartEdit && (
           <IconButton size="small" label="编辑后重发" icon={<Pencil />} onClick={() => onStartEdit(message)} />
         )}
+        {!isQuestion && onMoveToAgent && <MigrateToAgentButton onMove={onMoveToAgent} />}
         {onDelete && (
           <IconButton size="small" tone="danger" label="删除" icon={<Trash2 />} onClick={() => setDeletingId(id)} />
         )}
@@ -56,6 +58,12 @@ export function MessageActionRow({ conversationId, message, text, actions, versi
       )}
     </footer>
   );
+}
+
+function MigrateToAgentButton({ onMove }: { onMove(): Promise<void> }) {
+  const { run, isBusy } = useAction("切换到 Agent 模式失败", onMove);
+  const label = isBusy ? "切换中..." : "切换到 Agent 模式";
+  return <IconButton size="small" label={label} icon={<Bot />} isBusy={isBusy} onClick={() => run()} />;
 }
 
 interface VersionsProps {

@@ -19,6 +19,8 @@ export interface MessageActions {
   /** Answers whether the edit is stored; if not, the user has been told why and keeps the form. */
   onSubmitEdit?(question: ConversationMessage, edit: InlineEditResult): Promise<boolean>;
   onCancelEdit?(): void;
+  /** Goes on with the conversation in a new agent session. Answers once it is done. */
+  onMoveToAgent?(): Promise<void>;
   /** Opens the conversation's tree at this message. */
   onOpenHistory?(messageId: string): void;
   /** Shows the next or previous of the messages that stand at the same place. */

@@ -1,0 +1,24 @@
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { pathOf, recordsField, textField } from "../../tools/tool-call";
+import { toolOutcomesIn } from "./tool-calls";
+import type { TurnStep } from "./turn-steps";
+
+const FILE_TOOL_NAMES = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
+
+/** Each once. What the host has seen a call change counts; of a call that it has not watched, the file that it names. */
+export function collectChangedPaths(steps: readonly TurnStep[], turnMessages: readonly SDKMessage[]): string[] {
+  const outcomes = toolOutcomesIn(turnMessages);
+  function pathsOf(step: TurnStep): string[] {
+    if (step.type !== "tool") return [];
+    const { id, toolName, input, isDone, isError } = step.call;
+    const seen = recordsField(outcomes.get(id)?.block, "riziroFileChanges").map((change) => textField(change, "path"));
+    const named = isDone && !isError && FILE_TOOL_NAMES.includes(toolName) ? [pathOf(input)] : [];
+    return [...(seen.length > 0 ? seen : named), ...step.steps.flatMap(pathsOf)];
+  }
+  // An agent's notes to itself are no work for the person to look at.
+  const paths = [...new Set(steps.flatMap(pathsOf))].filter((path) => path && !/(^|[\\/])\.context[\\/]/.test(path));
+  // One call may name by its full path what another names from the working folder.
+  const isRepeated = (path: string) =>
+    !/^([a-z]:)?[\\/]/i.test(path) && paths.some((other) => other.endsWith(`/${path}`));
+  return paths.filter((path) => !isRepeated(path));
+}
