@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { startDetached } from "../processes";
 import { createSystemServices } from "../system";
+import { dialogProgram } from "../system/linux/dialogs";
 import { browserFlags } from "./browser-flags";
 import { findBrowser } from "./find-browser.mjs";
 import { hasDisplay } from "./start";
@@ -13,8 +14,9 @@ import { hasDisplay } from "./start";
  */
 export async function showFailedStart(title: string, text: string): Promise<void> {
   if (!hasDisplay()) return;
-  const { dialogs, whyUnavailable } = createSystemServices({ startCommand: [] });
-  if (!whyUnavailable("file-dialogs")) return void (await dialogs.showMessage({ kind: "error", title, text }));
+  const { dialogs } = createSystemServices({ startCommand: [] });
+  // A box of our own would need the very installation that has just failed.
+  if (process.platform !== "linux" || dialogProgram()()) return void (await dialogs.showMessage({ kind: "error", title, text }));
 
   const browser = findBrowser();
   if ("problem" in browser) return;

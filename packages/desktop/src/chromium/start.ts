@@ -5,6 +5,7 @@ import { createAppearance } from "./appearance";
 import { createApplication } from "./application";
 import { createBrowserLife } from "./browser-life";
 import { startBrowser, type Browser } from "./browser-process";
+import { withBrowserFolderPicker } from "./folder-picker";
 import { createNotices } from "./notices";
 import { createPageServer } from "./page-server";
 import { pathOfPickedFile } from "./picked-file";
@@ -116,6 +117,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   }
   return {
     ...services,
+    dialogs: withBrowserFolderPicker(services.dialogs, targetOf),
     application: life.application,
     windows,
     messages: server.messages,

@@ -1,62 +1,106 @@
+import { homedir } from "node:os";
+import { basename, dirname, isAbsolute } from "node:path";
 import { runProcess, type ProcessResult } from "../../processes";
-import { UnavailableError, type Dialogs } from "../../runtime";
+import { UnavailableError, type Dialogs, type FileFilter } from "../../runtime";
 import { messageButtons } from "../message-buttons";
-import type { DialogProgram } from "./dialog-program";
+import { filterPatterns, type DialogProgram } from "./dialog-program";
+import { askWithGtk, hasGtk, type GtkRequest } from "./gtk";
 import { kdialog } from "./kdialog";
 import { hasDisplay, installedProgram } from "./programs";
 import { zenity } from "./zenity";
 
 const programs = { zenity, kdialog } satisfies Record<string, DialogProgram>;
+const notShown = () => new UnavailableError("file-dialogs", "对话框无法显示，请检查图形桌面是否正常。");
 
-export function createLinuxDialogs(): Dialogs & { whyUnavailable(): string | undefined } {
-  const installed = installedProgram(() =>
+export const dialogProgram = () =>
+  installedProgram(() =>
     process.env["XDG_CURRENT_DESKTOP"]?.includes("KDE")
       ? (["kdialog", "zenity"] as const)
       : (["zenity", "kdialog"] as const),
   );
 
+/** The desktop's own program where there is one, since it has that desktop's look; else GTK. */
+export function createLinuxDialogs(): Dialogs & { whyUnavailable(): string | undefined } {
+  const installed = dialogProgram();
+
   function whyUnavailable(): string | undefined {
     if (!hasDisplay()) return "没有可用的图形桌面，无法显示对话框。";
-    return installed() ? undefined : "缺少显示对话框的程序，请安装 zenity 或 kdialog。";
+    return installed() || hasGtk() ? undefined : "缺少显示对话框的程序，请安装 zenity 或 kdialog。";
   }
 
-  function program() {
+  function available(): Dialogs {
     const why = whyUnavailable();
     if (why) throw new UnavailableError("file-dialogs", why);
-    const name = installed()!;
-    return { name, form: programs[name] };
-  }
-
-  async function choose(argumentsOf: (form: DialogProgram) => string[]): Promise<string[]> {
-    const { name, form } = program();
-    const result = await runProcess(name, argumentsOf(form));
-    checkShown(result);
-    return result.exitCode === 0 ? form.chosenPaths(result.stdout) : [];
+    const name = installed();
+    return name ? dialogsOfProgram(name) : gtkDialogs;
   }
 
   return {
     whyUnavailable,
-    openFiles: (options) => choose((form) => form.openFiles(options)),
-    saveFile: async (options) => (await choose((form) => form.saveFile(options)))[0],
+    openFiles: async (options) => available().openFiles(options),
+    saveFile: async (options) => available().saveFile(options),
     async showMessage(options) {
-      const buttons = messageButtons(options);
       try {
-        const { name, form } = program();
-        const result = await runProcess(name, form.message(options, buttons));
-        checkShown(result);
-        return form.chosenButton(result.exitCode!, result.stdout, buttons);
+        return await available().showMessage(options);
       } catch {
         process.stderr.write(`${options.title}\n${options.text}\n`);
-        return buttons.cancelButton;
+        return messageButtons(options).cancelButton;
       }
     },
   };
 }
 
-/** Programs end with 1 when the user cancelled, and also when they found no display. */
-function checkShown({ exitCode, stderr }: ProcessResult): void {
-  const isAnswered = exitCode !== null && exitCode <= 2;
-  if (!isAnswered || /(open|connect to) display/.test(stderr)) {
-    throw new UnavailableError("file-dialogs", "对话框无法显示，请检查图形桌面是否正常。");
+function dialogsOfProgram(name: keyof typeof programs): Dialogs {
+  const form = programs[name];
+
+  /** Programs end with 1 when the user cancelled, and also when they found no display. */
+  async function run(args: string[]): Promise<ProcessResult> {
+    const result = await runProcess(name, args);
+    const isAnswered = result.exitCode !== null && result.exitCode <= 2;
+    if (!isAnswered || /(open|connect to) display/.test(result.stderr)) throw notShown();
+    return result;
   }
+  const chosen = ({ exitCode, stdout }: ProcessResult) => (exitCode === 0 ? form.chosenPaths(stdout) : []);
+
+  return {
+    openFiles: async (options) => chosen(await run(form.openFiles(options))),
+    saveFile: async (options) => chosen(await run(form.saveFile(options)))[0],
+    async showMessage(options) {
+      const buttons = messageButtons(options);
+      const { exitCode, stdout } = await run(form.message(options, buttons));
+      return form.chosenButton(exitCode!, stdout, buttons);
+    },
+  };
 }
+
+async function ask(request: GtkRequest) {
+  const answer = await askWithGtk(request);
+  if (!answer) throw notShown();
+  return answer;
+}
+
+const gtkFilters = (filters: FileFilter[] = []) =>
+  filters.map(({ name, extensions }) => ({
+    name,
+    patterns: filterPatterns(extensions).flatMap((pattern) => [pattern, pattern.toUpperCase()]),
+  }));
+
+const gtkDialogs: Dialogs = {
+  async openFiles({ title, startIn: folder = homedir(), filters, multiple, directories }) {
+    const subject = directories
+      ? ({ kind: "folder", title: title ?? "选择文件夹" } as const)
+      : ({ kind: "open", title: title ?? "选择文件", filters: gtkFilters(filters) } as const);
+    return (await ask({ ...subject, folder, multiple, buttons: ["取消", "选择"], defaultButton: 1 })).paths;
+  },
+  async saveFile({ title = "保存文件", suggestedPath = "", filters }) {
+    const folder = isAbsolute(suggestedPath) ? dirname(suggestedPath) : homedir();
+    const place = { folder, fileName: basename(suggestedPath), filters: gtkFilters(filters) };
+    return (await ask({ kind: "save", title, ...place, buttons: ["取消", "保存"], defaultButton: 1 })).paths[0];
+  },
+  async showMessage(options) {
+    const { labels: buttons, defaultButton, cancelButton } = messageButtons(options);
+    const { kind, title, text } = options;
+    const { button } = await ask({ kind, title, text, buttons, defaultButton });
+    return button < 0 ? cancelButton : button;
+  },
+};

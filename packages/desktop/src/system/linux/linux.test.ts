@@ -5,6 +5,9 @@ import { createSystemServices } from "..";
 import { useFakePrograms } from "../fake-programs";
 import { desktopEntry } from "./autostart";
 
+const gtk = vi.hoisted(() => ({ isInstalled: false }));
+vi.mock(import("./gtk"), async (original) => ({ ...(await original()), hasGtk: () => gtk.isInstalled }));
+
 describe.skipIf(process.platform !== "linux")("the system's own programs", () => {
   const programs = useFakePrograms();
   const services = () => createSystemServices({ startCommand: ["/opt/riziro/riziro"] });
@@ -42,6 +45,16 @@ describe.skipIf(process.platform !== "linux")("the system's own programs", () =>
     test("a program that cannot show itself is no user who cancelled", async () => {
       programs.install("zenity", `console.error("Gtk-WARNING **: cannot open display: "); process.exit(1);`);
       await expect(services().dialogs.saveFile({})).rejects.toThrow("对话框无法显示");
+    });
+
+    test("GTK that finds no display is no user who cancelled either", async ({ onTestFinished }) => {
+      gtk.isInstalled = true;
+      onTestFinished(() => void (gtk.isInstalled = false));
+      vi.stubEnv("DISPLAY", ":9999");
+      const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+      await expect(services().dialogs.openFiles({ directories: true })).rejects.toThrow("对话框无法显示");
+      expect(warn.mock.calls[0]![1]).toMatch(/Error: no display|libgtk-3/);
+      warn.mockRestore();
     });
 
     test("without a program the files say what to install, and a message goes to standard error", async () => {
