@@ -79,6 +79,7 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
 
   // A new workspace opens its one draft, which is in no list before it has said something.
   await page.getByRole("button", { name: "新建项目" }).click();
+  await page.getByRole("button", { name: "Riziro 托管目录" }).click();
   await page.getByRole("textbox", { name: "托管项目名称" }).fill("财务");
   await page.keyboard.press("Enter");
   await page.getByText("工作区名称「财务」已存在").waitFor();

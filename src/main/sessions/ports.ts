@@ -18,8 +18,6 @@ export interface SessionsPorts {
   countArchivedConversations(): number;
   /** The branch that the person sees, with whole texts. */
   readConversation(id: string): Promise<ConversationMessage[]>;
-  /** The person has allowed or withdrawn something that a project asks for. */
-  approvalsChanged(): void;
   /** Some work of the last run could not be finished. */
   tellUnfinished(text: string): void;
   /** A page asked for the sessions or the workspaces, and their list cannot be read. */

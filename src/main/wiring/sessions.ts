@@ -19,7 +19,6 @@ export function wireSessions(base: Base, { attachments }: Services, chat: ChatAr
     isOwnedByCore: core.ownsBusinessData,
     countArchivedConversations: chat.conversations.countArchivedConversations,
     readConversation: chat.conversations.getConversationBranchFull,
-    approvalsChanged: () => catalogChanged("presets"),
     tellUnfinished: (text) =>
       void desktop.dialogs.showMessage({ kind: "warning", title: "会话迁移尚未完成", text }).catch(() => {}),
     listUnreadable: () => void recoverLists(),

@@ -16,7 +16,8 @@ export async function showFailedStart(title: string, text: string): Promise<void
   if (!hasDisplay()) return;
   const { dialogs } = createSystemServices({ startCommand: [] });
   // A box of our own would need the very installation that has just failed.
-  if (process.platform !== "linux" || dialogProgram()()) return void (await dialogs.showMessage({ kind: "error", title, text }));
+  if (process.platform !== "linux" || dialogProgram()())
+    return void (await dialogs.showMessage({ kind: "error", title, text }));
 
   const browser = findBrowser();
   if ("problem" in browser) return;

@@ -10,12 +10,12 @@ import type { Sessions } from "../../sessions";
 import { allPresets, defaultPreset } from "./choice";
 import type { PresetBinding, PresetHolder } from "./face";
 import { openGlobalPresetFile } from "./global-file";
-import { LEGACY_FILE } from "./workspace-files";
+import { holdsOnlyFiles, LEGACY_FILE } from "./workspace-files";
 import { createPresetFileStore } from "./workspace-store";
 
 export interface PresetsPorts {
   globalPresetsPath: string;
-  sessions: Pick<Sessions, "getWorkspace" | "workspaceConfigDir" | "getSession" | "updateSession">;
+  sessions: Pick<Sessions, "getWorkspace" | "listWorkspaces" | "workspaceConfigDir" | "getSession" | "updateSession">;
   isOwnedByCore(): boolean;
   /** Every window must load them again. */
   presetsChanged(): void;
@@ -25,7 +25,12 @@ export type PresetCatalog = ReturnType<typeof createPresetCatalog>;
 
 export function createPresetCatalog({ globalPresetsPath, sessions, isOwnedByCore }: PresetsPorts) {
   const global = openGlobalPresetFile(globalPresetsPath, isOwnedByCore);
-  const workspaces = createPresetFileStore(sessions.workspaceConfigDir);
+  const workspaces = createPresetFileStore((slug) => {
+    const configDir = sessions.workspaceConfigDir(slug);
+    const isProject = sessions.listWorkspaces().some((workspace) => workspace.slug === slug && workspace.rootPath);
+    // A project's folder comes from others. Through a link we would read, or write, what is not the project's.
+    return configDir && isProject && !holdsOnlyFiles(configDir) ? undefined : configDir;
+  });
   const view: PresetStoreView = { readGlobal: global.read, readWorkspace: (slug) => workspaces.read(slug).config };
 
   const listAll = (slug: string | undefined) => allPresets(slug, global.read(), workspaces.read(slug).config);

@@ -2,7 +2,7 @@
  * The presets of one workspace as they lie in its folder: `presets/<id>.json` for each and `presets/_config.json`, or
  * all in one file as earlier versions had it. Reading never fails on a bad file; it tells which ones it passed over.
  */
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, lstatSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileStamp } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
@@ -42,6 +42,14 @@ export interface WorkspacePresetFiles {
 export function signatureOf(configDir: string): string {
   const names = [LEGACY_FILE, ...jsonFilesIn(join(configDir, "presets")).map((name) => join("presets", name))];
   return names.map((name) => `${name}@${fileStamp(join(configDir, name))}`).join("|");
+}
+
+/** No link, pipe or device stands in the place of anything that would be read. */
+export function holdsOnlyFiles(configDir: string): boolean {
+  const entryAt = (...names: string[]) => lstatSync(join(configDir, ...names), { throwIfNoEntry: false });
+  if ([".", "presets"].some((name) => entryAt(name)?.isDirectory() === false)) return false;
+  const files = [".lock", ...jsonFilesIn(join(configDir, "presets"))].map((name) => join("presets", name));
+  return [LEGACY_FILE, ...files].every((name) => entryAt(name)?.isFile() !== false);
 }
 
 export function readWorkspacePresetFiles(configDir: string, workspaceSlug: string): WorkspacePresetFiles {

@@ -11,6 +11,7 @@ export type Approvals = ReturnType<typeof createProjectApprovals>;
 
 interface Approval extends Pick<ProjectClaim, "kind" | "value"> {
   rootPath: string;
+  decision: NonNullable<ProjectClaimState["decision"]>;
 }
 
 export function createProjectApprovals(path: string, changed: (workspace: AgentWorkspace) => void) {
@@ -34,28 +35,32 @@ export function createProjectApprovals(path: string, changed: (workspace: AgentW
 
   const matches = (rootPath: string, claim: ProjectClaim) => (one: Approval) =>
     one.rootPath === rootPath && one.kind === claim.kind && one.value === claim.value;
-  const isApproved: ProjectApprovals["isApproved"] = ({ rootPath }, claim) =>
-    !rootPath || all().some(matches(rootPath, claim));
+  const decisionOn = (rootPath: string, claim: ProjectClaim) => all().find(matches(rootPath, claim))?.decision;
 
-  function set(workspace: AgentWorkspace, claim: ProjectClaim, approved: boolean): void {
+  function set(workspace: AgentWorkspace, claim: ProjectClaim, decision: ProjectClaimState["decision"]): void {
     const { rootPath } = workspace;
-    if (!rootPath || isApproved(workspace, claim) === approved) return;
+    if (!rootPath || decisionOn(rootPath, claim) === decision) return;
     const others = all().filter((one) => !matches(rootPath, claim)(one));
-    store(approved ? [...others, { rootPath, kind: claim.kind, value: claim.value }] : others);
+    store(decision ? [...others, { rootPath, kind: claim.kind, value: claim.value, decision }] : others);
     changed(workspace);
   }
 
   const face: ProjectApprovals = {
-    isApproved,
-    approve: (workspace, claim) => set(workspace, claim, true),
-    withdraw: (workspace, claim) => set(workspace, claim, false),
+    isApproved: ({ rootPath }, claim) => !rootPath || decisionOn(rootPath, claim) === "allowed",
+    approve: (workspace, claim) => set(workspace, claim, "allowed"),
+    withdraw: (workspace, claim) => set(workspace, claim, undefined),
     addSource: (source) => void sources.push(source),
   };
 
   function claimsOf(workspace: AgentWorkspace): ProjectClaimState[] {
-    const claims = workspace.rootPath ? sources.flatMap((source) => source(workspace)) : [];
+    const { rootPath } = workspace;
+    if (!rootPath) return [];
+    const claims = sources.flatMap((source) => source(workspace));
     const distinct = new Map(claims.map((claim) => [`${claim.kind} ${claim.value}`, claim]));
-    return [...distinct.values()].map((claim) => ({ ...claim, approved: isApproved(workspace, claim) }));
+    return [...distinct.values()].map((claim) => {
+      const decision = decisionOn(rootPath, claim);
+      return { ...claim, ...(decision && { decision }) };
+    });
   }
 
   return {
@@ -65,7 +70,7 @@ export function createProjectApprovals(path: string, changed: (workspace: AgentW
     decide(workspace: AgentWorkspace, claim: ProjectClaim, approved: boolean): void {
       const named = claimsOf(workspace).find(({ kind, value }) => kind === claim?.kind && value === claim.value);
       if (!named) throw new Error("项目的配置已经变化，请重新查看");
-      set(workspace, named, approved);
+      set(workspace, named, approved ? "allowed" : "refused");
     },
     /** Whatever lies at this path later is another project. */
     forget(rootPath: string | undefined): void {

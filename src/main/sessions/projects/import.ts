@@ -26,7 +26,7 @@ interface ImportParts extends Pick<SessionsPorts, "presets"> {
 export async function importProjectSessions(project: AgentWorkspace, parts: ImportParts): Promise<string[]> {
   const { index, workspaces, presets } = parts;
   const root = project.rootPath!;
-  const { changeableFields, entryBindingsOf, originOf } = await import("./imported-fields");
+  const { changeableFields, originOf } = await import("./imported-fields");
   const before = new Set(index.read().sessions.map(({ id }) => id));
   const held = await readHeldSessions(root, () => setImmediate());
   if (workspaces.get(project.id)?.rootPath !== root) return [];
@@ -49,7 +49,7 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
     const folder = projectSessionPath(root, id, PROJECT_PI_FOLDER);
     const files = isFolder(folder) ? readdirSync(folder, { withFileTypes: true }) : [];
     const file = files.find((entry) => entry.isFile() && entry.name.endsWith(`_${sdkSessionId}.jsonl`));
-    return file ? { sdkSessionId, piSessionFile: join(folder, file.name), ...entryBindingsOf(session) } : {};
+    return file ? { sdkSessionId, piSessionFile: join(folder, file.name) } : {};
   }
 
   /** Its own preset, unless that allows more than a new session would get. */
@@ -61,15 +61,16 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
   }
 
   function newcomer(session: HeldSession): StoredAgentSession {
+    const preset = presetOf(session);
     return {
       id: session.id,
       title: "",
       createdAt: Date.now(),
       updatedAt: 0,
       revision: timeOf(session.revision),
-      ...presetOf(session),
+      ...preset,
       ...originOf(session, (id) => heldIds.has(id) && !ownerOf(id)),
-      ...changeableFields(session),
+      ...changeableFields(session, preset?.permissionMode),
       ...piRuntimeOf(session),
       agentRuntimeLocked: true,
       workspaceId: project.id,
@@ -90,7 +91,7 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
     // It went on elsewhere, with turns that the runtime here has not seen.
     const hasGoneOn = timeOf(session.updatedAt) > own.updatedAt && own.storageLayout === "project";
     const base = hasGoneOn ? { ...withoutRuntime(adopted), ...piRuntimeOf(session) } : adopted;
-    return { ...base, ...changeableFields(session) };
+    return { ...base, ...changeableFields(session, own.permissionMode) };
   }
 
   const changed = new Map<string, StoredAgentSession>();

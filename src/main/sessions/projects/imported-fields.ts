@@ -2,6 +2,7 @@
  * What of a project's record may enter the list of sessions: what is named here, in the form that is named here. So a
  * field that is added to the record later does not arrive by accident, be it a path, a right or text for a prompt.
  */
+import { stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
 import { z } from "zod";
 import type { StoredAgentSession } from "../face";
 import type { HeldSession } from "./held-sessions";
@@ -55,10 +56,11 @@ function pick(held: HeldSession, fields: Record<string, z.ZodType>): Partial<Sto
   );
 }
 
-/** What a newer copy may change in a session that is known here. Of all modes only the strictest is taken over. */
-export function changeableFields(held: HeldSession): Partial<StoredAgentSession> {
-  const isReadOnly = held.permissionMode === "plan";
-  return { ...pick(held, plainFields), ...(isReadOnly && { permissionMode: "plan", permissionModeSource: "user" }) };
+/** What a newer copy may change in a session. Its mode is taken over only where that is stricter than the one it has. */
+export function changeableFields(held: HeldSession, mode: PermissionMode | undefined): Partial<StoredAgentSession> {
+  const wanted = z.enum(["plan", "auto"]).safeParse(held.permissionMode).data;
+  const isStricter = wanted && wanted !== mode && stricterPermissionMode(wanted, mode) === wanted;
+  return { ...pick(held, plainFields), ...(isStricter && { permissionMode: wanted, permissionModeSource: "user" }) };
 }
 
 /** What is settled when a session is made, and so comes only with one that is new here. */
@@ -66,6 +68,3 @@ export function originOf(held: HeldSession, isOfProject: (id: string) => boolean
   const kin = z.string().refine((id) => id !== held.id && isOfProject(id));
   return pick(held, { ...originFields, ...Object.fromEntries(KIN.map((name) => [name, kin])) });
 }
-
-export const entryBindingsOf = (held: HeldSession): Partial<StoredAgentSession> =>
-  pick(held, { piEntryBindings: z.record(word, word) });

@@ -38,7 +38,7 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
   const settleLayout = createLayoutMigration({ layout, ...parts });
   const approvals = createProjectApprovals(layout.projectApprovalsPath, () => {
     windows.sendToAll("agent:capabilities-changed");
-    ports.approvalsChanged();
+    windows.sendToAll("agent:workspace-files-changed");
   });
   const scans = createKeyedQueue();
 

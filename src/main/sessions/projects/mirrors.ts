@@ -26,7 +26,7 @@ export function createMirrors(central: SessionIndexStore, workspaces: Pick<Works
     }
   }
 
-  function writeRecord({ piFileCheckpoints: _, ...session }: StoredAgentSession): void {
+  function writeRecord({ piFileCheckpoints: _, piEntryBindings: __, ...session }: StoredAgentSession): void {
     inProject(session.workspaceId, "镜像", (root) =>
       projectDocument(root, [session.id, PROJECT_MIRROR]).write(session),
     );

@@ -10,6 +10,7 @@ import { AgentComposerStack } from "./agent-composer";
 import { useBinding } from "./binding";
 import { messageControlsOf } from "./message-controls";
 import { mentionDrops } from "./mentions/drop-mentions";
+import { ProjectNotice } from "./project-notice";
 import { agentTrayOf, newMessage } from "./sending/agent-message";
 import { retry, retryInNewSession } from "./sending/retry";
 import { returnToComposer, submitAgentMessage } from "./sending/send-draft";
@@ -64,7 +65,9 @@ function AgentMessages({ session, onChoosingModel }: AgentMessagesProps) {
 
   return (
     <MessageControlsContext value={controls}>
-      {error !== null && <StatusNotice message={error} onRetry={() => void refresh()} />}
+      <ProjectNotice session={session}>
+        {error !== null && <StatusNotice message={error} onRetry={() => void refresh()} />}
+      </ProjectNotice>
       <AgentTimeline
         sessionId={sessionId}
         messagesAtom={state.messages}

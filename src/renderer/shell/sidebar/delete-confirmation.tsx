@@ -36,8 +36,8 @@ export function DeleteConfirmation() {
           <p>{shown?.warning}</p>
         </>
       }
-      confirmLabel={shown?.confirmLabel ?? ""}
-      tone="danger"
+      confirmLabel={(isBusy && shown?.busyLabel) || (shown?.confirmLabel ?? "")}
+      tone={shown?.isHarmless ? "neutral" : "danger"}
       isBusy={isBusy}
       onConfirm={() => void confirm()}
       onCancel={cancel}

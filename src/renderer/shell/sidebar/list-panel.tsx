@@ -1,5 +1,5 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
-import { Archive, ArrowLeft, Plus, Search } from "lucide-react";
+import { Archive, ArrowLeft, FolderPlus, Plus, Search } from "lucide-react";
 import { appModeAtom, type SessionType } from "../../state";
 import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
@@ -9,8 +9,7 @@ import { ModeSwitcher } from "./mode-switcher";
 import { useNewSession } from "./new-session";
 import { OpenSessionList } from "./open/open-session-list";
 import { withKeys } from "./rail";
-import { listViewAtom, searchOpenAtom } from "./sidebar-atoms";
-import { NewWorkspace } from "./workspaces/new-workspace";
+import { listViewAtom, newProjectOpenAtom, searchOpenAtom } from "./sidebar-atoms";
 
 export function ListPanel() {
   const [view, setView] = useAtom(listViewAtom);
@@ -45,6 +44,7 @@ function CurrentHeader({ mode }: { mode: SessionType }) {
   const { noun } = sessionKinds[mode];
   const setView = useSetAtom(listViewAtom);
   const setSearchOpen = useSetAtom(searchOpenAtom);
+  const setNewProjectOpen = useSetAtom(newProjectOpenAtom);
   const createSession = useNewSession();
   return (
     <>
@@ -53,7 +53,9 @@ function CurrentHeader({ mode }: { mode: SessionType }) {
           新建{noun}
         </Button>
       </span>
-      {mode === "agent" && <NewWorkspace />}
+      {mode === "agent" && (
+        <IconButton label="新建项目" icon={<FolderPlus />} onClick={() => setNewProjectOpen(true)} />
+      )}
       <IconButton
         label={`搜索${noun}`}
         tooltip={withKeys(`搜索${noun}`, "global-search")}

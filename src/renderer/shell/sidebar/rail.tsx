@@ -9,6 +9,7 @@ import { sessionKinds, sessionTypes } from "../session-kinds";
 import { chooseMode } from "./mode-switcher";
 import { useNewSession } from "./new-session";
 import { searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
+import { ProjectHoverMenu } from "./workspaces/project-hover-menu";
 
 /** What can be reached whether the list is shown or not. */
 export function Rail() {
@@ -48,7 +49,7 @@ export function Rail() {
           <hr className="my-1 w-4.5 border-border" />
           {sessionTypes.map((type) => {
             const { icon: Icon, modeName: name } = sessionKinds[type];
-            return (
+            const button = (
               <RailButton
                 key={type}
                 label={`切换到 ${name} 模式`}
@@ -59,6 +60,7 @@ export function Rail() {
                 onClick={() => chooseMode(store, type)}
               />
             );
+            return type === "agent" ? <ProjectHoverMenu key={type}>{button}</ProjectHoverMenu> : button;
           })}
         </>
       )}

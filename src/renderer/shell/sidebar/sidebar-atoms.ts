@@ -37,12 +37,19 @@ export const foldedWorkspaceIdsAtom = remembered<readonly string[]>("riziro-fold
 /** How many more sessions than at first each workspace shows. */
 export const extraCountsAtom = atom<Readonly<Record<string, number>>>({});
 
+export const newProjectOpenAtom = atom(false);
+/** The session for which the person is choosing another workspace. */
+export const movedSessionIdAtom = atom<string | null>(null);
+
 export interface PendingDeletion {
   title: string;
   /** What is deleted, unless the warning names it. */
   name?: string;
   warning: string;
   confirmLabel: string;
+  busyLabel?: string;
+  /** Nothing is lost by it. */
+  isHarmless?: boolean;
   /** Heads the host's words when it refuses. */
   failure: string;
   /** Whether the Core is still selected that has it. */

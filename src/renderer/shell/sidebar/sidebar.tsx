@@ -12,6 +12,9 @@ import { rowAt } from "./rows/row-focus";
 import { SearchDialog } from "./search/search-dialog";
 import { isNarrowAtom, listWidthAtom, renamedRowAtom, searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
 import { useSidebarNavigation } from "./sidebar-navigation";
+import { MoveSessionDialog } from "./workspaces/move-session-dialog";
+import { NewProjectDialog } from "./workspaces/new-project-dialog";
+import { ProjectRequestsDialog } from "./workspaces/project-requests-dialog";
 
 /** A narrow rail that always stays, and beside it the list of sessions, which the user can put away. */
 export function Sidebar() {
@@ -37,6 +40,9 @@ export function Sidebar() {
       )}
       <SearchDialog />
       <DeleteConfirmation />
+      <NewProjectDialog />
+      <MoveSessionDialog />
+      <ProjectRequestsDialog />
     </nav>
   );
 }

@@ -18,3 +18,4 @@ export {
 } from "./session-state";
 export type { AgentRetryState, AgentStreamingState } from "./stream-state";
 export * from "./workspaces";
+export * from "./projects";

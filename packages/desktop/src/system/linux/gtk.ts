@@ -60,7 +60,16 @@ function show(koffi: typeof Koffi, library: string, request: GtkRequest): GtkAns
   let dialog: unknown;
   if (action < 0) {
     const type = ["info", "warning", "question", "error"].indexOf(kind);
-    dialog = call("void *gtk_message_dialog_new(void *, int, int, int, str, ...)", null, 0, type, 0, "%s", "str", title);
+    dialog = call(
+      "void *gtk_message_dialog_new(void *, int, int, int, str, ...)",
+      null,
+      0,
+      type,
+      0,
+      "%s",
+      "str",
+      title,
+    );
     call("void gtk_message_dialog_format_secondary_text(void *, str, ...)", dialog, "%s", "str", request.text);
   } else {
     dialog = call("void *gtk_file_chooser_dialog_new(str, void *, int, void *)", title, null, action, null);

@@ -53,13 +53,14 @@ export interface ProjectWorkspaceResult {
 
 /** Something beyond the project that its files ask for. */
 export interface ProjectClaim {
-  kind: "directory" | "file" | "command" | "preset";
+  kind: "directory" | "file" | "command";
   /** Exactly what is allowed, and shown: a real path, a whole command line. Any other value is another claim. */
   value: string;
 }
 
 export interface ProjectClaimState extends ProjectClaim {
-  approved: boolean;
+  /** Absent until the person has looked at it. */
+  decision?: "allowed" | "refused";
 }
 
 export interface ProjectStatus {

@@ -6,6 +6,7 @@ import {
   Circle,
   CircleCheck,
   CopyX,
+  FolderInput,
   ListX,
   PencilLine,
   Pin,
@@ -18,7 +19,7 @@ import { MenuDivider, MenuItem } from "../../../ui/menu";
 import type { ListedSession, SessionType } from "../../../state";
 import { shortcutOf } from "../../../state/keys";
 import { sessionKinds } from "../../session-kinds";
-import { regeneratingTitleIdsAtom, renamedRowAtom, type ListName } from "../sidebar-atoms";
+import { movedSessionIdAtom, regeneratingTitleIdsAtom, renamedRowAtom, type ListName } from "../sidebar-atoms";
 import { useSessionActions } from "./session-actions";
 import { focusNextRow } from "./row-focus";
 
@@ -47,6 +48,7 @@ export function RowMenu({ list, type, session, isActive, tab, onGoToWindow }: Ro
   const { togglePin, toggleArchive, regenerateTitle, setUnread, askToDelete } = useSessionActions(type);
   const isRegenerating = useAtomValue(regeneratingTitleIdsAtom).includes(id);
   const rename = useSetAtom(renamedRowAtom);
+  const askToMove = useSetAtom(movedSessionIdAtom);
   const keysOf = (shortcut: Parameters<typeof shortcutOf>[0]) => (isActive ? shortcutOf(shortcut).keys : undefined);
   return (
     <>
@@ -88,6 +90,11 @@ export function RowMenu({ list, type, session, isActive, tab, onGoToWindow }: Ro
           onSelect={() => void setUnread(id, !isUnread)}
         >
           {isUnread ? "确认已读" : "标记为未读"}
+        </MenuItem>
+      )}
+      {type === "agent" && (
+        <MenuItem disabled={draft} icon={<FolderInput />} onSelect={() => askToMove(id)}>
+          迁移到其他工作区
         </MenuItem>
       )}
       <MenuItem

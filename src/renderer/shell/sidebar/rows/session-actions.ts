@@ -3,7 +3,7 @@ import { useMemo } from "react";
 import { toast } from "sonner";
 import { failureText } from "../../../lib/failure-text";
 import { closeTabsOf, markCore, sessionListAtoms, type SessionType } from "../../../state";
-import { setUnread } from "../../../state/agents";
+import { agentWorkspacesAtom, isProjectFolder, setUnread } from "../../../state/agents";
 import { sessionKinds } from "../../session-kinds";
 import { pendingDeletionAtom, regeneratingTitleIdsAtom } from "../sidebar-atoms";
 
@@ -25,10 +25,15 @@ export function useSessionActions(type: SessionType) {
       askToDelete(id: string) {
         const session = store.get(sessionListAtoms[type]).find((each) => each.id === id);
         if (!session) return;
+        const workspace = store.get(agentWorkspacesAtom).find((each) => each.id === session.workspaceId);
+        const fateOfFiles =
+          workspace && isProjectFolder(workspace)
+            ? "Agent 写在项目里的文件不受影响。"
+            : "Agent 在这个会话的工作目录里写下的文件会一并删除。";
         store.set(pendingDeletionAtom, {
           title: "确认删除对话",
           name: session.title,
-          warning: `${type === "agent" ? "Agent 在这个会话的工作目录里写下的文件会一并删除。" : ""}删除后将无法恢复，确定要删除这个对话吗？`,
+          warning: `${type === "agent" ? fateOfFiles : ""}删除后将无法恢复，确定要删除这个对话吗？`,
           confirmLabel: "删除",
           failure: type === "chat" ? "删除对话失败" : "删除未确认",
           isSameCore: markCore(store),

@@ -3,10 +3,16 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { createSession, currentSessionIdAtom, markCore, type Store } from "../../../state";
-import { agentSessionsByIdAtom, agentWorkspacesAtom, chosenWorkspaceIdAtom } from "../../../state/agents";
+import {
+  adoptWorkspace,
+  agentSessionsByIdAtom,
+  agentWorkspacesAtom,
+  chosenWorkspaceIdAtom,
+  isProjectFolder,
+} from "../../../state/agents";
 import type { DropPlace } from "../../../ui/row-drag";
 import { reporting } from "../rows/session-actions";
-import { foldedWorkspaceIdsAtom, pendingDeletionAtom } from "../sidebar-atoms";
+import { foldedWorkspaceIdsAtom, listViewAtom, pendingDeletionAtom } from "../sidebar-atoms";
 import { sortedWorkspacesAtom, workspaceSortModeAtom } from "./workspace-order";
 
 export function setFolded(store: Store, id: string, isFolded: boolean): void {
@@ -25,8 +31,16 @@ export function chooseWorkspace(store: Store, workspaceId: string): void {
 /** Creates a workspace, and opens a place to write in it. Fails with the host's words. */
 export async function createWorkspace(store: Store, name: string): Promise<void> {
   const workspace = await desktopAPI.createAgentWorkspace(name);
-  store.set(agentWorkspacesAtom, (list) => [workspace, ...list.filter(({ id }) => id !== workspace.id)]);
-  await createSession(store, "agent", { workspaceId: workspace.id });
+  adoptWorkspace(store, workspace);
+  await enterWorkspace(store, workspace);
+}
+
+/** Brings it into sight, and opens a place to write in it. */
+export async function enterWorkspace(store: Store, { id, archived }: AgentWorkspace): Promise<void> {
+  if (archived) await reporting("取出项目失败", desktopAPI.updateAgentWorkspace(id, { archived: false }));
+  store.set(listViewAtom, "current");
+  setFolded(store, id, false);
+  await createSession(store, "agent", { workspaceId: id });
 }
 
 /** The answer tells whether the host has taken the name; if not, the user knows why. */
@@ -65,13 +79,34 @@ export function toggleWorkspaceArchive({ id, name, archived = false }: AgentWork
 /** It can be neither put away nor deleted. */
 export const isDefaultWorkspace = ({ slug }: AgentWorkspace) => slug === "default";
 
-export function askToDeleteWorkspace(store: Store, { id, name }: AgentWorkspace): void {
+export function askToDeleteWorkspace(store: Store, workspace: AgentWorkspace): void {
+  const { id, name } = workspace;
+  const isSameCore = markCore(store);
+  if (isProjectFolder(workspace)) {
+    return store.set(pendingDeletionAtom, {
+      title: "从 Riziro 移除项目",
+      warning: `将从 Riziro 列表中移除「${name}」。不会删除项目文件或 .riziro 目录，之后可以重新绑定这个文件夹。`,
+      confirmLabel: "从 Riziro 移除",
+      busyLabel: "移除中...",
+      isHarmless: true,
+      failure: "移除项目失败",
+      isSameCore,
+      async remove() {
+        await desktopAPI.removeProjectWorkspace(id);
+        toast.success("已从 Riziro 移除", { description: `「${name}」的项目文件与 .riziro 目录都保留在原位` });
+      },
+    });
+  }
   store.set(pendingDeletionAtom, {
     title: "确认删除项目",
     warning: `将删除「${name}」及其绑定的所有会话、自动任务、MCP、Skills、工作区文件和本地项目目录。附加目录和附加文件只会移除引用，不会删除原始文件。删除后无法恢复。`,
     confirmLabel: "删除项目",
+    busyLabel: "删除中...",
     failure: "删除项目失败",
-    isSameCore: markCore(store),
-    remove: () => desktopAPI.deleteAgentWorkspace(id),
+    isSameCore,
+    async remove() {
+      await desktopAPI.deleteAgentWorkspace(id);
+      toast.success("项目已删除", { description: `已删除「${name}」及其绑定资源` });
+    },
   });
 }

@@ -1,6 +1,19 @@
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { useAtom, useAtomValue, useStore } from "jotai";
-import { Archive, ArchiveRestore, ArrowDown, ArrowUp, ArrowUpDown, PencilLine, Plus, Trash2 } from "lucide-react";
+import {
+  Archive,
+  ArchiveRestore,
+  ArrowDown,
+  ArrowUp,
+  ArrowUpDown,
+  FolderMinus,
+  FolderSearch,
+  PencilLine,
+  Plus,
+  ShieldCheck,
+  Trash2,
+} from "lucide-react";
+import { isProjectFolder, relocateProject, reviewedProjectIdAtom } from "../../../state/agents";
 import { MenuChoice, MenuDivider, MenuItem, SubMenu } from "../../../ui/menu";
 import { useNewSession } from "../new-session";
 import { renamedRowAtom } from "../sidebar-atoms";
@@ -22,6 +35,16 @@ export function WorkspaceMenu({ workspace, rowId }: { workspace: AgentWorkspace;
       <MenuItem icon={<PencilLine />} onSelect={() => store.set(renamedRowAtom, { list: "all", id: rowId })}>
         重命名
       </MenuItem>
+      {isProjectFolder(workspace) && (
+        <>
+          <MenuItem icon={<FolderSearch />} onSelect={() => void relocateProject(store, id)}>
+            重新定位项目…
+          </MenuItem>
+          <MenuItem icon={<ShieldCheck />} onSelect={() => store.set(reviewedProjectIdAtom, id)}>
+            项目的请求…
+          </MenuItem>
+        </>
+      )}
       {!archived && <OrderEntries id={id} />}
       {!isDefaultWorkspace(workspace) && (
         <>
@@ -32,9 +55,15 @@ export function WorkspaceMenu({ workspace, rowId }: { workspace: AgentWorkspace;
           >
             {archived ? "取出项目" : "收纳项目"}
           </MenuItem>
-          <MenuItem tone="danger" icon={<Trash2 />} onSelect={() => askToDeleteWorkspace(store, workspace)}>
-            删除项目
-          </MenuItem>
+          {isProjectFolder(workspace) ? (
+            <MenuItem icon={<FolderMinus />} onSelect={() => askToDeleteWorkspace(store, workspace)}>
+              从 Riziro 移除
+            </MenuItem>
+          ) : (
+            <MenuItem tone="danger" icon={<Trash2 />} onSelect={() => askToDeleteWorkspace(store, workspace)}>
+              删除项目
+            </MenuItem>
+          )}
         </>
       )}
     </>

@@ -1,7 +1,7 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
-import { ChevronDown, ChevronRight, Ellipsis, Plus } from "lucide-react";
+import { ChevronDown, ChevronRight, Ellipsis, FolderOpen, Plus, TriangleAlert } from "lucide-react";
 import { useState, type KeyboardEvent } from "react";
-import { currentWorkspaceIdAtom } from "../../../state/agents";
+import { currentWorkspaceIdAtom, useProjectStatus } from "../../../state/agents";
 import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu, Menu } from "../../../ui/menu";
 import { Tooltip } from "../../../ui/tooltip";
@@ -27,7 +27,8 @@ interface WorkspaceRowProps {
 /** Heads a workspace's sessions. A click chooses the workspace; on the chosen one it folds and unfolds. */
 export function WorkspaceRow({ item, isStop, isRenaming, drag }: WorkspaceRowProps) {
   const { workspace, isFolded, status } = item;
-  const { id, name, archived } = workspace;
+  const { id, name, archived, rootPath } = workspace;
+  const { isAway } = useProjectStatus(workspace);
   const store = useStore();
   const isCurrent = useAtomValue(currentWorkspaceIdAtom) === id;
   const [isMenuOpen, setIsMenuOpen] = useState(false);
@@ -64,7 +65,7 @@ export function WorkspaceRow({ item, isStop, isRenaming, drag }: WorkspaceRowPro
         icon={isFolded ? <ChevronRight /> : <ChevronDown />}
         onClick={() => setFolded(store, id, !isFolded)}
       />
-      <Tooltip side="right">
+      <Tooltip side="right" text={isAway ? `找不到项目文件夹 ${rootPath ?? ""}` : rootPath}>
         <button
           type="button"
           tabIndex={tabIndex}
@@ -77,6 +78,11 @@ export function WorkspaceRow({ item, isStop, isRenaming, drag }: WorkspaceRowPro
           className={`-ml-1 flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pl-1 text-left font-medium focus-visible:-outline-offset-2 ${isCurrent ? "" : "text-muted-foreground"}`}
         >
           <span className="min-w-0 one-line">{name}</span>
+          {isAway ? (
+            <TriangleAlert role="img" aria-label="找不到项目文件夹" className="size-3.5 shrink-0 text-warning" />
+          ) : (
+            rootPath && <FolderOpen aria-hidden className="size-3.5 shrink-0 text-muted-foreground" />
+          )}
           <StatusMark type="agent" status={status} />
         </button>
       </Tooltip>

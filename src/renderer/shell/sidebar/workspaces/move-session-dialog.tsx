@@ -1,0 +1,78 @@
+import { useAtom, useAtomValue, useStore } from "jotai";
+import { useState } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { useAction } from "../../../lib/use-action";
+import { agentSessionsByIdAtom, isProjectFolder, showAgentSession } from "../../../state/agents";
+import { Button } from "../../../ui/button";
+import { Dialog } from "../../../ui/dialog";
+import { Select } from "../../../ui/select";
+import { movedSessionIdAtom } from "../sidebar-atoms";
+import { setFolded } from "./workspace-actions";
+import { sortedWorkspacesAtom } from "./workspace-order";
+
+export function MoveSessionDialog() {
+  const store = useStore();
+  const [sessionId, setSessionId] = useAtom(movedSessionIdAtom);
+  const session = useAtomValue(agentSessionsByIdAtom).get(sessionId ?? "");
+  const workspaces = useAtomValue(sortedWorkspacesAtom);
+  const [opening, setOpening] = useState<{ sessionId: string; fromId: unknown; targetId?: string }>();
+  if (session && opening?.sessionId !== session.id) setOpening({ sessionId: session.id, fromId: session.workspaceId });
+
+  const source = workspaces.find(({ id }) => id === opening?.fromId);
+  const candidates = workspaces.filter((workspace) => !workspace.archived && workspace !== source);
+  const target = candidates.find(({ id }) => id === opening?.targetId);
+
+  const move = useAction("迁移失败", async () => {
+    if (!session || !target) return;
+    const input = { sessionId: session.id, targetWorkspaceId: target.id };
+    showAgentSession(store, await desktopAPI.moveAgentSessionToWorkspace(input));
+    setFolded(store, target.id, false);
+    setSessionId(null);
+    toast.success("会话已迁移", { description: `已迁移到「${target.name}」` });
+  });
+  const close = () => !move.isBusy && setSessionId(null);
+
+  return (
+    <Dialog
+      isOpen={session !== undefined}
+      size="small"
+      title="迁移到其他工作区"
+      description="选择目标工作区，会话将完整迁移过去。"
+      onClose={close}
+      onClosed={() => setOpening(undefined)}
+      onSubmit={move.run}
+      actions={
+        <>
+          <Button disabled={move.isBusy} onClick={close}>
+            取消
+          </Button>
+          <Button type="submit" kind="primary" disabled={!target || move.isBusy}>
+            {move.isBusy ? "迁移中..." : "确认迁移"}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        {candidates.length === 0 ? (
+          <p className="text-muted-foreground">没有其他可用的工作区，请先创建新的工作区。</p>
+        ) : (
+          <Select
+            aria-label="目标工作区"
+            placeholder="选择目标工作区"
+            options={candidates.map(({ id, name }) => ({ value: id, label: name }))}
+            value={target?.id ?? null}
+            disabled={move.isBusy}
+            onChange={(targetId) => setOpening({ ...opening!, targetId })}
+          />
+        )}
+        {target && (
+          <p className="text-caption text-muted-foreground">
+            {source && isProjectFolder(source) && "Agent 写在项目文件夹里的文件留在原处。"}
+            迁移之前那些轮次对文件的改动将不能再回退。
+          </p>
+        )}
+      </div>
+    </Dialog>
+  );
+}
