@@ -38,7 +38,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   const environment = wireEnvironment(base);
   const chat = wireChat(base, services);
   const sessions = wireSessions(base, services, chat, (): Presets => agentSetup.presets);
-  const files = wireFiles(base, { sessions });
+  const files = wireFiles(base, { sessions, environment });
   const agentSetup = wireAgentSetup(base, sessions);
   const agents = wireAgents(base, { shell, services, environment, sessions, files, agentSetup });
   const housekeeping = wireHousekeeping(base, { chat, sessions, files });

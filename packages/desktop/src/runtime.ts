@@ -271,12 +271,24 @@ export interface SecureStorage {
   decrypt(bytes: Uint8Array): string;
 }
 
+export interface DefaultApplication {
+  name: string;
+  appPath: string;
+  iconDataUrl?: string;
+}
+
 export interface SystemServices {
   /** Opens http, https and mailto addresses in the system's browser or mail program; refuses all others. */
   openExternal(address: string): Promise<void>;
   /** Opens a file with its default program. The caller has checked the path. */
   openPath(path: string): Promise<void>;
   showInFolder(path: string): Promise<void>;
+  /** Rejects where there is no trash: it never deletes for good instead. */
+  moveToTrash(path: string): Promise<void>;
+  /** What `openPath` would start. */
+  defaultApplicationFor(path: string): Promise<DefaultApplication | undefined>;
+  /** The names of the programs that keep a file from being changed; none on systems where no program does that. */
+  programsHolding(path: string): Promise<string[]>;
   opensAtLogin(): Promise<boolean>;
   setOpensAtLogin(enabled: boolean): Promise<void>;
   /** Shows a number at the application's icon in the dock or taskbar; 0 shows none. */

@@ -15,27 +15,22 @@ interface AttachedPathsParts {
   changed(): void;
 }
 
+/** What is kept is the real path: a link could be turned to something that the person never chose. */
+export async function attachable(reach: Reach, path: unknown, list: PathList): Promise<string> {
+  if (!isAbsolutePath(path)) throw new Error("无效的文件路径");
+  const real = await realpath(path).catch(() => undefined);
+  if (!real) throw new Error(`文件不存在: ${path}`);
+  if (!(await reach.safetyCheck())(real)) throw new Error(`不能附加系统或凭据所在的位置: ${path}`);
+  const found = await stat(real);
+  if (KIND_OF[list] === "directory" && !found.isDirectory()) throw new Error(`不是目录: ${path}`);
+  if (KIND_OF[list] === "file" && !found.isFile()) throw new Error(`不是文件: ${path}`);
+  return real;
+}
+
 export function registerAttachedPaths(messages: PageMessages, ports: FilesPorts, parts: AttachedPathsParts): void {
   const { sessions, desktop } = ports;
   const { reach, configs, changed } = parts;
-
-  function knownWorkspace(slug: unknown) {
-    const workspace = reach.workspaceOf(slug);
-    if (!workspace) throw new Error(`Agent 工作区不存在: ${String(slug)}`);
-    return workspace;
-  }
-
-  /** What is kept is the real path: a link could be turned to something that the person never chose. */
-  async function attachable(path: unknown, list: PathList): Promise<string> {
-    if (!isAbsolutePath(path)) throw new Error("无效的文件路径");
-    const real = await realpath(path).catch(() => undefined);
-    if (!real) throw new Error(`文件不存在: ${path}`);
-    if (!(await reach.safetyCheck())(real)) throw new Error(`不能附加系统或凭据所在的位置: ${path}`);
-    const found = await stat(real);
-    if (KIND_OF[list] === "directory" && !found.isDirectory()) throw new Error(`不是目录: ${path}`);
-    if (KIND_OF[list] === "file" && !found.isFile()) throw new Error(`不是文件: ${path}`);
-    return real;
-  }
+  const { knownWorkspace } = reach;
 
   function changeSession(sessionId: string, list: PathList, change: (paths: string[]) => string[]): string[] {
     const session = sessions.getSession(sessionId);
@@ -47,14 +42,14 @@ export function registerAttachedPaths(messages: PageMessages, ports: FilesPorts,
   }
 
   async function attach(list: PathList, sessionId: string, path: string) {
-    const real = await attachable(path, list);
+    const real = await attachable(reach, path, list);
     return changeSession(sessionId, list, (paths) => [...paths, real]);
   }
   const detach = (list: PathList, sessionId: string, path: string) =>
     changeSession(sessionId, list, (paths) => paths.filter((other) => other !== path));
 
   async function attachToAll(list: PathList, slug: string, path: string) {
-    const real = await attachable(path, list);
+    const real = await attachable(reach, path, list);
     const workspace = knownWorkspace(slug);
     ports.prepareSharedFiles(workspace);
     configs.attach(workspace, list, real);

@@ -1,8 +1,18 @@
-import type { FileAccess } from "@riziro/shared/messages";
+import type { FileAccess, WorktreeRepo } from "@riziro/shared/messages";
 
 export interface AttachedPaths {
   directories: string[];
   files: string[];
+}
+
+/** Good for one request: links may lead elsewhere by the next. */
+export interface ReachCheck {
+  /** Neither the system's own, nor a key or sign-in. */
+  isSafe(real: string): boolean;
+  /** Safe, and inside a root. */
+  holds(real: string): boolean;
+  /** The real path of what a page has sent, when it holds that. */
+  realInside(path: unknown): Promise<string | undefined>;
 }
 
 /** Which of the person's files a session, or a page on its behalf, may reach. */
@@ -16,4 +26,18 @@ export interface Files {
    * Undefined outside, and for keys and sign-ins. Go on with the answer, not with the given path.
    */
   readablePath(path: string, access?: FileAccess): Promise<string | undefined>;
+  /** Where agents work, and the repositories that the workspace lists. */
+  repositoryReach(access: FileAccess): Promise<ReachCheck>;
+
+  /** A page shows the session's files, and those of these real folders: it is told from now on when they change. */
+  follow(access: unknown, ...folders: string[]): Promise<void>;
+  /** Hears at once of every change that is noticed, by its real path, for as long as the host lives. */
+  onChanged(listener: (path: string) => void): void;
+
+  /** The repositories that a workspace offers for worktrees. */
+  worktreeRepos: {
+    sourcesOf(workspaceSlug: string): { attachedDirectories: string[]; worktreeRepos: WorktreeRepo[] };
+    add(workspaceSlug: string, repo: unknown): Promise<void>;
+    remove(workspaceSlug: string, repoPath: unknown): void;
+  };
 }

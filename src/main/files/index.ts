@@ -1,11 +1,12 @@
 import type { PageMessages } from "@riziro/desktop";
-import { registerAttachedPaths } from "./attached-paths";
+import { attachable } from "./attached-paths";
 import type { Files } from "./face";
+import { registerFileHandlers } from "./handlers";
 import type { FilesPorts } from "./ports";
-import { createReach } from "./reach";
+import { createReach, isAbsolutePath, normalizeFileAccess } from "./reach";
 import { createWorkspaceFileSearch } from "./search/workspace-files";
 import { createWatchers } from "./watching";
-import { createWorkspaceConfigs } from "./workspace-config";
+import { createWorkspaceConfigs, isWorktreeRepo } from "./workspace-config";
 
 export type * from "./face";
 export type { FilesPorts };
@@ -13,13 +14,41 @@ export type { FilesPorts };
 export function createFiles(ports: FilesPorts) {
   const configs = createWorkspaceConfigs(ports);
   const reach = createReach(ports, configs);
-  const watchers = createWatchers(ports, configs, (path): void => workspaceFiles.forget(path));
+  const listeners: ((path: string) => void)[] = [];
+  const watchers = createWatchers(ports, configs, (path, isListed): void => {
+    if (isListed) workspaceFiles.forget(path);
+    for (const listener of listeners) listener(path);
+  });
   const workspaceFiles = createWorkspaceFileSearch(reach, watchers);
+
+  async function follow(access: unknown, ...more: string[]): Promise<void> {
+    const { sessionId } = normalizeFileAccess(access);
+    if (!sessionId) return;
+    const { realInside } = await reach.work({ sessionId });
+    const folders = await Promise.all(reach.foldersInReach(sessionId).map(realInside));
+    watchers.follow([...folders.filter((folder) => folder !== undefined), ...more]);
+  }
 
   const face: Files = {
     attachedTo: reach.attachedTo,
     foldersInReach: reach.foldersInReach,
     readablePath: reach.readablePath,
+    repositoryReach: reach.repositoryReach,
+    follow,
+    onChanged: (listener) => void listeners.push(listener),
+    worktreeRepos: {
+      sourcesOf: (slug) => configs.read(reach.knownWorkspace(slug)),
+      async add(slug, repo) {
+        if (!isWorktreeRepo(repo)) throw new Error("请求的参数无效");
+        const { name, worktreesPath, priority } = repo;
+        const repoPath = await attachable(reach, repo.repoPath, "attachedDirectories");
+        const kept = { name, repoPath, worktreesPath, ...(typeof priority === "number" && { priority }) };
+        configs.addWorktreeRepo(reach.knownWorkspace(slug), kept);
+      },
+      remove(slug, repoPath) {
+        if (isAbsolutePath(repoPath)) configs.removeWorktreeRepo(reach.knownWorkspace(slug), repoPath);
+      },
+    },
   };
   return {
     ...face,
@@ -27,9 +56,7 @@ export function createFiles(ports: FilesPorts) {
     cleanupStaleAttachedPaths: configs.cleanupStaleAttachedPaths,
     startWatchers: watchers.start,
     stopWatchers: watchers.stop,
-    registerHandlers(messages: PageMessages): void {
-      registerAttachedPaths(messages, ports, { reach, configs, changed: watchers.attachedChanged });
-      messages.handle("agent:search-workspace-files", (_, ...request) => workspaceFiles.search(...request));
-    },
+    registerHandlers: (messages: PageMessages) =>
+      registerFileHandlers(messages, ports, { reach, configs, watchers, workspaceFiles, follow }),
   };
 }

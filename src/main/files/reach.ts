@@ -5,7 +5,7 @@ import { isOfProcess, isWithin, realPathOf } from "@riziro/session-store/files";
 import { findSecretPlaces } from "@riziro/session-store/root";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace, FileAccess } from "@riziro/shared/messages";
-import type { AttachedPaths } from "./face";
+import type { AttachedPaths, ReachCheck } from "./face";
 import type { FilesPorts } from "./ports";
 import type { WorkspaceConfigs } from "./workspace-config";
 
@@ -41,6 +41,12 @@ const distinct = (...lists: (readonly string[] | undefined)[]) => [...new Set(li
 export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts, configs: WorkspaceConfigs) {
   const workspaceOf = (slug: unknown) => sessions.listWorkspaces().find((workspace) => workspace.slug === slug);
 
+  function knownWorkspace(slug: unknown): AgentWorkspace {
+    const workspace = workspaceOf(slug);
+    if (!workspace) throw new Error(`Agent 工作区不存在: ${String(slug)}`);
+    return workspace;
+  }
+
   function attachedTo(sessionId: string): AttachedPaths {
     const session = sessions.getSession(sessionId);
     if (!session) return { directories: [], files: [] };
@@ -58,21 +64,22 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
   }
 
   /** Agents and clones may have put links in the place of the folders below these, so only these are roots. */
-  function rootsOfWorkspace(workspace: AgentWorkspace): string[] {
+  function rootsOfWorkspace(workspace: AgentWorkspace, withRepositories: boolean): string[] {
     const { rootPath, runtimeDir } = storageOf(workspace);
-    const { attachedDirectories, attachedFiles } = configs.read(workspace);
-    return [rootPath, runtimeDir, ...attachedDirectories, ...attachedFiles];
+    const { attachedDirectories, attachedFiles, worktreeRepos } = configs.read(workspace);
+    const repositories = withRepositories ? worktreeRepos.map(({ repoPath }) => repoPath) : [];
+    return [rootPath, runtimeDir, ...attachedDirectories, ...attachedFiles, ...repositories];
   }
 
   /** A request on nobody's behalf reaches what any session does. */
-  function workRoots({ sessionId, workspaceSlug }: FileAccess): string[] {
+  function workRoots({ sessionId, workspaceSlug }: FileAccess, withRepositories = false): string[] {
     const isAnybody = sessionId === undefined && workspaceSlug === undefined;
     const session = sessionId === undefined ? undefined : sessions.getSession(sessionId);
     const workspaces = isAnybody
       ? sessions.listWorkspaces()
       : [session && sessions.foldersOf(session.id).workspace, workspaceOf(workspaceSlug)];
     return distinct(
-      ...workspaces.map((workspace) => workspace && rootsOfWorkspace(workspace)),
+      ...workspaces.map((workspace) => workspace && rootsOfWorkspace(workspace, withRepositories)),
       ...(isAnybody ? sessions.listSessions(true) : [session]).flatMap((one) => [
         one?.attachedDirectories,
         one?.attachedFiles,
@@ -90,14 +97,14 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
       !secrets.some((secret) => isWithin(secret, real));
   }
 
-  async function checkOver(givenRoots: string[]) {
+  async function checkOver(givenRoots: string[]): Promise<ReachCheck> {
     const [isSafe, roots] = await Promise.all([safetyCheck(), Promise.all(givenRoots.map(realPathOf))]);
     const holds = (real: string) => roots.some((root) => isWithin(root, real)) && isSafe(real);
     async function realInside(path: unknown): Promise<string | undefined> {
       const real = isAbsolutePath(path) ? await realPathOf(path) : undefined;
       return real && holds(real) ? real : undefined;
     }
-    return { roots, isSafe, holds, realInside };
+    return { isSafe, holds, realInside };
   }
 
   /** Where agents work: what may be searched, and changed. */
@@ -111,28 +118,30 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
       ...workRoots(normalizeFileAccess(access)),
     ]);
 
+  const isKept = async (entry: string) => isKeptByProgram(entry, await realPathOf(layout.agentWorkspacesDir));
+
   return {
-    workspaceOf,
+    knownWorkspace,
+    isKeptByProgram: isKept,
+    repositoryReach: (access: FileAccess) => checkOver(workRoots(access, true)),
     attachedTo,
     foldersInReach,
     safetyCheck,
     work,
-    shown,
     readablePath: async (path: unknown, access?: unknown) => (await shown(access)).realInside(path),
 
     /** An entry that may be renamed, moved or removed. A link is such an entry itself, whatever it leads to. */
     async changeableEntry(path: unknown, access?: unknown): Promise<string> {
       if (!isAbsolutePath(path) || /^\.{0,2}$/.test(basename(path))) refuse(path);
-      const { holds, roots } = await work(access);
+      const { holds } = await work(access);
       const folder = await realPathOf(dirname(path));
       const entry = join(folder, basename(path));
       if (!holds(folder) || !holds(entry)) refuse(path);
       const secrets = await findSecretPlaces(layout.configDir, homeDir);
       if (secrets.some((secret) => isWithin(entry, secret))) refuse(path);
-      if (isKeptByProgram(entry, await realPathOf(layout.agentWorkspacesDir))) {
+      if (await isKept(entry)) {
         throw new Error("这是 Riziro 或 Git 自己的数据，不能在这里更改");
       }
-      if (roots.includes(entry) && !roots.some((root) => root !== entry && isWithin(root, entry))) refuse(path);
       return entry;
     },
   };
@@ -152,4 +161,5 @@ function isKeptByProgram(entry: string, workspacesDir: string): boolean {
 }
 
 /** In a project a session's log lies among its files. */
+export const holdsSessionState = (folder: string) => dirname(folder).endsWith(`${sep}.riziro${sep}sessions`);
 export const isSessionState = (name: string) => /^(pi$|(messages\.jsonl|session\.json))/.test(name);

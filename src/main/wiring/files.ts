@@ -1,12 +1,19 @@
 import { homedir } from "node:os";
 import { createFiles } from "../files";
+import { createGitChanges } from "../git";
 import type { Base } from "./base";
+import type { EnvironmentArea } from "./environment";
 import type { SessionsArea } from "./sessions";
 
 export type FilesArea = ReturnType<typeof wireFiles>;
 
-/** The person's files as sessions and pages reach them. */
-export function wireFiles({ layout, desktop, scopedMessages }: Base, { sessions }: { sessions: SessionsArea }) {
+interface AreasBelow {
+  sessions: SessionsArea;
+  environment: EnvironmentArea;
+}
+
+/** The person's files and repositories as sessions and pages reach them. */
+export function wireFiles({ layout, desktop, scopedMessages }: Base, { sessions, environment }: AreasBelow) {
   const files = createFiles({
     layout,
     homeDir: homedir(),
@@ -17,5 +24,6 @@ export function wireFiles({ layout, desktop, scopedMessages }: Base, { sessions 
     approvals: { isApproved: () => false, approve() {} },
   });
   files.registerHandlers(scopedMessages);
+  createGitChanges({ git: environment.git, files }).registerHandlers(scopedMessages);
   return files;
 }

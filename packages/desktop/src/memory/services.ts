@@ -103,7 +103,7 @@ export function createMemorySecureStorage(missing: MissingAbilities): SecureStor
 
 export interface MemorySystem extends SystemServices {
   /** Everything that was handed to the system, oldest first. */
-  readonly opened: { by: "openExternal" | "openPath" | "showInFolder"; target: string }[];
+  readonly opened: { by: "openExternal" | "openPath" | "showInFolder" | "moveToTrash"; target: string }[];
   badge: number;
 }
 
@@ -122,6 +122,11 @@ export function createMemorySystem(missing: MissingAbilities): MemorySystem {
     async showInFolder(target) {
       opened.push({ by: "showInFolder", target });
     },
+    async moveToTrash(target) {
+      opened.push({ by: "moveToTrash", target });
+    },
+    defaultApplicationFor: async () => undefined,
+    programsHolding: async () => [],
     async opensAtLogin() {
       return opensAtLogin;
     },

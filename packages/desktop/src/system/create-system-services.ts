@@ -34,6 +34,9 @@ export function createSystemServices(options: {
       openExternal: async (address) => platform.openAddress(externalAddress(address)),
       openPath: platform.openPath,
       showInFolder: platform.showInFolder,
+      moveToTrash: platform.moveToTrash,
+      defaultApplicationFor: platform.defaultApplicationFor,
+      programsHolding: platform.programsHolding,
       opensAtLogin: loginItem.isSet,
       setOpensAtLogin: (enabled) => (enabled ? loginItem.set(options.startCommand) : loginItem.clear()),
       async showBadge() {

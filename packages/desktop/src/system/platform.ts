@@ -1,8 +1,8 @@
-import type { Ability, Clipboard, Dialogs } from "../runtime";
+import type { Ability, Clipboard, Dialogs, SystemServices } from "../runtime";
 import type { Keychain } from "./keychain";
 
 /** What each operating system answers with programs of its own. */
-export interface Platform {
+export interface Platform extends Pick<SystemServices, "moveToTrash" | "defaultApplicationFor" | "programsHolding"> {
   dialogs: Dialogs;
   clipboard: Clipboard;
   keychain: Keychain;

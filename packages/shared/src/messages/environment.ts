@@ -6,7 +6,7 @@ import type {
   InstallerProgress,
   RuntimeStatus,
 } from "./types/environment";
-import type { GitChanges, GitFileRequest, GitRepoStatus, GitWorktree } from "./types/git";
+import type { DiffContents, GitChanges, GitFileRequest, GitRepoStatus, GitWorktree } from "./types/git";
 
 /** What this machine has for agents: programs, installers, and the state of git folders. */
 export const environmentMessages = {
@@ -21,10 +21,9 @@ export const environmentMessages = {
   "git:get-file-diff": request<[input: GitFileRequest], string>().as("getFileDiff"),
   "git:get-untracked-content": request<[input: GitFileRequest], string>().as("getUntrackedContent"),
   "git:revert-file": request<[input: GitFileRequest], void>().as("revertFile"),
-  "git:get-diff-contents": request<
-    [input: GitFileRequest & { baseRef?: string }],
-    { oldContent: string; newContent: string } | null
-  >().as("getDiffContents"),
+  "git:get-diff-contents": request<[input: GitFileRequest & { baseRef?: string }], DiffContents | null>().as(
+    "getDiffContents",
+  ),
   "git:list-worktrees": request<[repoPath: string, sessionId?: string], GitWorktree[]>().as("listWorktrees"),
   "git:get-worktree-changes": request<[worktreePath: string, baseBranch?: string, sessionId?: string], GitChanges>().as(
     "getWorktreeChanges",

@@ -144,37 +144,20 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
 
   // environment
   "environment:check",
-  "git:get-diff-contents",
-  "git:get-file-diff",
-  "git:get-repo-status",
-  "git:get-unstaged-changes",
-  "git:get-untracked-content",
-  "git:get-worktree-changes",
-  "git:invalidate-diff-cache",
-  "git:list-worktrees",
-  "git:revert-file",
   "installer:cancel",
   "installer:download",
   "installer:launch",
   "installer:manifest",
 
   // files
-  "file:cancel-search",
-  "file:describe-path",
   "file:docx-to-html",
   "file:office-to-html",
   "file:prepare-pdf-preview",
   "file:read-binary-base64",
   "file:register-preview-path",
-  "file:resolve-and-read",
   "file:resolve-html-preview-path",
   "file:resolve-path",
-  "file:search-candidate",
-  "file:write-text",
-  "shell:get-default-app-for-file",
   "shell:scan-editors",
-  "shell:show-item-in-folder",
-  "shell:system-open-file",
 
   // goals
   "agent:append-graph-event",
@@ -399,20 +382,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:core-session-file-roots",
   "agent:core-session-fs-op",
   "agent:core-session-list-directory",
-  "agent:delete-attached-file",
-  "agent:delete-file",
-  "agent:list-attached-directory",
-  "agent:list-directory",
-  "agent:move-attached-file",
-  "agent:move-attached-to-trash",
-  "agent:move-file",
-  "agent:move-to-trash",
-  "agent:open-file",
-  "agent:read-directory-recursive",
-  "agent:rename-attached-file",
-  "agent:rename-file",
-  "agent:show-attached-in-folder",
-  "agent:show-in-folder",
   "agent:write-clipboard-preview",
 
   // settings
@@ -528,8 +497,4 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "window:return-to-main",
 
   // workspaces
-  "agent:add-worktree-repo",
-  "agent:get-worktree-repos",
-  "agent:remove-worktree-repo",
-  "agent:select-and-upload-folder",
 ]);

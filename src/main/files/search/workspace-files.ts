@@ -1,13 +1,15 @@
 /** Finds files while somebody types. A folder is read once, and again only when something in it has come or gone. */
 import { stat } from "node:fs/promises";
-import { basename, dirname, sep } from "node:path";
+import { basename, sep } from "node:path";
 import { isWithin } from "@riziro/session-store/files";
 import type { ArgumentsOf } from "@riziro/shared/messages";
-import { isSessionState, refuse, type Reach } from "../reach";
+import { holdsSessionState, isSessionState, refuse, type Reach } from "../reach";
 import { SKIPPED_FILES, SKIPPED_FOLDERS } from "../skipped-names";
 import type { Watchers } from "../watching";
 import { rankEntries, type Listing } from "./ranking";
 import { listTree, treeEntry, type TreeEntry } from "./tree-listing";
+
+export type WorkspaceFileSearch = ReturnType<typeof createWorkspaceFileSearch>;
 
 /** For a folder whose changes nobody would report: as long as it takes to type a word. */
 const UNWATCHED_LIFE_MS = 2000;
@@ -22,9 +24,8 @@ export function createWorkspaceFileSearch(reach: Reach, watchers: Pick<Watchers,
     const now = performance.now();
     let listing = kept.get(root);
     if (!listing || listing.readAt < Math.min(watchers.watchedSince(root), now - UNWATCHED_LIFE_MS)) {
-      const holdsLog = dirname(root).endsWith(`${sep}.riziro${sep}sessions`);
       const entries = listTree(root, isSafe).then((all) =>
-        holdsLog ? all.filter(({ path }) => !isSessionState(path.split(sep)[0]!)) : all,
+        holdsSessionState(root) ? all.filter(({ path }) => !isSessionState(path.split(sep)[0]!)) : all,
       );
       listing = { readAt: now, entries };
     }

@@ -1,8 +1,9 @@
 /** Tells the pages when files have changed behind their back. What is watched follows from what exists and is shown. */
 import { existsSync } from "node:fs";
-import { dirname, join, sep } from "node:path";
+import { join } from "node:path";
 import { isWithin, watchFile } from "@riziro/session-store/files";
 import type { FilesPorts } from "../ports";
+import { holdsSessionState } from "../reach";
 import { canonicalPath, type WorkspaceConfigs } from "../workspace-config";
 import { managedRules, projectRules, sessionRules, workRules, type ChangeRules } from "./change-rules";
 import { watchTree, type TreeWatch } from "./watch-tree";
@@ -32,8 +33,10 @@ function debounced(work: () => void) {
   }
 }
 
-/** `listed` hears at once of everything that has come or gone, by its real path. */
-export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, listed: (path: string) => void) {
+/** Hears of each change at once, by its real path. `isListed`: something has come or gone. */
+type Listener = (path: string, isListed: boolean) => void;
+
+export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, heard: Listener) {
   const { layout, sessions, desktop } = ports;
   const watches = new Map<string, { watch: TreeWatch; rules: ChangeRules }>();
   /** What pages have looked at, latest last. */
@@ -51,7 +54,7 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, lis
   function wanted(): Map<string, ChangeRules> {
     const folders = new Map<string, ChangeRules>();
     for (const folder of followed) {
-      folders.set(folder, dirname(folder).endsWith(`${sep}.riziro${sep}sessions`) ? sessionRules : workRules);
+      folders.set(folder, holdsSessionState(folder) ? sessionRules : workRules);
     }
     if (state !== "started") return folders;
     for (const workspace of sessions.listWorkspaces()) {
@@ -69,7 +72,7 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, lis
         changed(path, isListed) {
           const meaning = rules.meaningOf(path);
           if (meaning === "nothing") return;
-          if (isListed && !path.includes(".git/")) listed(join(folder, path));
+          heard(join(folder, path), isListed && !path.includes(".git/"));
           notices[meaning].request();
         },
         failed(error) {
@@ -109,6 +112,11 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, lis
 
   return {
     attachedChanged,
+    /** We have made something come or go, perhaps where nothing is watched. */
+    report(path: string): void {
+      heard(path, true);
+      notices.files.request();
+    },
     /** A page shows these real folders, or searches them. */
     follow(folders: readonly string[]): void {
       for (const folder of folders) {

@@ -1,9 +1,11 @@
 import type { Platform } from "../platform";
 import { autostartEntry } from "./autostart";
 import { createLinuxClipboard } from "./clipboard";
+import { defaultApplicationFor } from "./default-application";
 import { createLinuxDialogs } from "./dialogs";
 import { openWithDefault, showInFolder } from "./open";
 import { secretTool } from "./secret-tool";
+import { moveToTrash } from "./trash";
 
 export function createLinux(): Platform {
   const dialogs = createLinuxDialogs();
@@ -15,6 +17,9 @@ export function createLinux(): Platform {
     openAddress: openWithDefault,
     openPath: openWithDefault,
     showInFolder,
+    moveToTrash,
+    defaultApplicationFor,
+    programsHolding: async () => [],
     loginItem: autostartEntry,
     whyUnavailable(ability) {
       if (ability === "file-dialogs") return dialogs.whyUnavailable();

@@ -2,6 +2,7 @@ import { runProcess } from "../../processes";
 import type { Platform } from "../platform";
 import { macosClipboard } from "./clipboard";
 import { macosDialogs } from "./dialogs";
+import { defaultApplicationFor, moveToTrash } from "./files";
 import { macosKeychain } from "./keychain";
 import { launchAgent } from "./launch-agent";
 
@@ -13,6 +14,9 @@ export function createMacos(): Platform {
     openAddress: (address) => open(address),
     openPath: (path) => open(path),
     showInFolder: (path) => open("-R", path),
+    moveToTrash,
+    defaultApplicationFor,
+    programsHolding: async () => [],
     loginItem: launchAgent,
     whyUnavailable: () => undefined,
   };

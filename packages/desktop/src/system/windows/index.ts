@@ -2,6 +2,7 @@ import type { Platform } from "../platform";
 import { windowsClipboard } from "./clipboard";
 import { dataProtection } from "./data-protection";
 import { windowsDialogs } from "./dialogs";
+import { defaultApplicationFor, moveToTrash, programsHolding } from "./files";
 import { runPowershell } from "./powershell";
 import { runKey } from "./run-key";
 
@@ -27,6 +28,9 @@ export function createWindows(): Platform {
     openAddress: open,
     openPath: open,
     showInFolder: (target) => runPowershell(showScript, { target }),
+    moveToTrash,
+    defaultApplicationFor,
+    programsHolding,
     loginItem: runKey,
     whyUnavailable: () => undefined,
   };

@@ -29,7 +29,7 @@ export function powershellAnswer<Answer>({ exitCode, stdout, stderr }: ProcessRe
   return (JSON.parse(Buffer.from(stdout, "base64").toString("utf8")) as { answer: Answer }).answer;
 }
 
-export async function runPowershell<Answer>(body: string, request: object): Promise<Answer> {
+export async function runPowershell<Answer>(body: string, request: object, timeoutMs?: number): Promise<Answer> {
   const { command, args, env } = powershellCall(body, request);
-  return powershellAnswer<Answer>(await runProcess(command, args, { env: { ...process.env, ...env } }));
+  return powershellAnswer<Answer>(await runProcess(command, args, { env: { ...process.env, ...env }, timeoutMs }));
 }

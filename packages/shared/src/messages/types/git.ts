@@ -17,6 +17,8 @@ export interface GitChanges {
   files: GitChangedFile[];
   untrackedFiles: { filePath: string; gitRoot: string }[];
   gitRootNames: string[];
+  /** Repositories in which git has not answered: nothing is known of them. */
+  failures?: { gitRoot: string; reason: string }[];
 }
 
 export interface GitChangedFile {
@@ -25,7 +27,16 @@ export interface GitChangedFile {
   additions: number;
   deletions: number;
   gitRoot: string;
-  source?: unknown;
+  /** The last commit lacks it. */
+  isNew?: boolean;
+  renamedFrom?: string;
+}
+
+export interface DiffContents {
+  oldContent: string;
+  newContent: string;
+  /** Why both are empty. */
+  omitted?: "binary" | "too-large";
 }
 
 export interface GitWorktree {

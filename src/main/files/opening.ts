@@ -1,0 +1,72 @@
+/** Hands files to the system: to their default application, or to the file manager. */
+import { open, stat } from "node:fs/promises";
+import { extname } from "node:path";
+import type { PageMessages } from "@riziro/desktop";
+import type { SystemApplication } from "@riziro/shared/messages";
+import type { FilesPorts } from "./ports";
+import type { PathFinder } from "./path-finder";
+import { refuse, type Reach } from "./reach";
+
+/** To open one of these is to run it, and an agent or a clone may have put it there. */
+const STARTED_WHEN_OPENED: Partial<Record<NodeJS.Platform, RegExp>> = {
+  linux: /\.(desktop|appimage|jar|run|exe|msi|flatpakref)$/i,
+  darwin: /\.(app|command|tool|terminal|workflow|action|pkg|mpkg|jar|scpt|webloc|inetloc|fileloc|prefpane)$/i,
+  win32:
+    /\.(exe|com|bat|cmd|ps1|msi|msp|scr|pif|lnk|url|hta|cpl|msc|reg|jar|jse?|vb[se]?|ws[fh]|pyw?|sh|chm|scf|application|appref-ms)[. ]*$/i,
+};
+const PROGRAM_BEGINNING = /^(2321|7f454c46|cffaedfe|cafebabe)/;
+
+/** On some disks every file counts as executable, so its beginning decides. */
+async function isProgram(path: string): Promise<boolean> {
+  if (STARTED_WHEN_OPENED[process.platform]?.test(path)) return true;
+  const found = await stat(path);
+  if (!found.isFile() || !(found.mode & 0o111)) return false;
+  const file = await open(path);
+  const { buffer } = await file.read(Buffer.alloc(4), 0, 4, 0).finally(() => file.close());
+  return PROGRAM_BEGINNING.test(buffer.toString("hex"));
+}
+
+export function registerOpening(messages: PageMessages, { desktop }: FilesPorts, reach: Reach, find: PathFinder): void {
+  const applications = new Map<string, Promise<SystemApplication | null>>();
+
+  async function existing(path: unknown, access?: unknown): Promise<string> {
+    const found = await find(path, access);
+    if (!found) throw new Error("打开路径无效，必须是绝对路径");
+    const real = (await reach.readablePath(found, access)) ?? refuse(found);
+    if (!(await stat(real).catch(() => undefined))) throw new Error("文件或文件夹已不存在");
+    return real;
+  }
+
+  async function openFile(path: unknown, access?: unknown): Promise<void> {
+    const real = await existing(path, access);
+    if (await isProgram(real)) throw new Error("打开这个文件会直接运行它。如确有需要，请在文件夹中显示后自行打开。");
+    await desktop.system.openPath(real);
+  }
+  const show = async (path: unknown, access?: unknown) => desktop.system.showInFolder(await existing(path, access));
+
+  messages.handle("agent:open-file", (_, path) => openFile(path));
+  messages.handle("shell:system-open-file", (_, path, appName, access) => {
+    // A page never names a program.
+    if (appName) throw new Error("只能用系统的默认应用打开文件");
+    return openFile(path, access);
+  });
+  messages.handle("agent:show-in-folder", (_, path) => show(path));
+  messages.handle("agent:show-attached-in-folder", (_, path, access) => show(path, access));
+  messages.handle("shell:show-item-in-folder", (_, path, candidateBasePaths) => show(path, { candidateBasePaths }));
+
+  messages.handle("shell:get-default-app-for-file", async (_, path, access) => {
+    const real = await existing(path, access).catch(() => undefined);
+    if (!real) return null;
+    const key = extname(real).toLowerCase() || real;
+    if (!applications.has(key)) {
+      const lookup = desktop.system.defaultApplicationFor(real).catch((error) => {
+        console.warn("[DefaultApp] 查询失败:", error);
+      });
+      applications.set(
+        key,
+        lookup.then((application) => application ?? null),
+      );
+    }
+    return applications.get(key)!;
+  });
+}

@@ -1,0 +1,128 @@
+/** One file of a repository: what it was, what it is, and the way back to the last commit. */
+import { readFile, readlink } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import type { DiffContents } from "@riziro/shared/messages";
+import type { Changes } from "./changes";
+import { entryAt, type Repositories } from "./repositories";
+
+/** No link lies on the way from `root` to the file, which may be one itself. `path` has forward slashes. */
+export interface RepositoryFile {
+  root: string;
+  path: string;
+}
+
+type Content = { text: string; omitted?: DiffContents["omitted"] };
+
+const MAX_TEXT_BYTES = 2 * 1024 * 1024;
+const TOO_LARGE: Content = { text: "", omitted: "too-large" };
+const contentOf = (bytes: Buffer): Content =>
+  bytes.subarray(0, 8000).includes(0) ? { text: "", omitted: "binary" } : { text: bytes.toString("utf8") };
+
+/** As git sees it: a link holds its goal's name. */
+export async function presentContent({ root, path }: RepositoryFile): Promise<Content> {
+  const file = join(root, path);
+  const found = await entryAt(file);
+  if (found?.isSymbolicLink()) return { text: await readlink(file) };
+  if (!found?.isFile()) return { text: "" };
+  if (found.size <= MAX_TEXT_BYTES) return contentOf(await readFile(file));
+  console.warn("[git-diff-service] 文件超过大小上限，跳过读取:", file, found.size);
+  return TOO_LARGE;
+}
+
+export function createChangedFiles({ run, ask }: Repositories, changes: Changes) {
+  async function storedIn(commit: string, { root, path }: RepositoryFile) {
+    const listed = await ask(root, "ls-tree", "-z", "--long", commit, "--", path);
+    const [, type, id, size] = /^\d+ (\w+) (\w+) +(\S+)\t/.exec(listed ?? "") ?? [];
+    return id ? { type, id, size: Number(size) } : undefined;
+  }
+
+  async function storedContent(commit: string, file: RepositoryFile): Promise<Content | undefined> {
+    const stored = await storedIn(commit, file);
+    if (stored?.type !== "blob") return undefined;
+    if (stored.size > MAX_TEXT_BYTES) return TOO_LARGE;
+    const blob = await run(file.root, ["cat-file", "blob", stored.id]);
+    if (!blob?.ok) throw new Error(`无法读取已提交的内容: ${file.path}`);
+    return contentOf(blob.stdoutBytes);
+  }
+
+  async function getDiffContents(file: RepositoryFile, base?: string): Promise<DiffContents> {
+    const { root } = file;
+    const commit = (base && (await changes.forkPointOf(root, base))) || "HEAD";
+    async function underFormerName(): Promise<Content | undefined> {
+      const changed = [
+        ...(await changes.changesOf(root)).files,
+        ...(base ? await changes.committedSince(root, base) : []),
+      ];
+      const path = changed.find(({ filePath, renamedFrom }) => filePath === file.path && renamedFrom)?.renamedFrom;
+      return path ? storedContent(commit, { root, path }) : undefined;
+    }
+    const before = (await storedContent(commit, file)) ?? (await underFormerName()) ?? { text: "" };
+    const now = await presentContent(file);
+    const omitted = before.omitted ?? now.omitted;
+    return omitted ? { oldContent: "", newContent: "", omitted } : { oldContent: before.text, newContent: now.text };
+  }
+
+  /** Git clears its way without a word: a folder in the file's place, or a file in the place of one of its folders. */
+  async function assertRestorable({ root, path }: RepositoryFile): Promise<void> {
+    if ((await entryAt(join(root, path)))?.isDirectory())
+      throw new Error(`还原失败: ${path} 现在是文件夹，还原会删除其中的内容`);
+    for (let folder = dirname(path); folder !== "."; folder = dirname(folder)) {
+      if ((await entryAt(join(root, folder)))?.isDirectory() === false) {
+        throw new Error(`还原失败: ${folder} 现在不是文件夹，还原会删除它`);
+      }
+    }
+    // Without its filter the file would come back as it is stored: encrypted, or a mere pointer.
+    const filter = (await ask(root, "check-attr", "-z", "filter", "--", path))?.split("\0")[2];
+    const scopes = await ask(
+      root,
+      "config",
+      "-z",
+      "--show-scope",
+      "--name-only",
+      "--get-regexp",
+      String.raw`^filter\.`,
+    );
+    const named = [...(scopes ?? "").matchAll(/([^\0]+)\0filter\.([^\0]+)\.(?:smudge|process)\0|[^\0]+\0[^\0]+\0/g)];
+    if (named.some(([, scope, name]) => name && name === filter && scope !== "global" && scope !== "system")) {
+      throw new Error(`还原失败: ${path} 需要运行仓库自己配置的过滤程序，请在终端中还原`);
+    }
+  }
+
+  async function change(root: string, args: string[]): Promise<void> {
+    const result = await run(root, args);
+    if (result?.ok) return;
+    console.error("[git-diff-service] git 命令失败:", args.join(" "), result?.stderr.trim());
+    throw new Error(`还原失败: git ${args.join(" ")}`);
+  }
+
+  /**
+   * What the last commit lacks has no other copy, so it only leaves the index and stays on the disk. `locate` finds the
+   * name that a renamed file had, if the caller may write there.
+   */
+  async function revertFile(file: RepositoryFile, locate: (path: string) => Promise<RepositoryFile>): Promise<void> {
+    const { root, path } = file;
+    const restore = async (target: RepositoryFile) => {
+      await assertRestorable(target);
+      await change(root, ["restore", "--staged", "--worktree", "--", target.path]);
+    };
+    const stored = await storedIn("HEAD", file);
+    if (stored?.type === "blob") return restore(file);
+
+    changes.invalidate(root);
+    const changed = (await changes.changesOf(root)).files.find(({ filePath }) => filePath === path);
+    if (!changed?.isNew && !changed?.renamedFrom) throw new Error(`还原失败: ${path} 没有已提交的版本`);
+    if (changed.renamedFrom) {
+      const former = await locate(changed.renamedFrom);
+      if (await entryAt(join(root, former.path))) throw new Error(`还原失败: ${former.path} 处已有别的文件`);
+      await restore(former);
+    }
+    await change(root, ["update-index", "--force-remove", "--", path]);
+  }
+
+  return {
+    getDiffContents,
+    revertFile,
+    getFileDiff: async ({ root, path }: RepositoryFile) =>
+      (await ask(root, "diff-index", "-p", "HEAD", "--", path)) ?? "",
+  };
+}
