@@ -108,9 +108,8 @@ export function registerOperations(messages: PageMessages, { desktop }: FilesPor
     await attempt("移到回收站", [entry], () => desktop.system.moveToTrash(entry));
   }
 
-  for (const name of ["agent:list-directory", "agent:list-attached-directory"] as const) {
-    messages.handle(name, (_, path, access) => list(path, access));
-  }
+  messages.handle("agent:list-directory", (_, path, access) => list(path, access));
+  messages.handle("agent:list-attached-directory", (_, path, access) => list(path, access));
   messages.handle("agent:rename-file", (_, path, name) => renameEntry(path, name));
   messages.handle("agent:rename-attached-file", (_, path, name, access) => renameEntry(path, name, access));
   messages.handle("agent:move-file", (_, path, folder) => move(path, folder));

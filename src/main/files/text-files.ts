@@ -38,7 +38,7 @@ export function registerTextFiles(messages: PageMessages, reach: Reach, find: Pa
     const real = typeof content === "string" && (await inReach("file:write-text", path, access));
     if (!real || (await reach.isKeptByProgram(real))) return false;
     const before = await stat(real).catch(() => undefined);
-    await atomicWriteFile(real, content, { mode: before ? before.mode & 0o777 : 0o644 });
+    await atomicWriteFile(real, content, before ? before.mode & 0o777 : 0o644);
     return true;
   });
 }

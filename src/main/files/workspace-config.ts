@@ -98,7 +98,7 @@ export function createWorkspaceConfigs({ storageOf, approvals, sessions }: Files
   function write(workspace: AgentWorkspace, lists: Partial<WorkspaceConfig>): void {
     const stored = readStored(workspace);
     for (const [name, list] of Object.entries(lists)) stored[name] = list.length > 0 ? list : undefined;
-    atomicWriteFileSync(pathOf(workspace), `${JSON.stringify(stored, null, 2)}\n`);
+    atomicWriteFileSync(pathOf(workspace), `${JSON.stringify(stored, null, 2)}\n`, 0o644);
   }
 
   /** What the person picks here, they have approved. */

@@ -21,8 +21,9 @@ export function wireFiles({ layout, desktop, scopedMessages }: Base, { sessions,
     sessions,
     storageOf: sessions.storageOf,
     prepareSharedFiles: sessions.prepareSharedFiles,
-    approvals: { isApproved: () => false, approve() {} },
+    approvals: sessions.approvals,
   });
+  sessions.approvals.addSource(files.outsidePathsOf);
   files.registerHandlers(scopedMessages);
   createGitChanges({ git: environment.git, files }).registerHandlers(scopedMessages);
   return files;

@@ -48,7 +48,11 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
   const notices = {
     files: debounced(() => desktop.messages.sendToAll("agent:workspace-files-changed")),
     capabilities: debounced(() => desktop.messages.sendToAll("agent:capabilities-changed")),
-    configuration: debounced(attachedChanged),
+    configuration: debounced(() => {
+      attachedChanged();
+      // It may name something new, which waits for approval.
+      notices.capabilities.request();
+    }),
   };
 
   function wanted(): Map<string, ChangeRules> {
