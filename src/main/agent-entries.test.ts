@@ -128,14 +128,16 @@ test("a compaction that finds the runtime's session lost does not cost the next 
   expect(host.asked().at(-1)).toContain("暗号是红樱桃");
 });
 
-test("the first message that says something names the session, and later ones leave the name alone", async () => {
+test("what the person says names the session, until they give it a name themselves", async () => {
   const { sessionId, page, provider } = host;
-  provider.play(...Array.from({ length: 3 }, () => ({ steps: [{ say: "好" }] })));
+  provider.play(...Array.from({ length: 4 }, () => ({ steps: [{ say: "好" }] })));
   await host.turn("你好");
   expect((await host.record()).title).toBe("新 Agent 会话");
 
   await host.turn("帮我把这个季度的销售数据整理成一张表");
   await until(() => page.received("agent:title-updated").length === 2);
+  await host.turn("按地区分开统计");
+  await until(async () => (await host.record()).title === "按地区分开统计");
   await page.call("agent:update-title", sessionId, "季度报表");
   await host.turn("再加上去年同期的数据做个对比");
   expect((await host.record()).title).toBe("季度报表");

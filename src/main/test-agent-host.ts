@@ -8,7 +8,7 @@ import { layoutOf } from "@riziro/session-store/root";
 import type { AgentStreamPayload, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { vi } from "vitest";
-import { startModelProvider } from "../../tools/model-provider";
+import { startModelProvider, type ModelProviderOptions } from "../../tools/model-provider";
 import { createHost } from "./app";
 
 export const KEY = "sk-scripted-0123456789";
@@ -37,18 +37,21 @@ interface AgentHostOptions {
   parent?: string;
   /** The session works in a project: this folder, or a new and empty one. */
   project?: string | true;
+  /** Some names tell their window, as "riziro-64k" does. */
+  model?: string;
+  answer?: ModelProviderOptions["answer"];
 }
 
 export async function startAgentHost(runtime: AgentRuntime, route: Route, options: AgentHostOptions = {}) {
-  const { parent = tmpdir() } = options;
+  const { parent = tmpdir(), model = MODEL, answer } = options;
   const folder = mkdtempSync(join(parent, "riziro-agent-"));
   const root = join(folder, "root");
-  const provider = await startModelProvider({ key: KEY });
+  const provider = await startModelProvider({ key: KEY, answer });
   let host = await startHost(root);
 
   const channel = await host.page.call("channel:create", {
     ...{ name: "本机", provider: "anthropic-compatible", baseUrl: provider.url, apiKey: KEY, enabled: true },
-    models: [{ id: MODEL, name: MODEL, enabled: true }],
+    models: [{ id: model, name: model, enabled: true }],
   });
   const rootPath = options.project === true ? mkdtempSync(join(folder, "project-")) : options.project;
   if (rootPath) await host.page.call("agent:open-project-workspace", { rootPath });
@@ -57,7 +60,7 @@ export async function startAgentHost(runtime: AgentRuntime, route: Route, option
     "agent:ensure-project-draft-session",
     workspace!.id,
     channel.id,
-    MODEL,
+    model,
   );
   await host.page.call("agent:update-session-agent-runtime", sessionId, runtime);
 
@@ -76,7 +79,7 @@ export async function startAgentHost(runtime: AgentRuntime, route: Route, option
     const before = events("run_idle").length;
     // The rule is read while the request comes in, so hosts with different routes can work side by side.
     vi.stubEnv("RIZIRO_AGENT_ROUTE", route);
-    await host.page.call("agent:send-message", { sessionId, userMessage, channelId: channel.id, modelId: MODEL, uuid });
+    await host.page.call("agent:send-message", { sessionId, userMessage, channelId: channel.id, modelId: model, uuid });
     return {
       async end() {
         await until(() => events("run_idle").length > before);

@@ -30,6 +30,8 @@ export interface Exchange {
 
 type Behaviour = (exchange: Exchange) => void;
 
+/** Not in the catalog: a name that tells Riziro how small its window is. */
+const WITH_WINDOW = /^riziro-\d+k$/;
 const PAGE_LENGTH = 2;
 const SLOW_MS = 3000;
 
@@ -41,7 +43,7 @@ const orderly: Behaviour = (exchange) => {
     sendJson(response, status, body);
   } else if (isCatalog) {
     sendJson(response, 200, wire.formCatalog(pageOf(exchange)));
-  } else if (!models.some(({ id }) => id === model)) {
+  } else if (!models.some(({ id }) => id === model) && !WITH_WINDOW.test(model)) {
     const { status, body } = wire.formError(404, `The model ${model} does not exist`);
     sendJson(response, status, body);
   } else {

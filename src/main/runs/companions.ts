@@ -1,7 +1,7 @@
 /** What goes along with every turn without being a part of it. No companion can make a turn fail. */
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
-import type { RiziroEvent, RunCompletion } from "@riziro/shared/messages";
+import type { RetryStatus, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
 import type { RunContext } from "./turn/admission";
 
 export interface TurnCompanion {
@@ -22,6 +22,7 @@ export interface Company {
   query?: Partial<AgentQueryRequest>;
   /** Each message as it is shown, growing ones too. */
   hear?(message: SDKMessage): void;
+  hearRetry?(status: RetryStatus): void;
   /**
    * Once for each who has joined, however the turn ended, when the runtime has let go. The session is free when this has
    * resolved, so what may follow in the background is only started here.
@@ -57,6 +58,9 @@ export function joinCompanions(companions: readonly TurnCompanion[], turn: Accom
     ),
     hear(message: SDKMessage): void {
       for (const [companion, company] of present) void attempt(companion, () => company.hear?.(message));
+    },
+    hearRetry(status: RetryStatus): void {
+      for (const [companion, company] of present) void attempt(companion, () => company.hearRetry?.(status));
     },
     async end(ended: RunCompletion): Promise<void> {
       completion = ended;

@@ -32,7 +32,7 @@ export function createRuns(ports: RunsPorts): Runs {
   const { layout, sessions, approvals, windows, executionPlaceOf } = ports;
   const isRunning = (sessionId: string): boolean => turns.ownerOf(sessionId) !== undefined;
   const bindingLogPath = join(layout.diagnosticsDir, "stream-binding.log");
-  const stream = createRunStream({ windows, bindingLogPath, isActive: isRunning });
+  const stream = createRunStream({ windows, bindingLogPath, isActive: isRunning, contextUsage: ports.contextUsage });
   const ledger = createRunLedger(createRunLedgerStore(layout.agentRunsPath));
   const titles = createSessionTitles(ports, stream);
   const locks = createSessionLocks({ exists: (id) => sessions.getSession(id) !== undefined, isRunning });

@@ -7,6 +7,7 @@ import type { Channel, ChannelModel, ReasoningCapability } from "@riziro/shared/
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { Presets, Prompts } from "../agent-setup";
 import type { Approvals } from "../approvals";
+import type { ContextUsage } from "../context-usage";
 import type { LocalEnvironment } from "../environment";
 import type { Files } from "../files";
 import type { SessionProcesses } from "../processes";
@@ -49,6 +50,7 @@ export interface RunsPorts {
   channels: RunChannels;
   windows: RunWindows;
   companions: readonly TurnCompanion[];
+  contextUsage: Pick<ContextUsage, "observe" | "windowOf">;
 
   adapters: Record<AgentRuntime, AgentRuntimeAdapter>;
   executionEnv: LocalEnvironment["executionEnv"];

@@ -1,16 +1,9 @@
-/** A session is named after its first message: at once in that message's words, and then by the model. */
+/** The titles of sessions are asked of the model that they are held with. */
 import { askForTitle, openModel } from "@riziro/model-client";
-import { isUserAuthoredMessage, userMessageTitleText } from "@riziro/session-core";
-import { DEFAULT_AGENT_SESSION_TITLE } from "@riziro/shared/sessions";
-import {
-  buildTitlePrompt,
-  buildWindowTitlePrompt,
-  collectTitleSources,
-  MAX_TITLE_LENGTH,
-  sanitizeGeneratedTitle,
-  SHORT_MESSAGE_THRESHOLD,
-} from "@riziro/shared/titles";
+import { userMessageTitleText } from "@riziro/session-core";
+import { buildTitlePrompt, buildWindowTitlePrompt, sanitizeGeneratedTitle } from "@riziro/shared/titles";
 import type { StoredAgentSession } from "../sessions";
+import { autoNameAgentSession, collectAgentTitleSources } from "./auto-naming";
 import type { RunsPorts } from "./ports";
 import type { RunStream } from "./stream";
 import type { RunContext } from "./turn/admission";
@@ -35,10 +28,7 @@ export function createSessionTitles({ sessions, channels }: RunsPorts, stream: R
   }
 
   const generateTitle: SessionTitles["generateTitle"] = ({ userMessage, channelId, modelId }) =>
-    ask(buildTitlePrompt(userMessage), channelId, modelId).catch((error: unknown) => {
-      console.warn(`[Agent 标题生成] ${messageOf(error)}`);
-      return null;
-    });
+    ask(buildTitlePrompt(userMessage), channelId, modelId).catch(logFailure);
 
   function name(sessionId: string, title: string, { isFinal = false } = {}): StoredAgentSession {
     const now = Date.now();
@@ -48,25 +38,16 @@ export function createSessionTitles({ sessions, channels }: RunsPorts, stream: R
     return session;
   }
 
-  function isStillCalled(sessionId: string, title: string): boolean {
-    const session = sessions.getSession(sessionId);
-    return session?.title === title && !session.titleLockedAt;
-  }
-
   return {
     generateTitle,
 
     async autoGenerateTitle({ request, channel }) {
       const { sessionId, modelId } = request;
-      if (!isStillCalled(sessionId, DEFAULT_AGENT_SESSION_TITLE)) return;
-      // A greeting or a command says nothing of the subject; the next message gets the chance.
-      const [source] = collectTitleSources([userMessageTitleText(userMessageOf(request))]);
-      if (!source || source === "/compact") return;
-      const beginning = Array.from(source).slice(0, MAX_TITLE_LENGTH).join("").trim();
-      name(sessionId, beginning);
-      if (source.length <= SHORT_MESSAGE_THRESHOLD) return;
-      const title = await generateTitle({ userMessage: source, channelId: channel.id, modelId });
-      if (title && isStillCalled(sessionId, beginning)) name(sessionId, title);
+      await autoNameAgentSession(sessionId, userMessageTitleText(userMessageOf(request)), {
+        sessions,
+        generate: (sources) => ask(promptOf(sources), channel.id, modelId).catch(logFailure),
+        apply: (title, options) => name(sessionId, title, options),
+      }).catch((error: unknown) => console.warn("[Agent 编排] 自动标题生成失败:", error));
     },
 
     async regenerateTitle(sessionId, givenChannelId, givenModelId) {
@@ -76,8 +57,7 @@ export function createSessionTitles({ sessions, channels }: RunsPorts, stream: R
       const channelId = givenChannelId || before.channelId;
       const modelId = givenModelId || before.modelId;
       if (!channelId || !modelId) throw fail("当前会话没有可用渠道或模型");
-      const said = (await sessions.readMessages(sessionId)).filter(isUserAuthoredMessage);
-      const sources = collectTitleSources(said.map(userMessageTitleText));
+      const sources = await collectAgentTitleSources(sessions, before);
       if (sources.length === 0) throw fail("当前会话没有可用于生成标题的有效用户消息");
       const title = await ask(buildWindowTitlePrompt(sources), channelId, modelId).catch((error: unknown) => {
         throw fail(messageOf(error));
@@ -86,4 +66,12 @@ export function createSessionTitles({ sessions, channels }: RunsPorts, stream: R
       return name(sessionId, title, { isFinal: true });
     },
   };
+}
+
+const promptOf = (sources: string[]) =>
+  sources.length === 1 ? buildTitlePrompt(sources[0]!) : buildWindowTitlePrompt(sources);
+
+function logFailure(error: unknown): null {
+  console.warn(`[Agent 标题生成] ${messageOf(error)}`);
+  return null;
 }

@@ -8,6 +8,7 @@ import { join, resolve } from "node:path";
 import { removeUnusedBlobs } from "@riziro/session-store/blobs";
 import { errorCode, resolveInside } from "@riziro/session-store/files";
 import { resolveSessionStorePaths, type ConfigLayout } from "@riziro/session-store/root";
+import { contextUsagePathOf } from "@riziro/session-store/sessions";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 import type { Belonging, SessionPlace } from "./face";
 import type { Folders } from "./folders";
@@ -32,6 +33,7 @@ export function createBelongings({ layout, folders, logFiles, workspaces, remove
     // They are found through the log, so they go before it.
     { kind: "长文本", onMove: "stays", remove: (place) => Promise.all(inBothLayouts(place).map(removeOwnBlobs)) },
     { kind: "消息文件", onMove: "history", at: logFiles.logOf, remove: ({ id }) => removeLog(id) },
+    { kind: "上下文用量", onMove: "runtime", at: (place) => contextUsagePathOf(logFiles.logOf(place)) },
     { kind: "任务图文件", onMove: "history", at: (place) => logFiles.companionsOf(place)[0] },
     { kind: "Du Vuzuzod 账本文件", onMove: "history", at: (place) => logFiles.companionsOf(place)[1] },
     { kind: " Pi session 文件", onMove: "runtime", at: logFiles.piSessionOf },

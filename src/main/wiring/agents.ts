@@ -8,6 +8,7 @@ import { createRuns, type Runs } from "../runs";
 import { createClaudeAdapter } from "../runtimes";
 import type { AgentSetupArea } from "./agent-setup";
 import type { Base } from "./base";
+import { wireContext } from "./context";
 import type { EnvironmentArea } from "./environment";
 import type { FilesArea } from "./files";
 import type { Services } from "./services";
@@ -51,6 +52,7 @@ export function wireAgents(base: Base, { shell, services, environment, sessions,
     deliver: (request, options) => runs.deliver(request, options),
     sendToAll: desktop.messages.sendToAll,
   });
+  const context = wireContext(base, sessions, (): Runs => runs);
   const runs: Runs = createRuns({
     layout,
     sessions,
@@ -58,7 +60,8 @@ export function wireAgents(base: Base, { shell, services, environment, sessions,
     presets: agentSetup.presets,
     prompts,
     approvals,
-    companions: [],
+    contextUsage: context.usage,
+    companions: [...context.companions],
     adapters,
     executionEnv,
     processes,
@@ -83,5 +86,10 @@ export function wireAgents(base: Base, { shell, services, environment, sessions,
   runs.registerHandlers(scopedMessages);
   processes.registerHandlers(scopedMessages);
   approvals.registerHandlers(scopedMessages);
-  return { runs, processes, disposeRuntimes: () => Object.values(adapters).forEach((adapter) => adapter.dispose()) };
+  return {
+    runs,
+    processes,
+    context,
+    disposeRuntimes: () => Object.values(adapters).forEach((adapter) => adapter.dispose()),
+  };
 }

@@ -20,5 +20,5 @@ export type PermissionDecision =
 export type CanUseTool = (
   toolName: string,
   input: ToolInput,
-  call: { toolUseId: string; signal: AbortSignal },
+  call: { toolUseId: string; signal: AbortSignal; subagentId?: string | undefined },
 ) => Promise<PermissionDecision>;

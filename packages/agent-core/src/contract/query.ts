@@ -55,6 +55,8 @@ export interface AgentQueryRequest {
   sessionId: string;
   /** As the model shall read it; "/compact" alone asks for a compaction. */
   prompt: string;
+  /** Where the work stands. pi puts it before the prompt. */
+  focusBlock?: string;
   model: string;
   /** The person's choice for or against the long context window, where they made one. */
   context1m?: boolean | undefined;
@@ -80,6 +82,8 @@ export interface AgentQueryRequest {
   tools: readonly AgentTool[];
   disallowedTools: readonly string[];
   canUseTool: CanUseTool;
+  /** Asked after each batch of calls: what the agent that made them shall read before it goes on. */
+  takeInstructions?(subagentId?: string): string | undefined;
   /** As it is now: the person may change it in mid-turn. */
   permissionMode(): PermissionMode;
 
@@ -88,5 +92,7 @@ export interface AgentQueryRequest {
   abortSignal: AbortSignal;
 
   onSessionId(runtimeSessionId: string, piSessionFile?: string): void;
+  /** With how many tokens the runtime reckons for the model. */
+  onContextWindow?(tokens: number): void;
   onRetry?(status: RetryStatus): void;
 }

@@ -62,6 +62,7 @@ export function toResultMessage(
     subtype: "success",
     terminal_reason: "completed",
     usage: tokensOf(usages),
+    num_turns: replies.length,
     total_cost_usd: sum(usages, (usage) => usage.cost.total),
     modelUsage: { [model.id]: { contextWindow: model.contextWindow } },
   };

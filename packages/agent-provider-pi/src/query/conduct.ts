@@ -73,6 +73,7 @@ export async function conductQuery(request: AgentQueryRequest, ports: QueryPorts
 
   try {
     request.onSessionId(session_id, transcript.file);
+    request.onContextWindow?.(model.entry.contextWindow);
     let outcome = "ended";
     if (isCompaction) {
       loop.close();
@@ -80,7 +81,8 @@ export async function conductQuery(request: AgentQueryRequest, ports: QueryPorts
       if (message) emit({ type: "system", subtype: "compact_skipped", message, uuid: randomUUID() });
       else await compactionGuard.during(request.sessionId, () => loop.compact(session));
     } else {
-      outcome = await loop.run(session, request.prompt, taskPrompt);
+      const prompt = request.focusBlock ? `${request.focusBlock}\n\n${request.prompt}` : request.prompt;
+      outcome = await loop.run(session, prompt, taskPrompt);
     }
     if (failure) throw failure.error;
     // Stored before told.

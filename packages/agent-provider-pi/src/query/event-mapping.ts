@@ -68,8 +68,10 @@ export function createEventMapping({ emit, onRetry, explain, isCutShort }: Event
     const system = (fields: Omit<SDKSystemMessage, "type">) => emit({ type: "system", uuid: randomUUID(), ...fields });
     const failure = (text: string) => system({ subtype: "status", compact_result: "failed", compact_error: text });
     if (aborted) failure("上下文压缩已取消。");
-    else if (result) system({ subtype: "compact_boundary", summary: result.summary });
-    else if (errorMessage && !isNothingToCompact(errorMessage)) failure(explain(errorMessage));
+    else if (result) {
+      const compact_metadata = { pre_tokens: result.tokensBefore, post_tokens: result.estimatedTokensAfter };
+      system({ subtype: "compact_boundary", summary: result.summary, compact_metadata });
+    } else if (errorMessage && !isNothingToCompact(errorMessage)) failure(explain(errorMessage));
     else {
       const isRepeated = /already compacted/i.test(errorMessage ?? "");
       const message = isRepeated ? "当前上下文已经压缩过，无需重复压缩。" : "当前上下文较小，暂时无需压缩。";

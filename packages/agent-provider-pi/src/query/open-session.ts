@@ -1,3 +1,4 @@
+import path from "node:path";
 import type { AgentSession, ResourceLoader, SessionManager } from "@earendil-works/pi-coding-agent";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import type { PiLibrary } from "../library/load";
@@ -5,6 +6,7 @@ import type { Connection } from "../model/connection";
 import type { DescribedModel } from "../model/describe-model";
 import { batchObjection } from "../tools/conversation-tools";
 import type { PiTool } from "../tools/definition";
+import { createContextBudget, createImageTranscoder, createToolResultPersist } from "./budget";
 
 export interface SessionParts {
   model: DescribedModel;
@@ -68,8 +70,17 @@ export async function openSession(
   const { streamFunction, beforeToolCall } = agent;
   agent.streamFunction = (asked, context, options) =>
     streamFunction(asked, context, { ...options, ...connection.requestOptions });
-  // It serves extensions, and for their sake copies the whole history before every request.
-  agent.transformContext = undefined;
+  // The library's own serves extensions, and for their sake copies the whole history before every request.
+  agent.transformContext = createContextBudget({
+    transcode: createImageTranscoder(pi),
+    persist: createToolResultPersist(path.join(request.stateDirectories.piSession, "tool-results")),
+  });
+  agent.subscribe((event) => {
+    const content = event.type === "turn_end" && event.toolResults.length > 0 && request.takeInstructions?.();
+    // Not as the user's words: a compaction would take them for the beginning of a task.
+    if (content)
+      agent.steer({ role: "custom", customType: "instructions", content, display: false, timestamp: Date.now() });
+  });
   agent.beforeToolCall = async (call, signal) => {
     const batch = call.assistantMessage.content.flatMap((block) => (block.type === "toolCall" ? [block.name] : []));
     const reason = batchObjection(call.toolCall.name, batch);

@@ -13,7 +13,7 @@ export {
   type SessionFileStore,
   type SessionFileStoreOptions,
 } from "./session-file-store";
-export { companionPaths, messagePathIn } from "./session-files";
+export { companionPaths, contextUsagePathOf, messagePathIn } from "./session-files";
 export { isValidSessionIndex, type AgentSessionIndex, type StoredAgentSession } from "./session-index";
 export { createSessionIndexStore, type SessionIndexStore, type SessionIndexStoreOptions } from "./session-index-store";
 export {

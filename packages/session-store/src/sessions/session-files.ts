@@ -25,3 +25,6 @@ export function sessionOfLog(fileName: string): string | undefined {
   const isLog = fileName.endsWith(LOG) && !fileName.endsWith(GRAPH) && !fileName.endsWith(HARNESS);
   return isLog ? fileName.slice(0, -LOG.length) : undefined;
 }
+
+/** How full the session's context was when its log last had a known length. It can be made again from the log. */
+export const contextUsagePathOf = (log: string): string => `${log}.context-usage.json`;

@@ -28,6 +28,8 @@ interface SDKMessageDetails {
   /** The message is still being streamed. */
   _partial?: boolean;
   _channelModelId?: string;
+  /** Of the reply before this message, from a provider that counts only when it has finished. */
+  _lateUsage?: SDKTokenUsage;
   /** Which round of a goal it belongs to; true when nobody counted. */
   _goalIteration?: number | true;
   /** The model gave no visible reply. */
@@ -76,6 +78,8 @@ export interface SDKResultMessage extends SDKMessageDetails {
   subtype: Known<"success" | "error_during_execution" | "error_max_turns" | "error_max_budget_usd" | "max_tokens">;
   is_error?: boolean;
   usage?: SDKTokenUsage;
+  /** How many replies the model gave. */
+  num_turns?: number;
   total_cost_usd?: number;
   modelUsage?: Record<string, { contextWindow?: number }>;
   terminal_reason?: Known<
@@ -124,6 +128,8 @@ export interface SDKSystemMessage extends SDKMessageDetails {
   last_tool_name?: string;
   output_file?: string;
   decision_reason?: string;
+  /** How many tokens the context held before and after a compaction. */
+  compact_metadata?: { pre_tokens?: number; post_tokens?: number };
   compact_result?: string;
   compact_error?: string;
   estimated_tokens?: number;

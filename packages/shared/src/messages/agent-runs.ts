@@ -19,6 +19,7 @@ import type {
   TaskOutputRequest,
 } from "./types/agent-run";
 import type { AgentSessionRecord, PermissionMode } from "./types/agent-session";
+import type { PiHarnessTaskView } from "./types/task-graph";
 
 /** Turns of agents: sending, stopping, what streams back, the questions a run asks, and its processes. */
 export const agentRunMessages = {
@@ -80,7 +81,7 @@ export const agentRunMessages = {
   ),
   "agent:get-session-process-count": request<[sessionId: string], number>().as("getSessionProcessCount"),
   "agent:kill-process": request<[input: KillProcessRequest], { ok: boolean; message: string }>().as("killProcess"),
-  "agent:get-pi-harness-snapshot": request<unknown[]>(),
-  "agent:continue-pi-harness-candidate": request<unknown[]>(),
+  "agent:get-pi-harness-snapshot": request<[sessionId: string], PiHarnessTaskView | null>(),
+  "agent:continue-pi-harness-candidate": request<[sessionId: string, taskId: string], void>(),
   "agent:runtime-processes-changed": push<[change: { sessionId: string }]>().as("onRuntimeProcessesChanged"),
 };

@@ -24,8 +24,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
 
   // agent-runs
   "agent:cancel-queued-message",
-  "agent:continue-pi-harness-candidate",
-  "agent:get-pi-harness-snapshot",
   "agent:promote-queued-message",
   "agent:update-session-codex-fast-mode",
 
@@ -33,7 +31,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:clear-turn-suggestion",
   "agent:create-handoff-session",
   "agent:fork-session",
-  "agent:get-context-usage-snapshot",
   "agent:get-turn-suggestion",
   "agent:has-pi-fork-entry",
   "agent:resolve-message-payload",

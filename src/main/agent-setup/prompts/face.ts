@@ -5,6 +5,7 @@ import type { AgentSessionRecord, RunInitiator } from "@riziro/shared/messages";
 import type { AgentPresetPolicy } from "@riziro/shared/presets";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { ToolServers } from "../tool-servers";
+import type { ProjectInstructionActivator } from "./instruction-activator";
 
 export interface PromptPorts {
   findSession(sessionId: string): AgentSessionRecord | undefined;
@@ -49,6 +50,7 @@ export interface TurnPrompts {
   /** These two go into the query as they are. */
   tools: readonly AgentTool[];
   promptsFor(toolNames: readonly string[]): AgentPrompts;
+  instructions: ProjectInstructionActivator;
   /** The query's `prompt`. "/compact" stays alone. */
   promptOf(attempt: Attempt): Promise<string>;
   /** The text of a message for the running turn. Throws, in words for the person, when this turn cannot take it. */

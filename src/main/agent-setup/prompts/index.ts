@@ -5,9 +5,10 @@ import { promptTextOf } from "@riziro/shared/agent-messages";
 import { isToolDisabled } from "@riziro/shared/presets";
 import { toolsOfTurn } from "../tool-servers";
 import type { PromptPorts, Prompts, TurnPrompts, TurnToPrompt } from "./face";
+import { createInstructionActivator } from "./instruction-activator";
 import { paragraphs } from "./markup";
 import { scanProjectCandidates } from "./project-candidates";
-import { readProjectInstructions } from "./project-instructions";
+import { renderRootInstructions, resolveProjectInstructions } from "./project-instructions";
 import { isSmallTalk, mayBeLight } from "./prompt-mode";
 import { buildLightBasePrompt } from "./sections/identity";
 import { assembleAgentSystemPrompt } from "./system-prompt";
@@ -67,8 +68,9 @@ export function createPrompts(ports: PromptPorts): Prompts {
     return !(await earlierMessages(turn)).some((message) => promptTextOf(message) !== undefined);
   }
 
-  function lightTurn({ policy, message }: TurnToPrompt): Omit<TurnPrompts, "tools"> {
+  function lightTurn({ policy, message, cwd, runtime }: TurnToPrompt): Omit<TurnPrompts, "tools"> {
     return {
+      instructions: createInstructionActivator({ root: cwd, runtime }, []),
       promptsFor: () => ({ systemPrompt: buildLightBasePrompt(policy.preset.name) }),
       promptOf: ({ followsEmptyOutput }) =>
         Promise.resolve(paragraphs(followsEmptyOutput && EMPTY_OUTPUT_RETRY_BLOCK, message)),
@@ -81,9 +83,10 @@ export function createPrompts(ports: PromptPorts): Prompts {
 
   async function standardTurn(turn: TurnToPrompt): Promise<Omit<TurnPrompts, "tools">> {
     const { session, policy, cwd, message } = turn;
-    const [projectCandidates, projectInstructions] = await Promise.all([
+    const project = { root: cwd, runtime: turn.runtime };
+    const [projectCandidates, ofRoot] = await Promise.all([
       scanProjectCandidates(turn.additionalDirectories),
-      readProjectInstructions(cwd),
+      resolveProjectInstructions(project),
     ]);
     const info = { sessionId: session.id, cwd, historyPath: historyPathOf(session.id) };
     let toolNames: readonly string[] = [];
@@ -94,11 +97,12 @@ export function createPrompts(ports: PromptPorts): Prompts {
         message,
         toolNames,
         projectCandidates,
-        projectInstructions,
+        projectInstructions: renderRootInstructions(ofRoot),
         platform: process.platform,
       });
 
     return {
+      instructions: createInstructionActivator(project, ofRoot.sources),
       promptsFor(offered) {
         toolNames = offered.filter((name) => !isToolDisabled(policy, name));
         return assemble(message);

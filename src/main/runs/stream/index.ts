@@ -1,7 +1,7 @@
 /** How what runs tell reaches the windows: kept for a replay first, then delivered. */
 import type { DesktopWindow } from "@riziro/desktop";
 import type { AgentStreamPayload, RestoredStream, RiziroEvent } from "@riziro/shared/messages";
-import type { RunWindows } from "../ports";
+import type { RunsPorts, RunWindows } from "../ports";
 import { createBacklogs } from "./backlog";
 import { createStreamBindingLog } from "./binding-log";
 import { createEventBus, type EventBus } from "./event-bus";
@@ -21,14 +21,16 @@ export interface RunStreamPorts {
   windows: RunWindows;
   bindingLogPath: string;
   isActive(sessionId: string): boolean;
+  contextUsage: RunsPorts["contextUsage"];
 }
 
-export function createRunStream({ windows, bindingLogPath, isActive }: RunStreamPorts): RunStream {
+export function createRunStream({ windows, bindingLogPath, isActive, contextUsage }: RunStreamPorts): RunStream {
   const bus = createEventBus();
   const backlogs = createBacklogs();
   const bindings = createWindowBindings(windows, createStreamBindingLog(bindingLogPath));
 
   bus.use((sessionId, payload, next) => {
+    contextUsage.observe(sessionId, payload);
     backlogs.append(sessionId, payload);
     next();
   });
@@ -58,7 +60,7 @@ export function createRunStream({ windows, bindingLogPath, isActive }: RunStream
         const hasTerminalEvent = payloads.some(
           (one) => one.kind === "run_complete" && !one.completion.backgroundTasksPending,
         );
-        return { sessionId, active, hasTerminalEvent };
+        return { sessionId, active, hasTerminalEvent, ...contextUsage.windowOf(sessionId) };
       });
     },
     forget(sessionId) {

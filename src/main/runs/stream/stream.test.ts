@@ -17,6 +17,7 @@ async function twoWindows() {
   const second = await desktop.windows.open({ address: "app:///index.html" });
   const state = { showing: [first] as DesktopWindow[], isActive: true };
   const stream = createRunStream({
+    contextUsage: { observe() {}, windowOf: () => undefined },
     windows: { sendToAll: desktop.messages.sendToAll, primary: () => first, showing: () => state.showing },
     bindingLogPath: join(folder, "windows", "binding.log"),
     isActive: () => state.isActive,

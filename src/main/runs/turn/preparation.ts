@@ -64,7 +64,8 @@ export async function prepareProviderQuery(
       promptsFor: prompts.promptsFor,
       tools: [...prompts.tools, ...processes.tools({ cwd, executionEnv, credentials })],
       disallowedTools: disabledToolNames(policy),
-      canUseTool: guard.canUseTool,
+      canUseTool: prompts.instructions.before(guard.canUseTool),
+      takeInstructions: prompts.instructions.takePendingInstructions,
       permissionMode: guard.permissionMode,
     },
   };

@@ -123,7 +123,10 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
     return runAttempts({
       ...{ ...prepared, query: { ...prepared.query, ...added }, adapter, binder, transcript, startedAt: since },
       stop: stopper.signal,
-      tellRetry: (status) => stream.emitEvent(sessionId, { type: "retry", ...status }),
+      tellRetry(status) {
+        company.hearRetry(status);
+        stream.emitEvent(sessionId, { type: "retry", ...status });
+      },
       onQuery(queryDrained) {
         drained = queryDrained;
         input.open(prepared.prompts);

@@ -66,20 +66,24 @@ export function programEnvironment(
 }
 
 /** The program knows its own maker's models. It takes any other for one with a long window and with their siblings. */
-function modelVariables({ model, context1m, credentials: { provider } }: AgentQueryRequest): Environment {
-  if (provider === "anthropic" && /^claude-/i.test(model)) {
+function modelVariables(request: AgentQueryRequest): Environment {
+  const { model, context1m, credentials } = request;
+  if (credentials.provider === "anthropic" && /^claude-/i.test(model)) {
     return context1m === false ? { CLAUDE_CODE_DISABLE_1M_CONTEXT: "1" } : {};
   }
-  const window = applyLongContextChoice(
-    builtinContextWindow(model) ?? DEFAULT_CONTEXT_WINDOW,
-    context1m ?? isOneMillionContextModel(model, provider),
-  );
   return {
-    CLAUDE_CODE_MAX_CONTEXT_TOKENS: String(window),
+    CLAUDE_CODE_MAX_CONTEXT_TOKENS: String(contextWindowOf(request)),
     ANTHROPIC_DEFAULT_HAIKU_MODEL: model,
     ANTHROPIC_DEFAULT_SONNET_MODEL: model,
     ANTHROPIC_DEFAULT_OPUS_MODEL: model,
   };
+}
+
+export function contextWindowOf({ model, context1m, credentials: { provider } }: AgentQueryRequest): number {
+  return applyLongContextChoice(
+    builtinContextWindow(model) ?? DEFAULT_CONTEXT_WINDOW,
+    context1m ?? isOneMillionContextModel(model, provider),
+  );
 }
 
 function shellVariables({ shellKind, shellPath }: AgentQueryRequest["executionEnv"]): Environment {

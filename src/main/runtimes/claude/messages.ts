@@ -6,6 +6,7 @@ import type { SDKAssistantMessage, SDKContentBlock, SDKMessage, SDKTokenUsage } 
 import { describeFailedRequest, emptyOutput, sentenceOf } from "./failures";
 import { createGrowingBlock } from "./growing-block";
 import type { KeyRelay } from "./key-relay";
+import { COUNTERS, createLateUsage } from "./late-usage";
 import { createRetryReport } from "./retries";
 import { hostToolName } from "./tools";
 
@@ -24,12 +25,12 @@ const CUT_SHORT = new Set([
   "hook_stopped",
   "stop_hook_prevented",
 ]);
-const COUNTERS = ["input_tokens", "output_tokens", "cache_read_input_tokens", "cache_creation_input_tokens"] as const;
 
 export function createMessageReader(request: AgentQueryRequest, relay: KeyRelay, emit: (message: SDKMessage) => void) {
   const ofModel = { _channelModelId: request.model };
   const growing = createGrowingBlock(request, (message) => emit({ ...message, ...ofModel }));
   const retries = createRetryReport(request, relay);
+  const lateUsage = createLateUsage();
   /** A message that is added to a running turn brings a result of its own; the turn has one. */
   const usage: SDKTokenUsage = {};
   const isCompaction = request.prompt.trim() === "/compact";
@@ -69,6 +70,8 @@ export function createMessageReader(request: AgentQueryRequest, relay: KeyRelay,
 
   function readSystem(message: Extract<Claude.SDKMessage, { type: "system" }>): void {
     const common = { type: "system", uuid: message.uuid, session_id: message.session_id } as const;
+    // What was counted before a compaction says nothing of what follows it.
+    if (message.subtype === "compact_boundary") lateUsage.take();
     if (message.subtype === "api_retry") retries.begin(message);
     else if (message.subtype === "init") emit({ ...common, subtype: "init", model: message.model });
     else if (message.subtype !== "status") {
@@ -87,8 +90,9 @@ export function createMessageReader(request: AgentQueryRequest, relay: KeyRelay,
     read(message: Exclude<Claude.SDKMessage, Claude.SDKResultMessage>): void {
       switch (message.type) {
         case "stream_event":
-          if (!message.parent_tool_use_id) growing.read(message);
-          return;
+          if (message.parent_tool_use_id) return;
+          lateUsage.read(message);
+          return growing.read(message);
         case "assistant":
           return readAssistant(message);
         case "system":
@@ -97,7 +101,8 @@ export function createMessageReader(request: AgentQueryRequest, relay: KeyRelay,
           // What the person wrote is the run's to store, and the library's notes to the model are nobody's.
           const { content } = message.message;
           const hasResults = Array.isArray(content) && content.some((block) => block.type === "tool_result");
-          if (hasResults || message.parent_tool_use_id) emit(message as SDKMessage);
+          if (message.parent_tool_use_id) emit(message as SDKMessage);
+          else if (hasResults) emit({ ...(message as SDKMessage), ...ofModel, ...lateUsage.take() });
           return;
         }
         case "tool_progress":
@@ -123,6 +128,7 @@ export function createMessageReader(request: AgentQueryRequest, relay: KeyRelay,
         modelUsage,
         terminal_reason,
         ...ofModel,
+        ...lateUsage.take(),
       } as const;
       growing.close();
       if (!hasReplied && !isCompaction && terminal_reason === "completed") failure ??= emptyOutput();

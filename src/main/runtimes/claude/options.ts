@@ -1,4 +1,4 @@
-import type { EffortLevel, Options } from "@anthropic-ai/claude-agent-sdk/core";
+import type { EffortLevel, HookCallback, Options } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { usableLimits } from "@riziro/agent-core/run-limits";
 import { isEffortLevel, resolveAnthropicThinkingPolicy, resolveReasoningProfile } from "@riziro/shared/reasoning";
@@ -56,13 +56,17 @@ export function queryOptions(
 
 /** The library's modes each let some calls pass unasked. It stays in one, and a hook makes it ask about every call. */
 function permissionOptions(request: AgentQueryRequest, stopped: AbortSignal): Options {
-  const { canUseTool, cwd } = request;
+  const { canUseTool, cwd, takeInstructions } = request;
   const ask = async () => ({ hookSpecificOutput: { hookEventName: "PreToolUse", permissionDecision: "ask" } }) as const;
+  const instruct: HookCallback = async ({ agent_id }) => {
+    const additionalContext = takeInstructions?.(agent_id);
+    return additionalContext ? { hookSpecificOutput: { hookEventName: "PostToolBatch", additionalContext } } : {};
+  };
   return {
     permissionMode: "default",
-    hooks: { PreToolUse: [{ hooks: [ask], onFailure: "block" }] },
-    async canUseTool(name, input, { toolUseID, signal }) {
-      const call = { toolUseId: toolUseID, signal: AbortSignal.any([signal, stopped]) };
+    hooks: { PreToolUse: [{ hooks: [ask], onFailure: "block" }], PostToolBatch: [{ hooks: [instruct] }] },
+    async canUseTool(name, input, { toolUseID, signal, agentID }) {
+      const call = { toolUseId: toolUseID, signal: AbortSignal.any([signal, stopped]), subagentId: agentID };
       const decision = stopped.aborted
         ? undefined
         : await canUseTool(hostToolName(name, request), withPlainPath(name, input, cwd), call);

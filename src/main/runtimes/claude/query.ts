@@ -5,6 +5,7 @@ import type { Query, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk/cor
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { appendOutputFormatPrompt } from "@riziro/agent-core/output-format";
 import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
+import { contextWindowOf } from "./environment";
 import { assertHasBegun, explainStartFailure } from "./failures";
 import { openKeyRelay, type KeyRelay } from "./key-relay";
 import { loadLibrary } from "./library";
@@ -75,6 +76,7 @@ export function startQuery(request: AgentQueryRequest, { productVersion }: Claud
         if (message.type === "system" && message.subtype === "init" && phase === "starting") {
           phase = "running";
           request.onSessionId(message.session_id);
+          request.onContextWindow?.(contextWindowOf(request));
           markReady(true);
         }
         if (message.type !== "result") {

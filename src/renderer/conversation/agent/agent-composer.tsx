@@ -4,7 +4,7 @@ import { useRef, type KeyboardEvent } from "react";
 import { AttachButton, attachFolder, AttachmentTiles, useTrayEntries } from "../../attachments";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
-import { agentDraftsAtom, agentStateOf } from "../../state/agents";
+import { agentDraftsAtom, agentStateOf, useHasContextUsage } from "../../state/agents";
 import { useShortcut } from "../../state/keys";
 import { useAppSetting } from "../../state/settings/app-settings";
 import { Composer, type ComposerHandle } from "../composer/composer";
@@ -14,6 +14,7 @@ import { focusBanner } from "./banners/banner-frame";
 import { RequestBanners } from "./banners/request-banners";
 import { useBinding, type BindingStatus } from "./binding";
 import { BindingNotice } from "./binding-notice";
+import { ContextMeter } from "./context/context-meter";
 import { ModelEffortSelector } from "./controls/model-effort-selector";
 import { effectivePermissionMode, PermissionModeSelector } from "./controls/permission-mode-selector";
 import { PresetSelector } from "./controls/preset-selector";
@@ -40,6 +41,7 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
   const isBusy = useAtomValue(state.isBusy);
   const { stopping, isCompacting } = useAtomValue(state.stream);
   const { status } = useBinding(sessionId);
+  const hasContextUsage = useHasContextUsage(sessionId);
   const presets = useSessionPresets(session);
   const presetMode = presets.current?.permissionMode;
   const mode = useAtomValue(state.planMode) ? "plan" : effectivePermissionMode(session, presetMode);
@@ -96,6 +98,10 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
     { key: "preset", node: <PresetSelector {...control} presets={presets} /> },
     { key: "attach", isCore: true, node: <AttachButton onFiles={attach} onAskForFolder={askForFolder.run} /> },
   ];
+  if (hasContextUsage) {
+    const node = <ContextMeter key={sessionId} sessionId={sessionId} canSend={status === "ok"} onChosen={focus} />;
+    tools.push({ key: "context-usage", node });
+  }
 
   return (
     <div

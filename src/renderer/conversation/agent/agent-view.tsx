@@ -9,12 +9,12 @@ import { chatContentWidthAtom, ContentWidthHandle } from "../content-width";
 import { AgentComposerStack } from "./agent-composer";
 import { useBinding } from "./binding";
 import { messageControlsOf } from "./message-controls";
+import { startContextCompaction } from "./context/start-compaction";
 import { mentionDrops } from "./mentions/drop-mentions";
 import { ProjectNotice } from "./project-notice";
 import { agentTrayOf, newMessage } from "./sending/agent-message";
 import { retry, retryInNewSession } from "./sending/retry";
 import { returnToComposer, submitAgentMessage } from "./sending/send-draft";
-import { COMPACT_COMMAND } from "./sending/send-turn";
 
 /** A session with an agent: what has happened, and below it the place to write and to answer. */
 export function AgentView({ sessionId }: { sessionId: string }) {
@@ -56,7 +56,7 @@ function AgentMessages({ session, onChoosingModel }: AgentMessagesProps) {
     return {
       onRetry: whenIdle(() => retry(store, sessionId)),
       onRetryInNewSession: () => void retryInNewSession(store, sessionId),
-      onCompact: whenIdle(() => submitAgentMessage(store, sessionId, newMessage(COMPACT_COMMAND))),
+      onCompact: () => void startContextCompaction(store, sessionId),
       onSelectModel: () => onChoosingModel(true),
     };
   }, [store, sessionId, onChoosingModel]);

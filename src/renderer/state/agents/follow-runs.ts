@@ -9,6 +9,7 @@ import { currentSessionIdAtom, tabsAtom } from "../tabs/tab-atoms";
 import { openWindowsAtom } from "../window/window-atoms";
 import { trackActivity } from "./activity-tracker";
 import { createArrivingMessages } from "./arriving-messages";
+import { followContextUsage } from "./context-usage";
 import { forgetHistory, refreshHistory } from "./history";
 import { endShownRun, removeRequest } from "./run-commands";
 import { tellOfEnd, tellOfRequest } from "./run-notices";
@@ -34,7 +35,10 @@ export function followRuns(store: Store): () => void {
   let windowCount = store.get(openWindowsAtom).length;
 
   function take({ sessionId, payload }: AgentStreamEnvelope): void {
-    if (payload.kind === "sdk_message") return messages.add(sessionId, payload.message, restores > 0);
+    if (payload.kind === "sdk_message") {
+      followContextUsage(store, sessionId, payload);
+      return messages.add(sessionId, payload.message, restores > 0);
+    }
     messages.show(sessionId);
     if (payload.kind === "riziro_event") takeEvent(sessionId, payload.event);
     else if (payload.kind === "run_complete") end(payload.completion);

@@ -2,6 +2,7 @@
 
 export { agentDefaultsAtom, resolveAgentModelSelection, type AgentModelSelection } from "./agent-defaults";
 export * from "./composer-chips";
+export { useHasContextUsage } from "./context-usage";
 export { hydrateMessage, loadEarlier, refreshHistory, useAgentHistory, wholeMessageOf } from "./history";
 export { stableMessageId, type AgentHistory } from "./message-lists";
 export * from "./run-commands";

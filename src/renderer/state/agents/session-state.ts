@@ -1,4 +1,10 @@
-import type { AskUserRequest, ExitPlanModeRequest, PermissionRequest, SDKMessage } from "@riziro/shared/messages";
+import type {
+  AskUserRequest,
+  ContextUsageReading,
+  ExitPlanModeRequest,
+  PermissionRequest,
+  SDKMessage,
+} from "@riziro/shared/messages";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { atom, type Atom, type PrimitiveAtom } from "jotai";
 import { stableMessageId, type AgentHistory } from "./message-lists";
@@ -30,6 +36,9 @@ export interface AgentSessionState {
   readonly planMode: PrimitiveAtom<boolean | null>;
   /** What went wrong in the last run. It may stand among the messages as well. */
   readonly streamError: PrimitiveAtom<string | null>;
+
+  /** Null before the first reply, and after a compaction that named no figure. */
+  readonly contextUsage: PrimitiveAtom<ContextUsageReading | null>;
 
   /** Null until it has been read. Changes when a run has ended or earlier turns were asked for, never while it streams. */
   readonly history: PrimitiveAtom<AgentHistory | null>;
@@ -97,6 +106,7 @@ function createState(sessionId: string): AgentSessionState {
     requests,
     planMode: atom<boolean | null>(null),
     streamError: atom<string | null>(null),
+    contextUsage: atom<ContextUsageReading | null>(null),
     history,
     historyError: atom<string | null>(null),
     arrived,

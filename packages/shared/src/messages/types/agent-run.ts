@@ -79,6 +79,7 @@ export type RunEvent =
   | ({ type: "external_run_started"; source: string; runId: string; startedAt: number } & RunHeading)
   | ({ type: "retry" } & RetryStatus)
   | { type: "title_updated"; title: string }
+  | { type: "context_window"; contextWindow: number }
   | ({ type: "session_persistence"; runId?: string; message?: string } & Omit<PersistenceState, "error">)
   /** Comes before `run_error` and `run_complete`, for those who need no messages. */
   | ({ type: "run_completed" } & RunHeading & CompletionFields)

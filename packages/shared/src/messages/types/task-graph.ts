@@ -59,3 +59,33 @@ export interface RetrospectiveResult {
   lastAnalyzedTurn: number;
   skipped?: "no-new-turns" | "llm-failed" | "parse-failed";
 }
+
+/** What the governor of a pi session knows of its tasks. */
+export interface PiHarnessTaskView {
+  sessionId: string;
+  goal?: {
+    state: "active" | "paused" | "settled";
+    activeTaskId?: string | undefined;
+    pauseReason?: string | undefined;
+  };
+  tasks: Record<string, PiHarnessTask>;
+}
+
+export interface PiHarnessTask {
+  taskId: string;
+  assurance?: {
+    state: "not_required" | "pending" | "failed" | "verified" | "waived";
+    reason: string;
+    updatedAt: number;
+  };
+  /** Of the last turn that worked on it. */
+  execution?: { state: "starting" | "running" | "retrying" | "compacting" | "interrupted" | "settled" | "failed" };
+  lastFactSummary?: string;
+  /** A next step that was proposed and not taken. */
+  shadowCandidate?: {
+    action: "ready_task" | "required_verification";
+    reason: string;
+    blockedReason: "permission_mode" | "shadow_mode";
+    canManuallyContinue?: true;
+  };
+}

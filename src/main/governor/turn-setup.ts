@@ -1,0 +1,80 @@
+/** Before a turn: which goal it serves, and on which task it works. */
+import { randomUUID } from "node:crypto";
+import { getReadyTasks, selectNextTask } from "@riziro/project-core";
+import type { TaskGraph } from "@riziro/shared/messages";
+import type { TaskGraphs } from "../task-graphs";
+import type { Happening } from "./events";
+import { buildGraphFocusBlock } from "./focus-block";
+import type { HarnessLogs } from "./harness-log";
+import { currentGoalOf, type PiHarnessSnapshot } from "./snapshot";
+import { rootTaskOf } from "./task-texts";
+import { canManuallyContinue } from "./task-view";
+
+export interface HarnessStores {
+  logs: HarnessLogs;
+  graphs: TaskGraphs;
+}
+
+interface TurnRequest {
+  sessionId: string;
+  userMessage: string;
+  permissionMode: string;
+  /** The proposed task that the person has chosen to go on with. */
+  continuedTaskId: string | undefined;
+}
+
+export interface HarnessScope {
+  sessionId: string;
+  goalId: string;
+  turnId: string;
+  taskId: string | undefined;
+}
+
+export async function beginPiHarnessTurn({ logs, graphs }: HarnessStores, request: TurnRequest) {
+  const { sessionId, userMessage, permissionMode, continuedTaskId } = request;
+  const snapshot = await logs.load(sessionId);
+  let graph = await graphs.load(sessionId);
+  const continued = continuedTaskId ? findContinuation(snapshot, graph, continuedTaskId) : undefined;
+  const current = continued ? snapshot.goals.get(continued.goalId) : currentGoalOf(snapshot);
+  const pursued = current?.state === "active" ? current : undefined;
+
+  const root = pursued || Object.keys(graph.nodes).length > 0 ? undefined : rootTaskOf(userMessage);
+  const rootTaskId = root && randomUUID();
+  if (rootTaskId) {
+    const payload = { ...root, dependsOn: [] };
+    graphs.append(sessionId, { type: "task_created", taskId: rootTaskId, timestamp: Date.now(), payload });
+    graph = await graphs.load(sessionId);
+  }
+
+  const activeTaskId = continued?.taskId ?? selectNextTask(graph, pursued?.activeTaskId).task?.id;
+  const { id: goalId = randomUUID(), policy = { permissionMode, governorMode: "shadow" } } = pursued ?? {};
+  const scope: HarnessScope = { sessionId, goalId, turnId: randomUUID(), taskId: activeTaskId };
+  const happenings: Happening[] = [];
+  if (!pursued) happenings.push({ type: "goal_created", payload: { rootTaskId, activeTaskId, policy } });
+  if (continued) {
+    const payload = { candidateFingerprint: continued.fingerprint };
+    happenings.push({ type: "manual_candidate_continued", taskId: activeTaskId, payload });
+  }
+  logs.append(sessionId, goalId, ...happenings, {
+    type: "turn_started",
+    turnId: scope.turnId,
+    payload: { activeTaskId },
+  });
+
+  const { verificationByTask } = snapshot;
+  return {
+    scope,
+    factFingerprints: new Set([...snapshot.facts.values()].map(({ fingerprint }) => fingerprint)),
+    focusBlock: buildGraphFocusBlock({ graph, goal: { id: goalId, policy, activeTaskId }, verificationByTask }),
+  };
+}
+
+/** The proposal by which the person may go on with this task, as long as it holds. */
+export function findContinuation(snapshot: PiHarnessSnapshot, graph: TaskGraph, taskId: string) {
+  if (!getReadyTasks(graph).some(({ id }) => id === taskId)) return undefined;
+  return [...snapshot.candidates.values()].findLast((candidate) => {
+    const goal = snapshot.goals.get(candidate.goalId);
+    const isPursued = goal?.state === "active" && goal.policy.governorMode === "shadow";
+    return candidate.taskId === taskId && isPursued && canManuallyContinue(snapshot, candidate);
+  });
+}

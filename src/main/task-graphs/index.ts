@@ -1,0 +1,32 @@
+/** The tasks of each session and how they hang together, kept as a log of events beside its messages. */
+import { createLineLog } from "@riziro/session-store/files";
+import { foldTaskGraphEvents, type TaskGraphEvent } from "@riziro/project-core";
+import type { TaskGraph } from "@riziro/shared/messages";
+import type { Sessions } from "../sessions";
+
+export interface TaskGraphs {
+  /** Empty for a session that has none. Lines that cannot be understood are passed over. */
+  load(sessionId: string): Promise<TaskGraph>;
+  /** Stored when this returns: all of them, or none. */
+  append(sessionId: string, ...events: TaskGraphEvent[]): void;
+}
+
+export function createTaskGraphs({ companionPathsOf }: Pick<Sessions, "companionPathsOf">): TaskGraphs {
+  const logOf = (sessionId: string) => createLineLog(companionPathsOf(sessionId).graph);
+  return {
+    async load(sessionId) {
+      let graph = foldTaskGraphEvents([]);
+      for await (const lines of logOf(sessionId).readAll()) graph = foldTaskGraphEvents(lines.map(parse), graph);
+      return graph;
+    },
+    append: (sessionId, ...events) => logOf(sessionId).append(events.map((event) => JSON.stringify(event))),
+  };
+}
+
+function parse(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined;
+  }
+}
