@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { afterAll, beforeAll, test, vi } from "vitest";
-import type { Question, Script, ScriptStep } from "../../tools/model-provider";
+import type { Script, ScriptStep } from "../../tools/model-provider";
 import { startAgentHost, until, type AgentHost } from "./test-agent-host";
 
 const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
@@ -19,8 +19,7 @@ afterAll(() => {
   rmSync(home, { recursive: true, force: true });
 });
 
-const isSummaryWanted = ({ text }: Question) => /summar/i.test(text) && /<conversation>|detailed summary/.test(text);
-const reply = (...steps: ScriptStep[]): Script => ({ steps, when: (question) => !isSummaryWanted(question) });
+const reply = (...steps: ScriptStep[]): Script => ({ steps, when: (question) => !question.wantsSummary });
 const read = (file_path: string) => ({ call: "Read", with: { file_path } });
 const bash = (command: string) => ({ call: "Bash", with: { command } });
 const done = reply({ say: "好了" });
@@ -49,9 +48,7 @@ test.concurrent.for(["pi", "claude"] as const)(
       // It can sum up only what it is shown.
       answer(question) {
         const knowsTask = JSON.stringify(host.provider.requests.at(-1)!.body).includes("红樱桃");
-        return isSummaryWanted(question)
-          ? { steps: [{ say: knowsTask ? "摘要：清点红樱桃" : "摘要：无" }] }
-          : undefined;
+        return question.wantsSummary ? { steps: [{ say: knowsTask ? "摘要：清点红樱桃" : "摘要：无" }] } : undefined;
       },
     });
     onTestFinished(host.end);

@@ -84,6 +84,7 @@ const thoughts = "用户想了解我能做什么。先看看问题里有没有�
 
 export function answerQuestion(question: Question, thinks: boolean): Script {
   const { hasToolResults, toolNames } = question;
+  if (question.wantsSummary) return { steps: [{ say: "<summary>用户正在试用演示模型。</summary>" }] };
   const isAgent = toolNames.some((name) => /^bash$/i.test(name));
   // An agent's message begins with its circumstances and its history; the person's own words come last.
   const text = isAgent ? question.text.trim().split("\n").at(-1)! : question.text;

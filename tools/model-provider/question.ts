@@ -5,6 +5,8 @@ export interface Question {
   /** The model has called tools and is given their results. */
   hasToolResults: boolean;
   toolNames: string[];
+  /** An agent's library is compacting its context. */
+  wantsSummary: boolean;
   /** What the tools have answered since the user last spoke, oldest first. Its length tells how far a turn has come. */
   results: string[];
 }
@@ -31,6 +33,8 @@ interface Part {
   functionResponse?: object;
 }
 
+const SUMMARY_REQUEST = /^<conversation>|^# Conversation\n|create a detailed summary/;
+
 export function readQuestion(body: unknown): Question {
   const { messages, input, contents, tools = [] } = (body ?? {}) as Body;
   const all = messages ?? (typeof input === "string" ? [{ role: "user", content: input }] : input) ?? contents ?? [];
@@ -41,6 +45,7 @@ export function readQuestion(body: unknown): Question {
     text: partsOf(asked)
       .map(({ text = "" }) => text)
       .join(""),
+    wantsSummary: partsOf(entries.at(-1)).some(({ text = "" }) => SUMMARY_REQUEST.test(text)),
     hasToolResults: entries.length > 0 && isResult(entries.at(-1)!),
     results: entries.slice(asked ? entries.indexOf(asked) + 1 : 0).flatMap(resultsOf),
     toolNames: tools.flatMap(({ name, function: named, functionDeclarations = [] }) =>

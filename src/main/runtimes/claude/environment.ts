@@ -9,12 +9,13 @@ import {
 } from "@riziro/shared/models";
 
 const MAX_RETRIES = 3;
+const MAX_OUTPUT_TOKENS = 64_000;
 
 /** They would send the program to another provider, or with somebody else's login. */
 const NOT_INHERITED = /^(?:ANTHROPIC_|CLAUDE_|CLAUDECODE$)/i;
 
 const ALWAYS = {
-  CLAUDE_CODE_MAX_OUTPUT_TOKENS: "64000",
+  CLAUDE_CODE_MAX_OUTPUT_TOKENS: String(MAX_OUTPUT_TOKENS),
   CLAUDE_CODE_ENABLE_TASKS: "true",
   // Otherwise tools hide behind a search that other providers do not have.
   CLAUDE_CODE_DISABLE_EXPERIMENTAL_BETAS: "1",
@@ -71,8 +72,11 @@ function modelVariables(request: AgentQueryRequest): Environment {
   if (credentials.provider === "anthropic" && /^claude-/i.test(model)) {
     return context1m === false ? { CLAUDE_CODE_DISABLE_1M_CONTEXT: "1" } : {};
   }
+  const window = contextWindowOf(request);
   return {
-    CLAUDE_CODE_MAX_CONTEXT_TOKENS: String(contextWindowOf(request)),
+    CLAUDE_CODE_MAX_CONTEXT_TOKENS: String(window),
+    // Providers refuse a request whose reply could not fit into the window beside it.
+    ...(window < DEFAULT_CONTEXT_WINDOW && { CLAUDE_CODE_MAX_OUTPUT_TOKENS: String(Math.floor(window / 4)) }),
     ANTHROPIC_DEFAULT_HAIKU_MODEL: model,
     ANTHROPIC_DEFAULT_SONNET_MODEL: model,
     ANTHROPIC_DEFAULT_OPUS_MODEL: model,
