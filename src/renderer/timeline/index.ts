@@ -18,3 +18,4 @@ export { requestFollowAtom } from "./scroller/follow-count";
 export { recordSentUserMessage, renameUserMessage } from "./scroller/pop-in";
 export { WelcomeEmptyState } from "./welcome/welcome-empty-state";
 export { ChangePreview } from "./tools/lazy-change-preview";
+export { useElapsedSeconds } from "./message/use-elapsed-seconds";

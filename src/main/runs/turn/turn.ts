@@ -136,7 +136,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
 
   /** Prepared anew: hours may have passed, and a token does not last that long. */
   async function resume({ request: added, context }: TakenInput): Promise<AttemptEnd> {
-    stream.emitEvent(sessionId, { type: "run_resumed", sessionId });
+    stream.emitEvent(sessionId, { type: "run_resumed", sessionId, resumedAt: Date.now() });
     const { uuid, userMessage, internalPrompt, mentionedSessionIds } = added;
     const asked = { ...request, uuid, userMessage, internalPrompt, mentionedSessionIds };
     binder.catchUp();

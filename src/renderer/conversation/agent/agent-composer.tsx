@@ -22,6 +22,7 @@ import { AgentRuntimeChooser } from "./controls/runtime-chooser";
 import { useSessionPresets } from "./controls/session-presets";
 import { useQuotePreview } from "./mentions/quote-preview";
 import { useChips } from "./mentions/use-chips";
+import { BackgroundWork } from "./processes/background-work";
 import { SessionQueue } from "./queue/session-queue";
 import { agentTrayOf } from "./sending/agent-message";
 import { sendDraft } from "./sending/send-draft";
@@ -110,6 +111,7 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
       className="group/stack flex max-h-[85%] shrink-0 flex-col low:max-h-[92%]"
     >
       <RequestBanners sessionId={sessionId} onRequestStop={stop} />
+      <BackgroundWork sessionId={sessionId} />
       <Composer
         ref={composer}
         mode="agent"

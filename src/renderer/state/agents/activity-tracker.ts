@@ -22,8 +22,8 @@ export function trackActivity(store: Store) {
     const state = agentStateOf(sessionId);
     store.set(state.isActive, isActive);
     // A stop that came after the run's last word gets no end of its own.
-    const { running, stopping } = store.get(state.stream);
-    if (!isActive && stopping && !running) store.set(state.stream, settleAgentStreamingState);
+    const { running, stopping, backgroundWaiting } = store.get(state.stream);
+    if (!isActive && (stopping || backgroundWaiting) && !running) store.set(state.stream, settleAgentStreamingState);
   }
 
   /** Answers what the host has said, also when something newer has overtaken that. */

@@ -15,7 +15,7 @@ import { endShownRun, removeRequest } from "./run-commands";
 import { tellOfEnd, tellOfRequest } from "./run-notices";
 import { agentDraftsAtom } from "./session-list";
 import { agentStateOf, agentStates, noMessages, noRequests, type WaitingRequests } from "./session-state";
-import { agentStreamReducer, isSameRun, withStartedRun } from "./stream-state";
+import { agentStreamReducer, isSameRun, settleAgentStreamingState, withStartedRun } from "./stream-state";
 import { readByLooking } from "./unread";
 
 const writtenInAtom = atom((get) => {
@@ -56,6 +56,10 @@ export function followRuns(store: Store): () => void {
         tracker.note(sessionId, true);
         store.set(state.streamError, null);
         return store.set(state.stream, (stream) => withStartedRun(stream, { runId, startedAt, model }));
+      }
+      case "run_resumed": {
+        const { resumedAt } = event;
+        return store.set(state.stream, (stream) => ({ ...stream, running: true, backgroundWaiting: false, resumedAt }));
       }
       case "retry":
         // What a failed attempt had begun to say is said anew.
@@ -107,7 +111,9 @@ export function followRuns(store: Store): () => void {
     const { sessionId, persistence } = completion;
     const state = agentStateOf(sessionId);
     if (!isSameRun(store.get(state.stream), completion)) return;
-    endShownRun(store, sessionId);
+    const { backgroundTasksPending } = completion;
+    if (!backgroundTasksPending) endShownRun(store, sessionId);
+    else store.set(state.stream, (stream) => ({ ...settleAgentStreamingState(stream), backgroundWaiting: true }));
 
     if (persistence?.status === "failed") {
       warnOfUnsaved(sessionId, persistence.error ?? "本轮消息未能保存到会话历史；实时答复已保留，请勿重新运行 Agent");
@@ -115,7 +121,7 @@ export function followRuns(store: Store): () => void {
     else store.set(state.arrived, noMessages);
 
     if (sessionId === store.get(currentSessionIdAtom)) readByLooking(store);
-    if (restores === 0) tellOfEnd(store, completion);
+    if (restores === 0 && !backgroundTasksPending) tellOfEnd(store, completion);
   }
 
   async function restore(sessionIds?: readonly string[]): Promise<void> {

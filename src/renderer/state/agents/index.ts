@@ -20,3 +20,4 @@ export {
 export type { AgentRetryState, AgentStreamingState } from "./stream-state";
 export * from "./workspaces";
 export * from "./projects";
+export * from "./task-output";

@@ -2,7 +2,7 @@ import type { SDKMessage } from "@riziro/shared/messages";
 import type { AgentStreamingState } from "./stream-state";
 
 export interface AgentRunStatus {
-  kind: "none" | "stopping" | "retrying" | "interrupted" | "running";
+  kind: "none" | "stopping" | "retrying" | "interrupted" | "running" | "background";
   /** Something of the session is still at work, whatever is shown. */
   active: boolean;
   label: string;
@@ -16,10 +16,10 @@ export function describeAgentRunStatus(
   streamError: string | null,
   liveMessages: readonly SDKMessage[],
 ): AgentRunStatus {
-  const { running, stopping = false, retrying } = stream;
+  const { running, stopping = false, backgroundWaiting = false, retrying } = stream;
   const status = (kind: AgentRunStatus["kind"], label = "", showRetry = false): AgentRunStatus => ({
     kind,
-    active: running || stopping,
+    active: running || stopping || backgroundWaiting,
     label,
     showRunningIndicator: kind === "running",
     showRetry,
@@ -27,6 +27,7 @@ export function describeAgentRunStatus(
 
   if (stopping) return status("stopping", "正在停止，等待运行结束确认");
   if (stream.isCompacting || stream.compactInFlight) return status("none");
+  if (backgroundWaiting) return status("background", "本轮已答复，后台任务仍在执行");
   if (!running) return status("none");
   if (retrying && !retrying.failed) return status("retrying", "", true);
   const hasFailed = streamError || retrying || liveMessages.findLast((each) => each.type === "assistant")?.error;

@@ -11,6 +11,10 @@ export interface AgentStreamingState {
   readonly model?: string | undefined;
   /** Also tells one run from another. */
   readonly startedAt?: number | undefined;
+  /** The agent has answered, and its turn waits for background tasks. */
+  readonly backgroundWaiting?: boolean;
+  /** When it was last woken from that. */
+  readonly resumedAt?: number | undefined;
   /** The runtime says that it is compacting the context. */
   readonly isCompacting?: boolean;
   /** The turn is a "/compact" that this page has sent. */
@@ -34,7 +38,14 @@ export type AgentStreamEvent = { type: "message"; message: SDKMessage } | ({ typ
 export const idleStream: AgentStreamingState = { running: false };
 
 export function settleAgentStreamingState(state: AgentStreamingState): AgentStreamingState {
-  return { ...withoutRetry(state), running: false, stopping: false, isCompacting: false, compactInFlight: false };
+  return {
+    ...withoutRetry(state),
+    running: false,
+    backgroundWaiting: false,
+    stopping: false,
+    isCompacting: false,
+    compactInFlight: false,
+  };
 }
 
 /** The host has begun a run, or repeats that it has: the one that this page has asked for, or another. */

@@ -72,7 +72,7 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
                   key={item.key}
                   item={item}
                   isLive={isWrittenBy(stream, item)}
-                  runningSince={stream.running && item === last ? stream.startedAt : undefined}
+                  runningSince={stream.running && item === last ? (stream.resumedAt ?? stream.startedAt) : undefined}
                   actions={isAtRest && item === last ? actions : undefined}
                 />
               ))}
@@ -96,7 +96,8 @@ function useItems(messages: readonly SDKMessage[] | undefined, sessionModelId: s
 }
 
 /** A compaction, or a prompt that is sent in mid-turn, parts what one run writes into several turns. */
-function isWrittenBy({ running, startedAt }: AgentStreamingState, item: TimelineItem): boolean {
+function isWrittenBy(stream: AgentStreamingState, item: TimelineItem): boolean {
+  const { running, resumedAt: startedAt = stream.startedAt } = stream;
   if (!running || item.type !== "assistant-turn") return false;
   const { _partial, _createdAt } = item.assistantMessages.at(-1)!;
   return startedAt === undefined || _createdAt === undefined ? _partial === true : _createdAt >= startedAt;

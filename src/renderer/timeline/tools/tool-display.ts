@@ -1,6 +1,7 @@
 import { isRecord } from "@riziro/shared";
 import {
   Bot,
+  CircleStop,
   ClipboardCheck,
   ClipboardList,
   FilePen,
@@ -12,6 +13,7 @@ import {
   Globe,
   ListChecks,
   MessageCircleQuestion,
+  ScrollText,
   Search,
   Sparkles,
   SquareTerminal,
@@ -62,6 +64,8 @@ const known = new Map(
     Write: { Icon: FilePlus2, deed: "写入文件", subject: file },
     Bash: shell,
     PowerShell: shell,
+    TaskOutput: { Icon: ScrollText, deed: "查看后台任务输出", subject: field("task_id"), isCode: true },
+    TaskStop: { Icon: CircleStop, deed: "停止后台任务", subject: field("task_id"), isCode: true },
     Grep: { Icon: Search, deed: "搜索内容", subject: field("pattern"), isCode: true },
     Glob: { Icon: FolderSearch, deed: "查找文件", subject: field("pattern"), isCode: true },
     LS: { Icon: FolderOpen, deed: "查看目录", subject: file },

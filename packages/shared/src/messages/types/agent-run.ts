@@ -84,7 +84,7 @@ export type RunEvent =
   /** Comes before `run_error` and `run_complete`, for those who need no messages. */
   | ({ type: "run_completed" } & RunHeading & CompletionFields)
   /** After an end with `backgroundTasksPending`: the same run goes on. */
-  | { type: "run_resumed"; sessionId: string }
+  | { type: "run_resumed"; sessionId: string; resumedAt: number }
   /** The last word of a turn: the session takes a new one. */
   | { type: "run_idle"; sessionId: string };
 

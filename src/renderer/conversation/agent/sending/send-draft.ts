@@ -7,7 +7,7 @@ import { requestFollowAtom } from "../../../timeline";
 import { draftAtomOf, putBack } from "../../composer/draft";
 import { enqueue } from "../queue/message-queue";
 import { agentTrayOf, newMessage, type AgentMessage } from "./agent-message";
-import { isCompaction, refusalText, sendTurn } from "./send-turn";
+import { isCompaction, refusalText, sendAtOnce, sendTurn } from "./send-turn";
 
 /** Sends the text with the draft's files, or queues both behind a running turn. What fails returns to the composer. */
 export async function sendDraft(store: Store, sessionId: string, text: string): Promise<void> {
@@ -27,7 +27,10 @@ export async function sendDraft(store: Store, sessionId: string, text: string): 
 export async function submitAgentMessage(store: Store, sessionId: string, message: AgentMessage): Promise<boolean> {
   store.set(requestFollowAtom, sessionId);
   try {
-    await (store.get(agentStateOf(sessionId).isBusy) ? enqueue : sendTurn)(store, sessionId, message);
+    const { isBusy, stream } = agentStateOf(sessionId);
+    // An agent that only waits for its background tasks has time to listen.
+    const isListening = store.get(stream).backgroundWaiting && !store.get(stream).stopping && !isCompaction(message);
+    await (isListening ? sendAtOnce : store.get(isBusy) ? enqueue : sendTurn)(store, sessionId, message);
     return true;
   } catch (error) {
     console.error("[AgentView] 发送消息失败:", error);

@@ -1,11 +1,11 @@
 import { systemStatusLabel, userMessageTitleText } from "@riziro/session-core";
 import type { SDKMessage, SDKSystemMessage } from "@riziro/shared/agent-messages";
 import { normalizeMessageProvenance, type ActorType, type MessageSourceType } from "@riziro/shared/provenance";
-import { useAtomValue } from "jotai";
-import { Workflow } from "lucide-react";
-import type { ReactNode } from "react";
+import { useAtomValue, useSetAtom } from "jotai";
+import { BellRing, Workflow } from "lucide-react";
+import { use, type ReactNode } from "react";
 import { useOpenSession } from "../../../state";
-import { agentSessionsByIdAtom } from "../../../state/agents";
+import { agentSessionsByIdAtom, shownTaskOutputAtom } from "../../../state/agents";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
 import { Notice } from "../../../ui/notice";
@@ -19,7 +19,11 @@ export function SystemNotice({ message }: { message: SDKSystemMessage }) {
   const label = systemStatusLabel(message) ?? "";
   switch (message.subtype) {
     case "task_trigger":
-      return <TaskTriggerNotice message={message} />;
+      return message.task_id ? (
+        <TaskEndNotice taskId={message.task_id} text={message.message} />
+      ) : (
+        <TaskTriggerNotice message={message} />
+      );
     case "compact_boundary":
       return <Divider>{label}</Divider>;
     case "compact_noop":
@@ -42,6 +46,23 @@ export function Divider({ children }: { children: ReactNode }) {
     <div className="flex h-6 items-center gap-3 before:flex-1 before:border-t before:border-border after:flex-1 after:border-t after:border-border">
       <span className="flex items-center gap-1.5 text-caption text-muted-foreground *:size-3.5">{children}</span>
     </div>
+  );
+}
+
+/** The end of a background task, which has woken the agent. */
+function TaskEndNotice({ taskId, text }: { taskId: string; text: string | undefined }) {
+  const sessionId = use(PictureSessionContext);
+  const show = useSetAtom(shownTaskOutputAtom);
+  return (
+    <p className="flex items-center gap-1.5 text-control text-muted-foreground">
+      <BellRing aria-hidden className="size-4 shrink-0" />
+      <span className="truncate">{text}</span>
+      {sessionId && (
+        <Button size="small" kind="quiet" onClick={() => show({ sessionId, taskId, title: text })}>
+          查看输出
+        </Button>
+      )}
+    </p>
   );
 }
 

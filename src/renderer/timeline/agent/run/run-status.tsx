@@ -26,7 +26,7 @@ export function RunStatus({ sessionId }: { sessionId: string }) {
       {status.label && <StatusLine kind={status.kind}>{status.label}</StatusLine>}
       {status.showRunningIndicator && (
         <StatusLine kind={isWaiting ? "waiting" : "running"}>
-          {isWaiting ? "等待你的答复" : <AgentRunningIndicator startedAt={stream.startedAt} />}
+          {isWaiting ? "等待你的答复" : <AgentRunningIndicator startedAt={stream.resumedAt ?? stream.startedAt} />}
         </StatusLine>
       )}
     </>

@@ -1,0 +1,130 @@
+import type { SessionProcess } from "@riziro/shared/messages";
+import { CircleStop, LoaderCircle, ScrollText, SquareTerminal } from "lucide-react";
+import type { ReactNode } from "react";
+import { useElapsedSeconds } from "../../../timeline";
+import { Badge } from "../../../ui/badge";
+import { IconButton } from "../../../ui/icon-button";
+import { formatTaskDuration, shortTaskId } from "./task-figures";
+
+interface ProcessActions {
+  onOutput(process: SessionProcess): void;
+  onStop(process: SessionProcess): void;
+}
+type StripProps = ProcessActions & { processes: SessionProcess[] };
+type ChipProps = ProcessActions & { process: SessionProcess };
+
+const chip = "flex h-7 max-w-full min-w-0 items-center rounded-md border border-border bg-field pr-0.5";
+const figure = "shrink-0 text-caption text-muted-foreground tabular-nums";
+const MOST_SHOWN_PORTS = 3;
+
+/** Work with an end, which the agent is waiting for. */
+export function BackgroundTaskBar({ processes, ...actions }: StripProps) {
+  return (
+    <Strip label="运行中任务">
+      {processes.map((process) => (
+        <BackgroundTaskChip key={process.task?.id} process={process} {...actions} />
+      ))}
+    </Strip>
+  );
+}
+
+/** What goes on until somebody ends it. */
+export function ServiceRail({ processes, ...actions }: StripProps) {
+  return (
+    <Strip label="运行中服务" className="service-rail">
+      {processes.map((process) => (
+        <ServiceChip key={process.task?.id ?? process.pid} process={process} {...actions} />
+      ))}
+    </Strip>
+  );
+}
+
+function Strip({ label, className = "", children }: { label: string; className?: string; children: ReactNode[] }) {
+  if (children.length === 0) return null;
+  return (
+    <section aria-label={label} className={`flex gap-2 px-1 ${className}`}>
+      <span className="shrink-0 text-caption leading-7 text-muted-foreground">{label}</span>
+      <ul className="flex min-w-0 flex-wrap gap-1">{children}</ul>
+    </section>
+  );
+}
+
+function BackgroundTaskChip({ process, ...actions }: ChipProps) {
+  const { id, toolUseId, intent } = process.task!;
+  const seconds = useElapsedSeconds(true, process.startTime);
+
+  /** A call that is folded away cannot be shown; its output can. */
+  function reveal(): void {
+    const call = document.querySelector(`[data-tool-use-id="${CSS.escape(toolUseId)}"]`);
+    if (call) call.scrollIntoView({ behavior: "smooth", block: "center" });
+    else actions.onOutput(process);
+  }
+
+  return (
+    <li className={chip}>
+      <button
+        type="button"
+        title={intent || "shell 任务"}
+        onClick={reveal}
+        className="flex h-full min-w-0 items-center gap-1.5 rounded-l-md px-2 transition-colors -outline-offset-2 hover:bg-hover active:bg-pressed"
+      >
+        <LoaderCircle aria-hidden className="size-3.5 shrink-0 text-primary motion-safe:animate-spin" />
+        <SquareTerminal aria-hidden className="size-3.5 shrink-0 text-muted-foreground" />
+        <ProcessName process={process} />
+        <span className={`${figure} max-sm:hidden`}>Shell {shortTaskId(id)}</span>
+        <span className={figure}>{formatTaskDuration(seconds)}</span>
+      </button>
+      <ChipButtons process={process} {...actions} />
+    </li>
+  );
+}
+
+function ServiceChip({ process, ...actions }: ChipProps) {
+  const { pid, command, ports } = process;
+  return (
+    <li className={chip}>
+      <span title={command} className="flex min-w-0 items-center gap-1.5 px-2">
+        <span className="m-0.75 size-2 shrink-0 rounded-full bg-success" />
+        <ProcessName process={process} />
+        {ports.slice(0, MOST_SHOWN_PORTS).map((port) => (
+          <Badge key={port}>端口 {port}</Badge>
+        ))}
+        <span className={`${figure} max-sm:hidden`}>PID {pid}</span>
+      </span>
+      <ChipButtons process={process} {...actions} />
+    </li>
+  );
+}
+
+function ProcessName({ process: { task, command } }: Pick<ChipProps, "process">) {
+  return (
+    <span className={`max-w-64 truncate ${task?.intent ? "" : "font-mono text-caption"}`}>
+      {task?.intent || command}
+    </span>
+  );
+}
+
+function ChipButtons({ process, onOutput, onStop }: ChipProps) {
+  const { task, pid, isService } = process;
+  return (
+    <>
+      {task && (
+        <IconButton
+          size="small"
+          label={`查看任务 ${shortTaskId(task.id)} 的输出`}
+          tooltip="查看任务输出"
+          icon={<ScrollText />}
+          onClick={() => onOutput(process)}
+        />
+      )}
+      <IconButton
+        size="small"
+        tone="danger"
+        label={task && !isService ? `停止任务 ${shortTaskId(task.id)}` : `停止服务 ${pid}`}
+        tooltip={isService ? "停止服务" : "停止任务"}
+        icon={<CircleStop />}
+        onClick={() => onStop(process)}
+      />
+    </>
+  );
+}
