@@ -63,7 +63,7 @@ async function recordEightStreams(runtime: AgentRuntime): Promise<Record<"frames
   });
 }
 
-async function watch({ page, riziro }: Agent, work: () => Promise<unknown>) {
+export async function watch({ page, riziro }: Agent, work: () => Promise<unknown>) {
   let delays: number[] = [];
   const frames = await framesDuring(page, async () => void (delays = await hostDelaysDuring(riziro, work)));
   return { frames, delays };

@@ -4,6 +4,7 @@ import { eightStreams, firstLoad } from "./agent-streams";
 import { lateRound, tenToolCalls } from "./agent-turn";
 import { chatAppend } from "./chat-append";
 import { firstWord, lastWord, longestFrame, slowFrames } from "./chat-reply";
+import { hugeOutput } from "./huge-output";
 import { lastPage } from "./last-page";
 import { longConversationOpened, longSessionOpened } from "./long-conversation";
 import { manyConversationsShown, oldestFound, oldestScrolledTo } from "./many-conversations";
@@ -34,6 +35,7 @@ const measurements: Measurement[] = [
   longSessionOpened,
   ...eightStreams,
   ...firstLoad,
+  ...hugeOutput,
 ];
 
 const words = process.argv.slice(3);

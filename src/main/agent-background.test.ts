@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import { afterAll, beforeAll, describe, test, vi, type TestContext } from "vitest";
 import type { Script, ScriptStep } from "../../tools/model-provider";
+import { startSearchService } from "../../tools/search-service";
 import { startAgentHost, until } from "./test-agent-host";
 
 const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
@@ -146,5 +147,44 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
     await host.page.call("agent:delete-session", sessionId);
     await until(() => !first.pids.some(isRunning));
     expect(host.events("external_run_started")).toHaveLength(3);
+  });
+
+  test.concurrent("Riziro's own tools come with their features, and no file is replaced unseen", async (context) => {
+    const { expect, onTestFinished } = context;
+    const { host, play, timesHeard } = await begin(context);
+    const pages = [{ title: "节气", url: "https://example.com/a", content: "种瓜点豆" }];
+    const search = await startSearchService({ key: "key", pages });
+    onTestFinished(search.close);
+    await host.page.call("chat-tool:update-credentials", "web-search", { apiKey: "key", baseUrl: search.url });
+    const offersDeckTools = () => host.asked().at(-1)!.includes("审计 PPTX");
+
+    const file_path = join(host.cwd, "notes.txt");
+    const write = calls({ call: "Write", with: { file_path, content: "覆盖" } });
+    play(
+      calls({ call: "Bash", with: { command: "echo 原文 > notes.txt" } }),
+      calls({ call: "Read", with: { file_path } }),
+      calls({ call: "clipboard_write_text", with: { text: "复制😀" } }),
+      ...(runtime === "pi" ? [calls({ call: "WebSearch", with: { query: "节气" } })] : []),
+      say("好"),
+    );
+    await host.turn("看看笔记");
+    expect(await host.desktop.clipboard.readText()).toBe("复制😀");
+    expect([timesHeard("已写入 3 个字符"), timesHeard("种瓜点豆") > 0, offersDeckTools()]).toEqual([
+      1,
+      runtime === "pi",
+      false,
+    ]);
+
+    writeFileSync(file_path, "用户后来改的");
+    play(
+      write,
+      calls({ call: "plan_ppt_visuals", with: { deckIntent: "复盘", slides: [{ title: "增长趋势" }] } }),
+      say("好"),
+    );
+    await host.turn("做一份 PPT");
+    expect([readFileSync(file_path, "utf8"), timesHeard('slidePurpose\\": ')]).toEqual(["用户后来改的", 1]);
+    play(calls({ call: "Read", with: { file_path } }), write, say("好"));
+    await host.turn("再试试");
+    expect([readFileSync(file_path, "utf8"), offersDeckTools()]).toEqual(["覆盖", true]);
   });
 });

@@ -16,6 +16,7 @@ import { wireHousekeeping } from "./wiring/housekeeping";
 import { wireServices } from "./wiring/services";
 import { wireSessions } from "./wiring/sessions";
 import { wireShell } from "./wiring/shell";
+import { wireToolServers } from "./wiring/tool-servers";
 
 export interface Host {
   /** The rows may be changed until `start` is called. */
@@ -40,7 +41,8 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   const sessions = wireSessions(base, services, chat, (): Presets => agentSetup.presets);
   const files = wireFiles(base, { sessions, environment });
   const agentSetup = wireAgentSetup(base, sessions);
-  const agents = wireAgents(base, { shell, services, environment, sessions, files, agentSetup });
+  const toolServers = wireToolServers(base, { services, chat });
+  const agents = wireAgents(base, { shell, services, environment, sessions, files, agentSetup, toolServers });
   const housekeeping = wireHousekeeping(base, { chat, sessions, files });
 
   const startup: StartupStep[] = [

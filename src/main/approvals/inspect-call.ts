@@ -31,10 +31,19 @@ const readingTools = new Map<string, Reach>([
   ["Grep", "tree"],
   ["Glob", "names"],
   ["LS", "names"],
+  ["audit_ppt_delivery", "file"],
 ]);
 const writingTools = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
 /** They keep the agent's own notes, context and background tasks, and touch nothing else. */
-const bookkeepingTools = ["TaskCreate", "TaskUpdate", "TaskList", "TaskGet", "TaskStop", "CompactContext"];
+const bookkeepingTools = [
+  "TaskCreate",
+  "TaskUpdate",
+  "TaskList",
+  "TaskGet",
+  "TaskStop",
+  "CompactContext",
+  "plan_ppt_visuals",
+];
 const MAX_FOLDERS = 32;
 const MAX_GUESSED_WORDS = 100;
 
@@ -79,7 +88,7 @@ async function inspectRead(
   cwd: string,
   paths: ProtectedPaths,
 ): Promise<CallFacts> {
-  const given = [input.file_path, input.path].filter((path) => typeof path === "string");
+  const given = [input.file_path, input.path, input.filePath].filter((path) => typeof path === "string");
   const places = (given.length > 0 ? given : ["."]).flatMap((path) => placesForTool(path, cwd, paths));
   // A pattern can lead out of the folder that is searched.
   const patterns =

@@ -21,6 +21,8 @@ const actions = new Map([
   ["Grep", "搜索文件内容"],
   ["Glob", "查找文件"],
   ["LS", "列出目录"],
+  ["clipboard_write_text", "写入剪贴板"],
+  ["audit_ppt_delivery", "审计 PPT"],
   ["Agent", "委派子任务"],
 ]);
 

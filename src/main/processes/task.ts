@@ -2,8 +2,8 @@
 import { randomBytes } from "node:crypto";
 import type { StartedCommand } from "@riziro/agent-core/contract";
 import type { SweepEnd } from "@riziro/agent-core/processes";
+import { createOutputTail } from "@riziro/agent-core/shell";
 import type { BackgroundTaskStatus, TaskOutput } from "@riziro/shared/messages";
-import { createOutputTail } from "./output-tail";
 import { detachesItself, looksLikeService } from "./service-rule";
 
 export interface TaskOrder extends StartedCommand {

@@ -2,6 +2,7 @@ import { homedir } from "node:os";
 import { createPiAdapter } from "@riziro/agent-provider-pi";
 import { version as productVersion } from "../../../package.json";
 import { createPrompts } from "../agent-setup/prompts";
+import type { ToolServers } from "../agent-setup/tool-servers";
 import { createApprovals } from "../approvals";
 import { createSessionProcesses } from "../processes";
 import { createRuns, type Runs } from "../runs";
@@ -22,10 +23,14 @@ interface AreasBelow {
   sessions: SessionsArea;
   files: FilesArea;
   agentSetup: AgentSetupArea;
+  toolServers: ToolServers;
 }
 
 /** Agents at work: the two runtimes, what they are told and allowed, and the runs that drive them. */
-export function wireAgents(base: Base, { shell, services, environment, sessions, files, agentSetup }: AreasBelow) {
+export function wireAgents(
+  base: Base,
+  { shell, services, environment, sessions, files, agentSetup, toolServers }: AreasBelow,
+) {
   const { layout, desktop, settings, core, scopedMessages } = base;
   const { channels, models } = services;
   const { executionEnv } = environment;
@@ -43,6 +48,7 @@ export function wireAgents(base: Base, { shell, services, environment, sessions,
       sessions.updateSession(sessionId, { permissionMode, permissionModeSource: "user" }),
   });
   const prompts = createPrompts({
+    toolServers,
     findSession: sessions.getSession,
     recentMessages: async (sessionId, tail) => (await sessions.readPage(sessionId, { tail })).messages,
     logPathOf: sessions.logPathOf,

@@ -32,3 +32,4 @@ export const BACKGROUND_SHELL_TOOL = "BackgroundBash";
 export const defineAgentTool = <Input extends z.ZodObject>(tool: AgentTool<Input>): AgentTool => tool;
 
 export const textOutcome = (text: string): ToolOutcome => ({ content: [{ type: "text", text }] });
+export const jsonOutcome = (value: unknown): ToolOutcome => textOutcome(JSON.stringify(value, null, 2));

@@ -2,5 +2,6 @@
 
 export { createFileVersions, observeFile, type FileVersions } from "./file-versions";
 export { withoutSecret } from "./launch";
+export { createOutputTail } from "./output-tail";
 export { overwriteFile } from "./overwrite-file";
 export { createShell, type Shell } from "./shell";

@@ -8,6 +8,7 @@ import { createConversationTools } from "./conversation-tools";
 import { fromLibrary, toPiTool, type PiTool } from "./definition";
 import { createEditTool, createReadTool, createWriteTool } from "./file-tools";
 import { behindPermission } from "./permission";
+import { createPowerShellTools } from "./powershell-tool";
 import { createSearchTools } from "./search-tools";
 import { createTaskTools } from "./task-tools";
 import { piToolDisplayName } from "./vocabulary";
@@ -26,6 +27,7 @@ export function assembleTools(request: AgentQueryRequest, surroundings: ToolSurr
   const tools = [
     createReadTool(place),
     createBashTool({ ...place, outputFolder: path.join(request.stateDirectories.piSession, "command-output") }),
+    ...createPowerShellTools(place),
     createEditTool(place),
     createWriteTool(place),
     ...createSearchTools(place),

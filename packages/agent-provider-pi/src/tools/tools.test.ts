@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, statSync, rmSync, symlinkSync, wri
 import { homedir, tmpdir } from "node:os";
 import path from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
+import { createProcessGuard } from "@riziro/agent-core/processes";
 import { describe, expect, it, vi } from "vitest";
 import * as z from "zod";
 import { answersIn, call, KEY, openBench, outline, SESSION } from "../test-bench";
@@ -199,26 +200,32 @@ describe("commands", () => {
     expect(answersIn(messages)).toEqual(["failed Bash 启动失败：shell 不存在 (/no/bash)"]);
   });
 
-  it.runIf(process.platform === "linux")("leave nothing behind after the turn's end or its stop", async () => {
-    const bench = await openBench();
-    const pidFile = path.join(bench.cwd, "pid");
-    const pid = () => Number(readFileSync(pidFile, "utf8"));
-    bench.provider.play(
-      call("bash", { command: "setsid sleep 600 & echo $! > pid" }),
-      call("bash", { command: "kill -0 $(cat pid) && echo 还在" }),
-    );
-    expect(answersIn(await bench.turn("跑"))[1]).toBe("got 还在");
-    expect(isAlive(pid())).toBe(false);
+  it.runIf(process.platform === "linux")(
+    "leave what they start to the owner of their scope, and nothing after a stop",
+    async () => {
+      const bench = await openBench();
+      const pidFile = path.join(bench.cwd, "pid");
+      const pid = () => Number(readFileSync(pidFile, "utf8"));
+      bench.provider.play(
+        call("bash", { command: "setsid sleep 600 & echo $! > pid" }),
+        call("bash", { command: "kill -0 $(cat pid) && echo 还在" }),
+      );
+      const processes = createProcessGuard();
+      expect(answersIn(await bench.turn("跑", { processes }))[1]).toBe("got 还在");
+      expect(isAlive(pid())).toBe(true);
+      await processes.end();
+      expect(isAlive(pid())).toBe(false);
 
-    rmSync(pidFile);
-    bench.provider.play(call("bash", { command: "sleep 600 & echo $! > pid; sleep 600" }));
-    const stop = new AbortController();
-    const turn = bench.turn("再跑", { abortSignal: stop.signal });
-    await expect.poll(() => isAlive(pid()), { timeout: 30_000 }).toBe(true);
-    stop.abort();
-    expect(outline(await turn)).toEqual(["call Bash", "failed Command aborted"]);
-    expect(isAlive(pid())).toBe(false);
-  });
+      rmSync(pidFile);
+      bench.provider.play(call("bash", { command: "sleep 600 & echo $! > pid; sleep 600" }));
+      const stop = new AbortController();
+      const turn = bench.turn("再跑", { abortSignal: stop.signal });
+      await expect.poll(() => isAlive(pid()), { timeout: 30_000 }).toBe(true);
+      stop.abort();
+      expect(outline(await turn)).toEqual(["call Bash", "failed Command aborted"]);
+      expect(isAlive(pid())).toBe(false);
+    },
+  );
 });
 
 describe("the other tools", () => {

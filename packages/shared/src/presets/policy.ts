@@ -63,7 +63,7 @@ export function buildAgentPresetPolicy(
       sessionCanUseSubagents: allowSubagents && runtimeSupportsSubagents,
       permissionMode: stricterPermissionMode(chosenMode, options.permissionMode) ?? DEFAULT_PERMISSION_MODE,
       effort: preset.effort || undefined,
-      pptCapabilityActive: options.pptCapabilityActive === true,
+      pptCapabilityActive: options.pptCapabilityActive === true && !disabledToolGroups.includes("ppt-materials"),
     }),
   );
 }

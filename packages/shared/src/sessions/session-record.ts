@@ -32,6 +32,8 @@ export interface AgentSessionRecord {
   presetReference?: PresetReference | null;
   openAIThinkingLevel?: string | null;
   codexFastMode?: boolean;
+  /** It works on a presentation, and has the tools for that until the person says otherwise. */
+  pptCapabilityActive?: boolean;
   agentEffort?: string | null;
   attachedDirectories?: string[];
   attachedFiles?: string[];

@@ -129,6 +129,8 @@ export function createPrompts(ports: PromptPorts): Prompts {
       const light = await isLight(turn);
       const tools = await toolsOfTurn(ports.toolServers ?? {}, {
         sessionId: turn.session.id,
+        runtime: turn.runtime,
+        cwd: turn.cwd,
         policy: turn.policy,
         isLight: light,
       });

@@ -1,6 +1,7 @@
 /** The servers through which an agent reaches Riziro's own features: which of them a turn gets, and their tools. */
 import { fullToolName, type AgentTool } from "@riziro/agent-core/contract";
 import { isToolDisabled, type AgentPresetPolicy } from "@riziro/shared/presets";
+import type { AgentRuntime } from "@riziro/shared/sessions";
 
 /** In the order in which the model meets them, each with the group by which a preset switches it off. */
 const groupsOfServers = {
@@ -11,12 +12,17 @@ const groupsOfServers = {
   goal: undefined,
   "agent-presets": undefined,
   planning: "automation",
+  web: "web",
+  "ppt-delivery": "ppt-materials",
+  clipboard: "clipboard",
 } as const;
 
 export type ToolServerId = keyof typeof groupsOfServers;
 
 export interface ToolServerTurn {
   sessionId: string;
+  runtime: AgentRuntime;
+  cwd: string;
   policy: AgentPresetPolicy;
   isLight: boolean;
 }
@@ -29,7 +35,7 @@ export interface PlannedToolServer {
   reason: "enabled" | "prompt-mode-light" | "tool-group-disabled";
 }
 
-/** A tool is defined once for both runtimes, so the runtime has no say. */
+/** A tool is defined once for both runtimes, so the runtime has no say here. */
 export function planBuiltinMcpServers({ policy, isLight }: ToolServerTurn): PlannedToolServer[] {
   return Object.entries(groupsOfServers).map(([id, group]) => {
     const isOff = group !== undefined && policy.disabledToolGroups.includes(group);
@@ -51,5 +57,5 @@ export async function toolsOfTurn(servers: ToolServers, turn: ToolServerTurn): P
       console.warn(`[Agent 工具] 内置服务器不可用: ${JSON.stringify({ id, reason: "injector-failed", detail })}`);
     }
   }
-  return tools.filter((tool) => !isToolDisabled(turn.policy, fullToolName(tool)));
+  return tools.filter((tool) => !isToolDisabled(turn.policy, tool.knownAs ?? fullToolName(tool)));
 }

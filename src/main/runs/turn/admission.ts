@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { AgentPresetPolicy } from "@riziro/shared/presets";
 import { normalizeAgentRuntime, type AgentRuntime } from "@riziro/shared/sessions";
+import { decidePptCapability } from "@riziro/shared/visualizations";
 import type { SessionFolders, StoredAgentSession } from "../../sessions";
 import type { RunChannel, RunsPorts } from "../ports";
 import type { RunRequest } from "../request/run-request";
@@ -62,7 +63,11 @@ export function resolveRunContext({ sessions, channels, presets, adapters }: Run
 
   const session = found!;
   const runtime = normalizeAgentRuntime(session.agentRuntime);
+  const active = session.pptCapabilityActive === true;
+  // What a command has printed does not choose the tools.
+  const userMessage = request.taskNotice ? "" : (request.rawUserMessage ?? request.userMessage);
   const policy = presets.policyOf(session, {
+    pptCapabilityActive: decidePptCapability({ userMessage, active, hasActiveDeckProject: active }).active,
     permissionModeOverride: request.permissionModeOverride,
     runtimeSupportsSubagents: adapters[runtime].getCapabilities().runtimeSupportsSubagents,
   });

@@ -17,6 +17,7 @@ export function changesAtStart({ request, channel, policy }: RunContext): Sessio
     modelId: request.modelId,
     presetId: presetReference.presetId,
     presetReference,
+    pptCapabilityActive: policy.pptCapabilityActive || undefined,
   };
 }
 

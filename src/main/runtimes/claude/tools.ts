@@ -47,17 +47,15 @@ export function withPlainPath(name: string, input: ToolInput, cwd: string): Tool
 export function toolOptions(library: ClaudeLibrary, request: AgentQueryRequest, stopped: AbortSignal) {
   const isOffered = (name: string) => !request.disallowedTools.includes(hostToolName(name, request));
   const own = [...planTools, ...request.tools].filter((tool) => isOffered(fullToolName(tool)));
-  const plain = own.filter((tool) => tool.knownAs);
   const servers = [...new Set(own.map((tool) => tool.server))].map((name) => {
     const tools = own.filter((tool) => tool.server === name).map((tool) => toClaudeTool(library, tool, stopped));
     return [name, library.createSdkMcpServer({ name, tools, alwaysLoad: true })] as const;
   });
   const options = {
-    // One of ours takes the place of the library's of the same name.
-    tools: LIBRARY_TOOLS.filter((name) => isOffered(name) && !plain.some((tool) => tool.name === name)),
+    tools: LIBRARY_TOOLS.filter(isOffered),
     mcpServers: Object.fromEntries(servers),
     strictMcpConfig: true,
-    toolAliases: Object.fromEntries([...planTools, ...plain].map((tool) => [tool.name, fullToolName(tool)])),
+    toolAliases: Object.fromEntries(own.filter((tool) => tool.knownAs).map((tool) => [tool.name, fullToolName(tool)])),
   } satisfies Options;
   return { options, names: [...options.tools, ...own.map((tool) => hostToolName(fullToolName(tool), request))] };
 }

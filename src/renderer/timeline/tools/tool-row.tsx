@@ -39,7 +39,7 @@ export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, waits,
   const summary = taskSummaryOf(call);
   const gist = !isOpen && gistOf(call);
   return (
-    <div data-tool={toolName} data-tool-use-id={id} className={isLive ? "animate-appear" : undefined}>
+    <div data-tool={toolName} data-tool-use-id={call.id} className={isLive ? "animate-appear" : undefined}>
       <button
         type="button"
         disabled={!canOpen}

@@ -4,6 +4,7 @@ import { normalizeMessageProvenance, type ActorType, type MessageSourceType } fr
 import { useAtomValue, useSetAtom } from "jotai";
 import { BellRing, Workflow } from "lucide-react";
 import { use, type ReactNode } from "react";
+import { PictureSessionContext } from "../../../attachments";
 import { useOpenSession } from "../../../state";
 import { agentSessionsByIdAtom, shownTaskOutputAtom } from "../../../state/agents";
 import { Badge } from "../../../ui/badge";

@@ -1,0 +1,36 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createProcessGuard } from "@riziro/agent-core/processes";
+import { createShell } from "@riziro/agent-core/shell";
+import { afterAll, describe, expect, test } from "vitest";
+import { createPowerShellTools } from "./powershell-tool";
+
+describe.runIf(process.platform === "linux")("with a stand-in for PowerShell", () => {
+  const cwd = mkdtempSync(join(tmpdir(), "riziro-powershell-"));
+  const scope = createProcessGuard().openScope();
+  const place = { cwd, shell: createShell({ scope, executionEnv: { env: {} }, secret: "" }) };
+  const program = join(cwd, "powershell");
+  // It unpacks the command as the real one would, and lets sh run that.
+  writeFileSync(program, `#!/bin/sh\nexec sh -c "$(echo "$6" | cut -d"'" -f4 | base64 -d | head -1)"`, { mode: 0o755 });
+  afterAll(async () => {
+    await scope.end();
+    rmSync(cwd, { recursive: true });
+  });
+
+  test("there is no such tool on this system", () => expect(createPowerShellTools(place)).toEqual([]));
+
+  test.each([
+    [{ command: `echo "你好 'a'"` }, "你好 'a'"],
+    [{ command: "true" }, "(命令未产生输出)"],
+    [{ command: "echo 拒绝访问 >&2; exit 1" }, "failed 拒绝访问\nPowerShell 以退出码 1 结束。"],
+    [{ command: "sleep 600", timeout: 1 }, "failed (命令未产生输出)\nPowerShell 命令在超时后已终止。"],
+  ])("%j", async (input, expected) => {
+    const [tool] = createPowerShellTools(place, program);
+    const answer = await tool!.execute("call", input, undefined, undefined, undefined as never).then(
+      ({ content }) => (content[0] as { text: string }).text,
+      (error: Error) => `failed ${error.message}`,
+    );
+    expect(answer).toBe(expected);
+  });
+});
