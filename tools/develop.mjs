@@ -10,7 +10,8 @@ import { projectFolder } from "./setup/project.mjs";
 
 await prepareToDevelop();
 const { context } = await import("esbuild");
-const { bridgeBundle, documentReaderBundle, hostBundle, processWatcherBundle } = await import("./build/bundles.mjs");
+const { bridgeBundle, documentReaderBundle, hostBundle, processWatcherBundle, shadowThreadBundle } =
+  await import("./build/bundles.mjs");
 const { copyDefaultSkills } = await import("./build/default-skills.mjs");
 await copyDefaultSkills("dist/development/default-skills");
 
@@ -62,6 +63,7 @@ const bundles = [
   hostBundle({ outputFile: hostFile }),
   documentReaderBundle({ outputFile: "dist/development/document-reader.js" }),
   processWatcherBundle({ outputFile: "dist/development/process-watcher.js" }),
+  shadowThreadBundle({ outputFile: "dist/development/shadow-thread.js" }),
   bridgeBundle({ outputFile: "dist/development/bridge.js" }),
 ];
 let waitingFor = bundles.length;

@@ -9,6 +9,7 @@ import { runStartupSteps, type StartupStep } from "./shell/startup/steps";
 import { wireAgentSetup } from "./wiring/agent-setup";
 import { wireAgents } from "./wiring/agents";
 import { wireBase } from "./wiring/base";
+import { wireCaptures } from "./wiring/captures";
 import { wireChat } from "./wiring/chat";
 import { wireEnvironment } from "./wiring/environment";
 import { wireFiles } from "./wiring/files";
@@ -30,9 +31,11 @@ export interface HostOptions {
   desktop: DesktopRuntime;
   /** Where the pages come from in development; otherwise from the build. */
   developmentServer?: string | undefined;
+  /** For a host that runs from its sources, with no build beside it. */
+  shadowThreadProgram?: string;
 }
 
-export function createHost({ ground, desktop, developmentServer }: HostOptions): Host {
+export function createHost({ ground, desktop, developmentServer, shadowThreadProgram }: HostOptions): Host {
   const base = wireBase(ground, desktop);
   const shell = wireShell(base, () => quitPasses.isQuitting);
   const services = wireServices(base, (id, path): string | undefined => sessions.realPathInReach(id, path));
@@ -41,8 +44,9 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
   const sessions = wireSessions(base, services, chat, (): Presets => agentSetup.presets);
   const files = wireFiles(base, { sessions, environment });
   const agentSetup = wireAgentSetup(base, sessions);
+  const captures = wireCaptures(base, { environment, sessions, files }, shadowThreadProgram);
   const toolServers = wireToolServers(base, { services, chat });
-  const agents = wireAgents(base, { shell, services, environment, sessions, files, agentSetup, toolServers });
+  const agents = wireAgents(base, { shell, services, environment, sessions, files, agentSetup, toolServers, captures });
   const housekeeping = wireHousekeeping(base, { chat, sessions, files });
 
   const startup: StartupStep[] = [
@@ -56,6 +60,7 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
     { label: "startHousekeeping", kind: "after-start", run: housekeeping.start },
     { label: "startWorkspaceWatcher", kind: "after-start", run: files.startWatchers },
     { label: "startChatToolsWatcher", kind: "after-start", run: chat.startToolsWatcher },
+    { label: "reconcileWorkspaceShadowOnStartup", kind: "after-start", afterMs: 3000, run: captures.reconcile },
     { label: "applyAutoLaunch", kind: "after-start", run: () => shell.autoLaunch.apply() },
   ];
 
@@ -67,10 +72,12 @@ export function createHost({ ground, desktop, developmentServer }: HostOptions):
     ],
     flush: [
       { label: "mainWindowPlace", run: () => shell.mainWindow.savePending() },
+      { label: "turnRecords", run: captures.flush },
       { label: "sessionMessages", run: () => sessions.flush(QUIT_FLUSH_BUDGET_MS) },
     ],
     services: [
       { label: "agentRuntimes", run: agents.disposeRuntimes },
+      { label: "captures", run: captures.close },
       { label: "sessions", run: sessions.close },
       { label: "agentProcesses", run: environment.processes.end },
       { label: "network", run: () => services.channels.close() },

@@ -10,6 +10,7 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 import { vi } from "vitest";
 import { startModelProvider, type ModelProviderOptions } from "../../tools/model-provider";
 import { createHost } from "./app";
+import { buildShadowThread } from "./captures/test-thread";
 
 export const KEY = "sk-scripted-0123456789";
 export const MODEL = "riziro-small";
@@ -20,7 +21,8 @@ export type AgentHost = Awaited<ReturnType<typeof startAgentHost>>;
 async function startHost(root: string) {
   const desktop = createMemoryDesktop({ missing: [["secure-storage", "没有钥匙串"]] });
   const ground = { layout: layoutOf(root), isPackaged: true, onSecondStart: () => () => {}, release: async () => {} };
-  await createHost({ ground, desktop }).start();
+  const shadowThreadProgram = await buildShadowThread(join(root, ".."));
+  await createHost({ ground, desktop, shadowThreadProgram }).start();
   const ended = new Promise<void>((resolve) => desktop.application.onEnded(resolve));
   return {
     desktop,

@@ -3,7 +3,13 @@ import path from "node:path";
 import { build as bundle } from "esbuild";
 import { build as buildPages } from "vite";
 import { projectFolder } from "../setup/project.mjs";
-import { bridgeBundle, documentReaderBundle, hostBundle, processWatcherBundle } from "./bundles.mjs";
+import {
+  bridgeBundle,
+  documentReaderBundle,
+  hostBundle,
+  processWatcherBundle,
+  shadowThreadBundle,
+} from "./bundles.mjs";
 import { copyDefaultSkills } from "./default-skills.mjs";
 
 // Tests build too, in an environment that would bring the libraries' slower versions for development.
@@ -21,6 +27,7 @@ const parts = await Promise.allSettled([
   bundleHost(),
   bundle(documentReaderBundle()),
   bundle(processWatcherBundle()),
+  bundle(shadowThreadBundle()),
   bundle(bridgeBundle()),
   copyDefaultSkills("dist/default-skills"),
   buildPages({ configFile: path.join(projectFolder, "vite.config.ts"), logLevel: "warn" }),

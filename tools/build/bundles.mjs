@@ -36,6 +36,10 @@ export const documentReaderBundle = ({ outputFile = "dist/document-reader.js" } 
 export const processWatcherBundle = ({ outputFile = "dist/process-watcher.js" } = {}) =>
   hostBundle({ entry: "packages/agent-core/src/processes/watcher.ts", outputFile });
 
+/** What runs in the thread of a workspace's shadow repository. */
+export const shadowThreadBundle = ({ outputFile = "dist/shadow-thread.js" } = {}) =>
+  hostBundle({ entry: "packages/session-store/src/shadow-git/thread-program.ts", outputFile });
+
 /**
  * A classic script, since it must have run before the first module of a page does.
  * @returns {import("esbuild").BuildOptions}

@@ -1,5 +1,5 @@
 /** What goes along with every turn without being a part of it. No companion can make a turn fail. */
-import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import type { AgentQueryRequest, CanUseTool, ToolInput } from "@riziro/agent-core/contract";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { RetryStatus, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
 import type { RunContext } from "./turn/admission";
@@ -20,6 +20,8 @@ export interface AccompaniedTurn extends RunContext {
 export interface Company {
   /** Laid over what the runtime is given. */
   query?: Partial<AgentQueryRequest>;
+  /** A call has been allowed, and runs when this has resolved. */
+  beforeTool?(toolName: string, input: ToolInput, toolUseId: string): unknown;
   /** Each message as it is shown, growing ones too. */
   hear?(message: SDKMessage): void;
   hearRetry?(status: RetryStatus): void;
@@ -56,6 +58,16 @@ export function joinCompanions(companions: readonly TurnCompanion[], turn: Accom
     joined: Promise.all(companions.map(join)).then((all) =>
       all.reduce<Partial<AgentQueryRequest>>((query, company) => ({ ...query, ...company?.query }), {}),
     ),
+    watching:
+      (canUseTool: CanUseTool): CanUseTool =>
+      async (toolName, input, call) => {
+        const decision = await canUseTool(toolName, input, call);
+        if (decision.behavior === "deny") return decision;
+        const tell = ({ beforeTool }: Company) => beforeTool?.(toolName, decision.updatedInput, call.toolUseId);
+        await Promise.all([...present].map(([companion, company]) => attempt(companion, () => tell(company))));
+        // The person may have stopped the turn meanwhile.
+        return turn.stop.aborted ? { behavior: "deny", message: "运行已停止" } : decision;
+      },
     hear(message: SDKMessage): void {
       for (const [companion, company] of present) void attempt(companion, () => company.hear?.(message));
     },

@@ -9,6 +9,7 @@ import { createRuns, type Runs } from "../runs";
 import { createClaudeAdapter } from "../runtimes";
 import type { AgentSetupArea } from "./agent-setup";
 import type { Base } from "./base";
+import type { CapturesArea } from "./captures";
 import { wireContext } from "./context";
 import type { EnvironmentArea } from "./environment";
 import type { FilesArea } from "./files";
@@ -24,12 +25,13 @@ interface AreasBelow {
   files: FilesArea;
   agentSetup: AgentSetupArea;
   toolServers: ToolServers;
+  captures: CapturesArea;
 }
 
 /** Agents at work: the two runtimes, what they are told and allowed, and the runs that drive them. */
 export function wireAgents(
   base: Base,
-  { shell, services, environment, sessions, files, agentSetup, toolServers }: AreasBelow,
+  { shell, services, environment, sessions, files, agentSetup, toolServers, captures }: AreasBelow,
 ) {
   const { layout, desktop, settings, core, scopedMessages } = base;
   const { channels, models } = services;
@@ -67,7 +69,7 @@ export function wireAgents(
     prompts,
     approvals,
     contextUsage: context.usage,
-    companions: [...context.companions],
+    companions: [captures.companion, ...context.companions],
     adapters,
     executionEnv,
     processes,

@@ -32,6 +32,8 @@ export interface GitRunResult {
 }
 
 export interface Git {
+  /** Of the program. */
+  readonly path: string;
   /** For repositories of our own: with our identity, and with nothing of the person's or the system's configuration. */
   run(args: readonly string[], options?: HermeticOptions): Promise<GitRunResult>;
   /**
@@ -84,6 +86,7 @@ export function createGit(gitPath: string): Git {
   }
 
   return {
+    path: gitPath,
     run(args, { gitDir, workTree, indexFile, ...options } = {}) {
       const places = [...(gitDir ? ["--git-dir", gitDir] : []), ...(workTree ? ["--work-tree", workTree] : [])];
       const env = { ...HERMETIC, ...options.env, ...(indexFile && { GIT_INDEX_FILE: indexFile }) };

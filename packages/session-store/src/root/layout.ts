@@ -28,6 +28,8 @@ export function layoutOf(root: string) {
     agentWorkspacesDir: at("agent-workspaces"),
     /** What the person has allowed the files of their projects to ask for, on this machine. */
     projectApprovalsPath: at("project-approvals.json"),
+    /** For each workspace, what its files were like around the turns of agents. */
+    shadowGitDir: at("shadow-git"),
     agentPresetsPath: at("agent-presets.json"),
     globalSkillsDir: at("global-skills"),
     defaultSkillsDir: at("default-skills"),

@@ -39,7 +39,13 @@ export interface SeenChange extends FileStep {
   path: string;
   /** By the disk's clock; unknown for what is gone. */
   changedAt?: number;
+  /** The outermost folder around it that was not there before. */
+  newFolder?: string;
 }
+
+/** Reasons for a skipped version that say more than "we do not hold it". */
+export const NOT_REACHED = "not-reached";
+export const MOVED_IN = "moved-in";
 
 export interface CapturedRoot extends ShadowCaptureRoot {
   fileCount: number;

@@ -120,8 +120,9 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
   async function ask(prepared: PreparedProviderQuery | void, since: number): Promise<AttemptEnd> {
     const added = await Promise.race([company.joined, stopped]);
     if (!prepared || !added) return {};
+    const query = { ...prepared.query, ...added, canUseTool: company.watching(prepared.query.canUseTool) };
     return runAttempts({
-      ...{ ...prepared, query: { ...prepared.query, ...added }, adapter, binder, transcript, startedAt: since },
+      ...{ ...prepared, query, adapter, binder, transcript, startedAt: since },
       stop: stopper.signal,
       tellRetry(status) {
         company.hearRetry(status);

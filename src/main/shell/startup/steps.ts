@@ -12,6 +12,8 @@ export interface StartupStep {
    * "after-start": the same, on a later turn of the event loop, when the first window already exists.
    */
   kind: "essential" | "awaited" | "background" | "after-start";
+  /** How long an "after-start" step leaves the machine to what the person is waiting for. */
+  afterMs?: number;
 }
 
 export async function runStartupSteps(steps: readonly StartupStep[]): Promise<void> {
@@ -27,7 +29,7 @@ export async function runStartupSteps(steps: readonly StartupStep[]): Promise<vo
         void runLogged(step);
         break;
       case "after-start":
-        setTimeout(() => void runLogged(step), 0).unref();
+        setTimeout(() => void runLogged(step), step.afterMs ?? 0).unref();
         break;
     }
   }

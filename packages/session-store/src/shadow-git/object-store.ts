@@ -1,0 +1,171 @@
+/**
+ * The bare repository itself. Git is handed contents and never a path of the person's, so no attribute, filter or nested
+ * repository can have a say, and a capture takes one process however many files have changed.
+ */
+import { createHash, randomUUID } from "node:crypto";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { ensureFolder } from "../files";
+import type { Git, HermeticOptions } from "../git";
+import type { ShadowPaths } from "./layout";
+import type { StoredVersion } from "./records";
+
+export type ObjectStore = Awaited<ReturnType<typeof openObjectStore>>;
+
+/** A root's tree, as an earlier one and what differs from that. */
+export interface TreeDelta {
+  rootId: string;
+  treeSha: string;
+  files: ReadonlyMap<string, StoredVersion | null>;
+}
+
+export const EMPTY_TREE = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
+const MARKER = "riziro-shadow-repo.json";
+const BATCH_BYTES = 64 * 1024 ** 2;
+
+export const isObjectId = (value: unknown): value is string => typeof value === "string" && /^[\da-f]{40}$/.test(value);
+export const blobIdOf = (bytes: Uint8Array) =>
+  createHash("sha1").update(`blob ${bytes.length}\0`).update(bytes).digest("hex");
+
+export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, manifestPath }: ShadowPaths) {
+  async function run(args: string[], options?: HermeticOptions): Promise<string> {
+    const result = await git.run(args, { gitDir: repoDir, ...options });
+    if (!result.ok) throw new Error(result.stderr.trim() || `git ${args[0]} 失败（exit=${result.code}）`);
+    return result.stdout;
+  }
+
+  if (!existsSync(join(repoDir, MARKER)) || !existsSync(join(repoDir, "HEAD"))) {
+    // It would name objects that are not there.
+    rmSync(manifestPath, { force: true });
+    await initialize(git, repoDir);
+  }
+  // Nobody else works here, so these are what a killed host has left.
+  for (const path of [join(repoDir, `${headRef}.lock`), tempDir]) rmSync(path, { recursive: true, force: true });
+
+  const found = await git.run(["rev-parse", headRef, `${headRef}^{tree}`], { gitDir: repoDir });
+  const [commitId = "", treeSha = ""] = found.stdout.split("\n");
+  /** `rootTrees` is known for the commits of this run. */
+  let head: { commitId: string; treeSha: string; rootTrees?: string } | undefined;
+  if (found.ok) head = { commitId, treeSha };
+  // A head whose commit a power cut has taken would refuse every later one.
+  else if (found.code !== null) rmSync(join(repoDir, headRef), { force: true });
+
+  let unsent: (string | Uint8Array)[] = [];
+  let unsentBytes = 0;
+
+  async function send(commands = ""): Promise<string> {
+    const pieces = [...unsent, commands, "done\n"];
+    unsent = [];
+    unsentBytes = 0;
+    const input = Buffer.concat(pieces.map((piece) => (typeof piece === "string" ? Buffer.from(piece) : piece)));
+    return run(["fast-import", "--quiet", "--done", "--force", "--depth=0"], { input });
+  }
+
+  return {
+    /** It is in the repository after the next `flush` or `commit`. */
+    async addBlob(bytes: Uint8Array): Promise<void> {
+      unsent.push(`blob\ndata ${bytes.length}\n`, bytes, "\n");
+      if ((unsentBytes += bytes.length) > BATCH_BYTES) await send();
+    },
+    async flush(): Promise<void> {
+      if (unsent.length > 0) await send();
+    },
+
+    /** Moves the head, unless it has this very tree. Answers with the roots' trees in their order. */
+    async commit(message: string, roots: readonly TreeDelta[]) {
+      const nameOf = (trees: string[]) => roots.map(({ rootId }, index) => `${rootId}:${trees[index]}`).join();
+      const known = roots.map((root) => root.treeSha);
+      if (head?.rootTrees === nameOf(known) && roots.every(({ files }) => files.size === 0)) {
+        return { commitId: head.commitId, treeSha: head.treeSha, trees: known };
+      }
+      const answers = (await send(commitCommands(headRef, head?.commitId, message, roots))).trimEnd().split("\n");
+      const [commitId = "", treeSha = "", ...trees] = [answers.pop()!, ...answers].map(
+        (line) => /^(?:\d+ tree )?([\da-f]{40})/.exec(line)?.[1] ?? EMPTY_TREE,
+      );
+      if (head?.treeSha === treeSha) await run(["update-ref", headRef, head.commitId]);
+      else head = { commitId, treeSha };
+      head.rootTrees = nameOf(trees);
+      return { commitId: head.commitId, treeSha, trees };
+    },
+
+    /** Of those that are there. */
+    async sizesOf(shas: readonly string[]): Promise<Map<string, number>> {
+      const listed = shas.length > 0 ? await run(["cat-file", "--batch-check"], { input: shas.join("\n") }) : "";
+      return new Map([...listed.matchAll(/^(\w+) blob (\d+)$/gm)].map(([, sha, size]) => [sha!, Number(size)]));
+    },
+
+    /** A place where contents lie as files named by their ids, until it is ended. */
+    openScratch() {
+      const folder = join(tempDir, `restore-${randomUUID()}`);
+      ensureFolder(folder);
+      const fileOf = (sha: string) => join(folder, sha);
+      return {
+        read: (sha: string) => readFileSync(fileOf(sha)),
+        put(bytes: Uint8Array): string {
+          const sha = blobIdOf(bytes);
+          writeFileSync(fileOf(sha), bytes, { mode: 0o600 });
+          return sha;
+        },
+        async extract(shas: readonly string[]): Promise<void> {
+          const wanted = shas.filter((sha) => !existsSync(fileOf(sha)));
+          if (wanted.length === 0) return;
+          const place = { workTree: folder, indexFile: join(folder, `index-${randomUUID()}`) };
+          const input = wanted.map((sha) => `100644 ${sha}\t${sha}\n`).join("");
+          await run(["update-index", "--add", "--index-info"], { ...place, input });
+          await run(["checkout-index", "--all"], place);
+        },
+        /** Carries the way from `base` to `theirs` over into `ours`. Undefined when the two get in each other's way. */
+        async merge(ours: string, base: string, theirs: string): Promise<Buffer | undefined> {
+          const files = [ours, base, theirs].map(fileOf);
+          const { ok, code, stdoutBytes, stderr } = await git.run(["merge-file", "-p", ...files], { gitDir: repoDir });
+          if (ok) return stdoutBytes;
+          // The code is the number of conflicts.
+          if (code !== null && code < 128) return undefined;
+          throw new Error(stderr.trim() || "git merge-file 失败");
+        },
+        end: () => rmSync(folder, { recursive: true, force: true }),
+      };
+    },
+  };
+}
+
+async function initialize(git: Git, repoDir: string): Promise<void> {
+  ensureFolder(repoDir);
+  for (const lock of ["config.lock", "HEAD.lock"]) rmSync(join(repoDir, lock), { force: true });
+  const env = { GIT_DEFAULT_HASH: "sha1", GIT_DEFAULT_REF_FORMAT: "files" };
+  const made = await git.run(["init", "--bare", "--quiet", "--template=", repoDir], { env });
+  if (!made.ok) throw new Error(`初始化 Shadow Git 仓库失败：${made.stderr.trim()}`);
+  const settings = {
+    core: [
+      ...["autocrlf = false", "safecrlf = false", "longpaths = true", "compression = 1", "fsync = objects"],
+      // These trees are never checked out, and must be able to hold any name that the disk has.
+      ...["ignorecase = false", "protectNTFS = false", "protectHFS = false"],
+    ],
+    // The versions between a turn's tool calls are in no commit.
+    gc: ["auto = 0", "pruneExpire = never"],
+  };
+  const lines = Object.entries(settings).map(([section, values]) => `[${section}]\n\t${values.join("\n\t")}\n`);
+  writeFileSync(join(repoDir, "config"), lines.join(""), { flag: "a" });
+  mkdirSync(join(repoDir, "refs", "workspaces"), { recursive: true });
+  writeFileSync(join(repoDir, MARKER), JSON.stringify({ schemaVersion: 1, createdAt: Date.now() }));
+}
+
+/** Git answers with the whole tree, the roots' trees and the commit, a line each. */
+function commitCommands(ref: string, parent: string | undefined, message: string, roots: readonly TreeDelta[]): string {
+  const committer = `committer Riziro <riziro@localhost> ${Math.floor(Date.now() / 1000)} +0000`;
+  const lines = [`commit ${ref}`, "mark :1", committer, `data ${Buffer.byteLength(message)}`, message];
+  if (parent) lines.push(`from ${parent}`);
+  lines.push("deleteall");
+  for (const { rootId, treeSha, files } of roots) {
+    const quoted = (path: string) =>
+      `"roots/${rootId}/${path.replace(/["\\\n]/g, (found) => (found === "\n" ? "\\n" : `\\${found}`))}"`;
+    if (treeSha !== EMPTY_TREE) lines.push(`M 040000 ${treeSha} roots/${rootId}`);
+    // Removals first: a folder may stand where a file stood.
+    for (const [path, file] of files) if (!file) lines.push(`D ${quoted(path)}`);
+    for (const [path, file] of files) {
+      if (file) lines.push(`M ${file.mode & 0o100 ? "100755" : "100644"} ${file.sha} ${quoted(path)}`);
+    }
+  }
+  lines.push('ls ""', ...roots.map(({ rootId }) => `ls "roots/${rootId}"`), "", "get-mark :1", "");
+  return lines.join("\n");
+}

@@ -1,0 +1,164 @@
+/** The shadow repository of one workspace. One call at a time: whoever uses it keeps the queue. */
+import { randomUUID } from "node:crypto";
+import { realPathOf } from "../files";
+import type { Git } from "../git";
+import { openAttributionLog } from "./attribution-log";
+import { openCaptureJournal } from "./journal";
+import { pathInside, shadowPathsOf } from "./layout";
+import { readManifest, writeManifest } from "./manifest";
+import { openObjectStore } from "./object-store";
+import type { CaptureReason, SeenChange, ShadowCaptureResult, ShadowCaptureRoot } from "./records";
+import { createRestorer } from "./restore";
+import { watchRoot, type RootWatch } from "./root-watch";
+import { DEFAULT_LIMITS, rootStatusOf, type ShadowWalkLimits } from "./walk";
+
+export type ShadowGitRepository = Awaited<ReturnType<typeof openShadowRepository>>;
+
+export interface ShadowRepositoryOptions {
+  shadowDir: string;
+  workspaceId: string;
+  /** Absolute. Each counts in the roots that it lies inside. */
+  excludedPaths?: readonly string[];
+  limits?: Partial<ShadowWalkLimits>;
+}
+
+/** Where a tool's path leads. */
+export interface LocatedFile {
+  absolutePath: string;
+  /** Absent outside all roots. */
+  place?: { rootId: string; path: string; isCovered: boolean };
+}
+
+export async function openShadowRepository(git: Git, options: ShadowRepositoryOptions) {
+  const { shadowDir, workspaceId, excludedPaths = [] } = options;
+  const limits = { ...DEFAULT_LIMITS, ...options.limits };
+  const paths = shadowPathsOf(shadowDir, workspaceId);
+  const store = await openObjectStore(git, paths);
+  const journal = openCaptureJournal(paths.journalPath, workspaceId);
+  const manifest = readManifest(paths.manifestPath);
+  const watches = new Map<string, RootWatch>();
+  let isManifestBehind = false;
+
+  function watchesOf(roots: readonly ShadowCaptureRoot[]): RootWatch[] {
+    if (roots.length === 0) throw new Error("没有可采集的根目录");
+    // A root that is away would read as the deletion of all its files.
+    const unusable = roots.flatMap(({ rootPath }) => {
+      const status = rootStatusOf(rootPath);
+      return status === "ok" ? [] : [`${rootPath}(${status})`];
+    });
+    if (unusable.length > 0) throw new Error(`根目录不可用，拒绝生成可能误导的快照：${unusable.join("、")}`);
+    return roots.map((root) => {
+      const { rootId, rootPath } = root;
+      if (watches.get(rootId)?.root.rootPath !== rootPath) {
+        const remembered = manifest.get(rootId)?.rootPath === rootPath ? manifest.get(rootId) : undefined;
+        manifest.delete(rootId);
+        // An attached folder may hold the main root, whose files are captured as its own.
+        const inner = [
+          ...excludedPaths,
+          ...roots.filter(({ kind }) => kind !== "attached").map((main) => main.rootPath),
+        ];
+        watches.set(rootId, watchRoot(root, { store, limits, excludedPaths: inner, remembered }));
+      }
+      return watches.get(rootId)!;
+    });
+  }
+
+  /** After a failure the watches may name contents that git never got. */
+  async function storing<Value>(work: () => Promise<Value>): Promise<Value> {
+    try {
+      return await work();
+    } catch (error) {
+      watches.clear();
+      throw error;
+    }
+  }
+
+  async function lookThrough(watched: readonly RootWatch[]): Promise<SeenChange[]> {
+    const changes: SeenChange[][] = [];
+    for (const watch of watched) changes.push(await watch.lookEverywhere());
+    return changes.flat();
+  }
+
+  async function lookAt(watched: readonly RootWatch[], file: string) {
+    const absolutePath = await realPathOf(file);
+    for (const watch of watched) {
+      const path = pathInside(watch.root.rootPath, absolutePath);
+      if (!path) continue;
+      const place = { rootId: watch.root.rootId, path, isCovered: watch.covers(path) };
+      return { file: { absolutePath, place }, changes: place.isCovered ? await watch.lookAt(path) : [] };
+    }
+    return { file: { absolutePath }, changes: [] };
+  }
+
+  return {
+    ...openAttributionLog(paths),
+    ...createRestorer({ store, paths, workspaceId, limits }),
+
+    /** Never rejects. The files of `including` are in it also where a limit ends the walk before them. */
+    async capture(
+      wanted: CaptureReason,
+      roots: readonly ShadowCaptureRoot[],
+      including: readonly string[] = [],
+    ): Promise<{ result: ShadowCaptureResult; changes: SeenChange[] }> {
+      const captureId = `${Date.now().toString(36)}-${randomUUID().slice(0, 8)}`;
+      const isFirst = !journal.list().some(({ status }) => status === "completed");
+      const reason = wanted === "turn-before" && isFirst ? "initial" : wanted;
+      const failure = (error: string) => ({ result: { ok: false as const, captureId, error }, changes: [] });
+      const notBegun = errorOf(() => journal.begin(captureId, reason));
+      if (notBegun) return failure(`写入采集 journal 失败：${notBegun}`);
+      try {
+        const watched = watchesOf(roots);
+        return await storing(async () => {
+          const changes = await lookThrough(watched);
+          for (const file of including) changes.push(...(await lookAt(watched, file)).changes);
+          const deltas = watched.map((watch) => watch.delta());
+          isManifestBehind ||= deltas.some(({ files }) => files.size > 0);
+          const { trees, ...commit } = await store.commit(`riziro-shadow: ${reason} ${captureId}`, deltas);
+          const taken = { ...commit, roots: watched.map((watch, index) => watch.committedAs(trees[index]!)) };
+          const end = { status: "completed", completedAt: Date.now(), ...taken } as const;
+          const notEnded = errorOf(() => journal.end(captureId, end));
+          const remark = notEnded && { error: `采集已完成但 journal 写入失败：${notEnded}` };
+          return { result: { ok: true, captureId, ...taken, ...remark }, changes };
+        });
+      } catch (thrown) {
+        const error = (thrown as Error).message;
+        errorOf(() => journal.end(captureId, { status: "failed", completedAt: Date.now(), error }));
+        return failure(error);
+      }
+    },
+
+    /** Between two captures: stores what has changed, in the one file or everywhere, and makes no commit. */
+    async look(
+      roots: readonly ShadowCaptureRoot[],
+      file?: string,
+    ): Promise<{ changes: SeenChange[]; file?: LocatedFile }> {
+      const watched = watchesOf(roots);
+      return storing(async () => {
+        const seen = file === undefined ? { changes: await lookThrough(watched) } : await lookAt(watched, file);
+        await store.flush();
+        return seen;
+      });
+    },
+
+    /** The captures that a host did not live to end, since the last one that did. */
+    unfinishedCaptures: () =>
+      journal.list().slice(journal.list().findLastIndex(({ status }) => status !== "pending") + 1),
+
+    /** Megabytes for a large project, so it is left for a quiet moment. */
+    saveManifest(): void {
+      const roots = [...watches].map(([rootId, watch]) => [rootId, watch.toRemember()!] as const);
+      if (!isManifestBehind || roots.length === 0 || roots.some(([, root]) => !root)) return;
+      writeManifest(paths.manifestPath, roots);
+      isManifestBehind = false;
+    },
+  };
+}
+
+function errorOf(step: () => void): string | undefined {
+  try {
+    step();
+    return undefined;
+  } catch (error) {
+    return (error as Error).message;
+  }
+}

@@ -1,0 +1,246 @@
+/** The one classification: what taking turns back makes of each file. A preview shows it, and a restore carries it out. */
+import { lstatSync, type Stats } from "node:fs";
+import { join } from "node:path";
+import { errorCode } from "../files";
+import { blobIdOf, isObjectId, type ObjectStore } from "./object-store";
+import { NOT_REACHED } from "./records";
+import type { FileStep, ShadowRestoreEntry, ShadowRestoreOutcome, StoredVersion } from "./records";
+import type { TurnAttribution, TurnFileChange } from "./records";
+import { readContent } from "./root-watch";
+import { isAbsence, isIgnoredName, rootStatusOf, type ShadowWalkLimits } from "./walk";
+
+export type Scratch = ReturnType<ObjectStore["openScratch"]>;
+type Version = StoredVersion | null;
+type Outcome = ShadowRestoreOutcome & { detail?: string };
+
+export interface PlannedFile {
+  entry: ShadowRestoreEntry;
+  /** For a file that is to be written or removed. */
+  work?: {
+    rootPath: string;
+    /** The file that the plan was made for. */
+    found: Stats | undefined;
+    foundSha: string | undefined;
+    wanted: Version;
+    /** A file stands where it needs a folder. */
+    obstacle: string | undefined;
+    /** When the earliest of its turns began. */
+    since: number;
+  };
+}
+
+export interface PlanningTools {
+  store: ObjectStore;
+  scratch: Scratch;
+  limits: ShadowWalkLimits;
+}
+
+const MAX_MERGE_BYTES = 4 * 1024 ** 2;
+const SKIP_REASONS: Readonly<Record<string, string>> = {
+  symlink: "符号链接",
+  "not-regular-file": "不是普通文件",
+  "file-too-large": "文件过大",
+  excluded: "位于不采集的目录中",
+};
+
+const skip = (reason: (Outcome & { action: "skip" })["reason"], detail?: string): Outcome => ({
+  action: "skip",
+  reason,
+  ...(detail && { detail }),
+});
+const keep = (reason: (Outcome & { action: "keep-current" })["reason"], detail?: string): Outcome => ({
+  action: "keep-current",
+  reason,
+  ...(detail && { detail }),
+});
+
+/** `records` oldest first. */
+export async function planRestore(
+  records: readonly TurnAttribution[],
+  except: readonly string[],
+  tools: PlanningTools,
+) {
+  const files = new Map<string, { rootPath: string | undefined; since: number; changes: TurnFileChange[] }>();
+  for (const { roots, changes, startedAt } of records) {
+    for (const change of changes) {
+      const rootPath = roots.find(({ rootId }) => rootId === change.rootId)?.rootPath;
+      const path = rootPath ? join(rootPath, change.path) : change.absolutePath;
+      if (!files.has(path)) files.set(path, { rootPath, since: startedAt, changes: [] });
+      files.get(path)!.changes.push(change);
+    }
+  }
+  const steps = records.flatMap(({ changes }) => changes).flatMap((change) => change.steps ?? []);
+  const shas = steps.flatMap(({ before, after }) => [before?.sha, after?.sha]).filter(isObjectId);
+  const sizes = await tools.store.sizesOf([...new Set(shas)]);
+  const spared = new Set(except);
+
+  const planned: PlannedFile[] = [];
+  for (const [path, { rootPath, since, changes }] of files) {
+    const { rootId, path: relativePath } = changes[0]!;
+    const place = { path, rootId, relativePath };
+    const own = changes.filter(({ attribution }) => attribution === "confirmed");
+    const refusal = spared.has(path) ? skip("excluded") : own.length === 0 ? notOurs(changes) : gateOf(own.at(-1)!);
+    const target = refusal ?? (rootPath ? findTarget(rootPath, relativePath, tools.limits) : skip("missing-root"));
+    if ("action" in target) {
+      planned.push({ entry: { ...place, ...target } });
+      continue;
+    }
+    const { outcome, wanted } = await reverseAll(own, target, { ...tools, sizes }).catch((error: Error) => ({
+      outcome: keep("merge-unavailable", error.message),
+      wanted: undefined,
+    }));
+    const { found, obstacle } = target;
+    const work = wanted !== undefined && {
+      work: { rootPath: rootPath!, found, foundSha: target.current?.sha, wanted, obstacle, since },
+    };
+    planned.push({ entry: { ...place, ...outcome }, ...work });
+  }
+  const removedContents = (path: string) =>
+    files
+      .get(path)!
+      .changes.flatMap(({ steps = [] }) => steps.flatMap(({ before, after }) => (!after && before?.sha) || []));
+  const staysAway = planned.filter(
+    ({ entry }) => entry.action !== "restore" && entry.action !== "delete" && entry.reason !== "already-restored",
+  );
+  const lastCopies = new Set(staysAway.flatMap(({ entry }) => removedContents(entry.path)));
+  const safe = planned.map((file) => {
+    // The turn has moved it here, and it cannot go back.
+    const isLastCopy = file.entry.action === "delete" && lastCopies.has(file.work!.foundSha!);
+    return isLastCopy
+      ? { entry: { ...file.entry, ...keep("preexisting-file", "由其他文件移动而来，原位置无法恢复") } }
+      : file;
+  });
+  return [...withoutObstructed(safe), ...writtenOutside(records)];
+}
+
+function notOurs(changes: readonly TurnFileChange[]): Outcome {
+  const isDoubtful = changes.some(({ duringCommand }) => duringCommand);
+  return skip("unconfirmed-change", isDoubtful ? "在命令运行期间变化，无法确定是否由 Agent 修改" : undefined);
+}
+
+/** What the record alone says against taking a change back. */
+function gateOf({ captureSkipped, preexisting }: TurnFileChange): Outcome | undefined {
+  if (preexisting) return keep("preexisting-file");
+  if (captureSkipped === NOT_REACHED) return skip("partial-evidence", "快照不完整，不删除文件");
+  if (captureSkipped) return skip("capture-skipped", `采集时跳过：${SKIP_REASONS[captureSkipped] ?? captureSkipped}`);
+  return undefined;
+}
+
+interface Target {
+  current: Version;
+  found?: Stats;
+  bytes?: Buffer;
+  obstacle?: string;
+}
+
+/** Nothing is ever read or written through a link, nor in a repository's own folder. */
+export function findPlace(rootPath: string, relativePath: string): Outcome | Pick<Target, "found" | "obstacle"> {
+  const steps = relativePath.split(process.platform === "win32" ? /[/\\]/ : "/");
+  if (steps.some((name) => /^\.{0,2}$/.test(name) || isIgnoredName(name))) return skip("unsafe-path");
+  if (rootStatusOf(rootPath) !== "ok") return skip("missing-root");
+  try {
+    let path = rootPath;
+    for (const name of steps.slice(0, -1)) {
+      const stats = lstatSync((path = join(path, name)));
+      if (stats.isSymbolicLink()) return skip("unsafe-path", "路径经过符号链接");
+      if (!stats.isDirectory()) return { obstacle: path };
+    }
+    return { found: lstatSync(join(rootPath, relativePath)) };
+  } catch (error) {
+    return isAbsence(error) ? {} : keep("current-unreadable", `读取失败：${errorCode(error)}`);
+  }
+}
+
+function findTarget(rootPath: string, relativePath: string, limits: ShadowWalkLimits): Target | Outcome {
+  const place = findPlace(rootPath, relativePath);
+  if ("action" in place) return place;
+  if (!place.found) return { ...place, current: null };
+  if (place.found.isSymbolicLink()) return keep("current-unreadable", "路径是符号链接");
+  if (!place.found.isFile()) return keep("current-unreadable", "路径不是普通文件");
+  const content = readContent(join(rootPath, relativePath), place.found, limits);
+  if (!content?.bytes) return keep("current-unreadable", "无法计算当前文件摘要");
+  const { stats, bytes } = content;
+  return { found: stats, bytes, current: { sha: blobIdOf(bytes), mode: stats.mode & 0o777 } };
+}
+
+type Reversing = PlanningTools & { sizes: ReadonlyMap<string, number> };
+
+/** Goes back step by step for as long as that is safe. `wanted` is absent when the file stays as it is. */
+async function reverseAll(changes: readonly TurnFileChange[], { current, bytes }: Target, tools: Reversing) {
+  let state = { version: current, bytes };
+  let isMerged = false;
+  let refusal: Outcome | undefined;
+  for (const step of changes
+    .flatMap<Outcome | FileStep<Version>>((change) => gateOf(change) ?? change.steps ?? [])
+    .reverse()) {
+    const reversed = "action" in step ? step : await reverse(step, state.version, state.bytes, tools);
+    if ("action" in reversed) {
+      refusal = reversed;
+      break;
+    }
+    if (reversed.version?.sha !== state.version?.sha) {
+      isMerged = reversed.bytes !== undefined;
+      state = { version: reversed.version, bytes: reversed.bytes };
+    } else state = { ...state, version: reversed.version };
+  }
+
+  const wanted = state.version;
+  if (wanted?.sha === current?.sha && wanted?.mode === current?.mode) {
+    return { outcome: refusal ?? skip("already-restored") };
+  }
+  if (!wanted) return { wanted, outcome: DELETED };
+  if (state.bytes) tools.scratch.put(state.bytes);
+  const remark = refusal && {
+    detail: `只撤销了较晚的改动，更早的改动已保留${refusal.detail ? `（${refusal.detail}）` : ""}`,
+  };
+  const outcome: Outcome = { action: "restore", reason: isMerged ? "clean-merge" : "restored-verbatim", ...remark };
+  return { wanted, outcome };
+}
+
+const DELETED: Outcome = { action: "delete", reason: "restored-verbatim" };
+
+/** `bytes` go with a version that the repository need not hold. */
+async function reverse(
+  { before, after }: FileStep<Version>,
+  current: Version,
+  bytes: Buffer | undefined,
+  { scratch, sizes }: Reversing,
+): Promise<Outcome | { version: Version; bytes?: Buffer }> {
+  if (before && !sizes.has(before.sha)) return skip("boundary-unreadable", "读取恢复内容失败");
+  if (!current) return before && after ? keep("deleted-after-turn") : { version: before };
+  if (!before) return current.sha === after?.sha ? { version: null } : keep("edited-after-turn");
+  if (!after) return current.sha === before.sha ? { version: current } : keep("recreated-after-turn");
+
+  // Rights that somebody has set since then stay.
+  const mode = current.mode === after.mode ? before.mode : current.mode;
+  if (before.sha === after.sha) return { version: { sha: current.sha, mode } };
+  if (current.sha === after.sha || current.sha === before.sha) return { version: { sha: before.sha, mode } };
+
+  if (!sizes.has(after.sha)) return keep("merge-unavailable", "缺少合并输入");
+  const inputs = [current.sha, after.sha, before.sha] as const;
+  const lengths = inputs.map((sha) => sizes.get(sha) ?? bytes!.length);
+  if (Math.max(...lengths) > MAX_MERGE_BYTES) return keep("merge-unavailable", "文件超过合并上限");
+  if (bytes) scratch.put(bytes);
+  await scratch.extract(inputs);
+  if (inputs.some((sha) => scratch.read(sha).includes(0))) return keep("merge-unavailable", "二进制文件");
+  const merged = await scratch.merge(...inputs);
+  if (!merged) return keep("conflict-kept-current", "重合区域冲突，保留当前内容");
+  return { version: { sha: blobIdOf(merged), mode }, bytes: merged };
+}
+
+function withoutObstructed(planned: readonly PlannedFile[]): PlannedFile[] {
+  const removed = new Set(planned.flatMap(({ entry }) => (entry.action === "delete" ? [entry.path] : [])));
+  return planned.map((file) => {
+    if (!file.work?.obstacle || removed.has(file.work.obstacle)) return file;
+    return { entry: { ...file.entry, ...keep("current-unreadable", "所在文件夹的位置上已有同名文件") } };
+  });
+}
+
+function writtenOutside(records: readonly TurnAttribution[]): PlannedFile[] {
+  const outside = records
+    .flatMap((record) => record.unchangedEvidence)
+    .filter(({ reason }) => reason === "outside-roots");
+  return [...new Set(outside.map(({ absolutePath }) => absolutePath))].map((path) => ({
+    entry: { path, rootId: "", relativePath: path, ...skip("outside-roots", "不在工作区或附加目录内，没有快照") },
+  }));
+}

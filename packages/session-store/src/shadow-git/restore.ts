@@ -1,0 +1,146 @@
+/** Carries a plan out. Every file is replaced by one rename, and a record says beforehand which files those will be. */
+import { randomUUID } from "node:crypto";
+import { chmodSync, existsSync, lstatSync, mkdirSync, readFileSync, rmdirSync, rmSync, type Stats } from "node:fs";
+import { dirname, join } from "node:path";
+import { atomicWriteFileSync, createFlushedFile, renamePatiently } from "../files";
+import type { ShadowPaths } from "./layout";
+import type { ObjectStore } from "./object-store";
+import type { ShadowRestoreEntry, ShadowRestoreRecord, TurnAttribution } from "./records";
+import { findPlace, planRestore, type PlannedFile, type Scratch } from "./restore-plan";
+import type { ShadowWalkLimits } from "./walk";
+
+export interface RestoreOrder {
+  /** Of one session, oldest first, and at least one. */
+  records: readonly TurnAttribution[];
+  except: readonly string[];
+}
+
+interface RestorerOptions {
+  store: ObjectStore;
+  paths: ShadowPaths;
+  workspaceId: string;
+  limits: ShadowWalkLimits;
+}
+
+const INTERRUPTED = "进程在回退过程中退出，未确认是否写盘完成";
+
+/** Beside its target, and short, since the target's own name may be as long as a name can be. */
+const temporaryFor = (target: string, restoreId: string) => join(dirname(target), `.riziro-restore-${restoreId}`);
+
+export function createRestorer({ store, paths, workspaceId, limits }: RestorerOptions) {
+  const writeRecord = (record: ShadowRestoreRecord) => atomicWriteFileSync(paths.restorePath, JSON.stringify(record));
+
+  async function withPlan<Value>(order: RestoreOrder, use: (plan: PlannedFile[], scratch: Scratch) => Promise<Value>) {
+    const scratch = store.openScratch();
+    try {
+      return await use(await planRestore(order.records, order.except, { store, scratch, limits }), scratch);
+    } finally {
+      scratch.end();
+    }
+  }
+
+  return {
+    previewRestore: (order: RestoreOrder) => withPlan(order, (plan) => Promise.resolve(plan.map(({ entry }) => entry))),
+
+    /** When it rejects, no file has been touched. */
+    restore: (order: RestoreOrder, protectionCommitId: string): Promise<ShadowRestoreEntry[]> =>
+      withPlan(order, async (plan, scratch) => {
+        await scratch.extract([...new Set(plan.flatMap(({ work }) => work?.wanted?.sha ?? []))]);
+        const { sessionId, turnId } = order.records[0]!;
+        const restoreId = randomUUID();
+        const heading = { schemaVersion: 1, restoreId, workspaceId, sessionId, turnId, protectionCommitId } as const;
+        const record = { ...heading, startedAt: Date.now() };
+        const outcomes = () => plan.map(({ entry: { path, action, reason } }) => ({ path, action, reason }));
+        writeRecord({ ...record, status: "pending", outcomes: outcomes() });
+
+        // What comes back comes first, so that a renamed file is at no moment under neither of its names.
+        const rankOf = ({ work }: PlannedFile) => (work?.obstacle ? 2 : work?.wanted ? 0 : 1);
+        for (const file of plan.toSorted((one, other) => rankOf(one) - rankOf(other))) {
+          file.entry = carryOut(file, scratch, restoreId);
+        }
+
+        const count = (action: string) => plan.filter(({ entry }) => entry.action === action).length;
+        const counts = {
+          ...{ restored: count("restore"), deleted: count("delete") },
+          ...{ kept: count("keep-current"), skipped: count("skip") },
+        };
+        try {
+          writeRecord({ ...record, status: "completed", completedAt: Date.now(), outcomes: outcomes(), counts });
+        } catch (error) {
+          console.warn("[Shadow Git] 写入回退记录失败（不影响回退结果）:", error);
+        }
+        return plan.map(({ entry }) => entry);
+      }),
+
+    /** A restore that its host did not survive: tidies up after it, and answers with it this once. */
+    settleInterruptedRestore(): ShadowRestoreRecord | undefined {
+      const pending = readPendingRestore(paths.restorePath);
+      if (!pending) return undefined;
+      const { restoreId, sessionId, turnId, outcomes } = pending;
+      for (const path of new Set(outcomes.map(({ path }) => temporaryFor(path, restoreId)))) {
+        if (existsSync(path)) rmSync(path);
+      }
+      const record = { error: INTERRUPTED, ...pending, status: "interrupted", completedAt: Date.now() } as const;
+      writeRecord(record);
+      console.warn(`[Shadow Git] 检测到未完成回退：${restoreId}（${sessionId}/${turnId}）`);
+      return record;
+    },
+  };
+}
+
+function readPendingRestore(path: string): ShadowRestoreRecord | undefined {
+  try {
+    const record = JSON.parse(readFileSync(path, "utf8")) as ShadowRestoreRecord;
+    return record.status === "pending" && Array.isArray(record.outcomes) ? record : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function carryOut({ entry, work }: PlannedFile, scratch: Scratch, restoreId: string): ShadowRestoreEntry {
+  if (!work) return entry;
+  const { path, rootId, relativePath } = entry;
+  const kept = { path, rootId, relativePath, action: "keep-current" } as const;
+  const overtaken = { ...kept, reason: "concurrent-modification" } as const;
+  const isAsPlanned = () => {
+    const place = findPlace(work.rootPath, relativePath);
+    return !("action" in place) && !place.obstacle && isSameFile(place.found, work.found);
+  };
+  const temporary = temporaryFor(path, restoreId);
+  try {
+    if (!isAsPlanned()) return overtaken;
+    if (!work.wanted) {
+      rmSync(path);
+      removeEmptiedFolders(dirname(path), work.rootPath, work.since);
+      return entry;
+    }
+    mkdirSync(dirname(path), { recursive: true });
+    createFlushedFile(temporary, scratch.read(work.wanted.sha));
+    try {
+      chmodSync(temporary, work.wanted.mode);
+      // Writing has taken its time.
+      if (!isAsPlanned()) return overtaken;
+      renamePatiently(temporary, path);
+      return entry;
+    } finally {
+      rmSync(temporary, { force: true });
+    }
+  } catch (error) {
+    return { ...kept, reason: "write-failed", detail: (error as Error).message };
+  }
+}
+
+const isSameFile = (one: Stats | undefined, other: Stats | undefined) =>
+  (["dev", "ino", "size", "mtimeMs", "mode"] as const).every((field) => one?.[field] === other?.[field]);
+
+/** Only those that came with the turn. */
+function removeEmptiedFolders(innermost: string, rootPath: string, since: number): void {
+  try {
+    for (let folder = innermost; folder !== rootPath; folder = dirname(folder)) {
+      if (lstatSync(folder).birthtimeMs < since) return;
+      rmdirSync(folder);
+    }
+  } catch {
+    // It holds something else.
+  }
+}

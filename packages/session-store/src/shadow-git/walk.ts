@@ -1,0 +1,105 @@
+/** Finds the files of a root. It waits for the disk without letting go, so it belongs in the repository's thread. */
+import { lstatSync, readdirSync, type Dirent, type Stats } from "node:fs";
+import { sep } from "node:path";
+import { errorCode } from "../files";
+
+export interface ShadowWalkLimits {
+  maxEntries: number;
+  maxFileBytes: number;
+  maxTotalBytes: number;
+}
+
+export const DEFAULT_LIMITS: ShadowWalkLimits = {
+  maxEntries: 200_000,
+  maxFileBytes: 50 * 1024 ** 2,
+  maxTotalBytes: 1024 ** 3,
+};
+
+export interface ShadowWalk {
+  /** All that were entered. */
+  folders: Set<string>;
+  /** Repositories, and what programs can make anew. */
+  leftOut: string[];
+  /** Where there may be files that were not found: folders that cannot be read, or "" when a limit ended the walk. */
+  blind: string[];
+}
+
+/** Only what is never written by hand: "build" or "dist" may well be. */
+const IGNORED_NAMES = new Set(
+  `.git .hg .svn .jj .riziro node_modules __pycache__ .pytest_cache .mypy_cache .ruff_cache .tox .gradle .next .nuxt
+   .turbo .parcel-cache .pnpm-store .ds_store thumbs.db`.split(/\s+/),
+);
+
+export const isIgnoredName = (name: string) => IGNORED_NAMES.has(name.toLowerCase());
+
+/** Why the content of such a thing is not captured. */
+export function skipReasonOf(stats: Stats, { maxFileBytes }: ShadowWalkLimits): string | undefined {
+  if (!stats.isFile()) return stats.isSymbolicLink() ? "symlink" : "not-regular-file";
+  return stats.size > maxFileBytes ? "file-too-large" : undefined;
+}
+
+export function rootStatusOf(rootPath: string): "ok" | "missing" | "unreadable" | "not-directory" {
+  try {
+    return lstatSync(rootPath).isDirectory() ? "ok" : "not-directory";
+  } catch (error) {
+    return isAbsence(error) ? "missing" : "unreadable";
+  }
+}
+
+export const isAbsence = (error: unknown) => ["ENOENT", "ENOTDIR"].includes(errorCode(error) ?? "");
+
+/** Tells `visit` of all that is no folder. Links are never followed. Paths are relative, with "/". */
+export function walkShadowRoot(
+  rootPath: string,
+  { limits, excluded }: { limits: ShadowWalkLimits; excluded: ReadonlySet<string> },
+  visit: (path: string, stats: Stats) => void,
+): ShadowWalk {
+  const walk: ShadowWalk = { folders: new Set(), leftOut: [], blind: [] };
+  const base = rootPath + sep;
+  const waiting = [""];
+  let entryCount = 0;
+  let totalBytes = 0;
+
+  function attempt<Value>(path: string, read: (absolutePath: string) => Value): Value | undefined {
+    try {
+      return read(base + path);
+    } catch (error) {
+      if (!isAbsence(error)) walk.blind.push(path);
+      return undefined;
+    }
+  }
+
+  for (let folder; (folder = waiting.pop()) !== undefined;) {
+    const entries = attempt(folder, entriesOf);
+    if (!entries) continue;
+    if (folder && isMadeByProgram(entries)) {
+      walk.leftOut.push(folder);
+      continue;
+    }
+    walk.folders.add(folder);
+    const inner: string[] = [];
+    for (const entry of entries) {
+      if (++entryCount > limits.maxEntries) return { ...walk, blind: [""] };
+      const path = folder ? `${folder}/${entry.name}` : entry.name;
+      if (isIgnoredName(entry.name) || excluded.has(path)) continue;
+      const stats = entry.isDirectory() ? undefined : attempt(path, statsOf);
+      if (entry.isDirectory() || stats?.isDirectory()) inner.push(path);
+      else if (stats) {
+        if (stats.size <= limits.maxFileBytes) totalBytes += stats.size;
+        if (totalBytes > limits.maxTotalBytes) return { ...walk, blind: [""] };
+        visit(path, stats);
+      }
+    }
+    while (inner.length > 0) waiting.push(inner.pop()!);
+  }
+  return walk;
+}
+
+const entriesOf = (folder: string) => readdirSync(folder, { withFileTypes: true });
+const statsOf = (path: string) => lstatSync(path);
+
+/** A cache, a Python environment, or the inside of a repository that is not called ".git". */
+function isMadeByProgram(entries: readonly Dirent[]): boolean {
+  const has = (wanted: string) => entries.some(({ name }) => name === wanted);
+  return has("CACHEDIR.TAG") || has("pyvenv.cfg") || (has("HEAD") && has("objects") && has("refs"));
+}

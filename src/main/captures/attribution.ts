@@ -1,0 +1,173 @@
+/** Which of the changes that were seen during a turn are the agent's. In doubt a change is the person's, and stays. */
+import { join, posix } from "node:path";
+import { MOVED_IN, type EvidenceSource, type FileVersion, type LocatedFile } from "@riziro/session-store/shadow-git";
+import type { SeenChange, ShadowCaptureRoot, TurnAttribution, TurnFileChange } from "@riziro/session-store/shadow-git";
+import { withSlashes, type CommandEffects } from "./command-effects";
+
+/** A tool call that may write. */
+export interface WritingCall {
+  seq: number;
+  toolName: string;
+  source: EvidenceSource;
+  /** What a file tool writes. */
+  file?: LocatedFile | undefined;
+  command?: CommandEffects | undefined;
+  startedAt: number;
+  endedAt?: number;
+  hasFailed?: boolean;
+}
+
+/** What one look has found. */
+export interface Sighting {
+  changes: readonly SeenChange[];
+  /** The turn's calls that have run since the look before. */
+  during: readonly WritingCall[];
+  /** Another session was writing too. */
+  isContested: boolean;
+}
+
+export interface TurnEvidence {
+  roots: readonly ShadowCaptureRoot[];
+  calls: readonly WritingCall[];
+  sightings: readonly Sighting[];
+  /** False for the files of other sessions and of the host: they count only where a call names them. */
+  concerns(absolutePath: string): boolean;
+}
+
+/** What changes within a command this short is taken as its work. In a longer one the person has time to save a file. */
+const BRIEF_MS = 3000;
+
+interface Claim {
+  call: WritingCall;
+  /** Nothing but the moment speaks for it. */
+  isGuess: boolean;
+}
+
+interface ClaimedChange extends SeenChange {
+  absolutePath: string;
+  claim: Claim | undefined;
+  duringCommand: boolean;
+}
+
+export function attributeTurn(evidence: TurnEvidence): Pick<TurnAttribution, "changes" | "unchangedEvidence"> {
+  const seen = evidence.sightings.flatMap((sighting) => claimAll(sighting, evidence));
+  const histories = Map.groupBy(seen, ({ absolutePath }) => absolutePath);
+  const changes = new Map([...histories].map(([path, history]) => [path, changeOf(history)]));
+
+  const unchangedEvidence: TurnAttribution["unchangedEvidence"] = [];
+  for (const { seq, toolName, source, file, hasFailed } of evidence.calls) {
+    if (!file || hasFailed || changes.get(file.absolutePath)) continue;
+    const { absolutePath, place } = file;
+    if (place && !place.isCovered) {
+      const proof = { attribution: "confirmed" as const, evidenceSeq: [seq], evidenceSource: source };
+      const where = { rootId: place.rootId, path: place.path, absolutePath };
+      changes.set(absolutePath, { ...where, status: "modified", ...proof, captureSkipped: "excluded" });
+    } else {
+      const reason = place ? "no-net-change" : "outside-roots";
+      unchangedEvidence.push({ path: absolutePath, absolutePath, seq, toolName, reason });
+    }
+  }
+  const inOrder = [...changes.keys()].sort().flatMap((path) => changes.get(path) ?? []);
+  return { changes: inOrder, unchangedEvidence };
+}
+
+function claimAll({ changes, during, isContested }: Sighting, { roots, concerns }: TurnEvidence): ClaimedChange[] {
+  const duringCommand = during.some(({ command }) => command?.isOpenEnded);
+  const claimed = changes.flatMap((change) => {
+    const rootPath = roots.find(({ rootId }) => rootId === change.rootId)?.rootPath;
+    if (!rootPath) return [];
+    const absolutePath = join(rootPath, change.path);
+    const named = during.find((call) => names(call, change, rootPath));
+    if (!named && !concerns(absolutePath)) return [];
+    const call = named ?? (isContested ? undefined : during.find((call) => coincides(call, change)));
+    return [{ ...change, absolutePath, duringCommand, claim: call && { call, isGuess: !named } }];
+  });
+
+  // The two halves of a move belong together: with only the new name taken back, the file would be gone.
+  const arrivals = new Map(
+    claimed.flatMap(({ before, after, claim }) => (!before && claim ? [[shaOf(after), claim]] : [])),
+  );
+  for (const change of claimed) {
+    if (!change.after && shaOf(change.before)) change.claim ??= arrivals.get(shaOf(change.before));
+  }
+  return claimed;
+}
+
+function names({ file, command }: WritingCall, change: SeenChange, rootPath: string): boolean {
+  if (!command) return file?.place?.rootId === change.rootId && file.place.path === change.path;
+  const isAmong = (patterns: readonly RegExp[], path: string) => {
+    const absolutePath = withSlashes(join(rootPath, path));
+    return patterns.some((pattern) => pattern.test(absolutePath));
+  };
+  if (isAmong(command.targets, change.path)) return true;
+  if (change.before && change.after) return false;
+  const folders = foldersAround(change.path);
+  if (!change.after) return folders.some((folder) => isAmong(command.targets, folder));
+  // "tests" after a test runner says nothing about a new file there; the name of a new file or folder does.
+  const created = [change.path, ...folders.filter(({ length }) => length >= (change.newFolder?.length ?? Infinity))];
+  return created.some((path) => isAmong(command.targets, path) || isAmong(command.mentions, path));
+}
+
+function foldersAround(path: string): string[] {
+  const folder = posix.dirname(path);
+  return folder === "." ? [] : [folder, ...foldersAround(folder)];
+}
+
+function coincides({ command, startedAt, endedAt = Infinity }: WritingCall, { path, changedAt }: SeenChange): boolean {
+  if (!command || endedAt - startedAt > BRIEF_MS || (changedAt ?? 0) > endedAt + 1) return false;
+  // A shell may have stayed in the folder that an earlier command entered.
+  const ending = `\\/${posix.basename(path).replaceAll(".", "\\.")}$`;
+  return command.isOpenEnded || command.targets.some(({ source }) => source.endsWith(ending));
+}
+
+/** `history` is all that was seen of one file. Undefined when nothing is left of it. */
+function changeOf(history: readonly ClaimedChange[]): TurnFileChange | undefined {
+  // Who has saved a file between the agent's calls may have done so during them.
+  const isShared = history.some(({ claim }) => !claim);
+  const own = history.filter(({ claim }) => claim && !(claim.isGuess && isShared));
+  const steps = joined(own);
+  const [first, last] = [history[0]!, history.at(-1)!];
+  if (steps.length === 0 && isSame(first.before, last.after)) return undefined;
+
+  const { rootId, path, absolutePath } = first;
+  const preexisting = skipOf(first.before) === MOVED_IN;
+  const status = !last.after ? "deleted" : !first.before || preexisting ? "added" : "modified";
+  const change = { rootId, path, absolutePath, status } as const;
+  if (steps.length === 0) {
+    const doubt = history.some(({ duringCommand }) => duringCommand) && { duringCommand: true as const };
+    return { ...change, attribution: "unconfirmed", evidenceSeq: [], ...doubt };
+  }
+
+  const calls = [...new Set(own.map(({ claim }) => claim!.call))];
+  const evidenceSource = (calls.find(({ file }) => file) ?? calls[0]!).source;
+  const confirmed = {
+    ...change,
+    attribution: "confirmed" as const,
+    evidenceSeq: calls.map(({ seq }) => seq),
+    evidenceSource,
+  };
+  const skipped = steps.flatMap(({ before, after }) => skipOf(before) ?? skipOf(after) ?? [])[0];
+  if (skipped === MOVED_IN) return { ...confirmed, preexisting: true };
+  if (skipped) return { ...confirmed, captureSkipped: skipped };
+  return { ...confirmed, steps: steps as NonNullable<TurnFileChange["steps"]> };
+}
+
+/** Steps that follow on from each other are one. */
+function joined(changes: readonly SeenChange[]) {
+  const steps: { before: FileVersion; after: FileVersion }[] = [];
+  for (const { before, after } of changes) {
+    const previous = steps.at(-1);
+    if (previous && isSame(previous.after, before)) previous.after = after;
+    else steps.push({ before, after });
+  }
+  return steps.filter(({ before, after }) => !isSame(before, after));
+}
+
+const shaOf = (version: FileVersion) => (version && "sha" in version ? version.sha : undefined);
+const skipOf = (version: FileVersion) => (version && "skipped" in version ? version.skipped : undefined);
+
+/** Of two versions that we do not hold, nobody can say that. */
+function isSame(one: FileVersion, other: FileVersion): boolean {
+  if (!one || !other) return one === other;
+  return "sha" in one && "sha" in other && one.sha === other.sha && one.mode === other.mode;
+}

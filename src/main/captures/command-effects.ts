@@ -1,0 +1,94 @@
+/**
+ * What a command line says about the files that it changes. The disk does not tell who wrote, and the person may save a
+ * file of their own while a command runs. This guesses and never decides what may run, so it reads any line somehow.
+ */
+import { resolve, sep } from "node:path";
+
+export interface CommandEffects {
+  /** Paths and patterns that it writes, moves or removes by name. */
+  targets: RegExp[];
+  /** All else that may be a path, such as the arguments of other programs. */
+  mentions: RegExp[];
+  /** It may change what it does not name. */
+  isOpenEnded: boolean;
+}
+
+const wordsOf = (list: string) => new Set(list.split(/\s+/));
+const LEADING = wordsOf("if then elif else while until do ! { } time sudo command exec nohup env");
+const HARMLESS = wordsOf(`: [ [[ true false test sleep wait echo printf cat ls pwd head tail grep rg wc cut tr seq date
+  diff cmp stat which read set export exit break fi done for mkdir rmdir basename dirname base64 sha256sum md5sum`);
+const CHANGE_ALL_OPERANDS = wordsOf(`rm unlink mv touch truncate chmod tee
+  remove-item move-item rename-item new-item set-content add-content out-file`);
+const CHANGE_LAST_OPERAND = wordsOf("cp ln install copy-item");
+const IN_PLACE = /^(--write|--fix|--in-place.*)$/;
+
+const HERE_DOCUMENT = /(<<-?\s*(['"]?)(\w+)\2)(.*\n)(?:[^]*?\n)??\t*\3(?=\n|$)/g;
+const TOKEN = /#.*|\d?>&[\d-]|[\d&]?>[>|]?|<+|[;&|()`\n]|(?:"(?:\\[^]|[^"\\])*"|'[^']*'|\\[^]|[^\s;&|<>()`"'\\])+/g;
+
+export function readCommandEffects(line: string, cwd: string): CommandEffects {
+  const effects: CommandEffects = { targets: [], mentions: [], isOpenEnded: false };
+  let folder = cwd;
+  const target = (word: string) => {
+    if (word.includes("$")) effects.isOpenEnded = true;
+    else if (word !== "/dev/null") effects.targets.push(patternOf(folder, word));
+  };
+
+  function read(given: readonly string[]): void {
+    const start = given.findIndex((word) => !LEADING.has(word) && !/^\w+=/.test(word));
+    if (start === -1) return;
+    const program = given[start]!.replace(/.*[/\\]/, "").toLowerCase();
+    const rest = given.slice(start + 1);
+    const operands = rest.filter((word) => !word.startsWith("-"));
+    const isInPlace = /^(sed|perl)$/.test(program) && rest.some((word) => /^-[a-zA-Z]*i/.test(word));
+    if (program === "cd") folder = resolve(folder, operands[0] ?? ".");
+    else if (isInPlace) operands.slice(1).forEach(target);
+    else if (CHANGE_ALL_OPERANDS.has(program)) operands.forEach(target);
+    else if (CHANGE_LAST_OPERAND.has(program)) operands.slice(-1).forEach(target);
+    else if (!HARMLESS.has(program)) {
+      effects.isOpenEnded = true;
+      const rewrites = rest.some((word) => IN_PLACE.test(word));
+      const isOutput = (word: string) => /^(-o|--output)$/i.test(rest[rest.indexOf(word) - 1] ?? "");
+      operands.filter((word) => (rewrites && !/[*?]/.test(word)) || isOutput(word)).forEach(target);
+    }
+    if (/^(mv|cp|ln)$/.test(program) && operands.length > 1) {
+      // The last one may be the folder that the others go into.
+      for (const word of operands.slice(0, -1)) target(`${operands.at(-1)}/${word.replace(/.*\/(?=.)/, "")}`);
+    }
+    if (program === "mkdir" || !HARMLESS.has(program)) {
+      effects.mentions.push(...operands.map((word) => patternOf(folder, word)));
+    }
+  }
+
+  let words: string[] = [];
+  let redirection: string | undefined;
+  for (const token of [...(line.replace(HERE_DOCUMENT, "$1$4").match(TOKEN) ?? []), ";"]) {
+    if (/^(#|\d?>&)/.test(token)) continue;
+    if (/^[;&|()`\n]$/.test(token)) {
+      read(words);
+      words = [];
+    } else if (/^[\d&]?[<>]/.test(token)) redirection = token;
+    else if (token !== "\\\n") {
+      if (/^[^']*\$\(/.test(token)) effects.isOpenEnded = true;
+      if (!redirection) words.push(unquoted(token));
+      else if (redirection.includes(">")) target(unquoted(token));
+      redirection = undefined;
+    }
+  }
+  return effects;
+}
+
+const unquoted = (word: string) =>
+  word.replace(/"((?:\\[^]|[^"\\])*)"|'([^']*)'|\\(\W)/g, (_, ...parts: string[]) => parts[0] ?? parts[1] ?? parts[2]!);
+
+/** For absolute paths with "/". */
+function patternOf(folder: string, word: string): RegExp {
+  const source = withSlashes(resolve(folder, word.slice(0, 1000)))
+    .replace(/[.+^$()|\\[\]{}]/g, "\\$&")
+    .replace(/\\\{([^{}]*,[^{}]*)\\\}/g, (_, choices: string) => `(?:${choices.replaceAll(",", "|")})`)
+    .replace(/\?(?!:)/g, "[^/]")
+    .replace(/\*+/g, "[^/]*");
+  // A program's text among the words could hold enough stars to make matching endless.
+  return (word.match(/\*+/g) ?? []).length > 4 ? /$^/ : new RegExp(`^${source}$`);
+}
+
+export const withSlashes = (path: string) => path.replaceAll(sep, "/");

@@ -1,0 +1,18 @@
+import type { Git } from "@riziro/session-store/git";
+import type { ConfigLayout } from "@riziro/session-store/root";
+import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
+import type { AgentWorkspace } from "@riziro/shared/messages";
+import type { Sessions } from "../sessions";
+
+export interface CapturesPorts {
+  layout: Pick<ConfigLayout, "configDir" | "shadowGitDir">;
+  /** What runs in a repository's thread, built. */
+  threadProgram: string;
+  git(): Promise<Git | undefined>;
+  sessions: Pick<Sessions, "foldersOf" | "listWorkspaces" | "getWorkspace">;
+  storageOf(workspace: AgentWorkspace): WorkspaceStorage;
+  /** Those of the session and those of its workspace. */
+  attachedFoldersOf(sessionId: string): readonly string[];
+  /** To the person, wherever they are. */
+  tell(title: string, text: string): void;
+}

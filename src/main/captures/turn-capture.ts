@@ -1,0 +1,160 @@
+/**
+ * The captures around a turn, and a look before and after each call that may write. The host sees the calls of both
+ * runtimes alike, so neither has to report anything. The model never waits for a capture; a call that may write does.
+ */
+import { dirname, resolve } from "node:path";
+import type { ToolInput } from "@riziro/agent-core/contract";
+import { realPathOf } from "@riziro/session-store/files";
+import { pathInside } from "@riziro/session-store/shadow-git";
+import type { ShadowCaptureResult, ShadowCaptureRoot, TurnAttribution } from "@riziro/session-store/shadow-git";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { readCommandLine, SAFE_TOOLS } from "@riziro/shared/permissions";
+import type { AccompaniedTurn, Company } from "../runs";
+import { attributeTurn, type Sighting, type WritingCall } from "./attribution";
+import { readCommandEffects } from "./command-effects";
+import type { CapturesPorts } from "./ports";
+import { NoGitError, resolveWorkspaceShadowRoots, type Witness, type WorkspaceShadow } from "./workspace-shadow";
+
+const FILE_TOOLS: Readonly<Record<string, "write" | "edit">> = {
+  Write: "write",
+  Edit: "edit",
+  MultiEdit: "edit",
+  NotebookEdit: "edit",
+};
+
+export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, turn: AccompaniedTurn): Company {
+  const { request, session, runtime, folders } = turn;
+  const attached = [...ports.attachedFoldersOf(session.id), ...(request.additionalDirectories ?? [])];
+  const startedAt = Date.now();
+  const calls: WritingCall[] = [];
+  /** By the id of the tool use. */
+  const awaitingResult = new Map<string, WritingCall>();
+  /** From the look before them until the look after them. */
+  const open = new Set<WritingCall>();
+  const sightings: Sighting[] = [];
+  const laterPromptIds: string[] = [];
+  let roots: ShadowCaptureRoot[] = [];
+  let own = folders;
+  let before: ShadowCaptureResult | undefined;
+  let note: string | undefined;
+
+  const witness: Witness = {
+    isWriting: () => open.size > 0,
+    see: (changes, isContested) => void sightings.push({ changes, during: [...open], isContested }),
+    miss: (why) => void (note ??= why),
+  };
+
+  const logging = (what: string) => (error: unknown) => {
+    note ??= (error as Error).message;
+    if (!(error instanceof NoGitError)) console.warn(`[Shadow Git] ${what}:`, error);
+  };
+
+  const baseline = workspace
+    .run(async (shadow) => {
+      roots = await resolveWorkspaceShadowRoots(ports, folders.workspace, attached);
+      const [cwd, storageDir, errorsLogPath] = await Promise.all(
+        [folders.cwd, folders.storageDir, folders.errorsLogPath].map(realPathOf),
+      );
+      own = { ...folders, cwd: cwd!, storageDir: storageDir!, errorsLogPath: errorsLogPath! };
+      before = await shadow.capture("turn-before", roots);
+      if (!before.ok) throw new Error(before.error);
+      workspace.witnesses.add(witness);
+    })
+    .catch(logging("turn-before 采集失败，本轮归属可能不准"));
+
+  /** In a managed workspace the folders of all sessions lie in the one root. */
+  function concerns(path: string): boolean {
+    if (pathInside(own.storageDir, path) !== undefined) return path !== own.errorsLogPath;
+    return pathInside(dirname(own.storageDir), path) === undefined;
+  }
+
+  /** Plans and notes in a project's hidden folder are no work that a person would take back. */
+  const isNote = ({ file }: WritingCall) =>
+    file?.place?.isCovered !== true && !!pathInside(own.storageDir, file?.absolutePath ?? "/");
+
+  function recordOf(after?: ShadowCaptureResult): TurnAttribution {
+    return {
+      ...{ schemaVersion: 1, workspaceId: folders.workspace.id, sessionId: session.id, runtime },
+      ...{ turnId: request.uuid, turnIdSource: "user-message", startedAt, endedAt: Date.now() },
+      ...(laterPromptIds.length > 0 && { laterPromptIds }),
+      ...(before?.ok && { beforeCommitId: before.commitId, beforeTreeSha: before.treeSha }),
+      ...(after?.ok && { afterCommitId: after.commitId, afterTreeSha: after.treeSha }),
+      ...attributeTurn({ roots, calls: calls.filter((call) => !isNote(call)), sightings, concerns }),
+      boundarySource: "shadow-git",
+      roots,
+      partial: after?.ok === true && after.roots.some(({ partial }) => partial),
+      ...(note && { note }),
+    };
+  }
+
+  function close(call: WritingCall): Promise<void> {
+    return workspace.run(async (shadow) => {
+      const known = sightings.length;
+      await shadow.look(roots, call.file?.absolutePath).finally(() => open.delete(call));
+      if (sightings.length > known) await shadow.call("keepRunningTurn", { ...recordOf(), note: "本轮被中断" });
+    });
+  }
+
+  return {
+    async beforeTool(toolName, input, toolUseId) {
+      if (SAFE_TOOLS.includes(toolName) || isReadingCommand(toolName, input)) return;
+      await baseline;
+      const writing = before?.ok ? writingOf(toolName, input, own.cwd) : undefined;
+      if (!writing) return;
+      const { source, command, path } = writing;
+      await workspace
+        .run(async (shadow) => {
+          const { file } = await shadow.look(roots, path);
+          const call = { seq: calls.length + 1, toolName, source, file, command, startedAt: Date.now() };
+          calls.push(call);
+          open.add(call);
+          awaitingResult.set(toolUseId, call);
+        })
+        .catch(logging("工具执行前采集失败"));
+    },
+
+    hear(message: SDKMessage) {
+      if (message.type !== "user") return;
+      const { content } = message.message;
+      const results = typeof content === "string" ? [] : content.filter((block) => block.type === "tool_result");
+      if (results.length === 0 && message.uuid && message.uuid !== request.uuid) laterPromptIds.push(message.uuid);
+      for (const result of results) {
+        const call = awaitingResult.get(result.tool_use_id);
+        if (!call) continue;
+        awaitingResult.delete(result.tool_use_id);
+        Object.assign(call, { endedAt: Date.now(), hasFailed: result.is_error === true });
+        close(call).catch(logging("工具执行后采集失败"));
+      }
+    },
+
+    end() {
+      for (const call of open) call.endedAt ??= Date.now();
+      workspace
+        .run(async (shadow) => {
+          try {
+            for (const { file } of open) if (file) await shadow.look(roots, file.absolutePath).catch(() => {});
+            const after = before?.ok ? await shadow.capture("turn-after", roots) : undefined;
+            await shadow.call("appendAttribution", recordOf(after));
+          } finally {
+            workspace.witnesses.delete(witness);
+          }
+        })
+        .catch((error: unknown) => {
+          workspace.witnesses.delete(witness);
+          logging("turn 结束采集失败")(error);
+        });
+    },
+  };
+}
+
+const isReadingCommand = (toolName: string, { command }: ToolInput) =>
+  toolName === "Bash" && typeof command === "string" && readCommandLine(command) !== undefined;
+
+function writingOf(toolName: string, input: ToolInput, cwd: string) {
+  const { command: line, file_path: path = input["notebook_path"] } = input;
+  const source = FILE_TOOLS[toolName];
+  if (source && typeof path === "string") return { source, path: resolve(cwd, path) };
+  if (!["Bash", "PowerShell"].includes(toolName) || typeof line !== "string") return undefined;
+  const command = readCommandEffects(line, cwd);
+  return command.isOpenEnded || command.targets.length > 0 ? { source: "bash" as const, command } : undefined;
+}

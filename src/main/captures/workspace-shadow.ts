@@ -1,0 +1,166 @@
+/** The one queue of a workspace, the thread of its repository, and the turns that want to know what changes there. */
+import { realpath, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { shadowPathsOf, shadowRootsOf, startShadowThread } from "@riziro/session-store/shadow-git";
+import type { CaptureReason, SeenChange, ShadowCaptureRoot, ShadowThread } from "@riziro/session-store/shadow-git";
+import type { AgentWorkspace } from "@riziro/shared/messages";
+import { createKeyedQueue } from "@riziro/session-store/work";
+import type { CapturesPorts } from "./ports";
+import { describeInterruptedRestore } from "./interrupted-restore";
+
+export type WorkspaceShadow = ReturnType<typeof createWorkspaceShadow>;
+export type Shadow = ReturnType<typeof shadowOver>;
+
+/** A look tells a change once, to whoever took it: so every running turn hears of all of them. */
+export interface Witness {
+  isWriting(): boolean;
+  see(changes: readonly SeenChange[], isContested: boolean): void;
+  /** Changes may have gone by unseen. */
+  miss(why: string): void;
+}
+
+export class NoGitError extends Error {
+  constructor() {
+    super("git 不可用");
+  }
+}
+
+const SAVE_AFTER_MS = 5000;
+const REST_AFTER_MS = 5 * 60_000;
+
+export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string) {
+  const { shadowGitDir: shadowDir, configDir } = ports.layout;
+  const queue = createKeyedQueue();
+  const witnesses = new Set<Witness>();
+  let thread: ShadowThread | undefined;
+  let timers: NodeJS.Timeout[] = [];
+  let hasRecovered = false;
+  let isClosed = false;
+
+  async function open(): Promise<ShadowThread> {
+    if (thread && !thread.hasEnded) return thread;
+    const git = await ports.git();
+    if (!git) throw new NoGitError();
+    const workspace = ports.sessions.getWorkspace(workspaceId);
+    if (!workspace || isClosed) throw new Error("工作区不存在");
+    // A project may be the home folder, and a managed workspace has the keys of its servers beside its files.
+    const own = [
+      configDir,
+      ...["mcp.json", "mcp.local.json"].map((name) => join(ports.storageOf(workspace).runtimeDir, name)),
+    ];
+    const excludedPaths = await Promise.all(own.map((path) => realpath(path).catch(() => path)));
+    try {
+      thread = await startShadowThread(ports.threadProgram, {
+        gitPath: git.path,
+        shadowDir,
+        workspaceId,
+        excludedPaths,
+      });
+    } catch (cause) {
+      console.warn("[Shadow Git] 工作区底座初始化失败:", cause);
+      throw new Error("工作区底座不可用", { cause });
+    }
+    if (!hasRecovered) {
+      hasRecovered = true;
+      await recover(thread).catch((error: unknown) => console.warn("[Shadow Git] 检查未完成的工作失败:", error));
+    }
+    return thread;
+  }
+
+  async function recover(opened: ShadowThread): Promise<void> {
+    const restore = await opened.call("settleInterruptedRestore");
+    if (restore) ports.tell("上次回退没有完成", describeInterruptedRestore(restore));
+    for (const { captureId, reason } of await opened.call("unfinishedCaptures")) {
+      console.warn(`[Shadow Git] 检测到未完成采集：${captureId}（${reason}）`);
+    }
+    for (const { sessionId, turnId } of await opened.call("adoptCutTurns")) {
+      console.warn(`[Shadow Git] 已补记被中断的轮次：${sessionId}/${turnId}`);
+    }
+  }
+
+  /** What a workspace holds in memory is let go when nobody works in it. */
+  const tidyUp = (endsThread: boolean) =>
+    queue.run(workspaceId, async () => {
+      if (witnesses.size > 0 || !thread || thread.hasEnded) return;
+      await thread
+        .call("saveManifest")
+        .catch((error: unknown) => console.warn("[Shadow Git] 保存增量清单失败:", error));
+      if (endsThread) await thread.end();
+    });
+
+  function planTidying(): void {
+    timers.forEach(clearTimeout);
+    timers = isClosed
+      ? []
+      : [SAVE_AFTER_MS, REST_AFTER_MS].map((ms) => setTimeout(() => void tidyUp(ms === REST_AFTER_MS), ms).unref());
+  }
+
+  async function close(): Promise<void> {
+    isClosed = true;
+    planTidying();
+    await thread?.end();
+  }
+
+  return {
+    /** In the order of the calls. Rejects when there is no repository to be had. */
+    run<Value>(task: (shadow: Shadow) => Promise<Value>): Promise<Value> {
+      return queue.run(workspaceId, async () => task(shadowOver(await open(), witnesses))).finally(planTidying);
+    },
+    witnesses,
+    rest: () => tidyUp(true),
+    close,
+    remove: () =>
+      queue.run(workspaceId, async () => {
+        await close();
+        await rm(shadowPathsOf(shadowDir, workspaceId).baseDir, { recursive: true, force: true, maxRetries: 3 });
+      }),
+  };
+}
+
+function shadowOver(thread: ShadowThread, witnesses: ReadonlySet<Witness>) {
+  const missed = (why: string) => witnesses.forEach((witness) => witness.miss(why));
+
+  async function telling<Seen extends { changes: SeenChange[] }>(looking: Promise<Seen>, isOurs = false) {
+    const seen = await looking.catch((error: Error) => {
+      missed(error.message);
+      throw error;
+    });
+    const writing = [...witnesses].filter((witness) => witness.isWriting());
+    for (const witness of seen.changes.length > 0 ? witnesses : []) {
+      witness.see(seen.changes, isOurs || writing.some((other) => other !== witness));
+    }
+    return seen;
+  }
+
+  return {
+    call: thread.call,
+    look: (roots: readonly ShadowCaptureRoot[], file?: string) => telling(thread.call("look", roots, file)),
+    async capture(reason: CaptureReason, roots: readonly ShadowCaptureRoot[], including: readonly string[] = []) {
+      const { result } = await telling(thread.call("capture", reason, roots, including), reason === "rewind-after");
+      if (!result.ok) missed(result.error);
+      return result;
+    },
+  };
+}
+
+/** An attached folder that is away is left out: it must not cost the workspace its way back. */
+export async function resolveWorkspaceShadowRoots(
+  ports: CapturesPorts,
+  workspace: AgentWorkspace,
+  attachedFolders: readonly string[] = [],
+): Promise<ShadowCaptureRoot[]> {
+  const { mode: kind, rootPath } = ports.storageOf(workspace);
+  const [main = rootPath, ...attached] = await Promise.all([rootPath, ...attachedFolders].map(realFolderOf));
+  return shadowRootsOf(
+    { rootId: workspace.id, rootPath: main, kind },
+    attached.filter((path) => path !== undefined),
+  );
+}
+
+async function realFolderOf(path: string): Promise<string | undefined> {
+  const isFolder = await stat(path).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  );
+  return isFolder ? realpath(path).catch(() => undefined) : undefined;
+}
