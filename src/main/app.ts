@@ -14,6 +14,7 @@ import { wireChat } from "./wiring/chat";
 import { wireEnvironment } from "./wiring/environment";
 import { wireFiles } from "./wiring/files";
 import { wireHousekeeping } from "./wiring/housekeeping";
+import { wireRewind } from "./wiring/rewind";
 import { wireServices } from "./wiring/services";
 import { wireSessions } from "./wiring/sessions";
 import { wireShell } from "./wiring/shell";
@@ -47,6 +48,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const captures = wireCaptures(base, { environment, sessions, files }, shadowThreadProgram);
   const toolServers = wireToolServers(base, { services, chat });
   const agents = wireAgents(base, { shell, services, environment, sessions, files, agentSetup, toolServers, captures });
+  const rewind = wireRewind(base, { sessions, captures, runs: agents.runs });
   const housekeeping = wireHousekeeping(base, { chat, sessions, files });
 
   const startup: StartupStep[] = [
@@ -57,6 +59,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "recoverConversations", kind: "after-start", run: chat.recoverList },
     { label: "recoverSessions", kind: "after-start", run: sessions.recover },
     { label: "initializeAgentRunLedger", kind: "after-start", run: agents.runs.initializeAgentRunLedger },
+    { label: "findInterruptedRewinds", kind: "after-start", run: rewind.findInterrupted },
     { label: "startHousekeeping", kind: "after-start", run: housekeeping.start },
     { label: "startWorkspaceWatcher", kind: "after-start", run: files.startWatchers },
     { label: "startChatToolsWatcher", kind: "after-start", run: chat.startToolsWatcher },

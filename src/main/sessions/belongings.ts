@@ -27,9 +27,12 @@ interface BelongingParts {
 
 export function createBelongings({ layout, folders, logFiles, workspaces, removeLog }: BelongingParts) {
   const { sdkConfigDir } = layout;
+  const { rewindDir } = resolveSessionStorePaths(layout.configDir);
 
   /** In the order in which they are removed. */
   const rows: Belonging[] = [
+    // Its saved logs would keep the long texts alive.
+    { kind: "回退记录", onMove: "runtime", at: ({ id }) => entryIn(rewindDir, ".", id) },
     // They are found through the log, so they go before it.
     { kind: "长文本", onMove: "stays", remove: (place) => Promise.all(inBothLayouts(place).map(removeOwnBlobs)) },
     { kind: "消息文件", onMove: "history", at: logFiles.logOf, remove: ({ id }) => removeLog(id) },
@@ -74,7 +77,6 @@ export function createBelongings({ layout, folders, logFiles, workspaces, remove
     const project = logFiles.projectOf(place);
     const logs = project ? [projectPath(project, "sessions")] : [layout.agentSessionsDir, layout.conversationsDir];
     // What a rewind has cut off comes back when it is undone.
-    const { rewindDir } = resolveSessionStorePaths(layout.configDir);
     return removeUnusedBlobs(logFiles.blobsOf(place), place.id, logs, [rewindDir]);
   }
 

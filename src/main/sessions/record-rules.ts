@@ -37,6 +37,7 @@ const RUNTIME_FIELDS = [
   "forkSourceSdkSessionId",
   "forkSourceDir",
   "resumeAtMessageUuid",
+  "pendingRewindNotice",
 ] as const;
 
 /** The strictest mode on the way up to the session that nobody delegated. A broken chain allows only reading. */

@@ -5,6 +5,7 @@ import { createPrompts } from "../agent-setup/prompts";
 import type { ToolServers } from "../agent-setup/tool-servers";
 import { createApprovals } from "../approvals";
 import { createSessionProcesses } from "../processes";
+import { createNoticeCompanion } from "../rewind";
 import { createRuns, type Runs } from "../runs";
 import { createClaudeAdapter } from "../runtimes";
 import type { AgentSetupArea } from "./agent-setup";
@@ -69,7 +70,7 @@ export function wireAgents(
     prompts,
     approvals,
     contextUsage: context.usage,
-    companions: [captures.companion, ...context.companions],
+    companions: [captures.companion, createNoticeCompanion(sessions), ...context.companions],
     adapters,
     executionEnv,
     processes,

@@ -34,13 +34,7 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:get-turn-suggestion",
   "agent:has-pi-fork-entry",
   "agent:resolve-message-payload",
-  "agent:rewind-execute",
-  "agent:rewind-prepare",
-  "agent:rewind-recoveries",
-  "agent:rewind-refine",
   "agent:rewind-session",
-  "agent:rewind-submit",
-  "agent:rewind-undo",
   "agent:set-quoteable-selection",
 
   // automations

@@ -4,3 +4,4 @@ export { canSwitchAgentRuntime, describeChannelRuntimeMismatch } from "./runtime
 export { normalizeAgentSessionRecord, type AgentSessionProjection } from "./session-projection";
 export * from "./session-record";
 export { unsavedText } from "./unsaved-text";
+export { describeRewind } from "./rewind-summary";

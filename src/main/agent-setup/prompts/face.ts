@@ -3,7 +3,7 @@ import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentSessionRecord, RunInitiator } from "@riziro/shared/messages";
 import type { AgentPresetPolicy } from "@riziro/shared/presets";
-import type { AgentRuntime } from "@riziro/shared/sessions";
+import type { AgentRuntime, AgentSessionRuntimeState } from "@riziro/shared/sessions";
 import type { ToolServers } from "../tool-servers";
 import type { ProjectInstructionActivator } from "./instruction-activator";
 
@@ -18,7 +18,7 @@ export interface PromptPorts {
 }
 
 export interface TurnToPrompt {
-  session: AgentSessionRecord & { resumeAtMessageUuid?: string };
+  session: AgentSessionRecord & Pick<AgentSessionRuntimeState, "resumeAtMessageUuid" | "pendingRewindNotice">;
   workspace?: { name: string; storage: WorkspaceStorage } | undefined;
   runtime: AgentRuntime;
   policy: AgentPresetPolicy;

@@ -10,6 +10,7 @@ import { paragraphs } from "./markup";
 import { scanProjectCandidates } from "./project-candidates";
 import { renderRootInstructions, resolveProjectInstructions } from "./project-instructions";
 import { isSmallTalk, mayBeLight } from "./prompt-mode";
+import { buildWorkspaceRewindNotice } from "./rewind-notice";
 import { buildLightBasePrompt } from "./sections/identity";
 import { assembleAgentSystemPrompt } from "./system-prompt";
 import {
@@ -64,7 +65,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
   }
 
   async function isLight(turn: TurnToPrompt): Promise<boolean> {
-    if (!mayBeLight(turn)) return false;
+    if (!mayBeLight(turn) || turn.session.pendingRewindNotice) return false;
     return !(await earlierMessages(turn)).some((message) => promptTextOf(message) !== undefined);
   }
 
@@ -111,6 +112,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
         if (message.trim() === "/compact") return "/compact";
         return paragraphs(
           followsEmptyOutput && EMPTY_OUTPUT_RETRY_BLOCK,
+          session.pendingRewindNotice && buildWorkspaceRewindNotice(session.pendingRewindNotice),
           memory === "lost" && buildRecoveryBlock(session.title, info),
           buildConversationHistoryBlock(await (memory === "kept" ? unheardMessages : earlierMessages)(turn), info),
           buildAgentTurnContext(turn, new Date()),

@@ -4,6 +4,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { agentStateOf, showAgentSession } from "../../state/agents";
 import { IconButton } from "../../ui/icon-button";
+import { RewindRecords } from "./rewind/rewind-records";
 import { SessionSearch } from "./session-search";
 
 /** What can be done with the session as a whole. It stands beside the tabs. */
@@ -19,6 +20,7 @@ export function AgentToolbar({ sessionId }: { sessionId: string }) {
   return (
     <div role="toolbar" aria-label="会话操作" className="flex shrink-0 items-center">
       <SessionSearch key={sessionId} sessionId={sessionId} />
+      <RewindRecords key={`records:${sessionId}`} sessionId={sessionId} />
       <IconButton
         label={pinned ? "取消置顶" : "置顶会话"}
         tooltipSide="bottom"

@@ -12,6 +12,7 @@ import { messageControlsOf } from "./message-controls";
 import { startContextCompaction } from "./context/start-compaction";
 import { mentionDrops } from "./mentions/drop-mentions";
 import { ProjectNotice } from "./project-notice";
+import { SessionRewind } from "./rewind/session-rewind";
 import { agentTrayOf, newMessage } from "./sending/agent-message";
 import { retry, retryInNewSession } from "./sending/retry";
 import { returnToComposer, submitAgentMessage } from "./sending/send-draft";
@@ -33,6 +34,7 @@ export function AgentView({ sessionId }: { sessionId: string }) {
       style={{ "--chat-width": `${width}px` } as CSSProperties}
     >
       <AgentMessages session={session} onChoosingModel={setIsChoosingModel} />
+      <SessionRewind sessionId={sessionId} />
       <AgentComposerStack session={session} isChoosingModel={isChoosingModel} onChoosingModel={setIsChoosingModel} />
       <ContentWidthHandle side="left" />
       <ContentWidthHandle side="right" />
@@ -61,6 +63,7 @@ function AgentMessages({ session, onChoosingModel }: AgentMessagesProps) {
     };
   }, [store, sessionId, onChoosingModel]);
 
+  const historyEpoch = useAtomValue(state.historyEpoch);
   const controls = useMemo(() => messageControlsOf(sessionId), [sessionId]);
 
   return (
@@ -69,6 +72,8 @@ function AgentMessages({ session, onChoosingModel }: AgentMessagesProps) {
         {error !== null && <StatusNotice message={error} onRetry={() => void refresh()} />}
       </ProjectNotice>
       <AgentTimeline
+        // What it remembers of earlier turns does not outlast a rewind.
+        key={historyEpoch}
         sessionId={sessionId}
         messagesAtom={state.messages}
         isLoaded={history !== null}

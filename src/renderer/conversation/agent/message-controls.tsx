@@ -1,11 +1,13 @@
 /** What can be done with a message of the session, from the row of buttons under it. */
-import { atom } from "jotai";
 import type { MessageControls, TurnControlProps } from "../../timeline";
+import { PromptEditor } from "./rewind/prompt-editor";
+import { PromptRewindButtons, TurnRewindButton } from "./rewind/rewind-buttons";
+import { rewindStateOf } from "./rewind/rewind-state";
 
-function Turn(_turn: TurnControlProps) {
+function Turn(turn: TurnControlProps) {
   return (
     <>
-      {/* rewind */}
+      <TurnRewindButton {...turn} />
 
       {/* forks */}
     </>
@@ -13,5 +15,11 @@ function Turn(_turn: TurnControlProps) {
 }
 
 export function messageControlsOf(sessionId: string): MessageControls {
-  return { sessionId, Turn, Prompt: () => null, PromptEditor: () => null, editedUuid: atom(undefined) };
+  return {
+    sessionId,
+    Turn,
+    Prompt: PromptRewindButtons,
+    PromptEditor,
+    editedUuid: rewindStateOf(sessionId).editedUuid,
+  };
 }

@@ -10,7 +10,7 @@ import { openWindowsAtom } from "../window/window-atoms";
 import { trackActivity } from "./activity-tracker";
 import { createArrivingMessages } from "./arriving-messages";
 import { followContextUsage } from "./context-usage";
-import { forgetHistory, refreshHistory } from "./history";
+import { discardStaleReadsAfterRewind, forgetHistory, refreshHistory } from "./history";
 import { endShownRun, removeRequest } from "./run-commands";
 import { tellOfEnd, tellOfRequest } from "./run-notices";
 import { agentDraftsAtom } from "./session-list";
@@ -67,6 +67,8 @@ export function followRuns(store: Store): () => void {
         return store.set(state.stream, (stream) => agentStreamReducer(stream, event));
       case "session_persistence":
         return followSaving(sessionId, event);
+      case "history_rewritten":
+        return discardStaleReadsAfterRewind(store, sessionId);
       case "run_idle":
         return tracker.note(sessionId, false);
       case "permission_request":

@@ -57,6 +57,26 @@ export function refreshHistory(store: Store, sessionId: string, superseded = noM
   return (reader.last = reader.last.then(read));
 }
 
+/** The log's past has changed. What is held stays on the screen until the new end is there; reads under way are dropped. */
+export function discardStaleReadsAfterRewind(store: Store, sessionId: string): void {
+  const state = agentStateOf(sessionId);
+  store.set(state.arrived, noMessages);
+  store.set(state.streamError, null);
+  if (!readers.has(sessionId)) return;
+  const reader = { last: Promise.resolve() };
+  readers.set(sessionId, reader);
+  const show = (history: AgentHistory | null, error: string | null) => {
+    if (readers.get(sessionId) !== reader) return;
+    store.set(state.history, history);
+    store.set(state.historyError, error);
+    store.set(state.historyEpoch, (epoch) => epoch + 1);
+  };
+  reader.last = readNewest(sessionId, 0, () => null).then(
+    (history) => show(history, null),
+    (error: unknown) => show(null, failureText(error, "读取会话历史失败")),
+  );
+}
+
 async function readNewest(sessionId: string, expected: number, held: () => AgentHistory | null): Promise<AgentHistory> {
   for (let tail = expected + tailMargin; held() && tail <= longestTail;) {
     const page = await desktopAPI.getAgentSessionSDKMessages(sessionId, { tail });

@@ -43,6 +43,8 @@ export interface AgentSessionState {
   /** Null until it has been read. Changes when a run has ended or earlier turns were asked for, never while it streams. */
   readonly history: PrimitiveAtom<AgentHistory | null>;
   readonly historyError: PrimitiveAtom<string | null>;
+  /** Rises when the history has been read anew because its past has changed. */
+  readonly historyEpoch: PrimitiveAtom<number>;
   /** What was sent from here and what has streamed, until it has been read back. */
   readonly arrived: PrimitiveAtom<readonly SDKMessage[]>;
   /** Those of them that the history lacks. They follow it. Only a message that has changed is a new object. */
@@ -109,6 +111,7 @@ function createState(sessionId: string): AgentSessionState {
     contextUsage: atom<ContextUsageReading | null>(null),
     history,
     historyError: atom<string | null>(null),
+    historyEpoch: atom(0),
     arrived,
     liveMessages,
     messages: atom((get) => [...(get(history)?.messages ?? []), ...get(liveMessages)]),

@@ -8,7 +8,7 @@ export type RewindTarget =
 
 /** What a session looked like; a rewind planned for another state is refused. */
 export interface SessionRevision {
-  session: string;
+  session: number;
   files: number;
   state: number;
 }
@@ -17,7 +17,7 @@ export interface RewindRequest {
   sessionId: string;
   mode: RewindMode;
   target: RewindTarget;
-  expectedRevision?: SessionRevision;
+  expectedRevision?: SessionRevision | undefined;
 }
 
 export interface RewindRefineRequest {
@@ -51,26 +51,28 @@ export interface RewindPlan {
   capability: RewindCapability;
   conversation?: {
     keepThroughMessageUuid?: string;
-    turnId?: string;
     removedMessageUuids: string[];
     nativeResume: { kind: AgentRuntime; resumeAt: string };
   };
   files?: RewindPlanItem[];
   shadowTurns?: string[];
+  /** The first of those turns began before the target. Its files go back whole all the same. */
+  splitsTurn?: boolean;
+  /** So many of them have left no record, and what they did to files stays. */
+  unrecordedTurns?: number | undefined;
+  /** How the prompts begin that lie behind the target. */
+  prompts: string[];
 }
 
 export interface RewindPlanItem {
   itemId: string;
   path: string;
-  rootId?: string;
-  relativePath?: string;
+  rootId: string;
+  relativePath: string;
   action: "restore" | "delete" | "keep";
-  currentRevision?: string;
-  targetRevision?: string;
-  currentBackupRef?: string;
-  targetBackupRef?: string;
   evidence: string;
-  reason?: string;
+  reason: string;
+  detail?: string | undefined;
 }
 
 export interface RewindCapability {
@@ -88,11 +90,15 @@ export interface RewindCapability {
 export interface RewindResult {
   sessionId: string;
   planId: string;
-  /** Anything but "committed" means that the rewind did not complete. */
-  status: string;
+  /** With "recovery-required" it has changed some files and then failed, and `error` says why. */
+  status: "committed" | "recovery-required";
+  error?: string;
   mode: RewindMode;
-  recoveryId?: string;
-  conversation?: unknown;
+  recoveryId: string;
+  undoable: boolean;
+  conversation?: { removedCount: number };
+  /** What has become of each file. */
+  items?: RewindPlanItem[];
   files?: { restored: string[]; deleted: string[]; conflicts: string[] };
 }
 
@@ -109,7 +115,16 @@ export interface RewindRecoverySummary {
   recoveryId: string;
   summary: string;
   createdAt: number;
+  mode: RewindMode;
+  target: RewindTarget;
+  state: "committed" | "undone" | "unfinished" | "undo-unfinished";
+  /** The session is still where this rewind left it. */
+  isCurrent: boolean;
   undoable: boolean;
+  /** What to expect of the session when undoing it. */
+  revision?: SessionRevision;
+  /** It has changed since the rewind, and an undo would write over that. */
+  changedFile?: string;
 }
 
 export interface SubmitAfterRewindRequest {
@@ -128,5 +143,21 @@ export interface SubmitAfterRewindResult {
   status: string;
   submissionId: string;
   planId: string;
-  error?: { code: string; message: string };
+  error?: { code: string; message: string; sessionId: string; planId: string };
 }
+
+export type RewindErrorCode =
+  | "SESSION_NOT_FOUND"
+  | "TARGET_NOT_FOUND"
+  | "CAPABILITY_UNAVAILABLE"
+  | "EVIDENCE_UNAVAILABLE"
+  | "PLAN_STALE"
+  | "RECOVERY_REQUIRED"
+  | "CONFLICT"
+  | "ROOT_UNAUTHORIZED"
+  | "INVALID_RELATIVE_PATH"
+  | "PROTECTED_PATH"
+  | "UNSAFE_FILE"
+  | "UNSAFE_PARENT"
+  | "UNSAFE_ROOT"
+  | "CAS_MISMATCH";

@@ -1,0 +1,48 @@
+/** Says what a rewind would do, and touches nothing. */
+import { randomUUID } from "node:crypto";
+import type { RewindCapability, RewindPlan, RewindRequest } from "@riziro/shared/messages";
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import { canSaveFiles } from "./backup";
+import { findCut } from "./cut";
+import type { RewindPorts } from "./ports";
+import { RewindError } from "./rewind-error";
+import { checkRevision, readSession } from "./session-view";
+import { turnFiles } from "./turn-files";
+
+export async function planRewind(ports: RewindPorts, request: RewindRequest): Promise<RewindPlan> {
+  const { sessionId, mode, target } = request;
+  const session = await readSession(ports, sessionId);
+  checkRevision(session, request.expectedRevision);
+  const { messages, revision } = session;
+  const cut = findCut(messages, target);
+  const resumeAt = cut?.keptCount ? messages[cut.keptCount - 1]!.uuid : "";
+  if (!cut || resumeAt === undefined) throw new RewindError("TARGET_NOT_FOUND", "回退目标不存在或尚未加载");
+
+  const runtime = normalizeAgentRuntime(session.record.agentRuntime);
+  const { items: files, unrecordedTurns } =
+    mode === "conversation" ? {} : await turnFiles(ports.captures.previewTurns, sessionId, cut.turnIds);
+  const capability: RewindCapability = {
+    runtime,
+    supportsConversation: true,
+    supportsFiles: files !== undefined,
+    supportsBoth: files !== undefined,
+    supportsUndo: await canSaveFiles(files),
+    supportsRefine: !files?.length,
+    supportsSubmission: false,
+    reasons: {},
+  };
+  const conversation = {
+    ...(resumeAt && { keepThroughMessageUuid: resumeAt }),
+    removedMessageUuids: messages.slice(cut.keptCount).flatMap(({ uuid }) => uuid ?? []),
+    nativeResume: { kind: runtime, resumeAt },
+  };
+  return {
+    protocolVersion: 1,
+    planId: randomUUID(),
+    createdAt: Date.now(),
+    ...{ sessionId, mode, target, runtime, revision, capability, prompts: cut.prompts },
+    ...("turnId" in target && { turnId: target.turnId }),
+    ...(mode !== "files" && { conversation }),
+    ...(files && { files, shadowTurns: cut.turnIds, splitsTurn: cut.splitsTurn, unrecordedTurns }),
+  };
+}

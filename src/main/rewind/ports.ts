@@ -1,0 +1,14 @@
+import type { Captures } from "../captures";
+import type { ConversationWriter } from "../forks";
+import type { WithSessionLock } from "../runs";
+import type { Sessions } from "../sessions";
+
+export interface RewindPorts {
+  rewindDir: string;
+  sessions: Pick<Sessions, "getSession" | "updateSession" | "readMessages" | "readPage" | "replaceMessages">;
+  captures: Pick<Captures, "previewTurns" | "restoreTurns">;
+  conversations: ConversationWriter;
+  withSessionLock: WithSessionLock;
+  /** What the session's log held is no longer what it holds. */
+  historyRewritten(sessionId: string): void;
+}

@@ -1,0 +1,43 @@
+/** What callers send is read through these lists. */
+import * as z from "zod";
+
+const id = (error: string) => z.string({ error }).regex(/^[\w-]{1,160}$/, { error });
+const sessionId = id("无效 sessionId");
+const planId = id("无效 planId");
+const targetId = z.string({ error: "回退目标缺少有效标识" }).regex(/^.{1,500}$/, { error: "回退目标缺少有效标识" });
+const submissionPart = id("无效 requestId、submissionId 或 draftId");
+const count = z.number({ error: "无效的会话修订号" });
+const revision = z.object({ session: count, files: count, state: count }, { error: "无效的会话修订号" });
+
+const target = z.discriminatedUnion(
+  "kind",
+  [
+    z.object({ kind: z.literal("session-start") }),
+    z.object({ kind: z.literal("message"), messageUuid: targetId }),
+    z.object({ kind: z.enum(["before-turn", "after-turn"]), turnId: targetId }),
+  ],
+  { error: "无效回退目标" },
+);
+
+function readerOf<Value>(schema: z.ZodType<Value>) {
+  return (sent: unknown): Value => {
+    const { data, error } = schema.safeParse(sent, { error: () => "无效的回退请求" });
+    if (error) throw new Error(error.issues[0]!.message);
+    return data;
+  };
+}
+
+const mode = z.enum(["conversation", "files", "both"], { error: "无效回退模式" });
+
+export const readSessionId = readerOf(sessionId);
+export const readPrepare = readerOf(z.object({ sessionId, mode, target, expectedRevision: revision.optional() }));
+export const readRefine = readerOf(
+  z.object({ sessionId, previousPlanId: planId, excludedItemIds: z.array(z.string()) }),
+);
+export const readExecute = readerOf(z.object({ sessionId, planId, expectedRevision: revision }));
+export const readUndo = readerOf(
+  z.object({ sessionId, recoveryId: id("无效 recoveryId"), expectedRevision: revision }),
+);
+export const readSubmit = readerOf(
+  z.object({ sessionId, planId, requestId: submissionPart, submissionId: submissionPart, draftId: submissionPart }),
+);

@@ -1,0 +1,69 @@
+import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
+import { useAtomValue, useStore } from "jotai";
+import { Pencil, RefreshCw, Undo2 } from "lucide-react";
+import { useAction } from "../../../lib/use-action";
+import { agentStateOf, wholeMessageOf } from "../../../state/agents";
+import type { PromptControlProps, TurnControlProps } from "../../../timeline";
+import { IconButton } from "../../../ui/icon-button";
+import { splitPrompt } from "./prompt-text";
+import { startRewind } from "./rewind-commands";
+import { rewindStateOf } from "./rewind-state";
+
+/** Of a long prompt a page holds only the beginning, and that must never be sent in its place. */
+export async function wholePromptOf(message: SDKMessage): Promise<string> {
+  const whole = message._riziroBlobs?.length ? await wholeMessageOf(message) : message;
+  if (whole._riziroBlobs?.length) throw new Error("这条消息的原文不可用");
+  return promptTextOf(whole) ?? "";
+}
+
+export function TurnRewindButton({ sessionId, messageUuid, isLatest }: TurnControlProps) {
+  const store = useStore();
+  const { isBusy, messages } = agentStateOf(sessionId);
+  const rewind = useAction("无法回退", () =>
+    startRewind(store, sessionId, { intent: "rewind", target: { kind: "message", messageUuid } }),
+  );
+  const retry = useAction("无法重新生成", async () => {
+    const prompt = store.get(messages).findLast((message) => promptTextOf(message) !== undefined);
+    if (!prompt?.uuid) throw new Error("找不到这一轮的消息");
+    const target = { kind: "before-turn", turnId: prompt.uuid } as const;
+    await startRewind(store, sessionId, { intent: "retry", target, resendText: await wholePromptOf(prompt) });
+  });
+  if (useAtomValue(isBusy)) return null;
+  return isLatest ? (
+    <IconButton size="small" label="重新生成" icon={<RefreshCw />} isBusy={retry.isBusy} onClick={() => retry.run()} />
+  ) : (
+    <IconButton
+      size="small"
+      label="回退到这里"
+      tooltip="回退到这里：保留这一轮，撤回之后的对话和文件改动"
+      icon={<Undo2 />}
+      isBusy={rewind.isBusy}
+      onClick={() => rewind.run()}
+    />
+  );
+}
+
+export function PromptRewindButtons({ sessionId, message }: PromptControlProps) {
+  const store = useStore();
+  const edit = useAction("无法修改这条消息", async () => {
+    const { editedUuid, editedText } = rewindStateOf(sessionId);
+    store.set(editedText, splitPrompt(await wholePromptOf(message)).text);
+    store.set(editedUuid, message.uuid);
+  });
+  const rewind = useAction("无法回退", () =>
+    startRewind(store, sessionId, { intent: "rewind", target: { kind: "before-turn", turnId: message.uuid } }),
+  );
+  if (useAtomValue(agentStateOf(sessionId).isBusy)) return null;
+  return (
+    <>
+      <IconButton size="small" label="修改重发" icon={<Pencil />} isBusy={edit.isBusy} onClick={() => edit.run()} />
+      <IconButton
+        size="small"
+        label="回退到这条消息之前"
+        icon={<Undo2 />}
+        isBusy={rewind.isBusy}
+        onClick={() => rewind.run()}
+      />
+    </>
+  );
+}

@@ -1,0 +1,123 @@
+/** A rewind as the page drives it: plan, ask the person, carry out, and send again what is to be sent again. */
+import type { RewindMode, RewindRecoverySummary } from "@riziro/shared/messages";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { failureText } from "../../../lib/failure-text";
+import type { Store } from "../../../state";
+import { refreshHistory } from "../../../state/agents";
+import { markCore } from "../../../state/core-target/core-target-atoms";
+import { requestFollowAtom } from "../../../timeline";
+import { newMessage } from "../sending/agent-message";
+import { returnToComposer, submitAgentMessage } from "../sending/send-draft";
+import { rewindStateOf, type Rewinding, type RewindOrder } from "./rewind-state";
+
+const hasCode = (error: unknown, ...codes: string[]) =>
+  error instanceof Error && "code" in error && codes.includes(String(error.code));
+
+/** One request of a session at a time: a second click does nothing. */
+async function alone(store: Store, sessionId: string, work: () => Promise<void>): Promise<void> {
+  const { isAsking } = rewindStateOf(sessionId);
+  if (store.get(isAsking)) return;
+  store.set(isAsking, true);
+  await work().finally(() => store.set(isAsking, false));
+}
+
+async function prepare(sessionId: string, order: RewindOrder, mode: RewindMode, hadFiles = false): Promise<Rewinding> {
+  const { target } = order;
+  try {
+    const { plan } = await desktopAPI.prepareRewind({ sessionId, target, mode });
+    return { order, plan, hasFiles: hadFiles || Boolean(plan.files?.length) };
+  } catch (error) {
+    if (!hasCode(error, "CAPABILITY_UNAVAILABLE", "EVIDENCE_UNAVAILABLE")) throw error;
+    const { plan } = await desktopAPI.prepareRewind({ sessionId, target, mode: "conversation" });
+    return { order, plan, hasFiles: false, filesRefusal: failureText(error) };
+  }
+}
+
+/** Who sends the last prompt again, and loses nothing but its answer, is not asked. */
+const needsConfirmation = ({ order, plan }: Rewinding) =>
+  order.intent === "rewind" || plan.prompts.length > 1 || plan.files?.length !== 0 || Boolean(plan.unrecordedTurns);
+
+export function startRewind(store: Store, sessionId: string, order: RewindOrder): Promise<void> {
+  return alone(store, sessionId, async () => {
+    try {
+      const rewinding = await prepare(sessionId, order, order.mode ?? "both");
+      if (needsConfirmation(rewinding)) store.set(rewindStateOf(sessionId).dialog, rewinding);
+      else await execute(store, sessionId, rewinding);
+    } catch (error) {
+      toast.error("无法回退", { description: failureText(error) });
+    }
+  });
+}
+
+/** Shows that the open dialog is at work, and then what has come of it. */
+function inDialog(
+  store: Store,
+  sessionId: string,
+  work: Rewinding["work"],
+  step: (shown: Rewinding) => Promise<Rewinding>,
+): Promise<void> {
+  const { dialog } = rewindStateOf(sessionId);
+  return alone(store, sessionId, async () => {
+    const shown = store.get(dialog);
+    if (!shown || shown.result) return;
+    store.set(dialog, { ...shown, work, error: undefined });
+    store.set(dialog, await step(shown).catch((error: unknown) => ({ ...shown, error: failureText(error) })));
+  });
+}
+
+export const chooseMode = (store: Store, sessionId: string, mode: RewindMode) =>
+  inDialog(store, sessionId, "checking", ({ order, hasFiles }) => prepare(sessionId, order, mode, hasFiles));
+
+export const confirmRewind = (store: Store, sessionId: string) =>
+  inDialog(store, sessionId, "rewinding", async (shown) => {
+    try {
+      return { ...shown, error: undefined, result: await execute(store, sessionId, shown) };
+    } catch (error) {
+      if (!hasCode(error, "CONFLICT", "PLAN_STALE", "CAPABILITY_UNAVAILABLE")) throw error;
+      return { ...(await prepare(sessionId, shown.order, shown.plan.mode, shown.hasFiles)), isRenewed: true };
+    }
+  });
+
+async function execute(store: Store, sessionId: string, { order, plan }: Rewinding) {
+  const isSameCore = markCore(store);
+  const result = await desktopAPI.executeRewind({ sessionId, planId: plan.planId, expectedRevision: plan.revision });
+  if (!isSameCore()) return result;
+  if (result.conversation) {
+    store.set(rewindStateOf(sessionId).editedUuid, undefined);
+    await showEnd(store, sessionId);
+  }
+  if (result.conversation && order.resendText !== undefined) {
+    const message = newMessage(order.resendText);
+    if (!(await submitAgentMessage(store, sessionId, message))) returnToComposer(store, sessionId, message);
+  }
+  await readRecords(store, sessionId);
+  return result;
+}
+
+/** The host has told of the changed past before its answer, so the history is being read anew; this waits for that. */
+async function showEnd(store: Store, sessionId: string): Promise<void> {
+  await refreshHistory(store, sessionId);
+  store.set(requestFollowAtom, sessionId);
+}
+
+/** Fails to its caller. */
+export function undoRewind(store: Store, sessionId: string, record: RewindRecoverySummary): Promise<void> {
+  return alone(store, sessionId, async () => {
+    try {
+      await desktopAPI.undoRewind({ sessionId, recoveryId: record.recoveryId, expectedRevision: record.revision! });
+      if (record.mode !== "files") await showEnd(store, sessionId);
+      toast.success("已撤销这次回退");
+    } finally {
+      await readRecords(store, sessionId);
+    }
+  });
+}
+
+export async function readRecords(store: Store, sessionId: string): Promise<void> {
+  try {
+    store.set(rewindStateOf(sessionId).records, await desktopAPI.listRewindRecoveries(sessionId));
+  } catch (error) {
+    console.warn("[AgentView] 读取回退记录失败:", error);
+  }
+}

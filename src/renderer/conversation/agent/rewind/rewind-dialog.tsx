@@ -1,0 +1,170 @@
+/** Says what a rewind is going to do to the conversation and to each file, and afterwards what it has done. */
+import type { RewindMode } from "@riziro/shared/messages";
+import { describeRewind } from "@riziro/shared/sessions";
+import { useStore } from "jotai";
+import { useRef, type ReactNode } from "react";
+import { Button } from "../../../ui/button";
+import { Dialog } from "../../../ui/dialog";
+import { Notice } from "../../../ui/notice";
+import { SegmentedChoice } from "../../../ui/segmented-choice";
+import { FileOutcomes } from "./file-outcomes";
+import { chooseMode, confirmRewind } from "./rewind-commands";
+import { rewindStateOf, type Rewinding } from "./rewind-state";
+
+const intents = {
+  rewind: { title: "回退", description: "回到更早的位置，从那里继续。", submit: "回退" },
+  "edit-resend": { title: "修改重发", description: "先回到这条消息之前，再发送修改后的内容。", submit: "回退并发送" },
+  retry: { title: "重新生成", description: "先撤回这一轮，再把同一条消息重新发送一次。", submit: "回退并重新生成" },
+};
+
+const modes: { value: RewindMode; label: string }[] = [
+  { value: "both", label: "对话和文件" },
+  { value: "conversation", label: "仅对话" },
+  { value: "files", label: "仅文件" },
+];
+
+const SHOWN_PROMPTS = 3;
+
+export default function RewindDialog({ sessionId, rewinding }: { sessionId: string; rewinding: Rewinding }) {
+  const store = useStore();
+  const main = useRef<HTMLButtonElement>(null);
+  const { order, plan, work, result, error } = rewinding;
+  const intent = intents[order.intent];
+  const isResend = order.resendText !== undefined;
+  const close = () => void (work || store.set(rewindStateOf(sessionId).dialog, null));
+  const doneTitle = plan.mode === "files" ? "已回退文件" : result?.items?.length ? "已回退对话和文件" : "已回退对话";
+  const changesNothing = !plan.conversation?.removedMessageUuids.length && !plan.files?.some(isTouched);
+
+  return (
+    <Dialog
+      isOpen
+      onClose={close}
+      title={!result ? intent.title : result.status === "committed" ? doneTitle : "回退未完成"}
+      description={result ? `${describeRewind(plan, result)}。` : intent.description}
+      onOpenAutoFocus={(event) => {
+        event.preventDefault();
+        main.current?.focus();
+      }}
+      actions={
+        <>
+          <p role="status" className="min-w-0 flex-1 self-center text-caption text-muted-foreground">
+            {footnoteOf(rewinding)}
+          </p>
+          {!result && (
+            <Button disabled={work !== undefined} onClick={close}>
+              取消
+            </Button>
+          )}
+          <Button
+            ref={main}
+            kind="primary"
+            disabled={!result && changesNothing}
+            isBusy={work === "rewinding"}
+            onClick={result ? close : () => void confirmRewind(store, sessionId)}
+          >
+            {result ? "完成" : rewinding.filesRefusal && !isResend ? "仅回退对话" : intent.submit}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-4">
+        {error && (
+          <Notice tone="danger" title="没有回退">
+            {error}
+          </Notice>
+        )}
+        {result && result.status !== "committed" && (
+          <Notice tone="danger" title="文件已经回退，对话没能回退">
+            {result.error}（执行状态：{result.status}）
+          </Notice>
+        )}
+        {rewinding.isRenewed && !result && (
+          <Notice tone="warning" title="情况刚刚有了变化，还没有回退">
+            下面是重新检查的结果，请再确认一次。
+          </Notice>
+        )}
+        {rewinding.hasFiles && !result && (
+          <SegmentedChoice
+            aria-label="回退范围"
+            options={modes.filter(({ value }) => !isResend || value !== "files")}
+            value={plan.mode}
+            isBusy={work !== undefined}
+            onChange={(mode) => void chooseMode(store, sessionId, mode)}
+          />
+        )}
+        {!result && <ConversationSection {...rewinding} />}
+        <FilesSection {...rewinding} />
+        {order.draft !== undefined && !result && (
+          <Section title="将保留编辑草稿">
+            <p className="max-h-24 overflow-y-auto rounded-md bg-muted px-3 py-2 wrap-anywhere whitespace-pre-wrap select-text">
+              {order.draft}
+            </p>
+          </Section>
+        )}
+      </div>
+    </Dialog>
+  );
+}
+
+const isTouched = ({ action }: { action: string }) => action !== "keep";
+
+function footnoteOf({ order, plan, work, result }: Rewinding): string {
+  if (work) return work === "checking" ? "正在检查…" : "正在回退…";
+  if (order.resendText !== undefined) return result ? "" : "发送之后不能撤销";
+  const isUndoable = result ? result.undoable : plan.capability.supportsUndo;
+  return isUndoable ? "发送下一条消息之前可以撤销" : "这次回退不能撤销";
+}
+
+function Section({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section aria-label={title} className="flex flex-col gap-1.5">
+      <h3 className="text-caption font-medium text-muted-foreground">{title}</h3>
+      {children}
+    </section>
+  );
+}
+
+function ConversationSection({ plan: { conversation, prompts } }: Rewinding) {
+  if (!conversation?.removedMessageUuids.length)
+    return <Section title="对话">保持不变，Agent 仍记得全部对话。</Section>;
+  if (prompts.length === 0) return <Section title="对话">这之后的回复将被撤回，Agent 不再记得它们。</Section>;
+  return (
+    <Section title="对话">
+      <p>撤回 {prompts.length} 轮对话，Agent 不再记得这些内容：</p>
+      <ul className="border-l-2 border-line pl-3 text-muted-foreground">
+        {prompts.slice(0, SHOWN_PROMPTS).map((prompt, place) => (
+          <li key={place} className="truncate">
+            {prompt || "（只有附件）"}
+          </li>
+        ))}
+        {prompts.length > SHOWN_PROMPTS && <li>…以及之后的 {prompts.length - SHOWN_PROMPTS} 轮</li>}
+      </ul>
+    </Section>
+  );
+}
+
+function FilesSection({ plan, filesRefusal, result }: Rewinding) {
+  const items = result ? result.items : plan.files;
+  if (filesRefusal) {
+    return (
+      <Notice tone="warning" title={result ? "文件没有回退" : "文件无法回退"}>
+        {filesRefusal.replace(/。$/, "")}。Agent 对文件做过的改动{result ? "都还在" : "会留在原处"}。
+      </Notice>
+    );
+  }
+  if (!items) return <Section title="文件">保持现在的样子，Agent 做过的改动都留着。</Section>;
+  return (
+    <Section title="文件">
+      {items.length > 0 && <FileOutcomes items={items} isDone={result !== undefined} />}
+      {items.length === 0 && !plan.unrecordedTurns && <p>没有需要回退的文件改动。</p>}
+      {Boolean(plan.unrecordedTurns) && (
+        <Notice tone="warning" title={`有 ${plan.unrecordedTurns} 轮的文件改动${result ? "没有" : "无法"}回退`}>
+          当时没能留下记录，Agent 在其中做过的改动{result ? "都还在" : "会留在原处"}。
+        </Notice>
+      )}
+      {plan.splitsTurn && !result && items.length > 0 && (
+        <Notice>这个位置在一轮的中途。文件只能整轮回退，所以这一轮更早的改动也包含在内。</Notice>
+      )}
+    </Section>
+  );
+}

@@ -1,0 +1,56 @@
+import type {
+  RewindMode,
+  RewindPlan,
+  RewindRecoverySummary,
+  RewindResult,
+  RewindTarget,
+} from "@riziro/shared/messages";
+import { atom } from "jotai";
+
+/** What the person has asked for. */
+export interface RewindOrder {
+  intent: "rewind" | "edit-resend" | "retry";
+  target: RewindTarget;
+  /** Sent when the conversation has been taken back. */
+  resendText?: string;
+  /** The part of it that the person has just written. */
+  draft?: string;
+  mode?: RewindMode;
+}
+
+/** A rewind from the moment that it has a plan. */
+export interface Rewinding {
+  order: RewindOrder;
+  plan: RewindPlan;
+  /** Why the files cannot go back. */
+  filesRefusal?: string | undefined;
+  /** What the rewind can do to files, also while the person has chosen to leave them. */
+  hasFiles: boolean;
+  work?: "checking" | "rewinding" | undefined;
+  /** The plan is not the one that the person had agreed to. */
+  isRenewed?: boolean;
+  error?: string | undefined;
+  result?: RewindResult;
+}
+
+function createState() {
+  return {
+    dialog: atom<Rewinding | null>(null),
+    editedUuid: atom<string | undefined>(undefined),
+    /** The words in the editor. They outlive it: it leaves the page with its tab. */
+    editedText: atom(""),
+    /** The newest first. */
+    records: atom<readonly RewindRecoverySummary[]>([]),
+    /** The record whose line above the composer has been closed. */
+    dismissedId: atom<string | undefined>(undefined),
+    isAsking: atom(false),
+  };
+}
+
+const states = new Map<string, ReturnType<typeof createState>>();
+
+export function rewindStateOf(sessionId: string) {
+  let state = states.get(sessionId);
+  if (!state) states.set(sessionId, (state = createState()));
+  return state;
+}
