@@ -18,7 +18,8 @@ export interface SessionView {
 export async function readSession({ sessions }: RewindPorts, sessionId: string): Promise<SessionView> {
   const record = sessions.getSession(sessionId);
   if (!record) throw new RewindError("SESSION_NOT_FOUND", `Agent 会话不存在: ${sessionId}`);
-  const messages = await sessions.readMessages(sessionId);
+  // Long texts stay where they lie: their hashes stand for them, and a saved log keeps them alive.
+  const { messages } = await sessions.readPage(sessionId, { tail: Number.MAX_SAFE_INTEGER });
   const hash = createHash("sha256");
   for await (const piece of jsonPiecesOf(messages)) hash.update(piece);
   const digest = hash.digest("hex");

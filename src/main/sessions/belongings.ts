@@ -31,8 +31,6 @@ export function createBelongings({ layout, folders, logFiles, workspaces, remove
 
   /** In the order in which they are removed. */
   const rows: Belonging[] = [
-    // Its saved logs would keep the long texts alive.
-    { kind: "回退记录", onMove: "runtime", at: ({ id }) => entryIn(rewindDir, ".", id) },
     // They are found through the log, so they go before it.
     { kind: "长文本", onMove: "stays", remove: (place) => Promise.all(inBothLayouts(place).map(removeOwnBlobs)) },
     { kind: "消息文件", onMove: "history", at: logFiles.logOf, remove: ({ id }) => removeLog(id) },
@@ -43,6 +41,7 @@ export function createBelongings({ layout, folders, logFiles, workspaces, remove
     { kind: " session 工作目录", onMove: "work", at: storageDirOf },
     { kind: " session 工作目录", onMove: "work", at: centralStorageDirOf },
     { kind: "用户附件备份", onMove: "stays", at: ({ id }) => entryIn(layout.attachmentBackupsDir, ".", id) },
+    { kind: "回退记录", onMove: "runtime", at: ({ id }) => entryIn(rewindDir, ".", id) },
     { kind: " Shell 快照", onMove: "runtime", at: ({ id }) => entryIn(layout.shellSnapshotsDir, ".", id) },
     {
       kind: " file-history",

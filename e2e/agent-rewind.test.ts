@@ -1,0 +1,69 @@
+import { existsSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { expect } from "vitest";
+import type { Question, Script } from "../tools/model-provider";
+import { askAgent, turnHasEnded } from "./frame/agent";
+import { messagesOf } from "./frame/chat";
+import { test } from "./frame/test";
+
+function answer({ text, toolNames, results }: Question): Script | undefined {
+  if (toolNames.length === 0) return undefined;
+  if (results.length > 0 || !text.includes("写下")) return { steps: [{ say: "好了。" }] };
+  return {
+    steps: [
+      { call: "Write", with: { file_path: "笔记.md", content: "改过的" } },
+      { call: "Write", with: { file_path: "新的.md", content: "新的" } },
+    ],
+  };
+}
+
+test("a turn is taken back with its files and brought back, and a prompt is edited and sent again", async ({
+  startAgent,
+}) => {
+  const files = { "笔记.md": "原来的" };
+  const { page, cwd, provider } = await startAgent({ answer, files, permissionMode: "bypassPermissions" });
+  const onDisk = () => [readFileSync(path.join(cwd, "笔记.md"), "utf8"), existsSync(path.join(cwd, "新的.md"))];
+  const prompts = messagesOf(page, "user");
+  const dialog = page.getByRole("dialog");
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  await askAgent(page, "请记住苹果");
+  await askAgent(page, "请写下笔记");
+
+  await button("回退到这里").click();
+  await dialog.getByRole("list", { name: "将恢复" }).getByText("笔记.md").waitFor();
+  await dialog.getByRole("list", { name: "将删除" }).getByText("新的.md").waitFor();
+  await button("回退").dblclick();
+  await dialog.getByText("撤回 1 轮对话，恢复 1 个文件，删除 1 个文件").waitFor();
+  expect(onDisk()).toEqual(["原来的", false]);
+  await button("完成").click();
+  await expect.poll(() => prompts.count()).toBe(1);
+
+  await button("撤销").click();
+  await expect.poll(() => prompts.count()).toBe(2);
+  expect(onDisk()).toEqual(["改过的", true]);
+
+  await prompts.last().getByRole("button", { name: "修改重发" }).click();
+  await page.getByRole("textbox", { name: "编辑消息" }).fill("请记住香蕉");
+  await page.keyboard.press("Enter");
+  await button("仅对话").click();
+  await dialog.getByText("保持现在的样子").waitFor();
+  await button("回退并发送").click();
+  await button("完成").click();
+  await prompts.filter({ hasText: "香蕉" }).waitFor();
+  await turnHasEnded(page);
+  expect(onDisk()).toEqual(["改过的", true]);
+
+  // With nothing to lose but the answer, nobody is asked.
+  const asked = () =>
+    provider.requests.map(({ body }) => JSON.stringify(body)).filter((body) => body.includes('"tools":[{'));
+  const before = asked().length;
+  await button("重新生成").click();
+  await expect.poll(() => asked().length).toBe(before + 1);
+  await turnHasEnded(page);
+  expect(
+    asked()
+      .at(-1)!
+      .match(/请记住..|请写下/g),
+  ).toEqual(["请记住苹果", "请记住香蕉"]);
+  expect([await prompts.count(), await button("撤销").count()]).toEqual([2, 0]);
+});

@@ -1,0 +1,202 @@
+/** Turns are taken back on the whole host, with both real runtimes and real captures. */
+import { randomUUID } from "node:crypto";
+import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { RewindMode, RewindPlan, RewindTarget } from "@riziro/shared/messages";
+import { afterAll, beforeAll, test, vi } from "vitest";
+import type { Script } from "../../tools/model-provider";
+import type { ConversationWriter } from "./forks";
+import { startAgentHost, until, type AgentHost } from "./test-agent-host";
+
+/** What happens to a session between the rewind of its files and that of its conversation. */
+const beforeCut = vi.hoisted(() => new Map<string, () => unknown>());
+vi.mock("./forks", async (original) => {
+  const forks = await original<typeof import("./forks")>();
+  function createConversationWriter(sessions: never): ConversationWriter {
+    const writer = forks.createConversationWriter(sessions);
+    return {
+      ...writer,
+      async cutConversation(sessionId, uuid) {
+        await beforeCut.get(sessionId)?.();
+        return writer.cutConversation(sessionId, uuid);
+      },
+    };
+  }
+  return { ...forks, createConversationWriter };
+});
+
+const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
+beforeAll(() => {
+  vi.stubEnv("HOME", home);
+  for (const level of ["log", "info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterAll(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const call = (name: string, input: object): Script => ({ steps: [{ call: name, with: input }] });
+const lines = (first: string, last: string) => `${first}\n二\n三\n四\n五\n六\n${last}\n`;
+const BINARY = Buffer.from([0, 0xff, 0xfe, 1, 13, 10]);
+
+function driverOf(host: AgentHost) {
+  const { sessionId } = host;
+  const at = (name: string) => join(host.cwd, name);
+  return {
+    at,
+    read: (name: string) => readFileSync(at(name), "utf8"),
+    files: () =>
+      readdirSync(host.cwd, { withFileTypes: true })
+        .filter((entry) => entry.isFile())
+        .map(({ name }) => [name, readFileSync(at(name), "hex"), statSync(at(name)).mode]),
+    async turn(prompt: string, ...work: Script[]): Promise<RewindTarget> {
+      const scripts = [...work, { steps: [{ say: `答${prompt.slice(0, 3)}` }] }];
+      host.provider.play(...scripts.map((script): Script => ({ ...script, when: (q) => q.toolNames.length > 0 })));
+      const turnId = randomUUID();
+      await (await host.send(prompt, turnId)).end();
+      return { kind: "before-turn", turnId };
+    },
+    prepare: async (target: RewindTarget, mode: RewindMode = "both") =>
+      (await host.page.call("agent:rewind-prepare", { sessionId, target, mode })).plan,
+    execute: ({ planId, revision }: RewindPlan) =>
+      host.page.call("agent:rewind-execute", { sessionId, planId, expectedRevision: revision }),
+    records: () => host.page.call("agent:rewind-recoveries", sessionId),
+    async undoLast() {
+      const { recoveryId, revision = { session: 0, files: 0, state: 0 } } = (await this.records())[0]!;
+      return host.page.call("agent:rewind-undo", { sessionId, recoveryId, expectedRevision: revision });
+    },
+  };
+}
+
+const effectsOf = (items: RewindPlan["files"]) =>
+  Object.fromEntries(items!.map(({ relativePath, action, reason }) => [relativePath, `${action} ${reason}`]));
+
+test.concurrent.for(["pi", "claude"] as const)(
+  "%s: what the plan says happens, the model forgets, and an undo brings all of it back",
+  { timeout: 200_000 },
+  async (runtime, { expect, onTestFinished }) => {
+    const host = await startAgentHost(runtime, "runtime", { project: true });
+    onTestFinished(host.end);
+    const way = driverOf(host);
+    const { at, read } = way;
+    const edit = (name: string, old_string: string, new_string: string) => [
+      call("Read", { file_path: at(name) }),
+      call("Edit", { file_path: at(name), old_string, new_string }),
+    ];
+    await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
+    for (const name of ["merged.txt", "clash.txt"]) writeFileSync(at(name), lines("一", "七"));
+    writeFileSync(at("old.bin"), BINARY);
+
+    await way.turn("第一问：请记住苹果");
+    const second = await way.turn(
+      `第二问：请修改文件${"。".repeat(70_000)}结尾`,
+      ...edit("merged.txt", "一", "壹"),
+      ...edit("clash.txt", "一", "壹"),
+      call("Write", { file_path: at("made.sh"), content: "echo 1\n" }),
+    );
+    await way.turn("第三问：请运行命令", call("Bash", { command: "rm old.bin; printf '\\0\\377' > new.bin" }));
+
+    const early = await way.prepare(second);
+    writeFileSync(at("merged.txt"), lines("壹", "我的七"));
+    writeFileSync(at("clash.txt"), lines("我的壹", "七"));
+    chmodSync(at("merged.txt"), 0o764);
+    const [files, log] = [way.files(), await host.log()];
+    await expect(way.execute(early)).rejects.toMatchObject({ code: "CONFLICT" });
+
+    const plan = await way.prepare(second);
+    expect(plan.prompts.map((prompt) => prompt.slice(0, 3))).toEqual(["第二问", "第三问"]);
+    expect(effectsOf(plan.files)).toEqual({
+      "merged.txt": "restore clean-merge",
+      "clash.txt": "keep conflict-kept-current",
+      "made.sh": "delete restored-verbatim",
+      "new.bin": "delete restored-verbatim",
+      "old.bin": "restore restored-verbatim",
+    });
+    expect(way.files()).toEqual(files);
+    expect(await way.execute(plan)).toMatchObject({ status: "committed", undoable: true, items: plan.files });
+    expect([read("merged.txt"), read("clash.txt")]).toEqual([lines("一", "我的七"), lines("我的壹", "七")]);
+    expect([existsSync(at("made.sh")), readFileSync(at("old.bin"))]).toEqual([false, BINARY]);
+    await expect(way.execute(plan)).rejects.toMatchObject({ code: "PLAN_STALE" });
+
+    // An undo writes over nothing, and survives a restart.
+    writeFileSync(at("made.sh"), "mine");
+    expect(await way.records()).toMatchObject([{ undoable: false, changedFile: "made.sh" }]);
+    rmSync(at("made.sh"));
+    await host.restart();
+    await way.undoLast();
+    expect([way.files(), await host.log()]).toEqual([files, log]);
+    await way.turn("第四问：你还记得什么");
+    for (const known of ["第三问", "结尾", "printf"]) expect(host.asked().at(-1)).toContain(known);
+    expect(host.asked().at(-1)).not.toContain("workspace_rewind_notice");
+
+    await way.execute(await way.prepare(second));
+    await way.turn("第五问：现在还记得什么");
+    expect(host.asked().at(-1)).toMatch(/苹果.*答第一问.*<workspace_rewind_notice>.*恢复 2 个.*clash\.txt.*第五问/);
+    expect(host.asked().at(-1)).not.toMatch(/第[二三四]问/);
+    expect(await way.records()).toMatchObject([{ undoable: false, isCurrent: false }, { state: "undone" }]);
+    await expect(way.undoLast()).rejects.toThrow("回退后会话已变化，不能安全覆盖恢复");
+
+    const sixth = await way.turn("第六问：再写一个文件", call("Write", { file_path: at("six.txt"), content: "6" }));
+    expect(host.asked().at(-1)!.split("<workspace_rewind_notice>")).toHaveLength(2);
+    const whole = await host.log();
+    await way.execute(await way.prepare(sixth, "files"));
+    expect([existsSync(at("six.txt")), await host.log()]).toEqual([false, whole]);
+    await way.undoLast();
+    await way.execute(await way.prepare({ kind: "session-start" }, "conversation"));
+    expect([read("six.txt"), await host.log()]).toEqual(["6", []]);
+    await way.turn("第七问：从头开始");
+    expect(host.asked().at(-1)).not.toMatch(/第[一五六]问/);
+  },
+);
+
+test.concurrent(
+  "a rewind has the session to itself, and one that fails or is killed on its way is said and can be finished",
+  { timeout: 200_000 },
+  async ({ expect, onTestFinished }) => {
+    const host = await startAgentHost("pi", "runtime");
+    onTestFinished(host.end);
+    const way = driverOf(host);
+    await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
+    const first = await way.turn("第一问：写一个文件", call("Write", { file_path: way.at("a.txt"), content: "a" }));
+    const log = await host.log();
+
+    beforeCut.set(host.sessionId, async () => {
+      await expect(host.send("插进来的话")).rejects.toThrow("会话正在回退，请稍候再试");
+      throw new Error("写不了");
+    });
+    const failed = await way.execute(await way.prepare(first));
+    expect(failed).toMatchObject({ status: "recovery-required", error: "写不了", undoable: true });
+    await way.undoLast();
+    await expect(way.execute(await way.prepare(first, "conversation"))).rejects.toThrow("写不了");
+    expect([way.read("a.txt"), await way.records()]).toMatchObject(["a", [{ state: "undone" }]]);
+
+    await host.page.call("agent:clear-completion-state", host.sessionId);
+    // The disk is taken as it is at this moment; the quit waits for the rewind.
+    const restarted = new Promise((resolve) =>
+      beforeCut.set(host.sessionId, () => resolve(host.restart({ isKilled: true }))),
+    );
+    way.execute(await way.prepare(first)).catch(() => {});
+    await restarted;
+    beforeCut.delete(host.sessionId);
+    await until(async () => (await host.record()).completedButUnconfirmed);
+    expect((await way.records())[0]).toMatchObject({
+      state: "unfinished",
+      isCurrent: true,
+      undoable: false,
+      target: first,
+    });
+    expect([existsSync(way.at("a.txt")), await host.log()]).toEqual([false, log]);
+
+    const rest = await way.prepare(first);
+    host.provider.play({ when: ({ toolNames }) => toolNames.length > 0, steps: ["silence"] });
+    const running = await host.send("第二问：一直不答");
+    await expect(way.execute(rest)).rejects.toThrow("会话正在运行中，请停止后再回退");
+    await host.page.call("agent:stop", host.sessionId);
+    await running.end();
+    expect(await way.execute(await way.prepare(first))).toMatchObject({ status: "committed", items: [] });
+    expect(await host.log()).toEqual([]);
+  },
+);

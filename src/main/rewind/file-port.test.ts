@@ -1,0 +1,36 @@
+import { linkSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { currentRevision, inspectFile, swapFile } from "./file-port";
+
+const rootPath = mkdtempSync(join(tmpdir(), "riziro-port-"));
+afterAll(() => rmSync(rootPath, { recursive: true }));
+mkdirSync(join(rootPath, "folder"));
+writeFileSync(join(rootPath, "twin"), "");
+linkSync(join(rootPath, "twin"), join(rootPath, "other-twin"));
+symlinkSync(tmpdir(), join(rootPath, "link"));
+
+test.for([
+  ["", "INVALID_RELATIVE_PATH"],
+  ["../x", "INVALID_RELATIVE_PATH"],
+  ["a//b", "INVALID_RELATIVE_PATH"],
+  ["/etc/passwd", "INVALID_RELATIVE_PATH"],
+  ["sub/.Git/config", "PROTECTED_PATH"],
+  ["link/deep/x", "UNSAFE_PARENT"],
+  ["link", "UNSAFE_FILE"],
+  ["folder", "UNSAFE_FILE"],
+  ["twin", "UNSAFE_FILE"],
+] as const)("'%s' is refused with %s", async ([relativePath, code]) => {
+  await expect(swapFile({ rootPath, relativePath }, undefined, "absent")).rejects.toMatchObject({ code });
+});
+
+test("bytes and modes come back exactly, and only over the expected revision", async () => {
+  const place = { rootPath, relativePath: "gone/run.bin" };
+  const file = { content: Buffer.from([0, 0xff, 0xfe, 13, 10]), mode: 0o777 };
+  await swapFile(place, file, "absent");
+  await expect(swapFile(place, undefined, "absent")).rejects.toMatchObject({ code: "CAS_MISMATCH" });
+  expect(await inspectFile(place)).toEqual(file);
+  await swapFile(place, undefined, await currentRevision(place));
+  expect(readdirSync(join(rootPath, "gone"))).toEqual([]);
+});
