@@ -6,6 +6,7 @@ import { channelScreens } from "./channel-screens";
 import { composerScreens } from "./composer-screens";
 import { navigationScreens } from "./navigation-screens";
 import { readingScreens } from "./reading-screens";
+import { rewindScreens } from "./rewind-screens";
 import type { Screen } from "./screen";
 import { toolScreens } from "./tool-screens";
 import { windowScreens } from "./window-screens";
@@ -50,6 +51,7 @@ export const screens: Screen[] = [
   ...toolScreens,
   ...navigationScreens,
   ...agentTimelineScreens,
+  ...rewindScreens,
 ];
 
 export const sizes = [

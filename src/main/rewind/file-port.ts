@@ -1,6 +1,6 @@
 /** The only way in which a rewind itself reads or writes a person's file: never through a link, never over a change. */
 import { createHash, randomUUID } from "node:crypto";
-import { lstat, mkdir, open, readFile, realpath, rm } from "node:fs/promises";
+import { lstat, mkdir, open, readdir, readFile, realpath, rm } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
 import { setImmediate as breathe } from "node:timers/promises";
 import { errorCode, renamePatiently } from "@riziro/session-store/files";
@@ -88,6 +88,13 @@ export async function swapFile(place: FilePlace, next: FileContent | undefined, 
     await rm(temporary, { force: true }).catch(() => {});
     throw error;
   }
+}
+
+/** What a swap that was cut off has left beside the file. */
+export async function removeLeftovers(place: FilePlace): Promise<void> {
+  const folder = dirname((await checkFile(place)).path);
+  const left = (await readdir(folder)).filter((name) => /^\.riziro-rewind-[\da-f-]{36}\.tmp$/.test(name));
+  for (const name of left) await rm(join(folder, name));
 }
 
 function look(path: string) {

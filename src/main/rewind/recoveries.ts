@@ -5,6 +5,7 @@ import { createRewindStore, type RewindStore } from "@riziro/session-store/rewin
 import type { RewindRecoverySummary, RewindUndoRequest, RewindUndoResult } from "@riziro/shared/messages";
 import { describeRewind } from "@riziro/shared/sessions";
 import { compareFiles, preparePutBack } from "./backup";
+import { removeLeftovers } from "./file-port";
 import { leaveNotice } from "./notice";
 import type { RewindPorts } from "./ports";
 import { listRecoveries, readRecovery, writeRecovery, type Recovery, type RewindCaller } from "./recovery-records";
@@ -111,6 +112,7 @@ export async function markInterrupted(ports: RewindPorts, sessionId: string): Pr
 async function closeInterrupted(ports: RewindPorts, store: RewindStore, recovery: Recovery): Promise<unknown> {
   const { sessionId, recoveryId, metadata } = recovery;
   console.warn(`[Agent 回退] 检测到未完成的回退: session=${sessionId} recovery=${recoveryId}`);
+  if (metadata.undoBegun) await Promise.allSettled((metadata.fileActions ?? []).map(removeLeftovers));
   const logEnd = await logEndOf(ports, sessionId);
   // The log is written last, by a rewind and by its undo.
   const isLogWritten = logEnd !== metadata.logEnd;

@@ -1,0 +1,64 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
+import type { Page } from "playwright-core";
+import { askAgent, bash, reply } from "../frame/agent";
+import type { Screen } from "./screen";
+
+const lines = (first: string, last: string) => `${first}\n\n第二段\n\n第三段\n\n${last}\n`;
+const write = (file_path: string, content: string) => ({ call: "Write", with: { file_path, content } });
+const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).last().click();
+
+const story: Pick<Screen, "agent" | "replies"> = {
+  agent: {
+    project: true,
+    permissionMode: "bypassPermissions",
+    files: { "README.md": lines("说明", "结尾"), "src/cart/total.ts": "1", "文档/折扣规则.md": "旧", "logo.png": "\0" },
+  },
+  replies: [
+    reply({ say: "这是一个购物车，总价在 `src/cart/total.ts` 里计算。" }),
+    reply(
+      write("README.md", lines("新的说明", "结尾")),
+      write("src/cart/total.ts", "2"),
+      write("文档/折扣规则.md", "新"),
+    ),
+    reply({ say: "满减已经加上了，文档也改好了。" }),
+    reply(write("src/cart/total.test.ts", "3"), bash("rm logo.png")),
+    reply({ say: "测试写好了，没用的图片也删掉了。" }),
+  ].map((script) => ({ ...script, when: ({ toolNames }) => toolNames.length > 0 })),
+};
+
+async function work(page: Page): Promise<void> {
+  await askAgent(page, "先看看这个项目是做什么的");
+  await askAgent(page, "给购物车加上满一百减十的规则，顺便把文档里的说明也改一下");
+  await askAgent(page, "再补一个测试，把没用的图片删掉");
+  const workspaces = await page.evaluate(() => window.desktopAPI.listAgentWorkspaces());
+  const folder = workspaces.find(({ rootPath }) => rootPath)!.rootPath!;
+  writeFileSync(path.join(folder, "README.md"), lines("新的说明", "我自己写的结尾"));
+  writeFileSync(path.join(folder, "文档/折扣规则.md"), "我自己的");
+}
+
+async function ask(page: Page): Promise<void> {
+  await work(page);
+  await page.getByRole("button", { name: "回退到这里" }).first().click();
+  await page.getByRole("dialog").waitFor();
+}
+
+export const rewindScreens: Screen[] = [
+  { name: "rewind-plan", ...story, show: ask },
+  {
+    name: "rewind-records",
+    ...story,
+    async show(page) {
+      await ask(page);
+      for (const name of ["回退", "完成", "回退记录"]) await press(page, name);
+    },
+  },
+  {
+    name: "rewind-editing",
+    ...story,
+    async show(page) {
+      await work(page);
+      await press(page, "修改重发");
+    },
+  },
+];
