@@ -173,7 +173,7 @@ test.concurrent(
     await expect(way.execute(await way.prepare(first, "conversation"))).rejects.toThrow("写不了");
     expect([way.read("a.txt"), await way.records()]).toMatchObject(["a", [{ state: "undone" }]]);
 
-    await host.page.call("agent:clear-completion-state", host.sessionId);
+    await host.page.call("agent:confirm-working-done", host.sessionId);
     // The disk is taken as it is at this moment; the quit waits for the rewind.
     const restarted = new Promise((resolve) =>
       beforeCut.set(host.sessionId, () => resolve(host.restart({ isKilled: true }))),
