@@ -1,7 +1,7 @@
 import { MENTIONS_DRAG_TYPE, mentionsIn } from "@riziro/shared/quotes";
 import { toast } from "sonner";
 import type { Store } from "../../../state";
-import { addToComposer } from "../../../state/agents";
+import { addToComposer, agentStateOf } from "../../../state/agents";
 
 /** Files and sessions that are dragged from their lists become chips. */
 export const mentionDrops = (store: Store, sessionId: string) => ({
@@ -9,8 +9,17 @@ export const mentionDrops = (store: Store, sessionId: string) => ({
   hint: "松开以引用",
   onDrop(tokens: string): void {
     for (const { mention } of mentionsIn(tokens)) {
-      if (mention.kind === "session" && mention.id === sessionId) toast.warning("不能引用当前会话");
+      const refusal = mention.kind === "session" && refusalOf(store, sessionId, mention.id);
+      if (refusal) toast.warning(refusal);
       else addToComposer(store, sessionId, { mention });
     }
   },
 });
+
+/** The host would tell the agent nothing of these. */
+function refusalOf(store: Store, sessionId: string, otherId: string): string | undefined {
+  const [own, other] = [sessionId, otherId].map((id) => store.get(agentStateOf(id).record));
+  if (otherId === sessionId) return "不能引用当前会话";
+  if (other?.archived) return "不能引用已归档的会话";
+  return other?.workspaceId === own?.workspaceId ? undefined : "只能引用同一工作区里的会话";
+}

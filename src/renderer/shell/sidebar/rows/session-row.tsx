@@ -1,3 +1,4 @@
+import { MENTIONS_DRAG_TYPE, mentionToken } from "@riziro/shared/quotes";
 import { atom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { AppWindow, Ellipsis, PencilLine, Pin, X } from "lucide-react";
 import { memo, useMemo, useState, type ReactNode } from "react";
@@ -94,6 +95,10 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
               aria-current={isActive || undefined}
               onClick={open}
               onDoubleClick={() => setRenamed({ list, id })}
+              draggable={type === "agent"}
+              onDragStart={({ dataTransfer }) =>
+                dataTransfer.setData(MENTIONS_DRAG_TYPE, mentionToken({ kind: "session", id }))
+              }
               className={`flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pr-2 text-left focus-visible:-outline-offset-2 ${type === "chat" ? "pl-2" : hasGutter ? "" : "-ml-1 pl-1"}`}
             >
               {hasGutter ? <span className="-mr-1.5 grid w-6 shrink-0 place-items-center">{mark}</span> : mark}
