@@ -44,7 +44,13 @@ export function quoteSourceLabel(quote: Omit<Quote, "text">): string {
 
 /** Its first words, by which two passages of one source are told apart. */
 export function quoteShortLabel({ text = "" }: { text?: string }): string {
-  const signs = [...text.slice(0, 200).replace(/\s+/g, " ").trim()];
+  const signs = [
+    ...text
+      .slice(0, 200)
+      .replace(/^ *(?:```.*|(?:#+|[-*+>]) )|\*\*|~~|`/gm, "")
+      .replace(/\s+/g, " ")
+      .trim(),
+  ];
   return signs.slice(0, 14).join("") + (signs.length > 14 ? "…" : "");
 }
 

@@ -1,4 +1,5 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
+import { draftInWords } from "@riziro/shared/quotes";
 import { stripContextBlocks } from "@riziro/shared/sessions";
 
 const LENGTH = 200;
@@ -12,7 +13,7 @@ export const spokenText = ({ role, content }: Previewed) => (role === "user" ? s
 
 /** The beginning of a message as one line of plain text. One without words is known by its files or its failure. */
 export function messagePreview(message: Previewed): string {
-  const words = spokenText(message)
+  const words = draftInWords(spokenText(message).slice(0, 2 * LENGTH))
     .slice(0, LENGTH)
     .replace(/[\ud800-\udbff]$/, "")
     .replace(/^ *(?:```.*|[-|: ]{3,}$|(?:#{1,6}|>|[-*+]) )/gm, "")

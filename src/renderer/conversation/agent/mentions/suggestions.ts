@@ -44,12 +44,12 @@ function suggestionOf({ name, path, type }: WorkspaceFileEntry, group: string): 
 export const listFileHits = (entries: readonly WorkspaceFileEntry[], group: string): Suggestion[] =>
   entries.map((entry) => ({ ...suggestionOf(entry, group), description: parentOf(entry.path) }));
 
-/** For browsing: folders first, each with what is known to lie in it. */
+const rankOf = ({ name, type }: WorkspaceFileEntry) => (name.startsWith(".") ? 2 : 0) + (type === "dir" ? 0 : 1);
+
+/** For browsing: folders first and hidden things last, each with what is known to lie in it. */
 export function buildFileMentionTree(entries: readonly WorkspaceFileEntry[], group: string): Suggestion[] {
   const { compare } = new Intl.Collator("zh", { numeric: true });
-  const sorted = entries.toSorted(
-    (a, b) => Number(b.type === "dir") - Number(a.type === "dir") || compare(a.name, b.name),
-  );
+  const sorted = entries.toSorted((a, b) => rankOf(a) - rankOf(b) || compare(a.name, b.name));
   const nodes = new Map(sorted.map((entry) => [entry.path, suggestionOf(entry, group)]));
   const roots: Suggestion[] = [];
   for (const node of nodes.values()) {

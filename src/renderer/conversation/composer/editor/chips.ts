@@ -9,7 +9,7 @@ import {
 } from "@riziro/shared/quotes";
 import { Extension, Node, type Extensions } from "@tiptap/core";
 import type { DOMOutputSpec } from "@tiptap/pm/model";
-import { Plugin } from "@tiptap/pm/state";
+import { Plugin, TextSelection } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import type { ChipRules } from "../chip-rules";
 import { chipNode, chipOf } from "../markdown/chips";
@@ -79,7 +79,10 @@ const renumbering = () =>
       doc.descendants((node, place) => {
         if (node.type.name === "quoteRef" && node.attrs.n !== ++n) tr.setNodeAttribute(place, "n", n);
       });
-      return tr.docChanged ? tr.setMeta(NOT_TYPED, true) : null;
+      // What was dropped is selected, and the next key would take its place.
+      const isDrop = n > 0 && changes.some((change) => change.getMeta("uiEvent") === "drop");
+      if (isDrop) tr.setSelection(TextSelection.near(tr.selection.$to));
+      return tr.docChanged || isDrop ? tr.setMeta(NOT_TYPED, true) : null;
     },
   });
 

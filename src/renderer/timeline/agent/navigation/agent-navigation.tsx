@@ -12,6 +12,7 @@ import { SessionMinimap } from "../../navigation/session-minimap";
 import { StickyUserMessageBanner } from "../../navigation/sticky-user-message";
 import type { ListedMessage } from "../../one-line/message-line";
 import { parseUserPromptParts } from "../model/prompt-parts";
+import { isTaskStep } from "../model/task-list";
 import type { TimelineItem, TurnItem } from "../model/timeline-items";
 import { foldCountOf, layoutTurn } from "../model/turn-layout";
 import { turnSteps } from "../model/turn-steps";
@@ -117,7 +118,7 @@ function RowRevealer({ sessionId, excerpts, items }: Omit<AgentNavigationProps, 
 }
 
 function unfold(turn: TurnItem, messageId: string): void {
-  const steps = turnSteps(turn, false);
+  const steps = turnSteps(turn, false).filter((step) => !isTaskStep(step));
   const place = layoutTurn(steps).process.findIndex((step) => step.messageId === messageId);
   if (place < 0) return;
   openPart(processIdOf(turn));
