@@ -63,11 +63,13 @@ export function chipExtensions(rules: () => ChipRules): Extensions {
       ...inlineAtom,
       name: "quoteRef",
       draggable: true,
+      // The editor drags only what it can select.
+      selectable: true,
       addAttributes: () => ({ chip: unseen, n: { ...unseen, default: 1 } }),
       renderHTML: ({ node }) => quoteHtml((node.attrs.chip as { quote: Quote }).quote, node.attrs.n as number),
       renderText: ({ node }) => chipText(chipOf(node)!),
     }),
-    Extension.create({ name: "chips", addProseMirrorPlugins: () => [typedMentions(rules), renumbering(), removing()] }),
+    Extension.create({ name: "chips", addProseMirrorPlugins: () => [typedMentions(rules), renumbering(), pointing()] }),
   ];
 }
 
@@ -81,12 +83,12 @@ const renumbering = () =>
       });
       // What was dropped is selected, and the next key would take its place.
       const isDrop = n > 0 && changes.some((change) => change.getMeta("uiEvent") === "drop");
-      if (isDrop) tr.setSelection(TextSelection.near(tr.selection.$to));
+      if (isDrop) tr.setSelection(TextSelection.between(tr.selection.$to, tr.selection.$to));
       return tr.docChanged || isDrop ? tr.setMeta(NOT_TYPED, true) : null;
     },
   });
 
-function removing(): Plugin {
+function pointing(): Plugin {
   const within = ({ target }: Event, selector: string) => (target as Element).closest?.(selector);
   const onButton = (event: Event) => within(event, "[data-chip-remove]");
   const byMiddleButton = (event: MouseEvent) => event.button === 1 && within(event, "[data-chip=session]");
@@ -104,6 +106,14 @@ function removing(): Plugin {
   }
   return new Plugin({
     props: {
+      // A click puts the caret on the nearer side: a selected chip would go with the next key.
+      handleClickOn(view, _, node, place, { clientX }) {
+        if (!chipOf(node)) return false;
+        const { left, right } = (view.nodeDOM(place) as Element).getBoundingClientRect();
+        const { tr, doc } = view.state;
+        view.dispatch(tr.setSelection(TextSelection.create(doc, place + Number(clientX > (left + right) / 2))));
+        return true;
+      },
       handleDOMEvents: {
         // The caret stays where it is.
         mousedown: (_, event) => Boolean(onButton(event) || byMiddleButton(event)) && use(event),
