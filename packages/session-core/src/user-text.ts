@@ -1,5 +1,4 @@
 import { promptTextOf, type SDKMessage, type SDKUserMessage } from "@riziro/shared/agent-messages";
-import { draftInWords } from "@riziro/shared/quotes";
 import { stripContextBlocks } from "@riziro/shared/sessions";
 
 /** The goal runner sends these in the user's place, one for each round. */
@@ -25,5 +24,5 @@ export const unmarkedPromptText = (message: SDKMessage) => (promptTextOf(message
 
 /** What the person wrote, without what was added for the agent. */
 export function userMessageTitleText(message: SDKMessage): string {
-  return draftInWords(stripContextBlocks(unmarkedPromptText(message)));
+  return stripContextBlocks(unmarkedPromptText(message));
 }
