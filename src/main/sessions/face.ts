@@ -26,6 +26,8 @@ export interface Sessions {
   createSession(input?: NewSession): StoredAgentSession;
   /** Raises the revision, and shows every window the new record. Throws for an unknown session. */
   updateSession(id: string, patch: SessionPatch, options?: UpdateOptions): StoredAgentSession;
+  /** It leaves the lists at once, and the disk in the background. */
+  deleteSession(id: string): Promise<unknown>;
   /** The most that a delegated session may be allowed; undefined for every other session. */
   permissionCapOf(id: string): PermissionMode | undefined;
 

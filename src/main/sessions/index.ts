@@ -115,6 +115,7 @@ export function createSessions(ports: SessionsPorts) {
     listSessions: records.list,
     createSession: records.create,
     updateSession: records.update,
+    deleteSession: async (id) => deletion.request(records.known(id)),
     permissionCapOf: records.capOf,
     foldersOf: (id) => folders.of(records.known(id)),
     prepareFolders: (id) => folders.prepare(records.known(id)),

@@ -9,6 +9,8 @@ export interface TaskGraphs {
   load(sessionId: string): Promise<TaskGraph>;
   /** Stored when this returns: all of them, or none. */
   append(sessionId: string, ...events: TaskGraphEvent[]): void;
+  /** Gives a fork the events up to this time. */
+  fork(sourceId: string, targetId: string, cutAt: number): Promise<void>;
 }
 
 export function createTaskGraphs({ companionPathsOf }: Pick<Sessions, "companionPathsOf">): TaskGraphs {
@@ -20,6 +22,14 @@ export function createTaskGraphs({ companionPathsOf }: Pick<Sessions, "companion
       return graph;
     },
     append: (sessionId, ...events) => logOf(sessionId).append(events.map((event) => JSON.stringify(event))),
+    async fork(sourceId, targetId, cutAt) {
+      for await (const lines of logOf(sourceId).readAll()) {
+        const kept = lines.filter(
+          (line) => ((parse(line) as TaskGraphEvent | undefined)?.timestamp ?? Infinity) <= cutAt,
+        );
+        if (kept.length > 0) logOf(targetId).append(kept);
+      }
+    },
   };
 }
 

@@ -14,6 +14,7 @@ import type { CapturesArea } from "./captures";
 import { wireContext } from "./context";
 import type { EnvironmentArea } from "./environment";
 import type { FilesArea } from "./files";
+import { wireForks } from "./forks";
 import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
 import type { ShellArea } from "./shell";
@@ -62,6 +63,7 @@ export function wireAgents(
     sendToAll: desktop.messages.sendToAll,
   });
   const context = wireContext(base, sessions, (): Runs => runs);
+  const forks = wireForks(base, { services, environment, sessions, files, captures, context });
   const runs: Runs = createRuns({
     layout,
     sessions,
@@ -70,7 +72,7 @@ export function wireAgents(
     prompts,
     approvals,
     contextUsage: context.usage,
-    companions: [captures.companion, createNoticeCompanion(sessions), ...context.companions],
+    companions: [captures.companion, forks.companion, createNoticeCompanion(sessions), ...context.companions],
     adapters,
     executionEnv,
     processes,
@@ -92,6 +94,7 @@ export function wireAgents(
   });
 
   sessions.connectRuns(runs);
+  forks.connectRuns(runs);
   runs.registerHandlers(scopedMessages);
   processes.registerHandlers(scopedMessages);
   approvals.registerHandlers(scopedMessages);

@@ -81,6 +81,8 @@ export interface AgentQueryRequest {
   /** Beside the runtime's own. */
   tools: readonly AgentTool[];
   disallowedTools: readonly string[];
+  /** None is offered, not even the runtime's own. */
+  withoutTools?: boolean | undefined;
   canUseTool: CanUseTool;
   /** Asked after each batch of calls: what the agent that made them shall read before it goes on. */
   takeInstructions?(subagentId?: string): string | undefined;

@@ -37,6 +37,7 @@ export function layoutOf(root: string) {
     sdkConfigDir: at("sdk-config"),
     attachmentsDir: at("attachments"),
     attachmentBackupsDir: at("agent-attachment-backups"),
+    handoffsDir: at("agent-handoffs"),
     migrationBackupDir: at(".migration-backup"),
 
     automationsPath: at("automations.json"),

@@ -11,6 +11,8 @@ import type {
   AgentSessionReferenceQuery,
   AgentSessionSearchHit,
   ArchivedCounts,
+  ConversationRewindRequest,
+  ConversationRewindResult,
 } from "./types/agent-session";
 import type {
   RewindExecuteRequest,
@@ -102,7 +104,7 @@ export const agentSessionMessages = {
   "agent:get-turn-suggestion": request<[sessionId: string]>().as("getTurnSuggestion"),
   "agent:clear-turn-suggestion": request<[sessionId: string], void>().as("clearTurnSuggestion"),
 
-  "agent:rewind-session": request<[input: unknown]>().as("rewindSession"),
+  "agent:rewind-session": request<[input: ConversationRewindRequest], ConversationRewindResult>().as("rewindSession"),
   "agent:rewind-prepare": request<[input: RewindRequest, scope?: CoreResourceScope | null], { plan: RewindPlan }>().as(
     "prepareRewind",
   ),

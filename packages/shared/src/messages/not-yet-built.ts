@@ -29,12 +29,8 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
 
   // agent-sessions
   "agent:clear-turn-suggestion",
-  "agent:create-handoff-session",
-  "agent:fork-session",
   "agent:get-turn-suggestion",
-  "agent:has-pi-fork-entry",
   "agent:resolve-message-payload",
-  "agent:rewind-session",
   "agent:set-quoteable-selection",
 
   // automations

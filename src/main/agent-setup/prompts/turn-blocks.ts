@@ -129,16 +129,33 @@ export const EMPTY_OUTPUT_RETRY_BLOCK = lines(
   "</empty_output_retry>",
 );
 
+/** A branch begins with a copy of its main session, which the model must not work through a second time. */
+function explorationDelta(
+  origin: Pick<AgentSessionRecord, "explorationParentSessionId" | "explorationSourceMessageId">,
+) {
+  const { explorationParentSessionId: parent, explorationSourceMessageId: source } = origin;
+  if (!parent || !source) return false;
+  return lines(
+    `<exploration_delta parentSessionId="${escapeMarkup(parent)}" sourceMessageId="${escapeMarkup(source)}">`,
+    "这是从主线分出的探索分支；用户引用的只是 sourceMessageId 之后新增的内容。",
+    "在它之前的是分叉时复制的主线历史，不在引用之列，不要再读取、总结或处理。",
+    "历史文件每行一条消息：先用 Grep 找到 sourceMessageId 所在的行号，再用 Read 从下一行读起。",
+    "内容很多时先读结尾，需要核实时再在这条边界之后逐步往前读；不要读取整个文件。",
+    "</exploration_delta>",
+  );
+}
+
 export function buildReferencedSessionsBlock(
   sessions: readonly AgentSessionRecord[],
   historyPathOf: (sessionId: string) => string,
 ): string {
   if (sessions.length === 0) return "";
-  const entries = sessions.map(({ id, title, updatedAt }) =>
+  const entries = sessions.map(({ id, title, updatedAt, ...origin }) =>
     lines(
       `<session id="${id}" title="${escapeMarkup(title)}" updatedAt="${updatedAt}">`,
       `History path: ${historyPathOf(id)}`,
       "</session>",
+      explorationDelta(origin),
     ),
   );
   return lines(

@@ -41,7 +41,7 @@ function isWord(message: SDKMessage): boolean {
   return prompt === undefined ? isMainReply(message) : prompt.trim() !== "/compact";
 }
 
-function resultsIn(message: SDKMessage): string[] {
+export function resultsIn(message: SDKMessage): string[] {
   const content = message.type === "user" ? message.message.content : "";
   return Array.isArray(content)
     ? content.flatMap((block) => (block.type === "tool_result" ? block.tool_use_id : []))

@@ -23,6 +23,7 @@ export const piTranscript: TranscriptForm = {
   },
   place: async ({ stateDirectories }, id) =>
     join(stateDirectories.piSession, `${new Date().toISOString().replace(/[:.]/g, "-")}_${id}.jsonl`),
+  besides: () => [],
   nameOf: ({ uuid }) => uuid,
 
   meaningOf({ type, message }) {

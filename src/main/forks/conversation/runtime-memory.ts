@@ -3,7 +3,8 @@
  * into a new one. Where it cannot be had, the runtime starts anew and the next turn tells it the history.
  */
 import { randomUUID } from "node:crypto";
-import { createLineLog } from "@riziro/session-store/files";
+import { cp } from "node:fs/promises";
+import { createLineLog, errorCode } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
@@ -26,7 +27,7 @@ export const NO_MEMORY = {
   resumeAtMessageUuid: undefined,
 } satisfies SessionPatch;
 
-const isPi = ({ agentRuntime }: StoredAgentSession) => normalizeAgentRuntime(agentRuntime) === "pi";
+export const isPi = ({ agentRuntime }: StoredAgentSession) => normalizeAgentRuntime(agentRuntime) === "pi";
 const formOf = (session: StoredAgentSession) => (isPi(session) ? piTranscript : claudeTranscript);
 
 export async function findTranscript(session: StoredAgentSession, folders: SessionFolders) {
@@ -74,7 +75,7 @@ export async function recall(
 
 /** Makes a runtime session of its own for `owner`. Resolves with what its record must say to go on there. */
 export async function plant(
-  { lines, heardThrough }: RuntimeMemory,
+  { runtimeSessionId, lines, heardThrough }: RuntimeMemory,
   owner: StoredAgentSession,
   folders: SessionFolders,
   adapt: <Value>(value: Value) => Value = (value) => value,
@@ -86,5 +87,11 @@ export async function plant(
     for (const { record } of lines) yield JSON.stringify(form.renamed(adapt(record), sdkSessionId));
   }
   await createLineLog(file).replace(texts());
+  const targets = form.besides(folders, sdkSessionId);
+  for (const [place, folder] of form.besides(folders, runtimeSessionId).entries()) {
+    await cp(folder, targets[place]!, { recursive: true }).catch((error: unknown) => {
+      if (errorCode(error) !== "ENOENT") console.warn(`[Agent 会话] 复制内核的附属文件失败 (${folder}):`, error);
+    });
+  }
   return { sdkSessionId, piSessionFile: isPi(owner) ? file : undefined, resumeAtMessageUuid: heardThrough };
 }

@@ -21,6 +21,8 @@ export interface TranscriptForm {
   find(folders: SessionFolders, runtimeSessionId: string, knownFile?: string): Promise<string | undefined>;
   /** Where the runtime will look for a new session of this id. */
   place(folders: SessionFolders, runtimeSessionId: string): Promise<string>;
+  /** The folders in which the runtime keeps more of a session. */
+  besides(folders: SessionFolders, runtimeSessionId: string): string[];
   nameOf(reply: SDKAssistantMessage): string | undefined;
   meaningOf(record: TranscriptLine["record"]): LineMeaning;
   /** What the runtime needs to go on after the line with this index. Throws for a file that it does not understand. */

@@ -27,6 +27,8 @@ export interface RunRequest extends AgentSendRequest {
   suppressUserMessagePersistence?: boolean;
   /** The end of a background task: the conversation shows this line, and no message of a user. */
   taskNotice?: { taskId: string; text: string };
+  /** The model can only answer in words. */
+  withoutTools?: boolean;
 }
 
 /** Takes the fields that a page may set, and no others: a page cannot pose as anybody but the person. */

@@ -64,6 +64,7 @@ export async function prepareProviderQuery(
       promptsFor: prompts.promptsFor,
       tools: [...prompts.tools, ...processes.tools({ cwd, executionEnv, credentials })],
       disallowedTools: disabledToolNames(policy),
+      withoutTools: request.withoutTools,
       canUseTool: prompts.instructions.before(guard.canUseTool),
       takeInstructions: prompts.instructions.takePendingInstructions,
       permissionMode: guard.permissionMode,

@@ -45,7 +45,8 @@ export function withPlainPath(name: string, input: ToolInput, cwd: string): Tool
 }
 
 export function toolOptions(library: ClaudeLibrary, request: AgentQueryRequest, stopped: AbortSignal) {
-  const isOffered = (name: string) => !request.disallowedTools.includes(hostToolName(name, request));
+  const isOffered = (name: string) =>
+    !request.withoutTools && !request.disallowedTools.includes(hostToolName(name, request));
   const own = [...planTools, ...request.tools].filter((tool) => isOffered(fullToolName(tool)));
   const servers = [...new Set(own.map((tool) => tool.server))].map((name) => {
     const tools = own.filter((tool) => tool.server === name).map((tool) => toClaudeTool(library, tool, stopped));

@@ -22,6 +22,7 @@ import { AgentRuntimeChooser } from "./controls/runtime-chooser";
 import { useSessionPresets } from "./controls/session-presets";
 import { useQuotePreview } from "./mentions/quote-preview";
 import { useChips } from "./mentions/use-chips";
+import { SessionHandoffCard } from "./handoff/handoff-card";
 import { BackgroundWork } from "./processes/background-work";
 import { SessionQueue } from "./queue/session-queue";
 import { agentTrayOf } from "./sending/agent-message";
@@ -131,6 +132,7 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
         onPasteLongText={tray.addText}
       >
         <BindingNotice sessionId={sessionId} onSelectModel={() => onChoosingModel(true)} />
+        <SessionHandoffCard sessionId={sessionId} />
         <SessionQueue sessionId={sessionId} canSend={status === "ok"} onTaken={focus} />
         <AttachmentTiles tray={tray} onRemoved={focus} />
       </Composer>

@@ -4,6 +4,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { agentStateOf, showAgentSession } from "../../state/agents";
 import { IconButton } from "../../ui/icon-button";
+import { ExplorationBranchesMenu } from "./forks/branches-menu";
 import { RewindRecords } from "./rewind/rewind-records";
 import { SessionSearch } from "./session-search";
 
@@ -19,6 +20,7 @@ export function AgentToolbar({ sessionId }: { sessionId: string }) {
   const { pinned = false } = session;
   return (
     <div role="toolbar" aria-label="会话操作" className="flex shrink-0 items-center">
+      <ExplorationBranchesMenu sessionId={sessionId} />
       <SessionSearch key={sessionId} sessionId={sessionId} />
       <RewindRecords key={`records:${sessionId}`} sessionId={sessionId} />
       <IconButton

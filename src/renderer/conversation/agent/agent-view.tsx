@@ -8,6 +8,7 @@ import { StatusNotice } from "../../ui/status-notice";
 import { chatContentWidthAtom, ContentWidthHandle } from "../content-width";
 import { AgentComposerStack } from "./agent-composer";
 import { useBinding } from "./binding";
+import { ExplorationBranchHeader } from "./forks/branch-header";
 import { messageControlsOf } from "./message-controls";
 import { startContextCompaction } from "./context/start-compaction";
 import { mentionDrops } from "./mentions/drop-mentions";
@@ -33,6 +34,7 @@ export function AgentView({ sessionId }: { sessionId: string }) {
       className="flex h-full min-w-0 flex-col"
       style={{ "--chat-width": `${width}px` } as CSSProperties}
     >
+      <ExplorationBranchHeader session={session} />
       <AgentMessages session={session} onChoosingModel={setIsChoosingModel} />
       <SessionRewind sessionId={sessionId} />
       <AgentComposerStack session={session} isChoosingModel={isChoosingModel} onChoosingModel={setIsChoosingModel} />
@@ -95,7 +97,7 @@ function usePendingMessage(sessionId: string): void {
   useEffect(() => {
     if (!canSend || pending?.sessionId !== sessionId || store.get(pendingAgentMessageAtom) !== pending) return;
     store.set(pendingAgentMessageAtom, null);
-    const message = newMessage(pending.message);
+    const message = { ...newMessage(pending.message), additionalDirectories: pending.additionalDirectories };
     void submitAgentMessage(store, sessionId, message).then(
       (isSent) => isSent || returnToComposer(store, sessionId, message),
     );

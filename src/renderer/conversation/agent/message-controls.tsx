@@ -1,5 +1,6 @@
 /** What can be done with a message of the session, from the row of buttons under it. */
 import type { MessageControls, TurnControlProps } from "../../timeline";
+import { ForkControls } from "./forks/fork-controls";
 import { PromptEditor } from "./rewind/prompt-editor";
 import { PromptRewindButtons, TurnRewindButton } from "./rewind/rewind-buttons";
 import { rewindStateOf } from "./rewind/rewind-state";
@@ -8,8 +9,7 @@ function Turn(turn: TurnControlProps) {
   return (
     <>
       <TurnRewindButton {...turn} />
-
-      {/* forks */}
+      <ForkControls {...turn} />
     </>
   );
 }

@@ -6,6 +6,7 @@ import { SegmentedChoice } from "../../ui/segmented-choice";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { BuiltInTools } from "./built-in-tools";
+import { LongSessions } from "./long-sessions";
 
 const efforts = AGENT_EFFORTS.map((value) => ({ value, label: EFFORT_LEVEL_LABELS[value] }));
 
@@ -13,6 +14,7 @@ export function AgentTab() {
   return (
     <div className="flex flex-col gap-6">
       <DefaultEffort />
+      <LongSessions />
       <BuiltInTools />
     </div>
   );

@@ -14,7 +14,11 @@ export const agentListStatusAtom = atom<"loading" | "ready" | "error">("loading"
 export const agentDraftsAtom = atom<ReadonlyMap<string, string>>(new Map<string, string>());
 
 /** A first message that the session's view sends by itself, once. */
-export const pendingAgentMessageAtom = atom<{ sessionId: string; message: string } | null>(null);
+export const pendingAgentMessageAtom = atom<{
+  sessionId: string;
+  message: string;
+  additionalDirectories?: string[];
+} | null>(null);
 
 /** Shows a session as the host has just given it, unless a newer one is shown already. */
 export function showAgentSession(store: Store, session: AgentSessionRecord): void {

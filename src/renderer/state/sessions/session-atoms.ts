@@ -26,5 +26,13 @@ export const sessionListAtoms: Record<SessionType, Atom<readonly ListedSession[]
 /** What conversations and agent sessions have in common, and what a row says of an agent session besides. */
 export type ListedSession = Pick<
   AgentSessionRecord,
-  "id" | "title" | "updatedAt" | "pinned" | "archived" | "draft" | "workspaceId" | "completedButUnconfirmed"
+  | "id"
+  | "title"
+  | "updatedAt"
+  | "pinned"
+  | "archived"
+  | "draft"
+  | "workspaceId"
+  | "completedButUnconfirmed"
+  | "explorationParentSessionId"
 >;

@@ -78,7 +78,9 @@ export function buildKnowledgeSection(context: PromptContext): string {
 }
 
 export function buildPlanModeSection(context: PromptContext): string {
-  const { planDirectory, workspace, policy } = context;
+  const { planDirectory, workspace, policy, toolNames } = context;
+  // Without tools there is no plan to write, and no way to hand it in.
+  if (toolNames.length === 0) return "";
   const place =
     workspace?.storage.mode === "project"
       ? `**会话运行目录**的 ${code(planDirectory)}（例如其中的 my-plan.md），**绝不写进项目根的 \`.context/plan/\`**`

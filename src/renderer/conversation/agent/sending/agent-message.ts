@@ -12,6 +12,8 @@ export interface AgentMessage {
   attachments: readonly ChatAttachment[];
   /** Sessions that the agent is told about, beside those that the text mentions. */
   mentionedSessionIds?: string[];
+  /** Folders that the agent is given for this turn alone. */
+  additionalDirectories?: string[] | undefined;
 }
 
 export const newMessage = (text: string, attachments: readonly ChatAttachment[] = []): AgentMessage => ({

@@ -53,6 +53,7 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
       agentRuntime: runtime,
       startedAt,
       uuid,
+      additionalDirectories: message.additionalDirectories,
       mentionedSessionIds: sessionsNamedBy(message),
     });
   } catch (error) {

@@ -1,6 +1,6 @@
 import { MENTIONS_DRAG_TYPE, mentionToken } from "@riziro/shared/quotes";
 import { atom, useAtomValue, useSetAtom, useStore } from "jotai";
-import { AppWindow, Ellipsis, PencilLine, Pin, X } from "lucide-react";
+import { AppWindow, Compass, Ellipsis, PencilLine, Pin, X } from "lucide-react";
 import { memo, useMemo, useState, type ReactNode } from "react";
 import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu, Menu } from "../../../ui/menu";
@@ -102,6 +102,9 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
               className={`flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pr-2 text-left focus-visible:-outline-offset-2 ${type === "chat" ? "pl-2" : hasGutter ? "" : "-ml-1 pl-1"}`}
             >
               {hasGutter ? <span className="-mr-1.5 grid w-6 shrink-0 place-items-center">{mark}</span> : mark}
+              {session.explorationParentSessionId && (
+                <Compass aria-label="探索分支" className="size-3.5 shrink-0 text-muted-foreground" />
+              )}
               {isRegenerating && (
                 <span
                   role="img"

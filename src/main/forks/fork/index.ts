@@ -1,0 +1,125 @@
+/** A new session that goes on from one message of another, with working files of its own. The source is only read. */
+import { setImmediate as breathe } from "node:timers/promises";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import type { AgentForkRequest } from "@riziro/shared/messages";
+import { channelSupportsAgentRuntime } from "@riziro/shared/providers";
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import type { StoredAgentSession } from "../../sessions";
+import { readLog } from "../conversation";
+import { findTranscript, isPi, plant, recall, type RuntimeMemory } from "../conversation/runtime-memory";
+import type { Fork, ForksPorts } from "../ports";
+import { messagesThrough, withPathsMoved } from "./fork-point";
+import { copyWorkingFiles } from "./working-files";
+
+const LOCK = { running: "Agent 正在运行，完成后再分叉", meanwhile: "该会话正在创建分叉，请稍候再试" };
+const PURPOSE = "分叉 Pi Agent 会话";
+const MESSAGES_PER_BREATH = 200;
+
+export function createForking({ sessions, runs, findChannel, heirlooms }: ForksPorts) {
+  function checkedModel({ channelId }: StoredAgentSession, modelId: string): string {
+    const channel = channelId ? findChannel(channelId) : undefined;
+    if (!channel?.enabled || !channelSupportsAgentRuntime(channel, "pi")) throw new Error(`${PURPOSE}：渠道不可用`);
+    if (channel.models.some(({ id, enabled }) => id === modelId && enabled)) return modelId;
+    throw new Error(`${PURPOSE}：所选模型不属于当前渠道或已停用: ${modelId}`);
+  }
+
+  async function memoryOf(source: StoredAgentSession, kept: readonly SDKMessage[]): Promise<RuntimeMemory> {
+    const folders = sessions.foldersOf(source.id);
+    const memory = await recall(source, folders, kept);
+    if (memory) return memory;
+    const isAtHand = (await findTranscript(source, folders)) !== undefined;
+    if (!isPi(source)) {
+      throw new Error(
+        isAtHand ? "未在会话历史中找到指定的消息，可能消息已被清理或截断" : "该会话没有 SDK session，无法分叉",
+      );
+    }
+    if (!isAtHand) throw new Error("未找到 Pi session artifact，无法安全分叉");
+    throw new Error("该 Pi 历史消息尚无可用的 entry ID 映射，无法安全分叉；请在当前版本中继续一次 Pi 对话后再试");
+  }
+
+  async function fill(fork: StoredAgentSession, source: StoredAgentSession, kept: SDKMessage[], memory: RuntimeMemory) {
+    const from = sessions.foldersOf(source.id);
+    const to = sessions.prepareFolders(fork.id);
+    const moved = <Value>(value: Value) => withPathsMoved(value, from.storageDir, to.storageDir);
+    sessions.updateSession(fork.id, {
+      ...(await plant(memory, fork, to, moved)),
+      forkSourceDir: from.cwd,
+      ...(!isPi(source) && { forkSourceSdkSessionId: memory.runtimeSessionId }),
+    });
+
+    const failed = await copyWorkingFiles(from.storageDir, to.storageDir, (name) =>
+      sessions.isOwnState(source.id, name),
+    );
+    if (failed.length > 0) console.warn(`[Agent 会话] fork 工作区有 ${failed.length} 个条目未复制:`, failed);
+
+    const copies: SDKMessage[] = [];
+    for (const message of kept) if (copies.push(moved(message)) % MESSAGES_PER_BREATH === 0) await breathe();
+    await sessions.replaceMessages(fork.id, copies);
+  }
+
+  async function passHeirlooms(fork: Fork): Promise<void> {
+    for (const { name, pass } of heirlooms) {
+      try {
+        await pass(fork);
+      } catch (error) {
+        console.warn(`[Agent 会话] 复制${name}到 fork 会话失败:`, error);
+      }
+    }
+  }
+
+  async function forkHeld(source: StoredAgentSession, request: AgentForkRequest): Promise<StoredAgentSession> {
+    const { upToMessageUuid, explorationSourceLabel } = request;
+    if (isPi(source) && !upToMessageUuid) throw new Error("Pi 分叉需要指定一条已完成的 assistant 消息");
+    if (!isPi(source) && explorationSourceLabel) throw new Error("探索分支目前仅支持 Pi Agent 会话");
+    const modelId = isPi(source) && request.modelId ? checkedModel(source, request.modelId) : source.modelId;
+    const kept = messagesThrough(await sessions.readMessages(source.id), upToMessageUuid);
+    const memory = await memoryOf(source, kept);
+
+    const fork = sessions.createSession({
+      title: `${source.title} (fork)`,
+      workspaceId: source.workspaceId ?? undefined,
+      channelId: source.channelId ?? undefined,
+      modelId: modelId ?? undefined,
+      agentRuntime: normalizeAgentRuntime(source.agentRuntime),
+    });
+    try {
+      // The lists show it already, and nobody may write to it before it has its past.
+      return await runs.withSessionLock(fork.id, LOCK, async () => {
+        if (explorationSourceLabel) {
+          const link = { explorationParentSessionId: source.id, explorationSourceMessageId: upToMessageUuid };
+          sessions.updateSession(fork.id, { ...link, explorationSourceLabel });
+        }
+        await fill(fork, source, kept, memory);
+        const cutAt = (upToMessageUuid && kept.at(-1)?._createdAt) || Date.now();
+        await passHeirlooms({ sourceSessionId: source.id, newSessionId: fork.id, upToMessageUuid, cutAt });
+        console.info(`[Agent 会话] 分叉会话已创建: ${source.title} → ${fork.title} (${kept.length} 条消息)`);
+        return sessions.getSession(fork.id) ?? fork;
+      });
+    } catch (error) {
+      console.error(`[Agent 会话] fork 关键步骤失败，回滚会话记录 (${fork.id}):`, error);
+      await sessions
+        .deleteSession(fork.id)
+        .catch((cause: unknown) => console.error("[Agent 会话] fork 回滚失败:", cause));
+      throw error;
+    }
+  }
+
+  return {
+    async forkAgentSession(request: AgentForkRequest): Promise<StoredAgentSession> {
+      const source = sessions.getSession(request.sessionId);
+      if (!source) throw new Error(`源 Agent 会话不存在: ${request.sessionId}`);
+      return runs.withSessionLock(source.id, LOCK, () => forkHeld(source, request));
+    },
+
+    async hasPiForkEntry(sessionId: string, messageUuid: string): Promise<boolean> {
+      const session = sessions.getSession(sessionId);
+      if (!session || !isPi(session) || !messageUuid) return false;
+      try {
+        await memoryOf(session, messagesThrough(await readLog(sessions, sessionId), messageUuid));
+        return true;
+      } catch {
+        return false;
+      }
+    },
+  };
+}

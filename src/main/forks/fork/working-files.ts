@@ -1,0 +1,46 @@
+import { constants } from "node:fs";
+import { copyFile, mkdir, readdir, readlink, rm, symlink } from "node:fs/promises";
+import { join, sep } from "node:path";
+
+/** Made by tools, often huge, and bound to the place where they were made. */
+const NOT_COPIED = ["node_modules", ".venv", "venv", "__pycache__", ".riziro-pi-checkpoints"];
+
+export interface FailedPath {
+  path: string;
+  reason: string;
+}
+
+/** Gives a fork its own working files. No link is followed, and an entry that fails stops no other. */
+export async function copyWorkingFiles(
+  source: string,
+  target: string,
+  isOwnState: (name: string) => boolean,
+): Promise<FailedPath[]> {
+  const failed: FailedPath[] = [];
+
+  async function attempt(path: string, step: () => Promise<unknown>): Promise<void> {
+    await step().catch((error: Error) => failed.push({ path, reason: error.message }));
+  }
+
+  /** Through a link that still led into the source, the fork would write there. */
+  async function copyLink(from: string, to: string): Promise<void> {
+    const goal = await readlink(from);
+    await rm(to, { recursive: true, force: true });
+    await symlink(`${goal}${sep}`.startsWith(source + sep) ? target + goal.slice(source.length) : goal, to);
+  }
+
+  async function copyFolder(from: string, to: string): Promise<void> {
+    await mkdir(to, { recursive: true });
+    for (const entry of await readdir(from, { withFileTypes: true })) {
+      if (from === source && isOwnState(entry.name)) continue;
+      const [one, other] = [join(from, entry.name), join(to, entry.name)];
+      if (entry.isFile()) await attempt(one, () => copyFile(one, other, constants.COPYFILE_FICLONE));
+      else if (entry.isSymbolicLink()) await attempt(one, () => copyLink(one, other));
+      else if (entry.isDirectory() && !NOT_COPIED.includes(entry.name))
+        await attempt(one, () => copyFolder(one, other));
+    }
+  }
+
+  await attempt(source, () => copyFolder(source, target));
+  return failed;
+}

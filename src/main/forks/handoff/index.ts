@@ -1,0 +1,79 @@
+/** A long session hands its work to a fresh one, through a document that its own model writes. */
+import { join } from "node:path";
+import { atomicWriteFile } from "@riziro/session-store/files";
+import type { AgentHandoff } from "@riziro/shared/messages";
+import { SESSION_HANDOFF_PROMPT } from "@riziro/shared/run-prompts";
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import type { SessionPatch, StoredAgentSession } from "../../sessions";
+import { readLog } from "../conversation";
+import type { ForksPorts } from "../ports";
+import { HANDOFF_REQUEST_TEXT, handoffDocument, handoffTitle, replyText, transcriptSummary } from "./document";
+
+const LONGEST_WRITING_MS = 120_000;
+
+/** The person's choices for the work, which goes on. */
+const CARRIED_OVER = [
+  "presetId",
+  "presetReference",
+  "permissionMode",
+  "permissionModeSource",
+  "agentEffort",
+  "openAIThinkingLevel",
+  "codexFastMode",
+  "attachedDirectories",
+  "attachedFiles",
+] as const;
+
+export function createHandoff({ layout, sessions, runs }: ForksPorts) {
+  /** Empty unless the model has finished it in time: half a document would pass for a whole one. */
+  async function askModel(sessionId: string): Promise<string> {
+    const { promise: written, resolve } = Promise.withResolvers<string>();
+    const giveUp = (...words: unknown[]) => (console.warn(...words), resolve(""));
+    const timer = setTimeout(giveUp, LONGEST_WRITING_MS, "[会话交接] 模型撰写交接文档超时，改用已有内容或兜底摘要");
+    runs
+      .runAgentHeadless(
+        {
+          ...{ sessionId, userMessage: SESSION_HANDOFF_PROMPT, rawUserMessage: HANDOFF_REQUEST_TEXT },
+          ...{ triggeredBy: "automation", withoutTools: true, permissionModeOverride: "plan" },
+        },
+        {
+          source: "automation",
+          onError: (error) => console.warn("[会话交接] 模型撰写交接文档失败:", error),
+          onComplete: ({ outcomeStatus, messages = [] }) =>
+            resolve(outcomeStatus === "completed" ? replyText(messages) : ""),
+        },
+      )
+      .then(
+        () => resolve(""),
+        (error: unknown) => giveUp("[会话交接] 模型撰写交接文档异常:", error),
+      );
+    return written.finally(() => clearTimeout(timer));
+  }
+
+  function createSuccessor(source: StoredAgentSession): StoredAgentSession {
+    const { id } = sessions.createSession({
+      title: handoffTitle(source.title),
+      workspaceId: source.workspaceId ?? undefined,
+      channelId: source.channelId ?? undefined,
+      modelId: source.modelId ?? undefined,
+      agentRuntime: normalizeAgentRuntime(source.agentRuntime),
+    });
+    const choices = CARRIED_OVER.filter((field) => source[field] !== undefined).map((field) => [field, source[field]]);
+    return sessions.updateSession(id, Object.fromEntries(choices) as SessionPatch);
+  }
+
+  return async function createHandoffSession(sessionId: string): Promise<AgentHandoff> {
+    const source = sessions.getSession(sessionId);
+    if (!source) throw new Error(`Agent 会话不存在: ${sessionId}`);
+    const written = await askModel(sessionId);
+    const handoffSource = written ? "agent" : "transcript";
+    const body = written || transcriptSummary(await readLog(sessions, sessionId));
+
+    const now = new Date();
+    const handoffPath = join(layout.handoffsDir, `${source.id}-${now.getTime()}.md`);
+    await atomicWriteFile(handoffPath, handoffDocument(source, body, handoffSource, now));
+    const session = createSuccessor(source);
+    console.info(`[会话交接] ${source.id} → ${session.id}（文档来源: ${handoffSource}，${handoffPath}）`);
+    return { session, fromSessionId: source.id, handoffPath, handoffDir: layout.handoffsDir, handoffSource };
+  };
+}

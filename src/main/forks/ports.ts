@@ -1,0 +1,36 @@
+import type { ConfigLayout } from "@riziro/session-store/root";
+import type { Files } from "../files";
+import type { Runs, RunsPorts } from "../runs";
+import type { Sessions } from "../sessions";
+import type { Checkpoints } from "./checkpoints";
+
+export interface Fork {
+  sourceSessionId: string;
+  newSessionId: string;
+  upToMessageUuid: string | undefined;
+  /** When the last of the copied messages was written. */
+  cutAt: number;
+}
+
+export interface ForksPorts {
+  layout: Pick<ConfigLayout, "handoffsDir">;
+  sessions: Pick<
+    Sessions,
+    | "getSession"
+    | "createSession"
+    | "updateSession"
+    | "deleteSession"
+    | "isOwnState"
+    | "foldersOf"
+    | "prepareFolders"
+    | "readPage"
+    | "readMessages"
+    | "replaceMessages"
+  >;
+  runs: Pick<Runs, "withSessionLock" | "runAgentHeadless" | "emitEvent">;
+  checkpoints: Pick<Checkpoints, "takeBack" | "keepOnly">;
+  attachedTo: Files["attachedTo"];
+  findChannel: RunsPorts["channels"]["findChannel"];
+  /** What other features keep of a session, and give a fork its share of. A fork stands without it. */
+  heirlooms: readonly { name: string; pass(fork: Fork): unknown }[];
+}

@@ -1,0 +1,51 @@
+import { resolveSessionStorePaths } from "@riziro/session-store/root";
+import { createCheckpoints, createForks } from "../forks";
+import type { Runs } from "../runs";
+import type { Base } from "./base";
+import type { CapturesArea } from "./captures";
+import type { wireContext } from "./context";
+import type { EnvironmentArea } from "./environment";
+import type { FilesArea } from "./files";
+import type { Services } from "./services";
+import type { SessionsArea } from "./sessions";
+
+interface AreasBelow {
+  services: Services;
+  environment: EnvironmentArea;
+  sessions: SessionsArea;
+  files: FilesArea;
+  captures: CapturesArea;
+  context: ReturnType<typeof wireContext>;
+}
+
+/** Checkpoints go along with the runs, and forks and handoffs stand on them: so the runs are connected afterwards. */
+export function wireForks(
+  { layout, scopedMessages }: Base,
+  { services, environment, sessions, files, captures, context }: AreasBelow,
+) {
+  const { checkpointsDir } = resolveSessionStorePaths(layout.configDir);
+  const checkpoints = createCheckpoints({ rootDir: checkpointsDir, git: environment.git });
+  sessions.addBelonging({ kind: " Pi 文件检查点", onMove: "runtime", at: ({ id }) => checkpoints.folderOf(id) });
+
+  return {
+    companion: checkpoints.companion,
+    connectRuns(runs: Runs): void {
+      createForks({
+        ...{ layout, sessions, runs, checkpoints },
+        attachedTo: files.attachedTo,
+        findChannel: (id) => services.channels.store.find(id),
+        heirlooms: [
+          {
+            name: " Graph JSONL ",
+            pass: (fork) => context.graphs.fork(fork.sourceSessionId, fork.newSessionId, fork.cutAt),
+          },
+          {
+            name: " Du Vuzuzod 账本",
+            pass: (fork) => context.forkHarnessLog(fork.sourceSessionId, fork.newSessionId, fork.cutAt),
+          },
+          { name: "分叉边界", pass: captures.recordFork },
+        ],
+      }).registerHandlers(scopedMessages);
+    },
+  };
+}

@@ -1,0 +1,66 @@
+import type { AgentForkRequest } from "@riziro/shared/messages";
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
+import { atom, useAtomValue, useStore } from "jotai";
+import { Compass, GitFork } from "lucide-react";
+import { useMemo } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { useAction } from "../../../lib/use-action";
+import { markCore, openSession, type Store } from "../../../state";
+import { agentStateOf, agentWorkspacesAtom, showAgentSession } from "../../../state/agents";
+import type { TurnControlProps } from "../../../timeline";
+import { IconButton } from "../../../ui/icon-button";
+import { explorationLabel } from "./exploration";
+
+/** Under a reply: the ways to go on from it in another session. */
+export function ForkControls({ sessionId, messageUuid, answer }: TurnControlProps) {
+  const store = useStore();
+  const { isBusy, record } = agentStateOf(sessionId);
+  const isPi = useAtomValue(
+    useMemo(() => atom((get) => normalizeAgentRuntime(get(record)?.agentRuntime) === "pi"), [record]),
+  );
+  const request = { sessionId, upToMessageUuid: messageUuid };
+  const fork = useAction("分叉失败", () => openFork(store, request));
+  const explore = useAction("创建探索分支失败", () =>
+    openFork(store, { ...request, explorationSourceLabel: explorationLabel(answer) }),
+  );
+  if (useAtomValue(isBusy)) return null;
+
+  return (
+    <>
+      <IconButton
+        size="small"
+        label="从此处分叉"
+        tooltip="从此处分叉：带着到这里的对话开一个新会话"
+        icon={<GitFork />}
+        isBusy={fork.isBusy}
+        onClick={() => fork.run()}
+      />
+      {isPi && (
+        <IconButton
+          size="small"
+          label="从此处探索"
+          tooltip="从此处探索：在分支里追问，结论可以带回主线"
+          icon={<Compass />}
+          isBusy={explore.isBusy}
+          onClick={() => explore.run()}
+        />
+      )}
+    </>
+  );
+}
+
+async function openFork(store: Store, request: AgentForkRequest): Promise<void> {
+  const isSameCore = markCore(store);
+  const fork = await desktopAPI.forkAgentSession(request);
+  if (!isSameCore()) return;
+  showAgentSession(store, fork);
+  await openSession(store, { type: "agent", sessionId: fork.id, title: fork.title });
+  const isInProject =
+    store.get(agentWorkspacesAtom).find(({ id }) => id === fork.workspaceId)?.storageMode === "project";
+  toast.success(request.explorationSourceLabel ? "已创建探索分支" : "已创建分叉会话", {
+    description: isInProject
+      ? "项目文件由两个会话共用，不会复制。"
+      : "工作文件已按现在的样子复制一份，原会话保持不变。",
+  });
+}
