@@ -3,7 +3,7 @@ import { spawn } from "node:child_process";
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { promptTextOf } from "@riziro/shared/agent-messages";
+import { isTaskEnd, promptTextOf } from "@riziro/shared/agent-messages";
 import { afterAll, beforeAll, describe, test, vi, type TestContext } from "vitest";
 import type { Script, ScriptStep } from "../../tools/model-provider";
 import { startSearchService } from "../../tools/search-service";
@@ -148,6 +148,38 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
     await until(() => !first.pids.some(isRunning));
     expect(host.events("external_run_started")).toHaveLength(3);
   });
+
+  test.concurrent(
+    "a task is allowed as any command is, and its end reaches an agent that is at work",
+    async (context) => {
+      const { expect } = context;
+      const { host, sessionId, ends, play, timesHeard } = await begin(context);
+      await host.page.call("agent:update-session-permission-mode", sessionId, "auto");
+      const failing = "until [ -e go ]; do sleep 0.05; done; echo 编译$((1+1))处出错; exit 2";
+      const meanwhile = "touch go; until [ -e told ]; do sleep 0.05; done";
+      play(
+        calls(inBackground(failing)),
+        calls({ call: "Bash", with: { command: meanwhile } }),
+        say("看到了"),
+        say("看到了"),
+      );
+      const turn = await host.send("构建一下");
+      for (const [index, command] of [failing, meanwhile].entries()) {
+        const { request } = await until(() => host.events("permission_request")[index]);
+        expect(request).toMatchObject({ toolName: "Bash", toolInput: { command } });
+        await host.page.call("agent:permission:respond", {
+          ...request,
+          behavior: "allow",
+          alwaysAllow: false,
+        });
+      }
+      await until(async () => (await host.log()).some(isTaskEnd));
+      writeFileSync(join(host.cwd, "told"), "");
+      await turn.end();
+      expect([ends().length, timesHeard("已失败：退出码 2"), timesHeard("编译2处出错")]).toEqual([1, 1, 1]);
+      expect(JSON.stringify(await host.log())).not.toContain("BackgroundBash");
+    },
+  );
 
   test.concurrent("Riziro's own tools come with their features, and no file is replaced unseen", async (context) => {
     const { expect, onTestFinished } = context;

@@ -15,6 +15,7 @@ export type { TurnProcesses };
 
 export interface SessionProcesses {
   openTurn(sessionId: string): TurnProcesses;
+  keepsProcesses(sessionId: string): boolean;
   /** Ends all that the session has running, and forgets it. */
   release(sessionId: string): Promise<void>;
   releaseAll(): Promise<unknown>;
@@ -65,6 +66,7 @@ export function createSessionProcesses({ guard, deliver, sendToAll }: ProcessesP
 
   return {
     openTurn: (sessionId) => openTurnProcesses(registryOf(sessionId)),
+    keepsProcesses: (sessionId) => Boolean(registries.get(sessionId)?.list().length),
     release,
     releaseAll: () => Promise.all([...registries.keys()].map(release)),
     registerHandlers: (messages) => registerProcessHandlers(messages, registries),

@@ -20,6 +20,7 @@ const ENDED_TASKS_KEPT = 20;
 /** Soon after a change, when a server is about to open its port, and ever more seldom while nothing happens. */
 const FIRST_LOOK_MS = 250;
 const LATEST_LOOK_MS = 5_000;
+const AFTER_CALL_MS = 3_000;
 
 export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) {
   const tasks = new Map<string, Task>();
@@ -82,7 +83,7 @@ export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) 
 
   function lookAfter(ms: number): void {
     clearTimeout(timer);
-    timer = setTimeout(() => void look(), (pauseMs = ms)).unref();
+    timer = setTimeout(() => void ((timer = undefined), look()), (pauseMs = ms)).unref();
   }
 
   function onEnded(task: Task): void {
@@ -103,6 +104,8 @@ export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) 
     scope,
     list,
     look,
+    /** A call has ended, and may have left something behind. However many do, the system is asked seldom. */
+    lookInAWhile: () => void (timer ?? lookAfter(AFTER_CALL_MS)),
     running,
     awaited,
 

@@ -12,6 +12,7 @@ export interface TurnProcesses {
   /** These go into each query of the turn. */
   query: Required<Pick<AgentQueryRequest, "processes" | "watchCommand">>;
   tools(place: Pick<AgentQueryRequest, "cwd" | "executionEnv" | "credentials">): AgentTool[];
+  afterCall(): void;
   /** Work with an end goes on in the background, or the news of its end is on its way to the agent. */
   isAwaiting(): boolean;
   nextChange(): Promise<void>;
@@ -66,6 +67,7 @@ export function openTurnProcesses(registry: SessionRegistry): TurnProcesses {
       const shell = createShell({ scope, executionEnv, secret: sentKey(provider, apiKey) });
       return createTaskTools({ registry: { ...registry, add }, shell, cwd });
     },
+    afterCall: registry.lookInAWhile,
     isAwaiting: registry.isAwaiting,
     nextChange: registry.nextChange,
     takeNews: registry.takeNews,

@@ -48,6 +48,7 @@ export function createRuns(ports: RunsPorts): Runs {
   return {
     ...entries,
     isRunning,
+    keepsProcesses: ports.processes.keepsProcesses,
     withSessionLock: locks.withSessionLock,
     async release(sessionId) {
       await locks.released(sessionId);

@@ -54,7 +54,7 @@ export interface RunsPorts {
 
   adapters: Record<AgentRuntime, AgentRuntimeAdapter>;
   executionEnv: LocalEnvironment["executionEnv"];
-  processes: Pick<SessionProcesses, "openTurn" | "release">;
+  processes: Pick<SessionProcesses, "openTurn" | "keepsProcesses" | "release">;
   reasoningCapability(provider: string, modelId: string, baseUrl?: string): Promise<ReasoningCapability | null>;
   /** For sessions and presets that name none. */
   defaultEffort(): string | undefined;

@@ -134,6 +134,8 @@ export interface SessionFolders {
 /** What sessions need of whoever runs their turns. */
 export interface SessionRuns {
   isRunning(sessionId: string): boolean;
+  /** Background tasks or services, which go on between its turns. */
+  keepsProcesses(sessionId: string): boolean;
   withSessionLock: WithSessionLock;
   /** Ends the session's run, waits for its end, and drops all that is held for it: the session is being deleted. */
   release(sessionId: string): Promise<void>;

@@ -75,6 +75,7 @@ export function createSessions(ports: SessionsPorts) {
     ...common,
     belongings,
     shifts,
+    keepsProcesses: (id) => runs?.keepsProcesses(id) ?? false,
     withSessionLock: async (id, texts, work) => (runs ? runs.withSessionLock(id, texts, work) : work()),
   });
   const projects = createProjects(ports, {

@@ -37,6 +37,7 @@ export async function startTestSessions(root = temporaryRoot()) {
       if (runs.isRunning(id)) throw new Error(running);
       return work();
     }) as WithSessionLock,
+    keepsProcesses: () => false,
     release: vi.fn(async (_id: string) => {}),
     persistenceChanged: vi.fn(),
   };

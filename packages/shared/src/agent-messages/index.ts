@@ -2,4 +2,5 @@ export { BLOB_REFS_KEY, collectBlobRefs, isBlobHash, isBlobRef, type BlobRef } f
 export { isLegacyMessage, upgradeLegacyMessage, type LegacyMessage } from "./legacy-message";
 export { promptTextOf } from "./prompt-text";
 export type * from "./sdk-message";
+export { isTaskEnd } from "./task-end";
 export * from "./thinking-signature";

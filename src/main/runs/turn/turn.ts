@@ -75,6 +75,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
   const transcript = createTranscript({
     ...{ sessionId, runId, modelId, context },
     show(message) {
+      if (message.type === "user") processes.afterCall();
       company.hear(message);
       stream.emit(sessionId, { kind: "sdk_message", message });
     },

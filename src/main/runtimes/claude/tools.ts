@@ -35,7 +35,8 @@ const planTools: AgentTool[] = PLAN_TOOLS.map(({ answer, ...tool }) => ({
 }));
 
 export const hostToolName = (name: string, { tools }: Pick<AgentQueryRequest, "tools">): string =>
-  [...planTools, ...tools].find((tool) => fullToolName(tool) === name)?.knownAs ?? name;
+  [...planTools, ...tools].find((tool) => fullToolName(tool) === name || (tool.knownAs && tool.name === name))
+    ?.knownAs ?? name;
 
 /** The library resolves a file's path before it asks, but a search's only afterwards. What runs must be what was judged. */
 export function withPlainPath(name: string, input: ToolInput, cwd: string): ToolInput {

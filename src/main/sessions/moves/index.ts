@@ -24,6 +24,7 @@ interface MoveParts extends TransferParts {
   /** Moves and deletions take turns in it: both decide about long texts that sessions share. */
   shifts: KeyedQueue;
   withSessionLock: SessionRuns["withSessionLock"];
+  keepsProcesses: SessionRuns["keepsProcesses"];
 }
 
 const BUSY = "会话树中有会话正在运行或分叉，请停止后再迁移";
@@ -66,6 +67,8 @@ export function createMoves({ layout, isOwnedByCore }: SessionsPorts, parts: Mov
 
   /** All of them in one change of the list, so that no tree is ever torn. */
   async function carry(ids: string[], moved: (session: StoredAgentSession) => StoredAgentSession): Promise<void> {
+    // They would go on working in a folder that is gone.
+    if (ids.some(parts.keepsProcesses)) throw new Error("会话还有后台任务或服务在运行，请停止后再迁移");
     const isOwn = (id: string) => ids.includes(id);
     const [earlier] = await settle(isOwn);
     if (earlier) throw new Error(`上一次迁移尚未完成。${earlier}`);

@@ -20,7 +20,7 @@ export function BackgroundWork({ sessionId }: { sessionId: string }) {
   return (
     <>
       {processes.length > 0 && (
-        <div className="chat-column flex max-h-[24vh] shrink-0 flex-col gap-1 overflow-y-auto pb-2 text-control">
+        <div className="chat-column flex max-h-[24vh] shrink-0 flex-col gap-1 overflow-y-auto pt-1 pb-2 text-control">
           <BackgroundTaskBar processes={processes.filter(({ isService }) => !isService)} {...actions} />
           <ServiceRail processes={processes.filter(({ isService }) => isService)} {...actions} />
         </div>

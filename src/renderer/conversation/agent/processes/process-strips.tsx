@@ -4,7 +4,7 @@ import type { ReactNode } from "react";
 import { useElapsedSeconds } from "../../../timeline";
 import { Badge } from "../../../ui/badge";
 import { IconButton } from "../../../ui/icon-button";
-import { formatTaskDuration, shortTaskId } from "./task-figures";
+import { formatTaskDuration, shortTaskId, withoutProgramFolder } from "./task-figures";
 
 interface ProcessActions {
   onOutput(process: SessionProcess): void;
@@ -99,7 +99,7 @@ function ServiceChip({ process, ...actions }: ChipProps) {
 function ProcessName({ process: { task, command } }: Pick<ChipProps, "process">) {
   return (
     <span className={`max-w-64 truncate ${task?.intent ? "" : "font-mono text-caption"}`}>
-      {task?.intent || command}
+      {task?.intent || withoutProgramFolder(command)}
     </span>
   );
 }

@@ -17,3 +17,7 @@ export const asTerminalLeavesIt = (output: string): string =>
     .split("\n")
     .map((line) => line.split("\r").findLast(Boolean) ?? "")
     .join("\n");
+
+/** The system names a program by its whole path, and a chip has room for little else. */
+export const withoutProgramFolder = (command: string): string =>
+  command.replace(/^"[^"]*[\\/]([^"]*)"|^(?:[a-z]:)?[\\/]\S*[\\/]/i, "$1");

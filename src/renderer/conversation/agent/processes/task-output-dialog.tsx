@@ -29,9 +29,10 @@ export function TaskOutputDialog({ sessionId, taskId, title, onClose }: ShownTas
       onClose={onClose}
     >
       {failure ? (
-        <p role="alert" className="text-danger">
-          {failure}
-        </p>
+        <div role="alert">
+          <p className="text-danger">{failure}</p>
+          <p className="mt-1 text-muted-foreground">只保留最近几个任务的输出，退出 Riziro 后不再保留。</p>
+        </div>
       ) : read ? (
         <FollowedOutput text={asTerminalLeavesIt(read.output)} />
       ) : (

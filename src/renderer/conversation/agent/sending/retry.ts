@@ -1,4 +1,4 @@
-import { promptTextOf } from "@riziro/shared/agent-messages";
+import { isTaskEnd, promptTextOf } from "@riziro/shared/agent-messages";
 import { normalizeAgentRuntime, type AgentSessionRecord } from "@riziro/shared/sessions";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
@@ -14,7 +14,11 @@ function lastPrompt(store: Store, sessionId: string): string | undefined {
 }
 
 export async function retry(store: Store, sessionId: string): Promise<void> {
-  const prompt = lastPrompt(store, sessionId);
+  const last = store
+    .get(agentStateOf(sessionId).messages)
+    .findLast((message) => isTaskEnd(message) || promptTextOf(message));
+  // The prompt before a background task's end has been carried out, and must not be a second time.
+  const prompt = last && isTaskEnd(last) ? `${last.message}。请接着处理。` : lastPrompt(store, sessionId);
   if (prompt) await submitAgentMessage(store, sessionId, newMessage(prompt));
 }
 
