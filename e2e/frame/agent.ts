@@ -49,6 +49,8 @@ export async function startAgent(options: AgentOptions = {}, start = startRiziro
     agentModelId: "riziro-small",
     // With no tab in front the window would begin a conversation.
     scratchPadActive: true,
+    // The provider would be asked once more after each turn.
+    turnSuggestionsEnabled: false,
     ...options.settings,
   };
   const riziro = await start({

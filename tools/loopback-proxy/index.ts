@@ -11,8 +11,14 @@ export interface LoopbackProxy {
   close(): void;
 }
 
-/** With a login it turns away who does not bring it ("name:password"); SOCKS clients need none. */
-export async function startLoopbackProxy({ login }: { login?: string } = {}): Promise<LoopbackProxy> {
+interface ProxyOptions {
+  /** It turns away who does not bring this ("name:password"); SOCKS clients need none. */
+  login?: string;
+  /** Host and port where every tunnel ends, whatever was asked for. */
+  tunnelsTo?: string;
+}
+
+export async function startLoopbackProxy({ login, tunnelsTo }: ProxyOptions = {}): Promise<LoopbackProxy> {
   const targets: string[] = [];
   const sockets = new Set<Socket>();
   const expected = login && `Basic ${Buffer.from(login).toString("base64")}`;
@@ -37,7 +43,7 @@ export async function startLoopbackProxy({ login }: { login?: string } = {}): Pr
 
   function joinTo(target: string, socket: Duplex, greeting: string | Buffer): void {
     targets.push(target);
-    const { hostname, port } = new URL(`http://${target}`);
+    const { hostname, port } = new URL(`http://${tunnelsTo ?? target}`);
     const onward = connect(Number(port || 80), hostname, () => socket.write(greeting));
     onward.pipe(socket).pipe(onward);
     for (const end of [onward, socket]) end.on("error", () => [onward, socket].forEach((one) => one.destroy()));

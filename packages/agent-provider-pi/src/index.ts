@@ -1,1 +1,2 @@
 export { createPiAdapter, type PiAdapter, type PiAdapterPorts } from "./adapter";
+export { createSubscriptionServices, type SubscriptionServices } from "./subscriptions";

@@ -11,12 +11,12 @@ const MAXIMUM_BYTES = 256 * 1024;
 /** Asks for a title at once. A provider that refuses the usual request gets a plainer one. */
 export async function askForTitle(http: HttpClient, model: OpenedModel, prompt: string): Promise<TitleAnswer> {
   const request = model.adapter.formTitleRequest({ ...model, prompt });
-  const first = await askOnce(http, model, request);
+  const first = await askPlainly(http, model, request);
   if (first.title !== null || model.provider === "google" || [401, 403, 404].includes(first.status ?? 0)) return first;
   const body = plainerBody(request.body);
   if (body === request.body) return first;
   console.info("[fetchTitle] 首次未取得标题，使用兼容参数重试一次");
-  const second = await askOnce(http, model, { ...request, body });
+  const second = await askPlainly(http, model, { ...request, body });
   if (second.title !== null) return second;
   const status = second.status ?? first.status;
   const reason = `首次失败: ${first.reason}；兼容重试失败: ${second.reason}`;
@@ -30,9 +30,14 @@ function plainerBody(text: string): string {
   return JSON.stringify(body);
 }
 
-async function askOnce(http: HttpClient, model: OpenedModel, request: ProviderRequest): Promise<TitleAnswer> {
+export async function askPlainly(
+  http: HttpClient,
+  model: OpenedModel,
+  request: ProviderRequest,
+  signal = AbortSignal.timeout(TIME_LIMIT_MS),
+): Promise<TitleAnswer> {
   try {
-    const answer = await http.send({ ...request, method: "POST", signal: AbortSignal.timeout(TIME_LIMIT_MS) });
+    const answer = await http.send({ ...request, method: "POST", signal, answerTimeoutMs: 0 });
     const { status } = answer;
     const { text } = await answer.readText(MAXIMUM_BYTES);
     const excerpt = withoutKey(text.trim(), model.apiKey).slice(0, 300);

@@ -1,6 +1,7 @@
 // Speaks with model providers in their four wire protocols: whoever in the host asks a model itself does it here.
 
 export { askForTitle } from "./ask-for-title";
+export { askOnce, type OneShotQuestion } from "./ask-once";
 export { describeFailure } from "./failure-message";
 export { openModel, type ChannelPorts, type ModelChannel, type OpenedModel } from "./model-access";
 export type { ModelMessage, ModelRequest, ModelToolDefinition, ModelToolResult, ProviderRequest } from "./protocols";

@@ -1,17 +1,21 @@
+import { randomUUID } from "node:crypto";
 import type { PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
-import type { DeviceIdentity } from "@riziro/shared/messages";
+import type { ChannelLoginPrompt, DeviceIdentity } from "@riziro/shared/messages";
 import { createPageRequests } from "./page-requests";
 import type { ChannelProbes } from "./probes";
 import type { Proxy } from "./proxy";
 import { testProxy } from "./proxy/test-proxy";
+import { getChannelPlanQuota } from "./quotas";
 import type { ChannelStore } from "./store/channel-store";
 import { toPageChannel } from "./store/stored-channel";
+import type { Subscriptions } from "./subscriptions";
 
 export interface ChannelHandlerPorts {
   deviceIdentity(): Promise<DeviceIdentity>;
   store: ChannelStore;
   probes: ChannelProbes;
+  subscriptions: Subscriptions;
   proxy: Proxy;
   http: HttpClient;
   /** Every window loads its list of channels again. */
@@ -19,7 +23,7 @@ export interface ChannelHandlerPorts {
 }
 
 export function registerChannelHandlers(messages: PageMessages, ports: ChannelHandlerPorts): void {
-  const { deviceIdentity, store, probes, proxy, http, channelsChanged } = ports;
+  const { deviceIdentity, store, probes, subscriptions, proxy, http, channelsChanged } = ports;
   const requests = createPageRequests();
 
   messages.handle("auth:get-device-identity", () => deviceIdentity());
@@ -50,6 +54,23 @@ export function registerChannelHandlers(messages: PageMessages, ports: ChannelHa
   );
   messages.handle("channel:cancel-request", ({ window }, requestId) => requests.cancel(window, requestId));
 
+  for (const [name, provider] of [
+    ["codex", "openai-codex"],
+    ["xai", "xai"],
+  ] as const) {
+    messages.handle(`channel:${name}-login`, async ({ window }, ...[target]) => {
+      const show = (prompt: ChannelLoginPrompt) => window.send("channel:login-prompt", prompt);
+      const channel = await requests.run(window, randomUUID(), (signal) =>
+        subscriptions.login(provider, target, { signal, show }),
+      );
+      channelsChanged();
+      return toPageChannel(channel);
+    });
+    messages.handle(`channel:${name}-login-cancel`, () => subscriptions.cancelLogin(provider));
+    messages.handle(`channel:${name}-models`, () => subscriptions.modelsOf(provider));
+  }
+  messages.handle("channel:get-plan-quota", (_, id) => getChannelPlanQuota(ports, id));
+
   messages.handle("proxy:get-settings", () => proxy.settings());
   messages.handle("proxy:update-settings", (_, settings) => proxy.update(settings));
   messages.handle("proxy:detect-system", () => proxy.detectSystem());
@@ -63,6 +84,7 @@ export function registerChannelHandlers(messages: PageMessages, ports: ChannelHa
 
   // Without an account there is no official channel, and nothing that one would forbid.
   messages.handle("channel:get-official-health", () => []);
+  messages.handle("channel:get-build-target", () => "oss" as const);
   messages.handle("channel:get-commercial-mode", () => false);
   messages.handle("channel:get-account-capabilities", () => ({
     commercialMode: false,

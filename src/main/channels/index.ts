@@ -1,16 +1,22 @@
 import { hostname } from "node:os";
+import { createSubscriptionServices } from "@riziro/agent-provider-pi";
 import type { PageMessages } from "@riziro/desktop";
 import { createHttpClient, type HttpClient } from "@riziro/desktop/network";
+import type { ChannelPorts as ModelAccessPorts } from "@riziro/model-client";
 import type { DeviceIdentity } from "@riziro/shared/messages";
 import { productUserAgent } from "@riziro/shared/providers";
 import type { SecretBox } from "@riziro/session-store/secrets";
+import { createAskModel, type AskModel } from "./ask-model";
 import { createDeviceIdentity } from "./device-identity";
 import { createDurableDeviceId } from "./durable-device-id";
 import { registerChannelHandlers } from "./handlers";
 import { createChannelProbes } from "./probes";
 import { createProxy } from "./proxy";
 import { createChannelStore, type ChannelStore } from "./store/channel-store";
+import { createSubscriptions, type Subscriptions } from "./subscriptions";
 import { runSystemProgram } from "./system-program";
+
+export type { AskModel };
 
 export interface Channels {
   readonly store: ChannelStore;
@@ -18,6 +24,9 @@ export interface Channels {
   readonly http: HttpClient;
   /** For programs that connect by themselves. Throws when nobody can tell; then they must not start. */
   proxyAddress(): Promise<string | undefined>;
+  subscriptionCredentials: Subscriptions["credentialsOf"];
+  readonly models: ModelAccessPorts;
+  askModel: AskModel;
   deviceIdentity(): Promise<DeviceIdentity>;
   registerHandlers(messages: PageMessages): void;
   close(): Promise<void>;
@@ -27,15 +36,21 @@ export interface ChannelPorts {
   paths: { channelsPath: string; proxySettingsPath: string; deviceIdentityPath: string };
   secrets: SecretBox;
   productVersion: string;
+  /** In the person's own browser. */
+  openAddress(address: string): Promise<void>;
   /** Every window loads its list of channels again. */
   channelsChanged(): void;
 }
 
-export function createChannels({ paths, secrets, productVersion, channelsChanged }: ChannelPorts): Channels {
+export function createChannels(ports: ChannelPorts): Channels {
+  const { paths, secrets, productVersion, openAddress, channelsChanged } = ports;
   const store = createChannelStore({ path: paths.channelsPath, secrets });
   const proxy = createProxy({ path: paths.proxySettingsPath, secrets, run: runSystemProgram });
   const http = createHttpClient({ proxyUrl: proxy.address, userAgent: productUserAgent(productVersion) });
   const probes = createChannelProbes({ store, http, productVersion });
+  const services = createSubscriptionServices(http, productVersion);
+  const subscriptions = createSubscriptions({ store, services, openAddress });
+  const models: ModelAccessPorts = { findChannel: store.find, keyOf: (id) => store.keyOf(store.find(id)!) };
   const deviceIdentity = createDeviceIdentity({
     path: paths.deviceIdentityPath,
     durableId: createDurableDeviceId(process.platform, runSystemProgram),
@@ -45,9 +60,15 @@ export function createChannels({ paths, secrets, productVersion, channelsChanged
     store,
     http,
     proxyAddress: proxy.address,
+    subscriptionCredentials: subscriptions.credentialsOf,
+    models,
+    askModel: createAskModel({ models, http, subscriptions, services }),
     deviceIdentity,
     registerHandlers: (messages) =>
-      registerChannelHandlers(messages, { deviceIdentity, store, probes, proxy, http, channelsChanged }),
-    close: () => http.close(),
+      registerChannelHandlers(messages, { deviceIdentity, store, probes, subscriptions, proxy, http, channelsChanged }),
+    close() {
+      subscriptions.close();
+      return http.close();
+    },
   };
 }

@@ -38,6 +38,7 @@ export async function startTestDesktop(): Promise<TestDesktop> {
       installationSecretPath: join(root, "installation-secret.key"),
     }),
     productVersion: "1.2.3",
+    openAddress: desktop.system.openExternal,
     channelsChanged: () =>
       desktop.messages.sendToAll("agent:stream:event", {
         sessionId: "",

@@ -1,31 +1,34 @@
 import type { RunCredentials } from "@riziro/agent-core/contract";
 import { KeychainWaiting } from "@riziro/session-store/secrets";
-import { resolveAgentEndpoint, resolveAgentTransport } from "@riziro/shared/providers";
+import { resolveAgentEndpoint, resolveAgentTransport, subscriptionOf } from "@riziro/shared/providers";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { RunChannel, RunChannels } from "./ports";
-import { AgentRuntimeError } from "./turn/failure";
+import { AgentRuntimeError, messageOf } from "./turn/failure";
 
-/** What a runtime needs to reach the channel's models with the channel's own key. */
+/** What a runtime needs to reach the channel's models with the channel's own key or login. */
 export async function resolveChannelRunCredentials(
-  { keyOf, proxyAddress }: RunChannels,
+  { keyOf, subscriptionCredentials, proxyAddress }: RunChannels,
   channel: RunChannel,
   runtime: AgentRuntime,
 ): Promise<RunCredentials> {
   const { provider, apiProtocol } = channel;
-  let apiKey: string;
+  const subscription = subscriptionOf(channel);
+  let access: Omit<RunCredentials, "proxyUrl">;
   try {
-    apiKey = keyOf(channel.id);
+    access = subscription
+      ? await subscriptionCredentials(channel.id, subscription)
+      : { provider, baseUrl: runEndpointOf(channel, runtime), apiKey: keyOf(channel.id), apiProtocol };
   } catch (error) {
     const isWaiting = error instanceof KeychainWaiting;
     throw new AgentRuntimeError({
       code: "api_key_decrypt_failed",
-      title: isWaiting ? "暂时无法读取 API Key" : "无法读取 API Key",
-      message: isWaiting ? error.message : `请在设置中为渠道「${channel.name}」重新填写 API Key`,
+      title: subscription ? "无法使用订阅登录" : isWaiting ? "暂时无法读取 API Key" : "无法读取 API Key",
+      message: isWaiting || subscription ? messageOf(error) : `请在设置中为渠道「${channel.name}」重新填写 API Key`,
       actions: isWaiting ? [] : [{ key: "s", label: "设置", action: "settings" }],
       canRetry: false,
     });
   }
-  return { provider, baseUrl: runEndpointOf(channel, runtime), apiKey, apiProtocol, proxyUrl: await proxyAddress() };
+  return { ...access, proxyUrl: await proxyAddress() };
 }
 
 /** A channel may have an address of its own for Anthropic's protocol, the only one that Claude speaks. */

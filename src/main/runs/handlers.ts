@@ -85,6 +85,9 @@ export function registerRunHandlers(messages: PageMessages, ports: RunHandlerPor
   messages.handle("agent:update-session-agent-effort", (_, sessionId, effort) =>
     changeBetweenTurns(sessionId, "推理强度", { agentEffort: page.readEffort(effort), openAIThinkingLevel: undefined }),
   );
+  messages.handle("agent:update-session-codex-fast-mode", (_, sessionId, isOn) =>
+    change(sessionId, { codexFastMode: isOn === true }),
+  );
   messages.handle("agent:update-session-openai-thinking", (_, sessionId, level) =>
     change(sessionId, { openAIThinkingLevel: page.readEffort(level), agentEffort: undefined }),
   );

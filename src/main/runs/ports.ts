@@ -7,6 +7,7 @@ import type { Channel, ChannelModel, ReasoningCapability } from "@riziro/shared/
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { Presets, Prompts } from "../agent-setup";
 import type { Approvals } from "../approvals";
+import type { Channels } from "../channels";
 import type { ContextUsage } from "../context-usage";
 import type { LocalEnvironment } from "../environment";
 import type { Files } from "../files";
@@ -17,7 +18,7 @@ import type { TurnCompanion } from "./companions";
 export type RunChannel = Omit<ModelChannel, "models"> &
   Pick<Channel, "agentBaseUrl" | "agentRuntimes"> & { models: readonly Omit<ChannelModel, "name">[] };
 
-export interface RunChannels extends ChannelPorts {
+export interface RunChannels extends ChannelPorts, Pick<Channels, "subscriptionCredentials" | "askModel"> {
   findChannel(id: string): RunChannel | undefined;
   /** Throws when nobody can tell; then nothing may be sent. */
   proxyAddress(): Promise<string | undefined>;

@@ -1,6 +1,7 @@
 /** The titles of sessions are asked of the model that they are held with. */
 import { askForTitle, openModel } from "@riziro/model-client";
 import { userMessageTitleText } from "@riziro/session-core";
+import { subscriptionOf } from "@riziro/shared/providers";
 import { buildTitlePrompt, buildWindowTitlePrompt, sanitizeGeneratedTitle } from "@riziro/shared/titles";
 import type { StoredAgentSession } from "../sessions";
 import { autoNameAgentSession, collectAgentTitleSources } from "./auto-naming";
@@ -19,10 +20,21 @@ export interface SessionTitles {
 }
 
 export function createSessionTitles({ sessions, channels }: RunsPorts, stream: RunStream): SessionTitles {
-  async function ask(prompt: string, channelId: string, modelId: string): Promise<string> {
+  async function answerTo(prompt: string, channelId: string, modelId: string): Promise<string> {
+    const channel = channels.findChannel(channelId);
+    const subscription = channel && subscriptionOf(channel);
+    if (subscription === "xai") throw new Error("xAI 订阅渠道暂不支持标题生成");
+    if (subscription) {
+      const question = { system: "你为会话起简短的标题。", user: prompt, maxTokens: 128, wantsJson: false };
+      return channels.askModel(channelId, modelId, { ...question, signal: AbortSignal.timeout(30_000) });
+    }
     const answer = await askForTitle(channels.http(), openModel(channels, channelId, modelId), prompt);
     if (answer.title === null) throw new Error(answer.reason);
-    const title = sanitizeGeneratedTitle(answer.title);
+    return answer.title;
+  }
+
+  async function ask(prompt: string, channelId: string, modelId: string): Promise<string> {
+    const title = sanitizeGeneratedTitle(await answerTo(prompt, channelId, modelId));
     if (!title) throw new Error("标题清洗后为空");
     return title;
   }

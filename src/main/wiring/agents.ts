@@ -18,6 +18,7 @@ import { wireForks } from "./forks";
 import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
 import type { ShellArea } from "./shell";
+import { wireSuggestions } from "./suggestions";
 
 interface AreasBelow {
   shell: ShellArea;
@@ -62,7 +63,7 @@ export function wireAgents(
     deliver: (request, options) => runs.deliver(request, options),
     sendToAll: desktop.messages.sendToAll,
   });
-  const context = wireContext(base, sessions, (): Runs => runs);
+  const context = wireContext(base, services, sessions, (): Runs => runs);
   const forks = wireForks(base, { services, environment, sessions, files, captures, context });
   const runs: Runs = createRuns({
     layout,
@@ -72,7 +73,13 @@ export function wireAgents(
     prompts,
     approvals,
     contextUsage: context.usage,
-    companions: [captures.companion, forks.companion, createNoticeCompanion(sessions), ...context.companions],
+    companions: [
+      captures.companion,
+      forks.companion,
+      createNoticeCompanion(sessions),
+      ...context.companions,
+      wireSuggestions(base, shell, services, sessions),
+    ],
     adapters,
     executionEnv,
     processes,
@@ -82,6 +89,8 @@ export function wireAgents(
     channels: {
       findChannel: (id) => channels.store.find(id),
       keyOf: models.keyOf,
+      askModel: channels.askModel,
+      subscriptionCredentials: channels.subscriptionCredentials,
       proxyAddress: channels.proxyAddress,
       http: () => channels.http,
     },

@@ -1,16 +1,36 @@
 import { createContextUsage } from "../context-usage";
 import { createGovernor } from "../governor";
+import { createRetrospective } from "../retrospective";
 import type { Runs } from "../runs";
 import { createTaskGraphs } from "../task-graphs";
 import type { Base } from "./base";
+import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
 
 /** What keeps long work in view: how full a session's context is, its tasks, and what its turns have proven. */
-export function wireContext({ scopedMessages }: Base, sessions: SessionsArea, runs: () => Runs) {
+export function wireContext(
+  { scopedMessages, settings }: Base,
+  { channels }: Services,
+  sessions: SessionsArea,
+  runs: () => Runs,
+) {
   const usage = createContextUsage(sessions);
   const graphs = createTaskGraphs(sessions);
   const governor = createGovernor({ sessions, graphs });
+  const retrospective = createRetrospective({
+    sessions,
+    graphs,
+    askModel: channels.askModel,
+    agentModel: () => settings.get(),
+  });
+  retrospective.registerHandlers(scopedMessages);
   usage.registerHandlers(scopedMessages);
   governor.registerHandlers(scopedMessages, { runAgent: (request, window) => runs().runAgent(request, window) });
-  return { usage, graphs, forkHarnessLog: governor.forkLog, companions: [usage.companion, governor.companion] };
+  return {
+    usage,
+    graphs,
+    retrospective,
+    forkHarnessLog: governor.forkLog,
+    companions: [usage.companion, governor.companion],
+  };
 }

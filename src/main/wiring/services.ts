@@ -1,6 +1,5 @@
 import { join } from "node:path";
 import { createDocumentReader } from "@riziro/core/documents";
-import type { ChannelPorts } from "@riziro/model-client";
 import { version } from "../../../package.json";
 import { createAttachments, type AttachmentsPorts } from "../attachments";
 import { createChannels } from "../channels";
@@ -15,13 +14,11 @@ export function wireServices(base: Base, sessionFileAt: AttachmentsPorts["sessio
     paths: layout,
     secrets,
     productVersion: version,
+    openAddress: (address) => base.desktop.system.openExternal(address),
     channelsChanged: () => catalogChanged("channels"),
   });
   channels.registerHandlers(scopedMessages);
-  const models: ChannelPorts = {
-    findChannel: (id) => channels.store.find(id),
-    keyOf: (id) => channels.store.keyOf(channels.store.find(id)!),
-  };
+  const { models } = channels;
   const documents = createDocumentReader({ program: join(builtDirectory, "document-reader.js") });
   return { channels, models, documents, attachments: createAttachments({ layout, documents, sessionFileAt }) };
 }

@@ -31,8 +31,12 @@ export function OptionList<Value extends string>(props: OptionListProps<Value>) 
       {options.map((option, place) => (
         <Fragment key={option.value}>
           {option.group && option.group !== options[place - 1]?.group && (
-            <div aria-hidden className="px-2 pt-2 pb-1 text-caption text-muted-foreground">
-              {option.group}
+            <div
+              role="presentation"
+              className="flex justify-between gap-2 px-2 pt-2 pb-1 text-caption text-muted-foreground"
+            >
+              <span aria-hidden>{option.group}</span>
+              {option.groupNote}
             </div>
           )}
           <div

@@ -10,6 +10,8 @@ export interface Option<Value extends string = string> {
   note?: string;
   /** Neighbours with the same group stand under one heading. */
   group?: string;
+  /** At the end of that heading. */
+  groupNote?: ReactNode;
   /** Other words under which people look for it. */
   keywords?: readonly string[];
   disabled?: boolean;

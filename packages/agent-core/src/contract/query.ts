@@ -11,6 +11,10 @@ export interface RunCredentials {
   provider: string;
   baseUrl: string;
   apiKey: string;
+  /** A subscription's key is a token that runs out: this one is asked for before each request. */
+  currentKey?(): Promise<string>;
+  /** A ChatGPT subscription answers sooner, and uses up more of its quota. */
+  isFastMode?: boolean | undefined;
   apiProtocol?: ChannelApiProtocol | undefined;
   forceBearerAuth?: boolean;
   /** The person's proxy, when one applies. */

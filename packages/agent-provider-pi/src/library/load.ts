@@ -1,6 +1,6 @@
 // The library stays out of the host's bundle and its start. All of it comes in through this file.
 import { preload } from "@riziro/agent-core/preload";
-import type { WireProtocol } from "@riziro/shared/providers";
+import type { SubscriptionProvider } from "@riziro/shared/providers";
 
 export type PiLibrary = typeof import("@earendil-works/pi-coding-agent") &
   Pick<typeof import("@earendil-works/pi-ai"), "InMemoryCredentialStore">;
@@ -12,7 +12,7 @@ export async function loadLibrary(): Promise<PiLibrary> {
 }
 
 /** Ahead of the first request, which would otherwise load these in one piece. */
-export async function loadTransport(transport: WireProtocol): Promise<void> {
+export async function loadTransport(transport: string): Promise<void> {
   await Promise.all([preload(`@earendil-works/pi-ai/api/${transport}`), preload("undici")]);
 }
 
@@ -24,4 +24,13 @@ export async function loadCatalog() {
     import("@earendil-works/pi-ai/models"),
   ]);
   return { getBuiltinModels, getBuiltinProviders, getSupportedThinkingLevels };
+}
+
+export async function loadSubscriptionProvider(provider: SubscriptionProvider) {
+  const { normalizeContext } = await import("@earendil-works/pi-ai/utils/transcript");
+  const { auth, streamSimple } =
+    provider === "xai"
+      ? (await import("@earendil-works/pi-ai/providers/xai")).xaiProvider()
+      : (await import("@earendil-works/pi-ai/providers/openai-codex")).openaiCodexProvider();
+  return { auth, streamSimple, normalizeContext };
 }

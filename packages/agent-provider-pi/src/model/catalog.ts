@@ -7,6 +7,7 @@ const CATALOG_PROVIDERS = new Map<string, readonly string[]>([
   ["anthropic", ["anthropic"]],
   ["openai", ["openai"]],
   ["openai-responses", ["openai"]],
+  ["openai-codex", ["openai-codex"]],
   ["deepseek", ["deepseek"]],
   ["google", ["google"]],
   ["xai", ["xai"]],

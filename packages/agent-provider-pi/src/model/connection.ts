@@ -9,6 +9,7 @@ import {
   withoutKey,
 } from "@riziro/shared/providers";
 import type { DescribedModel } from "./describe-model";
+import { createHostFetch } from "./host-fetch";
 import { encodeReasoning } from "./reasoning";
 
 /** How one query reaches its model. */
@@ -25,7 +26,6 @@ const SILENCE_MS = 300_000;
 const LOCAL_SILENCE_MS = 600_000;
 /** A shorter "key" is a stand-in such as "ollama", and may be an ordinary word of the text. */
 const SHORTEST_SECRET = 8;
-const STATUSES_WITHOUT_BODY = [204, 205, 304];
 
 export function createConnection(
   credentials: RunCredentials,
@@ -47,37 +47,20 @@ export function createConnection(
     return new Error(networkFailure);
   }
 
-  /** Through the host's one client, so through the person's proxy, and never after a redirect. */
+  const hostFetch = createHostFetch(http, { timeoutMs, explain: noted });
+  let lastKey = key;
+
   const fetch: typeof globalThis.fetch = async (address, options) => {
     networkFailure = undefined;
-    const request = new Request(address, { ...options, signal: null });
-    try {
-      const answer = await http.send({
-        url: request.url,
-        method: "POST",
-        headers: Object.fromEntries(request.headers),
-        body: typeof options?.body === "string" ? options.body : new Uint8Array(await request.arrayBuffer()),
-        signal: options?.signal ?? undefined,
-        answerTimeoutMs: timeoutMs,
-        silenceTimeoutMs: timeoutMs,
-      });
-      const pieces = answer.body[Symbol.asyncIterator]();
-      const body = new ReadableStream<Uint8Array>({
-        async pull(stream) {
-          const next = await pieces.next().catch((error: unknown) => Promise.reject(noted(error) as Error));
-          if (next.done) stream.close();
-          else stream.enqueue(next.value);
-        },
-        // Not awaited: it waits behind a read that only the request's signal can end.
-        cancel: () => void pieces.return?.().catch(() => {}),
-      });
-      return new Response(STATUSES_WITHOUT_BODY.includes(answer.status) ? null : body, {
-        status: answer.status,
-        headers: Object.entries(answer.headers).map(([name, value]): [string, string] => [name, String(value)]),
-      });
-    } catch (error) {
-      throw noted(error);
-    }
+    if (!credentials.currentKey) return hostFetch(address, options);
+    // A turn may last longer than the token with which it began.
+    lastKey = await credentials.currentKey().catch((error: unknown) => {
+      networkFailure = (error as Error).message;
+      throw error;
+    });
+    const headers = new Headers(options?.headers);
+    headers.set("authorization", `Bearer ${lastKey}`);
+    return hostFetch(address, { ...options, headers });
   };
 
   function headers(): SimpleStreamOptions["headers"] {
@@ -93,11 +76,14 @@ export function createConnection(
     requestOptions: {
       fetch,
       headers: headers(),
-      onPayload: (body) => encodeReasoning(body, entry.api, reasoning),
+      onPayload(body) {
+        if (entry.api !== "openai-codex-responses") return encodeReasoning(body, entry.api, reasoning);
+        return credentials.isFastMode ? { ...(body as object), service_tier: "priority" } : body;
+      },
       timeoutMs,
       // A WebSocket would go around `fetch`, and so around the proxy.
       transport: "sse",
     },
-    explain: (failure) => networkFailure ?? (key.length < SHORTEST_SECRET ? failure : withoutKey(failure, key)),
+    explain: (failure) => networkFailure ?? (key.length < SHORTEST_SECRET ? failure : withoutKey(failure, lastKey)),
   };
 }

@@ -20,6 +20,7 @@ import {
   type WireProtocol,
 } from "@riziro/shared/providers";
 import { isMistralEffortModel, isMistralReasoningModel } from "@riziro/shared/reasoning";
+import { loadCatalog } from "../library/load";
 import { findPiCatalogModel, withoutLongContextMarker } from "./catalog";
 import { COMPAT_OF_ENCODINGS, resolveReasoning, type Reasoning } from "./reasoning";
 
@@ -31,7 +32,7 @@ export interface ModelChoice {
 }
 
 export interface DescribedModel {
-  entry: Omit<Model<Api>, "provider"> & { api: WireProtocol };
+  entry: Omit<Model<Api>, "provider"> & { api: WireProtocol | "openai-codex-responses" };
   reasoning: Reasoning;
 }
 
@@ -42,6 +43,7 @@ const HOSTS_WITH_ALL_OF_OPENAI = ["api.openai.com", "openrouter.ai"];
 export async function describeModel(choice: ModelChoice): Promise<DescribedModel> {
   const { provider, baseUrl: address, apiProtocol } = choice.credentials;
   const id = withoutLongContextMarker(choice.model) || "default";
+  if (provider === "openai-codex") return describeCodexModel(id, choice);
   const api = resolveAgentTransport(provider, address, apiProtocol);
   const baseUrl = resolvePiBaseUrl(address, provider, api);
   const known = await findPiCatalogModel(provider, id);
@@ -69,6 +71,24 @@ export async function describeModel(choice: ModelChoice): Promise<DescribedModel
     maxTokens: Math.min(known?.maxTokens ?? limits?.outputLimit ?? DEFAULT_OUTPUT_LIMIT, contextWindow),
   } satisfies DescribedModel["entry"];
   return { entry, reasoning: thinks ? reasoning : { level: "off", encoding: undefined } };
+}
+
+/** A subscription has the models that the library lists for it, and no others. */
+async function describeCodexModel(id: string, { reasoningLevel, context1m }: ModelChoice): Promise<DescribedModel> {
+  const catalog = (await loadCatalog()).getBuiltinModels("openai-codex");
+  const known = catalog.find((model) => model.id === id);
+  if (!known) {
+    const ids = catalog.map((model) => model.id).join("、");
+    throw new Error(`所选 ChatGPT (Codex) 模型不在当前目录中，请重新读取 Codex 模型目录并选择模型。可用 ID：${ids}`);
+  }
+  const { provider: _, ...entry } = known;
+  return {
+    entry: {
+      ...entry,
+      contextWindow: context1m ? Math.max(entry.contextWindow, LONG_CONTEXT_WINDOW) : entry.contextWindow,
+    },
+    reasoning: { level: resolveReasoning(id, "openai-responses", reasoningLevel).level, encoding: undefined },
+  };
 }
 
 /** The root that the library puts its paths behind. */

@@ -70,6 +70,7 @@ export function layoutOf(root: string) {
     logIndexesDir: at("application", "log-indexes"),
     logsDir: at("application", "logs"),
     runtimeCachePath: at("application", "runtime-cache.json"),
+    turnSuggestionsDir: at("application", "turn-suggestions"),
     shellSnapshotsDir: at("application", "shell-snapshots"),
     diagnosticsDir: at("application", "diagnostics"),
   };

@@ -101,7 +101,7 @@ export const agentSessionMessages = {
   "agent:search-session-references": request<[input: AgentSessionReferenceQuery], AgentSessionReferenceHit[]>().scoped(
     "searchAgentSessionReferences",
   ),
-  "agent:get-turn-suggestion": request<[sessionId: string]>().as("getTurnSuggestion"),
+  "agent:get-turn-suggestion": request<[sessionId: string], string | null>().as("getTurnSuggestion"),
   "agent:clear-turn-suggestion": request<[sessionId: string], void>().as("clearTurnSuggestion"),
 
   "agent:rewind-session": request<[input: ConversationRewindRequest], ConversationRewindResult>().as("rewindSession"),

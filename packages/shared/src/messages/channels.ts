@@ -1,10 +1,11 @@
 import type { CoreResourceScope } from "../core-target";
-import { request } from "./row";
+import { push, request } from "./row";
 import type {
   AccountCapabilities,
   Channel,
   ChannelChanges,
   ChannelCreateInput,
+  ChannelLoginPrompt,
   ChannelModel,
   ChannelModelsResult,
   ChannelProbeInput,
@@ -41,6 +42,7 @@ export const channelMessages = {
   ),
   "channel:xai-login-cancel": request<[], void>().as("cancelXaiOAuthLogin"),
   "channel:xai-models": request<[], ChannelModel[]>().as("listXaiModels"),
+  "channel:login-prompt": push<[prompt: ChannelLoginPrompt]>().as("onChannelLoginPrompt"),
   "channel:get-account-capabilities": request<[force?: boolean], AccountCapabilities>().as("getAccountCapabilities"),
   "channel:get-plan-quota": request<[channelId: string], PlanQuotaResult>().as("getChannelPlanQuota"),
 

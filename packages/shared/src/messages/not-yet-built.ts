@@ -25,11 +25,8 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   // agent-runs
   "agent:cancel-queued-message",
   "agent:promote-queued-message",
-  "agent:update-session-codex-fast-mode",
 
   // agent-sessions
-  "agent:clear-turn-suggestion",
-  "agent:get-turn-suggestion",
   "agent:resolve-message-payload",
   "agent:set-quoteable-selection",
 
@@ -81,15 +78,7 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:update-browser-home-url",
 
   // channels
-  "channel:codex-login",
-  "channel:codex-login-cancel",
-  "channel:codex-models",
-  "channel:get-build-target",
-  "channel:get-plan-quota",
   "channel:sync-from-server",
-  "channel:xai-login",
-  "channel:xai-login-cancel",
-  "channel:xai-models",
 
   // chat
   "chat:estimate-paper-pages",
@@ -162,7 +151,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:goal-start",
   "agent:goal-stop",
   "agent:goal-update",
-  "agent:run-retrospective",
 
   // mcp-servers
   "agent:delete-global-mcp",

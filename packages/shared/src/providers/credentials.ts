@@ -68,3 +68,14 @@ export function withoutKey(text: string, key: string): string {
     .flatMap((secret) => [secret, encodeURIComponent(secret)])
     .reduce((result, secret) => result.replaceAll(secret, "***"), text);
 }
+
+export type SubscriptionProvider = "openai-codex" | "xai";
+
+/** Whose login a channel holds in the place of a key, if anybody's. */
+export function subscriptionOf(channel: {
+  provider: string;
+  credentialMode?: string | undefined;
+}): SubscriptionProvider | undefined {
+  if (channel.provider === "openai-codex") return "openai-codex";
+  return channel.provider === "xai" && channel.credentialMode === "oauth" ? "xai" : undefined;
+}

@@ -5,6 +5,7 @@ export * from "./capabilities";
 export * from "./credentials";
 export { isDeepSeekAnthropicEndpoint, isOfficialDeepSeekAddress } from "./deepseek-addresses";
 export * from "./directory";
+export * from "./plan-quota";
 export * from "./protocol";
 export * from "./proxy-address";
 export * from "./request-addresses";

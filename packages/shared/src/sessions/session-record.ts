@@ -82,6 +82,8 @@ export interface AgentSessionRuntimeState {
   /** How often a model was asked for a title, and when first for an exploration branch. */
   titleRefineAttempts?: number;
   explorationTitleInitializedAt?: number;
+  /** How many entries of the conversation a retrospective has looked at. */
+  lastAnalyzedTurn?: number;
 }
 
 /** What a rewind has done to the files, until the agent has been told. */

@@ -101,9 +101,9 @@ export function createChannelProbes({ store, timeLimitMs = 15_000, ...ports }: C
     async testSaved(channelId) {
       const channel = store.find(channelId);
       if (!channel) return { success: false, message: "渠道不存在" };
-      const key = store.keyOf(channel);
       const refusal = whyWithoutKey(channel);
       if (refusal) return { success: false, message: refusal };
+      const key = store.keyOf(channel);
       return run({ channel, keyFor: () => key, ask: testCatalog, texts: savedTestTexts });
     },
 

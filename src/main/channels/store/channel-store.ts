@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { ChannelChanges, ChannelCreateInput } from "@riziro/shared/messages";
+import { parseOAuthCredentials, subscriptionOf, type OAuthCredentials } from "@riziro/shared/providers";
 import { createJsonDocument, DocumentRefusal, errorCode } from "@riziro/session-store/files";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import { changeChannel, formNewChannel } from "./channel-changes";
@@ -17,8 +18,10 @@ export interface ChannelStore {
   create(input: ChannelCreateInput): StoredChannel;
   update(id: string, changes: ChannelChanges): StoredChannel;
   remove(id: string): void;
-  /** The key in clear; only for a request to the provider. */
+  /** The key in clear; only for a request to the provider. A subscription has none, and this throws. */
   keyOf(channel: StoredChannel): string;
+  /** Only for who renews it. */
+  loginOf(channel: StoredChannel): OAuthCredentials | null;
 }
 
 export function createChannelStore({ path, secrets }: { path: string; secrets: SecretBox }): ChannelStore {
@@ -111,6 +114,10 @@ export function createChannelStore({ path, secrets }: { path: string; secrets: S
       console.info(`[渠道管理] 已删除渠道: ${name} (${id})`);
     },
 
-    keyOf: (channel) => secrets.decryptToken(channel.apiKey),
+    keyOf(channel) {
+      if (subscriptionOf(channel)) throw new Error(`渠道「${channel.name}」使用订阅登录，没有 API Key`);
+      return secrets.decryptToken(channel.apiKey);
+    },
+    loginOf: (channel) => parseOAuthCredentials(secrets.decryptToken(channel.apiKey)),
   };
 }

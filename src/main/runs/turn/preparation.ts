@@ -53,7 +53,7 @@ export async function prepareProviderQuery(
       sessionId: session.id,
       model: request.modelId,
       context1m: channel.models.find(({ id }) => id === request.modelId)?.context1m,
-      credentials,
+      credentials: { ...credentials, isFastMode: session.codexFastMode },
       reasoningLevel: session.agentEffort ?? session.openAIThinkingLevel ?? policy.effort ?? ports.defaultEffort(),
       limits: ports.limits(),
       cwd,

@@ -28,6 +28,7 @@ import { SessionQueue } from "./queue/session-queue";
 import { agentTrayOf } from "./sending/agent-message";
 import { sendDraft } from "./sending/send-draft";
 import { stopAgentRun } from "./sending/stop-run";
+import { useTurnSuggestion } from "./turn-suggestion";
 
 interface AgentComposerProps {
   session: AgentSessionRecord;
@@ -53,6 +54,7 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
   const draft = useDraft(agentDraftsAtom, sessionId);
   const chips = useChips(session, composer);
   const quotePreview = useQuotePreview(draft);
+  const suggestion = useTurnSuggestion(sessionId, draft, status === "ok");
   const tray = agentTrayOf(sessionId);
   const hasAttachments = useTrayEntries(tray).length > 0;
 
@@ -101,13 +103,22 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
     { key: "attach", isCore: true, node: <AttachButton onFiles={attach} onAskForFolder={askForFolder.run} /> },
   ];
   if (hasContextUsage) {
-    const node = <ContextMeter key={sessionId} sessionId={sessionId} canSend={status === "ok"} onChosen={focus} />;
+    const node = (
+      <ContextMeter
+        channelId={session.channelId}
+        key={sessionId}
+        sessionId={sessionId}
+        canSend={status === "ok"}
+        onChosen={focus}
+      />
+    );
     tools.push({ key: "context-usage", node });
   }
 
   return (
     <div
       {...quotePreview.listeners}
+      onKeyDownCapture={suggestion.onKeyDown}
       onKeyDown={leadToBanner}
       className="group/stack flex max-h-[85%] shrink-0 flex-col low:max-h-[92%]"
     >
@@ -118,7 +129,11 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
         mode="agent"
         draft={draft}
         chips={chips.rules}
-        placeholder={isCompacting ? "正在压缩上下文，完成后可继续对话..." : placeholderOf(status, sendWithCmdEnter)}
+        placeholder={
+          isCompacting
+            ? "正在压缩上下文，完成后可继续对话..."
+            : (suggestion.placeholder ?? placeholderOf(status, sendWithCmdEnter))
+        }
         isDisabled={status !== undefined && status !== "ok"}
         isPlanning={mode === "plan"}
         tools={orderComposerTools(tools, preferences)}

@@ -4,6 +4,7 @@ import { useMemo, useRef, type ReactNode } from "react";
 import { toast } from "sonner";
 import { useAction } from "../../lib/use-action";
 import { channelsAtom } from "../../state/channels/channel-list";
+import { PlanQuotaChip } from "../../state/channels/plan-quota-view";
 import { ProviderLogo } from "../../state/channels/provider-logo";
 import { addChannelAtom } from "../../state/settings/settings-dialog";
 import { Button } from "../../ui/button";
@@ -40,6 +41,7 @@ export function ModelSelector({ models, model, isOpen, onOpenChange, effort, ...
         value: keyOf(each),
         label: each.modelName,
         group: each.channelName,
+        groupNote: <PlanQuotaChip channelId={each.channelId} />,
         icon: <ProviderLogo provider={each.provider} />,
         note: each.runtimeUnavailableReason ? "不可选" : each.protocol,
         description: each.runtimeUnavailableReason,

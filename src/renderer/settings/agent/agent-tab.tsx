@@ -5,6 +5,7 @@ import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-s
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
+import { Switch } from "../../ui/switch";
 import { BuiltInTools } from "./built-in-tools";
 import { LongSessions } from "./long-sessions";
 
@@ -14,7 +15,11 @@ export function AgentTab() {
   return (
     <div className="flex flex-col gap-6">
       <DefaultEffort />
+<<<<<<< HEAD
       <LongSessions />
+=======
+      <TurnSuggestions />
+>>>>>>> 3346749 (People sign in with a ChatGPT or xAI subscription, see their quotas, and get a suggestion for their next message)
       <BuiltInTools />
     </div>
   );
@@ -31,6 +36,24 @@ function DefaultEffort() {
           options={efforts}
           value={effort}
           onChange={(agentEffort) => void update({ agentEffort }, "思考强度保存失败，请重试")}
+        />
+      </SettingRow>
+    </SettingGroup>
+  );
+}
+
+function TurnSuggestions() {
+  const isEnabled = useAppSetting("turnSuggestionsEnabled") !== false;
+  const update = useSetAtom(updateAppSettingsAtom);
+  return (
+    <SettingGroup title="输入建议" description="回合结束后，在输入框里给出下一句可发送的建议，减少重复输入。">
+      <SettingRow
+        label="回合结束建议"
+        description="每轮正常结束后，用当前模型生成一句下一句输入建议，显示在输入框占位符里。Tab 接受，Esc 忽略；会额外消耗少量 token。"
+      >
+        <Switch
+          checked={isEnabled}
+          onChange={(turnSuggestionsEnabled) => void update({ turnSuggestionsEnabled }, "保存失败，请重试")}
         />
       </SettingRow>
     </SettingGroup>

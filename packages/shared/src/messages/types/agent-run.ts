@@ -82,6 +82,8 @@ export type RunEvent =
   | { type: "context_window"; contextWindow: number }
   /** The log has not only grown: what a page holds of it is no longer true. */
   | { type: "history_rewritten" }
+  /** What the person may want to send next. */
+  | { type: "turn_suggestion"; suggestion: string }
   | ({ type: "session_persistence"; runId?: string; message?: string } & Omit<PersistenceState, "error">)
   /** Comes before `run_error` and `run_complete`, for those who need no messages. */
   | ({ type: "run_completed" } & RunHeading & CompletionFields)

@@ -68,6 +68,12 @@ export interface ChannelModelsResult extends ChannelTestResult {
   hasNoList?: true;
 }
 
+/** Where the person agrees to a login that is running, and what they are asked for there. */
+export interface ChannelLoginPrompt {
+  address: string;
+  userCode?: string;
+}
+
 export interface PlanQuotaResult {
   supported: boolean;
   provider: string;

@@ -46,7 +46,7 @@ export interface TaskGraphSummary {
 /** What a look back at a session found out about directions that were given up. */
 export interface RetrospectiveResult {
   graph: TaskGraph;
-  newAbandonments: unknown[];
+  newAbandonments: number;
   unmappedNotes: {
     direction: string;
     reason: string;

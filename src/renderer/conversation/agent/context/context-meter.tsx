@@ -3,6 +3,7 @@ import { useAtomValue, useStore } from "jotai";
 import { Shrink } from "lucide-react";
 import { useRef, useState } from "react";
 import { agentStateOf } from "../../../state/agents";
+import { PlanQuota } from "../../../state/channels/plan-quota-view";
 import { Button } from "../../../ui/button";
 import { Popover } from "../../../ui/popover";
 import { Progress } from "../../../ui/progress";
@@ -12,6 +13,8 @@ import { startContextCompaction } from "./start-compaction";
 
 interface ContextMeterProps {
   sessionId: string;
+  /** Whose plan pays for the session. */
+  channelId: string | null | undefined;
   canSend: boolean;
   /** The person has asked for a compaction and wants to go on writing. */
   onChosen(): void;
@@ -24,7 +27,7 @@ const exact = new Intl.NumberFormat("zh-CN");
 const brief = new Intl.NumberFormat("en", { notation: "compact" });
 
 /** A tool of the composer: how much of the model's window the session fills, and the way to make room. */
-export function ContextMeter({ sessionId, canSend, onChosen }: ContextMeterProps) {
+export function ContextMeter({ sessionId, channelId, canSend, onChosen }: ContextMeterProps) {
   const store = useStore();
   const state = agentStateOf(sessionId);
   const reading = useAtomValue(state.contextUsage);
@@ -82,6 +85,7 @@ export function ContextMeter({ sessionId, canSend, onChosen }: ContextMeterProps
         >
           {isCompacting ? "正在压缩..." : isBusy ? "本轮结束后可压缩" : "压缩上下文"}
         </Button>
+        <PlanQuota channelId={channelId} className="border-t border-border pt-3" />
       </div>
     </Popover>
   );

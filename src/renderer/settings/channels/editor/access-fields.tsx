@@ -19,6 +19,11 @@ const apiProtocols: readonly { value: ChannelApiProtocol; label: string }[] = [
   { value: "chat-completions", label: "Chat Completions" },
 ];
 
+const credentialModes = [
+  { value: "api-key", label: "API Key" },
+  { value: "oauth", label: "订阅登录" },
+] as const;
+
 export const keyFieldId = "channel-api-key";
 
 interface AccessFieldsProps {
@@ -48,6 +53,14 @@ export function AccessFields({ editor, onEnter }: AccessFieldsProps) {
         <Select label="供应商" options={providerOptions} value={provider} onChange={editor.chooseProvider} />
         {typed(<TextField label="供应商名称" value={values.name} onChange={(text) => editor.type("name", text)} />)}
       </div>
+      {provider === "xai" && (
+        <SegmentedChoice
+          label="认证方式"
+          options={credentialModes}
+          value={values.credentialMode}
+          onChange={editor.chooseCredentialMode}
+        />
+      )}
       {!isSubscription(values) &&
         typed(
           <SecretInput
@@ -61,28 +74,29 @@ export function AccessFields({ editor, onEnter }: AccessFieldsProps) {
             onChange={(text) => editor.type("apiKey", text)}
           />,
         )}
-      {typed(
-        <TextField
-          label="服务端点"
-          description={!addressFault && isOwnAddress && <AddressHint values={values} />}
-          error={addressFault}
-          placeholder="https://"
-          inputMode="url"
-          value={values.baseUrl}
-          onChange={(text) => editor.type("baseUrl", text)}
-          trailing={
-            known?.baseUrl &&
-            isOwnAddress && (
-              <IconButton
-                label="恢复默认端点"
-                icon={<RotateCcw />}
-                size="small"
-                onClick={() => editor.choose({ baseUrl: known.baseUrl })}
-              />
-            )
-          }
-        />,
-      )}
+      {!isSubscription(values) &&
+        typed(
+          <TextField
+            label="服务端点"
+            description={!addressFault && isOwnAddress && <AddressHint values={values} />}
+            error={addressFault}
+            placeholder="https://"
+            inputMode="url"
+            value={values.baseUrl}
+            onChange={(text) => editor.type("baseUrl", text)}
+            trailing={
+              known?.baseUrl &&
+              isOwnAddress && (
+                <IconButton
+                  label="恢复默认端点"
+                  icon={<RotateCcw />}
+                  size="small"
+                  onClick={() => editor.choose({ baseUrl: known.baseUrl })}
+                />
+              )
+            }
+          />,
+        )}
       {provider === "xai" && !isSubscription(values) && (
         <SegmentedChoice
           label="API 格式"

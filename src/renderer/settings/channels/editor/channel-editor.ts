@@ -1,11 +1,21 @@
+import { subscriptionOf } from "@riziro/shared/providers";
 import { atom, type createStore, type PrimitiveAtom } from "jotai";
+import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import type { ChannelFormController } from "../../channel-form";
 import { enableFirstModels, mergeFetchedModels, needsKey } from "../form/form-rules";
-import { withProvider, type ChannelFormValues } from "../form/form-values";
+import { withCredentialMode, withProvider, type ChannelFormValues } from "../form/form-values";
 import { combineTestResults, planTest } from "./connection-test";
-import { canAskProvider, noAnswer, wantsModelList, type EditorState, type TextFieldName } from "./editor-state";
+import {
+  canAskProvider,
+  noAnswer,
+  noSignIn,
+  wantsModelList,
+  type EditorState,
+  type TextFieldName,
+} from "./editor-state";
 import { createProviderRequests } from "./provider-requests";
+import { SUBSCRIPTIONS } from "./sign-in";
 
 export type Store = ReturnType<typeof createStore>;
 
@@ -19,6 +29,8 @@ export interface ChannelEditor {
   type(field: TextFieldName, text: string): void;
   leaveField(): void;
   chooseProvider(provider: string): void;
+  chooseCredentialMode(mode: ChannelFormValues["credentialMode"]): void;
+  cancelSignIn(): void;
   fetchModels(): Promise<void>;
   cancelFetch(): void;
   test(): Promise<void>;
@@ -40,7 +52,7 @@ interface EditorPorts {
 }
 
 /** A change of these makes the answer to an earlier question worthless. */
-const accessFields = ["provider", "baseUrl", "apiKey", "apiProtocol"] as const;
+const accessFields = ["provider", "baseUrl", "apiKey", "apiProtocol", "credentialMode"] as const;
 
 /** The part of the channel editor that new and saved channels share: the form, and the questions to the provider. */
 export function createChannelEditor({ store, initial, changed, settled }: EditorPorts): ChannelEditor {
@@ -85,16 +97,19 @@ export function createChannelEditor({ store, initial, changed, settled }: Editor
     if (current !== fetches) return;
     const { values, saved } = read();
     const { provider, credentialMode, apiProtocol } = values;
+    const subscription = subscriptionOf(values);
     const result = await requests
-      .run("models", `${editorId}-models-${current}`, (requestId) =>
-        desktopAPI.fetchModels({
-          requestId,
-          provider,
-          baseUrl: values.baseUrl.trim(),
-          apiKey: values.apiKey.trim(),
-          ...(saved && { channelId: saved.channel.id }),
-          ...(provider === "xai" && credentialMode === "api-key" && { apiProtocol }),
-        }),
+      .run("models", `${editorId}-models-${current}`, async (requestId) =>
+        subscription
+          ? { success: true, message: "", models: await SUBSCRIPTIONS[subscription].models() }
+          : desktopAPI.fetchModels({
+              requestId,
+              provider,
+              baseUrl: values.baseUrl.trim(),
+              apiKey: values.apiKey.trim(),
+              ...(saved && { channelId: saved.channel.id }),
+              ...(provider === "xai" && credentialMode === "api-key" && { apiProtocol }),
+            }),
       )
       .catch((error: unknown) => {
         console.error("[模型配置表单] 获取模型失败:", error);
@@ -103,7 +118,8 @@ export function createChannelEditor({ store, initial, changed, settled }: Editor
     if (current !== fetches) return;
     fetching = null;
     update({ modelList: { isRunning: false, result } });
-    if (result.success) choose({ models: enableFirstModels(mergeFetchedModels(read().values.models, result)) });
+    const merged = mergeFetchedModels(read().values.models, result, subscription ? "builtin-catalog" : "fetched");
+    if (result.success) choose({ models: enableFirstModels(merged) });
   }
 
   const fetchModels = () => (fetching ??= askForModels());
@@ -142,6 +158,20 @@ export function createChannelEditor({ store, initial, changed, settled }: Editor
     if (current === tests) update({ test: { isRunning: false, result } });
   }
 
+  /** To another way of reaching a provider. */
+  function move(values: ChannelFormValues): void {
+    if (read().signIn.isRunning) return;
+    change(values, null);
+    update({ signIn: noSignIn });
+    changed?.();
+    readOpenModels();
+  }
+
+  function cancelSignIn(): void {
+    const subscription = subscriptionOf(read().values);
+    if (subscription && read().signIn.isRunning) SUBSCRIPTIONS[subscription].cancel().catch(() => {});
+  }
+
   return {
     stateAtom,
     read,
@@ -156,10 +186,14 @@ export function createChannelEditor({ store, initial, changed, settled }: Editor
       if (field === "baseUrl") readOpenModels();
     },
     chooseProvider(provider) {
-      change(withProvider(read().values, provider), null);
-      changed?.();
-      readOpenModels();
+      const { saved, values } = read();
+      if (provider === "openai-codex" && saved && saved.channel.provider !== provider) {
+        return void toast.info("请新建 ChatGPT 订阅渠道并完成授权");
+      }
+      move(withProvider(values, provider));
     },
+    chooseCredentialMode: (mode) => move(withCredentialMode(read().values, mode, read().saved?.values)),
+    cancelSignIn,
     fetchModels,
     cancelFetch: () => requests.cancel("models"),
     test,
@@ -167,6 +201,7 @@ export function createChannelEditor({ store, initial, changed, settled }: Editor
     end() {
       tests++;
       fetches++;
+      cancelSignIn();
       requests.cancel("test");
       requests.cancel("models");
     },

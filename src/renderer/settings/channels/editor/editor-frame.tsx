@@ -1,6 +1,7 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { ArrowLeft } from "lucide-react";
 import { useEffect, useRef, type ReactNode } from "react";
+import { PlanQuota } from "../../../state/channels/plan-quota-view";
 import { IconButton } from "../../../ui/icon-button";
 import { SettingGroup } from "../../../ui/setting-group";
 import { channelFormControllerAtom, channelFormDirtyAtom } from "../../channel-form";
@@ -10,6 +11,7 @@ import type { LeavableEditor } from "./channel-editor";
 import { ConnectionCheck } from "./connection-check";
 import { isAtRisk } from "./editor-state";
 import { ModelList } from "./model-list";
+import { SubscriptionLogin, type LoginActions } from "./subscription-login";
 
 interface EditorFrameProps {
   editor: LeavableEditor;
@@ -19,13 +21,15 @@ interface EditorFrameProps {
   onBack(): void;
   /** Enter in a field. */
   onEnter(): void;
+  login: LoginActions;
   /** What leads on from here. */
   footer?: ReactNode;
 }
 
 /** What the editors of new and of saved channels have in common. Its head and foot reach to the edges of the dialog. */
-export function EditorFrame({ editor, title, status, onBack, onEnter, footer }: EditorFrameProps) {
+export function EditorFrame({ editor, title, status, onBack, onEnter, login, footer }: EditorFrameProps) {
   useFormReport(editor);
+  const { saved } = useAtomValue(editor.stateAtom);
   const heading = useRef<HTMLHeadingElement>(null);
   // Whoever came here with the keyboard goes on from the top.
   useEffect(() => heading.current?.focus(), []);
@@ -41,6 +45,8 @@ export function EditorFrame({ editor, title, status, onBack, onEnter, footer }: 
       <SettingGroup>
         <AccessFields editor={editor} onEnter={onEnter} />
         <ConnectionCheck editor={editor} />
+        <SubscriptionLogin editor={editor} actions={login} />
+        <PlanQuota channelId={saved?.channel.id} className="p-4" />
       </SettingGroup>
       <ModelList editor={editor} />
       <AgentFields editor={editor} onEnter={onEnter} />
@@ -57,7 +63,8 @@ export function EditorFrame({ editor, title, status, onBack, onEnter, footer }: 
 function useFormReport({ stateAtom, flush, discard }: LeavableEditor): void {
   const state = useAtomValue(stateAtom);
   const isDirty = isAtRisk(state);
-  const busy = state.save.isRunning;
+  // A login may wait for long, and leaving gives it up.
+  const busy = state.save.isRunning && !state.signIn.isRunning;
   const setDirty = useSetAtom(channelFormDirtyAtom);
   const setController = useSetAtom(channelFormControllerAtom);
 

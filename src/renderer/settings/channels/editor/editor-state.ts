@@ -1,4 +1,4 @@
-import type { Channel, ChannelModelsResult } from "@riziro/shared/messages";
+import type { Channel, ChannelLoginPrompt, ChannelModelsResult } from "@riziro/shared/messages";
 import {
   describeAddressFaults,
   describeMissingAccess,
@@ -19,6 +19,7 @@ export interface EditorState {
   save: { isRunning: boolean; error: string | null; count: number };
   test: ProviderAnswer;
   modelList: ProviderAnswer;
+  signIn: { isRunning: boolean; prompt: ChannelLoginPrompt | null; error: string | null };
 }
 
 export interface ProviderAnswer {
@@ -27,10 +28,11 @@ export interface ProviderAnswer {
 }
 
 export const noAnswer: ProviderAnswer = { isRunning: false, result: null };
+export const noSignIn: EditorState["signIn"] = { isRunning: false, prompt: null, error: null };
 
 export function initialState(values: ChannelFormValues, saved: EditorState["saved"] = null): EditorState {
   const save = { isRunning: false, error: null, count: 0 };
-  return { values, typing: null, saved, save, test: noAnswer, modelList: noAnswer };
+  return { values, typing: null, saved, save, test: noAnswer, modelList: noAnswer, signIn: noSignIn };
 }
 
 /** The values without the text that is being typed. */
@@ -57,17 +59,23 @@ export function canAskProvider({ saved, values }: EditorState): boolean {
   return !isSubscription(values) && !baseUrl && !agentBaseUrl && describeMissingAccess(values, hasKeyForIt) === null;
 }
 
+/** A subscription's models are known without asking. */
+export const canListModels = (state: EditorState): boolean => isSubscription(state.values) || canAskProvider(state);
+
 /** Whether the models can be read on the way: nobody has chosen any yet, and the provider can be asked. */
 export function wantsModelList(state: EditorState): boolean {
-  return state.values.models.length === 0 && canAskProvider(state);
+  return state.values.models.length === 0 && canListModels(state);
 }
 
 export function hasChanges({ values, saved }: EditorState): boolean {
-  return changesBetween(saved?.values ?? valuesFor(values.provider), values) !== null;
+  // A subscription's models come by themselves.
+  const untouched = { ...valuesFor(values.provider), ...(isSubscription(values) && { models: values.models }) };
+  return changesBetween(saved?.values ?? untouched, values) !== null;
 }
 
 /** Whether leaving now would lose something. Changes of a saved channel are saved by themselves as soon as they can be. */
 export function isAtRisk(state: EditorState): boolean {
+  if (state.signIn.isRunning) return true;
   if (!hasChanges(state)) return false;
   const { saved, typing, save, values } = state;
   return saved === null || typing !== null || save.error !== null || describeObstacle(state, values) !== null;

@@ -12,7 +12,7 @@ import { Switch } from "../../../ui/switch";
 import { TextField } from "../../../ui/text-field";
 import { addModels } from "../form/form-rules";
 import type { ChannelEditor } from "./channel-editor";
-import { canAskProvider } from "./editor-state";
+import { canListModels } from "./editor-state";
 import { TypedField } from "./typed-field";
 
 /** From so many models on, people rather type than scroll. */
@@ -61,7 +61,7 @@ export function ModelList({ editor }: { editor: ChannelEditor }) {
             size="small"
             icon={<RefreshCw />}
             isBusy={isRunning}
-            disabled={!canAskProvider(state)}
+            disabled={!canListModels(state)}
             onClick={() => void editor.fetchModels()}
           >
             获取模型

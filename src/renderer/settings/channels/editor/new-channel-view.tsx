@@ -2,6 +2,7 @@ import type { Channel } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { useEffect } from "react";
 import { Button } from "../../../ui/button";
+import { isSubscription } from "../form/form-values";
 import { keyFieldId } from "./access-fields";
 import { EditorFrame } from "./editor-frame";
 import { modelFieldId } from "./model-list";
@@ -16,16 +17,16 @@ interface NewChannelViewProps {
 
 export function NewChannelView({ provider, onCreated, onBack }: NewChannelViewProps) {
   const editor = useEditor((store) => createNewChannelEditor(store, provider));
-  const { save } = useAtomValue(editor.stateAtom);
+  const { save, values } = useAtomValue(editor.stateAtom);
 
   // The key is all that is left to fill in.
   useEffect(() => document.getElementById(keyFieldId)?.focus(), []);
 
   async function create() {
     const channel = await editor.create();
-    const { modelList, values } = editor.read();
+    const { modelList, values: shown } = editor.read();
     if (channel) onCreated(channel);
-    else if (modelList.result?.hasNoList && values.models.length === 0) document.getElementById(modelFieldId)?.focus();
+    else if (modelList.result?.hasNoList && shown.models.length === 0) document.getElementById(modelFieldId)?.focus();
   }
   return (
     <EditorFrame
@@ -33,9 +34,10 @@ export function NewChannelView({ provider, onCreated, onBack }: NewChannelViewPr
       title="添加渠道"
       onBack={onBack}
       onEnter={() => void create()}
+      login={{ signIn: () => void create() }}
       footer={
         <Button kind="primary" isBusy={save.isRunning} onClick={() => void create()}>
-          添加渠道
+          {isSubscription(values) ? "登录并添加渠道" : "添加渠道"}
         </Button>
       }
     />

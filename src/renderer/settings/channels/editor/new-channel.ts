@@ -5,9 +5,10 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { followAgentAvailability } from "../agents/agent-defaults";
 import { isChannelAgentUsable } from "../../../state/channels/agent-use";
 import { describeMissingName } from "../form/form-rules";
-import { toCreateInput, valuesFor } from "../form/form-values";
+import { isSubscription, toCreateInput, valuesFor } from "../form/form-values";
 import { createChannelEditor, type LeavableEditor, type Store } from "./channel-editor";
 import { describeObstacle, initialState, wantsModelList } from "./editor-state";
+import { signIn } from "./sign-in";
 
 interface NewChannelEditor extends LeavableEditor {
   /**
@@ -41,7 +42,10 @@ export function createNewChannelEditor(store: Store, provider: string): NewChann
       return null;
     }
     try {
-      created = await desktopAPI.createChannel(toCreateInput(editor.read().values));
+      const { values } = editor.read();
+      const input = toCreateInput(values);
+      created = await (isSubscription(values) ? signIn(editor, input) : desktopAPI.createChannel(input));
+      if (!created) return null;
     } catch (error) {
       console.error("[模型配置表单] 创建失败:", error);
       toast.error("渠道创建失败，请检查配置后重试", { description: (error as Error).message });

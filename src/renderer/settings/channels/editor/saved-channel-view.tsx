@@ -27,6 +27,7 @@ export function SavedChannelView({ channel, isNew, onBack }: SavedChannelViewPro
       title={state.saved!.channel.name}
       status={<SaveStatus state={state} onRetry={() => void editor.flush()} />}
       onBack={onBack}
+      login={{ signIn: () => void editor.signIn(), signOut: editor.signOut }}
       onEnter={editor.leaveField}
     />
   );

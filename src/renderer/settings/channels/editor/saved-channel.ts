@@ -1,4 +1,5 @@
 import type { Channel } from "@riziro/shared/messages";
+import { subscriptionOf } from "@riziro/shared/providers";
 import { toast } from "sonner";
 import { showChannelAtom } from "../../../state/channels/channel-list";
 import { desktopAPI } from "../../../lib/desktop-api";
@@ -8,9 +9,15 @@ import { isChannelAgentUsable } from "../../../state/channels/agent-use";
 import { changesBetween, valuesOf, type ChannelFormValues } from "../form/form-values";
 import { createChannelEditor, type LeavableEditor, type Store } from "./channel-editor";
 import { describeObstacle, initialState, settledValues } from "./editor-state";
+import { signIn, SUBSCRIPTIONS } from "./sign-in";
+
+interface SavedChannelEditor extends LeavableEditor {
+  signIn(): Promise<void>;
+  signOut(): Promise<void>;
+}
 
 /** Saves every change of a channel by itself, as soon as it counts and the form passes the rules. */
-export function createSavedChannelEditor(store: Store, channel: Channel): LeavableEditor {
+export function createSavedChannelEditor(store: Store, channel: Channel): SavedChannelEditor {
   const queue = createLatestValueQueue(saveChanges);
   const editor = createChannelEditor({
     store,
@@ -86,6 +93,18 @@ export function createSavedChannelEditor(store: Store, channel: Channel): Leavab
 
   return {
     ...editor,
+    async signIn() {
+      // No older save may land after the login.
+      await queue.flush().catch(() => {});
+      const updated = await signIn(editor, channel.id);
+      if (!updated) return;
+      take(updated, valuesOf(updated));
+      toast.success(SUBSCRIPTIONS[subscriptionOf(updated)!].success);
+      await save();
+    },
+    async signOut() {
+      take(await desktopAPI.updateChannel(channel.id, { apiKey: null }), editor.read().saved!.values);
+    },
     async flush() {
       editor.leaveField();
       const isSaved = await save();

@@ -1,6 +1,6 @@
 import type { Channel, ChannelModel, ChannelModelsResult } from "@riziro/shared/messages";
 import { isLongContextModel } from "@riziro/shared/models";
-import { describeAddressFault, describeProvider } from "@riziro/shared/providers";
+import { describeAddressFault, describeProvider, subscriptionOf } from "@riziro/shared/providers";
 import { isSubscription, type ChannelFormValues } from "./form-values";
 
 /** What keeps a form from being saved, in words for its user; null when nothing does. */
@@ -44,6 +44,7 @@ export function describeAddressFaults({ baseUrl, agentBaseUrl }: ChannelFormValu
 /** A stored key belongs to the provider and the way of signing in that it was typed for. */
 export function describeOutdatedKey(saved: Channel, values: ChannelFormValues): string | null {
   if (values.apiKey.trim() !== "") return null;
+  if (isSubscription(values) && subscriptionOf(saved) !== subscriptionOf(values)) return "请先完成订阅登录";
   if (values.provider === "xai" && values.credentialMode === "api-key" && saved.credentialMode === "oauth") {
     return "切换 API Key 认证后请填写新的 API Key";
   }

@@ -1,5 +1,10 @@
 import type { Channel, ChannelChanges, ChannelCreateInput, ChannelModel } from "@riziro/shared/messages";
-import { defaultAgentRuntimes, describeProvider, type ChannelApiProtocol } from "@riziro/shared/providers";
+import {
+  defaultAgentRuntimes,
+  describeProvider,
+  subscriptionOf,
+  type ChannelApiProtocol,
+} from "@riziro/shared/providers";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 
 /** A channel as the editor shows it. */
@@ -61,8 +66,22 @@ export function withProvider(values: ChannelFormValues, provider: string): Chann
 }
 
 /** A sign-in gives the channel its credentials, so there is no key to type. */
-export function isSubscription({ provider, credentialMode }: ChannelFormValues): boolean {
-  return provider === "openai-codex" || (provider === "xai" && credentialMode === "oauth");
+export const isSubscription = (values: ChannelFormValues): boolean => subscriptionOf(values) !== undefined;
+
+/** A subscription has one address, and serves only agents. Who turns back to what is saved finds it as it was. */
+export function withCredentialMode(
+  values: ChannelFormValues,
+  credentialMode: ChannelFormValues["credentialMode"],
+  saved?: ChannelFormValues,
+): ChannelFormValues {
+  const isBack = saved?.provider === values.provider && saved.credentialMode === credentialMode;
+  const { baseUrl, agentExperimentalEnabled } = isBack
+    ? saved
+    : {
+        ...valuesFor(values.provider),
+        agentExperimentalEnabled: credentialMode === "oauth" || values.agentExperimentalEnabled,
+      };
+  return { ...values, credentialMode, apiKey: "", baseUrl, agentExperimentalEnabled };
 }
 
 /** The record of the host that the values stand for. */

@@ -19,8 +19,9 @@ const keywords: Partial<Record<ProviderId, readonly string[]>> = {
   "xiaomi-token-plan": ["mimo", "xiaomi"],
   anthropic: ["claude"],
   openai: ["gpt", "chatgpt"],
+  "openai-codex": ["gpt", "openai", "codex", "plus", "pro"],
   google: ["谷歌"],
-  xai: ["马斯克"],
+  xai: ["马斯克", "订阅", "supergrok"],
   ollama: ["本地", "local"],
   local: ["lm studio", "llama.cpp", "vllm"],
   custom: ["中转", "网关", "new api", "openrouter", "custom"],
@@ -28,8 +29,7 @@ const keywords: Partial<Record<ProviderId, readonly string[]>> = {
   "anthropic-compatible": ["claude", "中转", "网关"],
 };
 
-/** A subscription's channel begins with a sign-in and not with this choice. */
-const offered = (Object.keys(PROVIDER_DIRECTORY) as ProviderId[]).filter((id) => id !== "openai-codex");
+const offered = Object.keys(PROVIDER_DIRECTORY) as ProviderId[];
 
 export const providerOptions: readonly Option<ProviderId>[] = offered.map((id) => ({
   value: id,

@@ -1,0 +1,44 @@
+import type { HttpClient } from "@riziro/desktop/network";
+
+const STATUSES_WITHOUT_BODY = [204, 205, 304];
+
+interface HostFetchOptions {
+  timeoutMs: number;
+  /** What is thrown in the place of a failure. */
+  explain?(error: unknown): unknown;
+}
+
+/** A `fetch` for the library's posts: through the host's client, so through the person's proxy and never after a redirect. */
+export function createHostFetch(http: HttpClient, options: HostFetchOptions): typeof fetch {
+  const { timeoutMs, explain = (error) => error } = options;
+  return async (address, given) => {
+    const request = new Request(address, { ...given, signal: null });
+    try {
+      const answer = await http.send({
+        url: request.url,
+        method: "POST",
+        headers: Object.fromEntries(request.headers),
+        body: typeof given?.body === "string" ? given.body : new Uint8Array(await request.arrayBuffer()),
+        signal: given?.signal ?? undefined,
+        answerTimeoutMs: timeoutMs,
+        silenceTimeoutMs: timeoutMs,
+      });
+      const pieces = answer.body[Symbol.asyncIterator]();
+      const body = new ReadableStream<Uint8Array>({
+        async pull(stream) {
+          const next = await pieces.next().catch((error: unknown) => Promise.reject(explain(error) as Error));
+          if (next.done) stream.close();
+          else stream.enqueue(next.value);
+        },
+        // Not awaited: it waits behind a read that only the request's signal can end.
+        cancel: () => void pieces.return?.().catch(() => {}),
+      });
+      return new Response(STATUSES_WITHOUT_BODY.includes(answer.status) ? null : body, {
+        status: answer.status,
+        headers: Object.entries(answer.headers).map(([name, value]): [string, string] => [name, String(value)]),
+      });
+    } catch (error) {
+      throw explain(error);
+    }
+  };
+}

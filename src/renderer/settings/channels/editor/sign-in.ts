@@ -1,0 +1,49 @@
+import type { Channel, ChannelCreateInput } from "@riziro/shared/messages";
+import { subscriptionOf, type SubscriptionProvider } from "@riziro/shared/providers";
+import { desktopAPI } from "../../../lib/desktop-api";
+import type { ChannelEditor } from "./channel-editor";
+import { noSignIn } from "./editor-state";
+
+export const SUBSCRIPTIONS = {
+  "openai-codex": {
+    name: "ChatGPT",
+    login: (target) => desktopAPI.loginCodexOAuth(target),
+    cancel: () => desktopAPI.cancelCodexOAuthLogin(),
+    models: () => desktopAPI.listCodexModels(),
+    success: "ChatGPT 订阅授权成功",
+    failure: "Codex 授权失败，请重试",
+  },
+  xai: {
+    name: "xAI",
+    login: (target) => desktopAPI.loginXaiOAuth(target),
+    cancel: () => desktopAPI.cancelXaiOAuthLogin(),
+    models: () => desktopAPI.listXaiModels(),
+    success: "xAI 订阅登录成功",
+    failure: "xAI 订阅登录失败，请重试",
+  },
+} satisfies Record<
+  SubscriptionProvider,
+  { login(target: string | ChannelCreateInput): Promise<Channel> } & Record<string, unknown>
+>;
+
+/** Null when it was given up, or has failed, which the editor then shows. */
+export async function signIn(editor: ChannelEditor, target: string | ChannelCreateInput): Promise<Channel | null> {
+  const provider = subscriptionOf(editor.read().values);
+  if (!provider || editor.read().signIn.isRunning) return null;
+  const { login, failure } = SUBSCRIPTIONS[provider];
+  editor.update({ signIn: { ...noSignIn, isRunning: true } });
+  const ignorePrompts = desktopAPI.onChannelLoginPrompt((prompt) =>
+    editor.update({ signIn: { ...editor.read().signIn, prompt } }),
+  );
+  try {
+    const channel = await login(target);
+    editor.update({ signIn: noSignIn });
+    return channel;
+  } catch (error) {
+    const message = (error as Error).message || failure;
+    editor.update({ signIn: { ...noSignIn, error: message === "登录已取消" ? null : message } });
+    return null;
+  } finally {
+    ignorePrompts();
+  }
+}
