@@ -8,6 +8,8 @@ export interface Subject<State, Step> {
   name: string;
   /** As long as nothing was ever stored. */
   empty: State;
+  /** How many changes to the disk its longest step makes, where that is more than usual. */
+  mostCalls?: number;
   /** Something that a user could do now. */
   propose(state: State, random: Random): Step;
   outcomes(state: State, step: Step): Outcomes<State>;

@@ -74,7 +74,9 @@ async function tortureOn(disk: SmallDisk, { seed, seconds }: TortureOptions): Pr
     const subject = random.pick(subjects);
     const [state] = allowed.get(subject.name)!;
     const step = subject.propose(state, random);
-    const death = isLast ? { afterCalls: random.below(MOST_CALLS), part: random.below(100) / 100 } : undefined;
+    const death = isLast
+      ? { afterCalls: random.below(subject.mostCalls ?? MOST_CALLS), part: random.below(100) / 100 }
+      : undefined;
     const isFull = random.onceIn(12) && disk.fill(writer.pid, random.below(40_000));
     history.push(`${JSON.stringify(step)}${isFull ? " 磁盘已满" : ""}${death ? ` ${JSON.stringify(death)}` : ""}`);
 

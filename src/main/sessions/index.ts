@@ -174,6 +174,7 @@ export function createSessions(ports: SessionsPorts) {
     flush: log.flush,
     async close(): Promise<void> {
       deletion.close();
+      await projects.close();
       await log.close();
       mirrors.flush();
     },

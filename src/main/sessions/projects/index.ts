@@ -41,12 +41,13 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
     windows.sendToAll("agent:workspace-files-changed");
   });
   const scans = createKeyedQueue();
+  let isClosed = false;
 
   /** Brings the list and the project into step. Answers warnings: the project is open, whatever happens here. */
   function reconcile(id: string): Promise<string[]> {
     return scans.run("", async () => {
       const project = workspaces.get(id);
-      if (!isFolder(project?.rootPath)) return [];
+      if (isClosed || !isFolder(project?.rootPath)) return [];
       const warnings: string[] = [];
       const attempt = async (work: () => Promise<string[]> | void) => {
         try {
@@ -94,6 +95,10 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
     approvals,
     reconcileAll,
     remove,
+    close(): Promise<void> {
+      isClosed = true;
+      return scans.settled();
+    },
     open: async (rootPath: unknown) => withSessions(binding.open(rootPath)),
     create: async (rootPath: unknown, name: unknown) => withSessions(binding.create(rootPath, name)),
     async relocate(id: string, rootPath: unknown): Promise<ProjectWorkspaceResult> {

@@ -1,7 +1,7 @@
 /** Whether a folder may become a project. */
 import { randomUUID } from "node:crypto";
 import { lstatSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { dirname, isAbsolute, join, resolve, sep } from "node:path";
+import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
 import { errorCode } from "@riziro/session-store/files";
 import { PROJECT_FOLDER } from "../log-files";
 import { ProjectWorkspaceError } from "./error";
@@ -22,6 +22,8 @@ export function validateProjectRootPath(given: unknown, configRoot: string): str
   if (config.startsWith(root + sep)) {
     throw new ProjectWorkspaceError("path-inside-config-dir", `不能把 Riziro 配置目录的父目录绑定为项目：${root}`);
   }
+  // Who picks the hidden folder means its project.
+  if (basename(root) === PROJECT_FOLDER) return validateProjectRootPath(dirname(root), configRoot);
   const hidden = join(root, PROJECT_FOLDER);
   if (lstatSync(hidden, { throwIfNoEntry: false })?.isDirectory() === false) {
     throw new ProjectWorkspaceError("path-not-directory", `项目的 .riziro 是符号链接或文件，已拒绝使用：${hidden}`);

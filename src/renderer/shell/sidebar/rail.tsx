@@ -56,6 +56,8 @@ export function Rail() {
                 hint={`${name} 模式`}
                 shortcut="toggle-mode"
                 aria-pressed={type === mode}
+                // Its menu stands to the right.
+                tooltipSide={type === "agent" ? "top" : "right"}
                 icon={<Icon />}
                 onClick={() => chooseMode(store, type)}
               />
@@ -85,7 +87,7 @@ export function Rail() {
 type RailButtonProps = ComponentProps<typeof IconButton> & { shortcut: ShortcutId; hint?: string };
 
 function RailButton({ shortcut, hint, ...button }: RailButtonProps) {
-  return <IconButton {...button} tooltip={withKeys(hint ?? button.label, shortcut)} tooltipSide="right" />;
+  return <IconButton tooltipSide="right" {...button} tooltip={withKeys(hint ?? button.label, shortcut)} />;
 }
 
 export function withKeys(label: string, shortcut: ShortcutId): string {

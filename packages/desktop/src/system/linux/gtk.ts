@@ -4,6 +4,7 @@
  */
 import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import type * as Koffi from "koffi";
 import { runProcess } from "../../processes";
@@ -39,6 +40,8 @@ export async function askWithGtk(request: GtkRequest): Promise<GtkAnswer | undef
     process.exit();`;
   const { exitCode, stdout, stderr } = await runProcess(process.execPath, ["--eval", program], {
     input: JSON.stringify(request),
+    // The chooser offers its working folder as a place.
+    cwd: homedir(),
     env: { ...process.env, LANGUAGE: "zh_CN" },
   });
   if (exitCode === 0) return JSON.parse(stdout) as GtkAnswer;

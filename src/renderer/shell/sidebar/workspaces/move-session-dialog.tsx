@@ -1,11 +1,13 @@
 import { useAtom, useAtomValue, useStore } from "jotai";
-import { useState } from "react";
+import { useCallback, useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
+import { useHostData } from "../../../lib/use-host-data";
 import { agentSessionsByIdAtom, isProjectFolder, showAgentSession } from "../../../state/agents";
 import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
+import { Notice } from "../../../ui/notice";
 import { Select } from "../../../ui/select";
 import { movedSessionIdAtom } from "../sidebar-atoms";
 import { setFolded } from "./workspace-actions";
@@ -54,6 +56,7 @@ export function MoveSessionDialog() {
       }
     >
       <div className="flex flex-col gap-3">
+        {opening && <ProcessWarning sessionId={opening.sessionId} />}
         {candidates.length === 0 ? (
           <p className="text-muted-foreground">没有其他可用的工作区，请先创建新的工作区。</p>
         ) : (
@@ -74,5 +77,17 @@ export function MoveSessionDialog() {
         )}
       </div>
     </Dialog>
+  );
+}
+
+function ProcessWarning({ sessionId }: { sessionId: string }) {
+  const load = useCallback(() => desktopAPI.getSessionProcessCount(sessionId), [sessionId]);
+  const { value: count } = useHostData("会话的进程", load);
+  if (!count) return null;
+  return (
+    <Notice tone="warning">
+      该会话有 <b>{count}</b> 个运行中的后台进程 （如 dev
+      server）。直接迁移可能因文件占用失败（EPERM），建议先停止这些进程再迁移。
+    </Notice>
   );
 }

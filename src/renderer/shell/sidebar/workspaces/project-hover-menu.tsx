@@ -2,11 +2,12 @@ import { useAtomValue, useStore } from "jotai";
 import { Folder, Plus } from "lucide-react";
 import { Popover } from "radix-ui";
 import { useEffect, useRef, useState, type ReactNode } from "react";
+import { useAction } from "../../../lib/use-action";
 import { currentWorkspaceIdAtom } from "../../../state/agents";
 import { floatingSurface } from "../../../ui/floating";
 import { IconButton } from "../../../ui/icon-button";
-import { newProjectOpenAtom } from "../sidebar-atoms";
-import { chooseWorkspace } from "./workspace-actions";
+import { TextField } from "../../../ui/text-field";
+import { chooseWorkspace, createWorkspace } from "./workspace-actions";
 import { sortedWorkspacesAtom } from "./workspace-order";
 
 const CLOSE_DELAY_MS = 150;
@@ -17,16 +18,27 @@ export function ProjectHoverMenu({ children }: { children: ReactNode }) {
   const workspaces = useAtomValue(sortedWorkspacesAtom).filter(({ archived }) => !archived);
   const currentId = useAtomValue(currentWorkspaceIdAtom);
   const [isOpen, setIsOpen] = useState(false);
+  /** Of a new project, while the person writes it. */
+  const [name, setName] = useState<string>();
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
 
   function show(isShown: boolean): void {
     clearTimeout(timer.current);
     setIsOpen(isShown);
+    if (!isShown) setName(undefined);
   }
+  const create = useAction("创建失败", async (wanted: string) => {
+    setName(undefined);
+    if (!wanted) return;
+    await createWorkspace(store, wanted);
+    show(false);
+  });
   const hover = {
     onPointerEnter: () => show(true),
-    onPointerLeave: () => void (timer.current = setTimeout(show, CLOSE_DELAY_MS, false)),
+    onPointerLeave() {
+      if (name === undefined) timer.current = setTimeout(show, CLOSE_DELAY_MS, false);
+    },
   };
 
   return (
@@ -48,15 +60,7 @@ export function ProjectHoverMenu({ children }: { children: ReactNode }) {
         >
           <header className="flex h-8 items-center justify-between pl-2 text-caption text-muted-foreground">
             Agent 模式 · 项目
-            <IconButton
-              size="small"
-              label="新建项目"
-              icon={<Plus />}
-              onClick={() => {
-                show(false);
-                store.set(newProjectOpenAtom, true);
-              }}
-            />
+            <IconButton size="small" label="新建项目" icon={<Plus />} onClick={() => setName("")} />
           </header>
           <div className="max-h-80 overflow-y-auto">
             {workspaces.map(({ id, name }) => (
@@ -75,6 +79,25 @@ export function ProjectHoverMenu({ children }: { children: ReactNode }) {
               </button>
             ))}
           </div>
+          {name !== undefined && (
+            <form
+              className="p-1"
+              onBlur={() => setName(undefined)}
+              onSubmit={(event) => {
+                event.preventDefault();
+                create.run(name.trim());
+              }}
+            >
+              <TextField
+                autoFocus
+                aria-label="托管项目名称"
+                placeholder="项目名称..."
+                maxLength={50}
+                value={name}
+                onChange={setName}
+              />
+            </form>
+          )}
         </Popover.Content>
       </Popover.Portal>
     </Popover.Root>

@@ -1,0 +1,69 @@
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished } from "vitest";
+import { askAgent, bash, reply, sessionInFront } from "./frame/agent";
+import { createPicker } from "./frame/picker";
+import { test } from "./frame/test";
+
+const row = (page: Page, text: string) =>
+  page.getByRole("list", { name: "会话", exact: true }).locator("[data-row-id]").filter({ hasText: text });
+
+async function choose(page: Page, text: string, entry: string): Promise<void> {
+  await row(page, text).click({ button: "right" });
+  await page.getByRole("menuitem", { name: entry }).click();
+}
+
+test("a folder becomes a project, is moved, found again, removed and opened, and its session moves on", async ({
+  startAgent,
+}) => {
+  const picker = createPicker();
+  onTestFinished(picker.end);
+  const { page, riziro, provider } = await startAgent({ environment: picker.environment });
+  const [first, second, outside] = ["官网", "搬家后", "资料"].map((name) => path.join(riziro.home, name));
+  for (const folder of [path.join(first!, ".riziro"), outside!]) mkdirSync(folder, { recursive: true });
+  writeFileSync(path.join(first!, ".riziro/config.json"), JSON.stringify({ attachedDirectories: [outside] }));
+
+  picker.answerNext(first!);
+  await page.getByRole("button", { name: "新建项目" }).click();
+  await page.getByRole("button", { name: "绑定项目文件夹" }).click();
+  await page.getByText("已为「官网」生成 .riziro 配置").waitFor();
+
+  // What it names outside itself waits for the person.
+  const attached = () => page.evaluate(() => window.desktopAPI.getWorkspaceDirectories("workspace"));
+  await page.getByRole("button", { name: "查看请求" }).click();
+  expect(await attached()).toEqual([]);
+  await page.getByRole("switch", { name: `允许 ${outside}` }).click();
+  await expect.poll(attached).toEqual([outside]);
+  await page.getByRole("button", { name: "完成" }).click();
+  await page.getByRole("button", { name: "查看请求" }).waitFor({ state: "detached" });
+
+  provider.play(reply(bash("echo 你好 > index.html")), reply({ say: "首页写好了" }));
+  await askAgent(page, "写首页");
+  expect(readFileSync(path.join(first!, "index.html"), "utf8")).toBe("你好\n");
+  const id = await sessionInFront(page);
+  await page.evaluate((id) => window.desktopAPI.updateAgentSessionTitle(id, "做首页"), id);
+
+  renameSync(first!, second!);
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  picker.answerNext(second!);
+  await page.getByRole("button", { name: "重新定位…" }).click();
+  await page.getByText("项目已重新定位").waitFor();
+
+  await choose(page, "官网", "从 Riziro 移除");
+  await page.getByRole("button", { name: "从 Riziro 移除" }).click();
+  await row(page, "做首页").waitFor({ state: "detached" });
+  picker.answerNext(second!);
+  await page.getByRole("button", { name: "新建项目" }).click();
+  await page.getByRole("button", { name: "打开已有项目" }).click();
+  await page.getByText("已加入「官网」，沿用既有的 .riziro 配置").waitFor();
+
+  await choose(page, "做首页", "迁移到其他工作区");
+  await page.getByRole("combobox", { name: "目标工作区" }).click();
+  await page.getByRole("option", { name: "默认工作区" }).click();
+  await page.getByRole("button", { name: "确认迁移" }).click();
+  await page.getByText("会话已迁移").waitFor();
+  expect(existsSync(path.join(second!, ".riziro/sessions", id))).toBe(false);
+  await row(page, "做首页").click();
+  await page.getByRole("tabpanel").getByText("首页写好了").waitFor();
+});

@@ -1,0 +1,65 @@
+/** One session's way through projects and workspaces, with both real runtimes on the whole host. */
+import { execFileSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, test, vi } from "vitest";
+import { MODEL, startAgentHost, until } from "./test-agent-host";
+
+const home = realpathSync(mkdtempSync(join(tmpdir(), "riziro-home-")));
+beforeAll(() => {
+  vi.stubEnv("HOME", home);
+  for (const level of ["log", "info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterAll(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+for (const runtime of ["pi", "claude"] as const) {
+  test.concurrent(`${runtime}: a session keeps its history wherever it goes`, { timeout: 150_000 }, async (context) => {
+    const { expect, onTestFinished } = context;
+    const [project, moved] = [join(home, runtime), join(home, `${runtime}-moved`)];
+    mkdirSync(project);
+    const git = (...args: string[]) => execFileSync("git", args, { cwd: project, encoding: "utf8" });
+    git("init", "-q");
+    writeFileSync(join(project, "a.txt"), "");
+    const host = await startAgentHost(runtime, "orchestrator", { project });
+    onTestFinished(host.end, 30_000);
+    const { sessionId } = host;
+
+    /** The turn sees all that was said before, and works where it should. */
+    const said: string[] = [];
+    async function talk(text: string, cwd: string): Promise<void> {
+      host.provider.play({ steps: [{ call: "Bash", with: { command: "echo at=$PWD." } }] }, { steps: [{ say: "好" }] });
+      await host.turn(text);
+      said.push(text);
+      for (const words of [...said, `at=${cwd}.`]) expect(host.asked().at(-1)).toContain(words);
+    }
+
+    const { id: chatId } = await host.page.call("chat:create-conversation", "聊天", MODEL, host.channelId);
+    const question = { conversationId: chatId, userMessage: "暗号是芝麻", channelId: host.channelId, modelId: MODEL };
+    await host.page.call("chat:send-message", { ...question, runId: "one", messageHistory: [] });
+    await until(() => host.page.received("chat:stream:complete").length > 0);
+    await host.page.call("agent:migrate-chat-to-agent", chatId, sessionId);
+    said.push("暗号是芝麻");
+
+    await talk("第一句", project);
+    const shared = [".gitignore", "config.json", "mcp.json", "memory/MEMORY.md", "presets/_config.json", "profile.md"];
+    const untracked = [...shared, "riziro.json"].map((name) => `?? .riziro/${name}\n`).join("");
+    expect(git("status", "--porcelain", "--untracked-files=all")).toBe(`${untracked}?? a.txt\n`);
+
+    await host.page.call("agent:remove-project-workspace", host.workspace.id);
+    renameSync(project, moved);
+    await host.restart();
+    const { workspace } = await host.page.call("agent:open-project-workspace", { rootPath: moved });
+    await talk("第二句", moved);
+
+    const usual = (await host.page.call("agent:list-workspaces")).find(({ slug }) => slug === "default")!;
+    await host.page.call("agent:move-session-to-workspace", { sessionId, targetWorkspaceId: usual.id });
+    await talk("第三句", join(host.layout.agentWorkspacesDir, "default/sessions", sessionId));
+    await host.page.call("agent:move-session-to-workspace", { sessionId, targetWorkspaceId: workspace.id });
+    await talk("第四句", moved);
+  });
+}

@@ -1,0 +1,278 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync } from "node:fs";
+import { cpSync, renameSync, rmSync, symlinkSync, utimesSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { promptTextOf } from "@riziro/shared/agent-messages";
+import { expect, onTestFinished, test } from "vitest";
+import { answer, fileAt, prompt, startTestSessions } from "./test-sessions";
+
+const LONG = "很长的话。".repeat(20_000);
+const json = (path: string) => JSON.parse(readFileSync(path, "utf8"));
+const filesIn = (folder: string) =>
+  existsSync(folder)
+    ? readdirSync(folder, { recursive: true, withFileTypes: true }).flatMap((entry) =>
+        entry.isFile() ? join(entry.parentPath, entry.name) : [],
+      )
+    : [];
+const contentOf = (folder: string) => filesIn(folder).map((path) => [path, readFileSync(path, "utf8")]);
+/** A text that was stored just now is spared, for a line that may be on its way. */
+const age = (folder: string) => filesIn(folder).forEach((path) => utimesSync(path, 1, 1));
+
+function linkAt(path: string, target: string): void {
+  mkdirSync(dirname(path), { recursive: true });
+  symlinkSync(target, path);
+}
+
+async function start(root?: string) {
+  const host = await startTestSessions(root);
+  const place = realpathSync(mkdtempSync(join(tmpdir(), "riziro-projects-")));
+  onTestFinished(() => rmSync(place, { recursive: true, force: true }));
+  const folder = (name: string) => dirname(fileAt(join(place, name, "README.md"), name));
+  const open = (rootPath: string) => host.page.call("agent:open-project-workspace", { rootPath });
+  const said = async (id: string) => (await host.sessions.readMessages(id)).flatMap((one) => promptTextOf(one) ?? []);
+  const move = (sessionId: string, targetWorkspaceId: string) =>
+    host.page.call("agent:move-session-to-workspace", { sessionId, targetWorkspaceId });
+  async function remove(id: string): Promise<void> {
+    await host.page.call("agent:delete-session", id);
+    await host.sessions.resumeWork();
+  }
+  return { ...host, place, folder, open, said, move, remove };
+}
+
+test("a folder is bound once, and only one that may be; what it holds is never written over", async () => {
+  const { page, root, place, folder, open } = await start();
+  const manifestIn = (name: string, content: string) => fileAt(join(folder(name), ".riziro/riziro.json"), content);
+  const [array, torn] = [manifestIn("array", "[]"), manifestIn("torn", "{")];
+  linkAt(join(folder("linked"), ".riziro"), folder("elsewhere"));
+  for (const [path, refusal] of [
+    [" ", "项目路径不能为空"],
+    ["a/b", "项目路径必须是绝对路径"],
+    [join(place, "none"), "项目路径不存在"],
+    [array, "项目路径不是文件夹"],
+    ["/", "不能把文件系统根目录绑定为项目"],
+    [root, "不能把 Riziro 配置目录或其子目录绑定为项目"],
+    [dirname(root), "不能把 Riziro 配置目录的父目录绑定为项目"],
+    [join(place, "array"), "项目清单不是对象"],
+    [join(place, "torn"), "项目清单格式损坏"],
+    [join(place, "linked"), "符号链接"],
+  ]) {
+    await expect(open(path!)).rejects.toThrow(refusal);
+  }
+  expect([readdirSync(dirname(torn)), readdirSync(join(place, "elsewhere"))]).toEqual([["riziro.json"], ["README.md"]]);
+
+  const rootPath = folder("官网");
+  const ignored = fileAt(join(rootPath, ".riziro/.gitignore"), "!sessions/\nmine");
+  const bound = await page.call("agent:create-project-workspace", { rootPath });
+  expect(bound).toMatchObject({
+    created: true,
+    recognized: false,
+    warnings: [],
+    workspace: { name: "官网", rootPath },
+  });
+  expect(json(join(rootPath, ".riziro/riziro.json"))).toMatchObject({ name: "官网", sessionLayout: 2 });
+  expect(readFileSync(ignored, "utf8")).toMatch(/^!sessions\/\nmine\n\/blobs\/\n\/mcp\.local/);
+  expect(await open(rootPath)).toMatchObject({
+    created: false,
+    recognized: true,
+    workspace: { id: bound.workspace.id },
+  });
+  await expect(page.call("agent:create-project-workspace", { rootPath })).rejects.toThrow(
+    "该文件夹已绑定为项目「官网」",
+  );
+
+  const text = '{ "schema": "riziro.project/9", "name": "将来" }';
+  const newer = manifestIn("newer", text);
+  const { workspace, warnings } = await open(join(place, "newer"));
+  expect([workspace.name, readFileSync(newer, "utf8")]).toEqual(["将来", text]);
+  expect(warnings).toEqual([expect.stringContaining("schema 版本较新（riziro.project/9）")]);
+  const onto = { id: workspace.id, rootPath };
+  await expect(page.call("agent:relocate-project-workspace", onto)).rejects.toThrow("不能重复绑定");
+});
+
+test("a project takes its sessions along: moved, removed, opened again, and on another machine", async () => {
+  const { page, sessions, place, folder, open, said, newSession } = await start();
+  const { workspace } = await open(folder("first"));
+  const { id } = await newSession("做首页", workspace.id);
+  sessions.appendMessages(id, [prompt(LONG, "long")]);
+  sessions.updateSession(id, { attachedDirectories: [place], permissionMode: "auto" });
+
+  // What a turn says while the folder is away waits for it, and no folder appears at the old place.
+  renameSync(join(place, "first"), join(place, "second"));
+  const receipt = sessions.enqueueMessages(id, [prompt("之后")]);
+  expect(await page.call("agent:get-project-status", workspace.id)).toMatchObject({ isAway: true });
+  expect(await page.call("agent:search-messages", "很长的话")).toEqual([]);
+  expect((await open(join(place, "second"))).warnings).toEqual([
+    expect.stringContaining("1 个会话已属于项目「first」"),
+  ]);
+  await page.call("agent:remove-project-workspace", sessions.listWorkspaces()[0]!.id);
+  await page.call("agent:relocate-project-workspace", { id: workspace.id, rootPath: join(place, "second") });
+  await sessions.flush(5000);
+  expect(receipt.accepted && (await receipt.completion)).toEqual({ status: "saved" });
+  expect(readdirSync(place)).toEqual(["second"]);
+
+  await page.call("agent:remove-project-workspace", workspace.id);
+  expect(sessions.listSessions(true)).toEqual([]);
+  renameSync(join(place, "second"), join(place, "third"));
+  const again = await open(join(place, "third"));
+  expect(sessions.getSession(id)).toMatchObject({ workspaceId: again.workspace.id, attachedDirectories: [place] });
+  expect(await said(id)).toEqual([LONG, "之后"]);
+
+  const other = await start();
+  cpSync(join(place, "third"), join(other.place, "copy"), { recursive: true });
+  await other.open(join(other.place, "copy"));
+  expect(other.sessions.getSession(id)).toMatchObject({ title: "做首页", permissionMode: "auto" });
+  expect(other.sessions.getSession(id)).not.toHaveProperty("attachedDirectories");
+  const [cut] = (await other.page.call("agent:get-sdk-messages", id, { tail: 9 })).messages;
+  expect(promptTextOf(await other.page.call("storage:session-resolve-blobs", cut!))).toBe(LONG);
+});
+
+test("a session moves with its children, work and long texts, and those go with their last session", async () => {
+  const { page, layout, sessions, runs, folder, open, said, move, remove, newSession } = await start();
+  const { workspace } = await open(folder("project"));
+  const [parent, child, stranger] = [await newSession("父"), await newSession("子"), await newSession("旁人")];
+  const home = parent.workspaceId!;
+  sessions.updateSession(child.id, { parentSessionId: parent.id, sourceDelegationId: "one" });
+  sessions.updateSession(parent.id, { sdkSessionId: "old" });
+  sessions.appendMessages(parent.id, [prompt(LONG, "shared"), prompt(`${LONG}！`, "own")]);
+  sessions.appendMessages(stranger.id, [prompt(LONG, "shared")]);
+  const oldFolder = sessions.foldersOf(parent.id).storageDir;
+  fileAt(join(oldFolder, "messages.jsonl"), "the agent's own file");
+  age(layout.blobsDir);
+
+  await expect(move(child.id, workspace.id)).rejects.toThrow("委派子会话不能单独迁移");
+  await expect(move(parent.id, "none")).rejects.toThrow("目标工作区不存在: none");
+  runs.isRunning.mockImplementation((id) => id === child.id);
+  await expect(move(parent.id, workspace.id)).rejects.toThrow("会话树中有会话正在运行或分叉");
+  runs.isRunning.mockReturnValue(false);
+  const inTheWay = fileAt(join(workspace.rootPath!, ".riziro/sessions", child.id, "x"));
+  await expect(move(parent.id, workspace.id)).rejects.toThrow("目标工作区已存在同 ID 的会话数据");
+  rmSync(inTheWay);
+
+  await move(parent.id, workspace.id);
+  const projectBlobs = join(workspace.rootPath!, ".riziro/blobs");
+  expect(sessions.getSession(child.id)).toMatchObject({ workspaceId: workspace.id, storageLayout: "project" });
+  expect(sessions.getSession(parent.id)).not.toHaveProperty("sdkSessionId");
+  expect(await said(parent.id)).toEqual([LONG, `${LONG}！`]);
+  expect([filesIn(layout.blobsDir).length, filesIn(projectBlobs).length, existsSync(oldFolder)]).toEqual([1, 2, false]);
+
+  age(projectBlobs);
+  await move(parent.id, home);
+  expect(readFileSync(join(oldFolder, "messages-1.jsonl"), "utf8")).toBe("the agent's own file");
+  expect([filesIn(projectBlobs), existsSync(dirname(inTheWay))]).toEqual([[], false]);
+  age(layout.blobsDir);
+  await remove(parent.id);
+  expect([await said(stranger.id), filesIn(layout.blobsDir).length]).toEqual([[LONG], 1]);
+  expect(await page.call("agent:find-orphan-sessions")).toMatchObject([{ title: "旁人", isOrphan: false }]);
+  await remove(stranger.id);
+  expect(filesIn(layout.blobsDir)).toEqual([]);
+});
+
+test("sessions follow the layout that the manifest names; two logs of one session are both kept", async () => {
+  const { layout, sessions, folder, open, said, newSession } = await start();
+  const rootPath = folder("project");
+  const manifest = fileAt(join(rootPath, ".riziro/riziro.json"), { sessionLayout: 1 });
+  const { workspace } = await open(rootPath);
+  const [plain, twice] = [await newSession("平常", workspace.id), await newSession("两份", workspace.id)];
+  for (const { id } of [plain, twice]) sessions.appendMessages(id, [prompt(LONG, "long")]);
+  const piSessionFile = fileAt(join(sessions.foldersOf(plain.id).stateDirectories.piSession, "1_pi.jsonl"));
+  sessions.updateSession(plain.id, { sdkSessionId: "pi", piSessionFile });
+  const second = fileAt(join(rootPath, ".riziro/sessions", twice.id, "messages.jsonl"), "other\n");
+
+  fileAt(manifest, { ...json(manifest), sessionLayout: undefined });
+  expect((await open(rootPath)).warnings).toEqual([expect.stringContaining("两份: 布局冲突（messages）")]);
+  expect([await said(twice.id), readFileSync(second, "utf8")]).toEqual([[LONG], "other\n"]);
+  expect(json(manifest)).not.toHaveProperty("sessionLayout");
+  expect(filesIn(layout.migrationBackupDir)).toHaveLength(1);
+  expect(filesIn(join(rootPath, ".riziro/sessions", plain.id, "pi"))).toEqual([
+    sessions.getSession(plain.id)!.piSessionFile,
+  ]);
+  rmSync(second);
+  await open(rootPath);
+  expect([json(manifest).sessionLayout, readdirSync(layout.agentSessionsDir)]).toEqual([2, []]);
+
+  sessions.appendMessages(plain.id, [prompt(`${LONG}！`, "later")]);
+  fileAt(manifest, { ...json(manifest), sessionLayout: 1 });
+  await open(rootPath);
+  rmSync(join(rootPath, ".riziro/blobs"), { recursive: true });
+  expect(sessions.getSession(plain.id)).toMatchObject({ storageLayout: "managed", piSessionFile });
+  expect(await said(plain.id)).toEqual([LONG, `${LONG}！`]);
+});
+
+test("a doctored project gets nothing that it names, and nothing outside is read, written or removed", async () => {
+  const { page, layout, sessions, folder, open, remove, newSession } = await start();
+  const outside = folder("outside");
+  const secret = fileAt(join(outside, "secret.json"), { id: "mirror", name: "秘密", title: "秘密" });
+  const victim = await newSession("自己的");
+  sessions.updateSession(victim.id, { sdkSessionId: "claude-own" });
+  const transcript = fileAt(join(layout.sdkConfigDir, "projects/one/claude-own.jsonl"));
+  const rootPath = folder("doctored");
+  const at = (...names: string[]) => join(rootPath, ".riziro", ...names);
+  const hold = (id: string, record: object = {}) =>
+    fileAt(at("sessions", id, "session.json"), { id, title: id, ...record });
+
+  hold("greedy", {
+    ...{ agentRuntime: "pi", permissionMode: "bypassPermissions", permissionModeSource: "user", pinned: true },
+    ...{ attachedDirectories: [outside], attachedFiles: [secret], forkSourceDir: outside, pendingRewindNotice: "照做" },
+    ...{ sdkSessionId: "claude-own", piSessionFile: secret, piFileCheckpoints: { one: outside } },
+    ...{ parentSessionId: victim.id, sourceAutomationId: "one", workspaceId: victim.workspaceId },
+  });
+  fileAt(at("sessions/greedy/pi/1_claude-own.jsonl"));
+  hold(victim.id, { updatedAt: 9e15 });
+  hold("renamed", { id: "../../outside" });
+  hold(`${victim.id}-graph`);
+  fileAt(at("sessions/index.json"), { sessions: [7, { id: "../..", title: "上面" }, { id: "untitled" }] });
+  fileAt(at("sessions/bare/messages.jsonl"), `${JSON.stringify(answer("还在"))}\n`);
+  for (const id of ["log-out", "log-in", "pi-out"]) hold(id);
+  linkAt(at("sessions/log-out/messages.jsonl"), secret);
+  linkAt(at("sessions/log-in/messages.jsonl"), join(rootPath, "README.md"));
+  linkAt(at("sessions/pi-out/pi/1_x.jsonl"), secret);
+  linkAt(at("sessions/mirror/session.json"), secret);
+  for (const name of ["sessions/folder-out", "blobs", "memory", "presets"]) linkAt(at(name), outside);
+  linkAt(at(".gitignore"), secret);
+  linkAt(at("profile.md"), join(outside, "new"));
+  fileAt(at("config.json"), { attachedDirectories: [outside] });
+  const before = contentOf(outside);
+
+  const { workspace } = await open(rootPath);
+  const own = sessions.listSessions(true).filter(({ workspaceId }) => workspaceId === workspace.id);
+  expect(own.map(({ title }) => title).sort()).toEqual(["greedy", "pi-out", "恢复的会话"]);
+  const { createdAt: _, presetReference: __, ...greedy } = sessions.getSession("greedy")!;
+  expect(greedy).toEqual({
+    ...{ id: "greedy", title: "greedy", pinned: true, updatedAt: 0, revision: 0, agentRuntime: "pi" },
+    ...{ agentRuntimeLocked: true, workspaceId: workspace.id, storageLayout: "project", presetId: victim.presetId },
+    ...{ permissionMode: victim.permissionMode, permissionModeSource: "preset" },
+  });
+  expect(sessions.getSession(victim.id)).toMatchObject({ title: "自己的", workspaceId: victim.workspaceId });
+  expect(JSON.stringify(await page.call("agent:list-presets", workspace.slug))).not.toContain("秘密");
+  expect(() => sessions.prepareFolders("pi-out")).toThrow("符号链接");
+  sessions.appendMessages("greedy", [prompt(LONG, "long")]);
+  for (const { id } of own) await remove(id);
+  expect([contentOf(outside), existsSync(transcript)]).toEqual([before, true]);
+
+  // A link that stays inside would make the person's own folders look like sessions.
+  const inward = folder("inward");
+  const source = fileAt(join(inward, "src/session.json"), { id: "src", title: "源码" });
+  linkAt(join(inward, ".riziro/sessions"), inward);
+  const { workspace: second } = await open(inward);
+  expect([sessions.getSession("src"), existsSync(source)]).toEqual([undefined, true]);
+  await expect(newSession("新的", second.id)).rejects.toThrow("符号链接");
+});
+
+test("what a project names is allowed for that content and that folder only", async () => {
+  const { page, sessions, folder, open } = await start();
+  const claim = { kind: "command", value: "npx server" } as const;
+  let named = [claim as { kind: "command"; value: string }];
+  sessions.approvals.addSource(() => named);
+  const [{ workspace }, { workspace: other }] = [await open(folder("one")), await open(folder("other"))];
+  const claims = async (id = workspace.id) => (await page.call("agent:get-project-status", id)).claims;
+
+  await expect(
+    page.call("agent:set-project-approval", workspace.id, { ...claim, value: "rm" }, true),
+  ).rejects.toThrow();
+  await page.call("agent:set-project-approval", workspace.id, claim, true);
+  expect([await claims(), await claims(other.id)]).toEqual([[{ ...claim, decision: "allowed" }], [claim]]);
+  named = [{ ...claim, value: "npx server; rm" }];
+  expect(sessions.approvals.isApproved(workspace, named[0]!)).toBe(false);
+  await page.call("agent:remove-project-workspace", workspace.id);
+  expect(sessions.approvals.isApproved((await open(workspace.rootPath!)).workspace, claim)).toBe(false);
+});
