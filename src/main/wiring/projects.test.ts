@@ -113,6 +113,7 @@ test("a project takes its sessions along: moved, removed, opened again, and on a
   await page.call("agent:remove-project-workspace", workspace.id);
   expect(sessions.listSessions(true)).toEqual([]);
   renameSync(join(place, "second"), join(place, "third"));
+  for (const path of filesIn(join(place, "third"))) if (/(session|index)\.json/.test(path)) rmSync(path);
   const again = await open(join(place, "third"));
   expect(sessions.getSession(id)).toMatchObject({ workspaceId: again.workspace.id, attachedDirectories: [place] });
   expect(await said(id)).toEqual([LONG, "之后"]);

@@ -62,7 +62,7 @@ export async function readHeldSessions(root: string, pause: () => Promise<void>)
       const log = lstatSync(projectSessionPath(root, entry.name, PROJECT_LOG), { throwIfNoEntry: false });
       if (log && !log.isFile()) throw new Error("消息记录不是普通文件");
       const time = Math.round(log?.mtimeMs ?? 0);
-      const rebuilt = log && { id: entry.name, title: "恢复的会话", createdAt: time, updatedAt: time };
+      const rebuilt = log && { id: entry.name, title: "恢复的会话", createdAt: time, updatedAt: time, isRebuilt: true };
       const session = (fromIndex && mirror && isNewer(fromIndex, mirror) ? fromIndex : mirror) ?? fromIndex ?? rebuilt;
       if (session) held.push(session);
     } catch (error) {

@@ -87,7 +87,7 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
       workspaceId: project.id,
       ...(isOwnPreset && { presetReference: { ...presetReference, workspaceSlug: project.slug } }),
     };
-    if (isNewer({ ...own }, session) || parts.isRunning(own.id)) return adopted;
+    if (isBehind(session, own) || parts.isRunning(own.id)) return adopted;
     // It went on elsewhere, with turns that the runtime here has not seen.
     const hasGoneOn = timeOf(session.updatedAt) > own.updatedAt && own.storageLayout === "project";
     const base = hasGoneOn ? { ...withoutRuntime(adopted), ...piRuntimeOf(session) } : adopted;
@@ -110,7 +110,8 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
     if (owner || isDeleted || (own ? own.id !== id : session.draft === true)) continue;
     try {
       const record = own ? merged(own, session) : newcomer(session);
-      if (!isDeepStrictEqual(record, own)) changed.set(id, record);
+      // Storing it also brings a copy up to date that a crash has left behind.
+      if (!isDeepStrictEqual(record, own) || isBehind(session, record)) changed.set(id, record);
       known.set(id.toLowerCase(), record);
     } catch (error) {
       console.warn(`[Agent 会话] 已拒绝导入项目会话 ${JSON.stringify(id)} (${root}):`, (error as Error).message);
@@ -126,3 +127,6 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
       `这个文件夹里有 ${length} 个会话已属于项目「${name}」，没有导入。如果这就是它搬家后的位置，移除原来的「${name}」即可。`,
   );
 }
+
+/** A record that was made up from the log alone knows less than any other, whatever its time. */
+const isBehind = (held: HeldSession, own: StoredAgentSession) => held.isRebuilt === true || isNewer({ ...own }, held);
