@@ -10,7 +10,7 @@ import { formatRetrospectiveTranscript, retrospectiveTurnsOf } from "./transcrip
 
 export interface RetrospectivePorts {
   sessions: Pick<Sessions, "getSession" | "readMessages" | "updateSession">;
-  graphs: TaskGraphs;
+  graphs: Pick<TaskGraphs, "load" | "append">;
   askModel: AskModel;
   agentModel(): { agentChannelId?: string | undefined; agentModelId?: string | undefined };
 }

@@ -15,11 +15,8 @@ export function AgentTab() {
   return (
     <div className="flex flex-col gap-6">
       <DefaultEffort />
-<<<<<<< HEAD
       <LongSessions />
-=======
       <TurnSuggestions />
->>>>>>> 3346749 (People sign in with a ChatGPT or xAI subscription, see their quotas, and get a suggestion for their next message)
       <BuiltInTools />
     </div>
   );
