@@ -7,6 +7,8 @@ import { expect, onTestFinished, test } from "vitest";
 import { answer, fileAt, prompt, startTestSessions } from "./test-sessions";
 
 const LONG = "很长的话。".repeat(20_000);
+/** No file can be renamed into it. */
+const ANOTHER_DISK = existsSync("/dev/shm") ? "/dev/shm" : tmpdir();
 const json = (path: string) => JSON.parse(readFileSync(path, "utf8"));
 const filesIn = (folder: string) =>
   existsSync(folder)
@@ -23,9 +25,9 @@ function linkAt(path: string, target: string): void {
   symlinkSync(target, path);
 }
 
-async function start(root?: string) {
-  const host = await startTestSessions(root);
-  const place = realpathSync(mkdtempSync(join(tmpdir(), "riziro-projects-")));
+async function start(parent = tmpdir()) {
+  const host = await startTestSessions();
+  const place = realpathSync(mkdtempSync(join(parent, "riziro-projects-")));
   onTestFinished(() => rmSync(place, { recursive: true, force: true }));
   const folder = (name: string) => dirname(fileAt(join(place, name, "README.md"), name));
   const open = (rootPath: string) => host.page.call("agent:open-project-workspace", { rootPath });
@@ -128,7 +130,7 @@ test("a project takes its sessions along: moved, removed, opened again, and on a
 });
 
 test("a session moves with its children, work and long texts, and those go with their last session", async () => {
-  const { page, layout, sessions, runs, folder, open, said, move, remove, newSession } = await start();
+  const { page, layout, sessions, runs, folder, open, said, move, remove, newSession } = await start(ANOTHER_DISK);
   const { workspace } = await open(folder("project"));
   const [parent, child, stranger] = [await newSession("父"), await newSession("子"), await newSession("旁人")];
   const home = parent.workspaceId!;

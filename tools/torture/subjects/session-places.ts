@@ -80,7 +80,12 @@ export const sessionPlaces: Subject<Sessions, Step> = {
     mkdirSync(layout.configDir, { recursive: true });
     mkdirSync(rootPath, { recursive: true });
     // Anew each time: a copy of the root must not lead to the original's project.
-    const workspaces = WORKSPACES.map((id) => ({ id, name: id, slug: id, ...(id === "project" && { rootPath }) }));
+    const workspaces = WORKSPACES.map((id) => ({
+      id,
+      name: id,
+      slug: id,
+      ...(id === "project" && { rootPath, storageMode: "project" }),
+    }));
     writeFileSync(layout.agentWorkspacesIndexPath, JSON.stringify({ version: 4, workspaces }));
 
     const unused = () => {
