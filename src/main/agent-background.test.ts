@@ -67,13 +67,26 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
         ),
       rowOn: (port: number) => until(async () => (await processes()).find(({ ports }) => ports.includes(port))),
       output: (taskId: string) => host.page.call("agent:get-task-output", { sessionId, taskId }),
+      async takeFilesBack() {
+        const { plan } = await host.page.call("agent:rewind-prepare", {
+          sessionId,
+          mode: "files",
+          target: { kind: "session-start" },
+        });
+        await host.page.call("agent:rewind-execute", {
+          sessionId,
+          planId: plan.planId,
+          expectedRevision: plan.revision,
+        });
+      },
       timesHeard: (words: string) => host.asked().at(-1)!.split(words).length - 1,
     };
   }
 
   test.concurrent("a build wakes the agent, and a server lives on until it is stopped", async (context) => {
     const { expect, onTestFinished } = context;
-    const { host, sessionId, processes, ends, listener, play, rowOn, output, timesHeard } = await begin(context);
+    const { host, sessionId, processes, ends, listener, play, rowOn, output, timesHeard, takeFilesBack } =
+      await begin(context);
     play(calls(inBackground(listen("ours"), "预览服务"), inBackground(BUILD, "构建")), say("等构建完成"));
     const turn = await host.send("启动服务并构建");
     await until(() => ends().length > 0);
@@ -91,7 +104,8 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
     play(say("还在构建"));
     await host.page.call("agent:queue-message", { sessionId, uuid: "u2", userMessage: "进度如何", interrupt: false });
     await until(() => ends().length === 2);
-    play(calls({ call: "TaskOutput", with: { task_id: server.task!.id } }), say("构建好了"));
+    const report = { call: "Write", with: { file_path: join(host.cwd, "report"), content: "好了" } };
+    play(calls({ call: "TaskOutput", with: { task_id: server.task!.id } }, report), say("构建好了"));
     writeFileSync(join(host.cwd, "go"), "");
     expect(await turn.end()).toMatchObject({ outcomeStatus: "completed", runId: ends()[0]!.runId });
     expect(ends().map((end) => end.backgroundTasksPending)).toEqual([true, true, undefined]);
@@ -101,6 +115,11 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
     expect(log.flatMap((message) => promptTextOf(message) ?? [])).toEqual(["启动服务并构建", "进度如何"]);
     expect(log).toContainEqual(expect.objectContaining({ message: "后台任务已完成：构建", task_id: build.task!.id }));
     expect(await output(build.task!.id)).toMatchObject({ status: "completed", output: "开始构建\n构建产物就绪\n" });
+
+    const filesLeft = () => ["report", "go", "theirs"].filter((name) => existsSync(join(host.cwd, name)));
+    expect(filesLeft()).toHaveLength(3);
+    await takeFilesBack();
+    expect(filesLeft()).toEqual(["go", "theirs"]);
 
     const kill = ({ pid, startTime }: { pid: number; startTime: number }) =>
       host.page.call("agent:kill-process", { sessionId, pid, startTime });
@@ -123,17 +142,20 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
 
   test.concurrent("a stop ends what its turn has started, a deletion the rest", async (context) => {
     const { expect } = context;
-    const { host, sessionId, processes, ends, listener, play, timesHeard } = await begin(context);
+    const { host, sessionId, processes, ends, listener, play, timesHeard, takeFilesBack } = await begin(context);
     play(calls(inBackground(listen("first")), inBackground(listen("second"))), say("都开了"));
     await host.turn("开两个服务");
     const [first, second] = [await listener("first"), await listener("second")];
 
     // A service that dies finds its session idle, and begins a turn.
-    play(say("它崩溃了"));
+    const note = join(host.cwd, "崩溃记录.txt");
+    play(calls({ call: "Write", with: { file_path: note, content: "143" } }), say("它崩溃了"));
     process.kill(second.pids[1]!);
     process.kill(second.pids[0]!);
     await until(() => host.events("run_idle").length === 2);
-    expect(timesHeard("已失败：退出码 143")).toBe(1);
+    expect([timesHeard("已失败：退出码 143"), existsSync(note)]).toEqual([1, true]);
+    await takeFilesBack();
+    expect(existsSync(note)).toBe(false);
 
     const before = ends().length;
     play(calls(inBackground(BUILD)), say("等着"));

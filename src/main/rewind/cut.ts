@@ -1,6 +1,6 @@
 /** Where a target parts a session's log, and which turns' files go back with what lies behind that place. */
 import { groupPreviewText } from "@riziro/session-core";
-import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
+import { isTaskEnd, promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { RewindTarget } from "@riziro/shared/messages";
 import { normalizeMessageProvenance } from "@riziro/shared/provenance";
 
@@ -33,7 +33,8 @@ export function findCut(messages: readonly SDKMessage[], target: RewindTarget): 
   let start: number | undefined;
   for (const [place, message] of messages.entries()) {
     // What the person adds while a run goes on belongs to the turn that began the run.
-    if (isPrompt(message) && !(start !== undefined && isSameRun(message, messages[start]!))) start = place;
+    const mayBegin = isPrompt(message) || isTaskEnd(message);
+    if (mayBegin && !(start !== undefined && isSameRun(message, messages[start]!))) start = place;
     if (place >= keptCount && start !== undefined && callsTool(message)) starts.add(start);
   }
   return {

@@ -1,7 +1,7 @@
 import { copyFile, mkdir, rm } from "node:fs/promises";
 import path from "node:path";
 import type { BashOperations, BashToolDetails } from "@earendil-works/pi-coding-agent";
-import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import { BACKGROUND_SHELL_TOOL, type AgentQueryRequest } from "@riziro/agent-core/contract";
 import type { Shell } from "@riziro/agent-core/shell";
 import type { PiLibrary } from "../library/load";
 import { fromLibrary, type PiTool, type PiToolResult } from "./definition";
@@ -66,6 +66,10 @@ export function createBashTool({ pi, cwd, shell, outputFolder, watchCommand }: B
   return {
     ...toolFor(""),
     async execute(id, input, signal, onUpdate, context) {
+      // Some models know this from elsewhere. Passed over, it would leave the turn waiting for a server.
+      if ((input as { run_in_background?: unknown }).run_in_background) {
+        throw new Error(`命令没有执行：要在后台运行，请改用 ${BACKGROUND_SHELL_TOOL}`);
+      }
       const tool = toolFor(id);
       // Taken from the details, never from the text: a command can print any path.
       let file: string | undefined;
