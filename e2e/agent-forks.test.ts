@@ -1,0 +1,39 @@
+import { expect } from "vitest";
+import { askAgent, reply, sessionInFront, turnHasEnded } from "./frame/agent";
+import { composerOf, messagesOf } from "./frame/chat";
+import { test } from "./frame/test";
+
+test("a branch explores from a reply and is brought back, and a long session hands off", async ({ startAgent }) => {
+  const { page, provider, sessionId } = await startAgent({ settings: { handoffSuggestTurnCount: 2 } });
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const lastAsked = () => JSON.stringify(provider.requests.findLast(({ body }) => "tools" in Object(body))!.body);
+  provider.play(reply({ say: "先看收入" }), reply({ say: "再看成本" }), reply({ say: "收入涨了一成" }));
+  await askAgent(page, "问一");
+  await askAgent(page, "问二");
+
+  const firstReply = messagesOf(page, "assistant").first();
+  await firstReply.hover();
+  await firstReply.getByRole("button", { name: "从此处探索" }).click();
+  await page.getByText("· 先看收入").waitFor();
+  await button("把探索结论带回主线").click();
+  await page.getByText("探索分支还没有可带回的 Agent 结论").waitFor();
+  await askAgent(page, "问三");
+  expect(lastAsked()).toMatch(/先看收入(?!.*再看成本).*问三/);
+  await button("把探索结论带回主线").click();
+  await button("前往主线").click();
+  await button("打开 1 个探索分支").waitFor();
+  expect(await sessionInFront(page)).toBe(sessionId);
+
+  provider.play(reply({ say: "已读分支" }), reply({ say: "## 目标\n写完季报" }), reply({ say: "我已接手" }));
+  await composerOf(page).press("Enter");
+  await page.getByText("已读分支").waitFor();
+  await turnHasEnded(page);
+  expect(lastAsked()).toContain("<exploration_delta");
+
+  await page.getByText("已经聊了 3 轮").waitFor();
+  await button("新开会话").click();
+  await page.getByText("我已接手").waitFor();
+  expect(await sessionInFront(page)).not.toBe(sessionId);
+  expect(lastAsked()).toMatch(/已从上一个会话交接过来，交接文档：.*agent-handoffs/);
+  expect(lastAsked()).not.toContain("先看收入");
+});
