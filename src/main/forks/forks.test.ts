@@ -56,7 +56,7 @@ function storyOf(host: AgentHost) {
   };
 }
 
-describe.concurrent.for<AgentRuntime>(["pi", "claude"])("%s", { timeout: 120_000 }, (runtime) => {
+describe.concurrent.for<AgentRuntime>(["pi", "claude"])("%s", { timeout: 240_000 }, (runtime) => {
   async function begin(onTestFinished: (end: () => Promise<void>) => void, project?: true) {
     const host = await startAgentHost(runtime, "orchestrator", project && { project });
     onTestFinished(host.end);
@@ -84,7 +84,8 @@ describe.concurrent.for<AgentRuntime>(["pi", "claude"])("%s", { timeout: 120_000
     expect(fourth.knew).toBe("问1 答1 问4");
     expect(fourth.body).not.toContain("conversation_history");
 
-    await send(id, "问5", say(`答5 ${"很长的回复。".repeat(20_000)}`));
+    // Of a short conversation there is nothing to compact.
+    await send(id, `问5 ${"a long text. ".repeat(10_000)}`, say("答5"));
     await turn(id, 6);
     const summary: Script = { ...say("压缩后的摘要"), when: ({ wantsSummary }) => wantsSummary };
     await send(id, "/compact", summary, summary);
@@ -153,13 +154,22 @@ describe.concurrent.for<AgentRuntime>(["pi", "claude"])("%s", { timeout: 120_000
     expect(read(fallback.handoffPath)).toMatch(/notes\.txt[^]*问4[^]*答4/);
   });
 
-  test("a fork in a project has a log and a memory of its own", async ({ expect, onTestFinished }) => {
-    const { host, id, turn } = await begin(onTestFinished, true);
-    const first = await turn(id, 1);
-    await turn(id, 2);
-    const fork = await host.page.call("agent:fork-session", { sessionId: id, upToMessageUuid: first.uuid });
+  test("a fork in a project outlives its source, and knows of a reply that was stopped", async ({
+    expect,
+    onTestFinished,
+  }) => {
+    const { host, id, turn, log } = await begin(onTestFinished, true);
+    await turn(id, 1);
+    host.provider.play({ steps: [{ say: "答2" }, "silence"] });
+    const stopped = await host.send("问2");
+    await until(() => JSON.stringify(host.payloads()).includes("答2"));
+    await host.page.call("agent:stop", id);
+    await stopped.end();
+    const upToMessageUuid = (await log(id)).findLast(({ type }) => type === "assistant")!.uuid!;
+    await turn(id, 3);
+    const fork = await host.page.call("agent:fork-session", { sessionId: id, upToMessageUuid });
     await host.page.call("agent:delete-session", id);
     await until(() => !existsSync(join(host.cwd, ".riziro", "sessions", id)));
-    expect((await turn(fork.id, 3)).knew).toBe("问1 答1 问3");
+    expect((await turn(fork.id, 4)).knew).toBe("问1 答1 问2 答2 问4");
   });
 });

@@ -27,7 +27,8 @@ export interface ForksPorts {
     | "readMessages"
     | "replaceMessages"
   >;
-  runs: Pick<Runs, "withSessionLock" | "runAgentHeadless" | "emitEvent">;
+  runs: Pick<Runs, "withSessionLock" | "runAgentHeadless">;
+  historyRewritten(sessionId: string): void;
   checkpoints: Pick<Checkpoints, "takeBack" | "keepOnly">;
   attachedTo: Files["attachedTo"];
   findChannel: RunsPorts["channels"]["findChannel"];

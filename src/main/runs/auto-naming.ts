@@ -1,6 +1,7 @@
 /** While a session is young its title follows what the person says in it. */
 import { isUserAuthoredMessage, userMessageTitleText } from "@riziro/session-core";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { HANDOFF_REQUEST_TEXT } from "@riziro/shared/run-prompts";
 import { DEFAULT_AGENT_SESSION_TITLE as defaultTitle } from "@riziro/shared/sessions";
 import {
   collectTitleSources,
@@ -21,14 +22,15 @@ export interface Naming {
 }
 
 const TAG = "[Agent 编排]";
-const COMPACT = "/compact";
+/** They say nothing of the subject. */
+const COMMANDS = ["/compact", HANDOFF_REQUEST_TEXT];
 
 /** Once for each turn; `said` are the person's words in it. */
 export async function autoNameAgentSession(sessionId: string, said: string, naming: Naming): Promise<void> {
   const { sessions, generate, apply } = naming;
   const note = (patch: SessionPatch) => sessions.updateSession(sessionId, patch, { touchUpdatedAt: false });
   let before = sessions.getSession(sessionId);
-  if (!before || said.trim() === COMPACT) return;
+  if (!before || COMMANDS.includes(said.trim())) return;
   // Its title is its parent's, which nobody chose for it.
   const isUnnamedBranch = Boolean(before.explorationParentSessionId && !before.explorationTitleInitializedAt);
   const state = { ...before, defaultTitle, allowNonDefaultTitle: isUnnamedBranch };
@@ -80,4 +82,4 @@ const wordsIn = (messages: SDKMessage[]) =>
   messages
     .filter(isUserAuthoredMessage)
     .map(userMessageTitleText)
-    .filter((text) => text.trim() !== COMPACT);
+    .filter((text) => !COMMANDS.includes(text.trim()));

@@ -6,6 +6,7 @@ import type { CapturesArea } from "./captures";
 import type { wireContext } from "./context";
 import type { EnvironmentArea } from "./environment";
 import type { FilesArea } from "./files";
+import { tellHistoryRewritten } from "./history-rewritten";
 import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
 
@@ -19,10 +20,8 @@ interface AreasBelow {
 }
 
 /** Checkpoints go along with the runs, and forks and handoffs stand on them: so the runs are connected afterwards. */
-export function wireForks(
-  { layout, scopedMessages }: Base,
-  { services, environment, sessions, files, captures, context }: AreasBelow,
-) {
+export function wireForks(base: Base, { services, environment, sessions, files, captures, context }: AreasBelow) {
+  const { layout, scopedMessages } = base;
   const { checkpointsDir } = resolveSessionStorePaths(layout.configDir);
   const checkpoints = createCheckpoints({ rootDir: checkpointsDir, git: environment.git });
   sessions.addBelonging({ kind: " Pi 文件检查点", onMove: "runtime", at: ({ id }) => checkpoints.folderOf(id) });
@@ -32,6 +31,7 @@ export function wireForks(
     connectRuns(runs: Runs): void {
       createForks({
         ...{ layout, sessions, runs, checkpoints },
+        historyRewritten: (sessionId) => tellHistoryRewritten(base, sessionId),
         attachedTo: files.attachedTo,
         findChannel: (id) => services.channels.store.find(id),
         heirlooms: [

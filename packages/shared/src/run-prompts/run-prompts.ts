@@ -4,6 +4,9 @@
 export const IMAGE_ONLY_TURN_PROMPT =
   "用户这次只发来了图片，没有写文字任务。请一次性用 `Read` 工具读取全部图片，再结合此前的对话、用户最近的目标和图片内容，推断本轮最可能的意图，并直接完成这项任务。不要把描述图片当成默认目标，也不要先反问用户想做什么。只有上下文和图片加在一起仍不足以可靠推断任务时，才简短、客观地说明图片内容：可读的文字、界面元素或主体，以及关键事实。某张图片读取失败时，说明原因。";
 
+/** What the conversation shows in the place of the next one. */
+export const HANDOFF_REQUEST_TEXT = "帮我整理一份会话交接文档";
+
 /** Asks for the document with which a fresh session takes the work over. The tags let code recognise the message. */
 export const SESSION_HANDOFF_PROMPT = `<riziro_session_handoff>
 请为本会话写一份交接文档，读者是一个**全新的、没有任何上下文的** Agent 会话。

@@ -1,4 +1,13 @@
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, renameSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+} from "node:fs";
 import { rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -45,7 +54,13 @@ describe.for([
     for (const path of ["place/inner", "nested/a", "large", "node_modules/kept"]) put(path, "new");
 
     expect(await restore(name)).toMatchObject({ incomplete: true, skipped: [{ path: "large" }] });
-    expect(["文 档.txt", "place", "nested/a", "large", "node_modules/kept"].map(read)).toEqual(["一\r\n", "a file", "a", "new", "new"]);
+    expect(["文 档.txt", "place", "nested/a", "large", "node_modules/kept"].map(read)).toEqual([
+      "一\r\n",
+      "a file",
+      "a",
+      "new",
+      "new",
+    ]);
     expect(statSync(at("run.sh")).mode & 0o100).toBeTruthy();
   });
 
@@ -56,7 +71,11 @@ describe.for([
     mkdirSync(outside);
     rmSync(at("docs"), { recursive: true });
     symlinkSync(outside, at("docs"));
-    expect((await restore(name)).skipped).toContainEqual({ path: "docs/a", kind: "file", reason: "恢复路径经过符号链接: docs/a" });
+    expect((await restore(name)).skipped).toContainEqual({
+      path: "docs/a",
+      kind: "file",
+      reason: "恢复路径经过符号链接: docs/a",
+    });
 
     await expect(restore(name, outside)).rejects.toThrow("另一个文件夹");
     renameSync(cwd, join(root, "moved"));

@@ -8,7 +8,7 @@ import { rewindFilesFromSnapshot } from "./claude-snapshots";
 
 const LOCK = { running: "会话正在运行中，请停止后再回退", meanwhile: "会话正在回退，请稍候再试" };
 
-export function createSessionRewind({ sessions, runs, attachedTo, checkpoints }: ForksPorts) {
+export function createSessionRewind({ sessions, runs, attachedTo, checkpoints, historyRewritten }: ForksPorts) {
   const { cutConversation } = createConversationWriter(sessions);
 
   /** Without a message the session is cleared. */
@@ -34,7 +34,7 @@ export function createSessionRewind({ sessions, runs, attachedTo, checkpoints }:
         );
       }
       const remainingMessages = await cutConversation(sessionId, uuid);
-      runs.emitEvent(sessionId, { type: "history_rewritten" });
+      historyRewritten(sessionId);
       await checkpoints.keepOnly(sessionId, new Set(kept.map((message) => message.uuid)));
       return { remainingMessages, fileRewind };
     });

@@ -2,6 +2,7 @@
 import { isRecord } from "@riziro/shared";
 import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentHandoff } from "@riziro/shared/messages";
+import { HANDOFF_REQUEST_TEXT } from "@riziro/shared/run-prompts";
 import { isMainReply } from "../conversation/cut-point";
 
 const LONGEST_BODY = 12_000;
@@ -9,8 +10,6 @@ const LONGEST_QUOTE = 600;
 const RECENT_TURNS = 6;
 const MOST_FILES = 40;
 const WRITING_TOOLS = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
-
-export const HANDOFF_REQUEST_TEXT = "帮我整理一份会话交接文档";
 
 export function handoffDocument(
   { id, title }: { id: string; title: string },

@@ -2,12 +2,12 @@
 import { join } from "node:path";
 import { atomicWriteFile } from "@riziro/session-store/files";
 import type { AgentHandoff } from "@riziro/shared/messages";
-import { SESSION_HANDOFF_PROMPT } from "@riziro/shared/run-prompts";
+import { HANDOFF_REQUEST_TEXT, SESSION_HANDOFF_PROMPT } from "@riziro/shared/run-prompts";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { SessionPatch, StoredAgentSession } from "../../sessions";
 import { readLog } from "../conversation";
 import type { ForksPorts } from "../ports";
-import { HANDOFF_REQUEST_TEXT, handoffDocument, handoffTitle, replyText, transcriptSummary } from "./document";
+import { handoffDocument, handoffTitle, replyText, transcriptSummary } from "./document";
 
 const LONGEST_WRITING_MS = 120_000;
 
@@ -35,6 +35,8 @@ export function createHandoff({ layout, sessions, runs }: ForksPorts) {
         {
           ...{ sessionId, userMessage: SESSION_HANDOFF_PROMPT, rawUserMessage: HANDOFF_REQUEST_TEXT },
           ...{ triggeredBy: "automation", withoutTools: true, permissionModeOverride: "plan" },
+          // The person has asked for it, and no schedule.
+          taskOrigin: { actor: { type: "user" } },
         },
         {
           source: "automation",
