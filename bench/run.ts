@@ -4,6 +4,7 @@ import { eightStreams, firstLoad } from "./agent-streams";
 import { lateRound, tenToolCalls } from "./agent-turn";
 import { chatAppend } from "./chat-append";
 import { firstWord, lastWord, longestFrame, slowFrames } from "./chat-reply";
+import { fileSearch } from "./file-search";
 import { hugeOutput } from "./huge-output";
 import { lastPage } from "./last-page";
 import { longConversationOpened, longSessionOpened } from "./long-conversation";
@@ -20,6 +21,7 @@ const measurements: Measurement[] = [
   largeRoundTrip,
   lastPage,
   ...sessionSearch,
+  ...fileSearch,
   chatAppend,
   manyConversationsShown,
   oldestFound,

@@ -4,6 +4,7 @@ import { agentTimelineScreens } from "./agent-timeline-screens";
 import { attachmentScreens } from "./attachment-screens";
 import { channelScreens } from "./channel-screens";
 import { composerScreens } from "./composer-screens";
+import { fileScreens } from "./file-screens";
 import { navigationScreens } from "./navigation-screens";
 import { readingScreens } from "./reading-screens";
 import { rewindScreens } from "./rewind-screens";
@@ -43,6 +44,7 @@ export const screens: Screen[] = [
     },
   },
   ...agentComposerScreens,
+  ...fileScreens,
   ...attachmentScreens,
   ...channelScreens,
   ...windowScreens,

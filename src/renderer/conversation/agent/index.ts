@@ -1,3 +1,5 @@
 export { AgentToolbar } from "./agent-toolbar";
 export { AgentView } from "./agent-view";
+export { FilePanelButton } from "./files/file-panel-button";
+export { WithFilePanel } from "./files/with-file-panel";
 export { AgentQueues } from "./queue/agent-queues";

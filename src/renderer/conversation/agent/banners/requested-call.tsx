@@ -1,5 +1,6 @@
 import type { PermissionRequest } from "@riziro/shared/messages";
 import { ChangePreview } from "../../../timeline";
+import { useEditLines } from "./use-edit-lines";
 
 const deeds: Readonly<Record<string, string>> = {
   Read: "读取文件",
@@ -22,11 +23,9 @@ function shownPath(path: string, cwd: string): string {
 }
 
 /** Exactly what would be done, and nothing of it cut off. */
-export function RequestedCall({
-  request: { toolName, command, toolInput, description, cwd },
-}: {
-  request: PermissionRequest;
-}) {
+export function RequestedCall({ request }: { request: PermissionRequest }) {
+  const { toolName, command, toolInput, description, cwd } = request;
+  const change = useEditLines(request);
   if (command !== undefined) {
     // The end of a long one may lie below what is in sight.
     const lineCount = command.split("\n").length;
@@ -70,7 +69,7 @@ export function RequestedCall({
       {toolName !== "Read" && (
         // The banner scrolls as a whole.
         <div className="**:max-h-none">
-          <ChangePreview toolName={toolName} input={toolInput} />
+          <ChangePreview toolName={toolName} input={change} />
         </div>
       )}
     </>

@@ -2,7 +2,7 @@ import { useAtomValue, useStore } from "jotai";
 import { ChevronDown } from "lucide-react";
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from "react";
 import { flushSync } from "react-dom";
-import { AgentToolbar } from "../../../conversation/agent";
+import { AgentToolbar, FilePanelButton } from "../../../conversation/agent";
 import { ChatToolbar } from "../../../conversation/chat";
 import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuChoice } from "../../../ui/menu";
@@ -122,6 +122,7 @@ export function TabBar() {
       {activeTab?.type === "chat" && <ChatToolbar key={activeTab.id} conversationId={activeTab.sessionId} />}
       {activeTab?.type === "agent" && <ConfirmReadButton sessionId={activeTab.sessionId} />}
       {activeTab?.type === "agent" && <AgentToolbar key={activeTab.id} sessionId={activeTab.sessionId} />}
+      {activeTab?.type === "agent" && <FilePanelButton sessionId={activeTab.sessionId} />}
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import { useAtomValue, useSetAtom } from "jotai";
-import { AgentView } from "../../../conversation/agent";
+import { AgentView, WithFilePanel } from "../../../conversation/agent";
 import { sessionRefreshTriggerAtom } from "../../../state";
 import { agentListStatusAtom } from "../../../state/agents";
 import { StatusNotice } from "../../../ui/status-notice";
@@ -10,5 +10,11 @@ export function AgentTab({ sessionId }: { sessionId: string }) {
   const refresh = useSetAtom(sessionRefreshTriggerAtom);
   if (status === "error")
     return <StatusNotice message="会话列表加载失败" onRetry={() => refresh((count) => count + 1)} />;
-  return status === "ready" && <AgentView sessionId={sessionId} />;
+  return (
+    status === "ready" && (
+      <WithFilePanel sessionId={sessionId}>
+        <AgentView sessionId={sessionId} />
+      </WithFilePanel>
+    )
+  );
 }

@@ -1,14 +1,12 @@
 import { collectBlobRefs, type SDKMessage } from "@riziro/shared/agent-messages";
 import { createContext, use, useEffect, useState } from "react";
+import { formatBytes } from "../../../lib/format-bytes";
 import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
 import { isPictureRef } from "../model/tool-calls";
 
 /** Fetches the long texts of a stored message, which then comes anew among the messages. */
 export const HydrateContext = createContext<(message: SDKMessage) => Promise<void>>(async () => {});
-
-const formatBytes = (bytes: number) =>
-  bytes < 1024 ** 2 ? `${Math.ceil(bytes / 1024)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 
 /** Pictures are fetched when their call is opened. */
 const textRefsOf = (message: SDKMessage) => collectBlobRefs(message).filter((ref) => !isPictureRef(ref));

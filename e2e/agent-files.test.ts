@@ -1,0 +1,54 @@
+import { readdirSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { expect } from "vitest";
+import { commitFiles, writeFiles } from "../tools/sample-repository";
+import { bannerOf, reply, turnHasEnded } from "./frame/agent";
+import { send } from "./frame/chat";
+import { test } from "./frame/test";
+
+test("the file panel follows the project, and takes a change back after asking", async ({ startAgent }) => {
+  const { page, provider, riziro, cwd } = await startAgent({ project: true, permissionMode: "auto" });
+  const notes = `${"行\n".repeat(40)}旧的一行\n`;
+  commitFiles(cwd, { "docs/notes.txt": notes });
+  const panel = page.getByRole("complementary", { name: "文件面板" });
+  const row = (name: string) => panel.getByRole("treeitem", { name, exact: true });
+  async function choose(name: string, entry: string): Promise<void> {
+    await row(name).click({ button: "right" });
+    await page.getByRole("menuitem", { name: entry }).click();
+  }
+
+  await page.keyboard.press("ControlOrMeta+Shift+B");
+  await row("docs").click();
+  await row("notes.txt").waitFor();
+  writeFiles(cwd, { "docs/草稿.md": "我写的\n" });
+  await choose("草稿.md", "重命名");
+  await panel.getByRole("textbox", { name: "名称" }).fill("定稿.md");
+  await page.keyboard.press("Enter");
+  await row("定稿.md").waitFor();
+  expect(readdirSync(path.join(cwd, "docs")).sort()).toEqual(["notes.txt", "定稿.md"]);
+  if (process.platform === "linux") {
+    await choose("定稿.md", "移到回收站");
+    await row("定稿.md").waitFor({ state: "detached" });
+    expect(readFileSync(path.join(riziro.home, ".local/share/Trash/files/定稿.md"), "utf8")).toBe("我写的\n");
+  }
+
+  const file_path = path.join(cwd, "docs/notes.txt");
+  provider.play(reply({ call: "Edit", with: { file_path, old_string: "旧的一行", new_string: "新的一行" } }));
+  await send(page, "改一行");
+  await bannerOf(page).locator("[data-line=added]").filter({ hasText: "41" }).waitFor();
+  await bannerOf(page).getByRole("button", { name: "允许", exact: true }).click();
+  await panel.getByRole("img", { name: "有新的改动" }).waitFor();
+  await turnHasEnded(page);
+
+  await panel.getByRole("button", { name: "改动", exact: true }).click();
+  await panel.getByRole("button", { name: "notes.txt" }).click();
+  await panel.locator("[data-line=added]").filter({ hasText: "新的一行" }).waitFor();
+  await panel.getByRole("button", { name: "还原文件变更" }).click();
+  const question = page.getByRole("alertdialog");
+  await question.waitFor();
+  expect(readFileSync(file_path, "utf8")).toContain("新的一行");
+  await question.getByRole("button", { name: "还原" }).click();
+  await question.waitFor({ state: "detached" });
+  await panel.locator("[data-line=added]").waitFor({ state: "detached" });
+  expect(readFileSync(file_path, "utf8")).toBe(notes);
+});

@@ -1,0 +1,226 @@
+/** A project's files and changes, as the file panel asks for them. */
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { commitFiles, gitIn, writeFiles } from "../../tools/sample-repository";
+import { startAgentHost, until } from "./test-agent-host";
+
+async function openProject(prepare: (project: string, outside: string) => void) {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), "riziro-files-")));
+  const [project, outside] = [join(folder, "project"), join(folder, "outside")];
+  vi.stubEnv("HOME", join(folder, "home"));
+  writeFiles(folder, { "outside/private.txt": "private\n", "home/.ssh/id": "key\n" });
+  mkdirSync(project);
+  prepare(project, outside);
+  const host = await startAgentHost("pi", "runtime", { project });
+  onTestFinished(async () => {
+    await host.end();
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true, force: true });
+  });
+  const { sessionId, page } = host;
+  const fileOf = (filePath: string, gitRoot = project) => ({ dirPath: project, filePath, gitRoot, sessionId });
+  return {
+    ...{ host, page, folder, project, outside, sessionId, fileOf },
+    access: { sessionId },
+    read: (name: string) => readFileSync(join(project, name), "utf8"),
+    revert: (filePath: string, gitRoot?: string) => page.call("git:revert-file", fileOf(filePath, gitRoot)),
+    async changes() {
+      const found = await page.call("git:get-unstaged-changes", project, undefined, undefined, [], sessionId);
+      expect(found.failures).toBeUndefined();
+      return [
+        ...found.files.map((f) => `${basename(f.gitRoot)}:${f.filePath} ${f.status} +${f.additions} -${f.deletions}`),
+        ...found.untrackedFiles.map((f) => `${basename(f.gitRoot)}:${f.filePath} ?`),
+      ].sort();
+    },
+  };
+}
+
+test("changes are listed exactly, with submodule and worktree, and a revert loses no only copy", async () => {
+  const odd = 'a => "b"\t中.txt';
+  const { page, project, folder, sessionId, changes, revert, read, fileOf } = await openProject((root, outside) => {
+    commitFiles(outside, { "lib.txt": "lib\n" });
+    commitFiles(root, { [odd]: "\n one \n\n", "gone/a.txt": "a\n", "old.txt": "1\n2\n3\n4\n5\n", plain: "file\n" });
+    gitIn(root, "submodule", "add", outside, "vendor");
+    commitFiles(root, {});
+  });
+  gitIn(project, "mv", "old.txt", "new.txt");
+  rmSync(join(project, "gone"), { recursive: true });
+  writeFiles(project, {
+    [odd]: " one\n",
+    "new.txt": "1\n2\n3\n4\n5\n6\n",
+    "added.txt": "mine\n",
+    "vendor/lib.txt": "x\n",
+  });
+  gitIn(project, "add", "added.txt");
+  writeFiles(project, { "loose.bin": "\0" });
+  expect(await changes()).toEqual([
+    `project:${odd} modified +1 -3`,
+    "project:added.txt modified +1 -0",
+    "project:gone/a.txt deleted +0 -1",
+    "project:loose.bin ?",
+    "project:new.txt modified +1 -0",
+    "vendor:lib.txt modified +1 -1",
+  ]);
+  const contentsOf = (name: string) => page.call("git:get-diff-contents", fileOf(name));
+  expect(await contentsOf(odd)).toEqual({ oldContent: "\n one \n\n", newContent: " one\n" });
+  expect(await contentsOf("new.txt")).toMatchObject({ oldContent: "1\n2\n3\n4\n5\n" });
+  expect(await contentsOf("loose.bin")).toMatchObject({ omitted: "binary" });
+
+  for (const name of ["loose.bin", "vendor", "gone", "."])
+    await expect(revert(name)).rejects.toThrow(/还原失败|不安全/);
+  for (const name of [odd, "added.txt", "gone/a.txt", "new.txt"]) await revert(name);
+  await revert("lib.txt", join(project, "vendor"));
+  expect(await changes()).toEqual(["project:added.txt ?", "project:loose.bin ?", "project:new.txt ?"]);
+  expect(["added.txt", "new.txt", "old.txt"].map(read)).toEqual(["mine\n", "1\n2\n3\n4\n5\n6\n", "1\n2\n3\n4\n5\n"]);
+
+  for (const name of ["plain", "gone"]) rmSync(join(project, name), { recursive: true });
+  writeFiles(project, { "plain/work.txt": "work\n", gone: "work\n" });
+  for (const name of ["plain", "gone/a.txt"]) await expect(revert(name)).rejects.toThrow("还原会删除");
+  expect(["plain/work.txt", "gone"].map(read)).toEqual(["work\n", "work\n"]);
+
+  const worktree = join(folder, "feature");
+  gitIn(project, "worktree", "add", "-b", "feature", worktree);
+  commitFiles(worktree, { "feature.txt": "1\n" });
+  writeFiles(worktree, { "feature.txt": "1\n2\n" });
+  expect(await page.call("git:list-worktrees", project, sessionId)).toMatchObject([
+    { path: project, isMain: true },
+    { path: worktree, branch: "feature", isMain: false },
+  ]);
+  expect((await page.call("git:get-worktree-changes", worktree, undefined, sessionId)).files).toMatchObject([
+    { filePath: "feature.txt", status: "untracked", additions: 2 },
+  ]);
+  expect((await page.call("git:get-worktree-changes", worktree, "--output=x", sessionId)).isGitRepo).toBe(false);
+});
+
+test("a doctored project starts nothing, and nothing outside it is read or changed", async () => {
+  const { host, page, project, outside, folder, access, changes, revert, read, fileOf } = await openProject(
+    (root, out) => {
+      commitFiles(out, { "lib.txt": "lib\n" });
+      commitFiles(root, { "a.txt": "a\n", "b.md": "b\n", ".gitattributes": "*.txt filter=x diff=x\n" });
+      gitIn(root, "submodule", "add", out, "vendor");
+      commitFiles(root, {});
+      const program = `touch ${out}/ran`;
+      for (const gitDir of [".git", ".git/modules/vendor"]) {
+        writeFiles(join(root, gitDir), {
+          "hooks/post-checkout": `#!/bin/sh\n${program}\n`,
+          "info/attributes": "*.txt filter=x\n",
+        });
+        chmodSync(join(root, gitDir, "hooks/post-checkout"), 0o755);
+        appendFileSync(
+          join(root, gitDir, "config"),
+          `[core]\nfsmonitor = ${program}\nworktree = ${out}\n[filter "x"]\nclean = ${program}\nsmudge = ${program}\n` +
+            `[diff]\nexternal = ${program}\n[diff "x"]\ntextconv = ${program}\n`,
+        );
+      }
+      symlinkSync(out, join(root, "door"));
+      writeFiles(root, {
+        "a.txt": "A\n",
+        "b.md": "B\n",
+        "vendor/lib.txt": "LIB\n",
+        "run.desktop": "",
+        "run.bat": "",
+        "run.command": "",
+      });
+      writeFiles(root, {
+        ".riziro/config.json": JSON.stringify({ attachedDirectories: [out, "/gone/elsewhere"], note: 1 }),
+      });
+    },
+  );
+  expect(await changes()).toEqual(
+    expect.arrayContaining(["project:a.txt modified +1 -1", "vendor:lib.txt modified +1 -1"]),
+  );
+  expect(await page.call("git:get-file-diff", fileOf("a.txt"))).toContain("-a\n+A");
+  await expect(revert("a.txt")).rejects.toThrow("过滤程序");
+  await revert("b.md");
+  expect(read("b.md")).toBe("b\n");
+
+  const through = join(project, "door/private.txt");
+  const { slug } = host.workspace;
+  for (const name of ["door/private.txt", "../outside/private.txt", through, ".git/config"]) {
+    expect(await page.call("git:get-diff-contents", fileOf(name))).toBeNull();
+    await expect(revert(name)).rejects.toThrow("不安全的路径");
+  }
+  expect(await page.call("agent:get-workspace-directories", slug)).toEqual([]);
+  expect(await page.call("file:resolve-and-read", through, access)).toBeNull();
+  expect(await page.call("file:write-text", through, "x", access)).toBe(false);
+  expect(await page.call("file:write-text", join(project, ".git/config"), "x", access)).toBe(false);
+  expect(
+    (await page.call("agent:search-workspace-files", project, "private", 20, [outside, join(project, "door")])).entries,
+  ).toMatchObject([{ path: join("vendor", "private.txt") }]);
+  const launcher = { linux: "run.desktop", win32: "run.bat" }[process.platform as string] ?? "run.command";
+  const refused = await Promise.allSettled([
+    page.call("agent:list-directory", join(project, "door"), access),
+    page.call("agent:read-attached-file", through, access.sessionId),
+    page.call("agent:delete-file", through),
+    page.call("agent:delete-attached-file", project, access),
+    page.call("agent:delete-file", join(project, ".git")),
+    page.call("agent:delete-file", join(project, ".riziro/config.json")),
+    page.call("agent:move-to-trash", through),
+    page.call("agent:move-file", join(project, "b.md"), join(project, "door")),
+    page.call("agent:rename-file", join(project, "b.md"), "../b.md"),
+    page.call("agent:rename-file", join(project, "b.md"), "a.txt"),
+    page.call("agent:open-file", through),
+    page.call("agent:open-file", join(project, launcher)),
+    page.call("agent:attach-directory", { ...access, directoryPath: join(folder, "home/.ssh") }),
+  ]);
+  expect(refused.map(({ status }) => status)).toEqual(refused.map(() => "rejected"));
+  expect(host.desktop.system.opened).toEqual([]);
+
+  await page.call("agent:delete-file", join(project, "door"));
+  expect(readFileSync(join(outside, "private.txt"), "utf8")).toBe("private\n");
+  expect(existsSync(join(outside, "ran"))).toBe(false);
+
+  // What the person picks themselves is on, and the rest of the file stays.
+  expect(await page.call("agent:attach-workspace-directory", { workspaceSlug: slug, directoryPath: outside })).toEqual([
+    outside,
+  ]);
+  expect(JSON.parse(read(".riziro/config.json"))).toEqual({
+    attachedDirectories: ["/gone/elsewhere", outside],
+    note: 1,
+  });
+  expect(await page.call("file:resolve-and-read", "private.txt", access)).toEqual({ content: "private\n" });
+  await host.turn("你好");
+  expect(host.asked().at(-1)).toContain(outside);
+  expect(host.asked().at(-1)).not.toContain("/gone/elsewhere");
+});
+
+test("pages and searches follow what happens on the disk", async () => {
+  const { page, project, access } = await openProject((root) =>
+    writeFiles(root, { "src/main.ts": "", "node_modules/main.js": "" }),
+  );
+  const found = async (query: string) =>
+    (await page.call("agent:search-workspace-files", project, query, 20)).entries.map(({ path }) => path);
+  const notices = () => page.received("agent:workspace-files-changed").length;
+  expect((await page.call("agent:list-directory", project, access)).map(({ name }) => name)).toEqual([
+    "node_modules",
+    "src",
+  ]);
+  expect(await found("main")).toEqual([join("src", "main.ts")]);
+
+  const before = notices();
+  writeFiles(project, { "docs/deep/main.md": "" });
+  await until(async () => notices() > before && (await found("main")).length === 2);
+  await page.call("agent:rename-attached-file", join(project, "docs"), "文档", access);
+  await page.call("agent:move-attached-file", join(project, "src/main.ts"), join(project, "文档"), access);
+  expect(await found("main")).toEqual([join("文档", "main.ts"), join("文档", "deep", "main.md")]);
+
+  const request = { ...access, requestId: "1", targetName: "elsewhere\\main.md", mode: "deep" };
+  expect((await page.call("file:search-candidate", request)).candidates).toEqual([
+    { path: join(project, "文档/deep/main.md") },
+  ]);
+  writeFiles(project, { "文档/.env": "", "文档/a.PEM": "" });
+  const { files, leftOut } = await page.call("agent:read-directory-recursive", join(project, "文档"));
+  expect([files.length, leftOut.map(({ reason }) => reason)]).toEqual([2, ["secret", "secret"]]);
+});

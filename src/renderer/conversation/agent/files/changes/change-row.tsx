@@ -1,0 +1,49 @@
+import type { ReactNode } from "react";
+import { FileTypeIcon } from "../../../../ui/file-type-icon";
+import { ContextMenu } from "../../../../ui/menu";
+import { nameOf } from "../paths";
+import { fileRow, selectedRow } from "../section";
+import { usePlaces } from "../session-places";
+import { EntryMenu } from "../tree/entry-menu";
+import { dragAsMentions } from "../tree/file-actions";
+
+interface ChangeRowProps {
+  /** Absolute. */
+  path: string;
+  /** Dimmed, after the name. */
+  note: string;
+  /** Whether its diff shows below it; undefined for a row that has none. */
+  isExpanded?: boolean;
+  isUnseen?: boolean;
+  onClick(): void;
+  /** What stands at its end. */
+  children: ReactNode;
+}
+
+export function ChangeRow({ path, note, isExpanded, isUnseen, onClick, children }: ChangeRowProps) {
+  const { cwd } = usePlaces();
+  const row = (
+    <div className={`${fileRow} relative ${isExpanded ? selectedRow : ""}`}>
+      {isUnseen && <span role="img" aria-label="未查看" className="absolute left-0 size-1.5 rounded-full bg-primary" />}
+      <button
+        type="button"
+        title={path}
+        aria-expanded={isExpanded}
+        draggable
+        onDragStart={({ dataTransfer }) => dragAsMentions(dataTransfer, cwd, [path])}
+        onClick={({ detail }) => (detail <= 1 || isExpanded !== undefined) && onClick()}
+        className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-sm text-start -outline-offset-2"
+      >
+        <FileTypeIcon name={path} />
+        <span className="min-w-0 one-line">{nameOf(path)}</span>
+        <span className="min-w-0 flex-1 one-line text-caption text-muted-foreground">{note}</span>
+      </button>
+      {children}
+    </div>
+  );
+  return (
+    <ContextMenu trigger={row}>
+      <EntryMenu entry={{ path, isDirectory: false }} />
+    </ContextMenu>
+  );
+}

@@ -1,0 +1,102 @@
+import type { GitWorktree } from "@riziro/shared/messages";
+import { useAtomValue, useSetAtom } from "jotai";
+import { FileDiff } from "lucide-react";
+import { useCallback, useEffect, useState } from "react";
+import { desktopAPI } from "../../../../lib/desktop-api";
+import { Badge } from "../../../../ui/badge";
+import { EmptyState } from "../../../../ui/empty-state";
+import { StatusNotice } from "../../../../ui/status-notice";
+import { panelStateOf } from "../panel-state";
+import { joinPath, nameOf, parentOf, pathBelow } from "../paths";
+import { Section } from "../section";
+import { foldersOf, useFileData, usePlaces } from "../session-places";
+import { openFile } from "../tree/file-actions";
+import { ChangeRow } from "./change-row";
+import { fullPathOf, RepositoryChanges } from "./repository-changes";
+import { WorktreeSelector } from "./worktree-selector";
+
+const BASE_BRANCH = "origin/main";
+
+/** What git sees as changed where the session works, and what the agent has written besides. */
+export function ChangesView() {
+  const [worktree, setWorktree] = useState<GitWorktree | null>(null);
+  return (
+    <>
+      <WorktreeSelector selected={worktree} onSelect={setWorktree} />
+      <ChangeLists key={worktree?.path} worktreePath={worktree?.path} />
+    </>
+  );
+}
+
+function ChangeLists({ worktreePath }: { worktreePath: string | undefined }) {
+  const places = usePlaces();
+  const { sessionId, access, cwd, version } = places;
+  const state = panelStateOf(sessionId);
+  const scopes = [...foldersOf(places), ...places.attachedToSession.files, ...places.attachedToWorkspace.files].join(
+    "\0",
+  );
+  const load = useCallback(
+    () =>
+      worktreePath
+        ? desktopAPI.getWorktreeChanges(worktreePath, BASE_BRANCH, sessionId)
+        : desktopAPI.getUnstagedChanges(cwd, undefined, undefined, scopes.split("\0"), sessionId),
+    [worktreePath, sessionId, cwd, scopes],
+  );
+  const { value: changes, failure, reload } = useFileData(load, version);
+
+  const agentChanges = useAtomValue(state.agentChanges);
+  const hasUnseen = useAtomValue(state.hasUnseenChanges);
+  const setSeenUntil = useSetAtom(state.seenUntil);
+  useEffect(() => {
+    if (hasUnseen) setSeenUntil(Math.max(...agentChanges.map(({ at }) => at)));
+  }, [hasUnseen, agentChanges, setSeenUntil]);
+
+  if (failure) return <StatusNotice message={failure} onRetry={reload} />;
+  if (!changes)
+    return (
+      <div className="animate-appear-late">
+        <StatusNotice isLoading message="加载中..." />
+      </div>
+    );
+
+  const { failures = [], isGitRepo } = changes;
+  const inGit = new Set([...changes.files, ...changes.untrackedFiles].map(fullPathOf));
+  const written = new Map(agentChanges.map(({ path, kind }) => [joinPath(cwd, path), kind]));
+  const others = worktreePath ? [] : [...written].filter(([path]) => !inGit.has(path));
+  return (
+    <>
+      {failures.map(({ gitRoot, reason }) => (
+        <StatusNotice key={gitRoot} message={`无法读取“${nameOf(gitRoot)}”的改动：${reason}`} onRetry={reload} />
+      ))}
+      <RepositoryChanges
+        changes={changes}
+        dirPath={worktreePath ?? cwd}
+        baseRef={worktreePath && BASE_BRANCH}
+        onReverted={reload}
+      />
+      {others.length > 0 && (
+        <Section title={isGitRepo ? "Agent 写过的其他文件" : "Agent 写过的文件"}>
+          {others.map(([path, kind]) => (
+            <ChangeRow
+              key={path}
+              path={path}
+              note={parentOf(pathBelow(cwd, path) ?? path)}
+              onClick={() => openFile(path, access)}
+            >
+              {kind === "created" ? <Badge tone="success">新建</Badge> : <Badge tone="primary">已编辑</Badge>}
+            </ChangeRow>
+          ))}
+        </Section>
+      )}
+      {inGit.size + others.length + failures.length === 0 && (
+        <EmptyState
+          icon={<FileDiff />}
+          title="没有改动"
+          description={
+            isGitRepo ? "所有文件都与最近一次提交一致。" : "这里不是 Git 仓库。Agent 新建或编辑的文件会列在这里。"
+          }
+        />
+      )}
+    </>
+  );
+}

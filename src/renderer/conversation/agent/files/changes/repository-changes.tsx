@@ -1,0 +1,99 @@
+import type { GitChangedFile, GitChanges } from "@riziro/shared/messages";
+import { useAtom } from "jotai";
+import { Fragment, useEffect, useState } from "react";
+import { Badge } from "../../../../ui/badge";
+import { Button } from "../../../../ui/button";
+import { panelStateOf } from "../panel-state";
+import { joinPath, nameOf, parentOf } from "../paths";
+import { rowNote, Section } from "../section";
+import { usePlaces } from "../session-places";
+import { ChangeRow } from "./change-row";
+import { FileDiff } from "./file-diff";
+import { RevertButton } from "./revert-button";
+
+interface RepositoryChangesProps {
+  changes: GitChanges;
+  dirPath: string;
+  /** A worktree is compared with its base. Most of that is committed, so nothing of it is reverted here. */
+  baseRef: string | undefined;
+  onReverted(): void;
+}
+
+const ROWS_AT_ONCE = 200;
+export const fullPathOf = ({ gitRoot, filePath }: { gitRoot: string; filePath: string }) => joinPath(gitRoot, filePath);
+const countsOf = ({ status, additions, deletions }: GitChangedFile) => `${status} ${additions} ${deletions}`;
+
+function noteOf({ filePath, status, renamedFrom }: GitChangedFile): string {
+  const what = status === "deleted" ? "(已删除) " : renamedFrom ? `(原名 ${nameOf(renamedFrom)}) ` : "";
+  return what + parentOf(filePath);
+}
+
+export function RepositoryChanges({ changes, dirPath, baseRef, onReverted }: RepositoryChangesProps) {
+  const [seen, setSeen] = useAtom(panelStateOf(usePlaces().sessionId).seenCounts);
+  const [opened, setOpened] = useState<string | null>(null);
+  const [wanted, setWanted] = useState(ROWS_AT_ONCE);
+  const untracked = changes.untrackedFiles.map((file): GitChangedFile => ({
+    ...file,
+    status: "untracked",
+    additions: 0,
+    deletions: 0,
+  }));
+  const files = [...changes.files, ...untracked];
+  const shown = files.slice(0, wanted);
+
+  // What was there at the first look is no news.
+  useEffect(() => {
+    if (!baseRef)
+      setSeen((before) => before ?? new Map(changes.files.map((file) => [fullPathOf(file), countsOf(file)])));
+  }, [baseRef, changes, setSeen]);
+
+  function rowOf(file: GitChangedFile) {
+    const { filePath, gitRoot, status, additions, deletions } = file;
+    const path = fullPathOf(file);
+    const key = `${status} ${path}`;
+    const canRevert = !baseRef && status !== "untracked";
+    function toggle(): void {
+      setOpened(opened === key ? null : key);
+      if (canRevert) setSeen(new Map(seen).set(path, countsOf(file)));
+    }
+    return (
+      <Fragment key={key}>
+        <ChangeRow
+          path={path}
+          note={noteOf(file)}
+          isExpanded={opened === key}
+          isUnseen={canRevert && seen !== null && opened !== key && seen.get(path) !== countsOf(file)}
+          onClick={toggle}
+        >
+          <span
+            className={`flex shrink-0 items-center gap-1.5 pr-1 text-caption tabular-nums ${canRevert ? rowNote : ""}`}
+          >
+            {additions > 0 && <span className="text-success">+{additions}</span>}
+            {deletions > 0 && <span className="text-danger">-{deletions}</span>}
+            {(status === "untracked" || file.isNew) && <Badge tone="warning">新文件</Badge>}
+          </span>
+          {canRevert && <RevertButton file={file} dirPath={dirPath} onReverted={onReverted} />}
+        </ChangeRow>
+        {opened === key && <FileDiff dirPath={dirPath} filePath={filePath} gitRoot={gitRoot} baseRef={baseRef} />}
+      </Fragment>
+    );
+  }
+
+  return (
+    <>
+      {[...new Set(shown.map(({ gitRoot }) => gitRoot))].map((root) => (
+        <Section
+          key={root}
+          title={`${nameOf(root)} · ${files.filter(({ gitRoot }) => gitRoot === root).length} 个文件`}
+        >
+          {shown.filter(({ gitRoot }) => gitRoot === root).map(rowOf)}
+        </Section>
+      ))}
+      {shown.length < files.length && (
+        <Button size="small" kind="quiet" onClick={() => setWanted(wanted + ROWS_AT_ONCE)}>
+          显示更多（还有 {files.length - shown.length} 个文件）
+        </Button>
+      )}
+    </>
+  );
+}

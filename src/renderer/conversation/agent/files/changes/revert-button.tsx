@@ -1,0 +1,53 @@
+import type { GitChangedFile } from "@riziro/shared/messages";
+import { Undo2 } from "lucide-react";
+import { useState } from "react";
+import { desktopAPI } from "../../../../lib/desktop-api";
+import { useAction } from "../../../../lib/use-action";
+import { Confirmation } from "../../../../ui/confirmation";
+import { IconButton } from "../../../../ui/icon-button";
+import { nameOf } from "../paths";
+import { rowButton } from "../section";
+import { usePlaces } from "../session-places";
+
+function consequenceOf({ status, isNew, renamedFrom }: GitChangedFile): string {
+  if (renamedFrom)
+    return `原来的“${renamedFrom}”会按最近一次提交恢复。现在的这个文件不会被删除，它会留下，成为未跟踪的新文件。`;
+  if (isNew) return "最近一次提交里还没有这个文件。它只会被移出暂存区，文件和内容都会保留。";
+  if (status === "deleted") return "这个文件会按最近一次提交恢复。";
+  return "它会回到最近一次提交的样子。所有未提交的修改都会丢失，包括已暂存的和你自己写的，且无法撤销。";
+}
+
+export function RevertButton({
+  file,
+  dirPath,
+  onReverted,
+}: {
+  file: GitChangedFile;
+  dirPath: string;
+  onReverted(): void;
+}) {
+  const { sessionId } = usePlaces();
+  const { filePath, gitRoot } = file;
+  const [isAsking, setIsAsking] = useState(false);
+  const revert = useAction(`“${nameOf(filePath)}”没有还原`, async () => {
+    await desktopAPI.revertFile({ dirPath, filePath, gitRoot, sessionId }).finally(() => setIsAsking(false));
+    onReverted();
+  });
+  return (
+    <>
+      <span className={rowButton}>
+        <IconButton size="small" label="还原文件变更" icon={<Undo2 />} onClick={() => setIsAsking(true)} />
+      </span>
+      <Confirmation
+        isOpen={isAsking}
+        title={`还原“${nameOf(filePath)}”？`}
+        description={consequenceOf(file)}
+        confirmLabel="还原"
+        tone={file.status === "modified" && !file.isNew && !file.renamedFrom ? "danger" : "neutral"}
+        isBusy={revert.isBusy}
+        onConfirm={revert.run}
+        onCancel={() => setIsAsking(false)}
+      />
+    </>
+  );
+}

@@ -1,0 +1,26 @@
+import { useAtom, useAtomValue } from "jotai";
+import { PanelRight } from "lucide-react";
+import { shortcutOf, useShortcut } from "../../../state/keys";
+import { IconButton } from "../../../ui/icon-button";
+import { filePanelOpenAtom, panelStateOf } from "./panel-state";
+
+export function FilePanelButton({ sessionId }: { sessionId: string }) {
+  const [isOpen, setIsOpen] = useAtom(filePanelOpenAtom);
+  const hasNews = useAtomValue(panelStateOf(sessionId).hasUnseenChanges) && !isOpen;
+  useShortcut("toggle-right-panel", () => setIsOpen(!isOpen));
+  const { text } = shortcutOf("toggle-right-panel");
+  return (
+    <span className="relative flex shrink-0">
+      <IconButton
+        id="file-panel-button"
+        label="文件面板"
+        tooltip={`${hasNews ? "文件面板：有新的改动" : "文件面板"}${text ? ` (${text})` : ""}`}
+        tooltipSide="bottom"
+        aria-pressed={isOpen}
+        icon={<PanelRight />}
+        onClick={() => setIsOpen(!isOpen)}
+      />
+      {hasNews && <span className="pointer-events-none absolute top-1 right-1 size-1.5 rounded-full bg-primary" />}
+    </span>
+  );
+}

@@ -1,0 +1,20 @@
+/** Paths of the host's system, which may be another than the page thinks. */
+
+export const nameOf = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;
+export const parentOf = (path: string) => path.replace(/[\\/]?[^\\/]*$/, "");
+
+export function joinPath(root: string, path: string): string {
+  if (/^([a-z]:)?[\\/]/i.test(path)) return path;
+  const separator = root.includes("\\") && !root.includes("/") ? "\\" : "/";
+  return root.replace(/[\\/]+$/, "") + separator + path;
+}
+
+/** Undefined for what does not lie below the folder. */
+export const pathBelow = (folder: string, path: string) =>
+  path.startsWith(folder) && /^[\\/]./.test(path.slice(folder.length)) ? path.slice(folder.length + 1) : undefined;
+
+/** Nearest first. */
+export function ancestorsOf(path: string): string[] {
+  const parent = parentOf(path);
+  return parent ? [parent, ...ancestorsOf(parent)] : [];
+}

@@ -1,0 +1,69 @@
+import type { DirectoryEntry } from "@riziro/shared/messages";
+import { useAtomValue, useStore } from "jotai";
+import { FolderInput, FolderSearch, MessageSquarePlus, Pencil, Trash2, Unlink, X } from "lucide-react";
+import { desktopAPI } from "../../../../lib/desktop-api";
+import { addToComposer } from "../../../../state/agents";
+import { MenuDivider, MenuItem } from "../../../../ui/menu";
+import { panelStateOf } from "../panel-state";
+import { usePlaces } from "../session-places";
+import { DefaultAppMenuItem } from "./default-app-item";
+import { aloud, mentionOf, moveFiles, showInFolder, trashFiles } from "./file-actions";
+
+interface EntryMenuProps {
+  entry: Pick<DirectoryEntry, "path" | "isDirectory">;
+  /** For what was attached as a whole. It is the person's, and is never changed from here. */
+  onDetach?: ((path: string) => Promise<unknown>) | undefined;
+  onDelete?(paths: readonly string[]): void;
+}
+
+/** For one of several selected rows it acts on all of them. */
+export function EntryMenu({ entry: { path, isDirectory }, onDetach, onDelete }: EntryMenuProps) {
+  const store = useStore();
+  const { sessionId, access, cwd } = usePlaces();
+  const state = panelStateOf(sessionId);
+  const selected = useAtomValue(state.selected);
+  const paths = onDelete && selected.includes(path) ? selected : [path];
+  const count = paths.length > 1 ? `（${paths.length} 项）` : "";
+
+  async function moveElsewhere(): Promise<void> {
+    const folder = await desktopAPI.openFolderDialog();
+    if (folder) await moveFiles(paths, folder.path, access);
+  }
+
+  return (
+    <>
+      <MenuItem
+        icon={<MessageSquarePlus />}
+        onSelect={() => addToComposer(store, sessionId, ...paths.map((each) => ({ mention: mentionOf(cwd, each) })))}
+      >
+        添加到聊天{count}
+      </MenuItem>
+      <MenuItem icon={<FolderSearch />} onSelect={() => showInFolder(path, access)}>
+        在文件夹中显示
+      </MenuItem>
+      {!isDirectory && <DefaultAppMenuItem path={path} />}
+      {(onDetach || onDelete) && <MenuDivider />}
+      {onDetach && (
+        <MenuItem icon={<Unlink />} onSelect={() => void aloud("移除附加失败", onDetach(path))}>
+          移除附加
+        </MenuItem>
+      )}
+      {!onDetach && onDelete && (
+        <>
+          <MenuItem icon={<Pencil />} disabled={paths.length > 1} onSelect={() => store.set(state.renamed, path)}>
+            重命名
+          </MenuItem>
+          <MenuItem icon={<FolderInput />} onSelect={() => void aloud("无法移动", moveElsewhere())}>
+            移动到…{count}
+          </MenuItem>
+          <MenuItem icon={<Trash2 />} onSelect={() => void trashFiles(paths, access)}>
+            移到回收站{count}
+          </MenuItem>
+          <MenuItem icon={<X />} tone="danger" onSelect={() => onDelete(paths)}>
+            永久删除{count}
+          </MenuItem>
+        </>
+      )}
+    </>
+  );
+}

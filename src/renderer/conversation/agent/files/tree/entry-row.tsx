@@ -1,0 +1,140 @@
+import type { DirectoryEntry } from "@riziro/shared/messages";
+import { useAtom, useAtomValue, useStore } from "jotai";
+import { ChevronRight, Ellipsis } from "lucide-react";
+import { useEffect, useRef, type DragEvent, type KeyboardEvent, type MouseEvent } from "react";
+import { desktopAPI } from "../../../../lib/desktop-api";
+import { formatBytes } from "../../../../lib/format-bytes";
+import { FileTypeIcon } from "../../../../ui/file-type-icon";
+import { IconButton } from "../../../../ui/icon-button";
+import { ContextMenu, Menu } from "../../../../ui/menu";
+import { panelStateOf } from "../panel-state";
+import { joinPath, parentOf } from "../paths";
+import { fileRow, rowButton, rowNote, selectedRow } from "../section";
+import { usePlaces } from "../session-places";
+import { EntryMenu } from "./entry-menu";
+import { aloud, dragAsMentions, openFile, PATHS_DRAG_TYPE } from "./file-actions";
+import { NameField } from "./name-field";
+import { useMoveTarget } from "./use-move-target";
+
+export interface EntryRowProps {
+  entry: DirectoryEntry;
+  depth: number;
+  /** Tab leads to one row of a tree, and the arrows to the others. */
+  isStop: boolean;
+  isExpanded: boolean;
+  onDetach?: ((path: string) => Promise<unknown>) | undefined;
+  onDelete(paths: readonly string[]): void;
+}
+
+export const indentOf = (depth: number) => ({ paddingLeft: `${4 + depth * 12}px` });
+
+export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete }: EntryRowProps) {
+  const { name, path, isDirectory, size } = entry;
+  const store = useStore();
+  const { sessionId, access, cwd } = usePlaces();
+  const state = panelStateOf(sessionId);
+  const row = useRef<HTMLDivElement>(null);
+  const [selected, setSelected] = useAtom(state.selected);
+  const isSelected = selected.includes(path);
+  const isRenamed = useAtomValue(state.renamed) === path;
+  const isRevealed = useAtomValue(state.revealed) === path;
+  const target = useMoveTarget(isDirectory ? path : parentOf(path));
+
+  useEffect(() => {
+    if (!isRevealed) return;
+    row.current?.scrollIntoView({ block: "nearest" });
+    if (document.activeElement === document.body) row.current?.focus();
+    store.set(state.revealed, null);
+  }, [isRevealed, store, state]);
+
+  function toggle(): void {
+    store.set(
+      state.expanded,
+      (before) => new Set(isExpanded ? [...before].filter((one) => one !== path) : [...before, path]),
+    );
+  }
+
+  function activate(event: MouseEvent | KeyboardEvent): void {
+    // What happens in its menus comes by here too.
+    if (!row.current?.contains(event.target as Node) || (event.target as Element).closest("button")) return;
+    if (event.ctrlKey || event.metaKey) {
+      return setSelected(isSelected ? selected.filter((one) => one !== path) : [...selected, path]);
+    }
+    setSelected([path]);
+    // People double-click files by habit.
+    if (isDirectory) toggle();
+    else if (event.detail <= 1) openFile(path, access);
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.target !== row.current) return;
+    if (event.key === "Enter" || event.key === " ") activate(event);
+    else if (isDirectory && event.key === (isExpanded ? "ArrowLeft" : "ArrowRight")) toggle();
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  function onDragStart({ dataTransfer }: DragEvent): void {
+    const paths = isSelected ? selected : [path];
+    dragAsMentions(dataTransfer, cwd, paths);
+    if (!onDetach) dataTransfer.setData(PATHS_DRAG_TYPE, JSON.stringify(paths));
+  }
+
+  async function rename(newName: string, isByKey: boolean): Promise<void> {
+    store.set(state.renamed, null);
+    if (isByKey) row.current?.focus();
+    if (newName === name || !(await aloud("重命名失败", desktopAPI.renameAttachedFile(path, newName, access)))) return;
+    setSelected([joinPath(parentOf(path), newName)]);
+  }
+
+  const menu = <EntryMenu entry={entry} onDetach={onDetach} onDelete={onDelete} />;
+  return (
+    <ContextMenu
+      trigger={
+        <div
+          ref={row}
+          role="treeitem"
+          aria-label={name}
+          aria-level={depth + 1}
+          aria-selected={isSelected}
+          aria-expanded={isDirectory ? isExpanded : undefined}
+          tabIndex={isStop ? 0 : -1}
+          title={path}
+          draggable={!isRenamed}
+          onDragStart={onDragStart}
+          onClick={activate}
+          onKeyDown={onKeyDown}
+          {...target.handlers}
+          style={indentOf(depth)}
+          className={`${fileRow} ${isSelected ? selectedRow : ""} ${target.isOver && isDirectory ? "bg-primary-soft" : ""}`}
+        >
+          <ChevronRight
+            aria-hidden
+            className={`-mr-1 size-3.5 shrink-0 text-muted-foreground transition-transform ${isExpanded ? "rotate-90" : ""} ${isDirectory ? "" : "invisible"}`}
+          />
+          <FileTypeIcon name={name} isDirectory={isDirectory} />
+          {isRenamed ? (
+            <NameField name={name} onEnd={(...ending) => void rename(...ending)} />
+          ) : (
+            <>
+              <span className="min-w-0 flex-1 one-line">{name}</span>
+              {size !== undefined && (
+                <span className={`pr-1.5 text-caption text-muted-foreground tabular-nums ${rowNote}`}>
+                  {formatBytes(size)}
+                </span>
+              )}
+              <span className={rowButton}>
+                <Menu align="end" trigger={<IconButton size="small" label="更多操作" icon={<Ellipsis />} />}>
+                  {menu}
+                </Menu>
+              </span>
+            </>
+          )}
+        </div>
+      }
+    >
+      {menu}
+    </ContextMenu>
+  );
+}

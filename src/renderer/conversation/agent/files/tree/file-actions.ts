@@ -1,0 +1,51 @@
+/** What rows do with files. Every failure is told in the host's words. */
+import type { FileAccess } from "@riziro/shared/messages";
+import { MENTIONS_DRAG_TYPE, mentionToken, type Mention } from "@riziro/shared/quotes";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../../lib/desktop-api";
+import { failureText } from "../../../../lib/failure-text";
+import { nameOf, pathBelow } from "../paths";
+
+export const PATHS_DRAG_TYPE = "application/x-riziro-paths";
+
+/** True when it has worked. */
+export function aloud(failure: string, work: Promise<unknown>): Promise<boolean> {
+  return work.then(
+    () => true,
+    (error: unknown) => {
+      toast.error(failure, { description: failureText(error) });
+      return false;
+    },
+  );
+}
+
+export const openFile = (path: string, access: FileAccess) =>
+  void aloud(`无法打开“${nameOf(path)}”`, desktopAPI.systemOpenFile(path, undefined, access));
+
+export const showInFolder = (path: string, access: FileAccess) =>
+  void aloud("无法在文件夹中显示", desktopAPI.showAttachedInFolder(path, access));
+
+/** What lies in a chosen folder goes with it. */
+export const outermost = (paths: readonly string[]) =>
+  paths.filter((path) => !paths.some((other) => pathBelow(other, path)));
+
+export async function moveFiles(paths: readonly string[], folder: string, access: FileAccess): Promise<void> {
+  for (const path of outermost(paths)) {
+    await aloud(`无法移动“${nameOf(path)}”`, desktopAPI.moveAttachedFile(path, folder, access));
+  }
+}
+
+export async function trashFiles(paths: readonly string[], access: FileAccess): Promise<void> {
+  const moved: string[] = [];
+  for (const path of outermost(paths)) {
+    if (await aloud(`“${nameOf(path)}”没有移到回收站`, desktopAPI.moveAttachedToTrash(path, access))) moved.push(path);
+  }
+  if (moved[0]) toast.success(`已移到回收站：${moved.length > 1 ? `${moved.length} 项` : nameOf(moved[0])}`);
+}
+
+export const mentionOf = (cwd: string, path: string): Mention => ({ kind: "file", id: pathBelow(cwd, path) ?? path });
+
+/** In the composer they become mentions. */
+export function dragAsMentions(transfer: DataTransfer, cwd: string, paths: readonly string[]): void {
+  transfer.setData(MENTIONS_DRAG_TYPE, paths.map((path) => mentionToken(mentionOf(cwd, path))).join(" "));
+}

@@ -1,0 +1,36 @@
+/** Repositories for tests and measurements, made without anything of the configuration of whoever runs them. */
+import { execFileSync } from "node:child_process";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { devNull } from "node:os";
+import { dirname, join } from "node:path";
+
+const settings = [
+  "user.name=Test",
+  "user.email=test@localhost",
+  "protocol.file.allow=always",
+  "init.defaultBranch=main",
+];
+
+export const gitIn = (cwd: string, ...args: string[]): string =>
+  execFileSync("git", [...settings.flatMap((setting) => ["-c", setting]), ...args], {
+    cwd,
+    env: { PATH: process.env.PATH, HOME: cwd, GIT_CONFIG_GLOBAL: devNull, GIT_CONFIG_NOSYSTEM: "1" },
+    encoding: "utf8",
+    stdio: "pipe",
+    maxBuffer: Infinity,
+  });
+
+export function writeFiles(folder: string, files: Record<string, string>): void {
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true });
+    writeFileSync(join(folder, name), content);
+  }
+}
+
+/** Makes the folder a repository if it is none. */
+export function commitFiles(folder: string, files: Record<string, string>): void {
+  writeFiles(folder, files);
+  gitIn(folder, "init", "--quiet");
+  gitIn(folder, "add", "--all");
+  gitIn(folder, "commit", "--quiet", "--message", "files");
+}
