@@ -14,6 +14,16 @@ type Side = "left" | "right";
 
 const clamp = (width: number) => Math.round(Math.max(minimum, Math.min(maximum, width)));
 
+const margin = "(100% - var(--chat-width)) / 2 - var(--spacing) * 1.5";
+/** In a view without margins the left grip stays within reach, and the right one gives way to minimap and scrollbar. */
+const places = {
+  left: { left: `max(0px, ${margin})`, width: "calc(var(--spacing) * 3)" },
+  right: {
+    right: `max(var(--spacing), ${margin})`,
+    width: `clamp(0px, ${margin} - var(--spacing) * 8, var(--spacing) * 3)`,
+  },
+};
+
 /** A grip beside the column of messages. Its parent is as wide as the view, and says `--chat-width`. */
 export function ContentWidthHandle({ side }: { side: Side }) {
   const width = useAtomValue(chatContentWidthAtom);
@@ -56,11 +66,10 @@ export function ContentWidthHandle({ side }: { side: Side }) {
       }}
       onDoubleClick={() => save(standard)}
       onKeyDown={onKeyDown}
-      // In a view that is narrower than the column it stays within reach, beside the scrollbar.
-      style={{ [side]: "max(var(--scrollbar-size), (100% - var(--chat-width)) / 2 - var(--spacing) * 1.5)" }}
-      className={`absolute top-1/2 z-10 flex h-40 w-3 -translate-y-1/2 cursor-col-resize touch-none items-center justify-center rounded-sm transition-opacity select-none hover:opacity-100 focus-visible:opacity-100 ${isDragging ? "" : "opacity-0"}`}
+      style={places[side]}
+      className={`absolute top-1/2 z-10 flex h-40 -translate-y-1/2 cursor-col-resize touch-none items-center justify-center rounded-sm transition-opacity select-none hover:opacity-100 focus-visible:opacity-100 ${isDragging ? "" : "opacity-0"}`}
     >
-      <span className={`h-12 w-1 rounded-full ${isDragging ? "bg-primary" : "bg-outline"}`} />
+      <span className={`h-12 w-1 max-w-full rounded-full ${isDragging ? "bg-primary" : "bg-outline"}`} />
       {isDragging && (
         <span
           className={`absolute top-6 rounded-sm bg-tooltip px-2 py-1 text-caption text-tooltip-foreground tabular-nums ${side === "left" ? "left-0" : "right-0"}`}

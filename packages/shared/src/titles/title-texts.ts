@@ -1,4 +1,5 @@
 /** What goes to a model that names a conversation, and what may come back. */
+import { draftInWords } from "../quotes";
 
 export const MAX_TITLE_LENGTH = 30;
 /** A message of this length is its own title. */
@@ -14,7 +15,12 @@ const SMALL_TALK =
 /** The messages that tell what a conversation is about: the first one, and the newest. */
 export function collectTitleSources(texts: readonly string[]): string[] {
   const informative = texts
-    .map((text) => text.replace(/\s+/g, " ").trim())
+    .map((text) =>
+      draftInWords(text)
+        .replace(/\[引用 \d+\]/g, "")
+        .replace(/\s+/g, " ")
+        .trim(),
+    )
     .filter((text) => /[\p{L}\p{N}]/u.test(text) && !SMALL_TALK.test(text));
   const different = [...new Set(informative)].map((text) => text.slice(0, MAXIMUM_SOURCE_LENGTH));
   return different.length <= MAXIMUM_SOURCES

@@ -1,4 +1,3 @@
-import { useStore } from "jotai";
 import { Copy, ExternalLink, FileText, FolderOpen } from "lucide-react";
 import { use, useState } from "react";
 import { toast } from "sonner";
@@ -29,7 +28,7 @@ export function FilePathChip({ path }: { path: string }) {
 
 function OpeningChip({ sessionId, path }: { sessionId: string; path: string }) {
   const name = fileNameOf(path);
-  const locate = useFileLocator(useStore(), sessionId);
+  const locate = useFileLocator(sessionId);
   /** Null when it was looked for in vain. */
   const [fullPath, setFullPath] = useState<string | null>();
   const withFile = useAction(`没能打开 ${name}`, async (deed: (found: string) => Promise<unknown>) => {

@@ -1,8 +1,8 @@
+import { useStore } from "jotai";
 import { useRef } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { splitDisplayPath } from "../../lib/display-path";
 import { useOnLeaving } from "../../lib/use-on-leaving";
-import type { Store } from "../../state";
 import { agentStateOf } from "../../state/agents";
 import { fileNameOf } from "../tools/tool-call";
 
@@ -10,7 +10,8 @@ import { fileNameOf } from "../tools/tool-call";
  * Finds the file that a session means by a path: where the path says, and a relative one otherwise by its name in the
  * session's folders. A search ends with the view that asked.
  */
-export function useFileLocator(store: Store, sessionId: string): (path: string) => Promise<string | undefined> {
+export function useFileLocator(sessionId: string): (path: string) => Promise<string | undefined> {
+  const store = useStore();
   const searching = useRef<string>(undefined);
   useOnLeaving(() => void (searching.current && desktopAPI.cancelFileSearch(searching.current).catch(() => {})));
 
