@@ -92,7 +92,7 @@ function pointing(): Plugin {
   const within = ({ target }: Event, selector: string) => (target as Element).closest?.(selector);
   const onButton = (event: Event) => within(event, "[data-chip-remove]");
   const byMiddleButton = (event: MouseEvent) => event.button === 1 && within(event, "[data-chip=session]");
-  function use(event: Event): true {
+  function consume(event: Event): true {
     event.preventDefault();
     return true;
   }
@@ -102,7 +102,7 @@ function pointing(): Plugin {
     if (view.editable && node && chipOf(node))
       view.dispatch(view.state.tr.delete(place, place + 1).setMeta(NOT_TYPED, true));
     view.focus();
-    return use(event);
+    return consume(event);
   }
   return new Plugin({
     props: {
@@ -116,7 +116,7 @@ function pointing(): Plugin {
       },
       handleDOMEvents: {
         // The caret stays where it is.
-        mousedown: (_, event) => Boolean(onButton(event) || byMiddleButton(event)) && use(event),
+        mousedown: (_, event) => Boolean(onButton(event) || byMiddleButton(event)) && consume(event),
         // Or Linux would paste its selection.
         mouseup: (view, event) => Boolean(byMiddleButton(event)) && remove(view, event),
         click: (view, event) => Boolean(onButton(event)) && remove(view, event),
