@@ -2,6 +2,7 @@
 import { provideDisplay } from "../e2e/frame/display";
 import { eightStreams, firstLoad } from "./agent-streams";
 import { lateRound, tenToolCalls } from "./agent-turn";
+import { captures } from "./captures";
 import { chatAppend } from "./chat-append";
 import { firstWord, lastWord, longestFrame, slowFrames } from "./chat-reply";
 import { fileSearch } from "./file-search";
@@ -37,6 +38,7 @@ const measurements: Measurement[] = [
   longSessionOpened,
   ...eightStreams,
   ...firstLoad,
+  ...captures,
   ...hugeOutput,
 ];
 

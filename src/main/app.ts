@@ -11,6 +11,7 @@ import { wireAgents } from "./wiring/agents";
 import { wireBase } from "./wiring/base";
 import { wireCaptures } from "./wiring/captures";
 import { wireChat } from "./wiring/chat";
+import { wireDiagnosis } from "./wiring/diagnosis";
 import { wireEnvironment } from "./wiring/environment";
 import { wireFiles } from "./wiring/files";
 import { wireHousekeeping } from "./wiring/housekeeping";
@@ -49,11 +50,12 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const toolServers = wireToolServers(base, { services, chat });
   const agents = wireAgents(base, { shell, services, environment, sessions, files, agentSetup, toolServers, captures });
   const rewind = wireRewind(base, { sessions, captures, runs: agents.runs });
+  const diagnosis = wireDiagnosis(base, { sessions, captures, rewind, runs: agents.runs });
   const housekeeping = wireHousekeeping(base, { chat, sessions, files });
 
   const startup: StartupStep[] = [
     { label: "showMainWindow", kind: "essential", run: () => shell.mainWindow.show() },
-    { label: "startDebugChannel", kind: "background", run: shell.startDebugChannel },
+    { label: "startDebugChannel", kind: "background", run: diagnosis.startDebugChannel },
     { label: "initializeRuntime", kind: "after-start", run: environment.initializeRuntime },
     { label: "seedDefaultSkills", kind: "after-start", run: agentSetup.seedDefaultSkills },
     { label: "recoverConversations", kind: "after-start", run: chat.recoverList },
@@ -64,6 +66,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "startWorkspaceWatcher", kind: "after-start", run: files.startWatchers },
     { label: "startChatToolsWatcher", kind: "after-start", run: chat.startToolsWatcher },
     { label: "reconcileWorkspaceShadowOnStartup", kind: "after-start", afterMs: 3000, run: captures.reconcile },
+    { label: "runStartupAgentTranscriptAudit", kind: "after-start", afterMs: 8000, run: diagnosis.auditTranscripts },
     { label: "applyAutoLaunch", kind: "after-start", run: () => shell.autoLaunch.apply() },
   ];
 
@@ -88,7 +91,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
       { label: "housekeeping", run: housekeeping.stop },
       { label: "workspaceWatchers", run: files.stopWatchers },
       { label: "chatToolsWatcher", run: chat.stopToolsWatcher },
-      { label: "debugChannel", run: shell.closeDebugChannel },
+      { label: "debugChannel", run: diagnosis.closeDebugChannel },
     ],
   };
 

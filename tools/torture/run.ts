@@ -2,6 +2,7 @@
 import { randomInt } from "node:crypto";
 import { parseArgs } from "node:util";
 import { torture, TortureFailure } from "./torture";
+import { tortureWayBack } from "./way-back";
 
 const { values } = parseArgs({
   args: process.argv.slice(3),
@@ -12,6 +13,10 @@ console.log(`种子 ${seed}（重复这一次：npm run torture -- --seed ${seed
 try {
   const { steps, deaths, refusals } = await torture({ seed, seconds: Number(values.seconds) });
   console.log(`${steps} 次操作，写入进程终止 ${deaths} 次，磁盘写满 ${refusals} 次：已确认的内容全部完好。`);
+  const { rounds, cutCaptures, cutRestores } = await tortureWayBack({ seed, seconds: Number(values.seconds) / 2 });
+  console.log(
+    `${rounds} 轮回退，采集中途终止 ${cutCaptures} 次，回退中途终止 ${cutRestores} 次：每个文件都完整，重做后与该轮之前一致。`,
+  );
 } catch (error) {
   if (!(error instanceof TortureFailure)) throw error;
   console.error(error.message);

@@ -1,6 +1,7 @@
 import { randomInt } from "node:crypto";
 import { expect, test } from "vitest";
 import { torture } from "./torture";
+import { tortureWayBack } from "./way-back";
 
 /** The first is the same every time; whoever breaks something meets it again. The other one looks further. */
 test.each([1, randomInt(2 ** 32)])(
@@ -12,3 +13,8 @@ test.each([1, randomInt(2 ** 32)])(
   },
   60_000,
 );
+
+test("files come back whole after deaths in captures and restores", async () => {
+  const { cutCaptures, cutRestores } = await tortureWayBack({ seed: 1, seconds: 0 });
+  expect([cutCaptures, cutRestores]).not.toContain(0);
+});

@@ -13,6 +13,4 @@ export interface CapturesPorts {
   storageOf(workspace: AgentWorkspace): WorkspaceStorage;
   /** Those of the session and those of its workspace. */
   attachedFoldersOf(sessionId: string): readonly string[];
-  /** To the person, wherever they are. */
-  tell(title: string, text: string): void;
 }

@@ -6,7 +6,6 @@ import type { CaptureReason, SeenChange, ShadowCaptureRoot, ShadowThread } from 
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { CapturesPorts } from "./ports";
-import { describeInterruptedRestore } from "./interrupted-restore";
 
 export type WorkspaceShadow = ReturnType<typeof createWorkspaceShadow>;
 export type Shadow = ReturnType<typeof shadowOver>;
@@ -68,8 +67,7 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string)
   }
 
   async function recover(opened: ShadowThread): Promise<void> {
-    const restore = await opened.call("settleInterruptedRestore");
-    if (restore) ports.tell("上次回退没有完成", describeInterruptedRestore(restore));
+    await opened.call("settleInterruptedRestore");
     for (const { captureId, reason } of await opened.call("unfinishedCaptures")) {
       console.warn(`[Shadow Git] 检测到未完成采集：${captureId}（${reason}）`);
     }

@@ -15,7 +15,7 @@ interface AreasBelow {
 
 /** What agents' turns do to files, kept so that it can be taken back. */
 export function wireCaptures(
-  { layout, desktop, builtDirectory }: Base,
+  { layout, builtDirectory }: Base,
   { environment, sessions, files }: AreasBelow,
   threadProgram = join(builtDirectory, "shadow-thread.js"),
 ) {
@@ -26,7 +26,6 @@ export function wireCaptures(
     git: environment.git,
     storageOf: sessions.storageOf,
     attachedFoldersOf: (sessionId) => files.attachedTo(sessionId).directories,
-    tell: (title, text) => void desktop.dialogs.showMessage({ kind: "warning", title, text }).catch(() => {}),
   });
   sessions.onWorkspaceDeleted(({ id }) => captures.removeWorkspace(id));
   return captures;

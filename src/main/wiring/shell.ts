@@ -1,7 +1,6 @@
 import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { registerBadgeHandler } from "../shell/badge/handler";
-import { startDebugChannel } from "../shell/debug-channel";
 import { recordEvent } from "../shell/log/events";
 import { registerNoticeHandler } from "../shell/notices/handler";
 import { createPageFiles } from "../shell/page-files";
@@ -37,7 +36,6 @@ export function wireShell(base: Base, isQuitting: () => boolean) {
     createScratchPad({ path: layout.scratchPadPath, changed: () => catalogChanged("scratch-pad") }),
   );
 
-  let debugChannel: Awaited<ReturnType<typeof startDebugChannel>> | undefined;
   return {
     ...windows,
     autoLaunch,
@@ -48,9 +46,5 @@ export function wireShell(base: Base, isQuitting: () => boolean) {
       const assetSources = [schemes.policySourceOf("riziro-file"), schemes.policySourceOf("riziro-skin")];
       schemes.serve("app", createPageFiles({ ...source, bridgeDirectory: builtDirectory, assetSources }));
     },
-    async startDebugChannel(): Promise<void> {
-      if (!isPackaged) debugChannel = await startDebugChannel({ configDir: layout.configDir });
-    },
-    closeDebugChannel: () => debugChannel?.close(),
   };
 }

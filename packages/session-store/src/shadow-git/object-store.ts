@@ -21,6 +21,8 @@ export interface TreeDelta {
 
 export const EMPTY_TREE = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
 const MARKER = "riziro-shadow-repo.json";
+/** With glibc, git otherwise gives memory back and takes it again for every file: 20,000 took 25 s instead of 0.5. */
+const KEEP_MEMORY = { MALLOC_TRIM_THRESHOLD_: String(256 * 1024 ** 2) };
 const BATCH_BYTES = 64 * 1024 ** 2;
 
 export const isObjectId = (value: unknown): value is string => typeof value === "string" && /^[\da-f]{40}$/.test(value);
@@ -58,7 +60,7 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
     unsent = [];
     unsentBytes = 0;
     const input = Buffer.concat(pieces.map((piece) => (typeof piece === "string" ? Buffer.from(piece) : piece)));
-    return run(["fast-import", "--quiet", "--done", "--force", "--depth=0"], { input });
+    return run(["fast-import", "--quiet", "--done", "--force", "--depth=0"], { input, env: KEEP_MEMORY });
   }
 
   return {
@@ -137,7 +139,14 @@ async function initialize(git: Git, repoDir: string): Promise<void> {
   if (!made.ok) throw new Error(`初始化 Shadow Git 仓库失败：${made.stderr.trim()}`);
   const settings = {
     core: [
-      ...["autocrlf = false", "safecrlf = false", "longpaths = true", "compression = 1", "fsync = objects"],
+      ...[
+        "autocrlf = false",
+        "safecrlf = false",
+        "longpaths = true",
+        "compression = 1",
+        "fsync = objects",
+        "fsyncMethod = batch",
+      ],
       // These trees are never checked out, and must be able to hold any name that the disk has.
       ...["ignorecase = false", "protectNTFS = false", "protectHFS = false"],
     ],

@@ -51,13 +51,14 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
     return { ...identity, sha, ...(Math.abs(content.readAt - ctimeMs) < tickOf(ctimeMs) && { ctimeMs: 0 }) };
   }
 
-  function originOf(path: string, { birthtimeMs, ino }: Stats, goneInodes: ReadonlySet<number>): FileVersion {
+  function originOf(path: string, { birthtimeMs, mtimeMs, ino }: Stats, goneInodes: ReadonlySet<number>): FileVersion {
     if (!last) return null;
     if (!knownAbsent.has(path) && (isUnder(last.blind, path) || isUnder(last.leftOut, path))) {
       return { skipped: NOT_REACHED };
     }
     // It may be the only copy of something that lay elsewhere.
-    const isOlder = birthtimeMs > 0 && birthtimeMs < last.at - tickOf(birthtimeMs);
+    const madeAt = birthtimeMs || mtimeMs;
+    const isOlder = madeAt < last.at - tickOf(madeAt);
     return isOlder && !goneInodes.has(ino) ? { skipped: MOVED_IN } : null;
   }
 

@@ -1,0 +1,118 @@
+import { execSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { findProgram } from "@riziro/desktop/processes";
+import { expect, onTestFinished, test } from "vitest";
+import { createGit } from "../git";
+import { openAttributionLog } from "./attribution-log";
+import { openCaptureJournal } from "./journal";
+import { shadowPathsOf } from "./layout";
+import type { TurnAttribution } from "./records";
+import { openShadowRepository } from "./repository";
+import type { ShadowWalkLimits } from "./walk";
+
+const git = createGit(findProgram("git")!);
+
+function setUp(script = "true") {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), "riziro-shadow-")));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true }));
+  const rootPath = join(home, "project");
+  mkdirSync(rootPath);
+  const run = (line: string) => execSync(line, { cwd: rootPath });
+  run(script);
+  const paths = shadowPathsOf(home, "w");
+  const roots = [{ rootId: "w", rootPath, kind: "project" as const }];
+  async function open(limits: Partial<ShadowWalkLimits> = {}) {
+    const excludedPaths = [join(rootPath, "keys.json"), home];
+    const repository = await openShadowRepository(git, { shadowDir: home, workspaceId: "w", limits, excludedPaths });
+    return { ...repository, capture: () => repository.capture("turn-before", roots) };
+  }
+  const ask = async (...args: string[]) => (await git.run(args, { gitDir: paths.repoDir })).stdout.trim().split("\n");
+  const captured = () => ask("ls-tree", "-r", "--name-only", `${paths.headRef}:roots/w`);
+  return { rootPath, roots, paths, run, open, ask, captured };
+}
+
+test("files are captured, and no link, pipe, repository or cache is; what has not changed makes no commit", async () => {
+  const { open, run, ask, captured, paths, rootPath } = setUp(`
+    mkdir -p sub node_modules/x target bare/objects bare/refs; echo a > a; echo b > sub/b; echo 0123456789 > large
+    touch sub/.git node_modules/x/y target/CACHEDIR.TAG bare/HEAD keys.json; ln -s /etc/passwd link; mkfifo pipe`);
+  let repository = await open({ maxFileBytes: 10 });
+  const { result } = await repository.capture();
+  expect(result).toMatchObject({ ok: true, roots: [{ fileCount: 2, skippedCount: 3, partial: true }] });
+  expect(await captured()).toEqual(["a", "sub/b"]);
+
+  await repository.capture();
+  repository.saveManifest();
+  await (await open({ maxFileBytes: 10 })).capture();
+  rmSync(paths.manifestPath);
+  await (await open({ maxFileBytes: 10 })).capture();
+  expect(await ask("rev-list", "--count", paths.headRef)).toEqual(["1"]);
+
+  run("rm -r sub a; mkdir a; echo c > a/c; echo file > sub");
+  repository = await open({ maxFileBytes: 10 });
+  await repository.capture();
+  expect(await captured()).toEqual(["a/c", "sub"]);
+  run("rm -r a sub");
+  expect((await repository.capture()).result).toMatchObject({ ok: true, roots: [{ fileCount: 0 }] });
+
+  rmSync(rootPath, { recursive: true });
+  expect((await repository.capture()).result).toMatchObject({
+    error: `根目录不可用，拒绝生成可能误导的快照：${rootPath}(missing)`,
+  });
+  expect(await ask("rev-list", "--count", paths.headRef)).toEqual(["3"]);
+  expect((await git.run(["fsck", "--strict"], { gitDir: paths.repoDir })).ok).toBe(true);
+});
+
+test("what a limit has hidden is neither new when it appears nor gone when it disappears", async () => {
+  const { open, run, roots, rootPath } = setUp("mkdir z; echo 1 > a; echo 2 > z/old");
+  const repository = await open({ maxEntries: 2 });
+  await repository.capture();
+  await repository.look(roots, join(rootPath, "z/new"));
+  run("echo 3 > z/new");
+  expect((await repository.look(roots, join(rootPath, "z/new"))).changes).toMatchObject([{ before: null }]);
+  expect((await repository.capture()).changes).toEqual([]);
+  run("rm a z/new");
+  expect((await repository.capture()).changes).toMatchObject([
+    { path: "a", after: null },
+    { path: "z/new", after: null },
+    { path: "z/old", before: { skipped: "not-reached" } },
+  ]);
+});
+
+test("the journal drops what is invalid, and gives up what has been pending for a day", () => {
+  const path = join(setUp().rootPath, "journal.json");
+  const pending = {
+    schemaVersion: 1,
+    workspaceId: "w",
+    captureId: "c",
+    reason: "initial",
+    status: "pending",
+    roots: [],
+  };
+  const entries = [25, 23].map((hours) => ({ ...pending, startedAt: Date.now() - hours * 3_600_000 }));
+  writeFileSync(
+    path,
+    JSON.stringify({ schemaVersion: 1, entries: [...entries, { ...entries[1], status: "completed" }] }),
+  );
+  expect(
+    openCaptureJournal(path, "w")
+      .list()
+      .map(({ status }) => status),
+  ).toEqual(["failed", "pending"]);
+});
+
+test("a full log keeps the newest turns of each session, and a fork's first turn says where it came from", () => {
+  const { paths } = setUp("mkdir ../w; printf '{\"torn' > ../w/attributions.jsonl");
+  const log = openAttributionLog(paths, { maxBytes: 2000, keepPerSession: 2 });
+  log.appendFork({ schemaVersion: 1, workspaceId: "w", sourceSessionId: "busy", newSessionId: "fork", at: 1 });
+  const lists = { roots: [], changes: [], unchangedEvidence: [] };
+  const append = (sessionId: string, turnId: string) =>
+    log.appendAttribution({ schemaVersion: 1, sessionId, turnId, ...lists } as unknown as TurnAttribution);
+  append("fork", "only");
+  for (let turn = 0; turn < 30; turn++) append("busy", String(turn));
+  const reopened = openAttributionLog(paths);
+  expect(reopened.attributionsOf("fork")).toMatchObject([{ forkOf: { sourceSessionId: "busy" } }]);
+  expect(reopened.attributionsOf("busy").at(-1)?.turnId).toBe("29");
+  expect(reopened.attributionsOf("busy").length).toBeLessThan(20);
+});

@@ -1,0 +1,218 @@
+/** Real git, a real thread and real commands; the test plays the runtime and the person. */
+import { execSync } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join, relative } from "node:path";
+import { findProgram } from "@riziro/desktop/processes";
+import { createGit } from "@riziro/session-store/git";
+import { layoutOf } from "@riziro/session-store/root";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import type { AgentWorkspace, RunCompletion } from "@riziro/shared/messages";
+import { afterAll, expect, onTestFinished, test } from "vitest";
+import type { AccompaniedTurn, Company } from "../runs";
+import type { SessionFolders } from "../sessions";
+import { createCaptures, type TurnRestoreResult } from ".";
+import { buildShadowThread } from "./test-thread";
+
+const parent = realpathSync(mkdtempSync(join(tmpdir(), "riziro-captures-")));
+const threadProgram = await buildShadowThread(parent);
+afterAll(() => rmSync(parent, { recursive: true, force: true }));
+
+const text = (...changed: number[]) =>
+  Array.from({ length: 20 }, (_, line) => `${line}${changed.includes(line) ? " changed" : ""}\n`).join("");
+
+function setUp(files: Record<string, string>, { hasGit = true } = {}) {
+  const home = mkdtempSync(join(parent, "home-"));
+  const project = join(home, "project");
+  const attached = [join(home, "attached"), join(home, "unplugged")];
+  const write = (path: string, content: string) => {
+    mkdirSync(dirname(join(project, path)), { recursive: true });
+    writeFileSync(join(project, path), content);
+  };
+  for (const [path, content] of Object.entries({ ...files, "../attached/note": "note" })) write(path, content);
+  const layout = layoutOf(join(home, "root"));
+  const workspace = { id: "w", slug: "w" } as AgentWorkspace;
+  const storageDir = join(project, ".riziro/sessions/s");
+  const folders = { workspace, cwd: project, storageDir, errorsLogPath: join(storageDir, "log") } as SessionFolders;
+
+  function start() {
+    const started = createCaptures({
+      ...{ layout, threadProgram },
+      git: () => Promise.resolve(hasGit ? createGit(findProgram("git")!) : undefined),
+      sessions: { foldersOf: () => folders, getWorkspace: () => workspace, listWorkspaces: () => [workspace] },
+      storageOf: () => ({ mode: "project", rootPath: project, configDir: project, runtimeDir: layout.configDir }),
+      attachedFoldersOf: () => attached,
+    });
+    onTestFinished(started.close);
+    return started;
+  }
+  let captures = start();
+  const turnIds: string[] = [];
+  /** Resolves when all that was asked for until now has been looked at. */
+  const settled = () => captures.attributionsOf("s").catch(() => []);
+
+  async function begin(sessionId = "s") {
+    const request = { uuid: randomUUID() };
+    if (sessionId === "s") turnIds.push(request.uuid);
+    const turn = { request, session: { id: sessionId }, runtime: "pi", folders } as AccompaniedTurn;
+    const company = (await captures.companion.join(turn)) as Required<Company>;
+    async function call(name: string, input: Record<string, unknown>, work: () => unknown) {
+      const tool_use_id = randomUUID();
+      await company.beforeTool(name, input, tool_use_id);
+      await work();
+      company.hear({ type: "user", message: { content: [{ type: "tool_result", tool_use_id }] } } as SDKMessage);
+      await settled();
+    }
+    return {
+      write: (path: string, content: string) => call("Write", { file_path: path }, () => write(path, content)),
+      run: (command: string, meanwhile?: () => unknown) =>
+        call(
+          "Bash",
+          { command },
+          () => (execSync(command, { cwd: project, env: { PATH: process.env["PATH"] } }), meanwhile?.()),
+        ),
+      end: () => (company.end({} as RunCompletion), settled()),
+    };
+  }
+
+  const outcomesOf = (result: TurnRestoreResult) =>
+    result.ok
+      ? Object.fromEntries(
+          result.entries.map(({ path, action, reason }) => [relative(project, path), `${action} ${reason}`]),
+        )
+      : result.error;
+
+  return {
+    ...{ project, layout, attached, write, begin },
+    read: (path: string) => (existsSync(join(project, path)) ? readFileSync(join(project, path), "utf8") : undefined),
+    captures: () => captures,
+    async turn(work: (agent: Awaited<ReturnType<typeof begin>>) => Promise<unknown>) {
+      const agent = await begin();
+      await work(agent);
+      await agent.end();
+    },
+    async restartKilled() {
+      await captures.close();
+      captures = start();
+    },
+    /** Of all turns. It must come as it was previewed. */
+    async takeBack() {
+      const preview = await captures.previewTurns({ sessionId: "s", turnIds });
+      expect(await captures.restoreTurns({ sessionId: "s", turnIds })).toEqual(preview);
+      return outcomesOf(preview);
+    },
+  };
+}
+
+test("what the person has done since is never overwritten, and a second time changes nothing", async () => {
+  const bench = setUp({ clash: text(), binary: "\0a", gone: "old", again: "old", 'odd "\n\\名': "old", "d/x": "old" });
+  await bench.turn(async (agent) => {
+    const written = { clash: text(3), binary: "\0b", gone: "new", made: "new", 'odd "\n\\名': "new", "d/x": "new" };
+    for (const [path, content] of Object.entries(written)) await agent.write(path, content);
+    await agent.run("rm again");
+  });
+  const mine = { clash: text(3, 4), binary: "\0c", again: "mine", made: "mine", "../outside/x": "new" };
+  for (const [path, content] of Object.entries(mine)) bench.write(path, content);
+  execSync("rm -r gone d; ln -s ../outside d", { cwd: bench.project });
+
+  const outcomes = {
+    clash: "keep-current conflict-kept-current",
+    binary: "keep-current merge-unavailable",
+    gone: "keep-current deleted-after-turn",
+    again: "keep-current recreated-after-turn",
+    made: "keep-current edited-after-turn",
+    "d/x": "skip unsafe-path",
+  };
+  expect(await bench.takeBack()).toEqual({ ...outcomes, 'odd "\n\\名': "restore restored-verbatim" });
+  expect(await bench.takeBack()).toEqual({ ...outcomes, 'odd "\n\\名': "skip already-restored" });
+  expect(Object.keys(mine).map(bench.read)).toEqual(Object.values(mine));
+});
+
+test("several turns are undone one over the other, around the person's lines, in every root", async () => {
+  const bench = setUp({ story: text(), "was-folder/inner": "inner" });
+  await bench.turn(async (agent) => {
+    await agent.write("story", text(1));
+    bench.write("story", text(1, 6));
+    await agent.write("story", text(1, 6, 11));
+    await agent.write("new/deep/file", "one");
+    await agent.write("../attached/note", "changed");
+    await agent.write("../elsewhere", "out of reach");
+    await agent.write("node_modules/x", "not captured");
+  });
+  bench.write("story", text(1, 6, 11, 15));
+  bench.attached.length = 0;
+  await bench.turn(async (agent) => {
+    await agent.write("story", text(1, 6, 11, 15, 19));
+    await agent.write("new/deep/file", "two");
+    await agent.run("rm -r was-folder && echo file > was-folder");
+  });
+
+  expect(await bench.takeBack()).toEqual({
+    story: "restore clean-merge",
+    "new/deep/file": "delete restored-verbatim",
+    "was-folder": "delete restored-verbatim",
+    "was-folder/inner": "restore restored-verbatim",
+    "../attached/note": "restore restored-verbatim",
+    "../elsewhere": "skip outside-roots",
+    "node_modules/x": "skip capture-skipped",
+  });
+  expect(["story", "../attached/note", "was-folder/inner"].map(bench.read)).toEqual([text(6, 15), "note", "inner"]);
+  const journal = readFileSync(join(bench.layout.shadowGitDir, "w/capture-journal.json"), "utf8");
+  const { entries } = JSON.parse(journal) as { entries: { reason: string; roots: { kind: string }[] }[] };
+  expect(entries.map(({ reason }) => reason).join()).toBe(
+    "initial,turn-after,turn-before,turn-after,rewind-before,rewind-after",
+  );
+  expect(entries[4]!.roots.map(({ kind }) => kind)).toEqual(["project", "attached"]);
+});
+
+test("the only copy of a moved file is never removed", async () => {
+  const bench = setUp({ "../thesis": "years of work", one: "1", two: "2" });
+  const isOld = () => Date.now() - statSync(join(bench.project, "../thesis")).birthtimeMs > 100;
+  await expect.poll(isOld).toBe(true);
+  await bench.turn((agent) => agent.run("mv ../thesis .; mv one first; mv two second"));
+  bench.write("two", "mine");
+  expect(await bench.takeBack()).toEqual({
+    thesis: "keep-current preexisting-file",
+    first: "delete restored-verbatim",
+    one: "restore restored-verbatim",
+    second: "keep-current preexisting-file",
+    two: "keep-current recreated-after-turn",
+  });
+});
+
+test("what another session writes during a command is not this one's", async () => {
+  const bench = setUp({ theirs: "old" });
+  const other = await bench.begin("other");
+  await bench.turn((agent) => agent.run("sh -c true", () => other.write("theirs", "new")));
+  expect(await bench.takeBack()).toEqual({ theirs: "skip unconfirmed-change" });
+});
+
+test("a turn that its host did not survive can be taken back, also with manifest and journal in ruins", async () => {
+  const bench = setUp({ file: "old" });
+  await (await bench.begin()).write("file", "new");
+  await bench.restartKilled();
+  for (const name of ["manifest.json", "capture-journal.json", "repo.git/refs/workspaces/w.lock"]) {
+    writeFileSync(join(bench.layout.shadowGitDir, "w", name), "{");
+  }
+  expect(await bench.takeBack()).toEqual({ file: "restore restored-verbatim" });
+  await bench.captures().removeWorkspace("w");
+  expect(readdirSync(bench.layout.shadowGitDir)).toEqual([]);
+});
+
+test("without a protective capture nothing is written", async () => {
+  const bench = setUp({ file: "old" });
+  await bench.turn((agent) => agent.write("file", "new"));
+  const [{ turnId }] = (await bench.captures().attributionsOf("s")) as unknown as [{ turnId: string }];
+  execSync("rm capture-journal.json; mkdir capture-journal.json", { cwd: join(bench.layout.shadowGitDir, "w") });
+  const result = await bench.captures().restoreTurns({ sessionId: "s", turnIds: [turnId] });
+  expect(result).toEqual({ ok: false, error: expect.stringMatching(/^保护快照失败，拒绝写盘：/) as string });
+  expect(bench.read("file")).toBe("new");
+});
+
+test("without git the agent works, and there is no way back", async () => {
+  const bench = setUp({}, { hasGit: false });
+  await bench.turn((agent) => agent.write("file", "new"));
+  expect([await bench.takeBack(), bench.read("file")]).toEqual(["git 不可用", "new"]);
+});

@@ -1,0 +1,26 @@
+import { findTranscript } from "../forks/conversation/runtime-memory";
+import { startDebugChannel, type DebugChannel } from "../shell/debug-channel";
+import type { AgentRoutePorts } from "../shell/debug-channel/agent-routes";
+import { auditAgentTranscripts } from "../transcript-audit";
+import type { Base } from "./base";
+import type { SessionsArea } from "./sessions";
+
+/** What only developers see: the debug channel, and checks that write to the log. */
+export function wireDiagnosis({ layout, isPackaged }: Base, areas: AgentRoutePorts & { sessions: SessionsArea }) {
+  const { sessions } = areas;
+  let debugChannel: DebugChannel | undefined;
+  return {
+    async startDebugChannel(): Promise<void> {
+      if (isPackaged) return;
+      const { createAgentRoutes } = await import("../shell/debug-channel/agent-routes");
+      debugChannel = await startDebugChannel({ configDir: layout.configDir, routes: createAgentRoutes(areas) });
+    },
+    closeDebugChannel: () => debugChannel?.close(),
+    auditTranscripts: () =>
+      auditAgentTranscripts({
+        sessions,
+        transcriptOf: (session, agentRuntime) =>
+          findTranscript({ ...session, agentRuntime }, sessions.foldersOf(session.id)),
+      }),
+  };
+}
