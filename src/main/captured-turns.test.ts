@@ -102,6 +102,8 @@ test.concurrent.for(["pi", "claude"] as const)(
     expect((await running.end()).outcomeStatus).toBe("completed");
     rewrite("第 27 行", "回合后我写的");
 
+    expect(JSON.stringify(await host.log())).toContain(`{"path":"${at("新建/图.bin")}","source":"bash"}`);
+
     const captures = byRoot.get(host.layout.configDir)!;
     const changed = stateOf(project);
     const preview = await captures.previewTurns({ sessionId, turnIds });

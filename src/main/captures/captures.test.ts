@@ -8,7 +8,6 @@ import { dirname, join, relative } from "node:path";
 import { findProgram } from "@riziro/desktop/processes";
 import { createGit } from "@riziro/session-store/git";
 import { layoutOf } from "@riziro/session-store/root";
-import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentWorkspace, RunCompletion } from "@riziro/shared/messages";
 import { afterAll, expect, onTestFinished, test } from "vitest";
 import type { AccompaniedTurn, Company } from "../runs";
@@ -59,11 +58,10 @@ function setUp(files: Record<string, string>, { hasGit = true } = {}) {
     const turn = { request, session: { id: sessionId }, runtime: "pi", folders } as AccompaniedTurn;
     const company = (await captures.companion.join(turn)) as Required<Company>;
     async function call(name: string, input: Record<string, unknown>, work: () => unknown) {
-      const tool_use_id = randomUUID();
-      await company.beforeTool(name, input, tool_use_id);
+      const toolUseId = randomUUID();
+      await company.beforeTool(name, input, toolUseId);
       await work();
-      company.hear({ type: "user", message: { content: [{ type: "tool_result", tool_use_id }] } } as SDKMessage);
-      await settled();
+      await company.afterTool(toolUseId, false);
     }
     return {
       write: (path: string, content: string) => call("Write", { file_path: path }, () => write(path, content)),

@@ -7,7 +7,7 @@ import type { ToolInput } from "@riziro/agent-core/contract";
 import { realPathOf } from "@riziro/session-store/files";
 import { pathInside } from "@riziro/session-store/shadow-git";
 import type { ShadowCaptureResult, ShadowCaptureRoot, TurnAttribution } from "@riziro/session-store/shadow-git";
-import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { promptTextOf } from "@riziro/shared/agent-messages";
 import { readCommandLine, SAFE_TOOLS } from "@riziro/shared/permissions";
 import type { AccompaniedTurn, Company } from "../runs";
 import { attributeTurn, type Sighting, type WritingCall } from "./attribution";
@@ -21,6 +21,8 @@ const FILE_TOOLS: Readonly<Record<string, "write" | "edit">> = {
   MultiEdit: "edit",
   NotebookEdit: "edit",
 };
+
+const MOST_SHOWN = 100;
 
 export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, turn: AccompaniedTurn): Company {
   const { request, session, runtime, folders } = turn;
@@ -70,7 +72,7 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
 
   /** Plans and notes in a project's hidden folder are no work that a person would take back. */
   const isNote = ({ file }: WritingCall) =>
-    file?.place?.isCovered !== true && !!pathInside(own.storageDir, file?.absolutePath ?? "/");
+    file && !file.place?.isCovered && pathInside(own.storageDir, file.absolutePath);
 
   function recordOf(after?: ShadowCaptureResult): TurnAttribution {
     return {
@@ -87,12 +89,19 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
     };
   }
 
-  function close(call: WritingCall): Promise<void> {
-    return workspace.run(async (shadow) => {
-      const known = sightings.length;
-      await shadow.look(roots, call.file?.absolutePath).finally(() => open.delete(call));
-      if (sightings.length > known) await shadow.call("keepRunningTurn", { ...recordOf(), note: "本轮被中断" });
-    });
+  /** Resolves with the files that the call has changed. */
+  function close(call: WritingCall): Promise<string[]> {
+    return workspace
+      .run(async (shadow) => {
+        await shadow.look(roots, call.file?.absolutePath).finally(() => open.delete(call));
+        if (!sightings.some(({ during }) => during.includes(call))) return [];
+        const record = recordOf();
+        await shadow.call("keepRunningTurn", { ...record, note: "本轮被中断" });
+        return record.changes
+          .filter(({ evidenceSeq }) => evidenceSeq.includes(call.seq))
+          .map((one) => one.absolutePath);
+      })
+      .catch((error: unknown) => (logging("工具执行后采集失败")(error), []));
   }
 
   return {
@@ -113,18 +122,21 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
         .catch(logging("工具执行前采集失败"));
     },
 
-    hear(message: SDKMessage) {
-      if (message.type !== "user") return;
-      const { content } = message.message;
-      const results = typeof content === "string" ? [] : content.filter((block) => block.type === "tool_result");
-      if (results.length === 0 && message.uuid && message.uuid !== request.uuid) laterPromptIds.push(message.uuid);
-      for (const result of results) {
-        const call = awaitingResult.get(result.tool_use_id);
-        if (!call) continue;
-        awaitingResult.delete(result.tool_use_id);
-        Object.assign(call, { endedAt: Date.now(), hasFailed: result.is_error === true });
-        close(call).catch(logging("工具执行后采集失败"));
-      }
+    afterTool(toolUseId, hasFailed) {
+      const call = awaitingResult.get(toolUseId);
+      if (!call) return undefined;
+      awaitingResult.delete(toolUseId);
+      Object.assign(call, { endedAt: Date.now(), hasFailed });
+      return close(call).then((paths) => {
+        // The input of a file tool names its file already.
+        if (call.file || paths.length === 0) return undefined;
+        return { riziroFileChanges: paths.slice(0, MOST_SHOWN).map((path) => ({ path, source: call.source })) };
+      });
+    },
+
+    hear(message) {
+      const isLaterPrompt = promptTextOf(message) !== undefined && message.uuid !== request.uuid;
+      if (isLaterPrompt && message.uuid) laterPromptIds.push(message.uuid);
     },
 
     end() {

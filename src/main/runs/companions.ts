@@ -1,6 +1,7 @@
 /** What goes along with every turn without being a part of it. No companion can make a turn fail. */
+import { once } from "node:events";
 import type { AgentQueryRequest, CanUseTool, ToolInput } from "@riziro/agent-core/contract";
-import type { SDKMessage } from "@riziro/shared/agent-messages";
+import type { SDKContentBlock, SDKMessage } from "@riziro/shared/agent-messages";
 import type { RetryStatus, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
 import type { RunContext } from "./turn/admission";
 
@@ -22,6 +23,8 @@ export interface Company {
   query?: Partial<AgentQueryRequest>;
   /** A call has been allowed, and runs when this has resolved. */
   beforeTool?(toolName: string, input: ToolInput, toolUseId: string): unknown;
+  /** Its result is shown and stored when this has resolved, with what it resolves with. */
+  afterTool?(toolUseId: string, hasFailed: boolean): Promise<ToolResultAddition | undefined> | undefined;
   /** Each message as it is shown, growing ones too. */
   hear?(message: SDKMessage): void;
   hearRetry?(status: RetryStatus): void;
@@ -31,6 +34,8 @@ export interface Company {
    */
   end?(completion: RunCompletion): unknown;
 }
+
+type ToolResultAddition = Pick<Extract<SDKContentBlock, { type: "tool_result" }>, "riziroFileChanges">;
 
 export function joinCompanions(companions: readonly TurnCompanion[], turn: AccompaniedTurn) {
   const present = new Map<TurnCompanion, Company>();
@@ -53,6 +58,17 @@ export function joinCompanions(companions: readonly TurnCompanion[], turn: Accom
     return company;
   }
 
+  const stopped = once(turn.stop, "abort").then(() => []);
+
+  async function completed(block: SDKContentBlock): Promise<SDKContentBlock> {
+    if (block.type !== "tool_result") return block;
+    const asked = [...present].map(([companion, { afterTool }]) =>
+      attempt(companion, () => afterTool?.(block.tool_use_id, block.is_error === true)),
+    );
+    // A stopped runtime has only a moment for its last words.
+    return Object.assign({ ...block }, ...(await Promise.race([Promise.all(asked), stopped]))) as SDKContentBlock;
+  }
+
   return {
     /** Resolves with what they add to the query. */
     joined: Promise.all(companions.map(join)).then((all) =>
@@ -68,6 +84,16 @@ export function joinCompanions(companions: readonly TurnCompanion[], turn: Accom
         // The person may have stopped the turn meanwhile.
         return turn.stop.aborted ? { behavior: "deny", message: "运行已停止" } : decision;
       },
+    async *following(stream: AsyncIterable<SDKMessage>): AsyncGenerator<SDKMessage> {
+      for await (const said of stream) {
+        if (said.type !== "user" || typeof said.message.content === "string") yield said;
+        else
+          yield {
+            ...said,
+            message: { ...said.message, content: await Promise.all(said.message.content.map(completed)) },
+          };
+      }
+    },
     hear(message: SDKMessage): void {
       for (const [companion, company] of present) void attempt(companion, () => company.hear?.(message));
     },

@@ -172,6 +172,8 @@ export type SDKContentBlock =
       content?: unknown;
       is_error?: boolean;
       images?: { path: string; filename: string; mediaType: string }[];
+      /** What the host has seen a command change. */
+      riziroFileChanges?: { path: string; source: string }[];
     }
   | { type: "image"; source?: unknown };
 

@@ -20,6 +20,8 @@ export interface AttemptPorts extends PreparedProviderQuery {
   startedAt: number;
   stop: AbortSignal;
   tellRetry(status: RetryStatus): void;
+  /** The runtime's messages, with what the turn's companions add to them. */
+  following(stream: AsyncIterable<SDKMessage>): AsyncIterable<SDKMessage>;
   /** The runtime is at work and takes queued input, until `drained`. */
   onQuery(drained: Promise<void>): void;
 }
@@ -103,7 +105,7 @@ export async function runAttempts(ports: AttemptPorts): Promise<AttemptEnd> {
 }
 
 async function runAttempt(
-  { adapter, binder, transcript, prompts, query, startedAt, stop, tellRetry, onQuery }: AttemptPorts,
+  { adapter, binder, transcript, prompts, query, startedAt, stop, tellRetry, following, onQuery }: AttemptPorts,
   attempt: Try,
   isRepeat: boolean,
   remedyFor: (failure: Failure, wasRetried: boolean) => Remedy | undefined,
@@ -187,7 +189,7 @@ async function runAttempt(
         tellRetry(keyless(status));
       },
     });
-    const { heard, drained } = consumeRuntimeStream(stream, stop, hear);
+    const { heard, drained } = consumeRuntimeStream(following(stream), stop, hear);
     onQuery(drained);
     await heard;
   } catch (error) {

@@ -125,6 +125,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
     return runAttempts({
       ...{ ...prepared, query, adapter, binder, transcript, startedAt: since },
       stop: stopper.signal,
+      following: company.following,
       tellRetry(status) {
         company.hearRetry(status);
         stream.emitEvent(sessionId, { type: "retry", ...status });
