@@ -28,8 +28,8 @@ const { deafSessions, hardOfHearing } = vi.hoisted(() => {
   return { deafSessions, hardOfHearing };
 });
 vi.mock("@riziro/agent-provider-pi", async (original) => {
-  const { createPiAdapter } = await original<typeof import("@riziro/agent-provider-pi")>();
-  return { createPiAdapter: (ports: never) => hardOfHearing(createPiAdapter(ports)) };
+  const { createPiAdapter, ...others } = await original<typeof import("@riziro/agent-provider-pi")>();
+  return { ...others, createPiAdapter: (ports: never) => hardOfHearing(createPiAdapter(ports)) };
 });
 vi.mock("./runtimes", async (original) => {
   const { createClaudeAdapter } = await original<typeof import("./runtimes")>();
