@@ -5,6 +5,8 @@ export interface Measurement {
   bare: string;
   /** Times in milliseconds, several of each, taken in turn where one could disturb the other. */
   run(): Promise<Times>;
+  /** Where the figures are no times. */
+  unit?: "MB";
   aim: { atMostTimesBare: number } | { atMostMs: number };
 }
 

@@ -1,5 +1,6 @@
 /** `npm run bench -- [words of a title …]`: without words, every measurement. */
 import { provideDisplay } from "../e2e/frame/display";
+import { memoryAfterManyRounds } from "./agent-memory";
 import { eightStreams, firstLoad } from "./agent-streams";
 import { lateRound, tenToolCalls } from "./agent-turn";
 import { captures } from "./captures";
@@ -35,6 +36,7 @@ const measurements: Measurement[] = [
   longConversationOpened,
   ...tenToolCalls,
   ...lateRound,
+  ...memoryAfterManyRounds,
   longSessionOpened,
   ...eightStreams,
   ...firstLoad,
@@ -52,14 +54,14 @@ await provideDisplay();
 for (const measurement of chosen) {
   const { ours, bare } = await measurement.run();
   const [ourTime, bareTime] = [median(ours), median(bare)];
-  const { aim } = measurement;
+  const { aim, unit = "毫秒" } = measurement;
   const isReached = "atMostMs" in aim ? ourTime <= aim.atMostMs : ourTime <= aim.atMostTimesBare * bareTime;
   const aimText = "atMostMs" in aim ? `${aim.atMostMs} 毫秒` : `${aim.atMostTimesBare} 倍`;
-  console.log(`${measurement.title}：${milliseconds(ourTime)}`);
-  console.log(`  ${(ourTime / bareTime).toFixed(2)} 倍于${measurement.bare}（${milliseconds(bareTime)}）`);
+  console.log(`${measurement.title}：${figure(ourTime, unit)}`);
+  console.log(`  ${(ourTime / bareTime).toFixed(2)} 倍于${measurement.bare}（${figure(bareTime, unit)}）`);
   console.log(`  目标：不超过 ${aimText} ${isReached ? "✓" : "✗"}`);
 }
 
-function milliseconds(time: number): string {
-  return `${time < 10 ? time.toFixed(2) : time.toFixed(0)} 毫秒`;
+function figure(value: number, unit: string): string {
+  return `${value.toFixed(value < 10 ? 2 : 0)} ${unit}`;
 }

@@ -21,6 +21,8 @@ export interface ModelProvider {
   readonly requests: readonly RecordedRequest[];
   /** Answers the next questions with these scripts, one after another. */
   play(...scripts: readonly Script[]): void;
+  /** For who asks so much that it would fill the memory. */
+  forgetRequests(): void;
   close(): Promise<void>;
 }
 
@@ -103,6 +105,7 @@ export async function startModelProvider(options: ModelProviderOptions): Promise
     url,
     requests,
     play: (...scripts) => void waiting.push(...scripts),
+    forgetRequests: () => void (requests.length = 0),
     close: () =>
       new Promise((resolve) => {
         server.close(() => resolve());
