@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { bannerOf, bash, reply } from "../frame/agent";
+import { askAgent, bannerOf, bash, reply } from "../frame/agent";
 import { composerOf, send } from "../frame/chat";
 import { openSettings } from "../frame/settings-dialog";
 import type { Screen } from "./screen";
@@ -45,6 +45,15 @@ export const agentComposerScreens: Screen[] = [
     show: open(/^模型与思考/),
   },
   { name: "agent-modes", agent: { permissionMode: "plan" }, show: open(/^计划模式/) },
+  {
+    name: "agent-context",
+    agent: {},
+    replies: [{ steps: [{ say: "季度汇总已经改好。" }], usage: { input: 148_260, output: 412 } }],
+    async show(page) {
+      await askAgent(page, "季度汇总的数字不对，帮我修一下");
+      await open(/^上下文已用/)(page);
+    },
+  },
   { name: "agent-without-channel", agent: { providers: [] }, show: (page) => page.getByText("前往设置").waitFor() },
   {
     name: "agent-permission-queue",

@@ -35,6 +35,7 @@ export function createTranscripts(): Transcripts {
   function follow(manager: SessionManager, file: string): Transcript {
     const log = createLineLog(file);
     let written = manager.getEntryCount();
+    releaseCompactedResults(manager);
     return {
       manager,
       file,
@@ -43,6 +44,7 @@ export function createTranscripts(): Transcripts {
         const added = manager.getEntries().slice(written);
         log.append(added.map((entry) => JSON.stringify(entry)));
         written += added.length;
+        if (added.some(({ type }) => type === "compaction")) releaseCompactedResults(manager);
       },
       keepAtHand() {
         if (!hasConversation(manager.getEntries())) return;
@@ -92,6 +94,16 @@ async function read(pi: PiLibrary, file: string, cwd: string, sessionId: string)
     await log.replace([manager.getHeader(), ...manager.getEntries()].map((record) => JSON.stringify(record)));
   }
   return manager;
+}
+
+/** No request holds them again, and the file has them: only that is read for a rewind or a fork. */
+function releaseCompactedResults(manager: SessionManager): void {
+  const branch = manager.getBranch();
+  const firstKeptId = branch.findLast((entry) => entry.type === "compaction")?.firstKeptEntryId;
+  const firstKept = branch.findIndex(({ id }) => id === firstKeptId);
+  for (const entry of branch.slice(0, Math.max(0, firstKept))) {
+    if (entry.type === "message" && entry.message.role === "toolResult") entry.message.content = [];
+  }
 }
 
 function hasConversation(entries: readonly FileEntry[]): boolean {

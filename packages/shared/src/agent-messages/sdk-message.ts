@@ -45,6 +45,8 @@ interface SDKMessageDetails {
   _errorActions?: SDKErrorAction[];
   /** Long texts that lie in files of their own; the message holds the beginning of each. */
   _riziroBlobs?: BlobRef[];
+  /** Only in a page: it has let go of the middle of the long texts. */
+  _isAbridged?: true;
   /** Paths of long texts that could not be put back. */
   _unresolvedBlobs?: string[];
   /** Fields that the host adds all begin with an underscore. */

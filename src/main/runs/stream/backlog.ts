@@ -13,12 +13,17 @@ export interface Backlogs {
 
 interface Backlog {
   payloads: Map<string | symbol, AgentStreamPayload>;
+  /** Those of its messages, oldest first. */
+  subjects: Set<string>;
   /** Set once it is closed. */
   expiry?: NodeJS.Timeout;
 }
 
 /** Long enough for a window that was reloading while the turn ended. Who comes later reads the session's log. */
 const KEPT_AFTER_END_MS = 30_000;
+
+/** The log has the older ones, and a window that comes in reads it anyway. */
+const MOST_MESSAGES = 300;
 
 export function createBacklogs(): Backlogs {
   const backlogs = new Map<string, Backlog>();
@@ -31,7 +36,7 @@ export function createBacklogs(): Backlogs {
   return {
     open(sessionId) {
       forget(sessionId);
-      const backlog: Backlog = { payloads: new Map() };
+      const backlog: Backlog = { payloads: new Map(), subjects: new Set() };
       backlogs.set(sessionId, backlog);
       return {
         close() {
@@ -42,7 +47,14 @@ export function createBacklogs(): Backlogs {
     },
     append(sessionId, payload) {
       const backlog = backlogs.get(sessionId);
-      if (backlog && !backlog.expiry) backlog.payloads.set(subjectOf(payload) ?? Symbol(), payload);
+      if (!backlog || backlog.expiry) return;
+      const { payloads, subjects } = backlog;
+      const subject = subjectOf(payload);
+      payloads.set(subject ?? Symbol(), payload);
+      if (payload.kind !== "sdk_message" || subjects.add(subject!).size <= MOST_MESSAGES) return;
+      const [oldest] = subjects;
+      subjects.delete(oldest!);
+      payloads.delete(oldest!);
     },
     sessionIds: () => [...backlogs.keys()],
     take(sessionId) {

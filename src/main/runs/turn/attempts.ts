@@ -117,7 +117,7 @@ async function runAttempt(
     JSON.parse(JSON.stringify(value), (_, part: unknown) =>
       typeof part === "string" ? withoutKey(part, apiKey) : part,
     ) as Value;
-  const storedBefore = transcript.stored.length;
+  const storedBefore = transcript.storedCount();
   const end: AttemptEnd = {};
   let again: (Failure & { remedy: Remedy }) | undefined;
   let wasRetried = false;
@@ -125,7 +125,7 @@ async function runAttempt(
 
   /** Once something has reached the session, a repetition would say it, or do it, twice. */
   function fail(failure: Failure, shown?: SDKAssistantMessage): void {
-    const remedy = transcript.stored.length === storedBefore && remedyFor(failure, wasRetried);
+    const remedy = transcript.storedCount() === storedBefore && remedyFor(failure, wasRetried);
     if (remedy) {
       again = { ...failure, remedy };
       return transcript.dropUnfinished();

@@ -17,7 +17,9 @@ export interface Transcript {
   keepUnfinished(): void;
   /** What was being written is going to be written anew. */
   dropUnfinished(): void;
-  readonly stored: SDKMessage[];
+  /** Of a long turn it lacks the older steps, which only the log keeps. */
+  stored(): SDKMessage[];
+  storedCount(): number;
   persistence(): PersistenceState;
 }
 
@@ -33,8 +35,13 @@ export interface TranscriptPorts {
 /** A compaction that was not needed is all the answer that its command gets. */
 const LASTING_NOTICES = ["compact_boundary", "permission_denied", "compact_skipped", "compact_noop"];
 
+const NEWEST_HELD = 200;
+
 export function createTranscript({ sessionId, runId, modelId, context, show, store }: TranscriptPorts): Transcript {
-  const stored: SDKMessage[] = [];
+  const newest: SDKMessage[] = [];
+  /** What was said to the agent, and how its queries ended, before those. */
+  const older: SDKMessage[] = [];
+  let storedCount = 0;
   /** The newest form of each message that is still growing. */
   const unfinished = new Map<string, SDKAssistantMessage>();
   const saving = { pending: 0, watermark: 0, error: "" };
@@ -61,7 +68,10 @@ export function createTranscript({ sessionId, runId, modelId, context, show, sto
 
   function record(message: SDKMessage & { uuid: string }): void {
     unfinished.delete(message.uuid);
-    stored.push(message);
+    storedCount++;
+    newest.push(message);
+    const oldest = newest.length > NEWEST_HELD && newest.shift();
+    if (oldest && !isStep(oldest)) older.push(oldest);
     save(message);
     show(message);
   }
@@ -86,7 +96,8 @@ export function createTranscript({ sessionId, runId, modelId, context, show, sto
   }
 
   return {
-    stored,
+    stored: () => [...older, ...newest],
+    storedCount: () => storedCount,
     addFromRuntime(given) {
       // The person's own words are stored by the host as they were written, without what was added for the model.
       if (given.isReplay || (given.type === "user" && !hasToolResult(given.message.content))) return;
@@ -125,6 +136,9 @@ function isLasting(message: SDKMessage): boolean {
   if (message.type === "system") return LASTING_NOTICES.includes(message.subtype);
   return !message._partial && ["assistant", "user", "result"].includes(message.type);
 }
+
+const isStep = (message: SDKMessage) =>
+  message.type === "assistant" || (message.type === "user" && hasToolResult(message.message.content));
 
 const hasToolResult = (content: string | { type: string }[]) =>
   Array.isArray(content) && content.some(({ type }) => type === "tool_result");

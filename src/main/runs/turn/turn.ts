@@ -149,7 +149,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
 
   function tellOfWaiting(result: SDKResultMessage | undefined): void {
     order.onWaiting({
-      ...{ sessionId, runId, startedAt, initiator, messages: [...transcript.stored], messagesScope: "run" },
+      ...{ sessionId, runId, startedAt, initiator, messages: transcript.stored(), messagesScope: "run" },
       ...{ stoppedByUser: false, resultSubtype: result?.subtype, backgroundTasksPending: true },
     });
   }
@@ -199,7 +199,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
       persistence: transcript.persistence(),
     };
     stream.emitEvent(sessionId, { type: "run_completed", ...fields, ...heading });
-    return { sessionId, messages: transcript.stored, messagesScope: "run", ...fields, initiator };
+    return { sessionId, messages: transcript.stored(), messagesScope: "run", ...fields, initiator };
   }
 
   return {

@@ -1,5 +1,6 @@
 import type { SDKMessage } from "@riziro/shared/messages";
 import type { Store } from "../core-target/core-target-atoms";
+import { withOldResultsAbridged } from "./abridged-results";
 import { isShownMessage, stableMessageId, withLiveMessages } from "./message-lists";
 import { agentStateOf } from "./session-state";
 import { agentStreamReducer } from "./stream-state";
@@ -19,7 +20,7 @@ export function createArrivingMessages(store: Store) {
     waiting.delete(sessionId);
     const { arrived, stream } = agentStateOf(sessionId);
     const messages = arrivals.filter(isShownMessage);
-    if (messages.length > 0) store.set(arrived, (live) => withLiveMessages(live, messages));
+    if (messages.length > 0) store.set(arrived, (live) => withOldResultsAbridged(withLiveMessages(live, messages)));
     store.set(stream, (state) =>
       arrivals.reduce((before, message) => agentStreamReducer(before, { type: "message", message }), state),
     );

@@ -5,6 +5,7 @@ import { useCallback, useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { markCore, type Store } from "../core-target/core-target-atoms";
+import { keepWhole, storedFormOf, withOldResultsAbridged } from "./abridged-results";
 import { historyOf, stableMessageId, withEarlier, withNewest, type AgentHistory } from "./message-lists";
 import { agentStateOf, noMessages } from "./session-state";
 
@@ -45,7 +46,8 @@ export function refreshHistory(store: Store, sessionId: string, superseded = noM
     try {
       const history = await readNewest(sessionId, store.get(state.arrived).length, () => store.get(state.history));
       if (isCurrent()) {
-        store.set(state.history, history);
+        const messages = withOldResultsAbridged(history.messages);
+        store.set(state.history, messages === history.messages ? history : { ...history, messages });
         store.set(state.historyError, null);
       }
       const gone = new Set(superseded.map(stableMessageId));
@@ -110,11 +112,12 @@ export async function wholeMessageOf(message: SDKMessage): Promise<SDKMessage> {
 export async function hydrateMessage(store: Store, sessionId: string, message: SDKMessage): Promise<void> {
   const { uuid } = message;
   if (!uuid) throw new Error("缺少稳定消息标识，无法加载全文");
-  const whole = await wholeMessageOf(message);
-  store.set(
-    agentStateOf(sessionId).history,
-    (held) => held && { ...held, messages: held.messages.map((each) => (each.uuid === uuid ? whole : each)) },
-  );
+  const stored = message._isAbridged ? await storedFormOf(sessionId, message) : message;
+  const whole = keepWhole(stored._riziroBlobs ? await wholeMessageOf(stored) : stored);
+  const withWhole = (messages: readonly SDKMessage[]) => messages.map((each) => (each.uuid === uuid ? whole : each));
+  const { history, arrived } = agentStateOf(sessionId);
+  store.set(history, (held) => held && { ...held, messages: withWhole(held.messages) });
+  store.set(arrived, withWhole);
 }
 
 /** Nobody shows the session any more. */

@@ -95,10 +95,10 @@ function useItems(messages: readonly SDKMessage[] | undefined, sessionModelId: s
   return useMemo(() => build(messages ?? [], sessionModelId), [build, messages, sessionModelId]);
 }
 
-/** A compaction, or a prompt that is sent in mid-turn, parts what one run writes into several turns. */
+/** A compaction, or a prompt that is sent in mid-turn, parts what one run writes into several turns. What came before a compaction is over, and folds. */
 function isWrittenBy(stream: AgentStreamingState, item: TimelineItem): boolean {
   const { running, resumedAt: startedAt = stream.startedAt } = stream;
-  if (!running || item.type !== "assistant-turn") return false;
+  if (!running || item.type !== "assistant-turn" || item.isContinued) return false;
   const { _partial, _createdAt } = item.assistantMessages.at(-1)!;
   return startedAt === undefined || _createdAt === undefined ? _partial === true : _createdAt >= startedAt;
 }

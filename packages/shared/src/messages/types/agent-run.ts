@@ -122,7 +122,7 @@ export type RetryStatus =
 
 export interface RunCompletion extends CompletionFields {
   sessionId: string;
-  /** What this turn added to the session's log, never the whole history. */
+  /** What this turn added to the session's log, never the whole history; of a long turn without its older steps. */
   messages: SDKMessage[];
   /** "run" when `messages` are only this run's. */
   messagesScope?: "run";

@@ -2,8 +2,8 @@ import { groupSdkMessages, LABELLED_SUBTYPES, type AssistantTurn, type MessageGr
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { normalizeMessageProvenance } from "@riziro/shared/provenance";
 
-/** `interruption` says why the turn ended early. */
-export type TurnItem = AssistantTurn & { key: string; interruption?: string };
+/** `interruption` says why the turn ended early. `isContinued`: a compaction parts it from the rest of its work. */
+export type TurnItem = AssistantTurn & { key: string; interruption?: string; isContinued?: true };
 
 /** One row of an agent's timeline. */
 export type TimelineItem = TurnItem | (Exclude<MessageGroup, AssistantTurn> & { key: string });
@@ -31,6 +31,10 @@ function buildTimelineItems(messages: readonly SDKMessage[], sessionModelId?: st
       last.interruption = group.message.message || "任务中断";
       continue;
     }
+    if (group.type === "assistant-turn" && last?.type === "system" && last.message.subtype === "compact_boundary") {
+      const before = items.findLast(({ type }) => type !== "system");
+      if (before?.type === "assistant-turn" && before.turnMessages.at(-1)?.type === "user") before.isContinued = true;
+    }
     const first = group.type === "assistant-turn" ? group.assistantMessages[0]! : group.message;
     const key = first.uuid && !keys.has(first.uuid) ? first.uuid : fallbackKeyOf(first);
     keys.add(key);
@@ -46,6 +50,7 @@ function isSameTimelineItem(a: TimelineItem, b: TimelineItem): boolean {
   return (
     a.model === b.model &&
     a.interruption === b.interruption &&
+    a.isContinued === b.isContinued &&
     a.turnMessages.length === b.turnMessages.length &&
     a.turnMessages.every((message, index) => message === b.turnMessages[index])
   );

@@ -62,8 +62,8 @@ export function toolCallOf(use: ToolUse, outcome: ToolOutcome | undefined): Tool
 export const isPictureRef = ({ path }: BlobRef) =>
   /^message\.content\[\d+\]\.content\[\d+\](\.source)?\.data$|\.file\.base64$/.test(path);
 
-/** The log holds only the beginning of a large picture, which would be drawn as a strip. */
-export const hasCutPicture = (message: SDKMessage) => collectBlobRefs(message).some(isPictureRef);
+/** It is fetched when its call is opened: of a large picture the beginning alone would be drawn as a strip. */
+export const isCutResult = (message: SDKMessage) => message._isAbridged || collectBlobRefs(message).some(isPictureRef);
 
 function resultOf({ block, message }: ToolOutcome): Partial<ToolCall> {
   const details = message.tool_use_result ?? message.toolUseResult;
@@ -79,7 +79,7 @@ function resultOf({ block, message }: ToolOutcome): Partial<ToolCall> {
     result: text.replace(/^<tool_use_error>([^]*)<\/tool_use_error>$/, "$1"),
     details,
     images: [...new Map(images.map((image) => [image.localPath, image])).values()],
-    inlineImages: images.length > 0 || hasCutPicture(message) ? [] : parts.flatMap(inlineImageOf),
+    inlineImages: images.length > 0 || isCutResult(message) ? [] : parts.flatMap(inlineImageOf),
   };
 }
 

@@ -2,7 +2,7 @@ import type { AssistantTurn } from "@riziro/session-core";
 import type { SDKAssistantMessage, SDKMessage } from "@riziro/shared/agent-messages";
 import type { ToolCall } from "../../tools/tool-call";
 import { fallbackKeyOf } from "./timeline-items";
-import { hasCutPicture, toolCallOf, toolOutcomesIn } from "./tool-calls";
+import { isCutResult, toolCallOf, toolOutcomesIn } from "./tool-calls";
 
 interface Written {
   type: "text" | "thinking";
@@ -12,7 +12,7 @@ interface Written {
 /** One thing that the agent said, thought or did. Its identity holds while the turn grows, and after a reload. */
 export type TurnStep = { identity: string; messageId: string } & (
   | Written
-  /** `steps` are those of the sub-agent that the call has started; `cutResult` has a picture that must be fetched. */
+  /** `steps` are those of the sub-agent that the call has started; `cutResult` must be fetched to be seen whole. */
   | { type: "tool"; call: ToolCall; steps: TurnStep[]; cutResult?: SDKMessage }
 );
 
@@ -29,7 +29,7 @@ export function turnSteps({ assistantMessages, turnMessages }: AssistantTurn, is
         if (stepsByCall.has(block.id)) continue;
         const outcome = outcomes.get(block.id);
         const call = toolCallOf(block, outcome);
-        const cut = outcome && hasCutPicture(outcome.message) && { cutResult: outcome.message };
+        const cut = outcome && isCutResult(outcome.message) && { cutResult: outcome.message };
         const own: TurnStep[] = [];
         if (block.id) stepsByCall.set(block.id, own);
         list.push({

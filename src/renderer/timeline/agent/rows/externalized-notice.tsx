@@ -11,15 +11,16 @@ export const HydrateContext = createContext<(message: SDKMessage) => Promise<voi
 /** Pictures are fetched when their call is opened. */
 const textRefsOf = (message: SDKMessage) => collectBlobRefs(message).filter((ref) => !isPictureRef(ref));
 
-/** Stands in the place of a picture until the message has come anew with the whole of it. */
-export function PictureFetcher({ message }: { message: SDKMessage }) {
+/** Stands in the place of a picture or an old result until the message has come anew with the whole of it. */
+export function ResultFetcher({ message }: { message: SDKMessage }) {
   const hydrate = use(HydrateContext);
   const [hasFailed, setHasFailed] = useState(false);
   const isLost = hasFailed || message._unresolvedBlobs !== undefined;
   useEffect(() => {
     if (!isLost) hydrate(message).catch(() => setHasFailed(true));
   }, [hydrate, message, isLost]);
-  return <p className="py-1 text-caption text-muted-foreground">{isLost ? "图片不可用" : "正在加载图片…"}</p>;
+  const what = message._isAbridged ? "完整结果" : "图片";
+  return <p className="py-1 text-caption text-muted-foreground">{isLost ? `${what}不可用` : `正在加载${what}…`}</p>;
 }
 
 /** Of very long texts the log holds only the beginnings. */

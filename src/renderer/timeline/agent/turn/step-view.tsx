@@ -6,7 +6,7 @@ import { Reasoning } from "../../message/reasoning";
 import { ToolRow } from "../../tools/tool-row";
 import type { WaitingCalls } from "../model/tool-calls";
 import type { TurnStep } from "../model/turn-steps";
-import { PictureFetcher } from "../rows/externalized-notice";
+import { ResultFetcher } from "../rows/externalized-notice";
 
 export const WaitingCallsContext = createContext<WaitingCalls>(new Map());
 
@@ -66,7 +66,7 @@ function ToolStep({
   return (
     <ToolRow id={identity} call={call} isLive={isLive} waits={waits}>
       {cutResult ? (
-        <PictureFetcher message={cutResult} />
+        <ResultFetcher message={cutResult} />
       ) : (
         steps.length > 0 &&
         steps.map((step) => <StepView key={step.identity} step={step} isLive={isLive && !call.isDone} isDimmed />)

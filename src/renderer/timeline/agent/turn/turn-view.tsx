@@ -45,7 +45,7 @@ export function TurnView({ turn, isLive, runningSince, actions }: TurnViewProps)
   const older = useOpened(olderStepsIdOf(turn));
   const processId = processIdOf(turn);
   // Without an answer, how far the agent came is all there is to tell.
-  const folding = useOpened(processId, isBeingRead || answer.length === 0);
+  const folding = useOpened(processId, isBeingRead || (answer.length === 0 && !turn.isContinued));
   const list = useRef<HTMLDivElement>(null);
   const failure = turn.assistantMessages.findLast(({ error, parent_tool_use_id }) => error && !parent_tool_use_id);
   const isWriting = turn.assistantMessages.at(-1)!._partial === true;
