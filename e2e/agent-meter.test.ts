@@ -14,7 +14,7 @@ test("the meter follows the provider, outlasts a restart and compacts; an old re
   const lines = "前后都是普通的一行\n".repeat(200);
   const { page, provider, riziro, cwd } = await startAgent({
     runtime: "pi",
-    files: { "long.txt": `${lines}正中间的一行\n${lines}`, "short.txt": "短" },
+    files: { "long.txt": `${lines}正中间的一行\n${lines}`, "short.txt": "短文".repeat(300) },
   });
   const read = (name: string) => ({ call: "Read", with: { file_path: path.join(cwd, name) } });
   expect(await meterOf(page).count()).toBe(0);
