@@ -95,7 +95,7 @@ function useItems(messages: readonly SDKMessage[] | undefined, sessionModelId: s
   return useMemo(() => build(messages ?? [], sessionModelId), [build, messages, sessionModelId]);
 }
 
-/** A compaction, or a prompt that is sent in mid-turn, parts what one run writes into several turns. What came before a compaction is over, and folds. */
+/** A prompt that is sent in mid-turn parts what one run writes into several turns. What a compaction has closed is over. */
 function isWrittenBy(stream: AgentStreamingState, item: TimelineItem): boolean {
   const { running, resumedAt: startedAt = stream.startedAt } = stream;
   if (!running || item.type !== "assistant-turn" || item.isContinued) return false;

@@ -31,16 +31,23 @@ function buildTimelineItems(messages: readonly SDKMessage[], sessionModelId?: st
       last.interruption = group.message.message || "任务中断";
       continue;
     }
-    if (group.type === "assistant-turn" && last?.type === "system" && last.message.subtype === "compact_boundary") {
-      const before = items.findLast(({ type }) => type !== "system");
-      if (before?.type === "assistant-turn" && before.turnMessages.at(-1)?.type === "user") before.isContinued = true;
-    }
+    if (group.type === "assistant-turn") markIfContinued(items);
     const first = group.type === "assistant-turn" ? group.assistantMessages[0]! : group.message;
     const key = first.uuid && !keys.has(first.uuid) ? first.uuid : fallbackKeyOf(first);
     keys.add(key);
     items.push({ ...group, key });
   }
   return items;
+}
+
+/** Another turn follows these items. Was the last one in the middle of its work when a compaction closed it? */
+function markIfContinued(items: readonly TimelineItem[]): void {
+  const place = items.findLastIndex(({ type }) => type !== "system");
+  const turn = items[place];
+  if (turn?.type !== "assistant-turn" || turn.turnMessages.findLast(({ type }) => type !== "system")?.type !== "user")
+    return;
+  const isBoundary = (item: TimelineItem) => item.type === "system" && item.message.subtype === "compact_boundary";
+  if (items.slice(place).some(isBoundary)) turn.isContinued = true;
 }
 
 function isSameTimelineItem(a: TimelineItem, b: TimelineItem): boolean {

@@ -108,3 +108,10 @@ test("times", () => {
   expect([12_340, 60_000, 125_000].map(formatStopwatch)).toEqual(["12.3s", "1m 0.0s", "2m 5.0s"]);
   expect([800, 59_600, 3_720_000].map(formatRunDuration)).toEqual(["0.8 秒", "1 分 0 秒", "1 小时 2 分"]);
 });
+
+test("work that a compaction has parted goes on, and an answer before one does not", () => {
+  const compaction = [notice("compacting"), notice("compact_boundary")];
+  const isContinued = (...before: SDKMessage[]) =>
+    (createItemBuilder()([...before, ...compaction, say("然后")])[0] as TurnItem).isContinued;
+  expect([isContinued(call("Read"), result("Read")), isContinued(say("好了"))]).toEqual([true, undefined]);
+});
