@@ -12,7 +12,7 @@ test("a character that comes in two pieces is whole, whatever the other stream s
 
 test("of a long output the last 2 Mi characters stay", () => {
   const tail = createOutputTail();
-  for (const letter of "abcde") tail.append(Buffer.alloc(2 ** 20, letter), "stdout");
+  for (const letter of "一二三四五六七八九十") tail.append(Buffer.alloc(3 * 2 ** 20, letter), "stdout");
   const { output, isTruncated } = tail.read();
-  expect([output.length, output[0], output.at(-1), isTruncated]).toEqual([2_097_152, "d", "e", true]);
+  expect([output.length, output[0], output.at(-1), isTruncated]).toEqual([2_097_152, "九", "十", true]);
 });

@@ -1,6 +1,6 @@
 /** All that a model reads in a turn beside the person's own words. */
 import { homedir } from "node:os";
-import { join, relative, sep } from "node:path";
+import { relative, sep } from "node:path";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import { isToolDisabled } from "@riziro/shared/presets";
 import { toolsOfTurn } from "../tool-servers";
