@@ -8,7 +8,7 @@ import { UnavailableError, type DesktopWindow, type Dialogs } from "../runtime";
 import type { DevToolsPipe } from "./devtools-pipe";
 import type { PageTarget } from "./page-arrivals";
 
-const PREFERENCES = "chrome://prefs-internals/profile.content_settings.exceptions.file_system_last_picked_directory";
+const PREFERENCES = "chrome://prefs-internals/";
 const LOOKS = 100;
 
 export function withBrowserFolderPicker(dialogs: Dialogs, targetOf: (window: DesktopWindow) => PageTarget): Dialogs {
@@ -40,6 +40,7 @@ async function notedPath(pipe: DevToolsPipe, id: string): Promise<string | undef
   const { targetId } = await pipe.send("Target.createTarget", { url: PREFERENCES, hidden: true, background: true });
   try {
     const page = pipe.session((await pipe.send("Target.attachToTarget", { targetId, flatten: true })).sessionId);
+    page.tell("Runtime.runIfWaitingForDebugger");
     const noted = new RegExp(`${id}":\\s*\\{[^]*?"path":\\s*("(?:[^"\\\\]|\\\\.)*")`);
     for (let look = 0; look < LOOKS; look++, await pause(50)) {
       const text = await page.send("Runtime.evaluate", { expression: "document.body?.textContent" }).catch(() => {});

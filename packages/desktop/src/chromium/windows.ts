@@ -44,7 +44,8 @@ export function createWindows({ currentBrowser, admit, mayReload, onDark, onAllC
     switch (name) {
       case "Target.attachedToTarget": {
         if (sessionId) return; // a frame of a page
-        const { targetId, url } = payload.targetInfo;
+        const { targetId, url, type } = payload.targetInfo;
+        if (type === "other") return; // a hidden page, which only the host can open and attach to
         if (arrivals.arrive({ browser, sessionId: payload.sessionId, targetId }, url)) return;
         // Developer tools are welcome. Whatever else a key or a menu of the browser opens is no window of ours.
         if (url.startsWith("devtools:"))
