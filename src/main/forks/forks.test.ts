@@ -56,7 +56,7 @@ function storyOf(host: AgentHost) {
   };
 }
 
-describe.concurrent.for<AgentRuntime>(["pi", "claude"])("%s", { timeout: 240_000 }, (runtime) => {
+describe.for<AgentRuntime>(["pi", "claude"])("%s", { timeout: 240_000, concurrent: true }, (runtime) => {
   async function begin(onTestFinished: (end: () => Promise<void>) => void, project?: true) {
     const host = await startAgentHost(runtime, "orchestrator", project && { project });
     onTestFinished(host.end);
@@ -92,6 +92,8 @@ describe.concurrent.for<AgentRuntime>(["pi", "claude"])("%s", { timeout: 240_000
     const seventh = await turn(id, 7);
     expect(seventh.knew).toMatch(/^压缩后的摘要/);
     await turn(id, 8);
+    const fork = await host.page.call("agent:fork-session", { sessionId: id, upToMessageUuid: seventh.uuid });
+    expect((await turn(fork.id, 9)).knew).toBe(`${seventh.knew} 答7 问9`);
     await rewind(seventh.uuid);
     expect((await turn(id, 9)).knew).toBe(`${seventh.knew} 答7 问9`);
     await rewind(fourth.uuid);
@@ -139,6 +141,7 @@ describe.concurrent.for<AgentRuntime>(["pi", "claude"])("%s", { timeout: 240_000
     expect(JSON.stringify(asked)).toMatch(/答4.*riziro_session_handoff/);
     expect(read(handoff.handoffPath)).toMatch(/^# 会话交接文档\n[^]*源会话模型撰写\n\n---\n\n## 目标\n写完笔记\n$/);
     expect(handoff.session).toMatchObject({ agentRuntime: runtime, permissionMode: "bypassPermissions" });
+    await host.page.call("agent:update-session-permission-mode", handoff.session.id, "plan");
     await send(
       handoff.session.id,
       "读交接文档",
