@@ -8,7 +8,8 @@ import { test } from "./frame/test";
 
 function answer({ text, toolNames, results }: Question): Script | undefined {
   if (toolNames.length === 0) return undefined;
-  if (results.length > 0 || !text.includes("写下")) return { steps: [{ say: "好了。" }] };
+  if (results.length > 1 || !text.includes("写下")) return { steps: [{ say: "好了。" }] };
+  if (results.length === 0) return { steps: [{ call: "Read", with: { file_path: "笔记.md" } }] };
   return {
     steps: [
       { call: "Write", with: { file_path: "笔记.md", content: "改过的" } },

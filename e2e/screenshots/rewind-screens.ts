@@ -17,6 +17,12 @@ const story: Pick<Screen, "agent" | "replies"> = {
   replies: [
     reply({ say: "这是一个购物车，总价在 `src/cart/total.ts` 里计算。" }),
     reply(
+      ...["README.md", "src/cart/total.ts", "文档/折扣规则.md"].map((file_path) => ({
+        call: "Read",
+        with: { file_path },
+      })),
+    ),
+    reply(
       write("README.md", lines("新的说明", "结尾")),
       write("src/cart/total.ts", "2"),
       write("文档/折扣规则.md", "新"),

@@ -116,10 +116,12 @@ test.concurrent.for(["pi", "claude"] as const)(
       "old.bin": "restore restored-verbatim",
     });
     expect(way.files()).toEqual(files);
-    expect(await way.execute(plan)).toMatchObject({ status: "committed", undoable: true, items: plan.files });
+    const { status, undoable, items } = await way.execute(plan);
+    expect([status, undoable, effectsOf(items)]).toEqual(["committed", true, effectsOf(plan.files)]);
     expect([read("merged.txt"), read("clash.txt")]).toEqual([lines("一", "我的七"), lines("我的壹", "七")]);
     expect([existsSync(at("made.sh")), readFileSync(at("old.bin"))]).toEqual([false, BINARY]);
     await expect(way.execute(plan)).rejects.toMatchObject({ code: "PLAN_STALE" });
+    expect(await host.page.call("agent:restore-active-streams", [host.sessionId])).toEqual([]);
 
     // An undo writes over nothing, and survives a restart.
     writeFileSync(at("made.sh"), "mine");

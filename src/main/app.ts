@@ -49,7 +49,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const captures = wireCaptures(base, { environment, sessions, files }, shadowThreadProgram);
   const toolServers = wireToolServers(base, { services, chat });
   const agents = wireAgents(base, { shell, services, environment, sessions, files, agentSetup, toolServers, captures });
-  const rewind = wireRewind(base, { sessions, captures, runs: agents.runs });
+  const rewind = wireRewind(base, { sessions, captures, runs: agents.runs, context: agents.context });
   const diagnosis = wireDiagnosis(base, { sessions, captures, rewind, runs: agents.runs });
   const housekeeping = wireHousekeeping(base, { chat, sessions, files });
 

@@ -12,6 +12,7 @@ import type { RewindPorts } from "./ports";
 import { RECOVERY_PREFIX, type Recovery, type RewindCaller, type RewindFileAction } from "./recovery-records";
 import { RewindError } from "./rewind-error";
 import { jsonPiecesOf, type SessionView } from "./session-view";
+import { sideBySide } from "./side-by-side";
 
 const RUNTIME_FIELDS = ["sdkSessionId", "resumeAtMessageUuid", "piSessionFile"] as const;
 const OTHER_FIELDS = ["stoppedByUser", "lastInterruptReason", "lastInterruptLabel", "lastInterruptAt"] as const;
@@ -60,34 +61,31 @@ export async function backUp(
   };
 }
 
-async function saveFiles(store: RewindStore, places: readonly FilePlace[]): Promise<RewindFileAction[]> {
-  const actions: RewindFileAction[] = [];
-  for (const place of places) {
+function saveFiles(store: RewindStore, places: readonly FilePlace[]): Promise<RewindFileAction[]> {
+  return sideBySide(places, async (place) => {
     const file = await inspectFile(place);
-    actions.push({ ...place, before: await store.putVersion(file ? { kind: "file", ...file } : { kind: "absent" }) });
-  }
-  return actions;
+    return { ...place, before: await store.putVersion(file ? { kind: "file", ...file } : { kind: "absent" }) };
+  });
 }
 
 /** Undefined when the rewind has written a file that was not saved, or one cannot be looked at. */
-export async function withAfterRevisions({ metadata }: Recovery, done: readonly RewindPlanItem[] | undefined) {
+export function withAfterRevisions({ metadata }: Recovery, done: readonly RewindPlanItem[] | undefined) {
   const keyOf = ({ rootPath, relativePath }: FilePlace) => rootPath + relativePath;
   const saved = new Map(metadata.fileActions?.map((action) => [keyOf(action), action]));
-  const actions: RewindFileAction[] = [];
-  for (const place of touchedPlaces(done)) {
+  return sideBySide(touchedPlaces(done), async (place): Promise<RewindFileAction> => {
     const action = saved.get(keyOf(place));
-    const afterRevision = await currentRevision(place).catch(() => undefined);
-    if (!action || !afterRevision) return undefined;
-    actions.push({ ...action, afterRevision });
-  }
-  return actions;
+    if (!action) throw new Error(`没有保存: ${place.relativePath}`);
+    return { ...action, afterRevision: await currentRevision(place) };
+  }).catch(() => undefined);
 }
 
 /** The files that an undo has to write, and the first one that has changed since, which forbids it. */
 export async function compareFiles({ metadata }: Recovery) {
   const pending: RewindFileAction[] = [];
-  for (const action of metadata.fileActions ?? []) {
-    const now = await currentRevision(action).catch(() => "unreadable");
+  const actions = metadata.fileActions ?? [];
+  const revisions = await sideBySide(actions, (action) => currentRevision(action).catch(() => "unreadable"));
+  for (const [place, action] of actions.entries()) {
+    const now = revisions[place];
     if (now === action.afterRevision) pending.push(action);
     else if (now !== revisionText(action.before)) return { pending, changedFile: action.relativePath };
   }
@@ -100,17 +98,17 @@ export async function preparePutBack({ sessions }: RewindPorts, store: RewindSto
   const { messageVersion, transcript, recordFields } = recovery.metadata;
   const { pending, changedFile } = await compareFiles(recovery);
   if (changedFile) throw new RewindError("CONFLICT", `文件在恢复前已变化: ${changedFile}`);
-  for (const { before } of pending) await store.readVersion(before);
+  await sideBySide(pending, async ({ before }) => void (await store.readVersion(before)));
   const log = messageVersion && (await store.readVersion(messageVersion));
   const messages = log && (JSON.parse(log.toString()) as SDKMessage[]);
   const memory = transcript && (await store.readVersion(transcript.version));
 
   return async function putBack(): Promise<void> {
-    for (const { before, afterRevision, ...place } of pending) {
+    await sideBySide(pending, async ({ before, afterRevision, ...place }) => {
       const content = await store.readVersion(before);
       const mode = (before.kind === "file" ? before.mode : undefined) ?? 0o600;
       await swapFile(place, content && { content, mode }, afterRevision!);
-    }
+    });
     const change = (patch: SessionPatch) => sessions.updateSession(sessionId, patch, { touchUpdatedAt: false });
     change({ pendingRewindNotice: recordFields.pendingRewindNotice });
     if (!messages) return;

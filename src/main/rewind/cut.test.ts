@@ -32,7 +32,12 @@ test.for<[RewindTarget, keptCount: number, turnIds: string[], splitsTurn: boolea
   expect(findCut(log, target)).toMatchObject({ keptCount, turnIds, splitsTurn });
 });
 
-test("a target that is not there, or a turn that no prompt begins, cuts nothing", () => {
+test("a turn that the end of a background task has begun gives its files back too", () => {
+  const woken = [...log, { ...notice("task", "task_trigger"), task_id: "t" }, call("c5")];
+  expect(findCut(woken, { kind: "message", messageUuid: "a3" })).toMatchObject({ prompts: [], turnIds: ["task"] });
+});
+
+test("a target that is not there, or a turn that begins nowhere, cuts nothing", () => {
   expect(findCut(log, { kind: "message", messageUuid: "gone" })).toBeUndefined();
   expect(findCut(log, { kind: "before-turn", turnId: "a1" })).toBeUndefined();
 });

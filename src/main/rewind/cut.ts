@@ -18,7 +18,9 @@ export interface Cut {
 const PREVIEW_LENGTH = 120;
 
 const isPrompt = (message: SDKMessage) => promptTextOf(message) !== undefined;
-const isTrigger = (message?: SDKMessage) => message?.type === "system" && message.subtype === "task_trigger";
+const isTrigger = (message: SDKMessage) => message.type === "system" && message.subtype === "task_trigger";
+/** The end of a background task begins a turn too, and no prompt follows it. */
+const beginsTurn = (message: SDKMessage) => isPrompt(message) || isTaskEnd(message);
 const runOf = (message: SDKMessage) => normalizeMessageProvenance(message._provenance)?.runId;
 const isSameRun = (one: SDKMessage, other: SDKMessage) => Boolean(runOf(one)) && runOf(one) === runOf(other);
 const callsTool = (message: SDKMessage) =>
@@ -33,8 +35,7 @@ export function findCut(messages: readonly SDKMessage[], target: RewindTarget): 
   let start: number | undefined;
   for (const [place, message] of messages.entries()) {
     // What the person adds while a run goes on belongs to the turn that began the run.
-    const mayBegin = isPrompt(message) || isTaskEnd(message);
-    if (mayBegin && !(start !== undefined && isSameRun(message, messages[start]!))) start = place;
+    if (beginsTurn(message) && !(start !== undefined && isSameRun(message, messages[start]!))) start = place;
     if (place >= keptCount && start !== undefined && callsTool(message)) starts.add(start);
   }
   return {
@@ -49,13 +50,16 @@ function keptCountOf(messages: readonly SDKMessage[], target: RewindTarget): num
   if (target.kind === "session-start") return 0;
   const wanted = target.kind === "message" ? target.messageUuid : target.turnId;
   const place = messages.findIndex(({ uuid }) => uuid === wanted);
-  if (place < 0 || (target.kind !== "message" && !isPrompt(messages[place]!))) return undefined;
-  if (target.kind === "before-turn") return isTrigger(messages[place - 1]) ? place - 1 : place;
+  if (place < 0 || (target.kind !== "message" && !beginsTurn(messages[place]!))) return undefined;
+  const before = messages[place - 1];
+  if (target.kind === "before-turn") return before && isTrigger(before) && !beginsTurn(before) ? place - 1 : place;
 
   // A message keeps what only closes it: the results of its calls, its run's figures, the mark of a stop.
   const isReply = (message: SDKMessage) => message.type === "assistant" && !message.parent_tool_use_id;
   const goes = (message: SDKMessage) =>
-    isPrompt(message) || isTrigger(message) || (target.kind === "message" && isReply(message));
+    target.kind === "message"
+      ? isPrompt(message) || isTrigger(message) || isReply(message)
+      : (isPrompt(message) || isTrigger(message)) && !isSameRun(message, messages[place]!);
   const next = messages.findIndex((message, at) => at > place && goes(message));
   return next < 0 ? messages.length : next;
 }

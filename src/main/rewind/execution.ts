@@ -6,7 +6,7 @@ import { backUp, withAfterRevisions } from "./backup";
 import { leaveNotice, pathsOf } from "./notice";
 import type { RewindPorts } from "./ports";
 import { logEndOf } from "./recoveries";
-import { writeRecovery, type RewindCaller } from "./recovery-records";
+import { writeRecovery, type Recovery, type RewindCaller, type RewindFileAction } from "./recovery-records";
 import { RewindError } from "./rewind-error";
 import { checkRevision, readSession } from "./session-view";
 import { haveSameEffect, turnFiles } from "./turn-files";
@@ -33,7 +33,7 @@ export async function executePlan(
       throw new Error(`无法保存回退前的状态，没有做任何改动：${diskReason(cause)}`, { cause });
     });
 
-  const { items, isCut, error } = await apply(ports, plan);
+  const { items, fileActions, isCut, error } = await apply(ports, recovery);
   if (error !== undefined && !items?.some(({ action }) => action !== "keep")) {
     await afterwards("写入恢复记录", () => writeRecovery(store, recovery, "ready"));
     throw new Error(error);
@@ -49,26 +49,33 @@ export async function executePlan(
 
   await afterwards("写入回退上下文", () => leaveNotice(ports, { ...plan, mode: isCut ? mode : "files" }, items));
   await afterwards("写入恢复记录", async () => {
-    const fileActions = await withAfterRevisions(recovery, items);
     const appliedRevision = (await readSession(ports, sessionId)).digest;
     const logEnd = await logEndOf(ports, sessionId);
     await writeRecovery(store, recovery, status, { fileActions, appliedRevision, logEnd, result });
     result.undoable = fileActions !== undefined;
   });
+  await afterwards("派生缓存重建", () => isCut && ports.retrospective.clampRetrospectiveWatermark(sessionId));
   await afterwards("清理旧的恢复记录", () => store.collectGarbage({ olderThan: Date.now() - KEPT_FOR_MS }));
   if (isCut) ports.historyRewritten(sessionId);
   return result;
 }
 
-async function apply(ports: RewindPorts, { sessionId, shadowTurns, conversation }: RewindPlan) {
-  let items: RewindPlanItem[] | undefined;
+async function apply(ports: RewindPorts, recovery: Recovery) {
+  const { sessionId, shadowTurns, conversation, files } = recovery.metadata.plan;
+  const done: { items?: RewindPlanItem[]; fileActions?: RewindFileAction[] | undefined } = {};
   try {
-    if (shadowTurns) ({ items } = await turnFiles(ports.captures.restoreTurns, sessionId, shadowTurns));
+    if (shadowTurns) {
+      const { items } = await turnFiles(ports.captures.restoreTurns, sessionId, shadowTurns);
+      const planned = new Map(files?.map((item) => [item.path, item]));
+      done.items = items.map((item) => ({ ...planned.get(item.path), ...item }));
+    }
+    // At once: what somebody writes from now on must not pass for the rewind's work, which an undo replaces.
+    done.fileActions = await withAfterRevisions(recovery, done.items);
     if (conversation) await ports.conversations.cutConversation(sessionId, conversation.nativeResume.resumeAt);
-    return { items, isCut: conversation !== undefined };
+    return { ...done, isCut: conversation !== undefined, error: undefined };
   } catch (error) {
     console.error(`[Agent 回退] 回退失败: session=${sessionId}`, error);
-    return { items, isCut: false, error: diskReason(error) };
+    return { ...done, isCut: false, error: diskReason(error) };
   }
 }
 

@@ -7,7 +7,7 @@ import { findCut } from "./cut";
 import type { RewindPorts } from "./ports";
 import { RewindError } from "./rewind-error";
 import { checkRevision, readSession } from "./session-view";
-import { turnFiles } from "./turn-files";
+import { markAbsent, turnFiles } from "./turn-files";
 
 export async function planRewind(ports: RewindPorts, request: RewindRequest): Promise<RewindPlan> {
   const { sessionId, mode, target } = request;
@@ -43,6 +43,11 @@ export async function planRewind(ports: RewindPorts, request: RewindRequest): Pr
     ...{ sessionId, mode, target, runtime, revision, capability, prompts: cut.prompts },
     ...("turnId" in target && { turnId: target.turnId }),
     ...(mode !== "files" && { conversation }),
-    ...(files && { files, shadowTurns: cut.turnIds, splitsTurn: cut.splitsTurn, unrecordedTurns }),
+    ...(files && {
+      files: await markAbsent(files),
+      shadowTurns: cut.turnIds,
+      splitsTurn: cut.splitsTurn,
+      unrecordedTurns,
+    }),
   };
 }

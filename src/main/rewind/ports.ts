@@ -8,6 +8,7 @@ export interface RewindPorts {
   sessions: Pick<Sessions, "getSession" | "updateSession" | "readPage" | "replaceMessages">;
   captures: Pick<Captures, "previewTurns" | "restoreTurns">;
   conversations: ConversationWriter;
+  retrospective: { clampRetrospectiveWatermark(sessionId: string): Promise<void> };
   withSessionLock: WithSessionLock;
   /** What the session's log held is no longer what it holds. */
   historyRewritten(sessionId: string): void;

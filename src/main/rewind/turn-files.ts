@@ -1,4 +1,5 @@
 /** What becomes of the files of turns that are taken back, in the words of a plan. */
+import { access } from "node:fs/promises";
 import type { RewindPlanItem } from "@riziro/shared/messages";
 import type { RewindPorts } from "./ports";
 import { RewindError } from "./rewind-error";
@@ -26,6 +27,21 @@ export async function turnFiles(
       ...{ path, rootId, relativePath, reason, detail, evidence: "tracked-write" },
     }));
   return { items, unrecordedTurns: answer.unrecordedTurnIds.length };
+}
+
+/** Says of each file that is to be restored whether it is gone now. */
+export function markAbsent(items: readonly RewindPlanItem[]): Promise<RewindPlanItem[]> {
+  return Promise.all(
+    items.map(async (item) => {
+      const isAbsent =
+        item.action === "restore" &&
+        (await access(item.path).then(
+          () => false,
+          () => true,
+        ));
+      return isAbsent ? { ...item, currentRevision: "absent" as const } : item;
+    }),
+  );
 }
 
 export function haveSameEffect(one: readonly RewindPlanItem[], other: readonly RewindPlanItem[]): boolean {

@@ -6,7 +6,6 @@ import type { CapturesArea } from "./captures";
 import type { wireContext } from "./context";
 import type { EnvironmentArea } from "./environment";
 import type { FilesArea } from "./files";
-import { tellHistoryRewritten } from "./history-rewritten";
 import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
 
@@ -31,7 +30,7 @@ export function wireForks(base: Base, { services, environment, sessions, files, 
     connectRuns(runs: Runs): void {
       createForks({
         ...{ layout, sessions, runs, checkpoints },
-        historyRewritten: (sessionId) => tellHistoryRewritten(base, sessionId),
+        historyRewritten: (sessionId) => runs.emitEvent(sessionId, { type: "history_rewritten" }),
         attachedTo: files.attachedTo,
         findChannel: (id) => services.channels.store.find(id),
         heirlooms: [

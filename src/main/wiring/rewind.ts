@@ -3,24 +3,24 @@ import { createConversationWriter } from "../forks";
 import { createRewind, registerRewindHandlers, type RewindPorts } from "../rewind";
 import type { Runs } from "../runs";
 import type { Base } from "./base";
-import { tellHistoryRewritten } from "./history-rewritten";
 import type { SessionsArea } from "./sessions";
 
 interface AreasBelow extends Pick<RewindPorts, "captures"> {
+  context: Pick<RewindPorts, "retrospective">;
   sessions: SessionsArea;
   runs: Runs;
 }
 
 /** The way back for a session: its files through the captures, its conversation through the runtimes' own records. */
-export function wireRewind(base: Base, { sessions, captures, runs }: AreasBelow) {
-  const { layout, scopedMessages } = base;
+export function wireRewind({ layout, scopedMessages }: Base, { sessions, captures, context, runs }: AreasBelow) {
   const rewind = createRewind({
     rewindDir: resolveSessionStorePaths(layout.configDir).rewindDir,
     sessions,
     captures,
+    retrospective: context.retrospective,
     conversations: createConversationWriter(sessions),
     withSessionLock: runs.withSessionLock,
-    historyRewritten: (sessionId) => tellHistoryRewritten(base, sessionId),
+    historyRewritten: (sessionId) => runs.emitEvent(sessionId, { type: "history_rewritten" }),
   });
   registerRewindHandlers(scopedMessages, rewind);
   return rewind;

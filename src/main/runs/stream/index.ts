@@ -35,6 +35,12 @@ export function createRunStream({ windows, bindingLogPath, isActive, contextUsag
     next();
   });
   bus.use((sessionId, payload, next) => {
+    if (payload.kind !== "riziro_event" || payload.event.type !== "history_rewritten") return next();
+    // A replay would bring back a turn that has been taken back. And a session at rest may be bound to no window.
+    backlogs.forget(sessionId);
+    windows.sendToAll("agent:stream:event", { sessionId, payload });
+  });
+  bus.use((sessionId, payload, next) => {
     const window = bindings.windowOf(sessionId);
     if (window) deliver(window, sessionId, payload);
     if (isRunLifecycleEvent(payload)) windows.sendToAll("agent:session-activity-invalidated", { sessionId });

@@ -70,6 +70,7 @@ export interface RewindPlanItem {
   rootId: string;
   relativePath: string;
   action: "restore" | "delete" | "keep";
+  currentRevision?: "absent";
   evidence: string;
   reason: string;
   detail?: string | undefined;

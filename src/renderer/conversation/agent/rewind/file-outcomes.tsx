@@ -21,24 +21,30 @@ const keptBecause: Record<string, string> = {
   "conflict-kept-current": "同一处之后又被修改过",
   "write-failed": "写入失败",
   "capture-skipped": "没有旧内容的记录",
-  "partial-evidence": "记录不完整，不敢删除",
+  "partial-evidence": "当时的记录不完整",
   "missing-root": "所在的文件夹已不可用",
   "unsafe-path": "不在可以回退的文件夹里",
   "outside-roots": "在工作区之外，没有旧内容的记录",
+  excluded: "不在这次回退的范围内",
   "boundary-unreadable": "读不到旧内容的记录",
 };
 
-/** For these the host's own words say more than the reason does. */
-const detailedReasons = ["write-failed", "current-unreadable", "merge-unavailable", "capture-skipped"];
+/** With these the host's detail is a cause; with the others it says the same more exactly. */
+const causedReasons = ["write-failed", "current-unreadable", "merge-unavailable", "capture-skipped"];
+const detailedReasons = ["unconfirmed-change", "preexisting-file", "unsafe-path"];
 
-function explain({ action, reason, detail }: RewindPlanItem): string {
+function explain({ action, reason, detail, currentRevision }: RewindPlanItem): string {
   if (action === "delete") return "由 Agent 新建";
-  if (action === "restore") return reason === "clean-merge" ? "只撤销 Agent 的改动，之后的修改保留" : "回到改动之前";
-  const why = keptBecause[reason];
-  return why && detail && detailedReasons.includes(reason) ? `${why}（${detail}）` : (why ?? detail ?? "无法安全回退");
+  if (action === "restore") {
+    if (currentRevision === "absent") return "找回被 Agent 删除的文件";
+    return reason === "clean-merge" ? "只撤销 Agent 的改动，之后的修改保留" : "回到改动之前";
+  }
+  const why = keptBecause[reason] ?? "无法安全回退";
+  if (detail && detailedReasons.includes(reason)) return detail;
+  return detail && causedReasons.includes(reason) ? `${why}（${detail.replace("采集时跳过：", "")}）` : why;
 }
 
-const SHOWN_AT_FIRST = 6;
+const SHOWN_AT_FIRST = 4;
 const SHOWN_MORE = 200;
 
 export function FileOutcomes({ items, isDone }: { items: readonly RewindPlanItem[]; isDone: boolean }) {
@@ -90,7 +96,7 @@ function Group({ group: { Icon, tone, before, after }, items, isDone, hasSeveral
           onClick={() => setLimit(limit + SHOWN_MORE)}
           className="ml-6 rounded-sm py-0.5 text-caption text-primary hover:underline"
         >
-          显示其余 {items.length - shown.length} 个
+          还有 {items.length - shown.length} 个，显示更多
         </button>
       )}
     </div>

@@ -6,6 +6,7 @@ import { failureText } from "../../../lib/failure-text";
 import type { Store } from "../../../state";
 import { refreshHistory } from "../../../state/agents";
 import { markCore } from "../../../state/core-target/core-target-atoms";
+import { focusHome } from "../../../state/keys";
 import { requestFollowAtom } from "../../../timeline";
 import { newMessage } from "../sending/agent-message";
 import { returnToComposer, submitAgentMessage } from "../sending/send-draft";
@@ -22,15 +23,20 @@ async function alone(store: Store, sessionId: string, work: () => Promise<void>)
   await work().finally(() => store.set(isAsking, false));
 }
 
-async function prepare(sessionId: string, order: RewindOrder, mode: RewindMode, hadFiles = false): Promise<Rewinding> {
+async function prepare(
+  sessionId: string,
+  order: RewindOrder,
+  mode: RewindMode,
+  known: Rewinding["files"] = [],
+): Promise<Rewinding> {
   const { target } = order;
   try {
     const { plan } = await desktopAPI.prepareRewind({ sessionId, target, mode });
-    return { order, plan, hasFiles: hadFiles || Boolean(plan.files?.length) };
+    return { order, plan, files: plan.files ?? known };
   } catch (error) {
     if (!hasCode(error, "CAPABILITY_UNAVAILABLE", "EVIDENCE_UNAVAILABLE")) throw error;
     const { plan } = await desktopAPI.prepareRewind({ sessionId, target, mode: "conversation" });
-    return { order, plan, hasFiles: false, filesRefusal: failureText(error) };
+    return { order, plan, files: [], filesRefusal: failureText(error) };
   }
 }
 
@@ -43,7 +49,7 @@ export function startRewind(store: Store, sessionId: string, order: RewindOrder)
     try {
       const rewinding = await prepare(sessionId, order, order.mode ?? "both");
       if (needsConfirmation(rewinding)) store.set(rewindStateOf(sessionId).dialog, rewinding);
-      else await execute(store, sessionId, rewinding);
+      else await execute(store, sessionId, rewinding).then(focusHome);
     } catch (error) {
       toast.error("无法回退", { description: failureText(error) });
     }
@@ -67,7 +73,7 @@ function inDialog(
 }
 
 export const chooseMode = (store: Store, sessionId: string, mode: RewindMode) =>
-  inDialog(store, sessionId, "checking", ({ order, hasFiles }) => prepare(sessionId, order, mode, hasFiles));
+  inDialog(store, sessionId, "checking", ({ order, files }) => prepare(sessionId, order, mode, files));
 
 export const confirmRewind = (store: Store, sessionId: string) =>
   inDialog(store, sessionId, "rewinding", async (shown) => {
@@ -75,7 +81,7 @@ export const confirmRewind = (store: Store, sessionId: string) =>
       return { ...shown, error: undefined, result: await execute(store, sessionId, shown) };
     } catch (error) {
       if (!hasCode(error, "CONFLICT", "PLAN_STALE", "CAPABILITY_UNAVAILABLE")) throw error;
-      return { ...(await prepare(sessionId, shown.order, shown.plan.mode, shown.hasFiles)), isRenewed: true };
+      return { ...(await prepare(sessionId, shown.order, shown.plan.mode, shown.files)), isRenewed: true };
     }
   });
 
@@ -107,6 +113,7 @@ export function undoRewind(store: Store, sessionId: string, record: RewindRecove
     try {
       await desktopAPI.undoRewind({ sessionId, recoveryId: record.recoveryId, expectedRevision: record.revision! });
       if (record.mode !== "files") await showEnd(store, sessionId);
+      focusHome();
       toast.success("已撤销这次回退");
     } finally {
       await readRecords(store, sessionId);

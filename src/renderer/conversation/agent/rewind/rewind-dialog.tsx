@@ -2,7 +2,8 @@
 import type { RewindMode } from "@riziro/shared/messages";
 import { describeRewind } from "@riziro/shared/sessions";
 import { useStore } from "jotai";
-import { useRef, type ReactNode } from "react";
+import { useRef, useState, type ReactNode } from "react";
+import { focusHome } from "../../../state/keys";
 import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
 import { Notice } from "../../../ui/notice";
@@ -12,7 +13,7 @@ import { chooseMode, confirmRewind } from "./rewind-commands";
 import { rewindStateOf, type Rewinding } from "./rewind-state";
 
 const intents = {
-  rewind: { title: "回退", description: "回到更早的位置，从那里继续。", submit: "回退" },
+  rewind: { title: "回退", description: "回到更早的位置。确认之前，什么都不会改动。", submit: "回退" },
   "edit-resend": { title: "修改重发", description: "先回到这条消息之前，再发送修改后的内容。", submit: "回退并发送" },
   retry: { title: "重新生成", description: "先撤回这一轮，再把同一条消息重新发送一次。", submit: "回退并重新生成" },
 };
@@ -28,6 +29,8 @@ const SHOWN_PROMPTS = 3;
 export default function RewindDialog({ sessionId, rewinding }: { sessionId: string; rewinding: Rewinding }) {
   const store = useStore();
   const main = useRef<HTMLButtonElement>(null);
+  const content = useRef<HTMLDivElement>(null);
+  const [heldHeight, holdHeight] = useState<number>();
   const { order, plan, work, result, error } = rewinding;
   const intent = intents[order.intent];
   const isResend = order.resendText !== undefined;
@@ -39,6 +42,8 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
     <Dialog
       isOpen
       onClose={close}
+      // The button that opened it has mostly gone with its message.
+      onClosed={() => result && focusHome()}
       title={!result ? intent.title : result.status === "committed" ? doneTitle : "回退未完成"}
       description={result ? `${describeRewind(plan, result)}。` : intent.description}
       onOpenAutoFocus={(event) => {
@@ -60,6 +65,8 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
             kind="primary"
             disabled={!result && changesNothing}
             isBusy={work === "rewinding"}
+            // The Enter that has opened the dialog may still be held down.
+            onKeyDown={(event) => event.repeat && event.key === "Enter" && event.preventDefault()}
             onClick={result ? close : () => void confirmRewind(store, sessionId)}
           >
             {result ? "完成" : rewinding.filesRefusal && !isResend ? "仅回退对话" : intent.submit}
@@ -67,7 +74,7 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
         </>
       }
     >
-      <div className="flex flex-col gap-4">
+      <div ref={content} style={{ minHeight: result ? undefined : heldHeight }} className="flex flex-col gap-4">
         {error && (
           <Notice tone="danger" title="没有回退">
             {error}
@@ -83,13 +90,17 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
             下面是重新检查的结果，请再确认一次。
           </Notice>
         )}
-        {rewinding.hasFiles && !result && (
+        {rewinding.files.length > 0 && !result && (
           <SegmentedChoice
             aria-label="回退范围"
             options={modes.filter(({ value }) => !isResend || value !== "files")}
             value={plan.mode}
             isBusy={work !== undefined}
-            onChange={(mode) => void chooseMode(store, sessionId, mode)}
+            onChange={(mode) => {
+              // A centred dialog that shrank would take the choice from under the pointer.
+              holdHeight(content.current?.offsetHeight);
+              void chooseMode(store, sessionId, mode);
+            }}
           />
         )}
         {!result && <ConversationSection {...rewinding} />}
@@ -143,7 +154,7 @@ function ConversationSection({ plan: { conversation, prompts } }: Rewinding) {
   );
 }
 
-function FilesSection({ plan, filesRefusal, result }: Rewinding) {
+function FilesSection({ plan, files, filesRefusal, result }: Rewinding) {
   const items = result ? result.items : plan.files;
   if (filesRefusal) {
     return (
@@ -152,7 +163,14 @@ function FilesSection({ plan, filesRefusal, result }: Rewinding) {
       </Notice>
     );
   }
-  if (!items) return <Section title="文件">保持现在的样子，Agent 做过的改动都留着。</Section>;
+  if (!items) {
+    return (
+      <Section title="文件">
+        <p>保持现在的样子，Agent 做过的改动都留着。</p>
+        <FileOutcomes items={files.map((file) => ({ ...file, action: "keep", reason: "excluded" }))} isDone />
+      </Section>
+    );
+  }
   return (
     <Section title="文件">
       {items.length > 0 && <FileOutcomes items={items} isDone={result !== undefined} />}

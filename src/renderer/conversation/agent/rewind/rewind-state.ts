@@ -1,6 +1,7 @@
 import type {
   RewindMode,
   RewindPlan,
+  RewindPlanItem,
   RewindRecoverySummary,
   RewindResult,
   RewindTarget,
@@ -25,7 +26,7 @@ export interface Rewinding {
   /** Why the files cannot go back. */
   filesRefusal?: string | undefined;
   /** What the rewind can do to files, also while the person has chosen to leave them. */
-  hasFiles: boolean;
+  files: readonly RewindPlanItem[];
   work?: "checking" | "rewinding" | undefined;
   /** The plan is not the one that the person had agreed to. */
   isRenewed?: boolean;
