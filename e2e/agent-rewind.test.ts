@@ -33,13 +33,14 @@ test("a turn is taken back with its files and brought back, and a prompt is edit
   await button("回退到这里").click();
   await dialog.getByRole("list", { name: "将恢复" }).getByText("笔记.md").waitFor();
   await dialog.getByRole("list", { name: "将删除" }).getByText("新的.md").waitFor();
-  await button("回退").dblclick();
+  await button("回退").click();
   await dialog.getByText("撤回 1 轮对话，恢复 1 个文件，删除 1 个文件").waitFor();
   expect(onDisk()).toEqual(["原来的", false]);
   await button("完成").click();
   await expect.poll(() => prompts.count()).toBe(1);
 
   await button("撤销").click();
+  await page.getByText("已撤销这次回退").waitFor();
   await expect.poll(() => prompts.count()).toBe(2);
   expect(onDisk()).toEqual(["改过的", true]);
 

@@ -116,7 +116,7 @@ export function undoRewind(store: Store, sessionId: string, record: RewindRecove
       focusHome();
       toast.success("已撤销这次回退");
     } finally {
-      await readRecords(store, sessionId);
+      void readRecords(store, sessionId);
     }
   });
 }
