@@ -1,4 +1,4 @@
-import type { HttpClient } from "@riziro/desktop/network";
+import { parseHttpUrl, type HttpClient } from "@riziro/desktop/network";
 import { pictureTypeOf } from "@riziro/shared/conversations";
 
 const mostBytes = 20 * 1024 * 1024;
@@ -28,7 +28,8 @@ export async function fetchPicture(http: HttpClient, address: unknown): Promise<
       const next = webAddress(location, url);
       // The person has agreed to ask the site whose address they saw. Another one, or another port, could be a device in
       // their own home or a program on this machine; those cannot show a certificate.
-      if (next.origin !== url.origin && next.protocol !== "https:") throw new Error(`图片已转到别处：${next.href}`);
+      const isPublic = () => next.protocol === "https:" && parseHttpUrl(next.href) !== undefined;
+      if (next.origin !== url.origin && !isPublic()) throw new Error(`图片已转到别处：${next.href}`);
       url = next;
     }
   } finally {

@@ -7,3 +7,4 @@ export {
 } from "./http-client";
 export { HttpFailure } from "./http-failure";
 export { askService } from "./ask-service";
+export { parseHttpUrl } from "./public-address";

@@ -61,6 +61,12 @@ function Views({ places }: { places: SessionPlaces }) {
   const view = chosenView ?? (isProject ? "workspace" : "session");
   const hasNews = useAtomValue(state.hasUnseenChanges) && view !== "changes";
 
+  /** A menu acts on all that is selected, so none of it may be out of sight. */
+  function choose(next: FileView): void {
+    setView(next);
+    store.set(state.selected, []);
+  }
+
   function reveal({ path, source, isDirectory }: FileHit): void {
     setView(source);
     store.set(state.expanded, (before) => new Set([...before, ...ancestorsOf(path)]));
@@ -76,7 +82,7 @@ function Views({ places }: { places: SessionPlaces }) {
           <SegmentedChoice<FileView>
             aria-label="文件视图"
             value={view}
-            onChange={setView}
+            onChange={choose}
             options={[
               { value: "session", label: "会话" },
               { value: "workspace", label: isProject ? "项目" : "工作区" },

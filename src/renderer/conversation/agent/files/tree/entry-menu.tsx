@@ -30,6 +30,11 @@ export function EntryMenu({ entry: { path, isDirectory }, onDetach, onDelete }: 
     if (folder) await moveFiles(paths, folder.path, access);
   }
 
+  function remove(how: (paths: readonly string[]) => unknown): void {
+    store.set(state.selected, []);
+    how(paths);
+  }
+
   return (
     <>
       <MenuItem
@@ -56,10 +61,10 @@ export function EntryMenu({ entry: { path, isDirectory }, onDetach, onDelete }: 
           <MenuItem icon={<FolderInput />} onSelect={() => void aloud("无法移动", moveElsewhere())}>
             移动到…{count}
           </MenuItem>
-          <MenuItem icon={<Trash2 />} onSelect={() => void trashFiles(paths, access)}>
+          <MenuItem icon={<Trash2 />} onSelect={() => remove((chosen) => trashFiles(chosen, access))}>
             移到回收站{count}
           </MenuItem>
-          <MenuItem icon={<X />} tone="danger" onSelect={() => onDelete(paths)}>
+          <MenuItem icon={<X />} tone="danger" onSelect={() => remove(onDelete)}>
             永久删除{count}
           </MenuItem>
         </>

@@ -8,7 +8,7 @@ import { FileTypeIcon } from "../../../../ui/file-type-icon";
 import { IconButton } from "../../../../ui/icon-button";
 import { ContextMenu, Menu } from "../../../../ui/menu";
 import { panelStateOf } from "../panel-state";
-import { joinPath, parentOf } from "../paths";
+import { joinPath, parentOf, pathBelow } from "../paths";
 import { fileRow, rowButton, rowNote, selectedRow } from "../section";
 import { usePlaces } from "../session-places";
 import { EntryMenu } from "./entry-menu";
@@ -48,6 +48,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
   }, [isRevealed, store, state]);
 
   function toggle(): void {
+    if (isExpanded) setSelected((before) => before.filter((one) => !pathBelow(path, one)));
     store.set(
       state.expanded,
       (before) => new Set(isExpanded ? [...before].filter((one) => one !== path) : [...before, path]),
@@ -104,6 +105,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
           draggable={!isRenamed}
           onDragStart={onDragStart}
           onClick={activate}
+          onContextMenu={() => isSelected || setSelected([path])}
           onKeyDown={onKeyDown}
           {...target.handlers}
           style={indentOf(depth)}

@@ -1,0 +1,24 @@
+import { BlockList, isIP } from "node:net";
+
+const privateRanges = new BlockList();
+for (const range of [
+  ...["0.0.0.0/8", "10.0.0.0/8", "100.64.0.0/10", "127.0.0.0/8", "169.254.0.0/16", "172.16.0.0/12", "192.0.0.0/24"],
+  ...["192.168.0.0/16", "198.18.0.0/15", "224.0.0.0/3", "::/96", "64:ff9b:1::/48", "fc00::/7", "fe80::/9", "ff00::/8"],
+]) {
+  const [network = "", bits] = range.split("/");
+  privateRanges.addSubnet(network, Number(bits), isIP(network) === 6 ? "ipv6" : "ipv4");
+}
+
+/** The address in its normal form, when it is a web address that names neither this machine nor its own network. */
+export function parseHttpUrl(text: string): string | undefined {
+  const url = URL.parse(text);
+  if (!url || !["http:", "https:"].includes(url.protocol)) return undefined;
+  const host = url.hostname.replace(/^\[|\]$|\.$/g, "");
+  const version = isIP(host);
+  const isPrivate = version
+    ? privateRanges.check(host, version === 6 ? "ipv6" : "ipv4")
+    : /(^|\.)(localhost|local|internal|home\.arpa)$/.test(host);
+  if (!isPrivate) return url.href;
+  console.warn("[IPC] parseHttpUrl 拒绝本地/私有地址:", host);
+  return undefined;
+}
