@@ -12,6 +12,7 @@ import type { WorkspaceConfigs } from "./workspace-config";
 export type Reach = ReturnType<typeof createReach>;
 
 export const OUT_OF_REACH = "访问路径不在允许范围内";
+const SECRETS_LIFE_MS = 2000;
 const PERSONAL_FOLDERS = ["Desktop", "Documents", "Downloads", "Pictures", "Videos"];
 const SYSTEM_PLACES = /^(\/(private\/)?(etc|proc|sys|dev|boot)|[a-z]:\\Windows)([\\/]|$)/i;
 /** The servers of a workspace come with their keys. */
@@ -87,9 +88,17 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
     );
   }
 
-  /** For one request: links may lead elsewhere by the next. */
+  let known: { at: number; places: Promise<string[]> } | undefined;
+  /** Finding them takes hundreds of looks at the disk, and a search asks with every letter. */
+  function secretPlaces(): Promise<string[]> {
+    const now = performance.now();
+    if (!known || now - known.at > SECRETS_LIFE_MS)
+      known = { at: now, places: findSecretPlaces(layout.configDir, homeDir) };
+    return known.places;
+  }
+
   async function safetyCheck(): Promise<(real: string) => boolean> {
-    const secrets = await findSecretPlaces(layout.configDir, homeDir);
+    const secrets = await secretPlaces();
     return (real) =>
       !isOfProcess(real) &&
       !SYSTEM_PLACES.test(real) &&
@@ -137,8 +146,7 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
       const folder = await realPathOf(dirname(path));
       const entry = join(folder, basename(path));
       if (!holds(folder) || !holds(entry)) refuse(path);
-      const secrets = await findSecretPlaces(layout.configDir, homeDir);
-      if (secrets.some((secret) => isWithin(entry, secret))) refuse(path);
+      if ((await secretPlaces()).some((secret) => isWithin(entry, secret))) refuse(path);
       if (await isKept(entry)) {
         throw new Error("这是 Riziro 或 Git 自己的数据，不能在这里更改");
       }
