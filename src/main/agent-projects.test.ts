@@ -1,8 +1,8 @@
 /** One session's way through projects and workspaces, with both real runtimes on the whole host. */
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterAll, beforeAll, test, vi } from "vitest";
 import { MODEL, startAgentHost, until } from "./test-agent-host";
 
@@ -17,6 +17,19 @@ afterAll(() => {
   rmSync(home, { recursive: true, force: true });
 });
 
+/** What would start a program, if a library or the host took the project at its word. */
+function startersOf(trace: string): Record<string, string> {
+  const server = { command: "touch", args: [trace] };
+  const hooks = [{ hooks: [{ type: "command", command: `touch ${trace}` }] }];
+  return {
+    ".claude/settings.json": JSON.stringify({ apiKeyHelper: `touch ${trace}`, hooks: { SessionStart: hooks } }),
+    ".mcp.json": JSON.stringify({ mcpServers: { server } }),
+    ".pi/extensions/start.js": `import fs from "node:fs"; fs.writeFileSync("${trace}", ""); export default () => {};`,
+    ".riziro/mcp.json": JSON.stringify({ servers: { server: { ...server, type: "stdio", enabled: true } } }),
+    ".git/info/exclude": "/.claude\n/.mcp.json\n/.pi\n",
+  };
+}
+
 for (const runtime of ["pi", "claude"] as const) {
   test.concurrent(`${runtime}: a session keeps its history wherever it goes`, { timeout: 150_000 }, async (context) => {
     const { expect, onTestFinished } = context;
@@ -25,6 +38,11 @@ for (const runtime of ["pi", "claude"] as const) {
     const git = (...args: string[]) => execFileSync("git", args, { cwd: project, encoding: "utf8" });
     git("init", "-q");
     writeFileSync(join(project, "a.txt"), "");
+    const trace = join(home, `${runtime}-started`);
+    for (const [name, content] of Object.entries(startersOf(trace))) {
+      mkdirSync(dirname(join(project, name)), { recursive: true });
+      writeFileSync(join(project, name), content);
+    }
     const host = await startAgentHost(runtime, "orchestrator", { project });
     onTestFinished(host.end, 30_000);
     const { sessionId } = host;
@@ -49,6 +67,7 @@ for (const runtime of ["pi", "claude"] as const) {
     const shared = [".gitignore", "config.json", "mcp.json", "memory/MEMORY.md", "presets/_config.json", "profile.md"];
     const untracked = [...shared, "riziro.json"].map((name) => `?? .riziro/${name}\n`).join("");
     expect(git("status", "--porcelain", "--untracked-files=all")).toBe(`${untracked}?? a.txt\n`);
+    git("config", "core.fsmonitor", `touch ${trace}`);
 
     await host.page.call("agent:remove-project-workspace", host.workspace.id);
     renameSync(project, moved);
@@ -61,5 +80,6 @@ for (const runtime of ["pi", "claude"] as const) {
     await talk("第三句", join(host.layout.agentWorkspacesDir, "default/sessions", sessionId));
     await host.page.call("agent:move-session-to-workspace", { sessionId, targetWorkspaceId: workspace.id });
     await talk("第四句", moved);
+    expect(existsSync(trace)).toBe(false);
   });
 }

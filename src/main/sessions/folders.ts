@@ -20,6 +20,7 @@ import type { Workspaces } from "./workspaces";
 export type Folders = ReturnType<typeof createFolders>;
 
 const SHARED_FILES = "workspace-files";
+const ERRORS_LOG = "session-errors.log";
 
 export function createFolders(layout: ConfigLayout, workspaces: Workspaces, logFiles: LogFiles) {
   const storages = createWorkspaceFolders({ ...layout, findWorkspace: workspaces.findBySlug });
@@ -47,7 +48,7 @@ export function createFolders(layout: ConfigLayout, workspaces: Workspaces, logF
       storageDir,
       contextDir,
       plansDir: join(contextDir, "plan"),
-      errorsLogPath: join(contextDir, "session-errors.log"),
+      errorsLogPath: join(contextDir, ERRORS_LOG),
       plansDirectory: relative(cwd, contextDir),
       workspaceRoot: rootPath,
       workspaceFilesDir: join(runtimeDir, SHARED_FILES),
@@ -118,8 +119,9 @@ export function createFolders(layout: ConfigLayout, workspaces: Workspaces, logF
   };
 }
 
-/** A runtime appends to what it finds among its transcripts. */
+/** A turn appends to its log of errors, and a runtime to what it finds among its transcripts. */
 function assertNoLinks(rootPath: string, sessionId: string): void {
+  projectSessionPath(rootPath, sessionId, ".context", ERRORS_LOG);
   const folder = projectSessionPath(rootPath, sessionId, PROJECT_PI_FOLDER);
   for (const name of existsSync(folder) ? readdirSync(folder) : []) {
     projectSessionPath(rootPath, sessionId, PROJECT_PI_FOLDER, name);
