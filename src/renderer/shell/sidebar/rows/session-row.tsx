@@ -93,11 +93,6 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
               data-riziro-navigation-item="session"
               data-riziro-navigation-active={isActive || undefined}
               aria-current={isActive || undefined}
-              // Into a composer, as a reference. The rows of open tabs are dragged to change their order.
-              draggable={type === "agent" && !tab}
-              onDragStart={({ dataTransfer }) =>
-                dataTransfer.setData(MENTIONS_DRAG_TYPE, mentionToken({ kind: "session", id }))
-              }
               onClick={open}
               onDoubleClick={() => setRenamed({ list, id })}
               draggable={type === "agent"}
