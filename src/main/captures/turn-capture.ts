@@ -2,16 +2,19 @@
  * The captures around a turn, and a look before and after each call that may write. The host sees the calls of both
  * runtimes alike, so neither has to report anything. The model never waits for a capture; a call that may write does.
  */
-import { dirname, resolve } from "node:path";
+import { resolve } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
 import { realPathOf } from "@riziro/session-store/files";
-import { pathInside } from "@riziro/session-store/shadow-git";
-import type { ShadowCaptureResult, ShadowCaptureRoot, TurnAttribution } from "@riziro/session-store/shadow-git";
+import {
+  readCommandEffects,
+  type Sighting,
+  type TurnEvidence,
+  type WritingCall,
+} from "@riziro/session-store/shadow-git";
+import type { ShadowCaptureResult, ShadowCaptureRoot, TurnHeading } from "@riziro/session-store/shadow-git";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import { readCommandLine, SAFE_TOOLS } from "@riziro/shared/permissions";
 import type { AccompaniedTurn, Company } from "../runs";
-import { attributeTurn, type Sighting, type WritingCall } from "./attribution";
-import { readCommandEffects } from "./command-effects";
 import type { CapturesPorts } from "./ports";
 import { NoGitError, resolveWorkspaceShadowRoots, type Witness, type WorkspaceShadow } from "./workspace-shadow";
 
@@ -23,6 +26,8 @@ const FILE_TOOLS: Readonly<Record<string, "write" | "edit">> = {
 };
 
 const MOST_SHOWN = 100;
+/** Beyond so many changes a turn is recorded only at its end, or every further call would pay for all of them. */
+const MOST_KEPT_AS_IT_RUNS = 2000;
 
 export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, turn: AccompaniedTurn): Company {
   const { request, session, runtime, folders } = turn;
@@ -64,24 +69,21 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
     })
     .catch(logging("turn-before 采集失败，本轮归属可能不准"));
 
-  /** In a managed workspace the folders of all sessions lie in the one root. */
-  function concerns(path: string): boolean {
-    if (pathInside(own.storageDir, path) !== undefined) return path !== own.errorsLogPath;
-    return pathInside(dirname(own.storageDir), path) === undefined;
-  }
+  const evidence = (): TurnEvidence => ({
+    roots,
+    calls,
+    sightings,
+    storageDir: own.storageDir,
+    errorsLogPath: own.errorsLogPath,
+  });
 
-  /** Plans and notes in a project's hidden folder are no work that a person would take back. */
-  const isNote = ({ file }: WritingCall) =>
-    file && !file.place?.isCovered && pathInside(own.storageDir, file.absolutePath);
-
-  function recordOf(after?: ShadowCaptureResult): TurnAttribution {
+  function headingOf(after?: ShadowCaptureResult): TurnHeading {
     return {
       ...{ schemaVersion: 1, workspaceId: folders.workspace.id, sessionId: session.id, runtime },
       ...{ turnId: request.uuid, turnIdSource: "user-message", startedAt, endedAt: Date.now() },
       ...(laterPromptIds.length > 0 && { laterPromptIds }),
       ...(before?.ok && { beforeCommitId: before.commitId, beforeTreeSha: before.treeSha }),
       ...(after?.ok && { afterCommitId: after.commitId, afterTreeSha: after.treeSha }),
-      ...attributeTurn({ roots, calls: calls.filter((call) => !isNote(call)), sightings, concerns }),
       boundarySource: "shadow-git",
       roots,
       partial: after?.ok === true && after.roots.some(({ partial }) => partial),
@@ -95,11 +97,8 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
       .run(async (shadow) => {
         await shadow.look(roots, call.file?.absolutePath).finally(() => open.delete(call));
         if (!sightings.some(({ during }) => during.includes(call))) return [];
-        const record = recordOf();
-        await shadow.call("keepRunningTurn", { ...record, note: "本轮被中断" });
-        return record.changes
-          .filter(({ evidenceSeq }) => evidenceSeq.includes(call.seq))
-          .map((one) => one.absolutePath);
+        if (sightings.reduce((sum, { changes }) => sum + changes.length, 0) > MOST_KEPT_AS_IT_RUNS) return [];
+        return shadow.call("recordRunningTurn", headingOf(), evidence(), call.seq);
       })
       .catch((error: unknown) => (logging("工具执行后采集失败")(error), []));
   }
@@ -146,7 +145,7 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
           try {
             for (const { file } of open) if (file) await shadow.look(roots, file.absolutePath).catch(() => {});
             const after = before?.ok ? await shadow.capture("turn-after", roots) : undefined;
-            await shadow.call("appendAttribution", recordOf(after));
+            await shadow.call("recordTurn", headingOf(after), evidence());
           } finally {
             workspace.witnesses.delete(witness);
           }

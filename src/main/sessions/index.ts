@@ -93,12 +93,13 @@ export function createSessions(ports: SessionsPorts) {
   const workspaceData: ((workspace: AgentWorkspace) => Promise<unknown>)[] = [];
   async function deleteWorkspace(id: string): Promise<void> {
     const workspace = workspaces.known(id);
-    if (workspace.storageMode === "project") return projects.remove(id, "delete");
+    const removeItsData = () => Promise.all(workspaceData.map((remove) => remove(workspace)));
+    if (workspace.storageMode === "project") return void (await projects.remove(id, "delete").then(removeItsData));
     await workspaces.remove(id, async () => {
       // A session that has left it may still have files in it.
       await moves.finishInterrupted();
       await deletion.deleteSessionsOf(id);
-      for (const remove of workspaceData) await remove(workspace);
+      await removeItsData();
     });
   }
 

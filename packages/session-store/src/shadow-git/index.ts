@@ -1,4 +1,6 @@
-export { pathInside, shadowPathsOf, shadowRootsOf } from "./layout";
-export * from "./records";
-export { openShadowRepository, type LocatedFile, type ShadowGitRepository } from "./repository";
+export type { Sighting, TurnEvidence, WritingCall } from "./attribution";
+export { readCommandEffects } from "./command-effects";
+export { shadowPathsOf, shadowRootsOf } from "./layout";
+export type * from "./records";
+export { openShadowRepository, type TurnHeading } from "./repository";
 export { startShadowThread, type ShadowThread } from "./thread";

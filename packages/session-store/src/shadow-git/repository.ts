@@ -2,12 +2,13 @@
 import { randomUUID } from "node:crypto";
 import { realPathOf } from "../files";
 import type { Git } from "../git";
+import { attributeTurn, type LocatedFile, type TurnEvidence } from "./attribution";
 import { openAttributionLog } from "./attribution-log";
 import { openCaptureJournal } from "./journal";
 import { pathInside, shadowPathsOf } from "./layout";
 import { readManifest, writeManifest } from "./manifest";
 import { openObjectStore } from "./object-store";
-import type { CaptureReason, SeenChange, ShadowCaptureResult, ShadowCaptureRoot } from "./records";
+import type { CaptureReason, SeenChange, ShadowCaptureResult, ShadowCaptureRoot, TurnAttribution } from "./records";
 import { createRestorer } from "./restore";
 import { watchRoot, type RootWatch } from "./root-watch";
 import { DEFAULT_LIMITS, rootStatusOf, type ShadowWalkLimits } from "./walk";
@@ -22,12 +23,7 @@ export interface ShadowRepositoryOptions {
   limits?: Partial<ShadowWalkLimits>;
 }
 
-/** Where a tool's path leads. */
-export interface LocatedFile {
-  absolutePath: string;
-  /** Absent outside all roots. */
-  place?: { rootId: string; path: string; isCovered: boolean };
-}
+export type TurnHeading = Omit<TurnAttribution, "changes" | "unchangedEvidence">;
 
 export async function openShadowRepository(git: Git, options: ShadowRepositoryOptions) {
   const { shadowDir, workspaceId, excludedPaths = [] } = options;
@@ -36,6 +32,7 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
   const store = await openObjectStore(git, paths);
   const journal = openCaptureJournal(paths.journalPath, workspaceId);
   const manifest = readManifest(paths.manifestPath);
+  const { appendAttribution, keepRunningTurn, ...log } = openAttributionLog(paths);
   const watches = new Map<string, RootWatch>();
   let isManifestBehind = false;
 
@@ -91,7 +88,7 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
   }
 
   return {
-    ...openAttributionLog(paths),
+    ...log,
     ...createRestorer({ store, paths, workspaceId, limits }),
 
     /** Never rejects. The files of `including` are in it also where a limit ends the walk before them. */
@@ -138,6 +135,17 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
         await store.flush();
         return seen;
       });
+    },
+
+    recordTurn: (heading: TurnHeading, evidence: TurnEvidence) =>
+      appendAttribution({ ...heading, ...attributeTurn(evidence) }),
+    /** After one of its calls. Answers with the files that this call has changed. */
+    recordRunningTurn(heading: TurnHeading, evidence: TurnEvidence, seq: number): string[] {
+      const found = attributeTurn(evidence);
+      keepRunningTurn({ ...heading, ...found, note: "本轮被中断" });
+      return found.changes.flatMap(({ evidenceSeq, absolutePath }) =>
+        evidenceSeq.includes(seq) ? [absolutePath] : [],
+      );
     },
 
     /** The captures that a host did not live to end, since the last one that did. */

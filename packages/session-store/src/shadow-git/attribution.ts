@@ -1,8 +1,16 @@
 /** Which of the changes that were seen during a turn are the agent's. In doubt a change is the person's, and stays. */
-import { join, posix } from "node:path";
-import { MOVED_IN, type EvidenceSource, type FileVersion, type LocatedFile } from "@riziro/session-store/shadow-git";
-import type { SeenChange, ShadowCaptureRoot, TurnAttribution, TurnFileChange } from "@riziro/session-store/shadow-git";
+import { dirname, join, posix } from "node:path";
 import { withSlashes, type CommandEffects } from "./command-effects";
+import { pathInside } from "./layout";
+import { MOVED_IN, type EvidenceSource, type FileVersion, type SeenChange } from "./records";
+import type { ShadowCaptureRoot, TurnAttribution, TurnFileChange } from "./records";
+
+/** Where a tool's path leads. */
+export interface LocatedFile {
+  absolutePath: string;
+  /** Absent outside all roots. */
+  place?: { rootId: string; path: string; isCovered: boolean };
+}
 
 /** A tool call that may write. */
 export interface WritingCall {
@@ -30,8 +38,9 @@ export interface TurnEvidence {
   roots: readonly ShadowCaptureRoot[];
   calls: readonly WritingCall[];
   sightings: readonly Sighting[];
-  /** False for the files of other sessions and of the host: they count only where a call names them. */
-  concerns(absolutePath: string): boolean;
+  /** The session's own folder, which lies among those of the others, and the one file in it that the host writes. */
+  storageDir: string;
+  errorsLogPath: string;
 }
 
 /** What changes within a command this short is taken as its work. In a longer one the person has time to save a file. */
@@ -58,6 +67,8 @@ export function attributeTurn(evidence: TurnEvidence): Pick<TurnAttribution, "ch
   for (const { seq, toolName, source, file, hasFailed } of evidence.calls) {
     if (!file || hasFailed || changes.get(file.absolutePath)) continue;
     const { absolutePath, place } = file;
+    // Plans and notes in a project's hidden folder are no work that a person would take back.
+    if (!place?.isCovered && pathInside(evidence.storageDir, absolutePath)) continue;
     if (place && !place.isCovered) {
       const proof = { attribution: "confirmed" as const, evidenceSeq: [seq], evidenceSource: source };
       const where = { rootId: place.rootId, path: place.path, absolutePath };
@@ -71,14 +82,14 @@ export function attributeTurn(evidence: TurnEvidence): Pick<TurnAttribution, "ch
   return { changes: inOrder, unchangedEvidence };
 }
 
-function claimAll({ changes, during, isContested }: Sighting, { roots, concerns }: TurnEvidence): ClaimedChange[] {
+function claimAll({ changes, during, isContested }: Sighting, evidence: TurnEvidence): ClaimedChange[] {
   const duringCommand = during.some(({ command }) => command?.isOpenEnded);
   const claimed = changes.flatMap((change) => {
-    const rootPath = roots.find(({ rootId }) => rootId === change.rootId)?.rootPath;
+    const rootPath = evidence.roots.find(({ rootId }) => rootId === change.rootId)?.rootPath;
     if (!rootPath) return [];
     const absolutePath = join(rootPath, change.path);
     const named = during.find((call) => names(call, change, rootPath));
-    if (!named && !concerns(absolutePath)) return [];
+    if (!named && !concerns(evidence, absolutePath)) return [];
     const call = named ?? (isContested ? undefined : during.find((call) => coincides(call, change)));
     return [{ ...change, absolutePath, duringCommand, claim: call && { call, isGuess: !named } }];
   });
@@ -91,6 +102,12 @@ function claimAll({ changes, during, isContested }: Sighting, { roots, concerns 
     if (!change.after && shaOf(change.before)) change.claim ??= arrivals.get(shaOf(change.before));
   }
   return claimed;
+}
+
+/** The files of other sessions and of the host count only where a call names them. */
+function concerns({ storageDir, errorsLogPath }: TurnEvidence, path: string): boolean {
+  if (pathInside(storageDir, path) !== undefined) return path !== errorsLogPath;
+  return pathInside(dirname(storageDir), path) === undefined;
 }
 
 function names({ file, command }: WritingCall, change: SeenChange, rootPath: string): boolean {

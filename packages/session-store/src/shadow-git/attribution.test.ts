@@ -1,4 +1,4 @@
-import type { SeenChange } from "@riziro/session-store/shadow-git";
+import type { SeenChange } from "./records";
 import { expect, test } from "vitest";
 import { attributeTurn, type Sighting } from "./attribution";
 import { readCommandEffects } from "./command-effects";
@@ -23,7 +23,8 @@ function confirmedOf(line: string, lasts: number, seen: string[], later: Sightin
     roots: [{ rootId: "w", rootPath: "/p", kind: "project" }],
     calls: [call],
     sightings: [{ changes: seen.map(changeOf), during: [call], isContested: false }, ...later],
-    concerns: () => true,
+    storageDir: "/p/.riziro/sessions/s",
+    errorsLogPath: "",
   });
   return seen.filter((one) => changes.find(({ path }) => path === changeOf(one).path)?.attribution === "confirmed");
 }
