@@ -18,16 +18,16 @@ describe("the message catalog", () => {
       request: 651,
       notice: 8,
       sync: 2,
-      push: 74,
+      push: 75,
       "window-request": 3,
     });
   });
 
-  it("gives pages 673 operations and five groups, each once", () => {
+  it("gives pages 674 operations and five groups, each once", () => {
     const local = ["getPlatformInfo", "getPathForFile", "onWindowResize"];
     const names = [...operationsOf("app").map(({ name }) => name), ...local];
     expect(new Set(names).size).toBe(names.length);
-    expect(names.filter((name) => !name.includes("."))).toHaveLength(673);
+    expect(names.filter((name) => !name.includes("."))).toHaveLength(674);
     expect(countBy(names.filter((name) => name.includes(".")).map((name) => name.split(".")[0]!))).toEqual({
       auth: 14,
       composer: 19,
@@ -39,7 +39,7 @@ describe("the message catalog", () => {
       invoke: 480,
       scoped: 168,
       "scoped-at": 5,
-      push: 69,
+      push: 70,
       send: 4,
       sync: 2,
       move: 3,
