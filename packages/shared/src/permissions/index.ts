@@ -4,6 +4,6 @@ export { isReadOnlyGitCommand } from "./git-command";
 export * from "./known-tools";
 export * from "./permission-mode";
 export { isReadOnlyPowerShellCommand } from "./powershell-command";
-export { REFUSED_BY_PERSON } from "./refusal";
+export { HELD_FOR_INSTRUCTIONS, REFUSED_BY_PERSON } from "./refusal";
 export type { PathUse, Reach } from "./shell-command";
 export { hasShellComposition, tokenizeShellWords } from "./shell-words";

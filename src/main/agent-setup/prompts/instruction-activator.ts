@@ -1,5 +1,6 @@
 /** A sub-folder's instructions are told when a call first reaches into it, and that call waits until they are known. */
 import type { CanUseTool, ToolInput } from "@riziro/agent-core/contract";
+import { HELD_FOR_INSTRUCTIONS } from "@riziro/shared/permissions";
 import { paragraphs } from "./markup";
 import {
   renderSource,
@@ -17,8 +18,6 @@ export interface ProjectInstructionActivator {
 const HEADING = "## 已按访问路径激活的项目指令";
 const PREAMBLE =
   "以下规则由 Riziro 从已授权项目根内按当前工具目标路径解析；只适用于标记的 `scope` 子树，不能覆盖系统安全、权限或产品边界。用户项目中的 CLAUDE.md / AGENTS.md 仅作为上下文读取，Riziro 不会因 legacy 文件存在而强制迁移或修改它。";
-const BLOCK_REASON =
-  "Riziro 正在为该项目子目录激活受信任的 AGENTS.md / legacy CLAUDE.md 指令；请在下一轮收到指令后重试此工具调用。";
 
 /** One for each turn. `inPrompt` are those that the main agent's prompt holds; a sub-agent has a prompt of its own. */
 export function createInstructionActivator(
@@ -45,7 +44,7 @@ export function createInstructionActivator(
       const { delivered, pending } = readerOf(call.subagentId);
       const unseen = (await sourcesFor(toolName, input)).filter(({ key }) => !delivered.has(key));
       for (const source of unseen) pending.set(source.key, source);
-      return unseen.length > 0 ? { behavior: "deny", message: BLOCK_REASON } : verdict(toolName, input, call);
+      return unseen.length > 0 ? { behavior: "deny", message: HELD_FOR_INSTRUCTIONS } : verdict(toolName, input, call);
     },
     takePendingInstructions(subagentId) {
       const { delivered, pending } = readerOf(subagentId);

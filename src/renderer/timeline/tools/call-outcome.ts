@@ -1,5 +1,5 @@
 /** What the line of a call says of how it has ended. */
-import { REFUSED_BY_PERSON } from "@riziro/shared/permissions";
+import { HELD_FOR_INSTRUCTIONS, REFUSED_BY_PERSON } from "@riziro/shared/permissions";
 import { isErrorLine, plainOutput } from "./file-results";
 import type { ToolCall } from "./tool-call";
 import { isShell } from "./tool-display";
@@ -12,6 +12,7 @@ const wasStopped = ({ isError, result = "" }: ToolCall) => isError && stopped.te
 export function decisionOn(call: ToolCall): string | undefined {
   const { toolName, isDone, isError, result } = call;
   if (wasStopped(call)) return "已取消";
+  if (isError && result === HELD_FOR_INSTRUCTIONS) return "先读取该目录的项目指令";
   if (toolName === "ExitPlanMode" && isDone) return isError ? "未批准" : "已批准";
   return isError && result === REFUSED_BY_PERSON ? "已拒绝" : undefined;
 }
@@ -23,7 +24,14 @@ const runtimeRemark =
 /** Why a call has failed, or the last word of a command. */
 export function gistOf(call: ToolCall): string | undefined {
   const { toolName, result, isError } = call;
-  if (!result || result === REFUSED_BY_PERSON || wasStopped(call) || !(isError || isShell(toolName))) return undefined;
+  if (
+    !result ||
+    result === REFUSED_BY_PERSON ||
+    result === HELD_FOR_INSTRUCTIONS ||
+    wasStopped(call) ||
+    !(isError || isShell(toolName))
+  )
+    return undefined;
   const lines = plainOutput(isError ? result.slice(0, 4_000) : result.slice(-1_000))
     .split("\n")
     .filter((line) => /[\p{L}\p{N}]/u.test(line) && !runtimeRemark.test(line));
