@@ -79,6 +79,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     flush: [
       { label: "mainWindowPlace", run: () => shell.mainWindow.savePending() },
       { label: "turnRecords", run: captures.flush },
+      { label: "checkpoints", run: agents.finishCheckpoints },
       { label: "sessionMessages", run: () => sessions.flush(QUIT_FLUSH_BUDGET_MS) },
     ],
     services: [

@@ -111,6 +111,7 @@ export function wireAgents(
     runs,
     processes,
     context,
+    finishCheckpoints: forks.finishCheckpoints,
     disposeRuntimes: () => Object.values(adapters).forEach((adapter) => adapter.dispose()),
   };
 }

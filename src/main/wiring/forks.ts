@@ -23,10 +23,11 @@ export function wireForks(base: Base, { services, environment, sessions, files, 
   const { layout, scopedMessages } = base;
   const { checkpointsDir } = resolveSessionStorePaths(layout.configDir);
   const checkpoints = createCheckpoints({ rootDir: checkpointsDir, git: environment.git });
-  sessions.addBelonging({ kind: " Pi 文件检查点", onMove: "runtime", at: ({ id }) => checkpoints.folderOf(id) });
+  sessions.addBelonging({ kind: " Pi 文件检查点", onMove: "runtime", remove: ({ id }) => checkpoints.remove(id) });
 
   return {
     companion: checkpoints.companion,
+    finishCheckpoints: checkpoints.settled,
     connectRuns(runs: Runs): void {
       createForks({
         ...{ layout, sessions, runs, checkpoints },

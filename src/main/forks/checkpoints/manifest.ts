@@ -22,7 +22,10 @@ const gitManifest = z.object({
   ...{ ref: z.string(), dir: z.string(), ...common, repoBytes: z.number(), createdAt: z.number() },
 });
 const copyManifest = z.object({ version: z.literal(2), engine: z.undefined().optional(), ...common });
+const gitOutline = gitManifest.omit({ files: true });
+const copyOutline = copyManifest.omit({ files: true });
 
+export type CheckpointOutline = z.infer<typeof gitOutline | typeof copyOutline>;
 export type GitCheckpoint = z.infer<typeof gitManifest>;
 export type Checkpoint = GitCheckpoint | z.infer<typeof copyManifest>;
 
@@ -32,16 +35,20 @@ export const isCheckpointName = (name: string) => /^\d+-[\da-z]+(\.json)?$/.test
 /** A working file may have this name too: the manifest takes its place in the copy, so it is left out there. */
 export const COPY_MANIFEST = ".manifest.json";
 
-const fileOf = (path: string) => (path.endsWith(".json") ? path : join(path, COPY_MANIFEST));
+const isOfGit = (path: string) => path.endsWith(".json");
+const fileOf = (path: string) => (isOfGit(path) ? path : join(path, COPY_MANIFEST));
 
 export const writeManifest = (path: string, checkpoint: Checkpoint) =>
   atomicWriteFile(fileOf(path), JSON.stringify(checkpoint));
 
-export async function loadCheckpoint(path: string): Promise<Checkpoint> {
+export const loadCheckpoint = (path: string) => load<Checkpoint>(path, isOfGit(path) ? gitManifest : copyManifest);
+
+/** Without its list of files, which is most of the cost of reading it. */
+export const loadOutline = (path: string) => load<CheckpointOutline>(path, isOfGit(path) ? gitOutline : copyOutline);
+
+async function load<Value>(path: string, form: z.ZodType<Value>): Promise<Value> {
   try {
-    return (path.endsWith(".json") ? gitManifest : copyManifest).parse(
-      JSON.parse(await readFile(fileOf(path), "utf8")),
-    );
+    return form.parse(JSON.parse(await readFile(fileOf(path), "utf8")));
   } catch (cause) {
     const isMissing = errorCode(cause) === "ENOENT";
     throw new Error(isMissing ? "Pi 文件检查点清单不存在，无法恢复" : "Pi 文件检查点清单无效", { cause });

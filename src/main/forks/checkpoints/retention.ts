@@ -1,7 +1,7 @@
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Git } from "@riziro/session-store/git";
-import { loadCheckpoint, type Checkpoint } from "./manifest";
+import { loadOutline, type CheckpointOutline } from "./manifest";
 import { checkpointRepository, REPOSITORY_NAME } from "./repository";
 
 export const DEFAULT_CAPS = { maxCount: 40, maxBytes: 2 * 1024 ** 3 };
@@ -16,11 +16,11 @@ export async function pruneCheckpoints(
   { boundOldestFirst, reserved }: { boundOldestFirst: readonly string[]; reserved: string },
   { maxCount, maxBytes } = DEFAULT_CAPS,
 ): Promise<Set<string>> {
-  const kept = new Map<string, Checkpoint>();
+  const kept = new Map<string, CheckpointOutline>();
   let copiedBytes = 0;
   let repoBytes = 0;
   for (const name of [...new Set(boundOldestFirst.toReversed())].slice(0, maxCount)) {
-    const checkpoint = await loadCheckpoint(join(sessionDir, name)).catch(() => undefined);
+    const checkpoint = await loadOutline(join(sessionDir, name)).catch(() => undefined);
     if (!checkpoint) continue;
     if (checkpoint.engine === "git") repoBytes = Math.max(repoBytes, checkpoint.repoBytes);
     else copiedBytes += checkpoint.bytes;

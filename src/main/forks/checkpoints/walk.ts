@@ -1,4 +1,5 @@
 /** Which files of a working folder a checkpoint holds. Links are never followed. Paths are relative, with "/". */
+import type { Dirent, Stats } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
 
@@ -36,9 +37,8 @@ export async function walkCheckpointWorkspace(root: string, limits: CheckpointLi
   const skip = (path: string, kind: SkippedEntry["kind"], reason: string) =>
     void walk.skipped.push({ path, kind, reason });
 
-  async function take(path: string): Promise<void> {
-    const stats = await lstat(join(root, path)).catch((error: Error) => skip(path, "file", error.message));
-    if (!stats) return;
+  function take(path: string, stats: Stats | Error): void {
+    if (stats instanceof Error) return skip(path, "file", stats.message);
     const { size } = stats;
     if (size > limits.maxFileBytes) {
       skip(path, "file", `超过单文件快照上限（${megabytes(size)} > ${megabytes(limits.maxFileBytes)}）`);
@@ -54,13 +54,15 @@ export async function walkCheckpointWorkspace(root: string, limits: CheckpointLi
       skip(folder || ".", "dir", error.message),
     );
     if (!entries || (folder && entries.some(({ name }) => name === OF_BROWSER))) return;
-    for (const entry of entries) {
+    const statsOf = (entry: Dirent) => lstat(join(root, folder, entry.name)).catch((error: Error) => error);
+    const stats = await Promise.all(entries.map(async (entry) => entry.isFile() && statsOf(entry)));
+    for (const [place, entry] of entries.entries()) {
       if (walk.partial) return;
       const path = folder ? `${folder}/${entry.name}` : entry.name;
       if (entry.isDirectory()) await (NEVER_ENTERED.has(entry.name) || enter(path));
       else if (NEVER_TAKEN.has(entry.name)) continue;
       else if (entry.isSymbolicLink()) skip(path, "dir", "符号链接未纳入文件检查点");
-      else if (entry.isFile()) await take(path);
+      else if (stats[place]) take(path, stats[place]);
     }
   }
 
