@@ -1,6 +1,6 @@
 /** Rewinds, forks and handoffs on the whole host, with both real runtimes: what counts is what the provider is told. */
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
@@ -23,6 +23,7 @@ const say = (text: string): Script => ({ steps: [{ say: text }] });
 const write = (file_path: string, content: string): Script => ({
   steps: [{ call: "Write", with: { file_path, content } }],
 });
+const look = (file_path: string): Script => ({ steps: [{ call: "Read", with: { file_path } }] });
 const read = (path: string) => readFileSync(path, "utf8");
 
 function storyOf(host: AgentHost) {
@@ -64,22 +65,56 @@ describe.for<AgentRuntime>(["pi", "claude"])("%s", { timeout: 240_000, concurren
     return { host, id: host.sessionId, ...storyOf(host) };
   }
 
-  test("a rewind takes back files and turns, past a restart and a compaction", async ({ expect, onTestFinished }) => {
+  // One story, for hosts and turns are what costs: each turn proves the step before it, and is what a later one drops.
+  test("forks, rewinds and handoffs, past a restart and a compaction", async ({ expect, onTestFinished }) => {
     const { host, id, turn, send, log } = await begin(onTestFinished);
-    const rewind = (assistantMessageUuid?: string) =>
-      host.page.call("agent:rewind-session", { sessionId: id, ...(assistantMessageUuid && { assistantMessageUuid }) });
+    const rewind = (sessionId: string, assistantMessageUuid?: string) =>
+      host.page.call("agent:rewind-session", { sessionId, ...(assistantMessageUuid && { assistantMessageUuid }) });
     const [kept, added] = [join(host.cwd, "kept.txt"), join(host.cwd, "added.txt")];
+    const besideLog = (sessionId: string, name: string) =>
+      join(host.layout.agentSessionsDir, `${sessionId}-${name}.jsonl`);
+    function planTask(taskId: string): void {
+      const event = {
+        type: "task_created",
+        taskId,
+        timestamp: Date.now(),
+        payload: { subject: taskId, dependsOn: [] },
+      };
+      appendFileSync(besideLog(id, "graph"), `${JSON.stringify(event)}\n`);
+    }
 
     const first = await turn(id, 1, write(kept, "一"));
-    const readFirst: Script = { steps: [{ call: "Read", with: { file_path: kept } }] };
-    await turn(id, 2, readFirst, write(kept, "二"));
-    await turn(id, 3, write(added, "三"));
+    planTask("earlier");
+    await turn(id, 2, look(kept), write(kept, "二"));
+    planTask("later");
+    const before = await log(id);
+    const request = { sessionId: id, upToMessageUuid: first.uuid };
+    const fork = await host.page.call("agent:fork-session", request);
+    expect(await log(id)).toEqual(before);
+    expect(read(besideLog(fork.id, "graph")).match(/"taskId":"\w+"/g)).toEqual(['"taskId":"earlier"']);
+    if (runtime === "pi") {
+      expect(read(besideLog(fork.id, "pi-harness")).match(/goal_\w+/g)).toEqual(["goal_created", "goal_settled"]);
+    }
+    const exploring = host.page.call("agent:fork-session", { ...request, explorationSourceLabel: "这里" });
+    if (runtime === "claude") await expect(exploring).rejects.toThrow("探索分支目前仅支持 Pi Agent 会话");
+    else
+      expect(await exploring).toMatchObject({ explorationParentSessionId: id, explorationSourceMessageId: first.uuid });
+    const keptByFork = kept.replace(id, fork.id);
+    appendFileSync(keptByFork, "改");
+    expect((await turn(id, 3, write(added, "三"))).knew).toBe("问1 答1 问2 答2 问3");
+
     expect(read(kept)).toBe("二");
-    expect((await rewind(first.uuid)).fileRewind).toMatchObject({ canRewind: true });
-    expect([read(kept), existsSync(added)]).toEqual(["一", false]);
+    expect((await rewind(id, first.uuid)).fileRewind).toMatchObject({ canRewind: true });
+    expect([read(kept), existsSync(added), read(keptByFork)]).toEqual(["一", false, "二改"]);
     expect((await log(id)).at(-1)!.uuid).toBe(first.uuid);
 
     await host.restart();
+    const inFork = await turn(fork.id, 20);
+    expect(inFork.knew).toBe("问1 答1 问20");
+    expect(inFork.body).toContain(keptByFork);
+    expect(inFork.body).not.toContain(host.cwd);
+    await rewind(fork.id, first.uuid);
+    expect((await turn(fork.id, 21)).knew).toBe("问1 答1 问21");
     const fourth = await turn(id, 4);
     expect(fourth.knew).toBe("问1 答1 问4");
     expect(fourth.body).not.toContain("conversation_history");
@@ -91,70 +126,38 @@ describe.for<AgentRuntime>(["pi", "claude"])("%s", { timeout: 240_000, concurren
     await send(id, "/compact", summary, summary);
     const seventh = await turn(id, 7);
     expect(seventh.knew).toMatch(/^压缩后的摘要/);
-    await turn(id, 8);
-    const fork = await host.page.call("agent:fork-session", { sessionId: id, upToMessageUuid: seventh.uuid });
-    expect((await turn(fork.id, 9)).knew).toBe(`${seventh.knew} 答7 问9`);
-    await rewind(seventh.uuid);
-    expect((await turn(id, 9)).knew).toBe(`${seventh.knew} 答7 问9`);
-    await rewind(fourth.uuid);
-    expect((await turn(id, 10)).knew).toBe("问1 答1 问4 答4 问10");
-
-    expect(await rewind()).toMatchObject({ remainingMessages: 0, fileRewind: { canRewind: true } });
-    expect(existsSync(kept)).toBe(false);
-    expect((await turn(id, 11)).knew).toBe("问11");
-  });
-
-  test("a fork goes its own way with its own files, and a handoff starts afresh", async ({
-    expect,
-    onTestFinished,
-  }) => {
-    const { host, id, turn, send, log } = await begin(onTestFinished);
-    const first = await turn(id, 1, write(join(host.cwd, "notes.txt"), "一"));
-    await turn(id, 2);
-    const before = await log(id);
-
-    const request = { sessionId: id, upToMessageUuid: first.uuid };
-    const fork = await host.page.call("agent:fork-session", request);
-    const forkCwd = host.cwd.replace(id, fork.id);
-    writeFileSync(join(forkCwd, "notes.txt"), `${read(join(forkCwd, "notes.txt"))}改`);
-    await host.restart();
-    const third = await turn(fork.id, 3);
-    expect(third.knew).toBe("问1 答1 问3");
-    expect(third.body).toContain(join(forkCwd, "notes.txt"));
-    expect(third.body).not.toContain(host.cwd);
-    expect([read(join(host.cwd, "notes.txt")), read(join(forkCwd, "notes.txt"))]).toEqual(["一", "一改"]);
-    expect(await log(id)).toEqual(before);
-    expect((await turn(id, 4)).knew).toBe("问1 答1 问2 答2 问4");
-
-    await host.page.call("agent:rewind-session", { sessionId: fork.id, assistantMessageUuid: first.uuid });
-    expect((await turn(fork.id, 5)).knew).toBe("问1 答1 问5");
-
-    const exploring = host.page.call("agent:fork-session", { ...request, explorationSourceLabel: "这里" });
-    if (runtime === "claude") await expect(exploring).rejects.toThrow("探索分支目前仅支持 Pi Agent 会话");
-    else
-      expect(await exploring).toMatchObject({ explorationParentSessionId: id, explorationSourceMessageId: first.uuid });
 
     host.provider.play(say("## 目标\n写完笔记"));
     const handoff = await host.page.call("agent:create-handoff-session", { sessionId: id });
     const asked = host.provider.requests.at(-1)!.body as { tools?: unknown[] };
     expect(asked.tools ?? []).toEqual([]);
-    expect(JSON.stringify(asked)).toMatch(/答4.*riziro_session_handoff/);
+    expect(JSON.stringify(asked)).toMatch(/答7.*riziro_session_handoff/);
     expect(read(handoff.handoffPath)).toMatch(/^# 会话交接文档\n[^]*源会话模型撰写\n\n---\n\n## 目标\n写完笔记\n$/);
     expect(handoff.session).toMatchObject({ agentRuntime: runtime, permissionMode: "bypassPermissions" });
+    expect(await host.record()).toMatchObject({ permissionMode: "bypassPermissions" });
     await host.page.call("agent:update-session-permission-mode", handoff.session.id, "plan");
-    await send(
-      handoff.session.id,
-      "读交接文档",
-      { steps: [{ call: "Read", with: { file_path: handoff.handoffPath } }] },
-      say("好"),
-    );
+    await send(handoff.session.id, "读交接文档", look(handoff.handoffPath), say("好"));
     expect(host.asked().at(-1)).toContain("写完笔记");
-    expect(host.asked().at(-1)).not.toContain("答4");
+    expect(host.asked().at(-1)).not.toContain("答7");
+
+    const lateFork = await host.page.call("agent:fork-session", { sessionId: id, upToMessageUuid: seventh.uuid });
+    await rewind(id, seventh.uuid);
+    for (const one of [lateFork.id, id]) {
+      const { knew, body } = await turn(one, 8);
+      expect(knew).toBe(`${seventh.knew} 答7 问8`);
+      expect(body).not.toContain("写完笔记");
+    }
+    await rewind(id, fourth.uuid);
+    expect((await turn(id, 9)).knew).toBe("问1 答1 问4 答4 问9");
+
+    expect(await rewind(id)).toMatchObject({ remainingMessages: 0, fileRewind: { canRewind: true } });
+    expect(existsSync(kept)).toBe(false);
+    expect((await turn(id, 10, write(added, "十"))).knew).toBe("问10");
 
     host.provider.play(...Array.from({ length: 10 }, () => ({ refusal: { status: 400, message: "不行" } })));
     const fallback = await host.page.call("agent:create-handoff-session", { sessionId: id });
     expect(fallback.handoffSource).toBe("transcript");
-    expect(read(fallback.handoffPath)).toMatch(/notes\.txt[^]*问4[^]*答4/);
+    expect(read(fallback.handoffPath)).toMatch(/added\.txt[^]*问10[^]*答10/);
   });
 
   test("a fork in a project outlives its source, and knows of a reply that was stopped", async ({

@@ -8,7 +8,7 @@ export interface Fork {
   sourceSessionId: string;
   newSessionId: string;
   upToMessageUuid: string | undefined;
-  /** When the last of the copied messages was written. */
+  /** What was noted until this time belongs to the copied messages. */
   cutAt: number;
 }
 

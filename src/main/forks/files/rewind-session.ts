@@ -1,5 +1,5 @@
 /** The rewind in one request: files go back by the runtime's own records, unasked and for good, then the conversation. */
-import { promptTextOf } from "@riziro/shared/agent-messages";
+import { isTaskEnd, promptTextOf } from "@riziro/shared/agent-messages";
 import type { ConversationRewindResult, FileRewindResult } from "@riziro/shared/messages";
 import { createConversationWriter, readLog } from "../conversation";
 import { isPi } from "../conversation/runtime-memory";
@@ -22,8 +22,10 @@ export function createSessionRewind({ sessions, runs, attachedTo, checkpoints, h
 
       let fileRewind: FileRewindResult;
       if (isPi(session)) {
-        const prompt = log.slice(kept.length).find((message) => promptTextOf(message) !== undefined);
-        fileRewind = await checkpoints.takeBack(sessionId, folders, prompt?.uuid, uuid ? "rewind" : "clear");
+        const start = log
+          .slice(kept.length)
+          .find((message) => isTaskEnd(message) || promptTextOf(message) !== undefined);
+        fileRewind = await checkpoints.takeBack(sessionId, folders, start?.uuid, uuid ? "rewind" : "clear");
       } else {
         const { directories } = attachedTo(sessionId);
         fileRewind = await rewindFilesFromSnapshot(session, folders, kept, directories).catch(

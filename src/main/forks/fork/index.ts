@@ -1,4 +1,5 @@
 /** A new session that goes on from one message of another, with working files of its own. The source is only read. */
+import { basename, dirname } from "node:path";
 import { setImmediate as breathe } from "node:timers/promises";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentForkRequest } from "@riziro/shared/messages";
@@ -8,14 +9,14 @@ import type { StoredAgentSession } from "../../sessions";
 import { readLog } from "../conversation";
 import { findTranscript, isPi, plant, recall, type RuntimeMemory } from "../conversation/runtime-memory";
 import type { Fork, ForksPorts } from "../ports";
-import { messagesThrough, withPathsMoved } from "./fork-point";
+import { messagesThrough, timeOfCut, withPathsMoved } from "./fork-point";
 import { copyWorkingFiles } from "./working-files";
 
 const LOCK = { running: "Agent 正在运行，完成后再分叉", meanwhile: "该会话正在创建分叉，请稍候再试" };
 const PURPOSE = "分叉 Pi Agent 会话";
 const MESSAGES_PER_BREATH = 200;
 
-export function createForking({ sessions, runs, findChannel, heirlooms }: ForksPorts) {
+export function createForking({ sessions, runs, findChannel, heirlooms, historyRewritten }: ForksPorts) {
   function checkedModel({ channelId }: StoredAgentSession, modelId: string): string {
     const channel = channelId ? findChannel(channelId) : undefined;
     if (!channel?.enabled || !channelSupportsAgentRuntime(channel, "pi")) throw new Error(`${PURPOSE}：渠道不可用`);
@@ -37,24 +38,28 @@ export function createForking({ sessions, runs, findChannel, heirlooms }: ForksP
     throw new Error("该 Pi 历史消息尚无可用的 entry ID 映射，无法安全分叉；请在当前版本中继续一次 Pi 对话后再试");
   }
 
+  /** The log comes first: after a crash the model must not know a past that the person cannot see. */
   async function fill(fork: StoredAgentSession, source: StoredAgentSession, kept: SDKMessage[], memory: RuntimeMemory) {
     const from = sessions.foldersOf(source.id);
     const to = sessions.prepareFolders(fork.id);
     const moved = <Value>(value: Value) => withPathsMoved(value, from.storageDir, to.storageDir);
+    const copies: SDKMessage[] = [];
+    for (const message of kept) if (copies.push(moved(message)) % MESSAGES_PER_BREATH === 0) await breathe();
+    await sessions.replaceMessages(fork.id, copies);
+    // A window may have opened it while it was empty.
+    historyRewritten(fork.id);
+
     sessions.updateSession(fork.id, {
       ...(await plant(memory, fork, to, moved)),
       forkSourceDir: from.cwd,
       ...(!isPi(source) && { forkSourceSdkSessionId: memory.runtimeSessionId }),
     });
 
-    const failed = await copyWorkingFiles(from.storageDir, to.storageDir, (name) =>
-      sessions.isOwnState(source.id, name),
-    );
+    const isOwnState = (path: string) =>
+      path === from.errorsLogPath ||
+      (dirname(path) === from.storageDir && sessions.isOwnState(source.id, basename(path)));
+    const failed = await copyWorkingFiles(from.storageDir, to.storageDir, isOwnState);
     if (failed.length > 0) console.warn(`[Agent 会话] fork 工作区有 ${failed.length} 个条目未复制:`, failed);
-
-    const copies: SDKMessage[] = [];
-    for (const message of kept) if (copies.push(moved(message)) % MESSAGES_PER_BREATH === 0) await breathe();
-    await sessions.replaceMessages(fork.id, copies);
   }
 
   async function passHeirlooms(fork: Fork): Promise<void> {
@@ -72,7 +77,8 @@ export function createForking({ sessions, runs, findChannel, heirlooms }: ForksP
     if (isPi(source) && !upToMessageUuid) throw new Error("Pi 分叉需要指定一条已完成的 assistant 消息");
     if (!isPi(source) && explorationSourceLabel) throw new Error("探索分支目前仅支持 Pi Agent 会话");
     const modelId = isPi(source) && request.modelId ? checkedModel(source, request.modelId) : source.modelId;
-    const kept = messagesThrough(await sessions.readMessages(source.id), upToMessageUuid);
+    const log = await sessions.readMessages(source.id);
+    const kept = messagesThrough(log, upToMessageUuid);
     const memory = await memoryOf(source, kept);
 
     const fork = sessions.createSession({
@@ -90,7 +96,7 @@ export function createForking({ sessions, runs, findChannel, heirlooms }: ForksP
           sessions.updateSession(fork.id, { ...link, explorationSourceLabel });
         }
         await fill(fork, source, kept, memory);
-        const cutAt = (upToMessageUuid && kept.at(-1)?._createdAt) || Date.now();
+        const cutAt = timeOfCut(log, kept.length);
         await passHeirlooms({ sourceSessionId: source.id, newSessionId: fork.id, upToMessageUuid, cutAt });
         console.info(`[Agent 会话] 分叉会话已创建: ${source.title} → ${fork.title} (${kept.length} 条消息)`);
         return sessions.getSession(fork.id) ?? fork;

@@ -14,7 +14,7 @@ export interface FailedPath {
 export async function copyWorkingFiles(
   source: string,
   target: string,
-  isOwnState: (name: string) => boolean,
+  isOwnState: (path: string) => boolean,
 ): Promise<FailedPath[]> {
   const failed: FailedPath[] = [];
 
@@ -32,8 +32,8 @@ export async function copyWorkingFiles(
   async function copyFolder(from: string, to: string): Promise<void> {
     await mkdir(to, { recursive: true });
     for (const entry of await readdir(from, { withFileTypes: true })) {
-      if (from === source && isOwnState(entry.name)) continue;
       const [one, other] = [join(from, entry.name), join(to, entry.name)];
+      if (isOwnState(one)) continue;
       if (entry.isFile()) await attempt(one, () => copyFile(one, other, constants.COPYFILE_FICLONE));
       else if (entry.isSymbolicLink()) await attempt(one, () => copyLink(one, other));
       else if (entry.isDirectory() && !NOT_COPIED.includes(entry.name))
