@@ -49,6 +49,11 @@ export function createBelongings({ layout, folders, logFiles, workspaces, remove
       at: ({ sdkSessionId: id }) => (id ? entryIn(sdkConfigDir, "file-history", id) : undefined),
     },
     {
+      kind: " SDK 任务列表",
+      onMove: "runtime",
+      at: ({ sdkSessionId: id }) => (id ? entryIn(sdkConfigDir, "tasks", id) : undefined),
+    },
+    {
       kind: " SDK session 文件",
       onMove: "runtime",
       remove: ({ sdkSessionId: id }) => (id ? removeTranscripts(sdkConfigDir, id) : undefined),

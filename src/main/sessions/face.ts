@@ -1,4 +1,4 @@
-import type { PersistenceReceipt, SessionCopyOptions, StoredAgentSession } from "@riziro/session-store/sessions";
+import type { PersistenceReceipt, StoredAgentSession } from "@riziro/session-store/sessions";
 import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentWorkspace, ProjectClaim, SDKMessagePage, SDKMessagePageRequest } from "@riziro/shared/messages";
@@ -15,7 +15,7 @@ export interface Sessions {
   /** Where a workspace keeps its presets and the like; undefined when no workspace has this slug. */
   workspaceConfigDir(slug: string): string | undefined;
   approvals: ProjectApprovals;
-  /** Called when a workspace that the application kept is deleted, before its folder goes. */
+  /** Called when a workspace is deleted, before its folder goes, and when a project has been removed. */
   onWorkspaceDeleted(removeItsData: (workspace: AgentWorkspace) => Promise<unknown>): void;
 
   /** With its runtime fields, so never for a page. Undefined also for a session that waits for its deletion. */
@@ -51,8 +51,6 @@ export interface Sessions {
   replaceMessages(id: string, messages: readonly SDKMessage[]): Promise<void>;
   /** The whole log, with long texts put back. It costs what the history holds: take a page where that will do. */
   readMessages(id: string): Promise<SDKMessage[]>;
-  /** Puts a copy of one session's messages, with their long texts, in the place of the other's. Both are in the list. */
-  copyMessages(fromId: string, toId: string, options?: SessionCopyOptions): Promise<number>;
   /** Costs what it holds. Long texts stay cut. */
   readPage(id: string, request: SDKMessagePageRequest): Promise<SDKMessagePage>;
 }

@@ -78,8 +78,13 @@ export function createSessions(ports: SessionsPorts) {
     keepsProcesses: (id) => runs?.keepsProcesses(id) ?? false,
     withSessionLock: async (id, texts, work) => (runs ? runs.withSessionLock(id, texts, work) : work()),
   });
+  const workspaceData: ((workspace: AgentWorkspace) => Promise<unknown>)[] = [];
+  async function removeWorkspaceData(workspace: AgentWorkspace): Promise<void> {
+    for (const remove of workspaceData) await remove(workspace);
+  }
   const projects = createProjects(ports, {
     ...common,
+    removeWorkspaceData,
     mirrors,
     moves,
     isRunning,
@@ -90,16 +95,14 @@ export function createSessions(ports: SessionsPorts) {
     },
   });
 
-  const workspaceData: ((workspace: AgentWorkspace) => Promise<unknown>)[] = [];
   async function deleteWorkspace(id: string): Promise<void> {
     const workspace = workspaces.known(id);
-    const removeItsData = () => Promise.all(workspaceData.map((remove) => remove(workspace)));
-    if (workspace.storageMode === "project") return void (await projects.remove(id, "delete").then(removeItsData));
+    if (workspace.storageMode === "project") return projects.remove(id, "delete");
     await workspaces.remove(id, async () => {
       // A session that has left it may still have files in it.
       await moves.finishInterrupted();
       await deletion.deleteSessionsOf(id);
-      await removeItsData();
+      await removeWorkspaceData(workspace);
     });
   }
 
@@ -128,7 +131,6 @@ export function createSessions(ports: SessionsPorts) {
     },
     isOwnState: (id, name) => Boolean(folders.workspaceOf(records.known(id)).rootPath) && isStateName(id, name),
     addBelonging: belongings.add,
-    copyMessages: messageFiles.copy,
     appendMessages: log.append,
     enqueueMessages: log.enqueue,
     replaceMessages: async (id, messages) => store.replace(records.known(id).id, messages),

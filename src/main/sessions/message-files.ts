@@ -1,7 +1,7 @@
 /** The stores of messages, told where each session's log and long texts lie at the moment. */
-import { createAgentPayloadCodec, readBlob, writeBlob, copyBlobs } from "@riziro/session-store/blobs";
+import { createAgentPayloadCodec, readBlob, writeBlob } from "@riziro/session-store/blobs";
 import type { SessionStorePaths } from "@riziro/session-store/root";
-import { createMessageStore, createSessionFileStore, type SessionIndexStore } from "@riziro/session-store/sessions";
+import { createMessageStore, type SessionIndexStore } from "@riziro/session-store/sessions";
 import type { SessionPlace } from "./face";
 import { projectPath, type LogFiles } from "./log-files";
 import type { Workspaces } from "./workspaces";
@@ -49,18 +49,9 @@ export function createMessageFiles(paths: SessionStorePaths, { index, logFiles, 
     write: ({ id }, text) => writeBlob(blobsOf(id), text),
     read: ({ id }, { hash }) => readAnywhere(id, hash),
   });
-  const { copy } = createSessionFileStore(paths, {
-    messagePath,
-    payloadCodec,
-    async prepareCopy(fromId, toId, refs) {
-      const hashes = refs.map(({ hash }) => hash);
-      await copyBlobs(hashes, blobsOf(fromId), blobsOf(toId));
-    },
-  });
 
   return {
     store: createMessageStore(paths, { messagePath, payloadCodec }),
-    copy,
     messagePath,
     /** False while its project is away: what looks through all sessions passes it over. */
     isAtHand(id: string): boolean {

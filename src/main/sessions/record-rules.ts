@@ -58,15 +58,6 @@ export function permissionCapOf(
   return cap;
 }
 
-/** The session with all that it delegated, children before their parents. Forks and branches are no children. */
-export function deletionOrder(rootId: string, sessions: readonly StoredAgentSession[]): string[] {
-  const ids = new Set([rootId]);
-  for (const id of ids) {
-    for (const other of sessions) if (other.parentSessionId === id && other.sourceDelegationId) ids.add(other.id);
-  }
-  return [...ids].reverse();
-}
-
 /** Those of the open sessions that are due for the archive. Each workspace keeps its newest, however old they are. */
 export function idleSessions(
   open: readonly StoredAgentSession[],

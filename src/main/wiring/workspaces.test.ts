@@ -66,7 +66,7 @@ test("a workspace whose folder is a link is not deleted, nor are its sessions", 
 });
 
 test("a list of the first version is brought up to date, and deleting a project leaves its folder", async () => {
-  const { root, page, layout } = await startTestSessions();
+  const { root, page, layout, sessions, newSession } = await startTestSessions();
   const skill = (folder: string) => join(layout.agentWorkspacesDir, "old", folder, "skill-creator", "SKILL.md");
   fileAt(skill("skills-inactive"));
   const work = fileAt(join(root, "project", "work.txt"));
@@ -85,7 +85,13 @@ test("a list of the first version is brought up to date, and deleting a project 
     { slug: "default" },
   ]);
   expect(JSON.parse(readFileSync(layout.agentWorkspacesIndexPath, "utf8"))).toMatchObject({ version: 4 });
+  const move = { sessionId: (await newSession()).id, targetWorkspaceId: "lost" };
+  await expect(page.call("agent:move-session-to-workspace", move)).rejects.toThrow("项目文件夹不存在");
+  const gone: string[] = [];
+  sessions.onWorkspaceDeleted(async ({ id }) => gone.push(id));
   await page.call("agent:delete-workspace", "project");
+  await page.call("agent:remove-project-workspace", "lost");
+  expect(gone).toEqual(["project", "lost"]);
   expect([skill("skills"), work].map(existsSync)).toEqual([true, true]);
 });
 

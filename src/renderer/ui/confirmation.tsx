@@ -10,6 +10,7 @@ interface ConfirmationProps {
   description: ReactNode;
   /** Names the deed: "删除渠道", never "确定". */
   confirmLabel: string;
+  confirmTestId?: string | undefined;
   tone?: "neutral" | "danger";
   isBusy?: boolean;
   onConfirm(): void;
@@ -49,7 +50,14 @@ export function Confirmation(props: ConfirmationProps) {
           {props.cancelLabel ?? "取消"}
         </Button>
         {props.alternative}
-        <Button ref={confirm} kind="primary" tone={props.tone} isBusy={isBusy} onClick={() => props.onConfirm()}>
+        <Button
+          ref={confirm}
+          data-testid={props.confirmTestId}
+          kind="primary"
+          tone={props.tone}
+          isBusy={isBusy}
+          onClick={() => props.onConfirm()}
+        >
           {props.confirmLabel}
         </Button>
       </footer>

@@ -32,6 +32,7 @@ interface DialogFrameProps {
   width?: number;
   role?: "dialog" | "alertdialog";
   hasDescription: boolean;
+  testId?: string | undefined;
   onOpenAutoFocus?(event: Event): void;
   onClosed?(): void;
   children: ReactNode;
@@ -50,6 +51,7 @@ export function DialogFrame({ isOpen, onClose, size, hasDescription, children, .
           // Web pages that the window shows step aside for it.
           data-browser-blocking
           data-dialog-size={size}
+          data-testid={props.testId}
           onOpenAutoFocus={(event) => {
             opener.current = document.activeElement as HTMLElement | null;
             props.onOpenAutoFocus?.(event);

@@ -11,6 +11,7 @@ interface DialogProps {
   title: string;
   description?: ReactNode;
   size?: DialogSize;
+  testId?: string;
   /** The children fill the whole surface; the title and description are for screen readers only. */
   isBare?: boolean;
   /** Buttons, the one to do next last. */
@@ -25,9 +26,12 @@ interface DialogProps {
 }
 
 export function Dialog({ title, description, size = "medium", isBare, ...props }: DialogProps) {
-  const { isOpen, onClose, onClosed, onOpenAutoFocus } = props;
+  const { isOpen, onClose, onClosed, onOpenAutoFocus, testId } = props;
   return (
-    <DialogFrame {...{ isOpen, onClose, onClosed, onOpenAutoFocus, size }} hasDescription={Boolean(description)}>
+    <DialogFrame
+      {...{ isOpen, onClose, onClosed, onOpenAutoFocus, size, testId }}
+      hasDescription={Boolean(description)}
+    >
       {isBare ? (
         <>
           <Radix.Title className="sr-only">{title}</Radix.Title>

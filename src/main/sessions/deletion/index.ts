@@ -3,9 +3,9 @@ import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import { isDiskFull } from "@riziro/session-store/files";
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
+import { deletionOrder } from "@riziro/shared/sessions";
 import type { Announcements } from "../announcements";
 import type { SessionPlace, StoredAgentSession } from "../face";
-import { deletionOrder } from "../record-rules";
 import type { DeletionQueue, DeletionRequest } from "./queue";
 
 export type Deletion = ReturnType<typeof createDeletion>;

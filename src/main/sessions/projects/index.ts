@@ -29,6 +29,8 @@ interface ProjectParts {
   isRunning(id: string): boolean;
   /** Ends their turns, and waits until what those said is stored. */
   bringToRest(sessionIds: string[]): Promise<void>;
+  /** What other features keep under the workspace's id, outside the project. */
+  removeWorkspaceData(workspace: AgentWorkspace): Promise<void>;
 }
 
 export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
@@ -87,6 +89,10 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
       binding.unbind(project, source);
     });
     announce.manyChanged();
+    // Opened again it gets a new id, so nothing would ever reach these copies of the person's files, or remove them.
+    await parts
+      .removeWorkspaceData(project)
+      .catch((error: unknown) => console.warn(`[Agent 工作区] 清理已移除项目的数据失败 (${id}):`, error));
     // It may have stood in the way of the same project at its new place.
     await reconcileAll();
   }

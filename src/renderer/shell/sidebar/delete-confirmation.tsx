@@ -37,6 +37,7 @@ export function DeleteConfirmation() {
         </>
       }
       confirmLabel={(isBusy && shown?.busyLabel) || (shown?.confirmLabel ?? "")}
+      confirmTestId={shown?.confirmTestId}
       tone={shown?.isHarmless ? "neutral" : "danger"}
       isBusy={isBusy}
       onConfirm={() => void confirm()}

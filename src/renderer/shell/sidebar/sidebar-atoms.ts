@@ -47,6 +47,7 @@ export interface PendingDeletion {
   name?: string;
   warning: string;
   confirmLabel: string;
+  confirmTestId?: string;
   busyLabel?: string;
   /** Nothing is lost by it. */
   isHarmless?: boolean;

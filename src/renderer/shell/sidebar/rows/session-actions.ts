@@ -1,9 +1,10 @@
+import { deletionOrder } from "@riziro/shared/sessions";
 import { useStore } from "jotai";
 import { useMemo } from "react";
 import { toast } from "sonner";
 import { failureText } from "../../../lib/failure-text";
 import { closeTabsOf, markCore, sessionListAtoms, type SessionType } from "../../../state";
-import { agentWorkspacesAtom, isProjectFolder, setUnread } from "../../../state/agents";
+import { agentSessionsAtom, agentWorkspacesAtom, isProjectFolder, setUnread } from "../../../state/agents";
 import { sessionKinds } from "../../session-kinds";
 import { pendingDeletionAtom, regeneratingTitleIdsAtom } from "../sidebar-atoms";
 
@@ -30,10 +31,12 @@ export function useSessionActions(type: SessionType) {
           workspace && isProjectFolder(workspace)
             ? "Agent 写在项目里的文件不受影响。"
             : "Agent 在这个会话的工作目录里写下的文件会一并删除。";
+        const children = deletionOrder(id, store.get(agentSessionsAtom)).length - 1;
+        const besides = children > 0 ? `并将同时永久删除 ${children} 个协作子会话。` : "确定要删除这个对话吗？";
         store.set(pendingDeletionAtom, {
           title: "确认删除对话",
           name: session.title,
-          warning: `${type === "agent" ? fateOfFiles : ""}删除后将无法恢复，确定要删除这个对话吗？`,
+          warning: `${type === "agent" ? fateOfFiles : ""}删除后将无法恢复，${besides}`,
           confirmLabel: "删除",
           failure: type === "chat" ? "删除对话失败" : "删除未确认",
           isSameCore: markCore(store),

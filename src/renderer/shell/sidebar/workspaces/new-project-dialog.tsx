@@ -27,6 +27,7 @@ export function NewProjectDialog() {
     <Dialog
       isOpen={isOpen}
       size="small"
+      testId="create-project-dialog"
       title="新建项目"
       description="项目可以是任意本地文件夹，也可以放在 Riziro 数据目录下托管。"
       onClose={() => setIsOpen(false)}

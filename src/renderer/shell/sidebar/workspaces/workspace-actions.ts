@@ -81,7 +81,7 @@ export const isDefaultWorkspace = ({ slug }: AgentWorkspace) => slug === "defaul
 
 export function askToDeleteWorkspace(store: Store, workspace: AgentWorkspace): void {
   const { id, name } = workspace;
-  const isSameCore = markCore(store);
+  const common = { isSameCore: markCore(store), confirmTestId: "confirm-workspace-removal" };
   if (isProjectFolder(workspace)) {
     return store.set(pendingDeletionAtom, {
       title: "从 Riziro 移除项目",
@@ -90,7 +90,7 @@ export function askToDeleteWorkspace(store: Store, workspace: AgentWorkspace): v
       busyLabel: "移除中...",
       isHarmless: true,
       failure: "移除项目失败",
-      isSameCore,
+      ...common,
       async remove() {
         await desktopAPI.removeProjectWorkspace(id);
         toast.success("已从 Riziro 移除", { description: `「${name}」的项目文件与 .riziro 目录都保留在原位` });
@@ -103,7 +103,7 @@ export function askToDeleteWorkspace(store: Store, workspace: AgentWorkspace): v
     confirmLabel: "删除项目",
     busyLabel: "删除中...",
     failure: "删除项目失败",
-    isSameCore,
+    ...common,
     async remove() {
       await desktopAPI.deleteAgentWorkspace(id);
       toast.success("项目已删除", { description: `已删除「${name}」及其绑定资源` });
