@@ -34,6 +34,7 @@ function setUp(files: Record<string, string>, { hasGit = true } = {}) {
   const layout = layoutOf(join(home, "root"));
   const workspace = { id: "w", slug: "w" } as AgentWorkspace;
   const storageDir = join(project, ".riziro/sessions/s");
+  const bound = { rootPath: project };
   const folders = { workspace, cwd: project, storageDir, errorsLogPath: join(storageDir, "log") } as SessionFolders;
 
   function start() {
@@ -41,7 +42,7 @@ function setUp(files: Record<string, string>, { hasGit = true } = {}) {
       ...{ layout, threadProgram },
       git: () => Promise.resolve(hasGit ? createGit(findProgram("git")!) : undefined),
       sessions: { foldersOf: () => folders, getWorkspace: () => workspace, listWorkspaces: () => [workspace] },
-      storageOf: () => ({ mode: "project", rootPath: project, configDir: project, runtimeDir: layout.configDir }),
+      storageOf: () => ({ mode: "project", ...bound, configDir: project, runtimeDir: layout.configDir }),
       attachedFoldersOf: () => attached,
     });
     onTestFinished(started.close);
@@ -83,7 +84,7 @@ function setUp(files: Record<string, string>, { hasGit = true } = {}) {
       : result.error;
 
   return {
-    ...{ project, layout, attached, write, begin },
+    ...{ project, bound, layout, attached, write, begin },
     read: (path: string) => (existsSync(join(project, path)) ? readFileSync(join(project, path), "utf8") : undefined),
     captures: () => captures,
     async turn(work: (agent: Awaited<ReturnType<typeof begin>>) => Promise<unknown>) {
@@ -178,6 +179,35 @@ test("the only copy of a moved file is never removed", async () => {
     second: "keep-current preexisting-file",
     two: "keep-current recreated-after-turn",
   });
+});
+
+test("a file comes back where a folder was put, unless the person has something in it", async () => {
+  const bench = setUp({ tool: "tool", used: "used", "d/x": "x", one: "1" });
+  await bench.turn(async (agent) => {
+    await agent.run("rm tool used; mkdir -p tool/empty used; echo new > tool/main; echo new > used/main");
+    await agent.run("mv d/x moved; rm -r d; echo file > d; mv one renamed");
+  });
+  await bench.turn((agent) => agent.write("renamed", "1 and more"));
+  for (const path of ["used/mine", "d", "one"]) bench.write(path, "mine");
+  expect(await bench.takeBack()).toEqual({
+    ...{ tool: "restore restored-verbatim", "tool/main": "delete restored-verbatim" },
+    ...{ used: "keep-current current-unreadable", "used/main": "delete restored-verbatim" },
+    ...{ d: "keep-current edited-after-turn", "d/x": "keep-current current-unreadable" },
+    ...{ moved: "keep-current preexisting-file", renamed: "keep-current preexisting-file" },
+    one: "keep-current recreated-after-turn",
+  });
+  expect(["tool", "used/mine", "moved"].map(bench.read)).toEqual(["tool", "mine", "x"]);
+});
+
+test("a turn follows a project that was moved, and leaves alone the folder that was left for a copy", async () => {
+  const bench = setUp({ file: "old" });
+  await bench.turn((agent) => agent.write("file", "new"));
+  execSync("cp -r . ../copy", { cwd: bench.project });
+  bench.bound.rootPath = join(bench.project, "../copy");
+  expect([await bench.takeBack(), bench.read("file")]).toEqual([{ file: "skip missing-root" }, "new"]);
+  rmSync(bench.project, { recursive: true });
+  expect(await bench.takeBack()).toEqual({ "../copy/file": "restore restored-verbatim" });
+  expect(bench.read("../copy/file")).toBe("old");
 });
 
 test("what another session writes during a command is not this one's", async () => {

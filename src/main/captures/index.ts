@@ -29,8 +29,11 @@ export function createCaptures(ports: CapturesPorts) {
 
   async function rewind(request: TurnRestoreRequest, dryRun: boolean): Promise<TurnRestoreResult> {
     try {
-      const { id } = workspaceOf(request.sessionId);
-      return await shadowOf(id).run((shadow) => rewindWorkspaceTurns(shadow, request, { dryRun }));
+      const workspace = workspaceOf(request.sessionId);
+      return await shadowOf(workspace.id).run(async (shadow) => {
+        const [mainRoot] = await resolveWorkspaceShadowRoots(ports, workspace);
+        return rewindWorkspaceTurns(shadow, request, { dryRun, mainRoot: mainRoot! });
+      });
     } catch (error) {
       return { ok: false, error: (error as Error).message };
     }

@@ -1,4 +1,5 @@
 /** Takes turns back, with a capture before that keeps what is there now, and one after. */
+import { access } from "node:fs/promises";
 import type { ShadowCaptureRoot, ShadowRestoreEntry, TurnAttribution } from "@riziro/session-store/shadow-git";
 import type { TurnRestoreRequest, TurnRestoreResult } from "./face";
 import type { Shadow } from "./workspace-shadow";
@@ -9,10 +10,11 @@ const promptIdsOf = ({ turnId, laterPromptIds = [] }: TurnAttribution) => [turnI
 export async function rewindWorkspaceTurns(
   shadow: Shadow,
   { sessionId, turnIds, except = [] }: TurnRestoreRequest,
-  { dryRun }: { dryRun: boolean },
+  { dryRun, mainRoot }: { dryRun: boolean; mainRoot: ShadowCaptureRoot },
 ): Promise<TurnRestoreResult> {
   const known = await shadow.call("attributionsOf", sessionId);
-  const records = known.filter((record) => promptIdsOf(record).some((id) => turnIds.includes(id)));
+  const wanted = known.filter((record) => promptIdsOf(record).some((id) => turnIds.includes(id)));
+  const records = await Promise.all(wanted.map((record) => relocated(record, mainRoot)));
   if (turnIds.length === 0) return { ok: true, entries: [], unrecordedTurnIds: [] };
   if (known.length === 0) return { ok: false, error: "该会话还没有文件变化记录" };
   if (records.length === 0) return { ok: false, error: "找不到该轮次的归属记录，无法确定回退边界" };
@@ -48,6 +50,19 @@ export async function rewindWorkspaceTurns(
     entries: planned.map((entry) => (isWork(entry) ? outcomes.get(entry.path)! : entry)),
     unrecordedTurnIds,
   };
+}
+
+/** A turn follows a project that was moved. A folder that was left behind for a copy is not ours to write in any more. */
+async function relocated(record: TurnAttribution, mainRoot: ShadowCaptureRoot): Promise<TurnAttribution> {
+  const former = record.roots.find(
+    ({ rootId, rootPath }) => rootId === mainRoot.rootId && rootPath !== mainRoot.rootPath,
+  );
+  if (!former) return record;
+  const others = record.roots.filter((root) => root !== former);
+  return access(former.rootPath).then(
+    () => ({ ...record, roots: others }),
+    () => ({ ...record, roots: [mainRoot, ...others] }),
+  );
 }
 
 /** As the turns had them: a folder may have been detached since. */

@@ -1,6 +1,6 @@
 /** The one classification: what taking turns back makes of each file. A preview shows it, and a restore carries it out. */
-import { lstatSync, type Stats } from "node:fs";
-import { join } from "node:path";
+import { lstatSync, readdirSync, realpathSync, type Stats } from "node:fs";
+import { join, relative } from "node:path";
 import { errorCode } from "../files";
 import { blobIdOf, isObjectId, type ObjectStore } from "./object-store";
 import { NOT_REACHED } from "./records";
@@ -22,11 +22,17 @@ export interface PlannedFile {
     found: Stats | undefined;
     foundSha: string | undefined;
     wanted: Version;
-    /** A file stands where it needs a folder. */
-    obstacle: string | undefined;
+    obstacle: Obstacle | undefined;
     /** When the earliest of its turns began. */
     since: number;
   };
+}
+
+/** What has to be removed before a file can come back. */
+interface Obstacle {
+  files: string[];
+  /** Why it cannot while they stay. */
+  detail: string;
 }
 
 export interface PlanningTools {
@@ -35,6 +41,8 @@ export interface PlanningTools {
   limits: ShadowWalkLimits;
 }
 
+export const MOVED_HERE = "由其他文件移动而来，原位置无法恢复";
+const LEFT_BEHIND: Outcome = { action: "skip", reason: "missing-root", detail: "改动发生在项目原来的文件夹里" };
 const MAX_MERGE_BYTES = 4 * 1024 ** 2;
 const SKIP_REASONS: Readonly<Record<string, string>> = {
   symlink: "符号链接",
@@ -80,7 +88,7 @@ export async function planRestore(
     const place = { path, rootId, relativePath };
     const own = changes.filter(({ attribution }) => attribution === "confirmed");
     const refusal = spared.has(path) ? skip("excluded") : own.length === 0 ? notOurs(changes) : gateOf(own.at(-1)!);
-    const target = refusal ?? (rootPath ? findTarget(rootPath, relativePath, tools.limits) : skip("missing-root"));
+    const target = refusal ?? (rootPath ? findTarget(rootPath, relativePath, tools.limits) : LEFT_BEHIND);
     if ("action" in target) {
       planned.push({ entry: { ...place, ...target } });
       continue;
@@ -95,22 +103,8 @@ export async function planRestore(
     };
     planned.push({ entry: { ...place, ...outcome }, ...work });
   }
-  const removedContents = (path: string) =>
-    files
-      .get(path)!
-      .changes.flatMap(({ steps = [] }) => steps.flatMap(({ before, after }) => (!after && before?.sha) || []));
-  const staysAway = planned.filter(
-    ({ entry }) => entry.action !== "restore" && entry.action !== "delete" && entry.reason !== "already-restored",
-  );
-  const lastCopies = new Set(staysAway.flatMap(({ entry }) => removedContents(entry.path)));
-  const safe = planned.map((file) => {
-    // The turn has moved it here, and it cannot go back.
-    const isLastCopy = file.entry.action === "delete" && lastCopies.has(file.work!.foundSha!);
-    return isLastCopy
-      ? { entry: { ...file.entry, ...keep("preexisting-file", "由其他文件移动而来，原位置无法恢复") } }
-      : file;
-  });
-  return [...withoutObstructed(safe), ...writtenOutside(records)];
+  const stepsOf = (path: string) => files.get(path)!.changes.flatMap((change) => change.steps ?? []);
+  return [...withoutLosses(planned, stepsOf), ...writtenOutside(records)];
 }
 
 function notOurs(changes: readonly TurnFileChange[]): Outcome {
@@ -130,7 +124,7 @@ interface Target {
   current: Version;
   found?: Stats;
   bytes?: Buffer;
-  obstacle?: string;
+  obstacle?: Obstacle;
 }
 
 /** Nothing is ever read or written through a link, nor in a repository's own folder. */
@@ -143,7 +137,7 @@ export function findPlace(rootPath: string, relativePath: string): Outcome | Pic
     for (const name of steps.slice(0, -1)) {
       const stats = lstatSync((path = join(path, name)));
       if (stats.isSymbolicLink()) return skip("unsafe-path", "路径经过符号链接");
-      if (!stats.isDirectory()) return { obstacle: path };
+      if (!stats.isDirectory()) return { obstacle: { files: [path], detail: "所在文件夹的位置上已有同名文件" } };
     }
     return { found: lstatSync(join(rootPath, relativePath)) };
   } catch (error) {
@@ -156,11 +150,29 @@ function findTarget(rootPath: string, relativePath: string, limits: ShadowWalkLi
   if ("action" in place) return place;
   if (!place.found) return { ...place, current: null };
   if (place.found.isSymbolicLink()) return keep("current-unreadable", "路径是符号链接");
+  try {
+    const obstacle = obstacleAt(rootPath, relativePath, place.found);
+    if (obstacle) return { obstacle, current: null };
+  } catch (error) {
+    return keep("current-unreadable", `读取失败：${errorCode(error)}`);
+  }
   if (!place.found.isFile()) return keep("current-unreadable", "路径不是普通文件");
   const content = readContent(join(rootPath, relativePath), place.found, limits);
   if (!content?.bytes) return keep("current-unreadable", "无法计算当前文件摘要");
   const { stats, bytes } = content;
   return { found: stats, bytes, current: { sha: blobIdOf(bytes), mode: stats.mode & 0o777 } };
+}
+
+/** What answers to a file's name without being that file. */
+function obstacleAt(rootPath: string, relativePath: string, found: Stats): Obstacle | undefined {
+  const path = join(rootPath, relativePath);
+  if (found.isDirectory()) {
+    const inside = readdirSync(path, { recursive: true, withFileTypes: true }).filter((entry) => !entry.isDirectory());
+    return { files: inside.map(({ parentPath, name }) => join(parentPath, name)), detail: "路径不是普通文件" };
+  }
+  // Where the disk ignores case, the file that was renamed to "README" is also found as "readme".
+  const spelled = join(rootPath, relative(realpathSync.native(rootPath), realpathSync.native(path)));
+  return spelled === path ? undefined : { files: [spelled], detail: "已有仅大小写不同的同名文件" };
 }
 
 type Reversing = PlanningTools & { sizes: ReadonlyMap<string, number> };
@@ -228,12 +240,23 @@ async function reverse(
   return { version: { sha: blobIdOf(merged), mode }, bytes: merged };
 }
 
-function withoutObstructed(planned: readonly PlannedFile[]): PlannedFile[] {
+/** A file that stays can hold others up: those that need its place, and those that hold what was moved out of it. */
+function withoutLosses(planned: PlannedFile[], stepsOf: (path: string) => FileStep<Version>[]): PlannedFile[] {
   const removed = new Set(planned.flatMap(({ entry }) => (entry.action === "delete" ? [entry.path] : [])));
-  return planned.map((file) => {
-    if (!file.work?.obstacle || removed.has(file.work.obstacle)) return file;
-    return { entry: { ...file.entry, ...keep("current-unreadable", "所在文件夹的位置上已有同名文件") } };
+  const lastCopies = new Set(
+    planned
+      .filter(({ entry, work }) => !work && entry.reason !== "already-restored")
+      .flatMap(({ entry }) => stepsOf(entry.path).flatMap(({ before, after }) => (!after && before?.sha) || [])),
+  );
+  const next = planned.map((file) => {
+    const { entry, work } = file;
+    if (work?.obstacle?.files.some((path) => !removed.has(path))) {
+      return { entry: { ...entry, ...keep("current-unreadable", work.obstacle.detail) } };
+    }
+    const isLastCopy = work?.found && stepsOf(entry.path).some(({ after }) => after && lastCopies.has(after.sha));
+    return isLastCopy ? { entry: { ...entry, ...keep("preexisting-file", MOVED_HERE) } } : file;
   });
+  return next.every((file, place) => file === planned[place]) ? planned : withoutLosses(next, stepsOf);
 }
 
 function writtenOutside(records: readonly TurnAttribution[]): PlannedFile[] {

@@ -1,12 +1,13 @@
 /** Carries a plan out. Every file is replaced by one rename, and a record says beforehand which files those will be. */
 import { randomUUID } from "node:crypto";
-import { chmodSync, existsSync, lstatSync, mkdirSync, readFileSync, rmdirSync, rmSync, type Stats } from "node:fs";
+import { chmodSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmdirSync, rmSync } from "node:fs";
+import type { Stats } from "node:fs";
 import { dirname, join } from "node:path";
 import { atomicWriteFileSync, createFlushedFile, renamePatiently } from "../files";
 import type { ShadowPaths } from "./layout";
 import type { ObjectStore } from "./object-store";
 import type { ShadowRestoreEntry, ShadowRestoreRecord, TurnAttribution } from "./records";
-import { findPlace, planRestore, type PlannedFile, type Scratch } from "./restore-plan";
+import { findPlace, MOVED_HERE, planRestore, type PlannedFile, type Scratch } from "./restore-plan";
 import type { ShadowWalkLimits } from "./walk";
 
 export interface RestoreOrder {
@@ -54,9 +55,14 @@ export function createRestorer({ store, paths, workspaceId, limits }: RestorerOp
         writeRecord({ ...record, status: "pending", outcomes: outcomes() });
 
         // What comes back comes first, so that a renamed file is at no moment under neither of its names.
-        const rankOf = ({ work }: PlannedFile) => (work?.obstacle ? 2 : work?.wanted ? 0 : 1);
+        const rankOf = ({ work }: PlannedFile) => (work?.obstacle ? 3 : !work?.found ? 0 : work.wanted ? 1 : 2);
+        const notBack = new Set<string>();
         for (const file of plan.toSorted((one, other) => rankOf(one) - rankOf(other))) {
-          file.entry = carryOut(file, scratch, restoreId);
+          const { entry, work } = file;
+          file.entry = notBack.has(work?.foundSha ?? "")
+            ? { ...entry, action: "keep-current", reason: "preexisting-file", detail: MOVED_HERE }
+            : carryOut(file, scratch, restoreId);
+          if (work?.wanted && file.entry.action !== "restore") notBack.add(work.wanted.sha);
         }
 
         const count = (action: string) => plan.filter(({ entry }) => entry.action === action).length;
@@ -108,6 +114,7 @@ function carryOut({ entry, work }: PlannedFile, scratch: Scratch, restoreId: str
   };
   const temporary = temporaryFor(path, restoreId);
   try {
+    if (work.obstacle) removeEmptyTree(work.rootPath, relativePath);
     if (!isAsPlanned()) return overtaken;
     if (!work.wanted) {
       rmSync(path);
@@ -132,6 +139,14 @@ function carryOut({ entry, work }: PlannedFile, scratch: Scratch, restoreId: str
 
 const isSameFile = (one: Stats | undefined, other: Stats | undefined) =>
   (["dev", "ino", "size", "mtimeMs", "mode"] as const).every((field) => one?.[field] === other?.[field]);
+
+/** Where a folder stands in a file's place. Throws when it holds anything but folders. */
+function removeEmptyTree(rootPath: string, relativePath: string): void {
+  const place = findPlace(rootPath, relativePath);
+  if ("action" in place || !place.found?.isDirectory()) return;
+  for (const name of readdirSync(join(rootPath, relativePath))) removeEmptyTree(rootPath, `${relativePath}/${name}`);
+  rmdirSync(join(rootPath, relativePath));
+}
 
 /** Only those that came with the turn. */
 function removeEmptiedFolders(innermost: string, rootPath: string, since: number): void {

@@ -31,7 +31,7 @@ const keptBecause: Record<string, string> = {
 
 /** With these the host's detail is a cause; with the others it says the same more exactly. */
 const causedReasons = ["write-failed", "current-unreadable", "merge-unavailable", "capture-skipped"];
-const detailedReasons = ["unconfirmed-change", "preexisting-file", "unsafe-path"];
+const detailedReasons = ["unconfirmed-change", "preexisting-file", "unsafe-path", "missing-root"];
 
 function explain({ action, reason, detail, currentRevision }: RewindPlanItem): string {
   if (action === "delete") return "由 Agent 新建";
