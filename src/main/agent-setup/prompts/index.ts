@@ -8,7 +8,7 @@ import type { PromptPorts, Prompts, TurnPrompts, TurnToPrompt } from "./face";
 import { createInstructionActivator } from "./instruction-activator";
 import { paragraphs } from "./markup";
 import { scanProjectCandidates } from "./project-candidates";
-import { renderRootInstructions, resolveProjectInstructions } from "./project-instructions";
+import { renderRootInstructions, renderWorkspaceProfile, resolveProjectInstructions } from "./project-instructions";
 import { isSmallTalk, mayBeLight } from "./prompt-mode";
 import { buildWorkspaceRewindNotice } from "./rewind-notice";
 import { buildLightBasePrompt } from "./sections/identity";
@@ -85,9 +85,10 @@ export function createPrompts(ports: PromptPorts): Prompts {
   async function standardTurn(turn: TurnToPrompt): Promise<Omit<TurnPrompts, "tools">> {
     const { session, policy, cwd, message } = turn;
     const project = { root: cwd, runtime: turn.runtime };
-    const [projectCandidates, ofRoot] = await Promise.all([
+    const [projectCandidates, ofRoot, profile] = await Promise.all([
       scanProjectCandidates(turn.additionalDirectories),
       resolveProjectInstructions(project),
+      renderWorkspaceProfile(turn.workspace?.storage),
     ]);
     const info = { sessionId: session.id, cwd, historyPath: historyPathOf(session.id) };
     let toolNames: readonly string[] = [];
@@ -98,7 +99,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
         message,
         toolNames,
         projectCandidates,
-        projectInstructions: renderRootInstructions(ofRoot),
+        projectInstructions: paragraphs(profile, renderRootInstructions(ofRoot)),
         platform: process.platform,
       });
 
