@@ -135,6 +135,7 @@ describe.for<AgentRuntime>(["pi", "claude"])("%s", { timeout: 240_000, concurren
     expect(read(handoff.handoffPath)).toMatch(/^# 会话交接文档\n[^]*源会话模型撰写\n\n---\n\n## 目标\n写完笔记\n$/);
     expect(handoff.session).toMatchObject({ agentRuntime: runtime, permissionMode: "bypassPermissions" });
     expect(await host.record()).toMatchObject({ permissionMode: "bypassPermissions" });
+    expect(read(kept.replace(id, handoff.session.id))).toBe("一");
     await host.page.call("agent:update-session-permission-mode", handoff.session.id, "plan");
     await send(handoff.session.id, "读交接文档", look(handoff.handoffPath), say("好"));
     expect(host.asked().at(-1)).toContain("写完笔记");
@@ -157,7 +158,7 @@ describe.for<AgentRuntime>(["pi", "claude"])("%s", { timeout: 240_000, concurren
     host.provider.play(...Array.from({ length: 10 }, () => ({ refusal: { status: 400, message: "不行" } })));
     const fallback = await host.page.call("agent:create-handoff-session", { sessionId: id });
     expect(fallback.handoffSource).toBe("transcript");
-    expect(read(fallback.handoffPath)).toMatch(/added\.txt[^]*问10[^]*答10/);
+    expect(read(fallback.handoffPath)).toMatch(/- added\.txt[^]*问10[^]*答10/);
   });
 
   test("a fork in a project outlives its source, and knows of a reply that was stopped", async ({

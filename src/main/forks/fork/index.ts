@@ -1,5 +1,4 @@
 /** A new session that goes on from one message of another, with working files of its own. The source is only read. */
-import { basename, dirname } from "node:path";
 import { setImmediate as breathe } from "node:timers/promises";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentForkRequest } from "@riziro/shared/messages";
@@ -9,8 +8,8 @@ import type { StoredAgentSession } from "../../sessions";
 import { readLog } from "../conversation";
 import { findTranscript, isPi, plant, recall, type RuntimeMemory } from "../conversation/runtime-memory";
 import type { Fork, ForksPorts } from "../ports";
+import { passWorkingFiles } from "../working-files";
 import { messagesThrough, timeOfCut, withPathsMoved } from "./fork-point";
-import { copyWorkingFiles } from "./working-files";
 
 const LOCK = { running: "Agent 正在运行，完成后再分叉", meanwhile: "该会话正在创建分叉，请稍候再试" };
 const PURPOSE = "分叉 Pi Agent 会话";
@@ -55,11 +54,7 @@ export function createForking({ sessions, runs, findChannel, heirlooms, historyR
       ...(!isPi(source) && { forkSourceSdkSessionId: memory.runtimeSessionId }),
     });
 
-    const isOwnState = (path: string) =>
-      path === from.errorsLogPath ||
-      (dirname(path) === from.storageDir && sessions.isOwnState(source.id, basename(path)));
-    const failed = await copyWorkingFiles(from.storageDir, to.storageDir, isOwnState);
-    if (failed.length > 0) console.warn(`[Agent 会话] fork 工作区有 ${failed.length} 个条目未复制:`, failed);
+    await passWorkingFiles(sessions, source.id, fork.id);
   }
 
   async function passHeirlooms(fork: Fork): Promise<void> {

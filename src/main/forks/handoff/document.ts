@@ -1,4 +1,5 @@
 /** The handoff document: what the model wrote for it, or else what the log itself can tell. */
+import { relative, sep } from "node:path";
 import { isRecord } from "@riziro/shared";
 import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentHandoff } from "@riziro/shared/messages";
@@ -44,7 +45,7 @@ export function replyText(messages: readonly SDKMessage[]): string {
     .trim();
 }
 
-export function transcriptSummary(log: readonly SDKMessage[]): string {
+export function transcriptSummary(log: readonly SDKMessage[], cwd: string): string {
   const turns: { prompt: string; reply: string }[] = [];
   const files = new Set<string>();
   for (const message of log) {
@@ -59,7 +60,7 @@ export function transcriptSummary(log: readonly SDKMessage[]): string {
         WRITING_TOOLS.includes(block.name) &&
         isRecord(block.input) &&
         block.input["file_path"];
-      if (typeof path === "string") files.add(path);
+      if (typeof path === "string") files.add(path.startsWith(cwd + sep) ? relative(cwd, path) : path);
     }
   }
   const spoken = turns.filter(({ prompt }) => prompt !== "/compact" && prompt !== HANDOFF_REQUEST_TEXT);

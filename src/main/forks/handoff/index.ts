@@ -7,6 +7,7 @@ import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { SessionPatch, StoredAgentSession } from "../../sessions";
 import { readLog } from "../conversation";
 import type { ForksPorts } from "../ports";
+import { passWorkingFiles } from "../working-files";
 import { handoffDocument, handoffTitle, replyText, transcriptSummary } from "./document";
 
 const LONGEST_WRITING_MS = 120_000;
@@ -67,14 +68,17 @@ export function createHandoff({ layout, sessions, runs }: ForksPorts) {
   return async function createHandoffSession(sessionId: string): Promise<AgentHandoff> {
     const source = sessions.getSession(sessionId);
     if (!source) throw new Error(`Agent 会话不存在: ${sessionId}`);
+    const { cwd, storageDir } = sessions.foldersOf(sessionId);
     const written = await askModel(sessionId);
     const handoffSource = written ? "agent" : "transcript";
-    const body = written || transcriptSummary(await readLog(sessions, sessionId));
+    const body = written || transcriptSummary(await readLog(sessions, sessionId), cwd);
 
     const now = new Date();
     const handoffPath = join(layout.handoffsDir, `${source.id}-${now.getTime()}.md`);
     await atomicWriteFile(handoffPath, handoffDocument(source, body, handoffSource, now));
     const session = createSuccessor(source);
+    // The document names files from where the work is done. Outside a project that is a new and empty folder.
+    if (cwd === storageDir) await passWorkingFiles(sessions, source.id, session.id);
     console.info(`[会话交接] ${source.id} → ${session.id}（文档来源: ${handoffSource}，${handoffPath}）`);
     return { session, fromSessionId: source.id, handoffPath, handoffDir: layout.handoffsDir, handoffSource };
   };

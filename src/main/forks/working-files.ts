@@ -1,17 +1,31 @@
 import { constants } from "node:fs";
 import { copyFile, mkdir, readdir, readlink, rm, symlink } from "node:fs/promises";
-import { join, sep } from "node:path";
+import { basename, dirname, join, sep } from "node:path";
+import type { ForksPorts } from "./ports";
 
 /** Made by tools, often huge, and bound to the place where they were made. */
 const NOT_COPIED = ["node_modules", ".venv", "venv", "__pycache__", ".riziro-pi-checkpoints"];
 
-export interface FailedPath {
+interface FailedPath {
   path: string;
   reason: string;
 }
 
-/** Gives a fork its own working files. No link is followed, and an entry that fails stops no other. */
-export async function copyWorkingFiles(
+/** Gives a new session its own copy of the files in another's folder. What cannot be copied is logged and left. */
+export async function passWorkingFiles(
+  sessions: ForksPorts["sessions"],
+  sourceId: string,
+  targetId: string,
+): Promise<void> {
+  const { storageDir, errorsLogPath } = sessions.foldersOf(sourceId);
+  const isOwnState = (path: string) =>
+    path === errorsLogPath || (dirname(path) === storageDir && sessions.isOwnState(sourceId, basename(path)));
+  const failed = await copyWorkingFiles(storageDir, sessions.prepareFolders(targetId).storageDir, isOwnState);
+  if (failed.length > 0) console.warn(`[Agent 会话] fork 工作区有 ${failed.length} 个条目未复制:`, failed);
+}
+
+/** No link is followed, and an entry that fails stops no other. */
+async function copyWorkingFiles(
   source: string,
   target: string,
   isOwnState: (path: string) => boolean,
@@ -22,7 +36,7 @@ export async function copyWorkingFiles(
     await step().catch((error: Error) => failed.push({ path, reason: error.message }));
   }
 
-  /** Through a link that still led into the source, the fork would write there. */
+  /** Through a link that still led into the source, the new session would write there. */
   async function copyLink(from: string, to: string): Promise<void> {
     const goal = await readlink(from);
     await rm(to, { recursive: true, force: true });
