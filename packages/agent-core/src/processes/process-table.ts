@@ -77,7 +77,8 @@ async function readProcFolder(): Promise<ProcessEntry[]> {
 /** The fields behind the name. They come from memory in microseconds; the thread pool would take ten times as long. */
 function readState(pid: string): string[] {
   try {
-    const stat = readFileSync(`/proc/${pid}/stat`, "latin1");
+    // In any other encoding Node.js takes two large buffers for each file that does not tell its size.
+    const stat = readFileSync(`/proc/${pid}/stat`, "utf8");
     return stat.slice(stat.lastIndexOf(")") + 2).split(" ");
   } catch {
     return []; // It has ended meanwhile.
