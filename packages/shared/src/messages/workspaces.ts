@@ -21,7 +21,7 @@ export const workspaceMessages = {
   "agent:create-project-workspace": request<[input: { rootPath: string; name?: string }], ProjectWorkspaceResult>().as(
     "createProjectWorkspace",
   ),
-  "agent:open-project-workspace": request<[input: { rootPath: string }], ProjectWorkspaceResult>().as(
+  "agent:open-project-workspace": request<[input: { rootPath: string; name?: string }], ProjectWorkspaceResult>().as(
     "openProjectWorkspace",
   ),
   "agent:remove-project-workspace": request<[id: string], void>().as("removeProjectWorkspace"),

@@ -15,7 +15,7 @@ export function registerProjectHandlers(
     return folder ?? null;
   });
   messages.handle("agent:create-project-workspace", (_, input) => projects.create(input?.rootPath, input?.name));
-  messages.handle("agent:open-project-workspace", (_, input) => projects.open(input?.rootPath));
+  messages.handle("agent:open-project-workspace", (_, input) => projects.open(input?.rootPath, input?.name));
   messages.handle("agent:relocate-project-workspace", (_, input) => projects.relocate(input?.id, input?.rootPath));
   messages.handle("agent:remove-project-workspace", (_, id) => projects.remove(id, "remove"));
 

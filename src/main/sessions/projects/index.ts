@@ -105,7 +105,7 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
       isClosed = true;
       return scans.settled();
     },
-    open: async (rootPath: unknown) => withSessions(binding.open(rootPath)),
+    open: async (rootPath: unknown, name: unknown) => withSessions(binding.open(rootPath, name)),
     create: async (rootPath: unknown, name: unknown) => withSessions(binding.create(rootPath, name)),
     async relocate(id: string, rootPath: unknown): Promise<ProjectWorkspaceResult> {
       const { rootPath: oldRoot } = binding.project(id, "不能重新定位");
