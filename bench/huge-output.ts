@@ -27,7 +27,7 @@ async function record(runtime: AgentRuntime): Promise<Record<"frames" | "delays"
     const { page, provider } = agent;
     await askAgent(page, "先热一下身");
     const bare = await watch(agent, () => wait(3_000));
-    const inBackground = { call: "BackgroundBash", with: { command: `sleep 1; ${PRINT}` } };
+    const inBackground = { call: "Bash", with: { command: `sleep 1; ${PRINT}`, run_in_background: true } };
     const replies = [bash(PRINT), inBackground, { say: "等它打印" }, { say: "都打印完了" }];
     provider.play(
       ...replies.map((step) => ({

@@ -9,8 +9,8 @@ import { test } from "./frame/test";
 
 const SERVER = `require("net").createServer().listen(0, "127.0.0.1", () => console.log("服务已就绪"));`;
 const inBackground = (description: string, command: string) => ({
-  call: "BackgroundBash",
-  with: { command, description },
+  call: "Bash",
+  with: { command, description, run_in_background: true },
 });
 
 function answer({ text, toolNames, results }: Question): Script | undefined {

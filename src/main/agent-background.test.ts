@@ -36,8 +36,8 @@ const BUILD = "echo 开始构建; until [ -e go ]; do sleep 0.05; done; echo 构
 const say = (text: string): Script => ({ steps: [{ say: text }] });
 const calls = (...steps: ScriptStep[]): Script => ({ steps });
 const inBackground = (command: string, description?: string) => ({
-  call: "BackgroundBash",
-  with: { command, description },
+  call: "Bash",
+  with: { command, description, run_in_background: true },
 });
 
 function isRunning(pid: number): boolean {
@@ -131,13 +131,17 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
     expect(await processes()).toEqual([]);
 
     // What an ordinary command leaves behind is in sight too, and ends with the program.
-    play(calls({ call: "Bash", with: { command: `nohup ${listen("left")} > /dev/null 2>&1 &` } }), say("好"));
+    const leaving = [`${listen("plain")} &`, `setsid -f ${listen("left")} > /dev/null 2>&1`];
+    play(calls(...leaving.map((command) => ({ call: "Bash", with: { command } }))), say("好"));
     await host.turn("再开一个");
     expect(timesHeard(`${server.task!.id}（预览服务）已停止`)).toBe(1);
     const left = await listener("left");
     expect(await rowOn(left.port)).toMatchObject({ pid: left.pids[0] });
+    const plain = await listener("plain");
+    const { task } = await rowOn(plain.port);
+    await until(async () => (await output(task!.id)).output === "正在监听\n");
     await host.restart();
-    expect([...left.pids, ...theirs.pids].filter(isRunning)).toEqual(theirs.pids);
+    expect([...left.pids, ...plain.pids, ...theirs.pids].filter(isRunning)).toEqual(theirs.pids);
   });
 
   test.concurrent("a stop ends what its turn has started, a deletion the rest", async (context) => {
@@ -199,7 +203,7 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
       writeFileSync(join(host.cwd, "told"), "");
       await turn.end();
       expect([ends().length, timesHeard("已失败：退出码 2"), timesHeard("编译2处出错")]).toEqual([1, 1, 1]);
-      expect(JSON.stringify(await host.log())).not.toContain("BackgroundBash");
+      expect(JSON.stringify(await host.log())).not.toContain("mcp__");
     },
   );
 

@@ -59,6 +59,7 @@ export async function openBench({ provider: providerId = "anthropic", suffix = "
         cwd,
         additionalDirectories: [],
         processes: createProcessGuard(),
+        commands: { watch: () => undefined, startInBackground: () => Promise.reject(new Error("no host")) },
         executionEnv: { env: {} },
         stateDirectories: { runtime: path.join(root, "runtime"), piSession: path.join(root, "pi") },
         promptsFor: () => ({ systemPrompt: "你是 Riziro。" }),

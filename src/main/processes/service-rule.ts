@@ -21,5 +21,6 @@ export function looksLikeService(command: string): boolean {
     .some((step) => SERVICES.some((service) => service.test(step)));
 }
 
-/** Its shell is back at once, and says nothing of the work. */
-export const detachesItself = (command: string): boolean => /(?<!&)&\s*$/.test(command);
+/** Its shell lets go of something and does not wait for it, so its exit says nothing of that work. */
+export const detachesItself = (command: string): boolean =>
+  /(?<![&|])&(?=[\s)]|$)(?![^]*\bwait\b)/.test(command.replace(/\\.|"[^"]*"|'[^']*'|<<[^]*/g, "_"));

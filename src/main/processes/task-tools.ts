@@ -1,17 +1,10 @@
-/** How an agent, on either runtime, starts work in the background, reads its output and stops it. */
+/** How an agent, on either runtime, reads the output of a background task and stops it. */
 import { setTimeout as wait } from "node:timers/promises";
-import { BACKGROUND_SHELL_TOOL, defineAgentTool, textOutcome, type AgentTool } from "@riziro/agent-core/contract";
-import type { Shell } from "@riziro/agent-core/shell";
+import { defineAgentTool, textOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import * as z from "zod";
 import type { SessionRegistry } from "./session-registry";
 import type { Task } from "./task";
 import { headingOf, reportOf } from "./task-words";
-
-export interface ToolPlace {
-  registry: Pick<SessionRegistry, "add" | "find" | "attend">;
-  shell: Shell;
-  cwd: string;
-}
 
 const server = "background";
 const MOST_READ_CHARACTERS = 20_000;
@@ -19,36 +12,7 @@ const USUAL_WAIT_MS = 5_000;
 const LONGEST_WAIT_MS = 30_000;
 const task_id = z.string().describe("The id that was answered when the task was started.");
 
-export function createTaskTools({ registry, shell, cwd }: ToolPlace): AgentTool[] {
-  const start = defineAgentTool({
-    ...{ server, name: BACKGROUND_SHELL_TOOL, knownAs: "Bash" },
-    description:
-      "Starts a shell command in the background and answers at once with its task id. Use it for servers, watchers, " +
-      "and builds or tests that take minutes; do not add `&` or `nohup`. It goes on after your reply, the user can " +
-      "see and stop it, and you are woken with its output when it ends: so end your reply rather than poll or sleep.",
-    input: z.object({
-      command: z.string().min(1),
-      description: z.string().optional().describe("What it is for, in a few words of the user's language."),
-      keeps_running: z.boolean().optional().describe("True for a server or watcher, which has no end to wait for."),
-    }),
-    async run({ command, description: intent, keeps_running: keepsRunning }, { toolUseId }) {
-      const started = Promise.withResolvers<Task>();
-      const order = { command, toolUseId, intent, keepsRunning, isBackground: true };
-      shell
-        .runCommand(command, {
-          ...{ cwd, onStdout() {}, onStderr() {} },
-          watch(running) {
-            const { task, watch } = registry.add({ ...running, ...order });
-            started.resolve(task);
-            return watch;
-          },
-        })
-        .catch(started.reject);
-      const { id } = await started.promise;
-      return textOutcome(`已在后台启动，任务 ID：${id}。结束时会通知你；TaskOutput 读取输出，TaskStop 停止。`);
-    },
-  });
-
+export function createTaskTools(registry: Pick<SessionRegistry, "find" | "attend">): AgentTool[] {
   const read = defineAgentTool({
     ...{ server, name: "TaskOutput", knownAs: "TaskOutput" },
     description: "Reads how a background task stands, and the end of its output.",
@@ -74,7 +38,7 @@ export function createTaskTools({ registry, shell, cwd }: ToolPlace): AgentTool[
       return textOutcome(headingOf(task));
     },
   });
-  return [start, read, stop];
+  return [read, stop];
 }
 
 export async function stopTask(task: Task): Promise<void> {

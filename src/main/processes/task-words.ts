@@ -15,6 +15,9 @@ function nameOf({ intent, command }: Task): string {
   return letters.slice(0, LONGEST_NAME).join("") + (letters.length > LONGEST_NAME ? "…" : "");
 }
 
+export const startOf = ({ id }: Task): string =>
+  `已在后台启动，任务 ID：${id}。结束时会通知你；TaskOutput 读取输出，TaskStop 停止。`;
+
 export const noticeOf = (task: Task): string => `后台任务${STATES[task.status()]}：${nameOf(task)}`;
 
 export function headingOf(task: Task): string {

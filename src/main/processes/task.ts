@@ -8,7 +8,6 @@ import { detachesItself, looksLikeService } from "./service-rule";
 
 export interface TaskOrder extends StartedCommand {
   toolUseId: string;
-  intent?: string | undefined;
   /** As the agent has said it, where it has. */
   keepsRunning?: boolean | undefined;
   /** Nobody waits for its call, so the agent has to be told of its end. */

@@ -1,17 +1,19 @@
 /** A turn's share of its session's processes. */
-import type { AgentQueryRequest, AgentTool } from "@riziro/agent-core/contract";
+import type { AgentQueryRequest, HostCommands } from "@riziro/agent-core/contract";
 import { readProcessTable } from "@riziro/agent-core/processes";
 import { createShell } from "@riziro/agent-core/shell";
 import { sentKey } from "@riziro/shared/providers";
-import { looksLikeService } from "./service-rule";
+import { detachesItself, looksLikeService } from "./service-rule";
 import type { SessionRegistry } from "./session-registry";
 import type { Task, TaskOrder } from "./task";
 import { createTaskTools } from "./task-tools";
+import { startOf } from "./task-words";
 
 export interface TurnProcesses {
-  /** These go into each query of the turn. */
-  query: Required<Pick<AgentQueryRequest, "processes" | "watchCommand">>;
-  tools(place: Pick<AgentQueryRequest, "cwd" | "executionEnv" | "credentials">): AgentTool[];
+  /** What goes into a query of the turn. */
+  forQuery(
+    place: Pick<AgentQueryRequest, "cwd" | "executionEnv" | "credentials">,
+  ): Pick<AgentQueryRequest, "processes" | "commands" | "tools">;
   afterCall(): void;
   /** Work with an end goes on in the background, or the news of its end is on its way to the agent. */
   isAwaiting(): boolean;
@@ -58,14 +60,34 @@ export function openTurnProcesses(registry: SessionRegistry): TurnProcesses {
     );
 
   return {
-    query: {
-      processes: scope,
-      watchCommand: (started, toolUseId) =>
-        looksLikeService(started.command) ? add({ ...started, toolUseId, isBackground: false }).watch : undefined,
-    },
-    tools({ cwd, executionEnv, credentials: { provider, apiKey } }) {
+    forQuery({ cwd, executionEnv, credentials: { provider, apiKey } }) {
       const shell = createShell({ scope, executionEnv, secret: sentKey(provider, apiKey) });
-      return createTaskTools({ registry: { ...registry, add }, shell, cwd });
+      const commands: HostCommands = {
+        watch(started, toolUseId) {
+          const mayGoOn = looksLikeService(started.command) || detachesItself(started.command);
+          return mayGoOn ? add({ ...started, toolUseId, isBackground: false }).watch : undefined;
+        },
+        startInBackground: ({ command, description: intent, keeps_running: keepsRunning }, toolUseId) =>
+          new Promise((resolve, reject) => {
+            const run = shell.runCommand(command, {
+              ...{ cwd, onStdout() {}, onStderr() {} },
+              watch(started) {
+                const { task, watch } = add({
+                  ...started,
+                  command,
+                  toolUseId,
+                  intent,
+                  keepsRunning,
+                  isBackground: true,
+                });
+                resolve(startOf(task));
+                return watch;
+              },
+            });
+            run.catch(reject);
+          }),
+      };
+      return { processes: scope, commands, tools: createTaskTools(registry) };
     },
     afterCall: registry.lookInAWhile,
     isAwaiting: registry.isAwaiting,

@@ -4,4 +4,4 @@ export type * from "./adapter";
 export type * from "./permission";
 export type * from "./query";
 export * from "./tool";
-export type * from "./background";
+export * from "./background";

@@ -2,7 +2,7 @@ import type { PermissionMode } from "@riziro/shared/permissions";
 import type { ChannelApiProtocol } from "@riziro/shared/providers";
 import type { RetryStatus } from "@riziro/shared/messages";
 import type { ProcessScope } from "../processes";
-import type { CommandWatch, StartedCommand } from "./background";
+import type { HostCommands } from "./background";
 import type { CanUseTool } from "./permission";
 import type { AgentTool } from "./tool";
 
@@ -75,9 +75,8 @@ export interface AgentQueryRequest {
   executionEnv: ExecutionEnv;
   /** The turn's own. What is started in it ends with a stop, also when the runtime does not heed that. */
   processes: Pick<ProcessScope, "openScope">;
-  /** Told of each command by a runtime that runs them in the host. Some are kept in the person's sight. */
-  watchCommand?(started: StartedCommand, toolUseId: string): CommandWatch | undefined;
-  /** Where the runtime keeps what it needs between sessions, and where pi keeps this session's files. */
+  commands: HostCommands;
+  /** Where the runtime keeps what it needs between sessions, and this session's own folder: pi's files, long outputs. */
   stateDirectories: { runtime: string; piSession: string };
 
   /** Asked once the runtime knows which tools it offers. */

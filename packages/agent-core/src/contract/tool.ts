@@ -25,9 +25,6 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
 /** As model, permission rules and timeline know it, on both runtimes. */
 export const fullToolName = ({ server, name }: Pick<AgentTool, "server" | "name">): string => `mcp__${server}__${name}`;
 
-/** Starts a command and does not wait for it. It is known as "Bash", so whatever holds for that holds for it. */
-export const BACKGROUND_SHELL_TOOL = "BackgroundBash";
-
 /** Lets `run` know its input's type, in a list of tools that do not. */
 export const defineAgentTool = <Input extends z.ZodObject>(tool: AgentTool<Input>): AgentTool => tool;
 

@@ -1,12 +1,15 @@
 import { copyFile, mkdir, rm } from "node:fs/promises";
 import path from "node:path";
 import type { BashOperations, BashToolDetails } from "@earendil-works/pi-coding-agent";
-import { BACKGROUND_SHELL_TOOL, type AgentQueryRequest } from "@riziro/agent-core/contract";
+import { backgroundFields, type AgentQueryRequest } from "@riziro/agent-core/contract";
 import type { Shell } from "@riziro/agent-core/shell";
+import * as z from "zod";
 import type { PiLibrary } from "../library/load";
-import { fromLibrary, type PiTool, type PiToolResult } from "./definition";
+import { fromLibrary, textResult, type PiTool, type PiToolResult } from "./definition";
 
-interface BashPlace extends Pick<AgentQueryRequest, "watchCommand"> {
+const bashInput = backgroundFields.extend({ command: z.string() });
+
+interface BashPlace extends Pick<AgentQueryRequest, "commands"> {
   pi: PiLibrary;
   cwd: string;
   shell: Shell;
@@ -39,8 +42,8 @@ export function limitOutput(pass: (piece: Buffer) => void, mostBytes = MOST_KEPT
 }
 
 /** The library collects and shortens the output; the command itself runs in our shell, with our variables. */
-export function createBashTool({ pi, cwd, shell, outputFolder, watchCommand }: BashPlace): PiTool {
-  const operationsOf = (toolUseId: string): BashOperations => ({
+export function createBashTool({ pi, cwd, shell, outputFolder, commands }: BashPlace): PiTool {
+  const operationsOf = (toolUseId: string, intent?: string): BashOperations => ({
     async exec(command, folder, { onData, signal, timeout }) {
       const timeoutMs = timeout === undefined ? undefined : timeout * 1000;
       const output = limitOutput(onData);
@@ -50,7 +53,7 @@ export function createBashTool({ pi, cwd, shell, outputFolder, watchCommand }: B
         timeoutMs,
         onStdout: output.take,
         onStderr: output.take,
-        watch: (started) => watchCommand?.({ ...started, command }, toolUseId),
+        watch: (started) => commands.watch({ ...started, command, intent }, toolUseId),
       });
       output.end();
       // The library knows these two by their words.
@@ -59,18 +62,22 @@ export function createBashTool({ pi, cwd, shell, outputFolder, watchCommand }: B
       return { exitCode: end.exitCode };
     },
   });
-  const toolFor = (toolUseId: string) =>
+  const toolFor = (toolUseId: string, intent?: string) =>
     fromLibrary(
-      pi.createBashToolDefinition(cwd, { operations: operationsOf(toolUseId), exposeSessionEnvironment: false }),
+      pi.createBashToolDefinition(cwd, {
+        operations: operationsOf(toolUseId, intent),
+        exposeSessionEnvironment: false,
+      }),
     );
+  const own = toolFor("");
+  const { properties } = own.parameters as { properties: object };
   return {
-    ...toolFor(""),
+    ...own,
+    parameters: { ...own.parameters, properties: { ...properties, ...z.toJSONSchema(backgroundFields).properties } },
     async execute(id, input, signal, onUpdate, context) {
-      // Some models know this from elsewhere. Passed over, it would leave the turn waiting for a server.
-      if ((input as { run_in_background?: unknown }).run_in_background) {
-        throw new Error(`命令没有执行：要在后台运行，请改用 ${BACKGROUND_SHELL_TOOL}`);
-      }
-      const tool = toolFor(id);
+      const asked = bashInput.parse(input);
+      if (asked.run_in_background) return textResult(await commands.startInBackground(asked, id));
+      const tool = toolFor(id, asked.description);
       // Taken from the details, never from the text: a command can print any path.
       let file: string | undefined;
       const note = ({ details }: PiToolResult) =>

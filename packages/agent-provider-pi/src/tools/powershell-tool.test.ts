@@ -9,7 +9,11 @@ import { createPowerShellTools } from "./powershell-tool";
 describe.runIf(process.platform === "linux")("with a stand-in for PowerShell", () => {
   const cwd = mkdtempSync(join(tmpdir(), "riziro-powershell-"));
   const scope = createProcessGuard().openScope();
-  const place = { cwd, shell: createShell({ scope, executionEnv: { env: {} }, secret: "" }) };
+  const place = {
+    cwd,
+    commands: { watch: () => undefined },
+    shell: createShell({ scope, executionEnv: { env: {} }, secret: "" }),
+  };
   const program = join(cwd, "powershell");
   // It unpacks the command as the real one would, and lets sh run that.
   writeFileSync(program, `#!/bin/sh\nexec sh -c "$(echo "$6" | cut -d"'" -f4 | base64 -d | head -1)"`, { mode: 0o755 });

@@ -1,12 +1,14 @@
 /** On Windows, beside the shell that all systems share: for services, the registry and whatever else only it can say. */
 import { existsSync } from "node:fs";
-import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import type { HostCommands } from "@riziro/agent-core/contract";
 import { WINDOWS_POWERSHELL } from "@riziro/agent-core/processes";
 import { createOutputTail, type Shell } from "@riziro/agent-core/shell";
 import * as z from "zod";
 import { defineTool, textResult, type PiTool } from "./definition";
 
-interface PowerShellPlace extends Pick<AgentQueryRequest, "cwd" | "watchCommand"> {
+interface PowerShellPlace {
+  cwd: string;
+  commands: Pick<HostCommands, "watch">;
   shell: Shell;
 }
 
@@ -31,10 +33,7 @@ function argumentsFor(command: string): string[] {
   return ["-NoProfile", "-NonInteractive", "-ExecutionPolicy", "Bypass", "-Command", steps.join("; ")];
 }
 
-export function createPowerShellTools(
-  { cwd, shell, watchCommand }: PowerShellPlace,
-  program = findPowerShell(),
-): PiTool[] {
+export function createPowerShellTools({ cwd, shell, commands }: PowerShellPlace, program = findPowerShell()): PiTool[] {
   if (!program) return [];
   const tool = defineTool({
     name: "PowerShell",
@@ -55,7 +54,7 @@ export function createPowerShellTools(
         ...{ cwd, signal, timeoutMs: timeout * 1000 },
         onStdout: (piece) => tail.append(piece, "stdout"),
         onStderr: (piece) => tail.append(piece, "stderr"),
-        watch: (started) => watchCommand?.({ ...started, command }, toolUseId),
+        watch: (started) => commands.watch({ ...started, command }, toolUseId),
       });
       const { output, isTruncated } = tail.read(MOST_READ_CHARACTERS);
       const body = (isTruncated ? "（前面的输出已省略）\n" : "") + (output.trimEnd() || "(命令未产生输出)");

@@ -1,5 +1,5 @@
 // The library has its own names for tools and their inputs; permission rules and timeline know one set for both runtimes.
-import { BACKGROUND_SHELL_TOOL, type ToolInput } from "@riziro/agent-core/contract";
+import type { ToolInput } from "@riziro/agent-core/contract";
 import { isRecord } from "@riziro/shared";
 
 const DISPLAY_NAMES = new Map([
@@ -13,8 +13,7 @@ const DISPLAY_NAMES = new Map([
 ]);
 const LIBRARY_NAMES = new Map([...DISPLAY_NAMES].map(([name, displayName]) => [displayName, name]));
 
-export const piToolDisplayName = (name: string): string =>
-  name === BACKGROUND_SHELL_TOOL ? "Bash" : (DISPLAY_NAMES.get(name) ?? name);
+export const piToolDisplayName = (name: string): string => DISPLAY_NAMES.get(name) ?? name;
 
 /** Prompts and Skills speak of "Read" and "Bash", and a model that calls them so is understood. */
 export const libraryToolName = (name: string): string => LIBRARY_NAMES.get(name) ?? name;

@@ -46,6 +46,7 @@ export async function prepareProviderQuery(
     takeBackgroundNews: processes.takeNews,
     mentionedSessionIds: request.mentionedSessionIds,
   });
+  const ofProcesses = processes.forQuery({ cwd, executionEnv, credentials });
 
   return {
     prompts,
@@ -59,10 +60,10 @@ export async function prepareProviderQuery(
       cwd,
       additionalDirectories,
       executionEnv,
-      ...processes.query,
+      ...ofProcesses,
       stateDirectories,
       promptsFor: prompts.promptsFor,
-      tools: [...prompts.tools, ...processes.tools({ cwd, executionEnv, credentials })],
+      tools: [...prompts.tools, ...ofProcesses.tools],
       disallowedTools: disabledToolNames(policy),
       withoutTools: request.withoutTools,
       canUseTool: prompts.instructions.before(guard.canUseTool),

@@ -6,6 +6,9 @@ import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { KEY, SESSION, startClaude } from "./test-claude";
 
+/** In a command: the id of the library's program. */
+const PROGRAM = `$(grep -lsxz "CLAUDE_CONFIG_DIR=$HOME/state" /proc/[0-9]*/environ | head -1 | cut -d/ -f3)`;
+
 vi.setConfig({ testTimeout: 60_000 });
 
 const textsUnder = (folder: string) =>
@@ -86,7 +89,7 @@ test.each([
 ])("the key of %s reaches the provider and nothing else", async (name, header, otherHeader, client) => {
   const { home, provider, credentials, turn, lastQuestion } = await startClaude();
   vi.stubEnv("SET_BY_THE_PERSON", KEY);
-  const command = `env; cat /proc/$PPID/environ /proc/$PPID/cmdline | tr '\\0' ' '; node -e 'fetch(process.env.ANTHROPIC_BASE_URL + "/v1/messages", {method: "POST"}).then((r) => console.log("relay says " + r.status))'`;
+  const command = `env; cd /proc/${PROGRAM}; cat environ cmdline | tr '\\0' ' '; export $(grep -z ^ANTHROPIC_BASE_URL environ | tr -d '\\0'); node -e 'fetch(process.env.ANTHROPIC_BASE_URL + "/v1/messages", {method: "POST"}).then((r) => console.log("relay says " + r.status))'`;
   provider.play(
     { steps: [{ call: "Bash", with: { command } }] },
     { refusal: { status: 402, message: `Not with ${KEY}` } },
@@ -122,8 +125,7 @@ test("requests go through the person's proxy", async () => {
 test("a stop ends every process of the turn, and nothing is taken up again by the next one", async () => {
   const { cwd, provider, adapter, turn } = await startClaude();
   const pids = join(cwd, "pids");
-  const command =
-    "(setsid sleep 600 & echo $! >> started); sleep 600 & echo $! $$ $PPID >> started; mv started pids; sleep 600";
+  const command = `(setsid sleep 600 & echo $! >> started); sleep 600 & echo $! $$ ${PROGRAM} >> started; mv started pids; sleep 600`;
   provider.play({ steps: [{ call: "Bash", with: { command } }] });
   const running = turn();
   await vi.waitUntil(() => existsSync(pids), 30_000);
@@ -144,7 +146,7 @@ test("a stop ends every process of the turn, and nothing is taken up again by th
 test("a program that is killed while a call waits fails the turn; the call never runs", async () => {
   const { cwd, provider, turn } = await startClaude();
   provider.play(
-    { steps: [{ call: "Bash", with: { command: "echo $PPID > program" } }] },
+    { steps: [{ call: "Bash", with: { command: `echo ${PROGRAM} > program` } }] },
     { steps: [{ call: "Bash", with: { command: "touch ran" } }] },
     { steps: [{ say: "继续" }] },
   );

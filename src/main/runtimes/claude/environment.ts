@@ -27,8 +27,6 @@ const ALWAYS = {
   CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: "1",
   // The host puts a folder's instructions into the system prompt itself.
   CLAUDE_CODE_DISABLE_CLAUDE_MDS: "1",
-  // The host judges the paths of a command from the session's folder, so every command starts there.
-  CLAUDE_BASH_MAINTAIN_PROJECT_WORKING_DIR: "1",
 };
 
 const OF_PROVIDER: Readonly<Record<string, Record<string, string>>> = {
@@ -36,7 +34,7 @@ const OF_PROVIDER: Readonly<Record<string, Record<string, string>>> = {
   minimax: { API_TIMEOUT_MS: "3000000" },
 };
 
-/** The whole environment of the runtime's program. The agent's commands inherit it, so it holds no secret of ours. */
+/** The whole environment of the runtime's program. The agent's commands could read it, so it holds no secret of ours. */
 export function programEnvironment(
   request: AgentQueryRequest,
   relayUrl: string,

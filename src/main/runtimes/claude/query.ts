@@ -5,6 +5,7 @@ import type { Query, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk/cor
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { appendOutputFormatPrompt } from "@riziro/agent-core/output-format";
 import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
+import { createBashTool } from "./bash-tool";
 import { contextWindowOf } from "./environment";
 import { assertHasBegun, explainStartFailure } from "./failures";
 import { openKeyRelay, type KeyRelay } from "./key-relay";
@@ -32,10 +33,11 @@ const READY_MS = 60_000;
 /** How long the program may take to bring its own record of the session to an orderly end. */
 const ORDERLY_END_MS = 2_000;
 
-export function startQuery(request: AgentQueryRequest, { productVersion }: ClaudePorts): ClaudeQuery {
+export function startQuery(asked: AgentQueryRequest, { productVersion }: ClaudePorts): ClaudeQuery {
   const input = new PassThrough({ objectMode: true });
   const output = new PassThrough({ objectMode: true });
-  const scope = request.processes.openScope();
+  const scope = asked.processes.openScope();
+  const request = { ...asked, tools: [createBashTool(asked, scope), ...asked.tools] };
   const stop = new AbortController();
   /** The messages that no result has answered yet. The turn goes on while there are any. */
   const unanswered = new Set<string>();

@@ -12,7 +12,6 @@ const LIBRARY_TOOLS = [
   "Edit",
   "Glob",
   "Grep",
-  "Bash",
   "WebFetch",
   "WebSearch",
   "AskUserQuestion",
