@@ -52,8 +52,8 @@ const say = (text: string): Script => ({ steps: [{ say: text }] });
 const bash = (command: string): Script => ({ steps: [{ call: "Bash", with: { command } }] });
 const refuse = (status: number, message: string): Script => ({ refusal: { status, message } });
 const often = (script: Script) => Array.from({ length: 20 }, () => script);
-/** Both sleepers write down who they are. */
-const SLEEPERS = bash("sleep 600 & echo $! > first; sh -c 'echo $$ > second; exec sleep 600'");
+/** Both sleepers write down who they are. As the command waits for both, it is no task that the host would stop itself. */
+const SLEEPERS = bash("sleep 600 & echo $! > first; sh -c 'echo $$ > second; exec sleep 600'; wait");
 
 const messagesIn = (payloads: AgentStreamPayload[]) =>
   payloads.flatMap((payload) => (payload.kind === "sdk_message" ? [payload.message] : []));
