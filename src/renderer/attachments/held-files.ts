@@ -12,6 +12,9 @@ const prefixOf = (sessionId: string) => `held:${sessionId}/`;
 
 export const isHeld = (localPath: string) => localPath.startsWith("held:");
 
+/** The id of a large file says whether the session was given it for this message, or has had it before. */
+const NEWLY_ATTACHED = "attached:";
+
 export const sessionKeeper = (sessionId: string): FileKeeper => ({
   async save(file, mediaType) {
     const id = crypto.randomUUID();
@@ -20,15 +23,21 @@ export const sessionKeeper = (sessionId: string): FileKeeper => ({
     await set(localPath, new Blob([await file.arrayBuffer()]), database);
     return { id, filename: file.name, mediaType, localPath, size: file.size };
   },
-  delete: ({ localPath }) => del(localPath, database),
+  async delete({ id, localPath }) {
+    if (id.startsWith(NEWLY_ATTACHED)) await desktopAPI.detachFile({ sessionId, filePath: localPath });
+    else await forgetHeldFile(localPath);
+  },
   inPlace: {
     async referTo(file) {
       const filePath = await pathOf(file);
       if (!filePath) return undefined;
-      await desktopAPI.attachFile({ sessionId, filePath });
+      const before = (await desktopAPI.getAgentSessionMeta(sessionId))?.attachedFiles ?? [];
+      // The host knows it by its real path.
+      const added = (await desktopAPI.attachFile({ sessionId, filePath })).find((path) => !before.includes(path));
+      const id = (added ? NEWLY_ATTACHED : "") + crypto.randomUUID();
       // Of no type, for nobody is to read it into the page, be it a picture.
       const mediaType = "application/octet-stream";
-      return { id: crypto.randomUUID(), filename: file.name, mediaType, localPath: filePath, size: file.size };
+      return { id, filename: file.name, mediaType, localPath: added ?? filePath, size: file.size };
     },
     async attachFolder(folder) {
       const directoryPath = await pathOf(folder);
@@ -53,6 +62,8 @@ export async function readHeldFile(localPath: string): Promise<string> {
   if (!file) throw new Error("附件已丢失，请移除后重新添加");
   return base64Of(file);
 }
+
+export const forgetHeldFile = (localPath: string) => del(localPath, database);
 
 export async function forgetHeldFiles(sessionId: string): Promise<void> {
   const prefix = prefixOf(sessionId);

@@ -4,7 +4,8 @@ export { attachmentsIn, createAttachmentTray, entryOf, useTrayEntries, type Atta
 export { draftTrayOf, forgetDraftAttachments } from "./draft-attachments";
 export { FileDropZone } from "./file-drop-zone";
 export { conversationKeeper } from "./file-keeper";
-export { attachFolder, forgetHeldFiles, isHeld, readHeldFile, sessionKeeper } from "./held-files";
+export { FileOpener } from "./file-opener";
+export { attachFolder, forgetHeldFile, forgetHeldFiles, isHeld, readHeldFile, sessionKeeper } from "./held-files";
 export { MessageAttachments } from "./message-attachments";
 export { InlinePicture } from "./picture";
 export { PictureSessionContext, type ShownAttachment } from "./picture-address";

@@ -3,12 +3,14 @@ import { Download, FileText, FileX } from "lucide-react";
 import { use } from "react";
 import { IconButton } from "../ui/icon-button";
 import { Tooltip } from "../ui/tooltip";
+import { FileOpener } from "./file-opener";
 import { cornerPlate, Picture } from "./picture";
 import { savePicture } from "./picture-actions";
 import { PictureSessionContext, usePictureAddress, type ShownAttachment } from "./picture-address";
 
 const row = "flex max-w-full flex-wrap items-start gap-2 group-data-[side=right]/message:justify-end";
-const chip = "flex h-8 max-w-full items-center gap-1.5 rounded-md border border-border bg-field px-2.5 text-control";
+const chip =
+  "flex h-8 max-w-full items-center gap-1.5 rounded-md border border-border bg-field px-2.5 text-control [&>:first-child]:size-4 [&>:first-child]:shrink-0 [&>:first-child]:text-muted-foreground";
 
 /** Pictures first, then the other files. */
 export function MessageAttachments({ attachments }: { attachments: readonly ShownAttachment[] }) {
@@ -25,17 +27,30 @@ export function MessageAttachments({ attachments }: { attachments: readonly Show
       )}
       {files.length > 0 && (
         <ul aria-label="附件" className={row}>
-          {files.map(({ localPath, filename }) => (
-            <Tooltip key={localPath} text={filename}>
-              <li className={chip}>
-                <FileText aria-hidden className="size-4 shrink-0 text-muted-foreground" />
-                <span className="one-line">{shortened(filename)}</span>
-              </li>
-            </Tooltip>
+          {files.map((file) => (
+            <li key={file.localPath} className="flex max-w-full">
+              <AttachedFile {...file} />
+            </li>
           ))}
         </ul>
       )}
     </div>
+  );
+}
+
+/** What was given to an agent lies on the disk under its own name, and so can be opened. */
+function AttachedFile({ localPath: path, filename: name }: ShownAttachment) {
+  const sessionId = use(PictureSessionContext);
+  const label = shortened(name);
+  if (sessionId)
+    return <FileOpener {...{ sessionId, path, name, label }} className={chip} colours="hover:border-outline" />;
+  return (
+    <Tooltip text={name}>
+      <span className={chip}>
+        <FileText aria-hidden />
+        <span className="one-line">{label}</span>
+      </span>
+    </Tooltip>
   );
 }
 
@@ -56,7 +71,7 @@ function AttachedPicture({ attachment, isAlone }: { attachment: ShownAttachment;
   if (address === null) {
     return (
       <span className={`${chip} border-dashed text-muted-foreground`} title={`附件文件已丢失：${localPath}`}>
-        <FileX aria-hidden className="size-4 shrink-0" />
+        <FileX aria-hidden />
         <span className="one-line">{filename}</span>
         <span className="shrink-0 trimmed">文件已丢失</span>
       </span>

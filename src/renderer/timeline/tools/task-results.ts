@@ -21,7 +21,11 @@ export function parseTaskList(text: string): ListedTask[] {
   const list = isRecord(json) ? json.tasks : json;
   if (!Array.isArray(list)) {
     const lines = [...text.matchAll(/^#(\S+) \[(\w+)\] (.+)$/gm)];
-    return lines.map(([, id = "", status = "", subject = ""]) => ({ id, subject, status }));
+    return lines.map(([, id = "", status = "", subject = ""]) => ({
+      id,
+      subject: subject.replace(/ \[blocked by ([^\]]+)\]$/, "（等待 $1）"),
+      status,
+    }));
   }
   return list
     .filter(isRecord)

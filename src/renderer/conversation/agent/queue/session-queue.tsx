@@ -3,7 +3,7 @@ import { useEffect } from "react";
 import { useAction } from "../../../lib/use-action";
 import { agentStateOf } from "../../../state/agents";
 import { requestFollowAtom } from "../../../timeline";
-import { releaseFiles } from "../sending/agent-message";
+import { takeBackFiles } from "../sending/agent-message";
 import { returnToComposer } from "../sending/send-draft";
 import { moveMessage, queueAtomOf, readQueue, takeMessage, type Placement } from "./message-queue";
 import { QueuedMessageList } from "./queued-message-list";
@@ -29,7 +29,7 @@ export function SessionQueue({ sessionId, canSend, onTaken }: SessionQueueProps)
     onTaken();
     const message = await takeMessage(store, sessionId, id);
     if (message && isRecalled) returnToComposer(store, sessionId, message);
-    else if (message) releaseFiles(sessionId, message);
+    else if (message) takeBackFiles(sessionId, message);
   });
   const move = useAction("队列没能保存", (movedId: string, targetId: string, placement: Placement) =>
     moveMessage(store, sessionId, movedId, targetId, placement),

@@ -1,6 +1,6 @@
 import type { ChatAttachment } from "@riziro/shared/conversations";
 import { mentionedIn, messageOfDraft } from "@riziro/shared/quotes";
-import { draftTrayOf, isHeld, readHeldFile, sessionKeeper } from "../../../attachments";
+import { draftTrayOf, forgetHeldFile, isHeld, readHeldFile, sessionKeeper } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 
 /** What a person has written for an agent, from the moment it leaves the composer until the host has it. */
@@ -37,6 +37,8 @@ export async function buildMessageText(sessionId: string, { text: draft, attachm
   const text = messageOfDraft(draft);
   if (attachments.length === 0) return text;
   for (const { localPath, filename } of attachments) {
+    // A large file may have been detached meanwhile, or be gone.
+    if (!isHeld(localPath)) await desktopAPI.attachFile({ sessionId, filePath: localPath });
     if (!isHeld(localPath) || savedFiles.has(localPath)) continue;
     const files = [{ filename, data: await readHeldFile(localPath) }];
     const [saved] = await desktopAPI.saveFilesToAgentSession({ sessionId, files });
@@ -49,12 +51,20 @@ export async function buildMessageText(sessionId: string, { text: draft, attachm
   return `<attached_files>\n${lines.join("\n")}\n</attached_files>\n\n${text}`.trimEnd();
 }
 
-/** The message has been sent or given up, and the page needs its files no longer. */
-export function releaseFiles(sessionId: string, { attachments }: AgentMessage): void {
+const warn = (error: unknown) => console.warn("[附件] 删除失败:", error);
+
+/** The message has been sent, and the page needs its files no longer. */
+export function releaseFiles({ attachments }: AgentMessage): void {
+  for (const { localPath } of attachments) {
+    savedFiles.delete(localPath);
+    forgetHeldFile(localPath).catch(warn);
+  }
+}
+
+/** The message has been given up, and the session keeps none of its large files. */
+export function takeBackFiles(sessionId: string, { attachments }: AgentMessage): void {
   for (const attachment of attachments) {
     savedFiles.delete(attachment.localPath);
-    sessionKeeper(sessionId)
-      .delete(attachment)
-      .catch((error: unknown) => console.warn("[附件] 删除失败:", error));
+    sessionKeeper(sessionId).delete(attachment).catch(warn);
   }
 }

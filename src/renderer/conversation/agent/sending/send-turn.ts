@@ -60,7 +60,7 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
     undo();
     throw error;
   }
-  releaseFiles(sessionId, message);
+  releaseFiles(message);
 }
 
 /** Gives a message to the turn that is running, which breaks off its step to read it; without one it begins a turn. */
@@ -84,5 +84,5 @@ export async function sendAtOnce(store: Store, sessionId: string, message: Agent
     if (store.get(isBusy)) throw error;
     return sendTurn(store, sessionId, message);
   }
-  releaseFiles(sessionId, message);
+  releaseFiles(message);
 }

@@ -1,21 +1,20 @@
 import { useStore } from "jotai";
 import { useRef } from "react";
-import { desktopAPI } from "../../lib/desktop-api";
-import { splitDisplayPath } from "../../lib/display-path";
-import { useOnLeaving } from "../../lib/use-on-leaving";
-import { agentStateOf } from "../../state/agents";
-import { fileNameOf } from "../tools/tool-call";
+import { desktopAPI } from "../lib/desktop-api";
+import { splitDisplayPath } from "../lib/display-path";
+import { useOnLeaving } from "../lib/use-on-leaving";
+import { agentStateOf } from "../state/agents";
 
 /**
  * Finds the file that a session means by a path: where the path says, and a relative one otherwise by its name in the
  * session's folders. A search ends with the view that asked.
  */
-export function useFileLocator(sessionId: string): (path: string) => Promise<string | undefined> {
+export function useFileLocator(sessionId: string): (path: string, name: string) => Promise<string | undefined> {
   const store = useStore();
   const searching = useRef<string>(undefined);
   useOnLeaving(() => void (searching.current && desktopAPI.cancelFileSearch(searching.current).catch(() => {})));
 
-  return async (path) => {
+  return async (path, name) => {
     const isRelative = splitDisplayPath(path).root === "";
     const workspaceId = store.get(agentStateOf(sessionId).record)?.workspaceId;
     const base = isRelative && workspaceId && (await desktopAPI.getAgentSessionPath(workspaceId, sessionId));
@@ -28,7 +27,7 @@ export function useFileLocator(sessionId: string): (path: string) => Promise<str
     const { candidate, error } = await desktopAPI.searchFileCandidate({
       sessionId,
       requestId,
-      targetName: fileNameOf(path),
+      targetName: name,
       mode: "simple",
     });
     searching.current = undefined;
