@@ -19,6 +19,8 @@ export interface RetrospectivePorts {
 const OVERLAP = 10;
 const TIME_LIMIT_MS = 300_000;
 
+const note = (text: string) => console.info(`[回溯][诊断] ${text}`);
+
 export function createRetrospective({ sessions, graphs, askModel, agentModel }: RetrospectivePorts) {
   const flights = createSingleFlight<RetrospectiveResult>();
 
@@ -50,15 +52,20 @@ export function createRetrospective({ sessions, graphs, askModel, agentModel }: 
     const graph = await graphs.load(id);
     const end = turns.length;
     const nothing = { graph, newAbandonments: 0, unmappedNotes: [], lastAnalyzedTurn };
-    if (end <= lastAnalyzedTurn)
+    if (end <= lastAnalyzedTurn) {
+      note(`跳过：无新增轮次（${end} <= ${lastAnalyzedTurn}）`);
       return { ...nothing, analyzedRange: { start: lastAnalyzedTurn, end }, skipped: "no-new-turns" };
+    }
 
     const analyzedRange = { start: Math.max(0, lastAnalyzedTurn - OVERLAP), end };
     const transcript = formatRetrospectiveTranscript(turns.slice(analyzedRange.start));
+    note(`分析窗口 从轮次>${analyzedRange.start} 共${end - analyzedRange.start}轮 transcript字符=${transcript.length}`);
     const reply = await ask(buildRetrospectiveUserPrompt(transcript, Object.values(graph.nodes), id));
-    if (reply === null) return { ...nothing, analyzedRange, skipped: "llm-failed" };
-    const found = readAbandonments(reply);
-    if (!found) return { ...nothing, analyzedRange, skipped: "parse-failed" };
+    const found = reply !== null && readAbandonments(reply);
+    if (!found) {
+      note(reply === null ? "LLM 返回 null（调用失败），不推进水位" : "JSON 解析失败，不推进水位");
+      return { ...nothing, analyzedRange, skipped: reply === null ? "llm-failed" : "parse-failed" };
+    }
 
     const timestamp = Date.now();
     const isMapped = ({ mappedTaskId }: (typeof found)[number]) => Object.hasOwn(graph.nodes, mappedTaskId);
@@ -71,7 +78,7 @@ export function createRetrospective({ sessions, graphs, askModel, agentModel }: 
     const unmappedNotes = found.filter((one) => !isMapped(one)).map(({ mappedTaskId: _, ...note }) => note);
     if (events.length > 0) graphs.append(id, ...events);
     setWatermark(id, end);
-    console.info(`[回溯][诊断] 落地完成 新增枯枝=${events.length} 游离=${unmappedNotes.length} 写水位=${end}`);
+    note(`落地完成 新增枯枝=${events.length} 游离=${unmappedNotes.length} 写水位=${end}`);
     return {
       graph: await graphs.load(id),
       newAbandonments: events.length,
@@ -87,7 +94,9 @@ export function createRetrospective({ sessions, graphs, askModel, agentModel }: 
       const watermark = sessions.getSession(id)?.lastAnalyzedTurn;
       if (!watermark) return;
       const { length } = retrospectiveTurnsOf(await sessions.readMessages(id));
-      if (watermark > length) setWatermark(id, length);
+      if (watermark <= length) return;
+      setWatermark(id, length);
+      console.info(`[Agent 回退] 回溯水位已回退: session=${id} lastAnalyzedTurn=${length}`);
     },
     registerHandlers(messages: PageMessages): void {
       messages.handle("agent:run-retrospective", (_, id) => flights.run(id, () => runAbandonmentRetrospective(id)));
