@@ -1,6 +1,7 @@
 /** Subscriptions through the real library, against a stand-in for their services. */
 import { spawnSync } from "node:child_process";
 import { readFileSync } from "node:fs";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { inspect } from "node:util";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -28,6 +29,8 @@ async function start() {
   const { page, sessionId } = host;
   await page.call("proxy:update-settings", { enabled: true, mode: "manual", manualUrl: service.proxyUrl });
   await page.call("agent:update-title", sessionId, "订阅");
+  // Then the page has loaded, which would end a login.
+  await nextTurn();
 
   async function prompted(count: number) {
     await until(() => page.received("channel:login-prompt").length === count);
@@ -98,8 +101,12 @@ test.runIf(hasOpenssl)(
 test.runIf(hasOpenssl)("xAI: a device code signs in, and a login that was revoked says what to do", async () => {
   const { host, page, service, prompted, turn, everythingSaid } = await start();
   const models = await page.call("channel:xai-models");
+  const forgotten = page.call("channel:xai-login", { ...input, models });
+  await prompted(1);
+  await Promise.all([host.desktop.windows.all()[0]!.reload(), expect(forgotten).rejects.toThrow("登录已取消")]);
+
   const login = page.call("channel:xai-login", { ...input, models, agentExperimentalEnabled: true });
-  expect(await prompted(1)).toEqual({ address: "https://auth.x.ai/device", userCode: "WXYZ-1234" });
+  expect(await prompted(2)).toEqual({ address: "https://auth.x.ai/device", userCode: "WXYZ-1234" });
   Object.assign(service, { isDeviceApproved: true, lifetimeSeconds: 1 });
   const { id } = await login;
   expect(await page.call("channel:test", id)).toMatchObject({ success: false });
@@ -107,6 +114,10 @@ test.runIf(hasOpenssl)("xAI: a device code signs in, and a login that was revoke
   host.provider.play({ steps: [{ say: "你好" }] });
   expect((await turn(id, models[0]!.id)).resultErrors).toBeUndefined();
   expect(service.requests.at(-1)).toMatchObject({ address: "api.x.ai/v1/responses", token: 2 });
+
+  service.refusesTokens = true;
+  await turn(id, models[0]!.id).catch(() => {});
+  expect(JSON.stringify((await host.log()).findLast((one) => "_errorCode" in one))).toMatch(/HTTP 401），请重新登录/);
 
   service.usable.clear();
   await expect(turn(id, models[0]!.id)).rejects.toThrow("xAI 登录凭据无效或缺失，请重新登录");

@@ -41,6 +41,8 @@ export async function startSubscriptionService(models: { url: string; key: strin
     /** Of the tokens that are given out next. */
     lifetimeSeconds: 3600,
     isDeviceApproved: false,
+    /** As after a login that was ended elsewhere. */
+    refusesTokens: false,
     /** Each refresh token serves once. */
     usable: new Set<string>(),
     issued: [] as { access: string; refresh: string }[],
@@ -78,7 +80,7 @@ export async function startSubscriptionService(models: { url: string; key: strin
       response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(json));
 
     if (headers.host?.startsWith("auth.")) return send(...answerLogin(path, new URLSearchParams(body)));
-    if (token < 0) return send(401, { error: { message: "unknown token" } });
+    if (token < 0 || state.refusesTokens) return send(401, { error: { message: "unknown token" } });
     if (path.endsWith("/wham/usage")) {
       const primary_window = { used_percent: 85, limit_window_seconds: 18_000, reset_after_seconds: 5400 };
       const secondary_window = { used_percent: 32, limit_window_seconds: 604_800, reset_after_seconds: 200_000 };

@@ -60,9 +60,12 @@ export function registerChannelHandlers(messages: PageMessages, ports: ChannelHa
   ] as const) {
     messages.handle(`channel:${name}-login`, async ({ window }, ...[target]) => {
       const show = (prompt: ChannelLoginPrompt) => window.send("channel:login-prompt", prompt);
-      const channel = await requests.run(window, randomUUID(), (signal) =>
-        subscriptions.login(provider, target, { signal, show }),
-      );
+      const requestId = randomUUID();
+      // A page that is loaded anew could neither finish nor cancel it, and it would keep out the next for minutes.
+      const release = window.on("loaded", () => requests.cancel(window, requestId));
+      const channel = await requests
+        .run(window, requestId, (signal) => subscriptions.login(provider, target, { signal, show }))
+        .finally(release);
       channelsChanged();
       return toPageChannel(channel);
     });

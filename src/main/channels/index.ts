@@ -66,8 +66,8 @@ export function createChannels(ports: ChannelPorts): Channels {
     deviceIdentity,
     registerHandlers: (messages) =>
       registerChannelHandlers(messages, { deviceIdentity, store, probes, subscriptions, proxy, http, channelsChanged }),
-    close() {
-      subscriptions.close();
+    async close() {
+      await subscriptions.close();
       return http.close();
     },
   };

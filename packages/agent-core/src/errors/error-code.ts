@@ -1,4 +1,5 @@
 import { isThinkingSignatureError } from "@riziro/shared/agent-messages";
+import { SIGN_IN_AGAIN } from "@riziro/shared/providers";
 import {
   extractHttpStatus,
   isNetworkFailureText,
@@ -24,6 +25,8 @@ const says =
 /** They happen on this machine, whatever their words have in common with those of a network. */
 export const DISK_FULL = /\b(?:ENOSPC|EDQUOT)\b/;
 export const PROGRAM_KILLED = /process terminated by signal/;
+/** In pi's words, with the minutes until there is more. */
+export const PLAN_USED_UP = /hit your ChatGPT usage limit(?:.*~(\d+) min)?/;
 
 /** The first that fits decides, so the telling signs stand before the vague ones. */
 const RULES = [
@@ -33,11 +36,11 @@ const RULES = [
   ["empty_output", ({ kind }) => kind === "empty_output"],
   // "API Error" is how a library begins every failure; it says nothing of a key.
   ["invalid_api_key", says(/api(?! error).*key|unauthorized|authentication|invalid.*credential/i)],
-  ["invalid_api_key", ({ status }) => status === 401],
+  ["invalid_api_key", ({ said, status }) => status === 401 || said.includes(SIGN_IN_AGAIN)],
   ["billing_error", says(/billing|quota|credit|balance(?!r)|payment|subscription/i)],
   // Some providers say this with status 429.
   ["billing_error", ({ text, status }) => /余额不足|额度不足|欠费/.test(text) || status === 402],
-  ["rate_limited", ({ text, status }) => /rate.?limit/i.test(text) || status === 429],
+  ["rate_limited", ({ text, status }) => /rate.?limit/i.test(text) || PLAN_USED_UP.test(text) || status === 429],
   ["prompt_too_long", ({ text }) => isPromptTooLongError(text)],
   ["service_error", ({ said }) => isServiceErrorText(said)],
   ["network_error", ({ said }) => isNetworkFailureText(said)],

@@ -71,4 +71,5 @@ test.each([
 test.each([
   ['403 {"error":{"message":"地区不支持"}}', /代理设置（地区不支持）/],
   ["404 page not found", /Base URL/],
+  ["You have hit your ChatGPT usage limit (plus plan). Try again in ~90 min.", /额度已用完，请约 90 分钟后再试/],
 ])("%s comes with advice", (raw, advice) => expect(describeFailure(raw).message).toMatch(advice));

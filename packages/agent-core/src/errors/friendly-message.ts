@@ -1,4 +1,5 @@
-import { classifyFailure, DISK_FULL, PROGRAM_KILLED, type AgentErrorCode } from "./error-code";
+import { SIGN_IN_AGAIN } from "@riziro/shared/providers";
+import { classifyFailure, DISK_FULL, PLAN_USED_UP, PROGRAM_KILLED, type AgentErrorCode } from "./error-code";
 import { providerWordsOf } from "./error-details";
 import { classifyNetworkFailure, extractHttpStatus, type NetworkFailureKind } from "./failure-texts";
 
@@ -44,8 +45,16 @@ const NETWORK_ADVICE: Record<NetworkFailureKind, string> = {
   unknown: CONNECTION_LOST,
 };
 
+function timeUntil(minutes: number): string {
+  if (!minutes) return "稍后";
+  return minutes < 120 ? `约 ${minutes} 分钟后` : `约 ${Math.ceil(minutes / 60)} 小时后`;
+}
+
 /** What the person can do about a failure, followed by the provider's own words where they add something. */
 export function friendlyErrorMessage(raw: string, code = classifyFailure("", raw)): string {
+  if (raw.endsWith(SIGN_IN_AGAIN)) return raw;
+  const usedUp = PLAN_USED_UP.exec(raw);
+  if (usedUp) return `ChatGPT 订阅的额度已用完，请${timeUntil(Number(usedUp[1]))}再试，或换一个渠道`;
   const known = KNOWN_FAILURES.find(([pattern]) => pattern.test(raw));
   if (known) return known[1];
   if (code === "invalid_api_key") return CHECK_CHANNEL;

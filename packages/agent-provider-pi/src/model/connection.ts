@@ -6,6 +6,7 @@ import {
   productUserAgent,
   requiresProductUserAgent,
   sentKey,
+  SIGN_IN_AGAIN,
   withoutKey,
 } from "@riziro/shared/providers";
 import type { DescribedModel } from "./describe-model";
@@ -60,7 +61,10 @@ export function createConnection(
     });
     const headers = new Headers(options?.headers);
     headers.set("authorization", `Bearer ${lastKey}`);
-    return hostFetch(address, { ...options, headers });
+    const answer = await hostFetch(address, { ...options, headers });
+    // The service's own words speak of a key, and the person has none to mend.
+    if (answer.status === 401) networkFailure = `订阅服务不再接受这次登录（HTTP 401），${SIGN_IN_AGAIN}`;
+    return answer;
   };
 
   function headers(): SimpleStreamOptions["headers"] {

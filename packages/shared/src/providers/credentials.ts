@@ -71,6 +71,9 @@ export function withoutKey(text: string, key: string): string {
 
 export type SubscriptionProvider = "openai-codex" | "xai";
 
+/** How every sentence ends that tells of a login which no longer works. */
+export const SIGN_IN_AGAIN = "请重新登录";
+
 /** Whose login a channel holds in the place of a key, if anybody's. */
 export function subscriptionOf(channel: {
   provider: string;

@@ -169,3 +169,13 @@ test("of a channel from the account only the switches can be changed", async () 
   expect(await change({ enabled: false, models: [switched] })).toMatchObject({ enabled: false, models: [switched] });
   expect(onDisk().channels[0]!.models).toEqual([{ ...switched, tier: "vip" }]);
 });
+
+test("a running turn never gets the token of another service that its channel has come to belong to", async () => {
+  const login = (access: string) => JSON.stringify({ access, refresh: "r", expires: Date.now() + 3_600_000 });
+  const { store } = desktop.channels;
+  const fields = { name: "订阅", baseUrl: "", models: [], enabled: true };
+  const { id } = store.create({ ...fields, provider: "openai-codex", apiKey: login("first") });
+  const { currentKey } = await desktop.channels.subscriptionCredentials(id, "openai-codex");
+  store.update(id, { provider: "xai", credentialMode: "oauth", apiKey: login("second") });
+  await expect(currentKey()).rejects.toThrow("请重新登录");
+});

@@ -2,6 +2,7 @@
  * Channels whose credential is a login. Its refresh token never leaves this folder but for its own service: everybody
  * else, the runtimes too, asks here for an access token before each request. So no token is renewed twice.
  */
+import { setTimeout as wait } from "node:timers/promises";
 import type { SubscriptionServices } from "@riziro/agent-provider-pi";
 import { createSingleFlight } from "@riziro/session-store/work";
 import type { ChannelCreateInput, ChannelLoginPrompt, ChannelModel } from "@riziro/shared/messages";
@@ -31,34 +32,36 @@ interface Asker {
 
 /** A request that begins now must not outlast its token. */
 const RENEWAL_MARGIN_MS = 5 * 60_000;
+const LAST_RENEWAL_WAIT_MS = 2_000;
 
 export function createSubscriptions({ store, services, openAddress }: SubscriptionPorts) {
   const logins = new Map<SubscriptionProvider, AbortController>();
   const renewals = createSingleFlight<OAuthCredentials>();
+  const underWay = new Set<Promise<unknown>>();
   /** A renewal uses up the stored token, so one that the disk refused is all that is left of the login. */
   const unsaved = new Map<string, { usedUp: string; login: OAuthCredentials }>();
 
-  function storedLogin(channelId: string): OAuthCredentials | null {
+  /** The channel may have become another service's while a turn went on: that one's token is not for this one. */
+  function storedLogin(channelId: string, provider: SubscriptionProvider): OAuthCredentials | null {
     const channel = store.find(channelId);
-    return channel && subscriptionOf(channel) ? store.loginOf(channel) : null;
+    return channel && subscriptionOf(channel) === provider ? store.loginOf(channel) : null;
   }
 
   function keep(channelId: string, provider: SubscriptionProvider, usedUp: string, login: OAuthCredentials): void {
     try {
       // The person may have signed out, or in as somebody else.
-      if (storedLogin(channelId)?.refresh === usedUp) store.update(channelId, { apiKey: JSON.stringify(login) });
+      if (storedLogin(channelId, provider)?.refresh === usedUp)
+        store.update(channelId, { apiKey: JSON.stringify(login) });
       unsaved.delete(channelId);
     } catch (error) {
       unsaved.set(channelId, { usedUp, login });
-      console.error(`[${TEXTS[provider].name} OAuth] 刷新后的凭据回写失败，将在下次执行前重试:`, error);
+      console.error(`[Pi ${TEXTS[provider].name} OAuth] 刷新后的凭据回写失败，将在下次执行前重试:`, error);
     }
   }
 
-  async function currentLogin(channelId: string): Promise<OAuthCredentials> {
-    const channel = store.find(channelId);
-    const provider = channel && subscriptionOf(channel);
-    if (!provider) throw new Error(`渠道不存在: ${channelId}`);
-    const stored = store.loginOf(channel);
+  async function currentLogin(channelId: string, provider: SubscriptionProvider): Promise<OAuthCredentials> {
+    if (!store.find(channelId)) throw new Error(`渠道不存在: ${channelId}`);
+    const stored = storedLogin(channelId, provider);
     if (!stored) throw new Error(TEXTS[provider].noLogin);
     const held = unsaved.get(channelId);
     let login = held?.usedUp === stored.refresh ? held.login : stored;
@@ -76,12 +79,11 @@ export function createSubscriptions({ store, services, openAddress }: Subscripti
   }
 
   async function signIn(provider: SubscriptionProvider, { signal, show }: Asker): Promise<string> {
-    const tag = `[${TEXTS[provider].name} OAuth]`;
     let answer: unknown;
     try {
       answer = await services.login(provider, signal, (prompt) => {
         show(prompt);
-        openAddress(prompt.address).catch((error: unknown) => console.warn(`${tag} 打开浏览器失败:`, error));
+        openAddress(prompt.address).catch((error: unknown) => console.warn(TEXTS[provider].notOpened, error));
       });
     } catch (error) {
       if (!signal.aborted) throw new Error(describeLoginFailure(provider, error));
@@ -107,14 +109,18 @@ export function createSubscriptions({ store, services, openAddress }: Subscripti
     return store.update(target, { ...service, apiKey });
   }
 
-  const accessTokenOf = async (channelId: string): Promise<string> =>
-    (await renewals.run(channelId, () => currentLogin(channelId))).access;
+  async function accessTokenOf(channelId: string, provider: SubscriptionProvider): Promise<string> {
+    const flight = renewals.run(`${provider} ${channelId}`, () => currentLogin(channelId, provider));
+    underWay.add(flight);
+    return (await flight.finally(() => underWay.delete(flight))).access;
+  }
 
   return {
     /** Whatever address the channel has been given, its token goes to its own service. */
     async credentialsOf(channelId: string, provider: SubscriptionProvider) {
       const { baseUrl } = PROVIDER_DIRECTORY[provider];
-      return { provider, baseUrl, apiKey: await accessTokenOf(channelId), currentKey: () => accessTokenOf(channelId) };
+      const currentKey = () => accessTokenOf(channelId, provider);
+      return { provider, baseUrl, apiKey: await currentKey(), currentKey };
     },
 
     /** A new channel is created only when the person has signed in. */
@@ -140,7 +146,11 @@ export function createSubscriptions({ store, services, openAddress }: Subscripti
     async modelsOf(provider: SubscriptionProvider): Promise<ChannelModel[]> {
       return (await services.models(provider)).map((model) => ({ ...model, enabled: true, source: "builtin-catalog" }));
     },
-    close: (): void => logins.forEach((running) => running.abort()),
+    /** A renewal that is cut off has used up the login, and has kept nothing. */
+    async close(): Promise<void> {
+      logins.forEach((running) => running.abort());
+      await Promise.race([Promise.allSettled(underWay), wait(LAST_RENEWAL_WAIT_MS, undefined, { ref: false })]);
+    },
   };
 }
 

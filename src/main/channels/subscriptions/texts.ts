@@ -4,12 +4,14 @@ export const TEXTS = {
   "openai-codex": {
     name: "Codex",
     service: "ChatGPT",
+    notOpened: "[Codex OAuth] 打开浏览器失败:",
     noLogin: "ChatGPT 登录凭据无效或缺失，请重新登录",
     badAnswer: "Pi OAuth 返回的凭据缺少 access、refresh 或 expires",
   },
   xai: {
     name: "xAI",
     service: "xAI",
+    notOpened: "[xAI OAuth] 打开授权页面失败:",
     noLogin: "xAI 登录凭据无效或缺失，请重新登录",
     badAnswer: "Pi OAuth 返回的 xAI 凭据缺少 access、refresh 或 expires",
   },

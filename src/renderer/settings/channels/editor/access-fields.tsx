@@ -1,4 +1,4 @@
-import { describeProvider, type ChannelApiProtocol } from "@riziro/shared/providers";
+import { describeProvider, subscriptionOf, type ChannelApiProtocol } from "@riziro/shared/providers";
 import { useAtomValue } from "jotai";
 import { RotateCcw } from "lucide-react";
 import type { ReactNode } from "react";
@@ -37,7 +37,8 @@ export function AccessFields({ editor, onEnter }: AccessFieldsProps) {
   const { values, saved, typing } = useAtomValue(editor.stateAtom);
   const { provider } = values;
   const known = describeProvider(provider);
-  const hasStoredKey = saved?.channel.hasApiKey === true && saved.channel.provider === provider;
+  const hasStoredKey =
+    saved?.channel.hasApiKey === true && saved.channel.provider === provider && !subscriptionOf(saved.channel);
   const keyPlaceholder = hasStoredKey ? "已保存，留空则不更改" : needsKey(values) ? "粘贴 API Key" : "可以不填";
   // Nobody needs to check an address that was filled in for them.
   const isOwnAddress = values.baseUrl.trim() !== "" && values.baseUrl.trim() !== known?.baseUrl;

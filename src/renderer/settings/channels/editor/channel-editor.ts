@@ -192,7 +192,13 @@ export function createChannelEditor({ store, initial, changed, settled }: Editor
       }
       move(withProvider(values, provider));
     },
-    chooseCredentialMode: (mode) => move(withCredentialMode(read().values, mode, read().saved?.values)),
+    chooseCredentialMode(mode) {
+      const { saved, values } = read();
+      if (mode === "oauth" && saved && saved.channel.provider !== "xai") {
+        return void toast.info("请新建 xAI 订阅渠道并完成授权");
+      }
+      move(withCredentialMode(values, mode, saved?.values));
+    },
     cancelSignIn,
     fetchModels,
     cancelFetch: () => requests.cancel("models"),

@@ -45,6 +45,8 @@ export function createNewChannelEditor(store: Store, provider: string): NewChann
       const { values } = editor.read();
       const input = toCreateInput(values);
       created = await (isSubscription(values) ? signIn(editor, input) : desktopAPI.createChannel(input));
+      const { error } = editor.read().signIn;
+      if (error) throw new Error(error);
       if (!created) return null;
     } catch (error) {
       console.error("[模型配置表单] 创建失败:", error);
@@ -74,7 +76,15 @@ export function createNewChannelEditor(store: Store, provider: string): NewChann
   return {
     ...editor,
     create,
-    flush: async () => (await create()) !== null,
-    discard: () => editor.update(initialState(valuesFor(provider))),
+    async flush() {
+      if (!editor.read().signIn.isRunning) return (await create()) !== null;
+      // It may never come to an end, and the question that waits for this could not be closed meanwhile.
+      toast.warning("请先在浏览器中完成登录，或取消登录", { id: "channel-validation" });
+      return false;
+    },
+    discard() {
+      editor.cancelSignIn();
+      editor.update(initialState(valuesFor(provider)));
+    },
   };
 }

@@ -55,7 +55,7 @@ export function SubscriptionLogin({ editor, actions }: { editor: ChannelEditor; 
 function Waiting({ prompt }: Pick<EditorState["signIn"], "prompt">) {
   if (!prompt) return "正在连接登录服务…";
   return (
-    <>
+    <div ref={bringIntoView}>
       <p>
         请在浏览器中完成授权。没有打开？
         <a href={prompt.address} target="_blank" rel="noreferrer">
@@ -67,6 +67,9 @@ function Waiting({ prompt }: Pick<EditorState["signIn"], "prompt">) {
           设备码 <span className="font-mono text-body font-semibold text-foreground select-all">{prompt.userCode}</span>
         </p>
       )}
-    </>
+    </div>
   );
 }
+
+/** The button at the form's foot begins a login too, and then the code lies far above it. */
+const bringIntoView = (element: HTMLElement | null) => void element?.scrollIntoView({ block: "center" });

@@ -40,7 +40,9 @@ export function recoveryActionsOf(
   );
   // The host offers the settings with every failure; trying again or compacting is the better way on.
   const rank = ({ action }: RecoveryAction) => Number(action === "settings");
-  if (lacking.length + offered.length > 0) return [...lacking, ...offered].sort((a, b) => rank(a) - rank(b));
+  const leadsToSettings = lacking.some(({ action }) => action === "open_channel_settings");
+  const all = [...lacking, ...offered.filter((each) => !(leadsToSettings && rank(each)))];
+  if (all.length > 0) return all.sort((a, b) => rank(a) - rank(b));
 
   if (isSignatureFailure(failure)) {
     return possible([
