@@ -70,6 +70,7 @@ export function createSubscriptions({ store, services, openAddress }: Subscripti
         login = { ...login, ...checkedLogin(provider, await services.renew(provider, login)) };
       } catch (error) {
         const failure = describeLoginFailure(provider, error);
+        // eslint-disable-next-line preserve-caught-error -- the cause may quote a token
         if (login.expires <= Date.now()) throw new Error(failure);
         console.warn(`[${TEXTS[provider].name} OAuth] 续期失败，继续使用当前凭据: ${failure}`);
       }
@@ -86,6 +87,7 @@ export function createSubscriptions({ store, services, openAddress }: Subscripti
         openAddress(prompt.address).catch((error: unknown) => console.warn(TEXTS[provider].notOpened, error));
       });
     } catch (error) {
+      // eslint-disable-next-line preserve-caught-error -- the cause may quote a token
       if (!signal.aborted) throw new Error(describeLoginFailure(provider, error));
     }
     if (signal.aborted) throw new Error("登录已取消");
