@@ -7,7 +7,7 @@ import { MissingReply } from "../message/missing-reply";
 import { QuoteSourceMarkers } from "../quotes/quote-source-markers";
 import { MessageColumn } from "../scroller/message-column";
 import type { AgentTimelineProps } from "./agent-timeline-props";
-import { collectHistoricalTaskSubjects } from "./model/task-list";
+import { collectTaskHistory } from "./model/task-list";
 import { createItemBuilder, type TimelineItem } from "./model/timeline-items";
 import { AgentNavigation } from "./navigation/agent-navigation";
 import { waitingCallsIn } from "./model/tool-calls";
@@ -16,7 +16,7 @@ import { HydrateContext } from "./rows/externalized-notice";
 import { TimelineRow } from "./rows/timeline-row";
 import { RunStatus } from "./run/run-status";
 import { WaitingCallsContext } from "./turn/step-view";
-import { TaskSubjectsContext } from "./turn/task-panel";
+import { TaskHistoryContext } from "./turn/task-panel";
 
 export default function LoadedAgentTimeline(props: AgentTimelineProps) {
   const { sessionId, isLoaded, actions, sessionModelId } = props;
@@ -34,7 +34,7 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
   const settledItems = useSameList(newestItems.filter((item) => !isWrittenBy(stream, item)));
   const last = newestItems.findLast(({ type }) => type !== "system");
   const earlierItems = useSameList(items.slice(0, -1));
-  const taskSubjects = useMemo(() => collectHistoricalTaskSubjects(earlierItems), [earlierItems]);
+  const taskHistory = useMemo(() => collectTaskHistory(earlierItems), [earlierItems]);
   const isAtRest = isLoaded && !isBusy && !excerpt;
 
   const askingIds = useMemo(() => {
@@ -66,17 +66,18 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
       <HydrateContext value={hydrate}>
         <WaitingCallsContext value={waitingCalls}>
           <PictureSessionContext value={sessionId}>
-            <TaskSubjectsContext value={taskSubjects}>
+            <TaskHistoryContext value={taskHistory}>
               {items.map((item) => (
                 <TimelineRow
                   key={item.key}
                   item={item}
                   isLive={isWrittenBy(stream, item)}
+                  isAwaiting={stream.backgroundWaiting === true && item === last}
                   runningSince={stream.running && item === last ? (stream.resumedAt ?? stream.startedAt) : undefined}
                   actions={isAtRest && item === last ? actions : undefined}
                 />
               ))}
-            </TaskSubjectsContext>
+            </TaskHistoryContext>
           </PictureSessionContext>
         </WaitingCallsContext>
       </HydrateContext>

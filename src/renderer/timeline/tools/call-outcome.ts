@@ -6,7 +6,7 @@ import { isShell } from "./tool-display";
 
 /** How the host and each runtime end a call that a stop has overtaken. */
 const stopped = /^(操作已中止$|Operation aborted$|The user doesn't want to proceed with this tool use\.)/;
-const wasStopped = ({ isError, result = "" }: ToolCall) => isError && stopped.test(result);
+export const wasStopped = ({ isError, result = "" }: ToolCall) => isError && stopped.test(result);
 
 /** What the person has decided about the call. The model is told of a "no" by an error, but nothing has failed. */
 export function decisionOn(call: ToolCall): string | undefined {

@@ -32,13 +32,17 @@ function storedTask({ details, result = "" }: ToolCall): unknown {
 
 const statusOf = (record: unknown) => textField(record, "status").trim().toLowerCase().replace(/[\s-]/g, "_");
 
-/** The tasks that these steps have touched, in the order in which they came up. `earlier` names those of other turns. */
+/**
+ * The tasks that these steps have touched, in the order in which they came up. `earlier` names those of other turns;
+ * `continued` is the list that the steps go on with.
+ */
 export function buildTaskList(
   steps: readonly TurnStep[],
   state: "running" | "ended" | "stopped",
   earlier: ReadonlyMap<string, string> = new Map(),
+  continued: readonly TaskListEntry[] = [],
 ): TaskListEntry[] {
-  const tasks = new Map<string, TaskListEntry>();
+  const tasks = new Map(continued.map((task) => [task.id, task]));
   let todos = 0;
   // Until a call has been answered its input may be half written, and it may yet be refused.
   for (const { call } of steps.filter(isTaskStep).filter((step) => step.call.isDone)) {
@@ -73,14 +77,36 @@ export function buildTaskList(
     .map((task) => (task.status === "in_progress" ? { ...task, status: inProgress } : task));
 }
 
-const tasksOfItem = new WeakMap<TimelineItem, TaskListEntry[]>();
+/** What the list of a turn takes from the turns before it. */
+export interface TaskHistory {
+  /** By the tasks' ids: an update may name its task by number alone. */
+  subjects: ReadonlyMap<string, string>;
+  /** Of the turn with this key; any other key stands for the turn that comes next. */
+  continuedBy(key: string): readonly TaskListEntry[] | undefined;
+}
 
-/** An update may name its task by number alone. */
-export function collectHistoricalTaskSubjects(items: readonly TimelineItem[]): Map<string, string> {
-  const tasks = items.flatMap((item) => {
-    if (item.type !== "assistant-turn") return [];
-    if (!tasksOfItem.has(item)) tasksOfItem.set(item, buildTaskList(turnSteps(item, false), "ended"));
-    return tasksOfItem.get(item)!;
-  });
-  return new Map(tasks.map(({ id, subject }) => [id, subject]));
+const taskStepsOfTurn = new WeakMap<TimelineItem, TurnStep[]>();
+
+/** A turn that no prompt began (after a background task's end, or a compaction) goes on with the unfinished list. */
+export function collectTaskHistory(items: readonly TimelineItem[]): TaskHistory {
+  const subjects = new Map<string, string>();
+  const continued = new Map<string, TaskListEntry[] | undefined>();
+  let unfinished: TaskListEntry[] | undefined;
+  let isPrompted = false;
+  for (const item of items) {
+    if (item.type === "system") isPrompted &&= !item.message.task_id;
+    else if (item.type === "user") isPrompted = true;
+    else {
+      continued.set(item.key, isPrompted ? undefined : unfinished);
+      isPrompted = false;
+      const steps = taskStepsOfTurn.get(item) ?? turnSteps(item, false).filter(isTaskStep);
+      taskStepsOfTurn.set(item, steps);
+      if (steps.length === 0) continue;
+      const tasks = buildTaskList(steps, "running", subjects, continued.get(item.key));
+      for (const { id, subject } of tasks) subjects.set(id, subject);
+      unfinished = tasks.some(({ status }) => status !== "completed") ? tasks : undefined;
+    }
+  }
+  const next = isPrompted ? undefined : unfinished;
+  return { subjects, continuedBy: (key) => (continued.has(key) ? continued.get(key) : next) };
 }

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { parseUserPromptParts } from "./prompt-parts";
 import { recoveryActionsOf } from "./recovery-actions";
 import { formatRunDuration, formatStopwatch } from "./run-figures";
+import { collectTaskHistory } from "./task-list";
 import { createItemBuilder, type TurnItem } from "./timeline-items";
 import { layoutTurn } from "./turn-layout";
 import { splitTaggedText, turnSteps, type TurnStep } from "./turn-steps";
@@ -114,4 +115,18 @@ test("work that a compaction has parted goes on, and an answer before one does n
   const isContinued = (...before: SDKMessage[]) =>
     (createItemBuilder()([...before, ...compaction, say("然后")])[0] as TurnItem).isContinued;
   expect([isContinued(call("Read"), result("Read")), isContinued(say("好了"))]).toEqual([true, undefined]);
+});
+
+test.each([
+  ["a background task's end", [prompt("到哪了"), say("还在等"), notice("task_trigger", { task_id: "t" })], ["构建"]],
+  ["a compaction", [notice("compact_boundary")], ["构建"]],
+  ["a prompt", [prompt("换件事"), notice("compact_boundary")], undefined],
+])("the task list that goes on after %s", (_, between, subjects) => {
+  const create = reply("c", { type: "tool_use", id: "c", name: "TaskCreate", input: { subject: "构建" } });
+  const items = createItemBuilder()([prompt("开始"), create, result("c"), ...between, say("接着做")]);
+  // The newest turn is known to the history only once something follows it.
+  for (const known of [items, items.slice(0, -1)]) {
+    const tasks = collectTaskHistory(known).continuedBy("接着做");
+    expect(tasks?.map(({ subject }) => subject)).toEqual(subjects);
+  }
 });

@@ -11,6 +11,8 @@ interface TimelineRowProps {
   item: TimelineItem;
   /** The run that goes on has written it. */
   isLive: boolean;
+  /** It has answered, and its work goes on in the background. */
+  isAwaiting: boolean;
   /** Given to the turn that a run is adding to: when the run began. */
   runningSince: number | undefined;
   actions: AgentActions | undefined;
@@ -24,13 +26,13 @@ export const TimelineRow = memo(function TimelineRow(props: TimelineRowProps) {
   );
 });
 
-function RowContent({ item, isLive, runningSince, actions }: TimelineRowProps) {
+function RowContent({ item, isLive, isAwaiting, runningSince, actions }: TimelineRowProps) {
   const id = item.key;
   if (item.type === "system") return <SystemNotice message={item.message} />;
   if (item.type === "assistant-turn") {
     return (
       <MessageFrame message={{ id, role: "assistant" }} isStreaming={isLive}>
-        <TurnView turn={item} isLive={isLive} runningSince={runningSince} actions={actions} />
+        <TurnView turn={item} isLive={isLive} isAwaiting={isAwaiting} runningSince={runningSince} actions={actions} />
       </MessageFrame>
     );
   }

@@ -5,25 +5,27 @@ import { Progress } from "../../../ui/progress";
 import { Spinner } from "../../../ui/spinner";
 import { useOpened } from "../../message/use-opened";
 import { taskStatuses } from "../../tools/task-results";
-import { buildTaskList, type TaskListEntry } from "../model/task-list";
+import { buildTaskList, collectTaskHistory, type TaskListEntry } from "../model/task-list";
 import type { TurnStep } from "../model/turn-steps";
 
-/** By the ids of the session's tasks. */
-export const TaskSubjectsContext = createContext<ReadonlyMap<string, string>>(new Map());
+export const TaskHistoryContext = createContext(collectTaskHistory([]));
 
 const TASK_PANEL_VISIBLE_ROWS = 8;
 
 interface TaskProgressPanelProps {
-  id: string;
+  turnKey: string;
   steps: readonly TurnStep[];
   state: Parameters<typeof buildTaskList>[1];
 }
 
 /** Where the agent stands with the list that it keeps for itself. */
-export function TaskProgressPanel({ id, steps, state }: TaskProgressPanelProps) {
-  const earlier = use(TaskSubjectsContext);
-  const tasks = useMemo(() => buildTaskList(steps, state, earlier), [steps, state, earlier]);
-  const { isOpen, toggle } = useOpened(id);
+export function TaskProgressPanel({ turnKey, steps, state }: TaskProgressPanelProps) {
+  const history = use(TaskHistoryContext);
+  const tasks = useMemo(
+    () => buildTaskList(steps, state, history.subjects, history.continuedBy(turnKey)),
+    [steps, state, history, turnKey],
+  );
+  const { isOpen, toggle } = useOpened(`${turnKey}:tasks`);
   if (tasks.length === 0) return null;
   const completed = tasks.filter(({ status }) => status === "completed").length;
   // Of a long list the part that is being worked on.

@@ -27,6 +27,8 @@ export const olderStepsIdOf = (turn: TurnItem) => `${turn.key}:older`;
 interface TurnViewProps {
   turn: TurnItem;
   isLive: boolean;
+  /** It has answered, and its work goes on in the background. */
+  isAwaiting: boolean;
   /** Given to the turn that a run is adding to: when the run began. */
   runningSince: number | undefined;
   /** Given to the last turn of a session at rest. */
@@ -37,7 +39,7 @@ interface TurnViewProps {
  * While it runs, a turn shows its steps as they come. When it has ended, all but the answer folds into one line. The
  * texts stand in one list throughout, so the answer is not drawn anew and keeps the reader's selection.
  */
-export function TurnView({ turn, isLive, runningSince, actions }: TurnViewProps) {
+export function TurnView({ turn, isLive, isAwaiting, runningSince, actions }: TurnViewProps) {
   const allSteps = useMemo(() => turnSteps(turn, isLive), [turn, isLive]);
   const steps = useMemo(() => allSteps.filter((step) => !isTaskStep(step)), [allSteps]);
   const { process, answer } = useMemo(() => layoutTurn(steps), [steps]);
@@ -107,9 +109,9 @@ export function TurnView({ turn, isLive, runningSince, actions }: TurnViewProps)
       </div>
       {steps.length < allSteps.length && (
         <TaskProgressPanel
-          id={`${turn.key}:tasks`}
+          turnKey={turn.key}
           steps={allSteps}
-          state={isLive ? "running" : turn.interruption ? "stopped" : "ended"}
+          state={isLive || isAwaiting ? "running" : turn.interruption ? "stopped" : "ended"}
         />
       )}
       {failure && (
