@@ -5,6 +5,7 @@ import { attachmentScreens } from "./attachment-screens";
 import { channelScreens } from "./channel-screens";
 import { composerScreens } from "./composer-screens";
 import { fileScreens } from "./file-screens";
+import { longWorkScreens } from "./long-work-screens";
 import { navigationScreens } from "./navigation-screens";
 import { readingScreens } from "./reading-screens";
 import { rewindScreens } from "./rewind-screens";
@@ -54,6 +55,7 @@ export const screens: Screen[] = [
   ...navigationScreens,
   ...agentTimelineScreens,
   ...rewindScreens,
+  ...longWorkScreens,
 ];
 
 export const sizes = [

@@ -64,6 +64,8 @@ export const AGENT_INTRODUCTION = `你好！我是运行在这台电脑上的演
 
 发送 **演示**，我会在工作区里写一个小程序：先提问，再交一份计划，写文件和运行命令之前请你批准。
 
+发送 **后台**，我会列一份任务清单，在后台启动一个服务和一次构建，等构建结束再向你报告。
+
 发送 **出错**、**中断** 或 **沉默**，可以看到模型服务遇到问题时的样子。`;
 
 export function nextWorkSteps({ results }: Question): ScriptStep[] {

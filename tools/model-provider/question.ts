@@ -9,6 +9,8 @@ export interface Question {
   wantsSummary: boolean;
   /** What the tools have answered since the user last spoke, oldest first. Its length tells how far a turn has come. */
   results: string[];
+  /** The same of the whole conversation. */
+  allResults: string[];
 }
 
 interface Body {
@@ -48,6 +50,7 @@ export function readQuestion(body: unknown): Question {
     wantsSummary: partsOf(entries.at(-1)).some(({ text = "" }) => SUMMARY_REQUEST.test(text)),
     hasToolResults: entries.length > 0 && isResult(entries.at(-1)!),
     results: entries.slice(asked ? entries.indexOf(asked) + 1 : 0).flatMap(resultsOf),
+    allResults: entries.flatMap(resultsOf),
     toolNames: tools.flatMap(({ name, function: named, functionDeclarations = [] }) =>
       [name, named?.name, ...functionDeclarations.map((declared) => declared.name)].filter((one) => one !== undefined),
     ),
