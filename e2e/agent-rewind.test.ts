@@ -14,6 +14,7 @@ function answer({ text, toolNames, results }: Question): Script | undefined {
     steps: [
       { call: "Write", with: { file_path: "笔记.md", content: "改过的" } },
       { call: "Write", with: { file_path: "新的.md", content: "新的" } },
+      { call: "Bash", with: { command: "sh -c 'echo > 生成.txt; echo > 留下.txt'" } },
     ],
   };
 }
@@ -24,6 +25,7 @@ test("a turn is taken back with its files and brought back, and a prompt is edit
   const files = { "笔记.md": "原来的" };
   const { page, cwd, provider } = await startAgent({ answer, files, permissionMode: "bypassPermissions" });
   const onDisk = () => [readFileSync(path.join(cwd, "笔记.md"), "utf8"), existsSync(path.join(cwd, "新的.md"))];
+  const generated = () => ["生成.txt", "留下.txt"].filter((name) => existsSync(path.join(cwd, name)));
   const prompts = messagesOf(page, "user");
   const dialog = page.getByRole("dialog");
   const button = (name: string) => page.getByRole("button", { name, exact: true });
@@ -33,16 +35,18 @@ test("a turn is taken back with its files and brought back, and a prompt is edit
   await button("回退到这里").click();
   await dialog.getByRole("list", { name: "将恢复" }).getByText("笔记.md").waitFor();
   await dialog.getByRole("list", { name: "将删除" }).getByText("新的.md").waitFor();
+  await dialog.getByRole("checkbox", { name: "命令运行期间变化的文件" }).check();
+  await dialog.getByRole("checkbox", { name: "留下.txt" }).uncheck();
   await button("回退").click();
-  await dialog.getByText("撤回 1 轮对话，恢复 1 个文件，删除 1 个文件").waitFor();
-  expect(onDisk()).toEqual(["原来的", false]);
+  await dialog.getByText("撤回 1 轮对话，恢复 1 个文件，删除 2 个文件，1 个文件保持不变").waitFor();
+  expect([...onDisk(), ...generated()]).toEqual(["原来的", false, "留下.txt"]);
   await button("完成").click();
   await expect.poll(() => prompts.count()).toBe(1);
 
   await button("撤销").click();
   await page.getByText("已撤销这次回退").waitFor();
   await expect.poll(() => prompts.count()).toBe(2);
-  expect(onDisk()).toEqual(["改过的", true]);
+  expect([...onDisk(), ...generated()]).toEqual(["改过的", true, "生成.txt", "留下.txt"]);
 
   await prompts.last().getByRole("button", { name: "修改重发" }).click();
   await page.getByRole("textbox", { name: "编辑消息" }).fill("请记住香蕉");

@@ -8,11 +8,20 @@ const lines = (first: string, last: string) => `${first}\n\n第二段\n\n第三�
 const write = (file_path: string, content: string) => ({ call: "Write", with: { file_path, content } });
 const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).last().click();
 
+const TIDY = "echo >> package-lock.json; echo >> src/cart/total.ts; mkdir web; seq -f web/%g.html 300 | xargs touch";
+
 const story: Pick<Screen, "agent" | "replies"> = {
   agent: {
     project: true,
     permissionMode: "bypassPermissions",
-    files: { "README.md": lines("说明", "结尾"), "src/cart/total.ts": "1", "文档/折扣规则.md": "旧", "logo.png": "\0" },
+    files: {
+      "tidy.sh": TIDY,
+      "package-lock.json": "{}",
+      "README.md": lines("说明", "结尾"),
+      "src/cart/total.ts": "1",
+      "文档/折扣规则.md": "旧",
+      "logo.png": "\0",
+    },
   },
   replies: [
     reply({ say: "这是一个购物车，总价在 `src/cart/total.ts` 里计算。" }),
@@ -28,7 +37,7 @@ const story: Pick<Screen, "agent" | "replies"> = {
       write("文档/折扣规则.md", "新"),
     ),
     reply({ say: "满减已经加上了，文档也改好了。" }),
-    reply(write("src/cart/total.test.ts", "3"), bash("rm logo.png")),
+    reply(write("src/cart/total.test.ts", "3"), bash("rm logo.png; sh tidy.sh")),
     reply({ say: "测试写好了，没用的图片也删掉了。" }),
   ].map((script) => ({ ...script, when: ({ toolNames }) => toolNames.length > 0 })),
 };
@@ -51,6 +60,14 @@ async function ask(page: Page): Promise<void> {
 
 export const rewindScreens: Screen[] = [
   { name: "rewind-plan", ...story, show: ask },
+  {
+    name: "rewind-choosing",
+    ...story,
+    async show(page) {
+      await ask(page);
+      for (const name of ["package-lock.json", "web/1.html"]) await page.getByRole("checkbox", { name }).click();
+    },
+  },
   {
     name: "rewind-records",
     ...story,

@@ -143,6 +143,17 @@ test.concurrent.for(["pi", "claude"] as const)(
 
     const sixth = await way.turn("第六问：再写一个文件", call("Write", { file_path: at("six.txt"), content: "6" }));
     expect(host.asked().at(-1)!.split("<workspace_rewind_notice>")).toHaveLength(2);
+    const refined = {
+      previousPlanId: (await way.prepare(sixth)).planId,
+      sessionId: host.sessionId,
+      excludedItemIds: [],
+    };
+    await expect(
+      host.page.call("agent:rewind-refine", {
+        ...refined,
+        includedItemIds: [`shadow:${host.workspace.id}:merged.txt`],
+      }),
+    ).rejects.toMatchObject({ code: "TARGET_NOT_FOUND" });
     const whole = await host.log();
     await way.execute(await way.prepare(sixth, "files"));
     expect([existsSync(at("six.txt")), await host.log()]).toEqual([false, whole]);

@@ -56,7 +56,9 @@ function setUp(files: Record<string, string>, { hasGit = true } = {}) {
   async function begin(sessionId = "s") {
     const request = { uuid: randomUUID() };
     if (sessionId === "s") turnIds.push(request.uuid);
-    const turn = { request, session: { id: sessionId }, runtime: "pi", folders } as AccompaniedTurn;
+    let taskEnd: Promise<void> | undefined;
+    const endOfTask: AccompaniedTurn["endOfTask"] = () => taskEnd;
+    const turn = { request, session: { id: sessionId }, runtime: "pi", folders, endOfTask } as AccompaniedTurn;
     const company = (await captures.companion.join(turn)) as Required<Company>;
     async function call(name: string, input: Record<string, unknown>, work: () => unknown) {
       const toolUseId = randomUUID();
@@ -72,6 +74,13 @@ function setUp(files: Record<string, string>, { hasGit = true } = {}) {
           { command },
           () => (execSync(command, { cwd: project, env: { PATH: process.env["PATH"] } }), meanwhile?.()),
         ),
+      /** Resolves with the way to end it. */
+      async start(command: string) {
+        const { promise, resolve } = Promise.withResolvers<void>();
+        await call("Bash", { command }, () => ((taskEnd = promise), undefined));
+        taskEnd = undefined;
+        return () => (resolve(), promise.then(settled));
+      },
       end: () => (company.end({} as RunCompletion), settled()),
     };
   }
@@ -79,7 +88,10 @@ function setUp(files: Record<string, string>, { hasGit = true } = {}) {
   const outcomesOf = (result: TurnRestoreResult) =>
     result.ok
       ? Object.fromEntries(
-          result.entries.map(({ path, action, reason }) => [relative(project, path), `${action} ${reason}`]),
+          result.entries.map(({ path, action, reason, choice }) => [
+            relative(project, path),
+            `${action} ${reason}${choice ? ` or ${choice.otherwise.action}` : ""}`,
+          ]),
         )
       : result.error;
 
@@ -97,9 +109,10 @@ function setUp(files: Record<string, string>, { hasGit = true } = {}) {
       captures = start();
     },
     /** Of all turns. It must come as it was previewed. */
-    async takeBack() {
-      const preview = await captures.previewTurns({ sessionId: "s", turnIds });
-      expect(await captures.restoreTurns({ sessionId: "s", turnIds })).toEqual(preview);
+    async takeBack(...included: string[]) {
+      const request = { sessionId: "s", turnIds, including: included.map((path) => join(project, path)) };
+      const preview = await captures.previewTurns(request);
+      expect(await captures.restoreTurns(request)).toEqual(preview);
       return outcomesOf(preview);
     },
   };
@@ -208,6 +221,32 @@ test("a turn follows a project that was moved, and leaves alone the folder that 
   rmSync(bench.project, { recursive: true });
   expect(await bench.takeBack()).toEqual({ "../copy/file": "restore restored-verbatim" });
   expect(bench.read("../copy/file")).toBe("old");
+});
+
+test("what changes while a command runs stays, unless it is chosen", async () => {
+  const bench = setUp({ lock: text(), saved: "old", from: "only copy", late: "old", idle: "old" });
+  await bench.turn(async (agent) => {
+    await agent.write("made", "ugly");
+    const script = "sed -i s/^1$/x/ lock; echo pretty > made; echo 1 > out; mv from to";
+    await agent.run(`sh -c '${script}'`, () => bench.write("saved", "mine"));
+    const end = await agent.start("make");
+    bench.write("late", "new");
+    await end();
+    bench.write("idle", "mine");
+  });
+  bench.write("lock", `${bench.read("lock")}mine\n`);
+
+  const doubtful = "skip unconfirmed-change or restore";
+  expect(await bench.takeBack("to", "idle")).toEqual({
+    ...{ lock: doubtful, saved: doubtful, from: doubtful, late: doubtful },
+    out: "skip unconfirmed-change or delete",
+    made: "keep-current edited-after-turn or delete",
+    to: "keep-current preexisting-file or skip",
+    idle: "skip unconfirmed-change",
+  });
+  await bench.takeBack("lock", "made", "out", "from", "to", "late");
+  expect(readdirSync(bench.project).sort()).toEqual(["from", "idle", "late", "lock", "saved"]);
+  expect(["lock", "late", "saved", "idle"].map(bench.read)).toEqual([`${text()}mine\n`, "old", "mine", "mine"]);
 });
 
 test("what another session writes during a command is not this one's", async () => {

@@ -20,6 +20,8 @@ export interface TurnRestoreRequest {
   turnIds: readonly string[];
   /** Absolute paths to leave alone. */
   except?: readonly string[] | undefined;
+  /** Absolute paths of entries with a `choice`, whose doubtful changes go back too. */
+  including?: readonly string[] | undefined;
 }
 
 export type TurnRestoreResult =

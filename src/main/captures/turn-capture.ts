@@ -44,10 +44,11 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
   let own = folders;
   let before: ShadowCaptureResult | undefined;
   let note: string | undefined;
+  let hasEnded = false;
 
   const witness: Witness = {
-    isWriting: () => open.size > 0,
-    see: (changes, isContested) => void sightings.push({ changes, during: [...open], isContested }),
+    openCalls: () => [...open],
+    see: (sighting) => void sightings.push(sighting),
     miss: (why) => void (note ??= why),
   };
 
@@ -93,6 +94,7 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
 
   /** Resolves with the files that the call has changed. */
   function close(call: WritingCall): Promise<string[]> {
+    call.endedAt = Date.now();
     return workspace
       .run(async (shadow) => {
         await shadow.look(roots, call.file?.absolutePath).finally(() => open.delete(call));
@@ -113,7 +115,7 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
       await workspace
         .run(async (shadow) => {
           const { file } = await shadow.look(roots, path);
-          const call = { seq: calls.length + 1, toolName, source, file, command, startedAt: Date.now() };
+          const call = { seq: calls.length + 1, toolName, source, file, command };
           calls.push(call);
           open.add(call);
           awaitingResult.set(toolUseId, call);
@@ -125,7 +127,9 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
       const call = awaitingResult.get(toolUseId);
       if (!call) return undefined;
       awaitingResult.delete(toolUseId);
-      Object.assign(call, { endedAt: Date.now(), hasFailed });
+      call.hasFailed = hasFailed;
+      const goesOn = turn.endOfTask(toolUseId);
+      if (goesOn) return void goesOn.then(() => (hasEnded ? [] : close(call)));
       return close(call).then((paths) => {
         // The input of a file tool names its file already.
         if (call.file || paths.length === 0) return undefined;
@@ -139,6 +143,7 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
     },
 
     end() {
+      hasEnded = true;
       for (const call of open) call.endedAt ??= Date.now();
       workspace
         .run(async (shadow) => {

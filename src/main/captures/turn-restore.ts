@@ -9,7 +9,7 @@ const promptIdsOf = ({ turnId, laterPromptIds = [] }: TurnAttribution) => [turnI
 
 export async function rewindWorkspaceTurns(
   shadow: Shadow,
-  { sessionId, turnIds, except = [] }: TurnRestoreRequest,
+  { sessionId, turnIds, except = [], including = [] }: TurnRestoreRequest,
   { dryRun, mainRoot }: { dryRun: boolean; mainRoot: ShadowCaptureRoot },
 ): Promise<TurnRestoreResult> {
   const known = await shadow.call("attributionsOf", sessionId);
@@ -24,7 +24,7 @@ export async function rewindWorkspaceTurns(
   const recorded = new Set(records.filter(({ note }) => !note).flatMap(promptIdsOf));
   const unrecordedTurnIds = turnIds.filter((id) => !recorded.has(id));
 
-  const order = { records, except };
+  const order = { records, except, including };
   const planned = await shadow.call("previewRestore", order);
   const work = planned.filter(isWork);
   if (dryRun || work.length === 0) return { ok: true, entries: planned, unrecordedTurnIds };
@@ -38,7 +38,7 @@ export async function rewindWorkspaceTurns(
   if (!protection.ok) return { ok: false, error: `保护快照失败，拒绝写盘：${protection.error}` };
   // A file that has only now become fit to be restored is in no protective capture.
   const spared = planned.filter((entry) => !isWork(entry));
-  const done = await shadow.call("restore", { records, except: spared.map(({ path }) => path) }, protection.commitId);
+  const done = await shadow.call("restore", { ...order, except: spared.map(({ path }) => path) }, protection.commitId);
 
   const after = await shadow
     .capture("rewind-after", roots)

@@ -3,6 +3,7 @@ import { realpath, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { shadowPathsOf, shadowRootsOf, startShadowThread } from "@riziro/session-store/shadow-git";
 import type { CaptureReason, SeenChange, ShadowCaptureRoot, ShadowThread } from "@riziro/session-store/shadow-git";
+import type { Sighting, WritingCall } from "@riziro/session-store/shadow-git";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { CapturesPorts } from "./ports";
@@ -12,8 +13,8 @@ export type Shadow = ReturnType<typeof shadowOver>;
 
 /** A look tells a change once, to whoever took it: so every running turn hears of all of them. */
 export interface Witness {
-  isWriting(): boolean;
-  see(changes: readonly SeenChange[], isContested: boolean): void;
+  openCalls(): WritingCall[];
+  see(sighting: Sighting): void;
   /** Changes may have gone by unseen. */
   miss(why: string): void;
 }
@@ -118,14 +119,14 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string)
 function shadowOver(thread: ShadowThread, witnesses: ReadonlySet<Witness>) {
   const missed = (why: string) => witnesses.forEach((witness) => witness.miss(why));
 
-  async function telling<Seen extends { changes: SeenChange[] }>(looking: Promise<Seen>, isOurs = false) {
+  async function telling<Seen extends { changes: SeenChange[] }>(looking: Promise<Seen>, followsRewind = false) {
     const seen = await looking.catch((error: Error) => {
       missed(error.message);
       throw error;
     });
-    const writing = [...witnesses].filter((witness) => witness.isWriting());
     for (const witness of seen.changes.length > 0 ? witnesses : []) {
-      witness.see(seen.changes, isOurs || writing.some((other) => other !== witness));
+      const elsewhere = [...witnesses].flatMap((other) => (other === witness ? [] : other.openCalls()));
+      witness.see({ changes: seen.changes, during: witness.openCalls(), elsewhere, followsRewind });
     }
     return seen;
   }

@@ -15,6 +15,8 @@ export interface TurnProcesses {
     place: Pick<AgentQueryRequest, "cwd" | "executionEnv" | "credentials">,
   ): Pick<AgentQueryRequest, "processes" | "commands" | "tools">;
   afterCall(): void;
+  /** Undefined unless the command of this call still runs. */
+  endOfTask(toolUseId: string): Promise<void> | undefined;
   /** Work with an end goes on in the background, or the news of its end is on its way to the agent. */
   isAwaiting(): boolean;
   nextChange(): Promise<void>;
@@ -90,6 +92,7 @@ export function openTurnProcesses(registry: SessionRegistry): TurnProcesses {
       return { processes: scope, commands, tools: createTaskTools(registry) };
     },
     afterCall: registry.lookInAWhile,
+    endOfTask: (toolUseId) => registry.running().find((task) => task.toolUseId === toolUseId)?.ended,
     isAwaiting: registry.isAwaiting,
     nextChange: registry.nextChange,
     takeNews: registry.takeNews,

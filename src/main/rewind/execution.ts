@@ -2,6 +2,7 @@
 import { diskReason } from "@riziro/session-store/files";
 import type { RewindStore } from "@riziro/session-store/rewind";
 import type { RewindExecuteRequest, RewindPlan, RewindPlanItem, RewindResult } from "@riziro/shared/messages";
+import { haveSameEffect } from "@riziro/shared/sessions";
 import { backUp, withAfterRevisions } from "./backup";
 import { leaveNotice, pathsOf } from "./notice";
 import type { RewindPorts } from "./ports";
@@ -9,7 +10,7 @@ import { logEndOf } from "./recoveries";
 import { writeRecovery, type Recovery, type RewindCaller, type RewindFileAction } from "./recovery-records";
 import { RewindError } from "./rewind-error";
 import { checkRevision, readSession } from "./session-view";
-import { haveSameEffect, turnFiles } from "./turn-files";
+import { includedPathsOf, turnFiles } from "./turn-files";
 
 const KEPT_FOR_MS = 30 * 24 * 60 * 60_000;
 
@@ -25,7 +26,7 @@ export async function executePlan(
   checkRevision(session, expectedRevision);
   checkRevision(session, plan.revision);
   // The person has agreed to what they were shown, and to nothing else.
-  const now = await turnFiles(ports.captures.previewTurns, sessionId, shadowTurns);
+  const now = await turnFiles(ports.captures.previewTurns, sessionId, shadowTurns, includedPathsOf(plan));
   if (!haveSameEffect(now.items, plan.files ?? [])) throw new RewindError("CONFLICT", "文件在回退前已变化");
   const recovery = await backUp(ports, store, session, plan, caller)
     .then(async (saved) => writeRecovery(store, saved, "applying", { logEnd: await logEndOf(ports, sessionId) }))
@@ -61,11 +62,12 @@ export async function executePlan(
 }
 
 async function apply(ports: RewindPorts, recovery: Recovery) {
-  const { sessionId, shadowTurns, conversation, files } = recovery.metadata.plan;
+  const { plan } = recovery.metadata;
+  const { sessionId, shadowTurns, conversation, files } = plan;
   const done: { items?: RewindPlanItem[]; fileActions?: RewindFileAction[] | undefined } = {};
   try {
     if (shadowTurns) {
-      const { items } = await turnFiles(ports.captures.restoreTurns, sessionId, shadowTurns);
+      const { items } = await turnFiles(ports.captures.restoreTurns, sessionId, shadowTurns, includedPathsOf(plan));
       const planned = new Map(files?.map((item) => [item.path, item]));
       done.items = items.map((item) => ({ ...planned.get(item.path), ...item }));
     }

@@ -44,8 +44,8 @@ export function createRewind(ports: RewindPorts) {
   const alone = <Result>(sessionId: string, work: () => Promise<Result>) =>
     ports.withSessionLock(sessionId, LOCK_TEXTS, () => withRecords(sessionId, work));
 
-  async function prepare(request: RewindRequest, callerKey: RewindCaller): Promise<{ plan: RewindPlan }> {
-    const plan = await planRewind(ports, sent.readPrepare(request));
+  async function prepare(request: RewindRequest, callerKey: RewindCaller, including: readonly string[] = []) {
+    const plan = await planRewind(ports, sent.readPrepare(request), including);
     const { planId: recoveryId, sessionId, createdAt } = plan;
     const metadata: StoredPlans = { callerKey, plans: { [recoveryId]: { plan } } };
     await storeOf(sessionId).writeManifest({ recoveryId, sessionId, status: "ready", createdAt, refs: [], metadata });
@@ -62,12 +62,22 @@ export function createRewind(ports: RewindPorts) {
     prepare,
 
     async refine(request: RewindRefineRequest, caller: RewindCaller) {
-      const { sessionId, previousPlanId, excludedItemIds } = sent.readRefine(request);
+      const { sessionId, previousPlanId, excludedItemIds, includedItemIds } = sent.readRefine(request);
       const plan = await findPlan(sessionId, previousPlanId, caller);
       if (!plan) throw new RewindError("PLAN_STALE", "原回退计划不存在或不属于当前会话");
-      if (!plan.capability.supportsRefine) throw new RewindError("CAPABILITY_UNAVAILABLE", "当前回退不支持按文件剔除");
+      if (!plan.capability.supportsRefine && (excludedItemIds.length > 0 || !includedItemIds)) {
+        throw new RewindError("CAPABILITY_UNAVAILABLE", "当前回退不支持按文件剔除");
+      }
       if (excludedItemIds.length > 0) throw new RewindError("TARGET_NOT_FOUND", "excludedItemIds 不属于原回退计划");
-      return prepare({ sessionId, mode: plan.mode, target: plan.target, expectedRevision: plan.revision }, caller);
+      const wanted = new Set(includedItemIds);
+      const including =
+        plan.files?.filter(({ itemId, choice }) => choice && wanted.has(itemId)).map(({ path }) => path) ?? [];
+      if (including.length < wanted.size) throw new RewindError("TARGET_NOT_FOUND", "includedItemIds 不属于原回退计划");
+      return prepare(
+        { sessionId, mode: plan.mode, target: plan.target, expectedRevision: plan.revision },
+        caller,
+        including,
+      );
     },
 
     async execute(request: RewindExecuteRequest, caller: RewindCaller) {

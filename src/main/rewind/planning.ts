@@ -9,7 +9,12 @@ import { RewindError } from "./rewind-error";
 import { checkRevision, readSession } from "./session-view";
 import { markAbsent, turnFiles } from "./turn-files";
 
-export async function planRewind(ports: RewindPorts, request: RewindRequest): Promise<RewindPlan> {
+/** `including` are the paths whose doubtful changes go back too. */
+export async function planRewind(
+  ports: RewindPorts,
+  request: RewindRequest,
+  including: readonly string[],
+): Promise<RewindPlan> {
   const { sessionId, mode, target } = request;
   const session = await readSession(ports, sessionId);
   checkRevision(session, request.expectedRevision);
@@ -20,7 +25,7 @@ export async function planRewind(ports: RewindPorts, request: RewindRequest): Pr
 
   const runtime = normalizeAgentRuntime(session.record.agentRuntime);
   const { items: files, unrecordedTurns } =
-    mode === "conversation" ? {} : await turnFiles(ports.captures.previewTurns, sessionId, cut.turnIds);
+    mode === "conversation" ? {} : await turnFiles(ports.captures.previewTurns, sessionId, cut.turnIds, including);
   const capability: RewindCapability = {
     runtime,
     supportsConversation: true,

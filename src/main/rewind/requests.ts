@@ -27,12 +27,13 @@ function readerOf<Value>(schema: z.ZodType<Value>) {
   };
 }
 
+const itemIds = z.array(z.string());
 const mode = z.enum(["conversation", "files", "both"], { error: "无效回退模式" });
 
 export const readSessionId = readerOf(sessionId);
 export const readPrepare = readerOf(z.object({ sessionId, mode, target, expectedRevision: revision.optional() }));
 export const readRefine = readerOf(
-  z.object({ sessionId, previousPlanId: planId, excludedItemIds: z.array(z.string()) }),
+  z.object({ sessionId, previousPlanId: planId, excludedItemIds: itemIds, includedItemIds: itemIds.optional() }),
 );
 export const readExecute = readerOf(z.object({ sessionId, planId, expectedRevision: revision }));
 export const readUndo = readerOf(

@@ -1,6 +1,7 @@
 /** What becomes of the files of turns that are taken back, in the words of a plan. */
 import { access } from "node:fs/promises";
-import type { RewindPlanItem } from "@riziro/shared/messages";
+import type { ExplainedOutcome } from "@riziro/session-store/shadow-git";
+import type { RewindPlan, RewindPlanItem } from "@riziro/shared/messages";
 import type { RewindPorts } from "./ports";
 import { RewindError } from "./rewind-error";
 
@@ -15,26 +16,38 @@ export async function turnFiles(
   takeBack: RewindPorts["captures"]["previewTurns"],
   sessionId: string,
   turnIds: readonly string[],
+  including: readonly string[],
 ): Promise<TurnFiles> {
   if (turnIds.length === 0) return { items: [], unrecordedTurns: 0 };
-  const answer = await takeBack({ sessionId, turnIds });
+  const answer = await takeBack({ sessionId, turnIds, including });
   if (!answer.ok) throw new RewindError("CAPABILITY_UNAVAILABLE", answer.error);
   const items = answer.entries
-    .filter(({ reason }) => reason !== "already-restored")
-    .map(({ action, path, rootId, relativePath, reason, detail }): RewindPlanItem => ({
+    .filter(({ reason, choice }) => choice || reason !== "already-restored")
+    .map(({ path, rootId, relativePath, choice, ...outcome }): RewindPlanItem => ({
       itemId: `shadow:${rootId}:${relativePath}`,
-      action: action === "restore" || action === "delete" ? action : "keep",
-      ...{ path, rootId, relativePath, reason, detail, evidence: "tracked-write" },
+      ...{ path, rootId, relativePath, evidence: "tracked-write", ...inPlanWords(outcome) },
+      ...(choice && { choice: { ...choice, otherwise: inPlanWords(choice.otherwise) } }),
     }));
   return { items, unrecordedTurns: answer.unrecordedTurnIds.length };
 }
 
-/** Says of each file that is to be restored whether it is gone now. */
+function inPlanWords({
+  action,
+  reason,
+  detail,
+}: ExplainedOutcome): Pick<RewindPlanItem, "action" | "reason" | "detail"> {
+  return { action: action === "restore" || action === "delete" ? action : "keep", reason, detail };
+}
+
+export const includedPathsOf = ({ files = [] }: RewindPlan) =>
+  files.filter(({ choice }) => choice?.isIncluded).map(({ path }) => path);
+
+/** Says of each file that may be restored whether it is gone now. */
 export function markAbsent(items: readonly RewindPlanItem[]): Promise<RewindPlanItem[]> {
   return Promise.all(
     items.map(async (item) => {
       const isAbsent =
-        item.action === "restore" &&
+        [item, item.choice?.otherwise].some((outcome) => outcome?.action === "restore") &&
         (await access(item.path).then(
           () => false,
           () => true,
@@ -42,10 +55,4 @@ export function markAbsent(items: readonly RewindPlanItem[]): Promise<RewindPlan
       return isAbsent ? { ...item, currentRevision: "absent" as const } : item;
     }),
   );
-}
-
-export function haveSameEffect(one: readonly RewindPlanItem[], other: readonly RewindPlanItem[]): boolean {
-  const effectOf = (items: readonly RewindPlanItem[]) =>
-    JSON.stringify(items.map(({ path, action, reason }) => [path, action, action === "keep" || reason]).sort());
-  return effectOf(one) === effectOf(other);
 }

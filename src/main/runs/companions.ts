@@ -16,6 +16,8 @@ export interface AccompaniedTurn extends RunContext {
   runId: string;
   stop: AbortSignal;
   emit(event: RiziroEvent): void;
+  /** For a call whose command still runs in the background. */
+  endOfTask(toolUseId: string): Promise<void> | undefined;
 }
 
 export interface Company {

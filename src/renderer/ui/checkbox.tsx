@@ -1,9 +1,9 @@
 import { Check, Minus } from "lucide-react";
 import { Checkbox as Radix } from "radix-ui";
-import { useId } from "react";
+import { useId, type ReactNode } from "react";
 
 interface CheckboxProps {
-  label: string;
+  label: ReactNode;
   description?: string;
   /** `mixed` when only some of what it stands for is chosen. */
   checked: boolean | "mixed";

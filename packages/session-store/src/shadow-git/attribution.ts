@@ -1,8 +1,11 @@
-/** Which of the changes that were seen during a turn are the agent's. In doubt a change is the person's, and stays. */
+/**
+ * Which of the changes that were seen during a turn are the agent's: those that a call names. The disk does not tell who
+ * wrote, so what else changes while a command runs is doubtful, and left to the person to decide.
+ */
 import { dirname, join, posix } from "node:path";
 import { withSlashes, type CommandEffects } from "./command-effects";
 import { pathInside } from "./layout";
-import { MOVED_IN, type EvidenceSource, type FileVersion, type SeenChange } from "./records";
+import { MOVED_IN, type EvidenceSource, type FileStep, type FileVersion, type SeenChange } from "./records";
 import type { ShadowCaptureRoot, TurnAttribution, TurnFileChange } from "./records";
 
 /** Where a tool's path leads. */
@@ -20,7 +23,6 @@ export interface WritingCall {
   /** What a file tool writes. */
   file?: LocatedFile | undefined;
   command?: CommandEffects | undefined;
-  startedAt: number;
   endedAt?: number;
   hasFailed?: boolean;
 }
@@ -30,8 +32,10 @@ export interface Sighting {
   changes: readonly SeenChange[];
   /** The turn's calls that have run since the look before. */
   during: readonly WritingCall[];
-  /** Another session was writing too. */
-  isContested: boolean;
+  /** Those of other sessions. */
+  elsewhere: readonly WritingCall[];
+  /** A rewind has just written files. */
+  followsRewind: boolean;
 }
 
 export interface TurnEvidence {
@@ -43,19 +47,12 @@ export interface TurnEvidence {
   errorsLogPath: string;
 }
 
-/** What changes within a command this short is taken as its work. In a longer one the person has time to save a file. */
-const BRIEF_MS = 3000;
-
-interface Claim {
-  call: WritingCall;
-  /** Nothing but the moment speaks for it. */
-  isGuess: boolean;
-}
-
 interface ClaimedChange extends SeenChange {
   absolutePath: string;
-  claim: Claim | undefined;
-  duringCommand: boolean;
+  /** The call that names it. */
+  claim: WritingCall | undefined;
+  /** Or else the commands that may have made it. */
+  suspects: readonly WritingCall[];
 }
 
 export function attributeTurn(evidence: TurnEvidence): Pick<TurnAttribution, "changes" | "unchangedEvidence"> {
@@ -82,16 +79,16 @@ export function attributeTurn(evidence: TurnEvidence): Pick<TurnAttribution, "ch
   return { changes: inOrder, unchangedEvidence };
 }
 
-function claimAll({ changes, during, isContested }: Sighting, evidence: TurnEvidence): ClaimedChange[] {
-  const duringCommand = during.some(({ command }) => command?.isOpenEnded);
+function claimAll({ changes, during, elsewhere, followsRewind }: Sighting, evidence: TurnEvidence): ClaimedChange[] {
   const claimed = changes.flatMap((change) => {
     const rootPath = evidence.roots.find(({ rootId }) => rootId === change.rootId)?.rootPath;
     if (!rootPath) return [];
     const absolutePath = join(rootPath, change.path);
-    const named = during.find((call) => names(call, change, rootPath));
-    if (!named && !concerns(evidence, absolutePath)) return [];
-    const call = named ?? (isContested ? undefined : during.find((call) => coincides(call, change)));
-    return [{ ...change, absolutePath, duringCommand, claim: call && { call, isGuess: !named } }];
+    const claim = during.find((call) => names(call, change, rootPath));
+    if (!claim && !concerns(evidence, absolutePath)) return [];
+    const isExplained = claim || followsRewind || elsewhere.some((call) => names(call, change, rootPath));
+    const suspects = isExplained ? [] : during.filter((call) => wasRunning(call, change));
+    return [{ ...change, absolutePath, claim, suspects }];
   });
 
   // The two halves of a move belong together: with only the new name taken back, the file would be gone.
@@ -130,32 +127,23 @@ function foldersAround(path: string): string[] {
   return folder === "." ? [] : [folder, ...foldersAround(folder)];
 }
 
-function coincides({ command, startedAt, endedAt = Infinity }: WritingCall, { path, changedAt }: SeenChange): boolean {
-  if (!command || endedAt - startedAt > BRIEF_MS || (changedAt ?? 0) > endedAt + 1) return false;
-  // A shell may have stayed in the folder that an earlier command entered.
-  const ending = `\\/${posix.basename(path).replaceAll(".", "\\.")}$`;
-  return command.isOpenEnded || command.targets.some(({ source }) => source.endsWith(ending));
-}
+/** The look after a command may have had to wait its turn. */
+const wasRunning = ({ command, endedAt = Infinity }: WritingCall, { changedAt = 0 }: SeenChange) =>
+  command !== undefined && changedAt <= endedAt + 1;
 
 /** `history` is all that was seen of one file. Undefined when nothing is left of it. */
 function changeOf(history: readonly ClaimedChange[]): TurnFileChange | undefined {
-  // Who has saved a file between the agent's calls may have done so during them.
-  const isShared = history.some(({ claim }) => !claim);
-  const own = history.filter(({ claim }) => claim && !(claim.isGuess && isShared));
-  const steps = joined(own);
+  const steps = joined(history.filter(({ claim }) => claim));
   const [first, last] = [history[0]!, history.at(-1)!];
   if (steps.length === 0 && isSame(first.before, last.after)) return undefined;
 
   const { rootId, path, absolutePath } = first;
   const preexisting = skipOf(first.before) === MOVED_IN;
   const status = !last.after ? "deleted" : !first.before || preexisting ? "added" : "modified";
-  const change = { rootId, path, absolutePath, status } as const;
-  if (steps.length === 0) {
-    const doubt = history.some(({ duringCommand }) => duringCommand) && { duringCommand: true as const };
-    return { ...change, attribution: "unconfirmed", evidenceSeq: [], ...doubt };
-  }
+  const change = { rootId, path, absolutePath, status, ...doubtOf(history) } as const;
+  if (steps.length === 0) return { ...change, attribution: "unconfirmed", evidenceSeq: [] };
 
-  const calls = [...new Set(own.map(({ claim }) => claim!.call))];
+  const calls = [...new Set(history.flatMap(({ claim }) => claim ?? []))];
   const evidenceSource = (calls.find(({ file }) => file) ?? calls[0]!).source;
   const confirmed = {
     ...change,
@@ -163,15 +151,30 @@ function changeOf(history: readonly ClaimedChange[]): TurnFileChange | undefined
     evidenceSeq: calls.map(({ seq }) => seq),
     evidenceSource,
   };
-  const skipped = steps.flatMap(({ before, after }) => skipOf(before) ?? skipOf(after) ?? [])[0];
+  const skipped = firstSkipOf(steps);
   if (skipped === MOVED_IN) return { ...confirmed, preexisting: true };
   if (skipped) return { ...confirmed, captureSkipped: skipped };
-  return { ...confirmed, steps: steps as NonNullable<TurnFileChange["steps"]> };
+  return { ...confirmed, steps: steps as HeldSteps };
 }
+
+type HeldSteps = NonNullable<TurnFileChange["steps"]>;
+
+function doubtOf(history: readonly ClaimedChange[]): Pick<TurnFileChange, "doubtfulSeq" | "stepsWithDoubtful"> {
+  const suspects = new Set(history.flatMap(({ claim, suspects }) => (claim ? [] : suspects)));
+  if (suspects.size === 0) return {};
+  const steps = joined(history.filter(({ claim, suspects }) => claim || suspects.length > 0));
+  return {
+    doubtfulSeq: [...suspects].map(({ seq }) => seq),
+    ...(!firstSkipOf(steps) && { stepsWithDoubtful: steps as HeldSteps }),
+  };
+}
+
+const firstSkipOf = (steps: readonly FileStep[]) =>
+  steps.flatMap(({ before, after }) => skipOf(before) ?? skipOf(after) ?? [])[0];
 
 /** Steps that follow on from each other are one. */
 function joined(changes: readonly SeenChange[]) {
-  const steps: { before: FileVersion; after: FileVersion }[] = [];
+  const steps: FileStep[] = [];
   for (const { before, after } of changes) {
     const previous = steps.at(-1);
     if (previous && isSame(previous.after, before)) previous.after = after;

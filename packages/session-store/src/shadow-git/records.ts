@@ -73,8 +73,10 @@ export interface TurnFileChange {
   evidenceSource?: EvidenceSource;
   /** What the agent did to the file, oldest first. What lies between two steps is somebody else's. */
   steps?: FileStep<StoredVersion | null>[];
-  /** Unconfirmed, but a command of the turn was running when it happened. */
-  duringCommand?: true;
+  /** The calls during which it changed, though they do not name it. */
+  doubtfulSeq?: number[];
+  /** The steps, should those changes be the agent's too. Absent when one of their versions is not held. */
+  stepsWithDoubtful?: FileStep<StoredVersion | null>[];
   /** Why one of its versions is not held. */
   captureSkipped?: string;
   /** New in the root, but older than the turn. */
@@ -157,14 +159,17 @@ export type ShadowRestoreOutcome =
         | "excluded";
     };
 
-export type ShadowRestoreEntry = ShadowRestoreOutcome & {
+/** `detail` is in words for the person. */
+export type ExplainedOutcome = ShadowRestoreOutcome & { detail?: string };
+
+export type ShadowRestoreEntry = ExplainedOutcome & {
   /** Absolute. */
   path: string;
   /** Empty for a path outside all roots. */
   rootId: string;
   relativePath: string;
-  /** In words for the person. */
-  detail?: string;
+  /** It has doubtful changes that can be taken back. `otherwise` is what the other choice would make of it. */
+  choice?: { isIncluded: boolean; otherwise: ExplainedOutcome };
 };
 
 export interface ShadowRestoreRecord {

@@ -139,12 +139,12 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
 
     recordTurn: (heading: TurnHeading, evidence: TurnEvidence) =>
       appendAttribution({ ...heading, ...attributeTurn(evidence) }),
-    /** After one of its calls. Answers with the files that this call has changed. */
+    /** After one of its calls. Answers with the files that this call has changed, or may have. */
     recordRunningTurn(heading: TurnHeading, evidence: TurnEvidence, seq: number): string[] {
       const found = attributeTurn(evidence);
       keepRunningTurn({ ...heading, ...found, note: "本轮被中断" });
-      return found.changes.flatMap(({ evidenceSeq, absolutePath }) =>
-        evidenceSeq.includes(seq) ? [absolutePath] : [],
+      return found.changes.flatMap(({ evidenceSeq, doubtfulSeq, absolutePath }) =>
+        evidenceSeq.includes(seq) || doubtfulSeq?.includes(seq) ? [absolutePath] : [],
       );
     },
 

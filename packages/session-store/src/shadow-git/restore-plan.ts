@@ -1,17 +1,26 @@
 /** The one classification: what taking turns back makes of each file. A preview shows it, and a restore carries it out. */
 import { lstatSync, readdirSync, realpathSync, type Stats } from "node:fs";
 import { join, relative } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { errorCode } from "../files";
 import { blobIdOf, isObjectId, type ObjectStore } from "./object-store";
 import { NOT_REACHED } from "./records";
-import type { FileStep, ShadowRestoreEntry, ShadowRestoreOutcome, StoredVersion } from "./records";
+import type { ExplainedOutcome as Outcome, FileStep, ShadowRestoreEntry, StoredVersion } from "./records";
 import type { TurnAttribution, TurnFileChange } from "./records";
 import { readContent } from "./root-watch";
 import { isAbsence, isIgnoredName, rootStatusOf, type ShadowWalkLimits } from "./walk";
 
 export type Scratch = ReturnType<ObjectStore["openScratch"]>;
 type Version = StoredVersion | null;
-type Outcome = ShadowRestoreOutcome & { detail?: string };
+
+export interface RestoreOrder {
+  /** Of one session, oldest first, and at least one. */
+  records: readonly TurnAttribution[];
+  /** Absolute paths to leave alone. */
+  except: readonly string[];
+  /** Absolute paths whose doubtful changes go back too. */
+  including: readonly string[];
+}
 
 export interface PlannedFile {
   entry: ShadowRestoreEntry;
@@ -62,12 +71,7 @@ const keep = (reason: (Outcome & { action: "keep-current" })["reason"], detail?:
   ...(detail && { detail }),
 });
 
-/** `records` oldest first. */
-export async function planRestore(
-  records: readonly TurnAttribution[],
-  except: readonly string[],
-  tools: PlanningTools,
-) {
+export async function planRestore({ records, except, including }: RestoreOrder, tools: PlanningTools) {
   const files = new Map<string, { rootPath: string | undefined; since: number; changes: TurnFileChange[] }>();
   for (const { roots, changes, startedAt } of records) {
     for (const change of changes) {
@@ -77,38 +81,63 @@ export async function planRestore(
       files.get(path)!.changes.push(change);
     }
   }
-  const steps = records.flatMap(({ changes }) => changes).flatMap((change) => change.steps ?? []);
+  const steps = records.flatMap(({ changes }) => changes).flatMap(allStepsOf);
   const shas = steps.flatMap(({ before, after }) => [before?.sha, after?.sha]).filter(isObjectId);
   const sizes = await tools.store.sizesOf([...new Set(shas)]);
   const spared = new Set(except);
+  const included = new Set(including);
 
   const planned: PlannedFile[] = [];
   for (const [path, { rootPath, since, changes }] of files) {
     const { rootId, path: relativePath } = changes[0]!;
     const place = { path, rootId, relativePath };
-    const own = changes.filter(({ attribution }) => attribution === "confirmed");
-    const refusal = spared.has(path) ? skip("excluded") : own.length === 0 ? notOurs(changes) : gateOf(own.at(-1)!);
-    const target = refusal ?? (rootPath ? findTarget(rootPath, relativePath, tools.limits) : LEFT_BEHIND);
-    if ("action" in target) {
-      planned.push({ entry: { ...place, ...target } });
-      continue;
+    // Both choices are judged by one reading of the file.
+    let target: Target | Outcome | undefined;
+    async function decide(own: readonly TurnFileChange[]): Promise<Decision> {
+      const refusal = spared.has(path) ? skip("excluded") : own.length === 0 ? notOurs(changes) : gateOf(own.at(-1)!);
+      if (refusal) return { outcome: refusal };
+      target ??= rootPath ? findTarget(rootPath, relativePath, tools.limits) : LEFT_BEHIND;
+      if ("action" in target) return { outcome: target };
+      const { outcome, wanted } = await reverseAll(own, target, { ...tools, sizes }).catch((error: Error) => ({
+        outcome: keep("merge-unavailable", error.message),
+        wanted: undefined,
+      }));
+      if (wanted === undefined) return { outcome };
+      const { found, obstacle, current } = target;
+      return { outcome, work: { rootPath: rootPath!, found, foundSha: current?.sha, wanted, obstacle, since } };
     }
-    const { outcome, wanted } = await reverseAll(own, target, { ...tools, sizes }).catch((error: Error) => ({
-      outcome: keep("merge-unavailable", error.message),
-      wanted: undefined,
-    }));
-    const { found, obstacle } = target;
-    const work = wanted !== undefined && {
-      work: { rootPath: rootPath!, found, foundSha: target.current?.sha, wanted, obstacle, since },
-    };
-    planned.push({ entry: { ...place, ...outcome }, ...work });
+
+    const certain = await decide(changes.filter(isConfirmed));
+    const hasDoubt = changes.some(({ stepsWithDoubtful }) => stepsWithDoubtful);
+    const whole = hasDoubt ? await decide(changes.map(withDoubtful).filter(isConfirmed)) : certain;
+    const { outcome, work, choice } = choose(certain, whole, included.has(path));
+    planned.push({ entry: { ...place, ...outcome, ...(choice && { choice }) }, ...(work && { work }) });
   }
-  const stepsOf = (path: string) => files.get(path)!.changes.flatMap((change) => change.steps ?? []);
+  const stepsOf = (path: string) => files.get(path)!.changes.flatMap(allStepsOf);
   return [...withoutLosses(planned, stepsOf), ...writtenOutside(records)];
 }
 
+type Decision = Pick<PlannedFile, "work"> & { outcome: Outcome };
+
+const isConfirmed = ({ attribution }: TurnFileChange) => attribution === "confirmed";
+const allStepsOf = ({ steps = [], stepsWithDoubtful = [] }: TurnFileChange) => [...steps, ...stepsWithDoubtful];
+const withDoubtful = (change: TurnFileChange): TurnFileChange =>
+  change.stepsWithDoubtful ? { ...change, attribution: "confirmed", steps: change.stepsWithDoubtful } : change;
+
+/** There is a choice only where it makes a difference. */
+function choose(
+  certain: Decision,
+  whole: Decision,
+  isIncluded: boolean,
+): Decision & Pick<ShadowRestoreEntry, "choice"> {
+  if (!whole.work) return !certain.work && whole.outcome.reason === "already-restored" ? whole : certain;
+  if (isDeepStrictEqual(certain.work?.wanted, whole.work.wanted)) return certain;
+  const [chosen, other] = isIncluded ? [whole, certain] : [certain, whole];
+  return { ...chosen, choice: { isIncluded, otherwise: other.outcome } };
+}
+
 function notOurs(changes: readonly TurnFileChange[]): Outcome {
-  const isDoubtful = changes.some(({ duringCommand }) => duringCommand);
+  const isDoubtful = changes.some(({ doubtfulSeq }) => doubtfulSeq);
   return skip("unconfirmed-change", isDoubtful ? "在命令运行期间变化，无法确定是否由 Agent 修改" : undefined);
 }
 

@@ -6,15 +6,9 @@ import { dirname, join } from "node:path";
 import { atomicWriteFileSync, createFlushedFile, renamePatiently } from "../files";
 import type { ShadowPaths } from "./layout";
 import type { ObjectStore } from "./object-store";
-import type { ShadowRestoreEntry, ShadowRestoreRecord, TurnAttribution } from "./records";
-import { findPlace, MOVED_HERE, planRestore, type PlannedFile, type Scratch } from "./restore-plan";
+import type { ShadowRestoreEntry, ShadowRestoreRecord } from "./records";
+import { findPlace, MOVED_HERE, planRestore, type PlannedFile, type RestoreOrder, type Scratch } from "./restore-plan";
 import type { ShadowWalkLimits } from "./walk";
-
-export interface RestoreOrder {
-  /** Of one session, oldest first, and at least one. */
-  records: readonly TurnAttribution[];
-  except: readonly string[];
-}
 
 interface RestorerOptions {
   store: ObjectStore;
@@ -34,7 +28,7 @@ export function createRestorer({ store, paths, workspaceId, limits }: RestorerOp
   async function withPlan<Value>(order: RestoreOrder, use: (plan: PlannedFile[], scratch: Scratch) => Promise<Value>) {
     const scratch = store.openScratch();
     try {
-      return await use(await planRestore(order.records, order.except, { store, scratch, limits }), scratch);
+      return await use(await planRestore(order, { store, scratch, limits }), scratch);
     } finally {
       scratch.end();
     }

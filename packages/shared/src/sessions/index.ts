@@ -5,4 +5,5 @@ export { canSwitchAgentRuntime, describeChannelRuntimeMismatch } from "./runtime
 export { normalizeAgentSessionRecord, type AgentSessionProjection } from "./session-projection";
 export * from "./session-record";
 export { unsavedText } from "./unsaved-text";
+export { haveSameEffect, withIncluded } from "./rewind-effect";
 export { describeRewind } from "./rewind-summary";

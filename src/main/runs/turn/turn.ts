@@ -92,6 +92,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
     ...{ request, context, session, runtime, policy, folders, runId, channel: order.channel },
     stop: stopper.signal,
     emit: (event) => stream.emitEvent(sessionId, event),
+    endOfTask: processes.endOfTask,
   });
 
   const heading = { sessionId, title: session.title, workspaceId, modelId, initiator };

@@ -24,6 +24,8 @@ export interface RewindRefineRequest {
   sessionId: string;
   previousPlanId: string;
   excludedItemIds: string[];
+  /** All items with a `choice` whose doubtful changes are to go back. */
+  includedItemIds?: string[] | undefined;
 }
 
 export interface RewindExecuteRequest {
@@ -74,6 +76,11 @@ export interface RewindPlanItem {
   evidence: string;
   reason: string;
   detail?: string | undefined;
+  /**
+   * It changed while a command of the agent ran that does not name it, so the person decides whether that goes back.
+   * `otherwise` is what the other decision would make of it.
+   */
+  choice?: { isIncluded: boolean; otherwise: Pick<RewindPlanItem, "action" | "reason" | "detail"> } | undefined;
 }
 
 export interface RewindCapability {

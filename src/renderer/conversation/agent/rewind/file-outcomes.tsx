@@ -1,7 +1,7 @@
 /** File by file what a rewind is going to do, or has done, and why. */
 import type { RewindPlanItem } from "@riziro/shared/messages";
 import { FileCheck2, FileClock, FileX2 } from "lucide-react";
-import { useState } from "react";
+import { FileName, FileRows } from "./file-rows";
 
 const groups = [
   { action: "restore", Icon: FileClock, tone: "text-primary", before: "将恢复", after: "已恢复" },
@@ -33,28 +33,37 @@ const keptBecause: Record<string, string> = {
 const causedReasons = ["write-failed", "current-unreadable", "merge-unavailable", "capture-skipped"];
 const detailedReasons = ["unconfirmed-change", "preexisting-file", "unsafe-path", "missing-root"];
 
-function explain({ action, reason, detail, currentRevision }: RewindPlanItem): string {
+export function explain({ action, reason, detail, currentRevision, choice }: RewindPlanItem): string {
+  if (choice?.isIncluded && action !== "keep") {
+    if (action === "delete") return "命令运行期间新建";
+    if (currentRevision === "absent") return "找回命令运行期间删除的文件";
+    return detail ?? (reason === "clean-merge" ? "撤销当时的改动，之后的修改保留" : "回到改动之前");
+  }
   if (action === "delete") return "由 Agent 新建";
   if (action === "restore") {
+    if (detail) return detail;
     if (currentRevision === "absent") return "找回被 Agent 删除的文件";
     return reason === "clean-merge" ? "只撤销 Agent 的改动，之后的修改保留" : "回到改动之前";
   }
+  if (choice && !choice.isIncluded && reason !== "excluded") return "命令运行期间变化，没有选择回退";
   const why = keptBecause[reason] ?? "无法安全回退";
   if (detail && detailedReasons.includes(reason)) return detail;
   return detail && causedReasons.includes(reason) ? `${why}（${detail.replace("采集时跳过：", "")}）` : why;
 }
 
-const SHOWN_AT_FIRST = 4;
-const SHOWN_MORE = 200;
+interface FileOutcomesProps {
+  items: readonly RewindPlanItem[];
+  isDone: boolean;
+  namesRoot: boolean;
+}
 
-export function FileOutcomes({ items, isDone }: { items: readonly RewindPlanItem[]; isDone: boolean }) {
-  const hasSeveralRoots = new Set(items.map(({ rootId }) => rootId)).size > 1;
+export function FileOutcomes({ items, isDone, namesRoot }: FileOutcomesProps) {
   return (
     <div className="divide-y divide-line rounded-md border border-line">
       {groups.map((group) => (
         <Group
           key={group.action}
-          {...{ group, isDone, hasSeveralRoots }}
+          {...{ group, isDone, namesRoot }}
           items={items.filter(({ action }) => action === group.action)}
         />
       ))}
@@ -62,18 +71,9 @@ export function FileOutcomes({ items, isDone }: { items: readonly RewindPlanItem
   );
 }
 
-interface GroupProps {
-  group: (typeof groups)[number];
-  items: readonly RewindPlanItem[];
-  isDone: boolean;
-  hasSeveralRoots: boolean;
-}
-
-function Group({ group: { Icon, tone, before, after }, items, isDone, hasSeveralRoots }: GroupProps) {
-  const [limit, setLimit] = useState(SHOWN_AT_FIRST);
+function Group({ group, items, isDone, namesRoot }: FileOutcomesProps & { group: (typeof groups)[number] }) {
   if (items.length === 0) return null;
-  // A button in the place of one last row would hide nothing.
-  const shown = items.length === limit + 1 ? items : items.slice(0, limit);
+  const { Icon, tone, before, after } = group;
   const title = isDone ? after : before;
   return (
     <div className="px-3 py-2">
@@ -82,35 +82,12 @@ function Group({ group: { Icon, tone, before, after }, items, isDone, hasSeveral
         {title}
         <span className="font-normal text-muted-foreground tabular-nums">{items.length}</span>
       </h4>
-      <ul aria-label={title} className="mt-0.5 pl-6">
-        {shown.map((item) => (
-          <li key={item.path} className="flex flex-wrap items-baseline justify-between gap-x-4 py-0.5">
-            <FileName item={item} namesRoot={hasSeveralRoots} />
-            <span className="min-w-0 text-caption wrap-anywhere text-muted-foreground">{explain(item)}</span>
-          </li>
-        ))}
-      </ul>
-      {shown.length < items.length && (
-        <button
-          type="button"
-          onClick={() => setLimit(limit + SHOWN_MORE)}
-          className="ml-6 rounded-sm py-0.5 text-caption text-primary hover:underline"
-        >
-          还有 {items.length - shown.length} 个，显示更多
-        </button>
-      )}
+      <FileRows
+        title={title}
+        items={items}
+        nameOf={(item) => <FileName item={item} namesRoot={namesRoot} />}
+        remarkOf={explain}
+      />
     </div>
-  );
-}
-
-function FileName({ item: { path, rootId, relativePath }, namesRoot }: { item: RewindPlanItem; namesRoot: boolean }) {
-  const depth = relativePath.split("/").length + (namesRoot ? 1 : 0);
-  const segments = path.split(/[/\\]/).slice(rootId ? -depth : 0);
-  const name = segments.pop();
-  return (
-    <span title={path} className="min-w-0 wrap-anywhere select-text">
-      {segments.length > 0 && <span className="text-muted-foreground">{segments.join("/")}/</span>}
-      {name}
-    </span>
   );
 }

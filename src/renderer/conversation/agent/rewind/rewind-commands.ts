@@ -1,5 +1,6 @@
 /** A rewind as the page drives it: plan, ask the person, carry out, and send again what is to be sent again. */
 import type { RewindMode, RewindRecoverySummary } from "@riziro/shared/messages";
+import { haveSameEffect } from "@riziro/shared/sessions";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
@@ -10,7 +11,7 @@ import { focusHome } from "../../../state/keys";
 import { requestFollowAtom } from "../../../timeline";
 import { newMessage } from "../sending/agent-message";
 import { returnToComposer, submitAgentMessage } from "../sending/send-draft";
-import { rewindStateOf, type Rewinding, type RewindOrder } from "./rewind-state";
+import { rewindStateOf, shownFilesOf, type Rewinding, type RewindOrder } from "./rewind-state";
 
 const hasCode = (error: unknown, ...codes: string[]) =>
   error instanceof Error && "code" in error && codes.includes(String(error.code));
@@ -27,12 +28,12 @@ async function prepare(
   sessionId: string,
   order: RewindOrder,
   mode: RewindMode,
-  known: Rewinding["files"] = [],
+  { files: known = [], includedIds }: Partial<Rewinding> = {},
 ): Promise<Rewinding> {
   const { target } = order;
   try {
     const { plan } = await desktopAPI.prepareRewind({ sessionId, target, mode });
-    return { order, plan, files: plan.files ?? known };
+    return { order, plan, files: plan.files ?? known, includedIds };
   } catch (error) {
     if (!hasCode(error, "CAPABILITY_UNAVAILABLE", "EVIDENCE_UNAVAILABLE")) throw error;
     const { plan } = await desktopAPI.prepareRewind({ sessionId, target, mode: "conversation" });
@@ -73,15 +74,32 @@ function inDialog(
 }
 
 export const chooseMode = (store: Store, sessionId: string, mode: RewindMode) =>
-  inDialog(store, sessionId, "checking", ({ order, files }) => prepare(sessionId, order, mode, files));
+  inDialog(store, sessionId, "checking", (shown) => prepare(sessionId, shown.order, mode, shown));
+
+export function includeFiles(store: Store, sessionId: string, includedIds: ReadonlySet<string>): void {
+  store.set(rewindStateOf(sessionId).dialog, (shown) => shown && { ...shown, includedIds });
+}
+
+/** With the host's plan for what has been ticked. Files depend on each other, so it may not be what was shown. */
+async function planIncluded(sessionId: string, shown: Rewinding): Promise<Rewinding> {
+  const expected = shownFilesOf(shown) ?? [];
+  const { planId: previousPlanId, files = [], capability } = shown.plan;
+  if (expected.every((item, place) => item === files[place])) return { ...shown, isRenewed: false };
+  const includedItemIds = expected.filter(({ choice }) => choice?.isIncluded).map(({ itemId }) => itemId);
+  const { plan } = await desktopAPI.refineRewind({ sessionId, previousPlanId, excludedItemIds: [], includedItemIds });
+  const isAsShown =
+    haveSameEffect(expected, plan.files ?? []) && plan.capability.supportsUndo === capability.supportsUndo;
+  return { ...shown, plan, isRenewed: !isAsShown };
+}
 
 export const confirmRewind = (store: Store, sessionId: string) =>
   inDialog(store, sessionId, "rewinding", async (shown) => {
     try {
-      return { ...shown, error: undefined, result: await execute(store, sessionId, shown) };
+      const agreed = { ...(await planIncluded(sessionId, shown)), error: undefined };
+      return agreed.isRenewed ? agreed : { ...agreed, result: await execute(store, sessionId, agreed) };
     } catch (error) {
       if (!hasCode(error, "CONFLICT", "PLAN_STALE", "CAPABILITY_UNAVAILABLE")) throw error;
-      return { ...(await prepare(sessionId, shown.order, shown.plan.mode, shown.files)), isRenewed: true };
+      return { ...(await prepare(sessionId, shown.order, shown.plan.mode, shown)), isRenewed: true };
     }
   });
 

@@ -1,5 +1,5 @@
 /** Says what a rewind is going to do to the conversation and to each file, and afterwards what it has done. */
-import type { RewindMode } from "@riziro/shared/messages";
+import type { RewindMode, RewindPlanItem } from "@riziro/shared/messages";
 import { describeRewind } from "@riziro/shared/sessions";
 import { useStore } from "jotai";
 import { useRef, useState, type ReactNode } from "react";
@@ -8,9 +8,10 @@ import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
 import { Notice } from "../../../ui/notice";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
+import { DoubtfulFiles } from "./doubtful-files";
 import { FileOutcomes } from "./file-outcomes";
-import { chooseMode, confirmRewind } from "./rewind-commands";
-import { rewindStateOf, type Rewinding } from "./rewind-state";
+import { chooseMode, confirmRewind, includeFiles } from "./rewind-commands";
+import { rewindStateOf, shownFilesOf, type Rewinding } from "./rewind-state";
 
 const intents = {
   rewind: { title: "回退", description: "回到更早的位置。确认之前，什么都不会改动。", submit: "回退" },
@@ -36,7 +37,7 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
   const isResend = order.resendText !== undefined;
   const close = () => void (work || store.set(rewindStateOf(sessionId).dialog, null));
   const doneTitle = plan.mode === "files" ? "已回退文件" : result?.items?.length ? "已回退对话和文件" : "已回退对话";
-  const changesNothing = !plan.conversation?.removedMessageUuids.length && !plan.files?.some(isTouched);
+  const changesNothing = !plan.conversation?.removedMessageUuids.length && !shownFilesOf(rewinding)?.some(isTouched);
 
   return (
     <Dialog
@@ -104,7 +105,7 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
           />
         )}
         {!result && <ConversationSection {...rewinding} />}
-        <FilesSection {...rewinding} />
+        <FilesSection rewinding={rewinding} onInclude={(itemIds) => includeFiles(store, sessionId, itemIds)} />
         {order.draft !== undefined && !result && (
           <Section title="将保留编辑草稿">
             <p className="max-h-24 overflow-y-auto rounded-md bg-muted px-3 py-2 wrap-anywhere whitespace-pre-wrap select-text">
@@ -117,6 +118,7 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
   );
 }
 
+const hasSeveralRoots = (items: readonly RewindPlanItem[]) => new Set(items.map(({ rootId }) => rootId)).size > 1;
 const isTouched = ({ action }: { action: string }) => action !== "keep";
 
 function footnoteOf({ order, plan, work, result }: Rewinding): string {
@@ -154,8 +156,9 @@ function ConversationSection({ plan: { conversation, prompts } }: Rewinding) {
   );
 }
 
-function FilesSection({ plan, files, filesRefusal, result }: Rewinding) {
-  const items = result ? result.items : plan.files;
+function FilesSection({ rewinding, onInclude }: { rewinding: Rewinding; onInclude(itemIds: Set<string>): void }) {
+  const { plan, files, filesRefusal, result, work } = rewinding;
+  const items = result ? result.items : shownFilesOf(rewinding);
   if (filesRefusal) {
     return (
       <Notice tone="warning" title={result ? "文件没有回退" : "文件无法回退"}>
@@ -167,13 +170,24 @@ function FilesSection({ plan, files, filesRefusal, result }: Rewinding) {
     return (
       <Section title="文件">
         <p>保持现在的样子，Agent 做过的改动都留着。</p>
-        <FileOutcomes items={files.map((file) => ({ ...file, action: "keep", reason: "excluded" }))} isDone />
+        <FileOutcomes
+          items={files.map((file) => ({ ...file, action: "keep", reason: "excluded" }))}
+          namesRoot={hasSeveralRoots(files)}
+          isDone
+        />
       </Section>
     );
   }
+  const { doubtful = [], decided = [] } = Object.groupBy(items, ({ choice }) =>
+    choice && !result ? "doubtful" : "decided",
+  );
+  const namesRoot = hasSeveralRoots(items);
   return (
     <Section title="文件">
-      {items.length > 0 && <FileOutcomes items={items} isDone={result !== undefined} />}
+      {decided.length > 0 && <FileOutcomes items={decided} isDone={result !== undefined} namesRoot={namesRoot} />}
+      {doubtful.length > 0 && (
+        <DoubtfulFiles items={doubtful} isBusy={work !== undefined} {...{ namesRoot, onInclude }} />
+      )}
       {items.length === 0 && !plan.unrecordedTurns && <p>没有需要回退的文件改动。</p>}
       {Boolean(plan.unrecordedTurns) && (
         <Notice tone="warning" title={`有 ${plan.unrecordedTurns} 轮的文件改动${result ? "没有" : "无法"}回退`}>

@@ -6,6 +6,7 @@ import type {
   RewindResult,
   RewindTarget,
 } from "@riziro/shared/messages";
+import { withIncluded } from "@riziro/shared/sessions";
 import { atom } from "jotai";
 
 /** What the person has asked for. */
@@ -27,12 +28,18 @@ export interface Rewinding {
   filesRefusal?: string | undefined;
   /** What the rewind can do to files, also while the person has chosen to leave them. */
   files: readonly RewindPlanItem[];
+  /** The files whose doubtful changes the person has ticked. The host hears of them when the rewind is confirmed. */
+  includedIds?: ReadonlySet<string> | undefined;
   work?: "checking" | "rewinding" | undefined;
   /** The plan is not the one that the person had agreed to. */
   isRenewed?: boolean;
   error?: string | undefined;
   result?: RewindResult;
 }
+
+/** What the dialog says will become of each file. */
+export const shownFilesOf = ({ plan, includedIds = new Set() }: Rewinding) =>
+  plan.files && withIncluded(plan.files, includedIds);
 
 function createState() {
   return {

@@ -1,0 +1,58 @@
+/** A list of a rewind's files, of which only the first are shown until more are asked for. */
+import type { RewindPlanItem } from "@riziro/shared/messages";
+import { useState, type ReactNode } from "react";
+
+const SHOWN_AT_FIRST = 4;
+const SHOWN_MORE = 200;
+
+interface FileRowsProps {
+  title: string;
+  items: readonly RewindPlanItem[];
+  nameOf(item: RewindPlanItem): ReactNode;
+  remarkOf(item: RewindPlanItem): ReactNode;
+}
+
+export function FileRows({ title, items, nameOf, remarkOf }: FileRowsProps) {
+  const [limit, setLimit] = useState(SHOWN_AT_FIRST);
+  // A button in the place of one last row would hide nothing.
+  const shown = items.length === limit + 1 ? items : items.slice(0, limit);
+  return (
+    <>
+      <ul aria-label={title} className="mt-0.5 pl-6">
+        {shown.map((item) => (
+          <li key={item.path} className="flex flex-wrap items-baseline justify-between gap-x-4 py-0.5">
+            {nameOf(item)}
+            <span className="min-w-0 text-caption wrap-anywhere text-muted-foreground">{remarkOf(item)}</span>
+          </li>
+        ))}
+      </ul>
+      {shown.length < items.length && (
+        <button
+          type="button"
+          onClick={() => setLimit(limit + SHOWN_MORE)}
+          className="ml-6 rounded-sm py-0.5 text-caption text-primary hover:underline"
+        >
+          还有 {items.length - shown.length} 个，显示更多
+        </button>
+      )}
+    </>
+  );
+}
+
+export function FileName({
+  item: { path, rootId, relativePath },
+  namesRoot,
+}: {
+  item: RewindPlanItem;
+  namesRoot: boolean;
+}) {
+  const depth = relativePath.split("/").length + (namesRoot ? 1 : 0);
+  const segments = path.split(/[/\\]/).slice(rootId ? -depth : 0);
+  const name = segments.pop();
+  return (
+    <span title={path} className="min-w-0 wrap-anywhere select-text">
+      {segments.length > 0 && <span className="text-muted-foreground">{segments.join("/")}/</span>}
+      {name}
+    </span>
+  );
+}
