@@ -2,6 +2,7 @@
  * The captures around a turn, and a look before and after each call that may write. The host sees the calls of both
  * runtimes alike, so neither has to report anything. The model never waits for a capture; a call that may write does.
  */
+import { homedir } from "node:os";
 import { resolve } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
 import { realPathOf } from "@riziro/session-store/files";
@@ -169,7 +170,7 @@ const isReadingCommand = (toolName: string, { command }: ToolInput) =>
 function writingOf(toolName: string, input: ToolInput, cwd: string) {
   const { command: line, file_path: path = input["notebook_path"] } = input;
   const source = FILE_TOOLS[toolName];
-  if (source && typeof path === "string") return { source, path: resolve(cwd, path) };
+  if (source && typeof path === "string") return { source, path: resolve(cwd, path.replace(/^~(?=[\\/])/, homedir)) };
   if (!["Bash", "PowerShell"].includes(toolName) || typeof line !== "string") return undefined;
   const command = readCommandEffects(line, cwd);
   return command.isOpenEnded || command.targets.length > 0 ? { source: "bash" as const, command } : undefined;

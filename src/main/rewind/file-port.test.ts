@@ -26,11 +26,11 @@ test.for([
 });
 
 test("bytes and modes come back exactly, and only over the expected revision", async () => {
-  const place = { rootPath, relativePath: "gone/run.bin" };
+  const place = { rootPath, relativePath: ".context/gone/run.bin" };
   const file = { content: Buffer.from([0, 0xff, 0xfe, 13, 10]), mode: 0o777 };
   await swapFile(place, file, "absent");
   await expect(swapFile(place, undefined, "absent")).rejects.toMatchObject({ code: "CAS_MISMATCH" });
   expect(await inspectFile(place)).toEqual(file);
   await swapFile(place, undefined, await currentRevision(place));
-  expect(readdirSync(join(rootPath, "gone"))).toEqual([]);
+  expect(readdirSync(join(rootPath, ".context/gone"))).toEqual([]);
 });

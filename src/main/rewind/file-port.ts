@@ -17,7 +17,8 @@ export interface FileContent {
   mode: number;
 }
 
-const PROTECTED_SEGMENTS = [".riziro", ".git", ".runtime", ".claude", ".context"];
+/** No more than a restore leaves alone: the notes in ".context" go back with their turn, so an undo must reach them. */
+const PROTECTED_SEGMENTS = [".riziro", ".git"];
 const HASHED_AT_ONCE = 1 << 20;
 
 export const revisionText = (version: FileVersion) =>

@@ -44,10 +44,17 @@ test.each<[string, agents: string[], doubtful: string[]]>([
   ["python make.py", [], ["+report.xlsx", "data.csv", "-old.csv"]],
   ['for f in *.txt; do mv "$f" "$f.bak"; done', [], ["-a.txt", "+a.txt.bak"]],
   ["pytest tests tests/a.py", [], ["tests/a.py", "+tests/b.py", "notes.md"]],
+  ["sed -i s/a/b/ *.md; pytest tests/*.py", [], ["a.md", "+tests/b.py"]],
   ["npx create-app new", ["+new/src/main.ts"], ["+mine.md"]],
   ["pandoc a.md -o a.pdf && prettier --write b.ts", ["a.pdf", "b.ts"], ["a.md"]],
 ])("%s", (line, agents, doubtful) => {
   expect(judge([...agents, ...doubtful], { during: [callOf(line)] })).toEqual({ agents, doubtful });
+});
+
+test("what changes under a file tool that fails is doubtful", () => {
+  const file = { absolutePath: "/p/a.txt", place: { rootId: "w", path: "a.txt", isCovered: true } };
+  const during: WritingCall[] = [{ seq: 1, toolName: "Edit", source: "edit", file, hasFailed: true }];
+  expect(judge(["a.txt", "b.txt"], { during })).toEqual({ agents: [], doubtful: ["a.txt"] });
 });
 
 test.each<[string, Partial<Sighting>]>([

@@ -51,7 +51,7 @@ interface ClaimedChange extends SeenChange {
   absolutePath: string;
   /** The call that names it. */
   claim: WritingCall | undefined;
-  /** Or else the commands that may have made it. */
+  /** Or else the calls that may have made it. */
   suspects: readonly WritingCall[];
 }
 
@@ -87,7 +87,7 @@ function claimAll({ changes, during, elsewhere, followsRewind }: Sighting, evide
     const claim = during.find((call) => names(call, change, rootPath));
     if (!claim && !concerns(evidence, absolutePath)) return [];
     const isExplained = claim || followsRewind || elsewhere.some((call) => names(call, change, rootPath));
-    const suspects = isExplained ? [] : during.filter((call) => wasRunning(call, change));
+    const suspects = isExplained ? [] : during.filter((call) => mayHaveMade(call, change));
     return [{ ...change, absolutePath, claim, suspects }];
   });
 
@@ -107,8 +107,13 @@ function concerns({ storageDir, errorsLogPath }: TurnEvidence, path: string): bo
   return pathInside(dirname(storageDir), path) === undefined;
 }
 
-function names({ file, command }: WritingCall, change: SeenChange, rootPath: string): boolean {
-  if (!command) return file?.place?.rootId === change.rootId && file.place.path === change.path;
+const isAimedAt = ({ file }: WritingCall, { rootId, path }: SeenChange) =>
+  file?.place?.rootId === rootId && file.place.path === path;
+
+function names(call: WritingCall, change: SeenChange, rootPath: string): boolean {
+  const { command, hasFailed } = call;
+  // A file tool may have failed just because the person has saved that file.
+  if (!command) return !hasFailed && isAimedAt(call, change);
   const isAmong = (patterns: readonly RegExp[], path: string) => {
     const absolutePath = withSlashes(join(rootPath, path));
     return patterns.some((pattern) => pattern.test(absolutePath));
@@ -128,8 +133,9 @@ function foldersAround(path: string): string[] {
 }
 
 /** The look after a command may have had to wait its turn. */
-const wasRunning = ({ command, endedAt = Infinity }: WritingCall, { changedAt = 0 }: SeenChange) =>
-  command !== undefined && changedAt <= endedAt + 1;
+function mayHaveMade(call: WritingCall, change: SeenChange): boolean {
+  return call.command ? (change.changedAt ?? 0) <= (call.endedAt ?? Infinity) + 1 : isAimedAt(call, change);
+}
 
 /** `history` is all that was seen of one file. Undefined when nothing is left of it. */
 function changeOf(history: readonly ClaimedChange[]): TurnFileChange | undefined {

@@ -28,9 +28,10 @@ const TOKEN = /#.*|\d?>&[\d-]|[\d&]?>[>|]?|<+|[;&|()`\n]|(?:"(?:\\[^]|[^"\\])*"|
 export function readCommandEffects(line: string, cwd: string): CommandEffects {
   const effects: CommandEffects = { targets: [], mentions: [], isOpenEnded: false };
   let folder = cwd;
+  const wildcards: RegExp[] = [];
   const target = (word: string) => {
     if (word.includes("$")) effects.isOpenEnded = true;
-    else if (word !== "/dev/null") effects.targets.push(patternOf(folder, word));
+    else if (word !== "/dev/null") (hasWildcard(word) ? wildcards : effects.targets).push(patternOf(folder, word));
   };
 
   function read(given: readonly string[]): void {
@@ -48,14 +49,14 @@ export function readCommandEffects(line: string, cwd: string): CommandEffects {
       effects.isOpenEnded = true;
       const rewrites = rest.some((word) => IN_PLACE.test(word));
       const isOutput = (word: string) => /^(-o|--output)$/i.test(rest[rest.indexOf(word) - 1] ?? "");
-      operands.filter((word) => (rewrites && !/[*?]/.test(word)) || isOutput(word)).forEach(target);
+      operands.filter((word) => (rewrites && !hasWildcard(word)) || isOutput(word)).forEach(target);
     }
     if (/^(mv|cp|ln)$/.test(program) && operands.length > 1) {
       // The last one may be the folder that the others go into.
       for (const word of operands.slice(0, -1)) target(`${operands.at(-1)}/${word.replace(/.*\/(?=.)/, "")}`);
     }
     if (program === "mkdir" || !HARMLESS.has(program)) {
-      effects.mentions.push(...operands.map((word) => patternOf(folder, word)));
+      effects.mentions.push(...operands.filter((word) => !hasWildcard(word)).map((word) => patternOf(folder, word)));
     }
   }
 
@@ -74,8 +75,12 @@ export function readCommandEffects(line: string, cwd: string): CommandEffects {
       redirection = undefined;
     }
   }
+  // While another program of the line runs, the person may save a file that fits as well.
+  if (!effects.isOpenEnded) effects.targets.push(...wildcards);
   return effects;
 }
+
+const hasWildcard = (word: string) => /[*?]/.test(word);
 
 const unquoted = (word: string) =>
   word.replace(/"((?:\\[^]|[^"\\])*)"|'([^']*)'|\\(\W)/g, (_, ...parts: string[]) => parts[0] ?? parts[1] ?? parts[2]!);

@@ -1,6 +1,7 @@
 /** Sessions, turns and rewinds for a developer's scripts. */
 import { randomUUID } from "node:crypto";
 import type { IncomingMessage } from "node:http";
+import type { TurnAttribution } from "@riziro/session-store/shadow-git";
 import { isRecord } from "@riziro/shared";
 import type { RewindRequest } from "@riziro/shared/messages";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
@@ -42,7 +43,7 @@ export function createAgentRoutes({ sessions, runs, captures, rewind }: AgentRou
       if (!sessionId) throw new Error("缺少 sessionId");
       const workspaceId = sessions.getSession(sessionId)?.workspaceId;
       if (!workspaceId) throw new Error("会话不存在或没有绑定工作区");
-      return { sessionId, workspaceId, turns: await captures.attributionsOf(sessionId) };
+      return { sessionId, workspaceId, turns: (await captures.attributionsOf(sessionId)).map(describeTurn) };
     },
 
     async "POST /sessions"(request) {
@@ -90,6 +91,15 @@ export function createAgentRoutes({ sessions, runs, captures, rewind }: AgentRou
       return runs.withSessionLock(sessionId, LOCK_TEXTS, () => captures.restoreTurns(order));
     },
   };
+}
+
+function describeTurn(turn: TurnAttribution) {
+  const { turnId, startedAt, endedAt, turnIdSource, partial, beforeCommitId, afterCommitId } = turn;
+  const changes = turn.changes.map(({ path, absolutePath, status, attribution }) => ({
+    // A turn has the same roots at both of its ends.
+    ...{ path, absolutePath, status, attribution, rootIntroduced: false },
+  }));
+  return { turnId, startedAt, endedAt, turnIdSource, partial, beforeCommitId, afterCommitId, changes };
 }
 
 async function readBody<Shape extends z.ZodRawShape>(request: IncomingMessage, shape: Shape) {
