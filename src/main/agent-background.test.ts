@@ -67,11 +67,16 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
         ),
       rowOn: (port: number) => until(async () => (await processes()).find(({ ports }) => ports.includes(port))),
       output: (taskId: string) => host.page.call("agent:get-task-output", { sessionId, taskId }),
-      async takeFilesBack() {
-        const { plan } = await host.page.call("agent:rewind-prepare", {
+      /** `chosen` are files that have changed while a command ran. */
+      async takeFilesBack(...chosen: string[]) {
+        const { plan: offered } = await host.page.call("agent:rewind-prepare", {
           sessionId,
           mode: "files",
           target: { kind: "session-start" },
+        });
+        const { plan } = await host.page.call("agent:rewind-refine", {
+          ...{ sessionId, previousPlanId: offered.planId, excludedItemIds: [] },
+          includedItemIds: offered.files!.filter(({ path }) => chosen.includes(path)).map(({ itemId }) => itemId),
         });
         await host.page.call("agent:rewind-execute", {
           sessionId,
@@ -120,6 +125,8 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
     expect(filesLeft()).toHaveLength(3);
     await takeFilesBack();
     expect(filesLeft()).toEqual(["go", "theirs"]);
+    await takeFilesBack(join(host.cwd, "go"));
+    expect(filesLeft()).toEqual(["theirs"]);
 
     const kill = ({ pid, startTime }: { pid: number; startTime: number }) =>
       host.page.call("agent:kill-process", { sessionId, pid, startTime });
