@@ -3,7 +3,7 @@
  * repository can have a say, and a capture takes one process however many files have changed.
  */
 import { createHash, randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { ensureFolder } from "../files";
 import type { Git, HermeticOptions } from "../git";
@@ -36,21 +36,27 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
     return result.stdout;
   }
 
-  if (!existsSync(join(repoDir, MARKER)) || !existsSync(join(repoDir, "HEAD"))) {
-    // It would name objects that are not there.
-    rmSync(manifestPath, { force: true });
-    await initialize(git, repoDir);
-  }
-  // Nobody else works here, so these are what a killed host has left.
-  for (const path of [join(repoDir, `${headRef}.lock`), tempDir]) rmSync(path, { recursive: true, force: true });
-
-  const found = await git.run(["rev-parse", headRef, `${headRef}^{tree}`], { gitDir: repoDir });
-  const [commitId = "", treeSha = ""] = found.stdout.split("\n");
   /** `rootTrees` is known for the commits of this run. */
   let head: { commitId: string; treeSha: string; rootTrees?: string } | undefined;
-  if (found.ok) head = { commitId, treeSha };
-  // A head whose commit a power cut has taken would refuse every later one.
-  else if (found.code !== null) rmSync(join(repoDir, headRef), { force: true });
+
+  /** Mends a repository that git cannot work with, and keeps the contents that it still has. True when it had to. */
+  async function check(): Promise<boolean> {
+    // Nobody else works here, so these are what a killed host has left.
+    for (const path of [join(repoDir, `${headRef}.lock`), tempDir]) rmSync(path, { recursive: true, force: true });
+    head = undefined;
+    if (existsSync(join(repoDir, MARKER))) {
+      const found = await git.run(["rev-parse", headRef, `${headRef}^{tree}`], { gitDir: repoDir });
+      if (found.code === null) throw new Error(found.stderr.trim());
+      const [commitId = "", treeSha = ""] = found.stdout.split("\n");
+      if (found.ok) head = { commitId, treeSha };
+    }
+    if (head) return false;
+    // The manifest would name objects that are not there, and a head without its commit would refuse every later one.
+    for (const path of [manifestPath, join(repoDir, headRef)]) rmSync(path, { force: true });
+    await initialize(git, repoDir);
+    return true;
+  }
+  await check();
 
   let unsent: (string | Uint8Array)[] = [];
   let unsentBytes = 0;
@@ -64,6 +70,7 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
   }
 
   return {
+    check,
     /** It is in the repository after the next `flush` or `commit`. */
     async addBlob(bytes: Uint8Array): Promise<void> {
       unsent.push(`blob\ndata ${bytes.length}\n`, bytes, "\n");
@@ -133,7 +140,8 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
 
 async function initialize(git: Git, repoDir: string): Promise<void> {
   ensureFolder(repoDir);
-  for (const lock of ["config.lock", "HEAD.lock"]) rmSync(join(repoDir, lock), { force: true });
+  for (const name of [MARKER, "config", "config.lock", "HEAD", "HEAD.lock"])
+    rmSync(join(repoDir, name), { force: true });
   const env = { GIT_DEFAULT_HASH: "sha1", GIT_DEFAULT_REF_FORMAT: "files" };
   const made = await git.run(["init", "--bare", "--quiet", "--template=", repoDir], { env });
   if (!made.ok) throw new Error(`初始化 Shadow Git 仓库失败：${made.stderr.trim()}`);
@@ -155,6 +163,11 @@ async function initialize(git: Git, repoDir: string): Promise<void> {
   };
   const lines = Object.entries(settings).map(([section, values]) => `[${section}]\n\t${values.join("\n\t")}\n`);
   writeFileSync(join(repoDir, "config"), lines.join(""), { flag: "a" });
+  // A power cut can leave an object's file empty, and git would never write that content again.
+  for (const entry of readdirSync(join(repoDir, "objects"), { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name);
+    if (entry.isFile() && statSync(path).size === 0) rmSync(path);
+  }
   mkdirSync(join(repoDir, "refs", "workspaces"), { recursive: true });
   writeFileSync(join(repoDir, MARKER), JSON.stringify({ schemaVersion: 1, createdAt: Date.now() }));
 }

@@ -116,3 +116,18 @@ test("a full log keeps the newest turns of each session, and a fork's first turn
   expect(reopened.attributionsOf("busy").at(-1)?.turnId).toBe("29");
   expect(reopened.attributionsOf("busy").length).toBeLessThan(20);
 });
+
+test.for([
+  "rm -r repo.git",
+  "rm -r repo.git/refs; : > repo.git/HEAD; echo [[ > repo.git/config",
+  "for file in repo.git/objects/??/*; do rm -f $file; : > $file; done",
+])("a repository is mended while it is in use, after: %s", async (damage) => {
+  const { open, run, ask, paths } = setUp("echo a > a");
+  const repository = await open();
+  await repository.capture();
+  execSync(damage, { cwd: paths.baseDir });
+  run("echo b > b");
+  expect((await repository.capture()).result.ok).toBe(false);
+  expect((await repository.capture()).result.ok).toBe(true);
+  expect(await ask("show", `${paths.headRef}:roots/w/a`, `${paths.headRef}:roots/w/b`)).toEqual(["a", "b"]);
+});

@@ -35,6 +35,7 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
   const { appendAttribution, keepRunningTurn, ...log } = openAttributionLog(paths);
   const watches = new Map<string, RootWatch>();
   let isManifestBehind = false;
+  let hasFailed = false;
 
   function watchesOf(roots: readonly ShadowCaptureRoot[]): RootWatch[] {
     if (roots.length === 0) throw new Error("没有可采集的根目录");
@@ -66,6 +67,7 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
       return await work();
     } catch (error) {
       watches.clear();
+      hasFailed = true;
       throw error;
     }
   }
@@ -104,6 +106,8 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
       const notBegun = errorOf(() => journal.begin(captureId, reason));
       if (notBegun) return failure(`写入采集 journal 失败：${notBegun}`);
       try {
+        if (hasFailed && (await store.check())) for (const known of [manifest, watches]) known.clear();
+        hasFailed = false;
         const watched = watchesOf(roots);
         return await storing(async () => {
           const changes = await lookThrough(watched);
