@@ -34,7 +34,8 @@ export function DoubtfulFiles({ items, namesRoot, isBusy, onInclude }: DoubtfulF
       />
       <FileRows
         title={TITLE}
-        items={items}
+        // A file that the person has saved must not lie under hundreds of generated ones.
+        items={items.toSorted((one, other) => Number(isNew(one)) - Number(isNew(other)))}
         nameOf={(item) => (
           <Checkbox
             label={<FileName item={item} namesRoot={namesRoot} />}
@@ -48,10 +49,15 @@ export function DoubtfulFiles({ items, namesRoot, isBusy, onInclude }: DoubtfulF
   );
 }
 
+const isNew = ({ action, choice }: RewindPlanItem) => action === "delete" || choice!.otherwise.action === "delete";
+
 function remarkOf(item: RewindPlanItem) {
   const { action, choice, currentRevision, reason, detail } = item;
   if (action === "delete") return <span className="text-danger">将删除</span>;
-  if (!choice!.isIncluded) return action === "keep" ? "保持不变" : "只撤销 Agent 直接做的改动";
+  if (!choice!.isIncluded) {
+    if (action === "restore") return "只撤销 Agent 直接做的改动";
+    return ["unconfirmed-change", "already-restored"].includes(reason) ? "保持不变" : "保持不变，含 Agent 的改动";
+  }
   if (action === "keep") return `无法回退：${explain(item)}`;
   if (detail) return detail;
   const words =

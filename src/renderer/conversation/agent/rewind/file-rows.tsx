@@ -20,7 +20,7 @@ export function FileRows({ title, items, nameOf, remarkOf }: FileRowsProps) {
     <>
       <ul aria-label={title} className="mt-0.5 pl-6">
         {shown.map((item) => (
-          <li key={item.path} className="flex flex-wrap items-baseline justify-between gap-x-4 py-0.5">
+          <li key={item.path} className="flex flex-wrap items-center justify-between gap-x-4 py-0.5">
             {nameOf(item)}
             <span className="min-w-0 text-caption wrap-anywhere text-muted-foreground">{remarkOf(item)}</span>
           </li>
