@@ -26,5 +26,5 @@ if (afterCalls) orderDeath({ afterCalls: Number(afterCalls), part: 0.5 });
 const record = what === "restore" && (JSON.parse(readFileSync(join(folder, "turn.json"), "utf8")) as TurnAttribution);
 const { result } = await repository.capture(record ? "rewind-before" : "turn-before", roots);
 if (!result.ok) throw new Error(result.error);
-if (record) await repository.restore({ records: [record], except: [] }, result.commitId);
+if (record) await repository.restore({ records: [record], except: [], including: [] }, result.commitId);
 repository.saveManifest();
