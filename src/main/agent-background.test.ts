@@ -221,7 +221,7 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
     const search = await startSearchService({ key: "key", pages });
     onTestFinished(search.close);
     await host.page.call("chat-tool:update-credentials", "web-search", { apiKey: "key", baseUrl: search.url });
-    const offersDeckTools = () => host.asked().at(-1)!.includes("审计 PPTX");
+    const offersDeckTools = () => host.asked().at(-1)!.includes('audit_ppt_delivery","description');
 
     const file_path = join(host.cwd, "notes.txt");
     const write = calls({ call: "Write", with: { file_path, content: "覆盖" } });

@@ -18,6 +18,8 @@ export interface ApprovalPorts {
 export interface RunToGuard {
   sessionId: string;
   runId: string;
+  /** As it is now: a first turn learns it on its way. */
+  runtimeSessionId?(): string | undefined;
   cwd: string;
   /** Where plan mode may write Markdown files: `.context/plan` in the session's own folder. */
   planDirectory: string;

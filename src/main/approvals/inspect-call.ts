@@ -23,6 +23,7 @@ export interface CallPlace {
   planDirectory: string;
   configDir: string;
   homeDir: string;
+  ownIds: readonly string[];
   environmentHoldsSecret(): Promise<boolean>;
 }
 
@@ -48,7 +49,7 @@ const MAX_FOLDERS = 32;
 const MAX_GUESSED_WORDS = 100;
 
 export async function inspectCall({ toolName, input }: ToolCall, place: CallPlace): Promise<CallFacts> {
-  const protectedPaths = () => findProtectedPaths(place.configDir, place.homeDir);
+  const protectedPaths = () => findProtectedPaths(place.configDir, place.homeDir, place.ownIds);
   const command = typeof input.command === "string" ? input.command : "";
 
   if (toolName === "Bash") return inspectCommand(command, place, await protectedPaths());

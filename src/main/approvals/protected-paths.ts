@@ -33,12 +33,23 @@ const startFilesInHome = [
   ...["bin", ".local/bin"],
 ];
 
-/** For one tool call: links may lead elsewhere by the next. */
-export async function findProtectedPaths(configDir: string, homeDir: string): Promise<ProtectedPaths> {
+/** Below the root, where the runtimes keep what was too long for the model; the group is the session's id. */
+const keptOutput = /^sdk-config\/(?:pi-sessions|projects\/[^/]+)\/([^/]+)\/(?:command-output|tool-results)(?:\/|$)/;
+
+/** For one tool call: links may lead elsewhere by the next. `ownIds` are the session's, and its runtime's for it. */
+export async function findProtectedPaths(
+  configDir: string,
+  homeDir: string,
+  ownIds: readonly string[],
+): Promise<ProtectedPaths> {
   const root = await realPathOf(configDir);
   const secrets = await findSecretPlaces(root, homeDir);
   let startFiles: Promise<string[]> | undefined;
-  const isSecret = (real: string) => isOfProcess(real) || secrets.some((secret) => isWithin(secret, real));
+  // The agent is told to read it there, and has been allowed the call that it came from.
+  const isOwnOutput = (real: string) =>
+    ownIds.some((id) => id === keptOutput.exec(relative(root, real).replaceAll(sep, "/"))?.[1]);
+  const isSecret = (real: string) =>
+    isOfProcess(real) || (secrets.some((secret) => isWithin(secret, real)) && !isOwnOutput(real));
 
   async function holdsSecret(real: string): Promise<boolean> {
     const below = await Promise.all(

@@ -39,8 +39,10 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
 
   const judge = (toolName: string, facts: CallFacts) => verdictOn(toolName, facts, { mode, grants, planDirectory });
   const { configDir, homeDir, environmentHoldsSecret } = ports;
-  const inspect = (call: ToolCall) =>
-    inspectCall(call, { cwd, planDirectory, configDir, homeDir, environmentHoldsSecret });
+  const inspect = (call: ToolCall) => {
+    const ownIds = [sessionId, run.runtimeSessionId?.() ?? sessionId];
+    return inspectCall(call, { cwd, planDirectory, configDir, homeDir, ownIds, environmentHoldsSecret });
+  };
   const requestFor = (input: ToolInput, { toolUseId }: CallContext) => ({
     requestId: randomUUID(),
     sessionId,

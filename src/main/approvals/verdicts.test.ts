@@ -219,3 +219,20 @@ test.each<[Call, string]>([
   }).call(...callOf(call));
   expect(await decision).toEqual({ behavior: "deny", message: expect.stringContaining(words) as string });
 });
+
+test.each([
+  ["Read", "pi-sessions/one/command-output/a.log", "allow"],
+  ["Grep", "pi-sessions/one/tool-results", "allow"],
+  ["Read", "projects/work/theirs/tool-results/a.txt", "allow"],
+  ["Read", "pi-sessions/two/command-output/a.log", "ask"],
+  ["Read", "pi-sessions/one/command-output/../transcript.jsonl", "ask"],
+  ["Read", "pi-sessions/one/command-output/link", "ask"],
+  ["Write", "pi-sessions/one/command-output/a.log", "ask"],
+])("of the runtimes' files a session reads its own long output unasked: %s %s", async (toolName, name, outcome) => {
+  const { homeDir, run } = await startTestApprovals();
+  const state = join(homeDir, ".riziro/sdk-config");
+  const log = fileAt(join(state, "pi-sessions/one/command-output/a.log"));
+  symlinkSync(join(homeDir, ".ssh/id_rsa"), join(log, "../link"));
+  const { call } = run("auto", { runtimeSessionId: () => "theirs" });
+  expect(await call(toolName, { file_path: `${state}/${name}`, pattern: "a", content: "" })).toMatchObject({ outcome });
+});

@@ -31,8 +31,11 @@ export function createTaskTools(registry: Pick<SessionRegistry, "find" | "attend
   const stop = defineAgentTool({
     ...{ server, name: "TaskStop", knownAs: "TaskStop" },
     description: "Stops a background task of this session, with everything that it has started.",
-    input: z.object({ task_id }),
-    async run({ task_id }) {
+    input: z.object({
+      task_id: task_id.optional(),
+      shell_id: z.string().optional().describe("Older name of task_id."),
+    }),
+    async run({ shell_id = "", task_id = shell_id }) {
       const task = registry.find(task_id);
       await registry.attend(task, () => stopTask(task));
       return textOutcome(headingOf(task));

@@ -26,7 +26,11 @@ export function createSessionTitles({ sessions, channels }: RunsPorts, stream: R
     if (subscription === "xai") throw new Error("xAI 订阅渠道暂不支持标题生成");
     if (subscription) {
       const question = { system: "你为会话起简短的标题。", user: prompt, maxTokens: 128, wantsJson: false };
-      return channels.askModel(channelId, modelId, { ...question, signal: AbortSignal.timeout(30_000) });
+      const answer = await channels
+        .askModel(channelId, modelId, { ...question, signal: AbortSignal.timeout(30_000) })
+        .catch((error: unknown) => console.warn("[Agent 标题生成] ChatGPT OAuth 语义标题生成失败:", messageOf(error)));
+      if (!answer?.trim()) throw new Error("ChatGPT OAuth 未返回可用标题");
+      return answer;
     }
     const answer = await askForTitle(channels.http(), openModel(channels, channelId, modelId), prompt);
     if (answer.title === null) throw new Error(answer.reason);

@@ -14,7 +14,7 @@ export function wireToolServers(
   return {
     // The Claude runtime brings its own.
     web: ({ runtime }) => (runtime === "pi" && chat.searchAccount().apiKey ? createWebTools(chat.webSearch) : []),
-    "ppt-delivery": ({ policy, cwd }) => (policy.pptCapabilityActive ? createPptTools(services.documents, cwd) : []),
+    "ppt-delivery": (turn) => (turn.policy.pptCapabilityActive ? createPptTools(services.documents, turn) : []),
     clipboard: () => [createClipboardTool(desktop)],
   };
 }

@@ -4,9 +4,16 @@ import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core
 import type { DocumentReader } from "@riziro/core/documents";
 import { buildDeckVisualPlan } from "@riziro/shared/visualizations";
 import * as z from "zod";
+import type { ToolServerTurn } from ".";
 
 const server = "ppt-delivery";
 const slideNumber = z.int().min(1);
+
+const AUDIT_DESCRIPTIONS = {
+  claude:
+    "PPT 生成后必须调用。审计 PPTX 中逐页图片、图表、形状与文本；若视觉计划要求的主视觉未落地或整套无图片无图表，将返回 needsRevision=true，必须修订后再交付。",
+  pi: "PPT 生成后审计逐页图片、图表、形状与文本；若视觉计划未落地或整套无图片无图表，必须修订后再交付。",
+};
 
 const visualPlan = z.object({
   deckIntent: z.string(),
@@ -21,7 +28,10 @@ const visualPlan = z.object({
   ),
 });
 
-export function createPptTools(documents: Pick<DocumentReader, "auditPptxFile">, cwd: string): AgentTool[] {
+export function createPptTools(
+  documents: Pick<DocumentReader, "auditPptxFile">,
+  { cwd, runtime }: ToolServerTurn,
+): AgentTool[] {
   return [
     defineAgentTool({
       ...{ server, name: "plan_ppt_visuals", knownAs: "plan_ppt_visuals" },
@@ -42,8 +52,7 @@ export function createPptTools(documents: Pick<DocumentReader, "auditPptxFile">,
     }),
     defineAgentTool({
       ...{ server, name: "audit_ppt_delivery", knownAs: "audit_ppt_delivery" },
-      description:
-        "PPT 生成后必须调用。审计 PPTX 中逐页图片、图表、形状与文本；若视觉计划要求的主视觉未落地或整套无图片无图表，将返回 needsRevision=true，必须修订后再交付。",
+      description: AUDIT_DESCRIPTIONS[runtime],
       input: z.object({ filePath: z.string().min(1), visualPlan: visualPlan.optional() }),
       run: async (input) => jsonOutcome(await documents.auditPptxFile(resolve(cwd, input.filePath), input.visualPlan)),
     }),

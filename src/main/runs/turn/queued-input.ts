@@ -91,6 +91,7 @@ export function createQueuedInput({ adapter, transcript, entry, goesOn }: Queued
         { interrupt, isCurrent, onAccepted },
       );
       onAccepted();
+      console.info(`[Agent 编排] 追加消息已注入: sessionId=${sessionId}, uuid=${uuid}, interrupt=${interrupt}`);
     } catch (error) {
       console.warn(`[Agent 编排] 追加消息未被接收: sessionId=${sessionId}`, formatErrorDiagnostics(error));
     }

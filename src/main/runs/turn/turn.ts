@@ -84,6 +84,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
   const input = createQueuedInput({ adapter, transcript, entry, goesOn: processes.isAwaiting });
   const guard = ports.approvals.guard({
     ...{ sessionId, runId, policy, cwd: folders.cwd, planDirectory: folders.plansDir },
+    runtimeSessionId: () => sessions.getSession(sessionId)?.sdkSessionId,
     modeCap: () => sessions.permissionCapOf(sessionId),
     ledger: entry.approvals,
   });

@@ -20,6 +20,9 @@ const SETTINGS: Options["settings"] = {
   cleanupPeriodDays: 36_500,
 };
 
+/** Its commands would run in the session's folder all the same, and its changes would lie where no rewind looks. */
+const NO_ISOLATION = "子代理只能在当前工作目录里工作：请去掉 isolation 后重试";
+
 export function queryOptions(
   library: ClaudeLibrary,
   request: AgentQueryRequest,
@@ -67,6 +70,7 @@ function permissionOptions(request: AgentQueryRequest, stopped: AbortSignal): Op
     permissionMode: "default",
     hooks: { PreToolUse: [{ hooks: [ask], onFailure: "block" }], PostToolBatch: [{ hooks: [instruct] }] },
     async canUseTool(name, input, { toolUseID, signal, agentID }) {
+      if (name === "Agent" && input["isolation"]) return { behavior: "deny", message: NO_ISOLATION };
       const call = { toolUseId: toolUseID, signal: AbortSignal.any([signal, stopped]), subagentId: agentID };
       const decision = stopped.aborted
         ? undefined

@@ -103,9 +103,26 @@ test("questions and plans are the host's, and the library never holds a mode of 
   expect(lastSent()).not.toMatch(/plan mode is (still )?active/i);
 });
 
-test("a sub-agent's calls are the host's to decide too", async () => {
+test("a command says how it ended, and of long output where the rest lies", async () => {
+  const { provider, turn, lastQuestion } = await startClaude();
+  const commands = [
+    { command: "echo 坏了 >&2; exit 3" },
+    { command: "sleep 600", timeout: 100 },
+    { command: "seq 9999" },
+  ];
+  provider.play({ steps: commands.map((input) => ({ call: "Bash", with: input })) }, says("好"));
+  await turn();
+  const [failed, late, long] = lastQuestion().results;
+  expect(failed).toContain("Exit code 3\n坏了");
+  expect(late).toContain("timed out after 0.1 seconds");
+  expect(long).toMatch(/9999\b.*Showing last/s);
+  expect(readFileSync(/Full output: (.+?)\]/.exec(long!)![1]!, "utf8")).toMatch(/^1\n2\n[^]*\n9999\n$/);
+});
+
+test("a sub-agent's calls are the host's to decide too, and it works nowhere else", async () => {
   const { provider, turn } = await startClaude();
   provider.play(
+    calls("Agent", { description: "另开一处", prompt: "改文件", isolation: "worktree" }),
     calls("Agent", { description: "看看", prompt: "列出文件", subagent_type: "general-purpose", model: "haiku" }),
     calls("Bash", { command: "ls" }),
     says("没有文件"),
