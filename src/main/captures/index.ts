@@ -62,7 +62,7 @@ export function createCaptures(ports: CapturesPorts) {
       const shadow = shadowOf(workspace.id);
       const roots = await resolveWorkspaceShadowRoots(ports, workspace);
       const { ok } = await shadow.run(({ capture }) => capture("startup-reconcile", roots));
-      await shadow.rest();
+      await shadow.retire();
       return ok;
     } catch (error) {
       if (!isClosed && !(error instanceof NoGitError))

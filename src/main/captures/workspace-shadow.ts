@@ -87,11 +87,18 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string)
       if (endsThread) await thread.end();
     });
 
+  /** It can take a while, so it is left for when nobody waits. */
+  const thinOut = () =>
+    queue.run(workspaceId, async () => {
+      if (witnesses.size > 0 || !thread || thread.hasEnded) return;
+      await thread.call("thinOutIfDue").catch((error: unknown) => console.warn("[Shadow Git] 清理旧快照失败:", error));
+    });
+  const retire = () => thinOut().then(() => tidyUp(true));
+
   function planTidying(): void {
     timers.forEach(clearTimeout);
-    timers = isClosed
-      ? []
-      : [SAVE_AFTER_MS, REST_AFTER_MS].map((ms) => setTimeout(() => void tidyUp(ms === REST_AFTER_MS), ms).unref());
+    const after = (ms: number, work: () => Promise<void>) => setTimeout(() => void work(), ms).unref();
+    timers = isClosed ? [] : [after(SAVE_AFTER_MS, () => tidyUp(false)), after(REST_AFTER_MS, retire)];
   }
 
   async function close(): Promise<void> {
@@ -107,6 +114,7 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string)
     },
     witnesses,
     rest: () => tidyUp(true),
+    retire,
     close,
     remove: () =>
       queue.run(workspaceId, async () => {

@@ -25,6 +25,7 @@ export function openAttributionLog({ attributionsPath, forksPath, runningTurnsDi
 
   return {
     attributionsOf,
+    allAttributions: turns.all,
     appendAttribution,
     appendFork: forks.append,
     /** What a running turn has done so far: also one that the host does not survive can be taken back. */

@@ -21,6 +21,7 @@ export function shadowPathsOf(shadowDir: string, workspaceId: string) {
     runningTurnsDir: at("running-turns"),
     forksPath: at("forks.jsonl"),
     restorePath: at("restore.json"),
+    thinnedPath: at("bytes-after-thinning"),
     headRef: `refs/workspaces/${workspaceId}`,
   };
 }

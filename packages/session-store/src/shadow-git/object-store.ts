@@ -20,6 +20,7 @@ export interface TreeDelta {
 }
 
 export const EMPTY_TREE = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
+const KEPT_REF = "refs/kept";
 const MARKER = "riziro-shadow-repo.json";
 /** With glibc, git otherwise gives memory back and takes it again for every file: 20,000 took 25 s instead of 0.5. */
 const KEEP_MEMORY = { MALLOC_TRIM_THRESHOLD_: String(256 * 1024 ** 2) };
@@ -42,7 +43,8 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
   /** Mends a repository that git cannot work with, and keeps the contents that it still has. True when it had to. */
   async function check(): Promise<boolean> {
     // Nobody else works here, so these are what a killed host has left.
-    for (const path of [join(repoDir, `${headRef}.lock`), tempDir]) rmSync(path, { recursive: true, force: true });
+    const locks = [headRef, KEPT_REF].map((ref) => join(repoDir, `${ref}.lock`));
+    for (const path of [...locks, tempDir]) rmSync(path, { recursive: true, force: true });
     head = undefined;
     if (existsSync(join(repoDir, MARKER))) {
       const found = await git.run(["rev-parse", headRef, `${headRef}^{tree}`], { gitDir: repoDir });
@@ -52,7 +54,7 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
     }
     if (head) return false;
     // The manifest would name objects that are not there, and a head without its commit would refuse every later one.
-    for (const path of [manifestPath, join(repoDir, headRef)]) rmSync(path, { force: true });
+    for (const path of [manifestPath, join(repoDir, headRef), join(repoDir, KEPT_REF)]) rmSync(path, { force: true });
     await initialize(git, repoDir);
     return true;
   }
@@ -101,6 +103,25 @@ export async function openObjectStore(git: Git, { repoDir, tempDir, headRef, man
     async sizesOf(shas: readonly string[]): Promise<Map<string, number>> {
       const listed = shas.length > 0 ? await run(["cat-file", "--batch-check"], { input: shas.join("\n") }) : "";
       return new Map([...listed.matchAll(/^(\w+) blob (\d+)$/gm)].map(([, sha, size]) => [sha!, Number(size)]));
+    },
+
+    /** On the disk. */
+    async bytes(): Promise<number> {
+      const sizes = (await run(["count-objects", "-v"])).matchAll(/^size.*: (\d+)$/gm);
+      return [...sizes].reduce((sum, [, kibibytes]) => sum + Number(kibibytes) * 1024, 0);
+    },
+
+    /** Besides these contents only the head's tree stays, in a commit without a past. */
+    async keepOnly(shas: readonly string[]): Promise<void> {
+      if (!head) return;
+      const kept = await run(["mktree"], { input: shas.map((sha) => `100644 blob ${sha}\t${sha}\n`).join("") });
+      await run(["update-ref", KEPT_REF, kept.trim()]);
+      const commitId = (await run(["commit-tree", "-m", "riziro-shadow: thinned", head.treeSha])).trim();
+      await run(["update-ref", headRef, commitId]);
+      head = { commitId, treeSha: head.treeSha };
+      // What is loose goes first: on a disk that is nearly full, that makes the room for the new pack.
+      await run(["prune", "--expire=now"]);
+      await run(["repack", "-a", "-d", "-q", "-n", "--window=0", "--no-write-bitmap-index"], { env: KEEP_MEMORY });
     },
 
     /** A place where contents lie as files named by their ids, until it is ended. */

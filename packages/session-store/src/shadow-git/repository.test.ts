@@ -5,11 +5,13 @@ import { join } from "node:path";
 import { findProgram } from "@riziro/desktop/processes";
 import { expect, onTestFinished, test } from "vitest";
 import { createGit } from "../git";
+import type { WritingCall } from "./attribution";
 import { openAttributionLog } from "./attribution-log";
 import { openCaptureJournal } from "./journal";
 import { shadowPathsOf } from "./layout";
+import { blobIdOf } from "./object-store";
 import type { TurnAttribution } from "./records";
-import { openShadowRepository } from "./repository";
+import { openShadowRepository, type TurnHeading } from "./repository";
 import type { ShadowWalkLimits } from "./walk";
 
 const git = createGit(findProgram("git")!);
@@ -130,4 +132,31 @@ test.for([
   expect((await repository.capture()).result.ok).toBe(false);
   expect((await repository.capture()).result.ok).toBe(true);
   expect(await ask("show", `${paths.headRef}:roots/w/a`, `${paths.headRef}:roots/w/b`)).toEqual(["a", "b"]);
+});
+
+test("a repository that has grown keeps its last capture and what the newest turns need, and nothing else", async () => {
+  const { open, run, ask, roots, paths } = setUp("echo 0 > file; seq 100 300 | split -l 1");
+  const repository = await open();
+  const versions = ["0", "1", "2", "3", "4"].map((text) => ({ sha: blobIdOf(Buffer.from(`${text}\n`)), mode: 0o644 }));
+  await repository.capture();
+  for (const version of [1, 2, 3, 4]) {
+    run(`echo ${version} > file`);
+    const { changes } = await repository.capture();
+    const file = { absolutePath: join(roots[0]!.rootPath, "file"), place: { ...changes[0]!, isCovered: true } };
+    const calls = [{ seq: 1, toolName: "Write", source: "write", file } as WritingCall];
+    const sightings = [{ changes, during: calls, elsewhere: [], followsRewind: false }];
+    const evidence = { roots, calls, sightings, storageDir: paths.tempDir, errorsLogPath: "" };
+    if (version < 3) repository.recordTurn({ schemaVersion: 1, sessionId: "s", roots } as TurnHeading, evidence);
+  }
+  const held = async () => {
+    const all = await ask("cat-file", "--batch-all-objects", "--batch-check=%(objectname)");
+    return versions.flatMap(({ sha }, version) => (all.includes(sha) ? [version] : []));
+  };
+  await repository.thinOutIfDue();
+  expect(await held()).toEqual([0, 1, 2, 3, 4]);
+  await repository.thinOutIfDue({ growthBytes: 0, keptBytes: 4 });
+  expect(await held()).toEqual([1, 2, 4]);
+  run("echo 0 > file");
+  await repository.capture();
+  expect([await held(), await ask("rev-list", "--count", paths.headRef)]).toEqual([[0, 1, 2, 4], ["2"]]);
 });

@@ -1,5 +1,6 @@
 /** The shadow repository of one workspace. One call at a time: whoever uses it keeps the queue. */
 import { randomUUID } from "node:crypto";
+import { rmSync } from "node:fs";
 import { realPathOf } from "../files";
 import type { Git } from "../git";
 import { attributeTurn, type LocatedFile, type TurnEvidence } from "./attribution";
@@ -11,6 +12,7 @@ import { openObjectStore } from "./object-store";
 import type { CaptureReason, SeenChange, ShadowCaptureResult, ShadowCaptureRoot, TurnAttribution } from "./records";
 import { createRestorer } from "./restore";
 import { watchRoot, type RootWatch } from "./root-watch";
+import { isDueForThinning, THINNING, thinOut } from "./thinning";
 import { DEFAULT_LIMITS, rootStatusOf, type ShadowWalkLimits } from "./walk";
 
 export type ShadowGitRepository = Awaited<ReturnType<typeof openShadowRepository>>;
@@ -32,7 +34,7 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
   const store = await openObjectStore(git, paths);
   const journal = openCaptureJournal(paths.journalPath, workspaceId);
   const manifest = readManifest(paths.manifestPath);
-  const { appendAttribution, keepRunningTurn, ...log } = openAttributionLog(paths);
+  const { allAttributions, appendAttribution, keepRunningTurn, ...log } = openAttributionLog(paths);
   const watches = new Map<string, RootWatch>();
   let isManifestBehind = false;
   let hasFailed = false;
@@ -155,6 +157,15 @@ export async function openShadowRepository(git: Git, options: ShadowRepositoryOp
     /** The captures that a host did not live to end, since the last one that did. */
     unfinishedCaptures: () =>
       journal.list().slice(journal.list().findLastIndex(({ status }) => status !== "pending") + 1),
+
+    /** Only while no turn runs: the versions between its calls are in no record yet. */
+    async thinOutIfDue(thinning = THINNING): Promise<void> {
+      if (!(await isDueForThinning(store, paths, thinning))) return;
+      // They may name contents and trees that are about to go.
+      rmSync(paths.manifestPath, { force: true });
+      for (const known of [manifest, watches]) known.clear();
+      await thinOut(store, paths, allAttributions(), thinning);
+    },
 
     /** Megabytes for a large project, so it is left for a quiet moment. */
     saveManifest(): void {

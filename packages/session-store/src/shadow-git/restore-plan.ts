@@ -120,7 +120,7 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
 type Decision = Pick<PlannedFile, "work"> & { outcome: Outcome };
 
 const isConfirmed = ({ attribution }: TurnFileChange) => attribution === "confirmed";
-const allStepsOf = ({ steps = [], stepsWithDoubtful = [] }: TurnFileChange) => [...steps, ...stepsWithDoubtful];
+export const allStepsOf = ({ steps = [], stepsWithDoubtful = [] }: TurnFileChange) => [...steps, ...stepsWithDoubtful];
 const withDoubtful = (change: TurnFileChange): TurnFileChange =>
   change.stepsWithDoubtful ? { ...change, attribution: "confirmed", steps: change.stepsWithDoubtful } : change;
 
