@@ -1,6 +1,6 @@
 /** The one classification: what taking turns back makes of each file. A preview shows it, and a restore carries it out. */
-import { lstatSync, readdirSync, realpathSync, type Stats } from "node:fs";
-import { join, relative } from "node:path";
+import { lstatSync, readdirSync, type Stats } from "node:fs";
+import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { errorCode } from "../files";
 import { blobIdOf, isObjectId, type ObjectStore } from "./object-store";
@@ -85,6 +85,7 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
   const shas = steps.flatMap(({ before, after }) => [before?.sha, after?.sha]).filter(isObjectId);
   const sizes = await tools.store.sizesOf([...new Set(shas)]);
   const spared = new Set(except);
+  const namesakes = Map.groupBy(files.keys(), folded);
   const included = new Set(including);
 
   const planned: PlannedFile[] = [];
@@ -96,7 +97,8 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
     async function decide(own: readonly TurnFileChange[]): Promise<Decision> {
       const refusal = spared.has(path) ? skip("excluded") : own.length === 0 ? notOurs(changes) : gateOf(own.at(-1)!);
       if (refusal) return { outcome: refusal };
-      target ??= rootPath ? findTarget(rootPath, relativePath, tools.limits) : LEFT_BEHIND;
+      const hasNamesake = namesakes.get(folded(path))!.length > 1;
+      target ??= rootPath ? findTarget(rootPath, relativePath, hasNamesake, tools.limits) : LEFT_BEHIND;
       if ("action" in target) return { outcome: target };
       const { outcome, wanted } = await reverseAll(own, target, { ...tools, sizes }).catch((error: Error) => ({
         outcome: keep("merge-unavailable", error.message),
@@ -174,13 +176,20 @@ export function findPlace(rootPath: string, relativePath: string): Outcome | Pic
   }
 }
 
-function findTarget(rootPath: string, relativePath: string, limits: ShadowWalkLimits): Target | Outcome {
+function findTarget(
+  rootPath: string,
+  relativePath: string,
+  hasNamesake: boolean,
+  limits: ShadowWalkLimits,
+): Target | Outcome {
   const place = findPlace(rootPath, relativePath);
   if ("action" in place) return place;
   if (!place.found) return { ...place, current: null };
   if (place.found.isSymbolicLink()) return keep("current-unreadable", "路径是符号链接");
   try {
-    const obstacle = obstacleAt(rootPath, relativePath, place.found);
+    const obstacle = place.found.isDirectory()
+      ? folderAt(join(rootPath, relativePath))
+      : hasNamesake && namesakeAt(rootPath, relativePath);
     if (obstacle) return { obstacle, current: null };
   } catch (error) {
     return keep("current-unreadable", `读取失败：${errorCode(error)}`);
@@ -192,16 +201,22 @@ function findTarget(rootPath: string, relativePath: string, limits: ShadowWalkLi
   return { found: stats, bytes, current: { sha: blobIdOf(bytes), mode: stats.mode & 0o777 } };
 }
 
-/** What answers to a file's name without being that file. */
-function obstacleAt(rootPath: string, relativePath: string, found: Stats): Obstacle | undefined {
-  const path = join(rootPath, relativePath);
-  if (found.isDirectory()) {
-    const inside = readdirSync(path, { recursive: true, withFileTypes: true }).filter((entry) => !entry.isDirectory());
-    return { files: inside.map(({ parentPath, name }) => join(parentPath, name)), detail: "路径不是普通文件" };
-  }
-  // Where the disk ignores case, the file that was renamed to "README" is also found as "readme".
-  const spelled = join(rootPath, relative(realpathSync.native(rootPath), realpathSync.native(path)));
-  return spelled === path ? undefined : { files: [spelled], detail: "已有仅大小写不同的同名文件" };
+function folderAt(path: string): Obstacle {
+  const inside = readdirSync(path, { recursive: true, withFileTypes: true }).filter((entry) => !entry.isDirectory());
+  return { files: inside.map(({ parentPath, name }) => join(parentPath, name)), detail: "路径不是普通文件" };
+}
+
+const folded = (name: string) => name.normalize().toLowerCase();
+
+/** Where the disk ignores case, a file that was renamed to "README" is still found as "readme". */
+function namesakeAt(rootPath: string, relativePath: string): Obstacle | undefined {
+  const spelled = relativePath.split("/").reduce((folder, wanted) => {
+    const names = readdirSync(folder).filter((name) => folded(name) === folded(wanted));
+    return join(folder, names.length === 1 ? names[0]! : wanted);
+  }, rootPath);
+  return spelled === join(rootPath, relativePath)
+    ? undefined
+    : { files: [spelled], detail: "已有仅大小写不同的同名文件" };
 }
 
 type Reversing = PlanningTools & { sizes: ReadonlyMap<string, number> };
