@@ -180,13 +180,14 @@ test("several turns are undone one over the other, around the person's lines, in
 });
 
 test("the only copy of a moved file is never removed", async () => {
-  const bench = setUp({ "../thesis": "years of work", one: "1", two: "2" });
+  const bench = setUp({ "../final": "newer", draft: "older", "../thesis": "years of work", one: "1", two: "2" });
   const isOld = () => Date.now() - statSync(join(bench.project, "../thesis")).birthtimeMs > 100;
   await expect.poll(isOld).toBe(true);
-  await bench.turn((agent) => agent.run("mv ../thesis .; mv one first; mv two second"));
+  await bench.turn((agent) => agent.run("mv ../thesis .; mv ../final draft; mv one first; mv two second"));
   bench.write("two", "mine");
   expect(await bench.takeBack()).toEqual({
     thesis: "keep-current preexisting-file",
+    draft: "keep-current preexisting-file",
     first: "delete restored-verbatim",
     one: "restore restored-verbatim",
     second: "keep-current preexisting-file",

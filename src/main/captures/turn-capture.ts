@@ -116,7 +116,7 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
       await workspace
         .run(async (shadow) => {
           const { file } = await shadow.look(roots, path);
-          const call = { seq: calls.length + 1, toolName, source, file, command };
+          const call = { seq: calls.length + 1, toolName, source, file, command, startedAt: Date.now() };
           calls.push(call);
           open.add(call);
           awaitingResult.set(toolUseId, call);

@@ -16,7 +16,7 @@ function changeOf(written: string): SeenChange {
 }
 
 const callOf = (line: string): WritingCall => ({
-  ...{ seq: 1, toolName: "Bash", source: "bash", endedAt: 200 },
+  ...{ seq: 1, toolName: "Bash", source: "bash", startedAt: 0, endedAt: 200 },
   command: readCommandEffects(line, "/p"),
 });
 
@@ -51,9 +51,15 @@ test.each<[string, agents: string[], doubtful: string[]]>([
   expect(judge([...agents, ...doubtful], { during: [callOf(line)] })).toEqual({ agents, doubtful });
 });
 
+test("a named file that changes long after another program of the line began is doubtful", () => {
+  const judgeLate = (line: string) => judge(["a.txt", "+b.txt"], { during: [{ ...callOf(line), startedAt: -60_000 }] });
+  expect(judgeLate("echo >> a.txt; npm test > b.txt")).toEqual({ agents: ["+b.txt"], doubtful: ["a.txt"] });
+  expect(judgeLate("touch a.txt b.txt")).toEqual({ agents: ["a.txt", "+b.txt"], doubtful: [] });
+});
+
 test("what changes under a file tool that fails is doubtful", () => {
   const file = { absolutePath: "/p/a.txt", place: { rootId: "w", path: "a.txt", isCovered: true } };
-  const during: WritingCall[] = [{ seq: 1, toolName: "Edit", source: "edit", file, hasFailed: true }];
+  const during: WritingCall[] = [{ seq: 1, toolName: "Edit", source: "edit", file, startedAt: 0, hasFailed: true }];
   expect(judge(["a.txt", "b.txt"], { during })).toEqual({ agents: [], doubtful: ["a.txt"] });
 });
 

@@ -23,6 +23,7 @@ export interface WritingCall {
   /** What a file tool writes. */
   file?: LocatedFile | undefined;
   command?: CommandEffects | undefined;
+  startedAt: number;
   endedAt?: number;
   hasFailed?: boolean;
 }
@@ -46,6 +47,9 @@ export interface TurnEvidence {
   storageDir: string;
   errorsLogPath: string;
 }
+
+/** So long after a command began, the person may have saved a file that it wrote at once: "sed -i … a.ts; npm test". */
+const LATE_MS = 10_000;
 
 interface ClaimedChange extends SeenChange {
   absolutePath: string;
@@ -80,7 +84,7 @@ export function attributeTurn(evidence: TurnEvidence): Pick<TurnAttribution, "ch
 }
 
 function claimAll({ changes, during, elsewhere, followsRewind }: Sighting, evidence: TurnEvidence): ClaimedChange[] {
-  const claimed = changes.flatMap((change) => {
+  const claimed = withMovedIn(changes, during, evidence).flatMap((change) => {
     const rootPath = evidence.roots.find(({ rootId }) => rootId === change.rootId)?.rootPath;
     if (!rootPath) return [];
     const absolutePath = join(rootPath, change.path);
@@ -101,6 +105,16 @@ function claimAll({ changes, during, elsewhere, followsRewind }: Sighting, evide
   return claimed;
 }
 
+/** What is moved here from another disk, or over a file, looks like new work but for its date. It is the only copy. */
+function withMovedIn(changes: readonly SeenChange[], during: readonly WritingCall[], { roots }: TurnEvidence) {
+  const isOutside = (path: string) => !path || roots.every(({ rootPath }) => pathInside(rootPath, path) === undefined);
+  if (!during.some(({ command }) => command?.movedPaths.some(isOutside))) return changes;
+  const departed = new Set(changes.map(({ before }) => shaOf(before)));
+  return changes.map((change) =>
+    change.isAged && !departed.has(shaOf(change.after) ?? "") ? { ...change, before: { skipped: MOVED_IN } } : change,
+  );
+}
+
 /** The files of other sessions and of the host count only where a call names them. */
 function concerns({ storageDir, errorsLogPath }: TurnEvidence, path: string): boolean {
   if (pathInside(storageDir, path) !== undefined) return path !== errorsLogPath;
@@ -111,15 +125,18 @@ const isAimedAt = ({ file }: WritingCall, { rootId, path }: SeenChange) =>
   file?.place?.rootId === rootId && file.place.path === path;
 
 function names(call: WritingCall, change: SeenChange, rootPath: string): boolean {
-  const { command, hasFailed } = call;
+  const { command, hasFailed, startedAt } = call;
   // A file tool may have failed just because the person has saved that file.
   if (!command) return !hasFailed && isAimedAt(call, change);
   const isAmong = (patterns: readonly RegExp[], path: string) => {
     const absolutePath = withSlashes(join(rootPath, path));
     return patterns.some((pattern) => pattern.test(absolutePath));
   };
+  if (change.before && change.after) {
+    const isLate = command.isOpenEnded && (change.changedAt ?? 0) > startedAt + LATE_MS;
+    return !isLate && isAmong(command.targets, change.path);
+  }
   if (isAmong(command.targets, change.path)) return true;
-  if (change.before && change.after) return false;
   const folders = foldersAround(change.path);
   if (!change.after) return folders.some((folder) => isAmong(command.targets, folder));
   // "tests" after a test runner says nothing about a new file there; the name of a new file or folder does.

@@ -9,6 +9,8 @@ export interface CommandEffects {
   targets: RegExp[];
   /** All else that may be a path, such as the arguments of other programs. */
   mentions: RegExp[];
+  /** What it moves away. Empty texts for what only the shell can spell out. */
+  movedPaths: string[];
   /** It may change what it does not name. */
   isOpenEnded: boolean;
 }
@@ -26,7 +28,7 @@ const HERE_DOCUMENT = /(<<-?\s*(['"]?)(\w+)\2)(.*\n)(?:[^]*?\n)??\t*\3(?=\n|$)/g
 const TOKEN = /#.*|\d?>&[\d-]|[\d&]?>[>|]?|<+|[;&|()`\n]|(?:"(?:\\[^]|[^"\\])*"|'[^']*'|\\[^]|[^\s;&|<>()`"'\\])+/g;
 
 export function readCommandEffects(line: string, cwd: string): CommandEffects {
-  const effects: CommandEffects = { targets: [], mentions: [], isOpenEnded: false };
+  const effects: CommandEffects = { targets: [], mentions: [], movedPaths: [], isOpenEnded: false };
   let folder = cwd;
   const wildcards: RegExp[] = [];
   const target = (word: string) => {
@@ -54,6 +56,11 @@ export function readCommandEffects(line: string, cwd: string): CommandEffects {
     if (/^(mv|cp|ln)$/.test(program) && operands.length > 1) {
       // The last one may be the folder that the others go into.
       for (const word of operands.slice(0, -1)) target(`${operands.at(-1)}/${word.replace(/.*\/(?=.)/, "")}`);
+    }
+    if (/^(mv|move-item)$/.test(program)) {
+      effects.movedPaths.push(
+        ...operands.slice(0, -1).map((word) => (/^~|\$/.test(word) ? "" : resolve(folder, word))),
+      );
     }
     if (program === "mkdir" || !HARMLESS.has(program)) {
       effects.mentions.push(...operands.filter((word) => !hasWildcard(word)).map((word) => patternOf(folder, word)));

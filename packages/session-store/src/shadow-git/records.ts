@@ -39,6 +39,8 @@ export interface SeenChange extends FileStep {
   path: string;
   /** By the disk's clock; unknown for what is gone. */
   changedAt?: number;
+  /** It says that it was last written before the look that did not find it so. */
+  isAged?: boolean;
   /** The outermost folder around it that was not there before. */
   newFolder?: string;
 }

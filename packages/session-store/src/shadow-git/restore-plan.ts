@@ -206,7 +206,7 @@ function folderAt(path: string): Obstacle {
   return { files: inside.map(({ parentPath, name }) => join(parentPath, name)), detail: "路径不是普通文件" };
 }
 
-const folded = (name: string) => name.normalize().toLowerCase();
+export const folded = (name: string) => name.normalize().toLowerCase();
 
 /** Where the disk ignores case, a file that was renamed to "README" is still found as "readme". */
 function namesakeAt(rootPath: string, relativePath: string): Obstacle | undefined {

@@ -2,12 +2,20 @@
 import { randomUUID } from "node:crypto";
 import { chmodSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmdirSync, rmSync } from "node:fs";
 import type { Stats } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { atomicWriteFileSync, createFlushedFile, renamePatiently } from "../files";
 import type { ShadowPaths } from "./layout";
 import type { ObjectStore } from "./object-store";
 import type { ShadowRestoreEntry, ShadowRestoreRecord } from "./records";
-import { findPlace, MOVED_HERE, planRestore, type PlannedFile, type RestoreOrder, type Scratch } from "./restore-plan";
+import {
+  findPlace,
+  folded,
+  MOVED_HERE,
+  planRestore,
+  type PlannedFile,
+  type RestoreOrder,
+  type Scratch,
+} from "./restore-plan";
 import type { ShadowWalkLimits } from "./walk";
 
 interface RestorerOptions {
@@ -104,7 +112,9 @@ function carryOut({ entry, work }: PlannedFile, scratch: Scratch, restoreId: str
   const overtaken = { ...kept, reason: "concurrent-modification" } as const;
   const isAsPlanned = () => {
     const place = findPlace(work.rootPath, relativePath);
-    return !("action" in place) && !place.obstacle && isSameFile(place.found, work.found);
+    if ("action" in place || place.obstacle) return false;
+    // Some disks go on answering for a moment to another spelling of a name that has just been removed.
+    return isSameFile(place.found, work.found) || (work.obstacle !== undefined && !isListed(path));
   };
   const temporary = temporaryFor(path, restoreId);
   try {
@@ -130,6 +140,8 @@ function carryOut({ entry, work }: PlannedFile, scratch: Scratch, restoreId: str
     return { ...kept, reason: "write-failed", detail: (error as Error).message };
   }
 }
+
+const isListed = (path: string) => readdirSync(dirname(path)).some((name) => folded(name) === folded(basename(path)));
 
 const isSameFile = (one: Stats | undefined, other: Stats | undefined) =>
   (["dev", "ino", "size", "mtimeMs", "mode"] as const).every((field) => one?.[field] === other?.[field]);

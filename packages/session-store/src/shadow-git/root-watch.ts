@@ -82,7 +82,8 @@ export function watchRoot(root: ShadowCaptureRoot, { store, limits, excludedPath
       // Against a manifest of another day everything may differ, and nobody asks.
       if (!last) continue;
       const before = known || !stats ? versionOf(known) : originOf(path, stats, goneInodes);
-      const when = stats && { changedAt: stats.ctimeMs, ...newFolderAround(path) };
+      const isAged = stats && stats.mtimeMs < last.at - tickOf(stats.mtimeMs);
+      const when = stats && { changedAt: stats.ctimeMs, ...(isAged && { isAged }), ...newFolderAround(path) };
       changes.push({ rootId, path, before, after: versionOf(entry), ...when });
     }
     return changes;
