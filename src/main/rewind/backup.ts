@@ -24,10 +24,12 @@ const fieldsOf = (record: SessionPatch, fields: readonly (keyof SessionPatch)[])
 /** The next turn begins a new session of the runtime, which is told what the log holds. */
 const NO_RUNTIME_MEMORY = fieldsOf({}, RUNTIME_FIELDS);
 
-const touchedPlaces = (files: readonly RewindPlanItem[] = []): FilePlace[] =>
-  files
-    .filter(({ action }) => action !== "keep")
-    .map(({ path, relativePath }) => ({ rootPath: path.slice(0, -relativePath.length), relativePath }));
+const touched = (files: readonly RewindPlanItem[] = []) => files.filter(({ action }) => action !== "keep");
+const placeOf = ({ path, relativePath }: RewindPlanItem): FilePlace => ({
+  rootPath: path.slice(0, -relativePath.length),
+  relativePath,
+});
+const touchedPlaces = (files: readonly RewindPlanItem[] | undefined) => touched(files).map(placeOf);
 
 export async function canSaveFiles(files: readonly RewindPlanItem[] | undefined): Promise<boolean> {
   const checks = await Promise.allSettled(touchedPlaces(files).map(checkFile));
@@ -72,9 +74,12 @@ function saveFiles(store: RewindStore, places: readonly FilePlace[]): Promise<Re
 export function withAfterRevisions({ metadata }: Recovery, done: readonly RewindPlanItem[] | undefined) {
   const keyOf = ({ rootPath, relativePath }: FilePlace) => rootPath + relativePath;
   const saved = new Map(metadata.fileActions?.map((action) => [keyOf(action), action]));
-  return sideBySide(touchedPlaces(done), async (place): Promise<RewindFileAction> => {
+  return sideBySide(touched(done), async (item): Promise<RewindFileAction> => {
+    const place = placeOf(item);
     const action = saved.get(keyOf(place));
-    if (!action) throw new Error(`没有保存: ${place.relativePath}`);
+    // Somebody may have written to it after it was saved, and an undo would drop that.
+    if (!action || revisionText(action.before) !== item.currentRevision)
+      throw new Error(`没有保存: ${place.relativePath}`);
     return { ...action, afterRevision: await currentRevision(place) };
   }).catch(() => undefined);
 }

@@ -7,7 +7,7 @@ import { findCut } from "./cut";
 import type { RewindPorts } from "./ports";
 import { RewindError } from "./rewind-error";
 import { checkRevision, readSession } from "./session-view";
-import { markAbsent, turnFiles } from "./turn-files";
+import { turnFiles } from "./turn-files";
 
 /** `including` are the paths whose doubtful changes go back too. */
 export async function planRewind(
@@ -49,7 +49,7 @@ export async function planRewind(
     ...("turnId" in target && { turnId: target.turnId }),
     ...(mode !== "files" && { conversation }),
     ...(files && {
-      files: await markAbsent(files),
+      files,
       shadowTurns: cut.turnIds,
       splitsTurn: cut.splitsTurn,
       unrecordedTurns,

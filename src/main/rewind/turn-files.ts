@@ -1,5 +1,4 @@
 /** What becomes of the files of turns that are taken back, in the words of a plan. */
-import { access } from "node:fs/promises";
 import type { ExplainedOutcome } from "@riziro/session-store/shadow-git";
 import type { RewindPlan, RewindPlanItem } from "@riziro/shared/messages";
 import type { RewindPorts } from "./ports";
@@ -23,9 +22,9 @@ export async function turnFiles(
   if (!answer.ok) throw new RewindError("CAPABILITY_UNAVAILABLE", answer.error);
   const items = answer.entries
     .filter(({ reason, choice }) => choice || reason !== "already-restored")
-    .map(({ path, rootId, relativePath, choice, ...outcome }): RewindPlanItem => ({
+    .map(({ path, rootId, relativePath, currentRevision, choice, ...outcome }): RewindPlanItem => ({
       itemId: `shadow:${rootId}:${relativePath}`,
-      ...{ path, rootId, relativePath, evidence: "tracked-write", ...inPlanWords(outcome) },
+      ...{ path, rootId, relativePath, currentRevision, evidence: "tracked-write", ...inPlanWords(outcome) },
       ...(choice && { choice: { ...choice, otherwise: inPlanWords(choice.otherwise) } }),
     }));
   return { items, unrecordedTurns: answer.unrecordedTurnIds.length };
@@ -41,18 +40,3 @@ function inPlanWords({
 
 export const includedPathsOf = ({ files = [] }: RewindPlan) =>
   files.filter(({ choice }) => choice?.isIncluded).map(({ path }) => path);
-
-/** Says of each file that may be restored whether it is gone now. */
-export function markAbsent(items: readonly RewindPlanItem[]): Promise<RewindPlanItem[]> {
-  return Promise.all(
-    items.map(async (item) => {
-      const isAbsent =
-        [item, item.choice?.otherwise].some((outcome) => outcome?.action === "restore") &&
-        (await access(item.path).then(
-          () => false,
-          () => true,
-        ));
-      return isAbsent ? { ...item, currentRevision: "absent" as const } : item;
-    }),
-  );
-}

@@ -170,6 +170,8 @@ export type ShadowRestoreEntry = ExplainedOutcome & {
   /** Empty for a path outside all roots. */
   rootId: string;
   relativePath: string;
+  /** Of a file that may be written or removed, as it was found: "absent", or "<SHA-256>:<mode>". */
+  currentRevision?: string;
   /** It has doubtful changes that can be taken back. `otherwise` is what the other choice would make of it. */
   choice?: { isIncluded: boolean; otherwise: ExplainedOutcome };
 };

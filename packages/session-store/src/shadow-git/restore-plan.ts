@@ -1,4 +1,5 @@
 /** The one classification: what taking turns back makes of each file. A preview shows it, and a restore carries it out. */
+import { createHash } from "node:crypto";
 import { lstatSync, readdirSync, type Stats } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
@@ -113,7 +114,8 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
     const hasDoubt = changes.some(({ stepsWithDoubtful }) => stepsWithDoubtful);
     const whole = hasDoubt ? await decide(changes.map(withDoubtful).filter(isConfirmed)) : certain;
     const { outcome, work, choice } = choose(certain, whole, included.has(path));
-    planned.push({ entry: { ...place, ...outcome, ...(choice && { choice }) }, ...(work && { work }) });
+    const found = (work || choice) && { currentRevision: revisionOf(target as Target) };
+    planned.push({ entry: { ...place, ...outcome, ...found, ...(choice && { choice }) }, ...(work && { work }) });
   }
   const stepsOf = (path: string) => files.get(path)!.changes.flatMap(allStepsOf);
   return [...withoutLosses(planned, stepsOf), ...writtenOutside(records)];
@@ -121,6 +123,8 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
 
 type Decision = Pick<PlannedFile, "work"> & { outcome: Outcome };
 
+const revisionOf = ({ current, bytes }: Target) =>
+  current ? `${createHash("sha256").update(bytes!).digest("hex")}:${current.mode}` : "absent";
 const isConfirmed = ({ attribution }: TurnFileChange) => attribution === "confirmed";
 export const allStepsOf = ({ steps = [], stepsWithDoubtful = [] }: TurnFileChange) => [...steps, ...stepsWithDoubtful];
 const withDoubtful = (change: TurnFileChange): TurnFileChange =>

@@ -72,7 +72,8 @@ export interface RewindPlanItem {
   rootId: string;
   relativePath: string;
   action: "restore" | "delete" | "keep";
-  currentRevision?: "absent";
+  /** "absent", or "<SHA-256>:<mode>". */
+  currentRevision?: string | undefined;
   evidence: string;
   reason: string;
   detail?: string | undefined;
