@@ -14,7 +14,8 @@ import { workWith } from "./work-with";
 const [EARLY, LATE] = [100, 1000];
 const probe = pathToFileURL(path.join(projectFolder, "bench/host-memory-probe.mjs")).href;
 /** As long as a source file mostly is. */
-const noteText = (round: number) => `第 ${round} 份笔记：${"const total = items.reduce(add, 0); ".repeat(2)}\n`.repeat(80);
+const noteText = (round: number) =>
+  `第 ${round} 份笔记：${"const total = items.reduce(add, 0); ".repeat(2)}\n`.repeat(80);
 
 export const memoryAfterManyRounds = (["pi", "claude"] as const).flatMap((runtime) => {
   const recorded = once(() => recordMemory(runtime));
@@ -72,7 +73,10 @@ async function recordMemory(runtime: AgentRuntime) {
 async function hostMemory({ riziro }: Agent): Promise<number> {
   const from = riziro.log().length;
   process.kill(riziro.id, "SIGUSR2");
-  const told = await until("the host tells its memory", () => /host memory: (\d+)\n/.exec(riziro.log().slice(from))?.[1]);
+  const told = await until(
+    "the host tells its memory",
+    () => /host memory: (\d+)\n/.exec(riziro.log().slice(from))?.[1],
+  );
   return Number(told) / 2 ** 20;
 }
 
