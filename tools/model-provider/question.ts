@@ -26,6 +26,8 @@ interface Entry {
   content?: string | Part[];
   parts?: Part[];
   output?: unknown;
+  /** A ChatGPT subscription is offered its tools in an entry of the conversation. */
+  tools?: Body["tools"];
 }
 
 interface Part {
@@ -51,8 +53,11 @@ export function readQuestion(body: unknown): Question {
     hasToolResults: entries.length > 0 && isResult(entries.at(-1)!),
     results: entries.slice(asked ? entries.indexOf(asked) + 1 : 0).flatMap(resultsOf),
     allResults: entries.flatMap(resultsOf),
-    toolNames: tools.flatMap(({ name, function: named, functionDeclarations = [] }) =>
-      [name, named?.name, ...functionDeclarations.map((declared) => declared.name)].filter((one) => one !== undefined),
+    toolNames: [...tools, ...all.flatMap((entry) => entry.tools ?? [])].flatMap(
+      ({ name, function: named, functionDeclarations = [] }) =>
+        [name, named?.name, ...functionDeclarations.map((declared) => declared.name)].filter(
+          (one) => one !== undefined,
+        ),
     ),
   };
 }

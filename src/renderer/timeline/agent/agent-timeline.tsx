@@ -1,3 +1,4 @@
+import { isUserAuthoredMessage } from "@riziro/session-core";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { useAtomValue, useStore } from "jotai";
 import { useCallback, useMemo, useState } from "react";
@@ -28,7 +29,10 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
   const [excerpts] = useState(() => createExcerpts(store, sessionId));
   const excerpt = useAtomValue(excerpts.shown);
 
-  const newestItems = useItems(useAtomValue(props.messagesAtom), sessionModelId);
+  const messages = useAtomValue(props.messagesAtom);
+  // After a reload the end of a long turn arrives before its log: alone it would show wrong counts, and then jump.
+  const isTorn = !useAtomValue(state.historyError) && !isLoaded && !(messages[0] && isUserAuthoredMessage(messages[0]));
+  const newestItems = useItems(isTorn ? undefined : messages, sessionModelId);
   const excerptItems = useItems(excerpt?.messages, sessionModelId);
   const items = excerpt ? excerptItems : newestItems;
   const settledItems = useSameList(newestItems.filter((item) => !isWrittenBy(stream, item)));

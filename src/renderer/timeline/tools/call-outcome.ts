@@ -6,7 +6,21 @@ import { isShell } from "./tool-display";
 
 /** How the host and each runtime end a call that a stop has overtaken. */
 const stopped = /^(操作已中止$|Operation aborted$|The user doesn't want to proceed with this tool use\.)/;
-export const wasStopped = ({ isError, result = "" }: ToolCall) => isError && stopped.test(result);
+/** One runtime puts it before what the command had written until then, the other behind. */
+const commandStopped = /^Command aborted(?=\n|$)|(?<=\n)Command aborted$/;
+const wasStopped = ({ isError, result = "" }: ToolCall) =>
+  isError && (stopped.test(result) || commandStopped.test(result));
+
+const STOPPED = "这一步在结束之前被停止了，可能已经执行了一部分。";
+const HELD = "这个目录有自己的项目指令（AGENTS.md 或 CLAUDE.md）。这一步没有执行，Agent 读过指令后会重新决定。";
+
+/** The result, with words for the person in place of those that are meant for the model alone. */
+export function shownResultOf(call: ToolCall): string {
+  const { isError, result = "" } = call;
+  if (isError && result === HELD_FOR_INSTRUCTIONS) return HELD;
+  if (!wasStopped(call)) return result;
+  return stopped.test(result) ? STOPPED : result.replace(commandStopped, STOPPED);
+}
 
 /** What the person has decided about the call. The model is told of a "no" by an error, but nothing has failed. */
 export function decisionOn(call: ToolCall): string | undefined {

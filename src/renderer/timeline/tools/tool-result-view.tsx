@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { InlinePicture, MessageAttachments } from "../../attachments";
 import { FilePathChip } from "../files/file-path-chip";
-import { wasStopped } from "./call-outcome";
+import { decisionOn, shownResultOf } from "./call-outcome";
 import { FileLines, GlobResultView, GrepResultView, ReadResultView } from "./file-cards";
 import { changesFiles, fileChangeOf } from "./file-change";
 import { OutputCollapse } from "./output-collapse";
@@ -17,9 +17,6 @@ import { WebFetchResultView, WebSearchResultView } from "./web-cards";
 
 export const toolCard = "overflow-clip rounded-md border border-border bg-field select-text";
 
-/** In place of what the runtime tells the model of a stop, which is English and speaks of a refusal. */
-const STOPPED = "这一步在结束之前被停止了，可能已经执行了一部分。";
-
 /** Some calls say enough before they have a result, or without ever getting one. */
 export function hasCard({ toolName, input, result, images, inlineImages }: ToolCall): boolean {
   const isTelling = isShell(toolName) || changesFiles(toolName) || textField(input, "plan") !== "";
@@ -29,11 +26,11 @@ export function hasCard({ toolName, input, result, images, inlineImages }: ToolC
 /** What a tool has answered, in the form that suits the tool. What has no form that is known is shown as it is. */
 export function ToolResultView({ call }: { call: ToolCall }) {
   const { toolName, input, isError } = call;
-  const result = wasStopped(call) ? STOPPED : (call.result ?? "");
+  const result = shownResultOf(call);
   if (isShell(toolName)) return <BashOutputView command={textField(input, "command")} result={result} />;
   const plan = toolName === "ExitPlanMode" && (textField(input, "plan") || textField(call.details, "plan"));
   if (plan) return <PlanView plan={plan} objection={isError ? result : undefined} />;
-  if (isError) return <PlainOutput text={result} isError={!wasStopped(call)} />;
+  if (isError) return <PlainOutput text={result} isError={!decisionOn(call)} />;
   if (changesFiles(toolName)) return <FileChangeView call={call} />;
   if (call.images?.length || call.inlineImages?.length) return <GenericToolResultView call={call} />;
   switch (toolName) {

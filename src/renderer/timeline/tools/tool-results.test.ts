@@ -43,6 +43,8 @@ test.each([
   ["Bash", true, "(no output)\n\nCommand exited with code 2", undefined, "退出码 2"],
   ["Bash", true, REFUSED_BY_PERSON, "已拒绝", undefined],
   ["Bash", true, "Operation aborted", "已取消", undefined],
+  ["Bash", true, "第 1 项通过\n\nCommand aborted", "已取消", undefined],
+  ["Bash", true, "Command aborted\n第 1 项通过", "已取消", undefined],
   ["ExitPlanMode", true, "再加一步", "未批准", "再加一步"],
 ])("the line of %s (error: %s) that answered %j", (toolName, isError, result, decision, gist) => {
   const call = { id: "", toolName, input: {}, isDone: true, isError, result };

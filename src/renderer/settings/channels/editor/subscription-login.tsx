@@ -32,9 +32,9 @@ export function SubscriptionLogin({ editor, actions }: { editor: ChannelEditor; 
         ) : signIn.error ? (
           <TestResult success={false} message={signIn.error} />
         ) : isSignedIn ? (
-          <TestResult success message="已登录。订阅供 Pi 智能体使用，不用于 Chat 模式" />
+          <TestResult success message="已登录。新建 Agent 会话、内核选 Pi 即可使用；不用于 Chat 模式" />
         ) : (
-          `在浏览器里登录 ${name} 账号，用订阅额度运行 Pi 智能体，不需要 API Key`
+          `在浏览器里登录 ${name} 账号，用订阅额度运行 Agent（Pi 内核），不需要 API Key`
         )}
       </div>
       {signIn.isRunning ? (
