@@ -86,7 +86,7 @@ const thoughts = "用户想了解我能做什么。先看看问题里有没有�
 export function answerQuestion(question: Question, thinks: boolean): Script {
   const { hasToolResults, toolNames } = question;
   if (question.wantsSummary) return { steps: [{ say: "<summary>用户正在试用演示模型。</summary>" }] };
-  const isAgent = toolNames.some((name) => /^bash$/i.test(name));
+  const isAgent = toolNames.some((name) => /(^|__)bash$/i.test(name));
   // An agent's message begins with its circumstances and its history; the person's own words come last.
   const text = isAgent ? question.text.trim().split("\n").at(-1)! : question.text;
   const inBackground = isAgent && nextBackgroundSteps(question, text);
@@ -103,5 +103,7 @@ export function answerQuestion(question: Question, thinks: boolean): Script {
 /** For requests that want a whole answer at once, as those for titles do. */
 export function answerShortly({ text }: Question): string {
   const lastLine = text.trim().split("\n").at(-1) ?? "";
+  // A suggestion for the person's next message leads to the story that has not been seen.
+  if (lastLine === "用户的下一句：") return text.includes("用户：演示") ? "在后台搭一个小站" : "演示";
   return lastLine.length > 4 ? lastLine.replace(/^\d+\.\s*/, "").slice(0, 12) : "你好";
 }

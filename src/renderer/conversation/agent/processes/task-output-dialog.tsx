@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import type { ShownTaskOutput } from "../../../state/agents";
+import { focusHome } from "../../../state/keys";
 import { Dialog } from "../../../ui/dialog";
 import { Spinner } from "../../../ui/spinner";
 import { asTerminalLeavesIt } from "./task-figures";
@@ -27,6 +28,8 @@ export function TaskOutputDialog({ sessionId, taskId, title, onClose }: ShownTas
       title={title || "Shell 后台任务输出"}
       description={facts?.filter(Boolean).join(" · ")}
       onClose={onClose}
+      // The button that opened it goes when the task ends.
+      onClosed={() => document.activeElement === document.body && focusHome()}
     >
       {failure ? (
         <div role="alert">
