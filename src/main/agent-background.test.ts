@@ -214,6 +214,25 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
     },
   );
 
+  test.concurrent("an agent that its tasks keep waking ends at the person's limit", async (context) => {
+    const { expect } = context;
+    const { host, ends, play, timesHeard } = await begin(context);
+    await host.page.call("settings:update", { agentMaxTurns: 3 });
+    const round = (count: number) => [
+      calls(inBackground(`until [ -e ${count} ]; do sleep 0.05; done; exit 1${count}`)),
+      say("等"),
+    ];
+    play(...round(1), ...round(2), say("知道了"));
+    const turn = await host.send("修到能过为止");
+    for (const count of [1, 2]) {
+      await until(() => ends().length === count);
+      writeFileSync(join(host.cwd, String(count)), "");
+    }
+    expect([(await turn.end()).endReason, host.asked().length]).toEqual(["max_turns", 4]);
+    await host.turn("怎么样了");
+    expect(["退出码 11", "退出码 12"].map(timesHeard)).toEqual([1, 1]);
+  });
+
   test.concurrent("Riziro's own tools come with their features, and no file is replaced unseen", async (context) => {
     const { expect, onTestFinished } = context;
     const { host, play, timesHeard } = await begin(context);

@@ -1,6 +1,7 @@
 /** All that one session has running beyond a call: its tasks, and what its commands have left behind. */
 import type { CommandWatch } from "@riziro/agent-core/contract";
 import { readProcessTable, type ProcessScope } from "@riziro/agent-core/processes";
+import { shareNextRun } from "@riziro/agent-core/throttle";
 import type { SessionProcess } from "@riziro/shared/messages";
 import { survey, type Survey } from "./survey";
 import { createTask, type Task, type TaskOrder } from "./task";
@@ -35,7 +36,6 @@ export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) 
   let change = Promise.withResolvers<void>();
   let timer: NodeJS.Timeout | undefined;
   let pauseMs = FIRST_LOOK_MS;
-  let looking = Promise.resolve(true);
 
   const running = () => [...tasks.values()].filter((task) => task.status() === "running");
   const awaited = () => running().filter((task) => task.isBackground && !task.isService());
@@ -67,19 +67,17 @@ export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) 
   }
 
   /** One at a time, so that an older sight never replaces a newer one. False when the system has not answered. */
-  function look(): Promise<boolean> {
-    return (looking = looking.then(async () => {
-      try {
-        await lookNow();
-        return true;
-      } catch (error) {
-        console.warn("[进程登记] 查询进程失败:", error);
-        return false;
-      } finally {
-        if (list().length > 0) lookAfter(Math.min(pauseMs * 1.5, LATEST_LOOK_MS));
-      }
-    }));
-  }
+  const look = shareNextRun(async () => {
+    try {
+      await lookNow();
+      return true;
+    } catch (error) {
+      console.warn("[进程登记] 查询进程失败:", error);
+      return false;
+    } finally {
+      if (list().length > 0) lookAfter(Math.min(pauseMs * 1.5, LATEST_LOOK_MS));
+    }
+  });
 
   function lookAfter(ms: number): void {
     clearTimeout(timer);
@@ -98,6 +96,12 @@ export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) 
         .finally(() => (beingTold.delete(task), tellOfChange()));
     }
     tellOfChange();
+  }
+
+  /** What has ended so far wakes nobody. */
+  function hush(): void {
+    waking.abort();
+    waking = new AbortController();
   }
 
   return {
@@ -143,10 +147,11 @@ export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) 
       return lines.length > 0 ? ["<background_tasks>", ...lines, "</background_tasks>"].join("\n") : "";
     },
 
-    /** What has ended so far wakes nobody. */
-    hush(): void {
-      waking.abort();
-      waking = new AbortController();
+    hush,
+    tellLater(taskId: string): void {
+      hush();
+      const task = tasks.get(taskId);
+      if (task) untold.add(task);
     },
 
     async close(): Promise<void> {

@@ -22,6 +22,8 @@ export interface TurnProcesses {
   nextChange(): Promise<void>;
   /** For a prompt: what has ended without the agent's knowing. Empty, or told once. */
   takeNews(): string;
+  /** The agent was not woken after all: this end, and all that are on their way, wait for the next prompt. */
+  tellLater(taskId: string): void;
   /** Ends all that the turn has started, services too, and all that it waits for. Nothing of it wakes the agent. */
   stop(): void;
   /** The runtime has let go, or has had its time for that. What is left of a turn that was not stopped lives on. */
@@ -96,6 +98,7 @@ export function openTurnProcesses(registry: SessionRegistry): TurnProcesses {
     isAwaiting: registry.isAwaiting,
     nextChange: registry.nextChange,
     takeNews: registry.takeNews,
+    tellLater: registry.tellLater,
     stop,
     async end({ isForced }) {
       if (isForced) stop();

@@ -13,6 +13,7 @@ import { createSessionLocks, type WithSessionLock } from "./session-locks";
 import { createRunStream } from "./stream";
 import { createSessionTitles } from "./titles";
 import { createTurns } from "./turn";
+import { createUnattendedWork } from "./turn/unattended-work";
 
 export type { AccompaniedTurn, Company, TurnCompanion } from "./companions";
 export type { RunsPorts } from "./ports";
@@ -36,7 +37,8 @@ export function createRuns(ports: RunsPorts): Runs {
   const ledger = createRunLedger(createRunLedgerStore(layout.agentRunsPath));
   const titles = createSessionTitles(ports, stream);
   const locks = createSessionLocks({ exists: (id) => sessions.getSession(id) !== undefined, isRunning });
-  const turns = createTurns({ ports, stream, ledger }, locks, titles.autoGenerateTitle);
+  const unattended = createUnattendedWork(ports.limits);
+  const turns = createTurns({ ports, stream, ledger, unattended }, locks, titles.autoGenerateTitle);
 
   let isLedgerInitialized = false;
   function initializeAgentRunLedger(): void {

@@ -1,9 +1,10 @@
 /** The processes of this machine, as far as is needed to tell whose they are. */
-import { readFileSync } from "node:fs";
-import { readdir, readFile } from "node:fs/promises";
+import { readdirSync, readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { runProcess } from "@riziro/desktop/processes";
+import { shareNextRun } from "../throttle";
 import { createPersistentPowerShell } from "./persistent-powershell";
 
 /** Every process inherits it, so it still tells where one came from that has left its group and lost its parent. */
@@ -24,6 +25,7 @@ export interface ProcessEntry {
 
 const MARK = new RegExp(`(?:^|[\\0 ])${MARK_VARIABLE}=([^\\0 ]+)`);
 const STATES_AT_ONCE = 100;
+const MOST_LATER_LOOKS = 20;
 const LISTING = { timeoutMs: 10_000 };
 
 export const WINDOWS_POWERSHELL = path.join(
@@ -32,7 +34,10 @@ export const WINDOWS_POWERSHELL = path.join(
 );
 export const askPowerShell = createPersistentPowerShell(WINDOWS_POWERSHELL);
 
-export async function readProcessTable(): Promise<ProcessEntry[]> {
+/** A stop may end hundreds of tasks at once, and each of them asks again and again. */
+export const readProcessTable = shareNextRun(readFromSystem);
+
+async function readFromSystem(): Promise<ProcessEntry[]> {
   if (process.platform === "linux") return readProcFolder();
   if (process.platform !== "win32") {
     return parsePsListing(
@@ -52,13 +57,24 @@ let knownMarks = new Map<string, string | undefined>();
 
 async function readProcFolder(): Promise<ProcessEntry[]> {
   const living: (ProcessEntry & { identity: string })[] = [];
-  for (const [index, pid] of (await readdir("/proc")).filter((name) => /^\d+$/.test(name)).entries()) {
-    if (index % STATES_AT_ONCE === 0) await nextTurn();
+  const seen = new Set<string>();
+  const unseen = () => readdirSync("/proc").filter((name) => /^\d+$/.test(name) && !seen.has(name));
+
+  /** False for one that has ended. */
+  function take(pid: string): boolean {
+    seen.add(pid);
     const [state, parent, group, ...others] = readState(pid);
-    const isOfKernel = group === "0";
-    if (!state || state === "Z" || isOfKernel) continue;
+    if (!state || state === "Z") return false;
     const [identity, limitMark] = [`${pid}@${others[16]}`, others[19]];
-    living.push({ pid: Number(pid), parent: Number(parent), group: Number(group), limitMark, identity });
+    const isOfKernel = group === "0";
+    if (!isOfKernel)
+      living.push({ pid: Number(pid), parent: Number(parent), group: Number(group), limitMark, identity });
+    return true;
+  }
+
+  for (const [index, pid] of unseen().entries()) {
+    if (index % STATES_AT_ONCE === 0) await nextTurn();
+    take(pid);
   }
 
   const marks = new Map<string, string | undefined>();
@@ -71,6 +87,8 @@ async function readProcFolder(): Promise<ProcessEntry[]> {
     }),
   );
   knownMarks = marks;
+  // Who has ended before we looked may have left a child, as every daemon does when it starts.
+  for (let look = 0; look < MOST_LATER_LOOKS; look++) if (unseen().map(take).every(Boolean)) break;
   return living.map(({ identity, ...entry }) => ({ ...entry, mark: marks.get(identity) }));
 }
 

@@ -24,3 +24,17 @@ export function createLatestValueThrottle<Value>(deliver: (value: Value) => void
     drop,
   };
 }
+
+/** One run at a time, and never an old answer: all who ask while one is under way share the next. */
+export function shareNextRun<Result>(work: () => Promise<Result>): () => Promise<Result> {
+  let last: Promise<unknown> = Promise.resolve();
+  let next: Promise<Result> | undefined;
+  return () => {
+    next ??= last.then(() => {
+      next = undefined;
+      return work();
+    });
+    last = next.catch(() => {});
+    return next;
+  };
+}

@@ -52,6 +52,8 @@ export async function openSession(
     sessionManager: parts.manager,
     settingsManager: pi.SettingsManager.inMemory({
       cacheWarming: "off",
+      // A hundred tasks that end together would otherwise be told in a hundred requests.
+      followUpMode: "all",
       compaction: { reserveTokens, keepRecentTokens: Math.min(20_000, reserveTokens) },
       retry: {
         maxRetries: RETRIES,

@@ -52,17 +52,21 @@ export function createTurnLoop({ limits, outputFormat }: Pick<AgentQueryRequest,
     for (const input of waiting.splice(0)) input.reject(abortError());
   }
 
+  /** The oldest, and with it those that would have been read together had the library been at work. */
   function takeNext(): string | undefined {
-    for (let input = waiting.shift(); input; input = waiting.shift()) {
+    const texts: string[] = [];
+    const isTogether = waiting[0]?.manner === "follow";
+    while (waiting[0] && (texts.length === 0 || (isTogether && waiting[0].manner === "follow"))) {
+      const input = waiting.shift()!;
       try {
         input.take();
         input.resolve();
-        return input.text;
+        texts.push(input.text);
       } catch (error) {
         input.reject(error);
       }
     }
-    return undefined;
+    return texts.length > 0 ? texts.join("\n\n") : undefined;
   }
 
   /** Says whether anything was compacted. */

@@ -9,23 +9,26 @@ import { logUnhandledError } from "../diagnostics";
 import { createRunEntry } from "../ledger/run-entry";
 import type { RunLedger } from "../ledger/run-ledger";
 import type { RunsPorts } from "../ports";
+import type { RunRequest } from "../request/run-request";
 import type { RunStream } from "../stream";
 import type { RunContext } from "./admission";
 import { runAttempts, type AttemptEnd } from "./attempts";
 import { waitInBackground } from "./background-wait";
 import { AgentRuntimeError, describeRawFailure, displayTextOf, errorMessageFor } from "./failure";
 import { interruptionRecord, messageOf } from "./failure";
-import { summarizeRunOutcome, type RunOutcome, type StopReason } from "./outcome";
+import { resolveEndReason, summarizeRunOutcome, type RunOutcome, type StopReason } from "./outcome";
 import { prepareProviderQuery, type PreparedProviderQuery } from "./preparation";
 import { createQueuedInput, messagesOfRequest, type AddedRequest, type TakenInput } from "./queued-input";
 import { changesAtEnd, changesAtStart } from "./record-changes";
 import { createRuntimeSessionBinder } from "./runtime-binding";
 import { createTranscript } from "./transcript";
+import type { UnattendedWork } from "./unattended-work";
 
 export interface TurnServices {
   ports: RunsPorts;
   stream: RunStream;
   ledger: RunLedger;
+  unattended: UnattendedWork;
 }
 
 export interface TurnOrder extends RunContext {
@@ -55,7 +58,7 @@ export interface Turn {
   setPermissionMode(mode: PermissionMode): void;
 }
 
-export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnOrder): Turn {
+export function createTurn({ ports, stream, ledger, unattended }: TurnServices, order: TurnOrder): Turn {
   const { request, session, runtime, policy, folders, context, executorRef } = order;
   const { sessionId, modelId, workspaceId, initiator, startedAt } = request;
   const { sessions } = ports;
@@ -76,6 +79,7 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
     ...{ sessionId, runId, modelId, context },
     show(message) {
       if (message.type === "user") processes.afterCall();
+      unattended.hear(sessionId, message);
       company.hear(message);
       stream.emit(sessionId, { kind: "sdk_message", message });
     },
@@ -156,16 +160,24 @@ export function createTurn({ ports, stream, ledger }: TurnServices, order: TurnO
     });
   }
 
+  /** Behind a limit the end of a task is shown, and the agent hears of it with the person's next message. */
+  function endAtLimit({ taskNotice }: RunRequest): AttemptEnd | undefined {
+    const result = taskNotice && unattended.reachedLimit(sessionId);
+    if (!result) return undefined;
+    processes.tellLater(taskNotice.taskId);
+    return { result, error: resolveEndReason({ resultSubtype: result.subtype }).label };
+  }
+
   async function work(): Promise<AttemptEnd> {
     const prepared = await prepare(order);
     // Also when it was stopped this early, the person has said what they said.
     start();
-    let end = await ask(prepared, startedAt);
+    let end = endAtLimit(request) ?? (await ask(prepared, startedAt));
     while (end.error === undefined) {
       const onWaiting = () => tellOfWaiting(end.result);
       const next = await waitInBackground({ input, processes, stop: stopper.signal, onWaiting });
       if (!next) break;
-      end = await resume(next);
+      end = endAtLimit(next.request) ?? (await resume(next));
     }
     return end;
   }
