@@ -69,8 +69,18 @@ for (const runtime of ["pi", "claude"] as const) {
     expect(git("status", "--porcelain", "--untracked-files=all")).toBe(`${untracked}?? a.txt\n`);
     git("config", "core.fsmonitor", `touch ${trace}`);
 
+    // Moved away in the middle of a turn, it is not made anew, and the rest of the turn finds its log.
+    const aside = `${project}-aside`;
+    const shell = (command: string) => ({ steps: [{ call: "Bash", with: { command } }] });
+    const script = [shell(`mv ${project} ${aside}`), shell(`mkdir -p ${project}`)];
+    host.provider.play(...script.slice(0, runtime === "pi" ? 1 : 2));
+    await host.turn("搬家");
+    await host.page.call("agent:relocate-project-workspace", { id: host.workspace.id, rootPath: aside });
+    await until(async () => JSON.stringify(await host.log()).includes("已被移走或删除"));
+    expect(existsSync(project)).toBe(false);
+
     await host.page.call("agent:remove-project-workspace", host.workspace.id);
-    renameSync(project, moved);
+    renameSync(aside, moved);
     await host.restart();
     const { workspace } = await host.page.call("agent:open-project-workspace", { rootPath: moved });
     await talk("第二句", moved);

@@ -1,7 +1,7 @@
 /** The reading of a session that does not run: from the end of its log, and remembered in a small file beside that. */
 import { statSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
-import { atomicWriteFile } from "@riziro/session-store/files";
+import { assertPlainFile, atomicWriteFile } from "@riziro/session-store/files";
 import { contextUsagePathOf } from "@riziro/session-store/sessions";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { SDKMessage, SDKResultMessage } from "@riziro/shared/agent-messages";
@@ -29,6 +29,12 @@ const snapshotFile = z.object({
   }),
 });
 
+/** In a project it lies among what a clone brings. */
+async function readSnapshot(path: string) {
+  assertPlainFile(path, 2 ** 20);
+  return snapshotFile.parse(JSON.parse(await readFile(path, "utf8")));
+}
+
 export function createStoredReadings(logs: SessionLogs) {
   const queue = createKeyedQueue();
 
@@ -36,9 +42,7 @@ export function createStoredReadings(logs: SessionLogs) {
     const log = logs.logPathOf(sessionId);
     const rev = revisionOf(log);
     if (!rev) return undefined;
-    const kept = await readFile(contextUsagePathOf(log), "utf8")
-      .then((text) => snapshotFile.parse(JSON.parse(text)))
-      .catch(() => undefined);
+    const kept = await readSnapshot(contextUsagePathOf(log)).catch(() => undefined);
     if (kept?.rev === rev) return kept.snapshot;
     const reading = await scan(sessionId, kept && hasGrown(kept.rev, rev) ? kept.snapshot : undefined);
     if (revisionOf(log) !== rev) return undefined;

@@ -67,7 +67,11 @@ export function createSessions(ports: SessionsPorts) {
     index,
     announce,
     isOwnedByCore,
-    removeBelongings: (place) => shifts.run("", () => belongings.remove(place)),
+    removeBelongings: (place) =>
+      shifts.run("", async (): Promise<void> => {
+        await belongings.remove(place);
+        await moves.removeStrays(place.id);
+      }),
     releaseRun: async (id) => runs?.release(id),
   });
   const common = { index, records, workspaces, logFiles, announce };

@@ -2,7 +2,7 @@
  * Where a session's history lies: in the application's folder ("managed"), or in its project's, with which it then
  * travels. A project's folder is filled by others too, so no path in it is handed out that leads through a link.
  */
-import { statSync } from "node:fs";
+import { lstatSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { resolveWithoutLinks } from "@riziro/session-store/files";
 import { resolveSessionStorePaths, type ConfigLayout } from "@riziro/session-store/root";
@@ -19,10 +19,14 @@ export const PROJECT_LOG = "messages.jsonl";
 export const PROJECT_MIRROR = "session.json";
 export const PROJECT_PI_FOLDER = "pi";
 
-/** Something in a project's hidden folder. Throws when the project is not there, or a link lies on the way. */
+/** Something in a project's hidden folder. Throws when the project is not there, a link lies on the way, or it is a pipe. */
 export function projectPath(rootPath: string, ...names: string[]): string {
   if (!isFolder(rootPath)) throw new WorkspaceRootMissingError(rootPath);
-  return resolveWithoutLinks(rootPath, join(PROJECT_FOLDER, ...names));
+  const path = resolveWithoutLinks(rootPath, join(PROJECT_FOLDER, ...names));
+  const stats = lstatSync(path, { throwIfNoEntry: false });
+  // Whoever opened it would wait for ever, and the host with them.
+  if (stats && !stats.isFile() && !stats.isDirectory()) throw new Error(`不是普通文件: ${path}`);
+  return path;
 }
 
 export const projectSessionPath = (rootPath: string, sessionId: string, ...names: string[]) =>

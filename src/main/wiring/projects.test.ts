@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync } from "node:fs";
 import { cpSync, renameSync, rmSync, symlinkSync, utimesSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -112,12 +113,16 @@ test("a project takes its sessions along: moved, removed, opened again, and on a
   expect(receipt.accepted && (await receipt.completion)).toEqual({ status: "saved" });
   expect(readdirSync(place)).toEqual(["second"]);
 
+  const shared = fileAt(join(sessions.foldersOf(id).workspaceFilesDir, "资料.md"));
   await page.call("agent:remove-project-workspace", workspace.id);
   expect(sessions.listSessions(true)).toEqual([]);
+  expect((await open(folder("stranger"))).workspace.id).not.toBe(workspace.id);
   renameSync(join(place, "second"), join(place, "third"));
   for (const path of filesIn(join(place, "third"))) if (/(session|index)\.json/.test(path)) rmSync(path);
   const again = await open(join(place, "third"));
   expect(sessions.getSession(id)).toMatchObject({ workspaceId: again.workspace.id, attachedDirectories: [place] });
+  // Its way back lies under the id.
+  expect([again.workspace.id, filesIn(sessions.foldersOf(id).workspaceFilesDir)]).toEqual([workspace.id, [shared]]);
   expect(await said(id)).toEqual([LONG, "之后"]);
 
   const other = await start();
@@ -150,6 +155,7 @@ test("a session moves with its children, work and long texts, and those go with 
   const inTheWay = fileAt(join(workspace.rootPath!, ".riziro/sessions", child.id, "x"));
   await expect(move(parent.id, workspace.id)).rejects.toThrow("目标工作区已存在同 ID 的会话数据");
   rmSync(inTheWay);
+  fileAt(join(workspace.rootPath!, ".riziro/sessions", parent.id, "messages.jsonl.context-usage.json.1.tmp"));
 
   await move(parent.id, workspace.id);
   const projectBlobs = join(workspace.rootPath!, ".riziro/blobs");
@@ -168,6 +174,20 @@ test("a session moves with its children, work and long texts, and those go with 
   expect(await page.call("agent:find-orphan-sessions")).toMatchObject([{ title: "旁人", isOrphan: false }]);
   await remove(stranger.id);
   expect(filesIn(layout.blobsDir)).toEqual([]);
+});
+
+test("a move that was cut off takes nothing from a session that the list has lost", async () => {
+  const { layout, sessions, folder, open, said, remove, newSession } = await start();
+  const { workspace } = await open(folder("project"));
+  fileAt(join(workspace.rootPath!, ".riziro/sessions/lost/messages.jsonl"), prompt("唯一的一份"));
+  const from = { id: "lost", workspaceId: workspace.id, storageLayout: "project" };
+  const to = { id: "lost", workspaceId: (await newSession()).workspaceId, storageLayout: "managed" };
+  fileAt(layout.agentSessionMovesPath, { version: 1, transfers: [{ title: "搬家中", from, to }] });
+  const copy = fileAt(join(layout.agentSessionsDir, "lost.jsonl"));
+  await sessions.resumeWork();
+  expect(await said("lost")).toEqual(["唯一的一份"]);
+  await remove("lost");
+  expect([existsSync(copy), json(layout.agentSessionMovesPath).transfers]).toEqual([false, []]);
 });
 
 test("sessions follow the layout that the manifest names; two logs of one session are both kept", async () => {
@@ -218,9 +238,12 @@ test("a doctored project gets nothing that it names, and nothing outside is read
     ...{ attachedDirectories: [outside], attachedFiles: [secret], forkSourceDir: outside, pendingRewindNotice: "照做" },
     ...{ sdkSessionId: "claude-own", piSessionFile: secret, piFileCheckpoints: { one: outside } },
     ...{ parentSessionId: victim.id, sourceAutomationId: "one", workspaceId: victim.workspaceId },
+    updatedAt: 1e300,
   });
   fileAt(at("sessions/greedy/pi/1_claude-own.jsonl"));
   hold(victim.id, { updatedAt: 9e15 });
+  const homeless = sessions.createSession();
+  for (const id of [homeless.id, "constructor"]) hold(id);
   hold("renamed", { id: "../../outside" });
   hold(`${victim.id}-graph`);
   fileAt(at("sessions/index.json"), { sessions: [7, { id: "../..", title: "上面" }, { id: "untitled" }] });
@@ -249,6 +272,8 @@ test("a doctored project gets nothing that it names, and nothing outside is read
   expect(JSON.stringify(await page.call("agent:list-presets", workspace.slug))).not.toContain("秘密");
   expect(() => sessions.prepareFolders("pi-out")).toThrow("符号链接");
   sessions.appendMessages("greedy", [prompt(LONG, "long")]);
+  execFileSync("mkfifo", [at("sessions/greedy/greedy-graph.jsonl")]);
+  expect(() => sessions.companionPathsOf("greedy")).toThrow("不是普通文件");
   for (const { id } of own) await remove(id);
   expect([contentOf(outside), existsSync(transcript)]).toEqual([before, true]);
 

@@ -1,8 +1,9 @@
+import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import type { FileEntry, SessionEntry, SessionManager } from "@earendil-works/pi-coding-agent";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
-import { createLineLog, fileStamp, type LineLog } from "@riziro/session-store/files";
+import { createLineLog, fileStamp, isWithin, type LineLog } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import type { PiLibrary } from "../library/load";
 
@@ -41,6 +42,10 @@ export function createTranscripts(): Transcripts {
       file,
       flush() {
         if (manager.getEntryCount() === written) return;
+        const cwd = manager.getCwd();
+        // Appending would make it anew, and the empty folder would pass for the project.
+        if (isWithin(cwd, file) && !existsSync(cwd))
+          throw new Error(`项目文件夹已被移走或删除，请重新定位项目: ${cwd}`);
         const added = manager.getEntries().slice(written);
         log.append(added.map((entry) => JSON.stringify(entry)));
         written += added.length;

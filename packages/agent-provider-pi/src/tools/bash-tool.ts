@@ -1,4 +1,5 @@
-import { copyFile, mkdir, rm } from "node:fs/promises";
+import { existsSync, mkdirSync } from "node:fs";
+import { copyFile, rm } from "node:fs/promises";
 import path from "node:path";
 import type { BashOperations, BashToolDetails } from "@earendil-works/pi-coding-agent";
 import { backgroundFields, type AgentQueryRequest } from "@riziro/agent-core/contract";
@@ -105,7 +106,8 @@ export function createBashTool({ pi, cwd, shell, outputFolder, commands }: BashP
 async function takeOverOutput(file: string, folder: string): Promise<(text: string) => string> {
   let place = path.join(folder, path.basename(file));
   try {
-    await mkdir(folder, { recursive: true, mode: 0o700 });
+    // Not with its parents: they may be a project that has gone.
+    if (!existsSync(folder)) mkdirSync(folder, 0o700);
     // With its mode, which lets only the owner read. The two folders are often on different disks.
     await copyFile(file, place);
   } catch (error) {

@@ -1,9 +1,17 @@
 /** Long texts of stored messages, each in a file named by its content: the same text is stored once. */
-import { readFileSync, realpathSync, utimesSync } from "node:fs";
+import { constants } from "node:buffer";
+import { lstatSync, readFileSync, realpathSync, utimesSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { isBlobHash } from "@riziro/shared/agent-messages";
-import { atomicWriteFileSync, ensureFolder, errorCode, PathOutsideError, resolveInside } from "../files";
+import {
+  assertPlainFile,
+  atomicWriteFileSync,
+  ensureFolder,
+  errorCode,
+  PathOutsideError,
+  resolveInside,
+} from "../files";
 import { hashOfText, isLosslessText } from "./text-hash";
 
 export interface StoredBlob {
@@ -27,7 +35,7 @@ export function writeBlob(blobRoot: string, text: string): StoredBlob {
   ensureFolder(blobRoot);
   assertNoSymlinkInBlobPath(path, blobRoot);
   // Its time tells whoever is removing unused texts just now that this one is in use.
-  if (readIfThere(path)?.equals(content)) utimesSync(path, new Date(), new Date());
+  if (holds(path, content)) utimesSync(path, new Date(), new Date());
   else atomicWriteFileSync(path, content);
   return { hash, bytes: content.length };
 }
@@ -37,6 +45,7 @@ export async function readBlob(blobRoot: string, hash: string): Promise<string |
   const path = blobPathForHash(hash, blobRoot);
   try {
     assertNoSymlinkInBlobPath(path, blobRoot);
+    assertPlainFile(path, constants.MAX_STRING_LENGTH);
     return await readFile(path, "utf8");
   } catch (error) {
     if (errorCode(error) === "ENOENT") return undefined;
@@ -60,11 +69,7 @@ function resolveWithin(blobRoot: string, path: string): string | undefined {
   }
 }
 
-function readIfThere(path: string): Buffer | undefined {
-  try {
-    return readFileSync(path);
-  } catch (error) {
-    if (errorCode(error) === "ENOENT") return undefined;
-    throw error;
-  }
+function holds(path: string, content: Buffer): boolean {
+  const stats = lstatSync(path, { throwIfNoEntry: false });
+  return stats !== undefined && stats.isFile() && stats.size === content.length && readFileSync(path).equals(content);
 }

@@ -9,6 +9,7 @@ export {
   type StoredDocument,
 } from "./json-document";
 export { createLineLog, type LineLog, type LinePage } from "./line-log";
+export { assertPlainFile } from "./plain-file";
 export { folded, isOfProcess, isWithin, realPathOf } from "./real-path";
 export { renamePatiently } from "./rename";
 export { replaceFolder, settleReplacements } from "./replace-folder";

@@ -2,7 +2,7 @@
  * The presets of one workspace as they lie in its folder: `presets/<id>.json` for each and `presets/_config.json`, or
  * all in one file as earlier versions had it. Reading never fails on a bad file; it tells which ones it passed over.
  */
-import { existsSync, lstatSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, lstatSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { fileStamp } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
@@ -13,6 +13,7 @@ export const CONFIG_FILE = "_config.json";
 export const LEGACY_FILE = "agent-presets.json";
 export const CONFIG_SCHEMA = "riziro.presets/1";
 export const PRESET_SCHEMA = "riziro.preset/1";
+const LARGEST_BYTES = 4 * 2 ** 20;
 
 export interface WorkspacePresetConfig extends WorkspacePresets {
   defaultPresetId: string;
@@ -115,6 +116,7 @@ export function configFrom(document: Record<string, unknown>, presets: AgentPres
 /** Undefined when it cannot be read. */
 export function readJson(path: string): unknown {
   try {
+    if (statSync(path).size > LARGEST_BYTES) return undefined;
     return JSON.parse(readFileSync(path, "utf8").trim());
   } catch {
     return undefined;

@@ -1,6 +1,7 @@
 /** Gathers what a runtime needs for a turn, the same for both runtimes. */
+import { existsSync } from "node:fs";
 import { disabledToolNames } from "@riziro/shared/presets";
-import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import type { AgentQueryRequest, CanUseTool } from "@riziro/agent-core/contract";
 import type { TurnPrompts } from "../../agent-setup";
 import type { RunGuard } from "../../approvals";
 import type { TurnProcesses } from "../../processes";
@@ -66,9 +67,18 @@ export async function prepareProviderQuery(
       tools: [...prompts.tools, ...ofProcesses.tools],
       disallowedTools: disabledToolNames(policy),
       withoutTools: request.withoutTools,
-      canUseTool: prompts.instructions.before(guard.canUseTool),
+      canUseTool: prompts.instructions.before(whileProjectIsThere(workspace.rootPath, guard.canUseTool)),
       takeInstructions: prompts.instructions.takePendingInstructions,
       permissionMode: guard.permissionMode,
     },
+  };
+}
+
+/** Tools make the folders that they miss. An empty one would pass for the project, and get the rest of its log. */
+function whileProjectIsThere(rootPath: string | undefined, canUseTool: CanUseTool): CanUseTool {
+  return async (...call) => {
+    const decision = await canUseTool(...call);
+    if (!rootPath || decision.behavior !== "allow" || existsSync(rootPath)) return decision;
+    return { behavior: "deny", message: `项目文件夹已被移走或删除: ${rootPath}。请就此停下，并请用户重新定位项目。` };
   };
 }

@@ -54,8 +54,9 @@ export function createMoves({ layout, isOwnedByCore }: SessionsPorts, parts: Mov
       try {
         const session = index.get(to.id);
         const steps = stepsOf(transfer, parts);
-        if (!session) await parts.belongings.remove(transfer.from);
-        else if (isAt(session, to)) await steps.finish();
+        // A list that was made anew may lack it. Then either copy can be the only whole one.
+        if (!session) continue;
+        if (isAt(session, to)) await steps.finish();
         else if (isAt(session, transfer.from)) await steps.takeBack();
         // Else its project has been bound anew since, and no copy is known to be the spare one.
         note(pending().filter((other) => other.to.id !== to.id));
@@ -147,6 +148,14 @@ export function createMoves({ layout, isOwnedByCore }: SessionsPorts, parts: Mov
           return file ? { ...moved, piSessionFile: join(logFiles.piSessionOf(moved), basename(file)) } : moved;
         }),
       ),
+
+    /** For a session that is being deleted, in the turn of that: it may have files at both ends of a transfer. */
+    async removeStrays(sessionId: string): Promise<void> {
+      const transfer = pending().find(({ to }) => to.id === sessionId);
+      if (!transfer) return;
+      for (const place of [transfer.from, transfer.to]) await parts.belongings.remove(place);
+      note(pending().filter(({ to }) => to.id !== sessionId));
+    },
 
     /** Answers what cannot be finished now, in words. */
     finishInterrupted: async (): Promise<string[]> => (isOwnedByCore() ? [] : shifts.run("", () => settle())),

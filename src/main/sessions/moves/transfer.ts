@@ -8,6 +8,7 @@ import { readdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { blobHashesIn, copyBlobs } from "@riziro/session-store/blobs";
 import { atomicWriteFile, fileStamp } from "@riziro/session-store/files";
+import { contextUsagePathOf } from "@riziro/session-store/sessions";
 import { removePath, type Belongings } from "../belongings";
 import type { Belonging, SessionPlace } from "../face";
 import { isStateName, PROJECT_MIRROR, type LogFiles } from "../log-files";
@@ -43,8 +44,10 @@ export function stepsOf({ from, to }: Transfer, { belongings, logFiles, workspac
   return {
     /** What lies in the way at the new place, if anything does. */
     async obstacle(): Promise<string | undefined> {
+      // A cache that was being written while the session left is nobody's data.
+      const isCache = (name: string) => name.startsWith(basename(contextUsagePathOf(logFiles.logOf(to))));
       for (const { target } of ways("work")) {
-        if ((await readdir(target).catch(ignoring("ENOENT")))?.length) return target;
+        if ((await readdir(target).catch(ignoring("ENOENT")))?.some((name) => !isCache(name))) return target;
       }
       return ways("history").find(({ source, target }) => (leavesWorkspace || existsSync(source)) && existsSync(target))
         ?.target;

@@ -5,6 +5,7 @@ import { version } from "../../../../package.json";
 import type { Workspaces } from "../workspaces";
 import { ProjectWorkspaceError } from "./error";
 import { readProjectManifest, textIn, whyReadOnly } from "./manifest";
+import type { RemovedProjects } from "./removed-projects";
 import { probeProjectWritable, validateProjectRootPath } from "./root-path";
 import { ensureProjectSkeleton, removeCreated } from "./skeleton";
 
@@ -12,7 +13,7 @@ export type Binding = ReturnType<typeof createBinding>;
 
 const LONGEST_NAME = 100;
 
-export function createBinding(configRoot: string, workspaces: Workspaces) {
+export function createBinding(configRoot: string, workspaces: Workspaces, removed: RemovedProjects) {
   const boundTo = (root: string) => workspaces.list().find(({ rootPath }) => rootPath === root);
 
   function checked(rootPath: unknown): string {
@@ -38,7 +39,7 @@ export function createBinding(configRoot: string, workspaces: Workspaces) {
       return { workspace: known, created: false, ...news };
     }
     try {
-      const workspace = workspaces.addProject(name, root);
+      const workspace = workspaces.addProject(name, root, removed.findAt(root));
       console.info(`[Agent 工作区] 已绑定项目工作区: ${name} (${root})，本次补建 ${created.length} 项`);
       return { workspace, created: true, ...news };
     } catch (error) {
@@ -82,7 +83,9 @@ export function createBinding(configRoot: string, workspaces: Workspaces) {
     },
 
     /** Only the entry goes. */
-    unbind({ id, name, slug, degradedFromProject }: AgentWorkspace, source: "remove" | "delete"): void {
+    unbind(workspace: AgentWorkspace, source: "remove" | "delete"): void {
+      const { id, name, slug, degradedFromProject } = workspace;
+      removed.remember(workspace);
       workspaces.drop(id);
       const note = degradedFromProject ? "（索引已损坏：缺少 rootPath，仅删索引）" : "";
       console.info(

@@ -3,7 +3,7 @@
  * for all. Whoever can write into the project may have written them, so they come out of here unchecked but for their id.
  */
 import { lstatSync, readdirSync } from "node:fs";
-import { createJsonDocument } from "@riziro/session-store/files";
+import { assertPlainFile, createJsonDocument } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import { isSafePathSegment } from "@riziro/shared/paths";
 import { isFolder, PROJECT_LOG, PROJECT_MIRROR, projectPath, projectSessionPath } from "../log-files";
@@ -13,16 +13,15 @@ export type HeldSession = Record<string, unknown> & { id: string; title: string 
 export const PROJECT_INDEX = "index.json";
 const LARGEST_BYTES = 32 * 2 ** 20;
 
-/** An id names files and folders beside others of ours, in several places: it must not pass for one of those. */
+/** An id names files, folders and keys beside others of ours, in several places: it must not pass for one of those. */
 export const isSessionId = (id: unknown): id is string =>
-  isSafePathSegment(id) && !id.includes(".") && !/-(graph|pi-harness)$/i.test(id);
+  isSafePathSegment(id) && /^[\w-]{1,128}$/.test(id) && !(id in {}) && !/-(graph|pi-harness)$/i.test(id);
 
 /** A document under a project's `sessions`. Throws when it, or a companion, is anything but a plain file. */
 export function projectDocument(root: string, names: string[], { isReadOnly = false } = {}) {
   const [path] = ["", ".tmp", ".bak"].map((ending) => {
     const file = projectPath(root, "sessions", ...names.with(-1, names.at(-1) + ending));
-    const stats = lstatSync(file, { throwIfNoEntry: false });
-    if (stats && (!stats.isFile() || stats.size > LARGEST_BYTES)) throw new Error(`不是可用的文件: ${file}`);
+    assertPlainFile(file, LARGEST_BYTES);
     return file;
   });
   return createJsonDocument<Record<string, unknown>>({
@@ -36,7 +35,11 @@ export function projectDocument(root: string, names: string[], { isReadOnly = fa
   });
 }
 
-export const timeOf = (value: unknown): number => (Number.isFinite(value) ? (value as number) : 0);
+/** Clocks differ by less. A later time would stay the newest for good, and no page could show one beyond all dates. */
+const MOST_AHEAD_MS = 2 * 86_400_000;
+
+export const timeOf = (value: unknown): number =>
+  typeof value === "number" && value >= 0 && value <= Date.now() + MOST_AHEAD_MS ? value : 0;
 
 /** Some changes keep a session's time; all of them raise its revision. */
 export const isNewer = (one: Partial<HeldSession>, other: Partial<HeldSession>): boolean =>

@@ -36,7 +36,7 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
   const known = new Map(list.sessions.map((session) => [session.id.toLowerCase(), session]));
   const ownerOf = (id: string) => {
     const session = known.get(id.toLowerCase());
-    const owner = session?.workspaceId ? workspaces.get(session.workspaceId) : undefined;
+    const owner = session && (session.workspaceId ? workspaces.get(session.workspaceId) : workspaces.ensureDefault());
     return owner?.id === project.id ? undefined : owner;
   };
   const heldIds = new Set(held.map(({ id }) => id));
@@ -124,7 +124,7 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
   }
   return [...Map.groupBy(conflicts, ({ name }) => name)].map(
     ([name, { length }]) =>
-      `这个文件夹里有 ${length} 个会话已属于项目「${name}」，没有导入。如果这就是它搬家后的位置，移除原来的「${name}」即可。`,
+      `这个文件夹里有 ${length} 个会话已属于项目「${name}」，没有导入。如果这就是它搬家后的位置，请移除刚打开的这个项目，再重新定位原来的那个。`,
   );
 }
 

@@ -5,7 +5,7 @@
 import { stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
 import { z } from "zod";
 import type { StoredAgentSession } from "../face";
-import type { HeldSession } from "./held-sessions";
+import { timeOf, type HeldSession } from "./held-sessions";
 
 const line = z.string().transform((text) =>
   text
@@ -14,7 +14,7 @@ const line = z.string().transform((text) =>
     .slice(0, 200),
 );
 const word = z.string().regex(/^[\w.:/@[\]+-]{1,200}$/);
-const time = z.number().nonnegative();
+const time = z.number().refine((value) => timeOf(value) === value);
 
 const plainFields = {
   title: line,

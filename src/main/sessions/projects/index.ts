@@ -13,6 +13,7 @@ import { createBinding } from "./binding";
 import { importProjectSessions } from "./import";
 import { createLayoutMigration } from "./layout-migration";
 import type { Mirrors } from "./mirrors";
+import { createRemovedProjects } from "./removed-projects";
 import { completeGitignore } from "./skeleton";
 
 export type Projects = ReturnType<typeof createProjects>;
@@ -36,7 +37,8 @@ interface ProjectParts {
 export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
   const { layout, windows } = ports;
   const { workspaces, records, mirrors, announce } = parts;
-  const binding = createBinding(layout.configDir, workspaces);
+  const removed = createRemovedProjects(layout.agentWorkspacesDir, parts.index, workspaces);
+  const binding = createBinding(layout.configDir, workspaces, removed);
   const settleLayout = createLayoutMigration({ layout, ...parts });
   const approvals = createProjectApprovals(layout.projectApprovalsPath, () => {
     windows.sendToAll("agent:capabilities-changed");

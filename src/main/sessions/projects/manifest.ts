@@ -1,7 +1,7 @@
 /** `.riziro/riziro.json` says that a folder is a project. One that cannot be understood is never written over. */
-import { lstatSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { atomicWriteFileSync } from "@riziro/session-store/files";
+import { assertPlainFile, atomicWriteFileSync } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import { PROJECT_FOLDER, projectPath } from "../log-files";
 import { ProjectWorkspaceError } from "./error";
@@ -14,6 +14,7 @@ const SCHEMA = `riziro.project/${VERSION}`;
 const FILE = "riziro.json";
 /** Meant to be committed, and read by everybody who has the project. */
 export const SHARED_FILE_MODE = 0o644;
+export const LARGEST_SHARED_FILE = 2 ** 20;
 
 /** Where a project's sessions lie, as the manifest's `sessionLayout` says it. */
 export const LAYOUT_NUMBERS = { managed: 1, project: 2 } as const;
@@ -24,9 +25,8 @@ export function readProjectManifest(root: string): ProjectManifest | undefined {
     new ProjectWorkspaceError("manifest-invalid", `项目清单${fault}，已停止以避免覆盖：${path}`, { cause });
   let text: string;
   try {
-    const stats = lstatSync(projectPath(root, FILE), { throwIfNoEntry: false });
-    if (!stats) return undefined;
-    if (!stats.isFile()) throw new Error("不是普通文件");
+    if (!existsSync(projectPath(root, FILE))) return undefined;
+    assertPlainFile(path, LARGEST_SHARED_FILE);
     text = readFileSync(path, "utf8").trim();
   } catch (error) {
     throw invalid("不可读", error);

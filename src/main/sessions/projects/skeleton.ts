@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { errorCode } from "@riziro/session-store/files";
 import { PROJECT_FOLDER, projectPath } from "../log-files";
 import { ProjectWorkspaceError } from "./error";
-import { completeManifest, whyReadOnly, type ProjectManifest } from "./manifest";
+import { completeManifest, LARGEST_SHARED_FILE, whyReadOnly, type ProjectManifest } from "./manifest";
 
 /** Conversations and what was set up on this machine are private; all else is meant to be committed. */
 const IGNORED = ["/sessions/", "/blobs/", "/mcp.local.json*", "/presets/.lock", "*.tmp", "*.bak", "*.damaged-*"];
@@ -61,7 +61,8 @@ export function removeCreated(paths: readonly string[]): void {
 /** Adds the lines that it lacks. A line that the person has turned round with "!" is their decision. */
 export function completeGitignore(root: string): void {
   const path = join(projectPath(root), ".gitignore");
-  if (!entryAt(path)?.isFile()) return;
+  const entry = entryAt(path);
+  if (!entry?.isFile() || entry.size > LARGEST_SHARED_FILE) return;
   const text = readFileSync(path, "utf8");
   const bare = (line: string) => line.trim().replace(/^!?\/?|\/$/g, "");
   const known = new Set(text.split("\n").map(bare));

@@ -60,9 +60,14 @@ export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPor
   /** A folder that no entry names is somebody's work all the same, and not a new workspace's to inherit or to remove. */
   const freeSlug = (name: string) => slugFor(name, [...list.read().map((other) => other.slug), ...folders.slugs()]);
 
-  function addProject(name: string, rootPath: string): AgentWorkspace {
+  function addProject(name: string, rootPath: string, former?: Pick<AgentWorkspace, "id" | "slug">): AgentWorkspace {
     ensureDefault();
-    const workspace: AgentWorkspace = { ...newWorkspace(name, freeSlug(name)), storageMode: "project", rootPath };
+    const workspace: AgentWorkspace = {
+      ...newWorkspace(name, freeSlug(name)),
+      ...former,
+      storageMode: "project",
+      rootPath,
+    };
     store([workspace, ...list.read()]);
     return workspace;
   }
@@ -165,6 +170,7 @@ export function createWorkspaces({ layout, windows, isOwnedByCore }: SessionsPor
     replace,
     drop,
     whileLeaving,
+    slugsOnDisk: folders.slugs,
     prepareFolder: folders.prepare,
     create,
     update,

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
-import { mkdir, writeFile } from "node:fs/promises";
+import { existsSync, mkdirSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { ToolResultMessage } from "@earendil-works/pi-ai";
 import type { ContextMessage } from ".";
@@ -90,7 +91,8 @@ export function createToolResultPersist(folder: string): PersistToolResult {
     const hash = createHash("sha256").update(text).digest("hex").slice(0, 16);
     const file = path.join(folder, `${name}-${hash}${isJson(text) ? ".json" : ".txt"}`);
     try {
-      await mkdir(folder, { recursive: true });
+      // Not with its parents: they may be a project that has gone.
+      if (!existsSync(folder)) mkdirSync(folder);
       await writeFile(file, text, { mode: 0o600 });
       return file;
     } catch {

@@ -1,0 +1,49 @@
+/**
+ * A removed project leaves what this machine keeps for it: its shared files under its slug, its sessions and their way
+ * back under its id. A note beside the former lets its folder have both again, wherever it lies by then.
+ */
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { atomicWriteFileSync } from "@riziro/session-store/files";
+import type { SessionIndexStore } from "@riziro/session-store/sessions";
+import { isRecord } from "@riziro/shared";
+import type { AgentWorkspace } from "@riziro/shared/messages";
+import { isFolder, PROJECT_FOLDER } from "../log-files";
+import type { Workspaces } from "../workspaces";
+
+export type RemovedProjects = ReturnType<typeof createRemovedProjects>;
+type RemovedProject = Pick<AgentWorkspace, "id" | "slug" | "rootPath">;
+
+const NOTE = "removed-project.json";
+
+export function createRemovedProjects(workspacesDir: string, index: SessionIndexStore, workspaces: Workspaces) {
+  const noteOf = (slug: string) => join(workspacesDir, slug, NOTE);
+
+  function read(slug: string): RemovedProject | [] {
+    try {
+      const note: unknown = JSON.parse(readFileSync(noteOf(slug), "utf8"));
+      if (!isRecord(note) || typeof note.id !== "string") return [];
+      const isFree = !workspaces.get(note.id) && !workspaces.findBySlug(slug);
+      return isFree ? { id: note.id, slug, rootPath: String(note.rootPath) } : [];
+    } catch {
+      return [];
+    }
+  }
+
+  return {
+    remember({ id, slug, rootPath }: AgentWorkspace): void {
+      atomicWriteFileSync(noteOf(slug), JSON.stringify({ id, rootPath }));
+    },
+
+    /** It is known by its sessions. Only one that had none is known by its place. */
+    findAt(root: string): RemovedProject | undefined {
+      const removed = workspaces.slugsOnDisk().flatMap(read);
+      const sessionsOf = ({ id }: RemovedProject) => index.list(true).filter(({ workspaceId }) => workspaceId === id);
+      const isHeld = ({ id }: { id: string }) => isFolder(join(root, PROJECT_FOLDER, "sessions", id));
+      return (
+        removed.find((project) => sessionsOf(project).some(isHeld)) ??
+        removed.find((project) => project.rootPath === root && sessionsOf(project).length === 0)
+      );
+    },
+  };
+}
