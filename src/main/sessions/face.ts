@@ -85,6 +85,7 @@ export interface ProjectApprovals {
   withdraw(workspace: AgentWorkspace, claim: ProjectClaim): void;
   /** Tells what a project asks for now, allowed or not: the person is shown all of it. */
   addSource(claimsOf: (workspace: AgentWorkspace) => readonly ProjectClaim[]): void;
+  onDecided(listener: () => void): void;
 }
 
 export interface NewSession {

@@ -10,7 +10,7 @@ import { createDeletionQueue } from "./deletion/queue";
 import type { SessionRuns, Sessions } from "./face";
 import { createFolders } from "./folders";
 import { registerSessionHandlers } from "./handlers";
-import { createLogFiles, isStateName } from "./log-files";
+import { createLogFiles, isFolder, isStateName } from "./log-files";
 import { createMaintenance } from "./maintenance";
 import { createMessageFiles } from "./message-files";
 import { createMessageLog } from "./message-log";
@@ -72,6 +72,10 @@ export function createSessions(ports: SessionsPorts) {
         await belongings.remove(place);
         await moves.removeStrays(place.id);
       }),
+    isProjectAway(id) {
+      const workspace = workspaces.get(id);
+      return workspace?.storageMode === "project" && !isFolder(workspace.rootPath);
+    },
     releaseRun: async (id) => runs?.release(id),
   });
   const common = { index, records, workspaces, logFiles, announce };

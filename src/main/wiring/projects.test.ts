@@ -104,6 +104,9 @@ test("a project takes its sessions along: moved, removed, opened again, and on a
   const receipt = sessions.enqueueMessages(id, [prompt("之后")]);
   expect(await page.call("agent:get-project-status", workspace.id)).toMatchObject({ isAway: true });
   expect(await page.call("agent:search-messages", "很长的话")).toEqual([]);
+  // Deleted now, it would come back with the folder.
+  await page.call("agent:delete-session", id);
+  await expect.poll(() => sessions.getSession(id)).toBeDefined();
   expect((await open(join(place, "second"))).warnings).toEqual([
     expect.stringContaining("1 个会话已属于项目「first」"),
   ]);
@@ -247,7 +250,14 @@ test("a doctored project gets nothing that it names, and nothing outside is read
   hold("renamed", { id: "../../outside" });
   hold(`${victim.id}-graph`);
   fileAt(at("sessions/index.json"), { sessions: [7, { id: "../..", title: "上面" }, { id: "untitled" }] });
-  fileAt(at("sessions/bare/messages.jsonl"), `${JSON.stringify(answer("还在"))}\n`);
+  const misshapen = [null, { type: "text", text: {} }].map((block) => ({
+    ...answer(""),
+    message: { content: [block] },
+  }));
+  fileAt(
+    at("sessions/bare/messages.jsonl"),
+    [...misshapen, answer("还在")].map((one) => JSON.stringify(one)).join("\n"),
+  );
   for (const id of ["log-out", "log-in", "pi-out"]) hold(id);
   linkAt(at("sessions/log-out/messages.jsonl"), secret);
   linkAt(at("sessions/log-in/messages.jsonl"), join(rootPath, "README.md"));
@@ -270,6 +280,7 @@ test("a doctored project gets nothing that it names, and nothing outside is read
   });
   expect(sessions.getSession(victim.id)).toMatchObject({ title: "自己的", workspaceId: victim.workspaceId });
   expect(JSON.stringify(await page.call("agent:list-presets", workspace.slug))).not.toContain("秘密");
+  expect(await sessions.readMessages("bare")).toEqual([answer("还在")]);
   expect(() => sessions.prepareFolders("pi-out")).toThrow("符号链接");
   sessions.appendMessages("greedy", [prompt(LONG, "long")]);
   execFileSync("mkfifo", [at("sessions/greedy/greedy-graph.jsonl")]);
@@ -303,4 +314,22 @@ test("what a project names is allowed for that content and that folder only", as
   expect(sessions.approvals.isApproved(workspace, named[0]!)).toBe(false);
   await page.call("agent:remove-project-workspace", workspace.id);
   expect(sessions.approvals.isApproved((await open(workspace.rootPath!)).workspace, claim)).toBe(false);
+});
+
+test("a project's preset counts once it is allowed, and no longer when a pull has changed it", async () => {
+  const { page, sessions, presets, folder, open, newSession } = await start();
+  const rootPath = folder("project");
+  const write = (permissionMode: string) =>
+    fileAt(join(rootPath, ".riziro/presets/own.json"), { id: "own", name: "自带", permissionMode });
+  write("plan");
+  fileAt(join(rootPath, ".riziro/presets/_config.json"), { defaultPresetId: "own" });
+  const { workspace } = await open(rootPath);
+  expect((await newSession("之前", workspace.id)).presetId).toBe("standard");
+
+  const [claim] = (await page.call("agent:get-project-status", workspace.id)).claims;
+  await page.call("agent:set-project-approval", workspace.id, claim!, true);
+  const { id, presetId } = await newSession("之后", workspace.id);
+  expect(presetId).toBe("own");
+  write("bypassPermissions");
+  expect(() => presets.policyOf(sessions.getSession(id)!)).toThrow("还没有得到你的确认");
 });

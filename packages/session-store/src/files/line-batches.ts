@@ -10,6 +10,8 @@ export interface FileLine {
 }
 
 const BATCH_BYTES = 512 * 1024;
+/** Nobody writes a longer one in earnest, and reading it whole would hold the host for seconds. */
+const LONGEST_LINE_BYTES = 256 * BATCH_BYTES;
 
 /**
  * The lines of a file in their order, read at once and not in the background; blank ones are left out. Never more than
@@ -31,6 +33,7 @@ export function* readWholeLines(path: string, from = 0): Generator<FileLine> {
       if (bytes.length === 0) return;
       const isLast = bytes.length < wanted;
       const length = isLast ? bytes.length : bytes.lastIndexOf("\n") + 1;
+      if (length === 0 && wanted >= LONGEST_LINE_BYTES) throw new Error(`记录里有一行过长，无法读取: ${path}`);
       // A line that is longer than a batch is read whole.
       wanted = length === 0 ? wanted * 4 : BATCH_BYTES;
       if (length > 0) yield { bytes: bytes.subarray(0, length), start };

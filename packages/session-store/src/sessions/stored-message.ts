@@ -1,3 +1,4 @@
+import { isRecord } from "@riziro/shared";
 import { isLegacyMessage, upgradeLegacyMessage, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { PayloadCodec, PayloadIssue } from "../blobs";
 
@@ -21,9 +22,19 @@ export function readStoredMessage(codec: PayloadCodec<SDKMessage>, sessionId: st
   return { message, isLegacy: false, issues };
 }
 
-/** Whoever walks through messages counts on this. */
+const TEXTS_OF_BLOCKS = new Map<unknown, string[]>([
+  ["text", ["text"]],
+  ["thinking", ["thinking"]],
+  ["tool_use", ["id", "name"]],
+  ["tool_result", ["tool_use_id"]],
+]);
+
+/** Whoever walks through messages counts on this, and a project's log may have been written by anybody. */
 function hasContent(message: SDKMessage): boolean {
   if (message.type !== "user" && message.type !== "assistant") return true;
-  const content = message.message?.content;
-  return Array.isArray(content) || (message.type === "user" && typeof content === "string");
+  const content: unknown = message.message?.content;
+  return Array.isArray(content) ? content.every(isBlock) : message.type === "user" && typeof content === "string";
 }
+
+const isBlock = (block: unknown) =>
+  isRecord(block) && (TEXTS_OF_BLOCKS.get(block.type) ?? []).every((field) => typeof block[field] === "string");

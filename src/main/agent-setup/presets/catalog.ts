@@ -10,12 +10,16 @@ import type { Sessions } from "../../sessions";
 import { allPresets, defaultPreset } from "./choice";
 import type { PresetBinding, PresetHolder } from "./face";
 import { openGlobalPresetFile } from "./global-file";
+import { withApprovedPresets } from "./project-presets";
 import { holdsOnlyFiles, LEGACY_FILE } from "./workspace-files";
 import { createPresetFileStore } from "./workspace-store";
 
 export interface PresetsPorts {
   globalPresetsPath: string;
-  sessions: Pick<Sessions, "getWorkspace" | "listWorkspaces" | "workspaceConfigDir" | "getSession" | "updateSession">;
+  sessions: Pick<
+    Sessions,
+    "getWorkspace" | "listWorkspaces" | "approvals" | "workspaceConfigDir" | "getSession" | "updateSession"
+  >;
   isOwnedByCore(): boolean;
   /** Every window must load them again. */
   presetsChanged(): void;
@@ -25,12 +29,13 @@ export type PresetCatalog = ReturnType<typeof createPresetCatalog>;
 
 export function createPresetCatalog({ globalPresetsPath, sessions, isOwnedByCore }: PresetsPorts) {
   const global = openGlobalPresetFile(globalPresetsPath, isOwnedByCore);
-  const workspaces = createPresetFileStore((slug) => {
+  const files = createPresetFileStore((slug) => {
     const configDir = sessions.workspaceConfigDir(slug);
     const isProject = sessions.listWorkspaces().some((workspace) => workspace.slug === slug && workspace.rootPath);
     // A project's folder comes from others. Through a link we would read, or write, what is not the project's.
     return configDir && isProject && !holdsOnlyFiles(configDir) ? undefined : configDir;
   });
+  const workspaces = withApprovedPresets(files, sessions);
   const view: PresetStoreView = { readGlobal: global.read, readWorkspace: (slug) => workspaces.read(slug).config };
 
   const listAll = (slug: string | undefined) => allPresets(slug, global.read(), workspaces.read(slug).config);
@@ -52,6 +57,8 @@ export function createPresetCatalog({ globalPresetsPath, sessions, isOwnedByCore
 
     /** Why a preset may be missing although nobody deleted it. */
     damageOf(slug: string | undefined, presetId: string, scope: PresetScope | undefined): string | undefined {
+      const isWaiting = scope !== "user-global" && workspaces.read(slug).waiting.some(({ id }) => id === presetId);
+      if (isWaiting) return "它来自项目，内容还没有得到你的确认。请在侧栏查看项目的请求，或改用其他预设";
       const ownFiles = [`${presetId}.json`, LEGACY_FILE];
       const file = workspaces.read(slug).diagnostics.find(({ ref }) => ownFiles.includes(ref))?.ref;
       if (file && scope !== "user-global") return `预设文件 ${file} 已损坏，请修复它或改用其他预设`;

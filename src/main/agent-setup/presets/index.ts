@@ -10,6 +10,7 @@ export type * from "./face";
 
 export function createPresets(ports: PresetsPorts): Presets & { registerHandlers(messages: PageMessages): void } {
   const catalog = createPresetCatalog(ports);
+  ports.sessions.approvals.onDecided(ports.presetsChanged);
   const { slugOf, listAll, defaultOf, resolve, bindingTo } = catalog;
 
   function referenceOf(session: PresetHolder): PresetReference | undefined {

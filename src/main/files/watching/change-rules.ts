@@ -32,7 +32,7 @@ export const projectRules: ChangeRules = {
   skipsFolder: (path) => /^(sessions$|blobs$|shadow|\.)/.test(path) || SKIPPED_FOLDERS.has(nameOf(path)),
   meaningOf(path) {
     if (path === "config.json") return "configuration";
-    if (/^(mcp(\.local)?\.json$|skills\/)/.test(path)) return "capabilities";
+    if (/^(mcp(\.local)?\.json$|skills\/|presets\/.*\.json$)/.test(path)) return "capabilities";
     return path.startsWith("workspace-files/") ? workRules.meaningOf(path) : "nothing";
   },
 };

@@ -17,6 +17,8 @@ interface DeletionParts {
   announce: Announcements;
   releaseRun(sessionId: string): Promise<void>;
   isOwnedByCore(): boolean;
+  /** Its files would stay, and bring it back with the folder. */
+  isProjectAway(workspaceId: string): boolean;
 }
 
 const ATTEMPTS = 3;
@@ -71,6 +73,9 @@ export function createDeletion(parts: DeletionParts) {
 
   async function attempt(request: DeletionRequest): Promise<void> {
     try {
+      if (request.workspaceId && parts.isProjectAway(request.workspaceId)) {
+        throw new Error("项目文件夹不在原处，会话记录删不掉。请先重新定位项目，或移除整个项目");
+      }
       // Parents stop first, so that they start nothing new; children go first, so that none is left without a parent.
       for (const id of request.sessionIds) await stop(id);
       const withLateChildren = deletionOrder(request.sessionId, index.read().sessions);

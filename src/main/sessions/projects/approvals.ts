@@ -14,7 +14,7 @@ interface Approval extends Pick<ProjectClaim, "kind" | "value"> {
   decision: NonNullable<ProjectClaimState["decision"]>;
 }
 
-export function createProjectApprovals(path: string, changed: (workspace: AgentWorkspace) => void) {
+export function createProjectApprovals(path: string, changed: () => void) {
   const file = createJsonDocument<{ version: 1; approvals: Approval[] }>({
     path,
     initial: () => ({ version: 1, approvals: [] }),
@@ -24,6 +24,7 @@ export function createProjectApprovals(path: string, changed: (workspace: AgentW
     },
   });
   const sources: ((workspace: AgentWorkspace) => readonly ProjectClaim[])[] = [];
+  const listeners = [changed];
   let loaded: Approval[] | undefined;
   const all = () => (loaded ??= file.read().value.approvals);
 
@@ -42,7 +43,7 @@ export function createProjectApprovals(path: string, changed: (workspace: AgentW
     if (!rootPath || decisionOn(rootPath, claim) === decision) return;
     const others = all().filter((one) => !matches(rootPath, claim)(one));
     store(decision ? [...others, { rootPath, kind: claim.kind, value: claim.value, decision }] : others);
-    changed(workspace);
+    for (const listener of listeners) listener();
   }
 
   const face: ProjectApprovals = {
@@ -50,6 +51,7 @@ export function createProjectApprovals(path: string, changed: (workspace: AgentW
     approve: (workspace, claim) => set(workspace, claim, "allowed"),
     withdraw: (workspace, claim) => set(workspace, claim, undefined),
     addSource: (source) => void sources.push(source),
+    onDecided: (listener) => void listeners.push(listener),
   };
 
   function claimsOf(workspace: AgentWorkspace): ProjectClaimState[] {

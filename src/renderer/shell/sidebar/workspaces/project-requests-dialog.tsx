@@ -1,6 +1,6 @@
 import type { ProjectClaim, ProjectClaimState } from "@riziro/shared/messages";
 import { useAtom, useAtomValue } from "jotai";
-import { File, Folder, SquareTerminal } from "lucide-react";
+import { File, Folder, SlidersHorizontal, SquareTerminal } from "lucide-react";
 import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
@@ -13,6 +13,7 @@ const kinds: Record<ProjectClaim["kind"], { Icon: typeof File; meaning: string }
   directory: { Icon: Folder, meaning: "让 Agent 读写这个文件夹" },
   file: { Icon: File, meaning: "让 Agent 读写这个文件" },
   command: { Icon: SquareTerminal, meaning: "在本机运行这条命令" },
+  preset: { Icon: SlidersHorizontal, meaning: "使用这个预设：它能改变 Agent 的指令、工具和权限" },
 };
 
 /** Each is shown whole and as it is, for exactly that is what gets allowed. */
