@@ -121,7 +121,7 @@ test.concurrent.for(["pi", "claude"] as const)(
       "新建/图.bin delete restored-verbatim",
     ]);
 
-    expect(await captures.restoreTurns({ sessionId, turnIds })).toEqual(preview);
+    expect(await captures.restoreTurns({ sessionId, turnIds })).toMatchObject(preview);
     const text: unknown = expect.any(String);
     expect(stateOf(project)).toEqual({
       ...untouched,

@@ -112,7 +112,7 @@ function setUp(files: Record<string, string>, { hasGit = true } = {}) {
     async takeBack(...included: string[]) {
       const request = { sessionId: "s", turnIds, including: included.map((path) => join(project, path)) };
       const preview = await captures.previewTurns(request);
-      expect(await captures.restoreTurns(request)).toEqual(preview);
+      expect(await captures.restoreTurns(request)).toMatchObject(preview);
       return outcomesOf(preview);
     },
   };

@@ -70,18 +70,21 @@ function saveFiles(store: RewindStore, places: readonly FilePlace[]): Promise<Re
   });
 }
 
-/** Undefined when the rewind has written a file that was not saved, or one cannot be looked at. */
+/**
+ * Goes by the restore's own word: a look at the files would take what somebody has just saved for the rewind's work,
+ * which an undo replaces. Undefined when the rewind has written a file that was not saved.
+ */
 export function withAfterRevisions({ metadata }: Recovery, done: readonly RewindPlanItem[] | undefined) {
   const keyOf = ({ rootPath, relativePath }: FilePlace) => rootPath + relativePath;
   const saved = new Map(metadata.fileActions?.map((action) => [keyOf(action), action]));
-  return sideBySide(touched(done), async (item): Promise<RewindFileAction> => {
-    const place = placeOf(item);
-    const action = saved.get(keyOf(place));
+  const actions: RewindFileAction[] = [];
+  for (const item of touched(done)) {
+    const action = saved.get(keyOf(placeOf(item)));
     // Somebody may have written to it after it was saved, and an undo would drop that.
-    if (!action || revisionText(action.before) !== item.currentRevision)
-      throw new Error(`没有保存: ${place.relativePath}`);
-    return { ...action, afterRevision: await currentRevision(place) };
-  }).catch(() => undefined);
+    if (!action || revisionText(action.before) !== item.currentRevision) return undefined;
+    actions.push({ ...action, afterRevision: item.afterRevision! });
+  }
+  return actions;
 }
 
 /** The files that an undo has to write, and the first one that has changed since, which forbids it. */

@@ -71,8 +71,10 @@ async function apply(ports: RewindPorts, recovery: Recovery) {
       const planned = new Map(files?.map((item) => [item.path, item]));
       done.items = items.map((item) => ({ ...planned.get(item.path), ...item }));
     }
-    // At once: what somebody writes from now on must not pass for the rewind's work, which an undo replaces.
-    done.fileActions = await withAfterRevisions(recovery, done.items);
+    done.fileActions = withAfterRevisions(recovery, done.items);
+    // With its turns gone from the log, nobody could try that file again.
+    const unwritten = done.items?.find(({ reason }) => reason === "write-failed");
+    if (unwritten) throw new Error(`无法写入 ${unwritten.relativePath}：${unwritten.detail}`);
     if (conversation) await ports.conversations.cutConversation(sessionId, conversation.nativeResume.resumeAt);
     return { ...done, isCut: conversation !== undefined, error: undefined };
   } catch (error) {

@@ -22,9 +22,17 @@ export async function turnFiles(
   if (!answer.ok) throw new RewindError("CAPABILITY_UNAVAILABLE", answer.error);
   const items = answer.entries
     .filter(({ reason, choice }) => choice || reason !== "already-restored")
-    .map(({ path, rootId, relativePath, currentRevision, choice, ...outcome }): RewindPlanItem => ({
+    .map(({ path, rootId, relativePath, currentRevision, afterRevision, choice, ...outcome }): RewindPlanItem => ({
       itemId: `shadow:${rootId}:${relativePath}`,
-      ...{ path, rootId, relativePath, currentRevision, evidence: "tracked-write", ...inPlanWords(outcome) },
+      ...{
+        path,
+        rootId,
+        relativePath,
+        currentRevision,
+        afterRevision,
+        evidence: "tracked-write",
+        ...inPlanWords(outcome),
+      },
       ...(choice && { choice: { ...choice, otherwise: inPlanWords(choice.otherwise) } }),
     }));
   return { items, unrecordedTurns: answer.unrecordedTurnIds.length };

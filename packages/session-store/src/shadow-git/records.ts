@@ -172,6 +172,8 @@ export type ShadowRestoreEntry = ExplainedOutcome & {
   relativePath: string;
   /** Of a file that may be written or removed, as it was found: "absent", or "<SHA-256>:<mode>". */
   currentRevision?: string;
+  /** The same as the restore has left it, once it has been written or removed. */
+  afterRevision?: string;
   /** It has doubtful changes that can be taken back. `otherwise` is what the other choice would make of it. */
   choice?: { isIncluded: boolean; otherwise: ExplainedOutcome };
 };

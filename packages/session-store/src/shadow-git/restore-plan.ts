@@ -123,8 +123,9 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
 
 type Decision = Pick<PlannedFile, "work"> & { outcome: Outcome };
 
-const revisionOf = ({ current, bytes }: Target) =>
-  current ? `${createHash("sha256").update(bytes!).digest("hex")}:${current.mode}` : "absent";
+export const revisionText = (bytes: Buffer, mode: number) =>
+  `${createHash("sha256").update(bytes).digest("hex")}:${mode}`;
+const revisionOf = ({ current, bytes }: Target) => (current ? revisionText(bytes!, current.mode) : "absent");
 const isConfirmed = ({ attribution }: TurnFileChange) => attribution === "confirmed";
 export const allStepsOf = ({ steps = [], stepsWithDoubtful = [] }: TurnFileChange) => [...steps, ...stepsWithDoubtful];
 const withDoubtful = (change: TurnFileChange): TurnFileChange =>

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { chmodSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmdirSync, rmSync } from "node:fs";
 import type { Stats } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { atomicWriteFileSync, createFlushedFile, renamePatiently } from "../files";
+import { atomicWriteFileSync, createFlushedFile, diskReason, renamePatiently } from "../files";
 import type { ShadowPaths } from "./layout";
 import type { ObjectStore } from "./object-store";
 import type { ShadowRestoreEntry, ShadowRestoreRecord } from "./records";
@@ -12,6 +12,7 @@ import {
   folded,
   MOVED_HERE,
   planRestore,
+  revisionText,
   type PlannedFile,
   type RestoreOrder,
   type Scratch,
@@ -123,21 +124,24 @@ function carryOut({ entry, work }: PlannedFile, scratch: Scratch, restoreId: str
     if (!work.wanted) {
       rmSync(path);
       removeEmptiedFolders(dirname(path), work.rootPath, work.since);
-      return entry;
+      return { ...entry, afterRevision: "absent" };
     }
     mkdirSync(dirname(path), { recursive: true });
-    createFlushedFile(temporary, scratch.read(work.wanted.sha));
+    const bytes = scratch.read(work.wanted.sha);
+    createFlushedFile(temporary, bytes);
     try {
       chmodSync(temporary, work.wanted.mode);
+      // Not every disk takes the mode that it is given.
+      const afterRevision = revisionText(bytes, lstatSync(temporary).mode & 0o777);
       // Writing has taken its time.
       if (!isAsPlanned()) return overtaken;
       renamePatiently(temporary, path);
-      return entry;
+      return { ...entry, afterRevision };
     } finally {
       rmSync(temporary, { force: true });
     }
   } catch (error) {
-    return { ...kept, reason: "write-failed", detail: (error as Error).message };
+    return { ...kept, reason: "write-failed", detail: diskReason(error) };
   }
 }
 

@@ -74,6 +74,8 @@ export interface RewindPlanItem {
   action: "restore" | "delete" | "keep";
   /** "absent", or "<SHA-256>:<mode>". */
   currentRevision?: string | undefined;
+  /** The same as the rewind has left it. */
+  afterRevision?: string | undefined;
   evidence: string;
   reason: string;
   detail?: string | undefined;

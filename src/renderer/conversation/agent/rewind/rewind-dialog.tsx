@@ -37,6 +37,7 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
   const isResend = order.resendText !== undefined;
   const close = () => void (work || store.set(rewindStateOf(sessionId).dialog, null));
   const doneTitle = plan.mode === "files" ? "已回退文件" : result?.items?.length ? "已回退对话和文件" : "已回退对话";
+  const hasUnwritten = result?.items?.some(({ reason }) => reason === "write-failed");
   const changesNothing = !plan.conversation?.removedMessageUuids.length && !shownFilesOf(rewinding)?.some(isTouched);
 
   return (
@@ -82,7 +83,7 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
           </Notice>
         )}
         {result && result.status !== "committed" && (
-          <Notice tone="danger" title="文件已经回退，对话没能回退">
+          <Notice tone="danger" title={hasUnwritten ? "有文件没能回退，对话保持不变" : "文件已经回退，对话没能回退"}>
             {result.error}（执行状态：{result.status}）
           </Notice>
         )}
