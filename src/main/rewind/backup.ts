@@ -37,7 +37,7 @@ export async function canSaveFiles(files: readonly RewindPlanItem[] | undefined)
 }
 
 export async function backUp(
-  { conversations }: RewindPorts,
+  { sessions, conversations }: RewindPorts,
   store: RewindStore,
   { record, messages }: SessionView,
   plan: RewindPlan,
@@ -56,7 +56,13 @@ export async function backUp(
     createdAt: Date.now(),
     refs: versions.flatMap((version) => (version?.kind === "file" ? [version.contentRef] : [])),
     metadata: {
-      ...{ planId: plan.planId, plan, callerKey, workspaceId: record.workspaceId },
+      ...{
+        planId: plan.planId,
+        plan,
+        callerKey,
+        workspaceId: record.workspaceId,
+        cwd: sessions.foldersOf(record.id).cwd,
+      },
       ...{ fileActions, messageVersion, transcript },
       recordFields: fieldsOf(record, [...RUNTIME_FIELDS, ...OTHER_FIELDS, "pendingRewindNotice"]),
     },

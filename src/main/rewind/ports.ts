@@ -5,7 +5,7 @@ import type { Sessions } from "../sessions";
 
 export interface RewindPorts {
   rewindDir: string;
-  sessions: Pick<Sessions, "getSession" | "updateSession" | "readPage" | "replaceMessages">;
+  sessions: Pick<Sessions, "getSession" | "updateSession" | "foldersOf" | "readPage" | "replaceMessages">;
   captures: Pick<Captures, "previewTurns" | "restoreTurns">;
   conversations: ConversationWriter;
   retrospective: { clampRetrospectiveWatermark(sessionId: string): Promise<void> };

@@ -21,6 +21,7 @@ export async function logEndOf({ sessions }: RewindPorts, sessionId: string): Pr
 async function currentOf(ports: RewindPorts, recoveries: readonly Recovery[]): Promise<Recovery | undefined> {
   const last = recoveries.find(({ metadata }) => !metadata.undone);
   if (!last || ports.sessions.getSession(last.sessionId)?.workspaceId !== last.metadata.workspaceId) return undefined;
+  if (ports.sessions.foldersOf(last.sessionId).cwd !== last.metadata.cwd) return undefined;
   return last.metadata.logEnd === (await logEndOf(ports, last.sessionId)) ? last : undefined;
 }
 

@@ -18,6 +18,8 @@ export interface RecoveryMetadata {
   plan: RewindPlan;
   callerKey: RewindCaller;
   workspaceId?: string | null | undefined;
+  /** Where the session worked. A project may be relocated to a copy. */
+  cwd: string;
   /** Absent when one of the files could not be saved. */
   fileActions?: RewindFileAction[] | undefined;
   /** The fields of the session's record that the rewind changes, as they were. */
