@@ -54,7 +54,7 @@ test.concurrent.for(["pi", "claude"] as const)(
     onTestFinished(host.end);
     await allowAll(host);
     put(host, "AGENTS.md", "根目录的约定");
-    put(host, ".riziro/profile.md", "工作区的背景");
+    put(host, ".riziro/profile.md", "樱桃园的来历");
     put(host, "web/CLAUDE.md", "网页目录的约定");
     const inWeb = put(host, "web/src/a.txt", "网页的内容");
 
@@ -62,7 +62,7 @@ test.concurrent.for(["pi", "claude"] as const)(
     host.provider.play({ ...done, usage: { input: 12_345, output: 67 } });
     await host.turn("请清点仓库里的红樱桃");
     const [first, second, third] = host.asked() as [string, string, string];
-    expect(["工作区的背景", "根目录的约定", "网页目录的约定"].map((part) => timesIn(first, part))).toEqual([1, 1, 0]);
+    expect(["樱桃园的来历", "根目录的约定", "网页目录的约定"].map((part) => timesIn(first, part))).toEqual([1, 1, 0]);
     expect([timesIn(second, "请在下一轮收到指令后重试"), timesIn(second, "网页的内容")]).toEqual([2, 0]);
     expect(["根目录的约定", "网页目录的约定", "网页的内容"].map((part) => timesIn(third, part))).toEqual([1, 1, 1]);
 
