@@ -81,8 +81,10 @@ export function registerAttachedPaths(messages: PageMessages, ports: FilesPorts,
   handle("agent:get-workspace-attached-files", (_, slug) => configs.read(knownWorkspace(slug))[files]);
   handle("agent:get-workspace-files-path", (_, slug) => ports.prepareSharedFiles(knownWorkspace(slug)));
 
-  handle("agent:open-folder-dialog", async ({ window }) => {
-    const [path] = await desktop.dialogs.openFiles({ window, title: "选择文件夹", directories: true });
+  handle("agent:open-folder-dialog", async ({ window }, options) => {
+    const title = typeof options?.title === "string" ? options.title : "选择文件夹";
+    const startIn = isAbsolutePath(options?.startIn) ? options.startIn : undefined;
+    const [path] = await desktop.dialogs.openFiles({ window, title, startIn, directories: true });
     return path ? { path, name: basename(path) } : null;
   });
 

@@ -170,4 +170,5 @@ function isKeptByProgram(entry: string, workspacesDir: string): boolean {
 
 /** In a project a session's log lies among its files. */
 export const holdsSessionState = (folder: string) => dirname(folder).endsWith(`${sep}.riziro${sep}sessions`);
-export const isSessionState = (name: string) => /^(pi$|(messages\.jsonl|session\.json))/.test(name);
+export const isSessionState = (name: string) =>
+  /^(pi$|messages\.jsonl|session\.json|[\da-f-]{36}-(graph|pi-harness)\.jsonl$)/.test(name);

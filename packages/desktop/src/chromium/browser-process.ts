@@ -17,8 +17,20 @@ export interface Browser {
   end(): Promise<void>;
 }
 
-/** On Linux the browser takes its language from here and not from its flag. */
-const browserEnvironment = () => ({ ...process.env, LANGUAGE: "zh_CN" });
+/**
+ * On Linux the browser takes its language from here and not from its flag. It also reads file names by the locale: under
+ * none, or one that is named but not installed, a dropped file with a Chinese name never reaches the page.
+ */
+async function browserEnvironment(): Promise<NodeJS.ProcessEnv> {
+  const asked = process.platform === "linux" && runProcess("locale", ["charmap"], { timeoutMs: 2_000 });
+  const isAscii =
+    asked &&
+    (await asked.then(
+      ({ stdout }) => stdout.startsWith("ANSI_X3.4"),
+      () => false,
+    ));
+  return { ...process.env, LANGUAGE: "zh_CN", ...(isAscii && { LC_ALL: "C.UTF-8" }) };
+}
 
 const startLimitMs = 30_000;
 const openLimitMs = 15_000;
@@ -36,7 +48,7 @@ export async function startBrowser(
   if (!(await freeProfile(settings.profileDirectory))) {
     throw new Error(`浏览器配置目录正在被另一个程序使用：${settings.profileDirectory}`);
   }
-  await preparePreferences(settings.profileDirectory);
+  const [env] = await Promise.all([browserEnvironment(), preparePreferences(settings.profileDirectory)]);
   const flags = browserFlags(settings);
   const port = settings.devtoolsPort;
   const browser = spawn(
@@ -49,7 +61,7 @@ export async function startBrowser(
       ...(port === undefined ? [] : [`--remote-debugging-port=${port}`]),
     ],
     {
-      env: browserEnvironment(),
+      env,
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
       // A group of its own: Ctrl+C in a terminal is for the host, which closes the windows in order.
       detached: process.platform !== "win32",
@@ -85,7 +97,7 @@ export async function startBrowser(
         return;
       }
       const start = await runProcess(browserPath, [...flags, `--app=${address}`], {
-        env: browserEnvironment(),
+        env,
         timeoutMs: openLimitMs,
         // Without the browser this start would become one itself, out of our hands.
         signal: gone.signal,

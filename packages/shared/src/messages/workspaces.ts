@@ -45,7 +45,10 @@ export const workspaceMessages = {
   "agent:save-files-to-session": request<[input: SessionFileDrop], SavedFile[]>().as("saveFilesToAgentSession"),
   "agent:save-files-to-workspace": request<[input: WorkspaceFileDrop], SavedFile[]>().as("saveFilesToWorkspaceFiles"),
   "agent:get-workspace-files-path": request<[workspaceSlug: string], string>().as("getWorkspaceFilesPath"),
-  "agent:open-folder-dialog": request<[], { path: string; name: string } | null>()
+  "agent:open-folder-dialog": request<
+    [options?: { title: string; startIn: string }],
+    { path: string; name: string } | null
+  >()
     .as("composer.agent.openFolderDialog")
     .as("openFolderDialog"),
   "agent:select-and-upload-folder": request<[], FolderUpload | null>().as("selectAndUploadFolder"),

@@ -16,7 +16,8 @@ const SMALL_TALK =
 export function collectTitleSources(texts: readonly string[]): string[] {
   const informative = texts
     .map((text) =>
-      draftInWords(text)
+      // All that is known here of a mentioned session is its id.
+      draftInWords(text.replace(/&session:\S+/g, ""))
         .replace(/\[引用 \d+\]/g, "")
         .replace(/\s+/g, " ")
         .trim(),

@@ -1,6 +1,6 @@
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtomValue, useStore } from "jotai";
-import { useEffect, useMemo, useState, type CSSProperties } from "react";
+import { useEffect, useMemo, useState, type CSSProperties, type ReactNode } from "react";
 import { FileDropZone } from "../../attachments";
 import { agentStateOf, pendingAgentMessageAtom, useAgentHistory } from "../../state/agents";
 import { AgentTimeline, MessageControlsContext, WelcomeEmptyState, type AgentActions } from "../../timeline";
@@ -18,8 +18,14 @@ import { agentTrayOf, newMessage } from "./sending/agent-message";
 import { retry, retryInNewSession } from "./sending/retry";
 import { returnToComposer, submitAgentMessage } from "./sending/send-draft";
 
+interface AgentViewProps {
+  sessionId: string;
+  /** Stands under the greeting until the first message. */
+  welcome?: ReactNode;
+}
+
 /** A session with an agent: what has happened, and below it the place to write and to answer. */
-export function AgentView({ sessionId }: { sessionId: string }) {
+export function AgentView({ sessionId, welcome }: AgentViewProps) {
   const store = useStore();
   const width = useAtomValue(chatContentWidthAtom);
   const session = useAtomValue(agentStateOf(sessionId).record);
@@ -35,7 +41,7 @@ export function AgentView({ sessionId }: { sessionId: string }) {
       style={{ "--chat-width": `${width}px` } as CSSProperties}
     >
       <ExplorationBranchHeader session={session} />
-      <AgentMessages session={session} onChoosingModel={setIsChoosingModel} />
+      <AgentMessages session={session} welcome={welcome} onChoosingModel={setIsChoosingModel} />
       <SessionRewind sessionId={sessionId} />
       <AgentComposerStack session={session} isChoosingModel={isChoosingModel} onChoosingModel={setIsChoosingModel} />
       <ContentWidthHandle side="left" />
@@ -46,10 +52,11 @@ export function AgentView({ sessionId }: { sessionId: string }) {
 
 interface AgentMessagesProps {
   session: AgentSessionRecord;
+  welcome: ReactNode;
   onChoosingModel(isChoosing: boolean): void;
 }
 
-function AgentMessages({ session, onChoosingModel }: AgentMessagesProps) {
+function AgentMessages({ session, welcome, onChoosingModel }: AgentMessagesProps) {
   const { id: sessionId } = session;
   const store = useStore();
   const state = agentStateOf(sessionId);
@@ -83,7 +90,7 @@ function AgentMessages({ session, onChoosingModel }: AgentMessagesProps) {
         onLoadMore={loadEarlier}
         actions={actions}
         sessionModelId={session.modelId ?? undefined}
-        emptyState={<WelcomeEmptyState mode="agent" />}
+        emptyState={<WelcomeEmptyState mode="agent">{welcome}</WelcomeEmptyState>}
       />
     </MessageControlsContext>
   );

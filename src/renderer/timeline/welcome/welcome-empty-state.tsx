@@ -1,9 +1,15 @@
 import { Lightbulb } from "lucide-react";
-import { useState } from "react";
+import { useState, type ReactNode } from "react";
 import { greetingForHour, pickWelcomeTip } from "./greeting";
 
+interface WelcomeProps {
+  userName?: string;
+  mode?: "chat" | "agent";
+  children?: ReactNode;
+}
+
 /** What a conversation shows before its first message. */
-export function WelcomeEmptyState({ userName, mode }: { userName?: string; mode?: "chat" | "agent" }) {
+export function WelcomeEmptyState({ userName, mode, children }: WelcomeProps) {
   const [tip] = useState(() => pickWelcomeTip(document.documentElement.dataset.platform, mode));
   return (
     <div className="flex flex-1 animate-appear flex-col items-center justify-center gap-3 text-center">
@@ -14,6 +20,7 @@ export function WelcomeEmptyState({ userName, mode }: { userName?: string; mode?
         <Lightbulb aria-hidden className="mr-1.5 inline size-4 align-text-bottom" />
         {tip}
       </p>
+      {children}
     </div>
   );
 }

@@ -1,7 +1,8 @@
 import { useAtom, useAtomValue } from "jotai";
-import { lazy, Suspense, type KeyboardEvent, type ReactNode } from "react";
+import { lazy, Suspense, useRef, type KeyboardEvent, type ReactNode } from "react";
 import { WidthHandle } from "../../../ui/width-handle";
 import { filePanelOpenAtom, filePanelWidthAtom, PANEL_WIDTHS } from "./panel-state";
+import { useFocusStays } from "./use-focus-stays";
 
 const FilePanel = lazy(() => import("./file-panel"));
 
@@ -18,6 +19,8 @@ export function WithFilePanel({ sessionId, children }: { sessionId: string; chil
 function SideArea({ sessionId }: { sessionId: string }) {
   const [width, setWidth] = useAtom(filePanelWidthAtom);
   const [, setIsOpen] = useAtom(filePanelOpenAtom);
+  const panel = useRef<HTMLElement>(null);
+  useFocusStays(panel);
 
   function onKeyDown(event: KeyboardEvent): void {
     // Keys in menus and dialogs come by here too, and are theirs.
@@ -30,6 +33,7 @@ function SideArea({ sessionId }: { sessionId: string }) {
 
   return (
     <aside
+      ref={panel}
       aria-label="文件面板"
       onKeyDown={onKeyDown}
       style={{ width }}

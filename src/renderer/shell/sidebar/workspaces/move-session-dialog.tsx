@@ -69,7 +69,7 @@ export function MoveSessionDialog() {
             onChange={(targetId) => setOpening({ ...opening!, targetId })}
           />
         )}
-        {target && (
+        {candidates.length > 0 && (
           <p className="text-caption text-muted-foreground">
             {source && isProjectFolder(source) && "Agent 写在项目文件夹里的文件留在原处。"}
             迁移之前那些轮次对文件的改动将不能再回退。

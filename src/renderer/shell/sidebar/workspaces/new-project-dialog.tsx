@@ -1,10 +1,11 @@
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { useAtom, useAtomValue, useStore } from "jotai";
 import { Database, FolderOpen, FolderPlus } from "lucide-react";
-import { useState, type ReactNode } from "react";
+import { useRef, useState, type ReactNode } from "react";
 import { failureText } from "../../../lib/failure-text";
 import type { Store } from "../../../state";
 import { bindProjectFolder, isPickingProjectAtom, openProjectFolder } from "../../../state/agents";
+import { focusHome } from "../../../state/keys";
 import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
 import { TextField } from "../../../ui/text-field";
@@ -15,11 +16,17 @@ export function NewProjectDialog() {
   const store = useStore();
   const [isOpen, setIsOpen] = useAtom(newProjectOpenAtom);
   const isPicking = useAtomValue(isPickingProjectAtom);
+  const hasProject = useRef(false);
+
+  function leaveForProject(): void {
+    hasProject.current = true;
+    setIsOpen(false);
+  }
 
   async function pick(flow: (store: Store) => Promise<AgentWorkspace | undefined>) {
     const workspace = await flow(store);
     if (!workspace) return;
-    setIsOpen(false);
+    leaveForProject();
     await enterWorkspace(store, workspace);
   }
 
@@ -31,6 +38,10 @@ export function NewProjectDialog() {
       title="新建项目"
       description="项目可以是任意本地文件夹，也可以放在 Riziro 数据目录下托管。"
       onClose={() => setIsOpen(false)}
+      onClosed={() => {
+        if (hasProject.current) focusHome();
+        hasProject.current = false;
+      }}
     >
       <div data-testid="create-project-options" className="flex flex-col gap-2">
         <ProjectOption
@@ -49,7 +60,7 @@ export function NewProjectDialog() {
           disabled={isPicking}
           onClick={() => void pick(openProjectFolder)}
         />
-        <ManagedProject disabled={isPicking} onCreated={() => setIsOpen(false)} />
+        <ManagedProject disabled={isPicking} onCreated={leaveForProject} />
       </div>
     </Dialog>
   );

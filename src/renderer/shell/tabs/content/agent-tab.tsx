@@ -3,6 +3,7 @@ import { AgentView, WithFilePanel } from "../../../conversation/agent";
 import { sessionRefreshTriggerAtom } from "../../../state";
 import { agentListStatusAtom } from "../../../state/agents";
 import { StatusNotice } from "../../../ui/status-notice";
+import { WorkingPlace } from "./working-place";
 
 /** The tabs are there before the agent sessions have been read. */
 export function AgentTab({ sessionId }: { sessionId: string }) {
@@ -13,7 +14,7 @@ export function AgentTab({ sessionId }: { sessionId: string }) {
   return (
     status === "ready" && (
       <WithFilePanel sessionId={sessionId}>
-        <AgentView sessionId={sessionId} />
+        <AgentView sessionId={sessionId} welcome={<WorkingPlace sessionId={sessionId} />} />
       </WithFilePanel>
     )
   );

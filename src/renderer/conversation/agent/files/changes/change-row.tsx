@@ -27,6 +27,7 @@ export function ChangeRow({ path, note, isExpanded, isUnseen, onClick, children 
       {isUnseen && <span role="img" aria-label="未查看" className="absolute left-0 size-1.5 rounded-full bg-primary" />}
       <button
         type="button"
+        data-file-row
         title={path}
         aria-expanded={isExpanded}
         draggable

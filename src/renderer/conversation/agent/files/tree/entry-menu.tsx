@@ -5,6 +5,7 @@ import { desktopAPI } from "../../../../lib/desktop-api";
 import { addToComposer } from "../../../../state/agents";
 import { MenuDivider, MenuItem } from "../../../../ui/menu";
 import { panelStateOf } from "../panel-state";
+import { parentOf } from "../paths";
 import { usePlaces } from "../session-places";
 import { DefaultAppMenuItem } from "./default-app-item";
 import { aloud, mentionOf, moveFiles, showInFolder, trashFiles } from "./file-actions";
@@ -26,7 +27,7 @@ export function EntryMenu({ entry: { path, isDirectory }, onDetach, onDelete }: 
   const count = paths.length > 1 ? `（${paths.length} 项）` : "";
 
   async function moveElsewhere(): Promise<void> {
-    const folder = await desktopAPI.openFolderDialog();
+    const folder = await desktopAPI.openFolderDialog({ title: "移动到哪个文件夹", startIn: parentOf(path) });
     if (folder) await moveFiles(paths, folder.path, access);
   }
 

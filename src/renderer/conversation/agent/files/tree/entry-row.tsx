@@ -71,6 +71,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
     if (event.target !== row.current) return;
     if (event.key === "Enter" || event.key === " ") activate(event);
     else if (isDirectory && event.key === (isExpanded ? "ArrowLeft" : "ArrowRight")) toggle();
+    else if (event.key === "F2" && !onDetach) store.set(state.renamed, path);
     else return;
     event.preventDefault();
     event.stopPropagation();
@@ -96,6 +97,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
         <div
           ref={row}
           role="treeitem"
+          data-file-row
           aria-label={name}
           aria-level={depth + 1}
           aria-selected={isSelected}

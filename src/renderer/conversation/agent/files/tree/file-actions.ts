@@ -31,8 +31,14 @@ export const outermost = (paths: readonly string[]) =>
 
 export async function moveFiles(paths: readonly string[], folder: string, access: FileAccess): Promise<void> {
   for (const path of outermost(paths)) {
-    await aloud(`无法移动“${nameOf(path)}”`, desktopAPI.moveAttachedFile(path, folder, access));
+    await aloud(`无法移动“${nameOf(path)}”`, desktopAPI.moveAttachedFile(path, folder, access).catch(explainReach));
   }
+}
+
+/** The system's dialog offers every folder, so who has chosen one out of reach must learn which ones are within. */
+function explainReach(error: unknown): never {
+  if (failureText(error) !== "访问路径不在允许范围内") throw error;
+  throw new Error("只能移到文件面板里列出的文件夹。要移到别处，请先附加那个文件夹。");
 }
 
 export async function trashFiles(paths: readonly string[], access: FileAccess): Promise<void> {

@@ -1,0 +1,37 @@
+import { useAtomValue, useStore } from "jotai";
+import { FolderOpen } from "lucide-react";
+import { agentStateOf, agentWorkspacesAtom, isPickingProjectAtom, openProjectFolder } from "../../../state/agents";
+import { Button } from "../../../ui/button";
+import { enterWorkspace } from "../../sidebar/workspaces/workspace-actions";
+
+/** Before the first message: whose files the agent is about to work on, and the way to a folder of one's own. */
+export function WorkingPlace({ sessionId }: { sessionId: string }) {
+  const store = useStore();
+  const session = useAtomValue(agentStateOf(sessionId).record);
+  const folder = useAtomValue(agentWorkspacesAtom).find(({ id }) => id === session?.workspaceId)?.rootPath;
+  const isPicking = useAtomValue(isPickingProjectAtom);
+
+  async function openFolder(): Promise<void> {
+    const workspace = await openProjectFolder(store);
+    if (workspace) await enterWorkspace(store, workspace);
+  }
+
+  return (
+    <div className="mt-4 flex max-w-full flex-col items-center gap-2 text-control text-muted-foreground">
+      {folder ? (
+        <p className="wrap-anywhere">
+          Agent 将在 <span className="text-foreground select-text">{folder}</span> 里工作
+        </p>
+      ) : (
+        <>
+          <p className="text-balance">这个会话从一个空文件夹开始。想让 Agent 处理你自己的文件？</p>
+          <span className="flex text-foreground">
+            <Button icon={<FolderOpen />} isBusy={isPicking} onClick={() => void openFolder()}>
+              打开文件夹…
+            </Button>
+          </span>
+        </>
+      )}
+    </div>
+  );
+}
