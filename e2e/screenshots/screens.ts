@@ -7,6 +7,7 @@ import { composerScreens } from "./composer-screens";
 import { fileScreens } from "./file-screens";
 import { longWorkScreens } from "./long-work-screens";
 import { navigationScreens } from "./navigation-screens";
+import { projectScreens } from "./project-screens";
 import { readingScreens } from "./reading-screens";
 import { rewindScreens } from "./rewind-screens";
 import type { Screen } from "./screen";
@@ -54,6 +55,7 @@ export const screens: Screen[] = [
   ...toolScreens,
   ...navigationScreens,
   ...agentTimelineScreens,
+  ...projectScreens,
   ...rewindScreens,
   ...longWorkScreens,
 ];

@@ -9,6 +9,7 @@ import {
   reviewedProjectIdAtom,
   useProjectStatus,
 } from "../../state/agents";
+import { focusHome } from "../../state/keys";
 import { Button } from "../../ui/button";
 import { Notice } from "../../ui/notice";
 
@@ -35,7 +36,10 @@ export function ProjectNotice({ session, children }: { session: AgentSessionReco
             tone="warning"
             title="找不到项目文件夹"
             actions={
-              <Button isBusy={isPicking} onClick={() => void relocateProject(store, workspace.id)}>
+              <Button
+                isBusy={isPicking}
+                onClick={() => void relocateProject(store, workspace.id).then((found) => found && focusHome())}
+              >
                 重新定位…
               </Button>
             }

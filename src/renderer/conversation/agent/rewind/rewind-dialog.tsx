@@ -1,8 +1,10 @@
 /** Says what a rewind is going to do to the conversation and to each file, and afterwards what it has done. */
 import type { RewindMode, RewindPlanItem } from "@riziro/shared/messages";
+import { draftInWords } from "@riziro/shared/quotes";
 import { describeRewind } from "@riziro/shared/sessions";
 import { useStore } from "jotai";
 import { useRef, useState, type ReactNode } from "react";
+import { mentionNameOf } from "../../../state/agents";
 import { focusHome } from "../../../state/keys";
 import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
@@ -139,6 +141,7 @@ function Section({ title, children }: { title: string; children: ReactNode }) {
 }
 
 function ConversationSection({ plan: { conversation, prompts } }: Rewinding) {
+  const store = useStore();
   if (!conversation?.removedMessageUuids.length)
     return <Section title="对话">保持不变，Agent 仍记得全部对话。</Section>;
   if (prompts.length === 0) return <Section title="对话">这之后的回复将被撤回，Agent 不再记得它们。</Section>;
@@ -148,7 +151,7 @@ function ConversationSection({ plan: { conversation, prompts } }: Rewinding) {
       <ul className="border-l-2 border-line pl-3 text-muted-foreground">
         {prompts.slice(0, SHOWN_PROMPTS).map((prompt, place) => (
           <li key={place} className="truncate">
-            {prompt || "（只有附件）"}
+            {draftInWords(prompt, (mention) => mentionNameOf(store, mention)) || "（只有附件）"}
           </li>
         ))}
         {prompts.length > SHOWN_PROMPTS && <li>…以及之后的 {prompts.length - SHOWN_PROMPTS} 轮</li>}

@@ -1,9 +1,10 @@
 import type { DirectoryEntry } from "@riziro/shared/messages";
 import { useAtom, useAtomValue, useStore } from "jotai";
 import { ChevronRight, Ellipsis } from "lucide-react";
-import { useEffect, useRef, type DragEvent, type KeyboardEvent, type MouseEvent } from "react";
+import { useEffect, useRef, useState, type DragEvent, type KeyboardEvent, type MouseEvent } from "react";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { formatBytes } from "../../../../lib/format-bytes";
+import { useShortcut } from "../../../../state/keys";
 import { FileTypeIcon } from "../../../../ui/file-type-icon";
 import { IconButton } from "../../../../ui/icon-button";
 import { ContextMenu, Menu } from "../../../../ui/menu";
@@ -12,7 +13,7 @@ import { joinPath, parentOf, pathBelow } from "../paths";
 import { fileRow, rowButton, rowNote, selectedRow } from "../section";
 import { usePlaces } from "../session-places";
 import { EntryMenu } from "./entry-menu";
-import { aloud, dragAsMentions, openFile, PATHS_DRAG_TYPE } from "./file-actions";
+import { aloud, dragAsMentions, openFile, PATHS_DRAG_TYPE, trashFiles } from "./file-actions";
 import { NameField } from "./name-field";
 import { useMoveTarget } from "./use-move-target";
 
@@ -39,6 +40,12 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
   const isRenamed = useAtomValue(state.renamed) === path;
   const isRevealed = useAtomValue(state.revealed) === path;
   const target = useMoveTarget(isDirectory ? path : parentOf(path));
+
+  // On a file these keys mean the file, and never the session.
+  const [hasFocus, setHasFocus] = useState(false);
+  const whileFocused = { exclusive: true, isActive: hasFocus };
+  useShortcut("rename-item", () => onDetach || store.set(state.renamed, path), whileFocused);
+  useShortcut("delete-item", () => onDetach || void trashFiles(isSelected ? selected : [path], access), whileFocused);
 
   useEffect(() => {
     if (!isRevealed) return;
@@ -71,7 +78,6 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
     if (event.target !== row.current) return;
     if (event.key === "Enter" || event.key === " ") activate(event);
     else if (isDirectory && event.key === (isExpanded ? "ArrowLeft" : "ArrowRight")) toggle();
-    else if (event.key === "F2" && !onDetach) store.set(state.renamed, path);
     else return;
     event.preventDefault();
     event.stopPropagation();
@@ -109,6 +115,8 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
           onClick={activate}
           onContextMenu={() => isSelected || setSelected([path])}
           onKeyDown={onKeyDown}
+          onFocus={(event) => setHasFocus(event.target === row.current)}
+          onBlur={() => setHasFocus(false)}
           {...target.handlers}
           style={indentOf(depth)}
           className={`${fileRow} ${isSelected ? selectedRow : ""} ${target.isOver && isDirectory ? "bg-primary-soft" : ""}`}
