@@ -46,6 +46,10 @@ export function gistOf(call: ToolCall): string | undefined {
     !(isError || isShell(toolName))
   )
     return undefined;
+  const timeLimit = isError && /^Command timed out after ([\d.]+) seconds$/m.exec(result)?.[1];
+  if (timeLimit) return `${timeLimit} 秒后仍未结束，已被终止`;
+  // The rest of that answer tells the model which tools to use.
+  if (!isError && result.startsWith("已在后台启动，任务 ID")) return "已在后台启动";
   const lines = plainOutput(isError ? result.slice(0, 4_000) : result.slice(-1_000))
     .split("\n")
     .filter((line) => /[\p{L}\p{N}]/u.test(line) && !runtimeRemark.test(line));

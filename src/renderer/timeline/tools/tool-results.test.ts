@@ -45,6 +45,7 @@ test.each([
   ["Bash", true, "Operation aborted", "已取消", undefined],
   ["Bash", true, "第 1 项通过\n\nCommand aborted", "已取消", undefined],
   ["Bash", true, "Command aborted\n第 1 项通过", "已取消", undefined],
+  ["Bash", true, "开始\n\nCommand timed out after 120 seconds", undefined, "120 秒后仍未结束，已被终止"],
   ["ExitPlanMode", true, "再加一步", "未批准", "再加一步"],
 ])("the line of %s (error: %s) that answered %j", (toolName, isError, result, decision, gist) => {
   const call = { id: "", toolName, input: {}, isDone: true, isError, result };
