@@ -1,4 +1,5 @@
 import type { SessionProcess } from "@riziro/shared/messages";
+import { useRef } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
@@ -14,6 +15,7 @@ interface StopConfirmationProps {
 export function StopConfirmation({ sessionId, process, onClose }: StopConfirmationProps) {
   const { pid, startTime, command, task } = process;
   const awaited = process.isService ? undefined : task;
+  const isStopped = useRef(false);
   const stop = useAction(awaited ? "停止后台任务失败" : "停止服务失败", async () => {
     if (awaited) {
       await desktopAPI.stopTask({ sessionId, taskId: awaited.id, type: "shell" });
@@ -23,9 +25,8 @@ export function StopConfirmation({ sessionId, process, onClose }: StopConfirmati
       if (!ok) throw new Error(message);
       toast.success("服务已停止", { description: message });
     }
+    isStopped.current = true;
     onClose();
-    // The button that opened this has gone with its row.
-    requestAnimationFrame(() => focusHome());
   });
   return (
     <Confirmation
@@ -44,6 +45,8 @@ export function StopConfirmation({ sessionId, process, onClose }: StopConfirmati
       isBusy={stop.isBusy}
       onConfirm={stop.run}
       onCancel={onClose}
+      // The button that opened this goes with its row.
+      onClosed={() => (isStopped.current || document.activeElement === document.body) && focusHome()}
     />
   );
 }
