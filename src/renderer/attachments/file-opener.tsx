@@ -13,13 +13,15 @@ interface FileOpenerProps {
   path: string;
   name: string;
   label?: string;
+  /** It is known not to be there, before anybody has clicked. */
+  isGone?: boolean;
   /** Its shape, and its colours unless the file is lost. */
   className: string;
   colours: string;
 }
 
 /** A file of an agent's session: a click opens it, and its menu shows where it lies. */
-export function FileOpener({ sessionId, path, name, label = name, className, colours }: FileOpenerProps) {
+export function FileOpener({ sessionId, path, name, label = name, isGone, className, colours }: FileOpenerProps) {
   const locate = useFileLocator(sessionId);
   /** Null when it was looked for in vain. */
   const [fullPath, setFullPath] = useState<string | null>();
@@ -40,13 +42,13 @@ export function FileOpener({ sessionId, path, name, label = name, className, col
     }
   }
 
-  const look =
-    fullPath === null ? "text-muted-foreground outline-1 -outline-offset-1 outline-border outline-dashed" : colours;
+  const isLost = fullPath === null || (isGone && !fullPath);
+  const look = isLost ? "text-muted-foreground outline-1 -outline-offset-1 outline-border outline-dashed" : colours;
   return (
     <ContextMenu
       trigger={
         <span className="max-w-full">
-          <Tooltip text={`${fullPath ?? path}\n单击打开，右键查看更多`}>
+          <Tooltip text={`${fullPath ?? path}\n${isLost ? "这个文件已不在这里" : "单击打开，右键查看更多"}`}>
             <button
               type="button"
               data-file-chip={path}

@@ -25,7 +25,9 @@ test.each<[state: Partial<Parameters<typeof planTitleWindow>[0]>, plan: NamingPl
 });
 
 test("greetings, repetitions and the middle of a long conversation do not name it", () => {
-  expect(collectTitleSources(["你好！", "  写一份\n周报 ", "写一份 周报", "继续", "？？"])).toEqual(["写一份 周报"]);
+  expect(
+    collectTitleSources(["你好！", "  写一份\n周报 ", "写一份 周报", "继续", "？？", "&session:618e7de4"]),
+  ).toEqual(["写一份 周报"]);
   expect(collectTitleSources(Array.from({ length: 20 }, (_, index) => `问题 ${index}`))).toEqual(
     [0, 15, 16, 17, 18, 19].map((index) => `问题 ${index}`),
   );

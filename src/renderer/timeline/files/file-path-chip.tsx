@@ -8,12 +8,12 @@ export const inlineChip =
   "inline-flex max-w-full items-baseline gap-1 rounded-sm px-1.5 text-control leading-5.5 [&>:first-child]:size-3.5 [&>:first-child]:shrink-0 [&>:first-child]:self-center";
 
 /** A file that a message names. In an agent's session it opens. */
-export function FilePathChip({ path }: { path: string }) {
+export function FilePathChip({ path, isGone }: { path: string; isGone?: boolean }) {
   const sessionId = use(PictureSessionContext);
   const name = fileNameOf(path);
   if (sessionId) {
     const colours = "bg-primary-soft text-primary hover:bg-primary/20";
-    return <FileOpener key={path} {...{ sessionId, path, name, colours }} className={inlineChip} />;
+    return <FileOpener key={path} {...{ sessionId, path, name, isGone, colours }} className={inlineChip} />;
   }
   return (
     <span title={path} className={`${inlineChip} bg-primary-soft text-primary`}>

@@ -1,8 +1,12 @@
 import { useAtomValue, useStore } from "jotai";
 import { FolderOpen } from "lucide-react";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { useHostData } from "../../../lib/use-host-data";
 import { agentStateOf, agentWorkspacesAtom, isPickingProjectAtom, openProjectFolder } from "../../../state/agents";
 import { Button } from "../../../ui/button";
 import { enterWorkspace } from "../../sidebar/workspaces/workspace-actions";
+
+const readRuntimeStatus = () => desktopAPI.getRuntimeStatus();
 
 /** Before the first message: whose files the agent is about to work on, and the way to a folder of one's own. */
 export function WorkingPlace({ sessionId }: { sessionId: string }) {
@@ -10,6 +14,7 @@ export function WorkingPlace({ sessionId }: { sessionId: string }) {
   const session = useAtomValue(agentStateOf(sessionId).record);
   const folder = useAtomValue(agentWorkspacesAtom).find(({ id }) => id === session?.workspaceId)?.rootPath;
   const isPicking = useAtomValue(isPickingProjectAtom);
+  const { value: status } = useHostData("运行环境", readRuntimeStatus);
 
   async function openFolder(): Promise<void> {
     const workspace = await openProjectFolder(store);
@@ -31,6 +36,11 @@ export function WorkingPlace({ sessionId }: { sessionId: string }) {
             </Button>
           </span>
         </>
+      )}
+      {status?.git.available === false && (
+        <p className="text-balance text-warning">
+          没有找到 Git，Agent 对文件的改动将无法回退。建议先安装 Git，再重启 Riziro。
+        </p>
       )}
     </div>
   );

@@ -1,4 +1,7 @@
-import { useMemo } from "react";
+import { useCallback, useMemo } from "react";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { splitDisplayPath } from "../../../lib/display-path";
+import { useHostData } from "../../../lib/use-host-data";
 import { Button } from "../../../ui/button";
 import { FilePathChip } from "../../files/file-path-chip";
 import { useOpened } from "../../message/use-opened";
@@ -8,9 +11,22 @@ import type { TurnStep } from "../model/turn-steps";
 
 const shownAtFirst = 12;
 
+/** Deleting is a change too. Commands do that, and their changes come with full paths. */
+function useGonePaths(paths: readonly string[]): readonly string[] {
+  const asked = paths.filter((path) => splitDisplayPath(path).root !== "").join("\0");
+  const load = useCallback(async () => {
+    if (!asked) return [];
+    const { files, directories } = await desktopAPI.checkPathsType(asked.split("\0"));
+    const present = new Set([...files, ...directories]);
+    return asked.split("\0").filter((path) => !present.has(path));
+  }, [asked]);
+  return useHostData("本轮改动的文件", load).value ?? [];
+}
+
 /** The files that a finished turn has changed. */
 export function FileChangesSummary({ turn, steps }: { turn: TurnItem; steps: readonly TurnStep[] }) {
   const paths = useMemo(() => collectChangedPaths(steps, turn.turnMessages), [steps, turn]);
+  const gone = useGonePaths(paths);
   const { isOpen, toggle } = useOpened(`${turn.key}:files`);
   if (paths.length === 0) return null;
   return (
@@ -20,7 +36,7 @@ export function FileChangesSummary({ turn, steps }: { turn: TurnItem; steps: rea
       className="my-1.5 flex flex-wrap items-center gap-1.5 border-t border-dashed border-border pt-2.5 text-muted-foreground"
     >
       {(isOpen ? paths : paths.slice(0, shownAtFirst)).map((path) => (
-        <FilePathChip key={path} path={path} />
+        <FilePathChip key={path} path={path} isGone={gone.includes(path)} />
       ))}
       {paths.length > shownAtFirst && (
         <Button size="small" kind="quiet" aria-expanded={isOpen} onClick={({ currentTarget }) => toggle(currentTarget)}>
