@@ -134,7 +134,11 @@ test("a doctored project starts nothing, and nothing outside it is read or chang
         "run.command": "",
       });
       writeFiles(root, {
-        ".riziro/config.json": JSON.stringify({ attachedDirectories: [out, "/gone/elsewhere"], note: 1 }),
+        ".riziro/config.json": JSON.stringify({
+          attachedDirectories: [out, "/gone/elsewhere"],
+          attachedFiles: [join(root, "door/new.txt"), `${root}/door/../project/a.txt`],
+          note: 1,
+        }),
       });
     },
   );
@@ -153,6 +157,7 @@ test("a doctored project starts nothing, and nothing outside it is read or chang
     await expect(revert(name)).rejects.toThrow("不安全的路径");
   }
   expect(await page.call("agent:get-workspace-directories", slug)).toEqual([]);
+  expect(await page.call("agent:get-workspace-attached-files", slug)).toEqual([]);
   expect(await page.call("file:resolve-and-read", through, access)).toBeNull();
   expect(await page.call("file:write-text", through, "x", access)).toBe(false);
   expect(await page.call("file:write-text", join(project, ".git/config"), "x", access)).toBe(false);
@@ -188,6 +193,7 @@ test("a doctored project starts nothing, and nothing outside it is read or chang
   ]);
   expect(JSON.parse(read(".riziro/config.json"))).toEqual({
     attachedDirectories: ["/gone/elsewhere", outside],
+    attachedFiles: expect.any(Array),
     note: 1,
   });
   expect(await page.call("file:resolve-and-read", "private.txt", access)).toEqual({ content: "private\n" });

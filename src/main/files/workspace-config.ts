@@ -1,7 +1,7 @@
 /** A workspace's "config.json". In a project it arrives by clone or pull, so what it names outside waits for approval. */
 import { readFileSync, realpathSync, statSync } from "node:fs";
 import { stat } from "node:fs/promises";
-import { isAbsolute, join, resolve } from "node:path";
+import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { atomicWriteFileSync, errorCode, isWithin, resolveInside } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace, WorktreeRepo } from "@riziro/shared/messages";
@@ -18,9 +18,12 @@ interface WorkspaceConfig {
 
 export const KIND_OF = { attachedDirectories: "directory", attachedFiles: "file" } as const;
 const MAX_BYTES = 1024 * 1024;
+const LONGEST_PATH = 1024;
+/** Behind a link, ".." leads to one place for the system and to another for whoever only reads the path. */
+const UNCLEAR = /\0|[\\/]\.\.([\\/]|$)/;
 
 const isPath = (value: unknown): value is string =>
-  typeof value === "string" && isAbsolute(value) && !value.includes("\0");
+  typeof value === "string" && isAbsolute(value) && value.length <= LONGEST_PATH && !UNCLEAR.test(value);
 
 export const isWorktreeRepo = (value: unknown): value is WorktreeRepo =>
   isRecord(value) &&
@@ -31,11 +34,13 @@ export const isWorktreeRepo = (value: unknown): value is WorktreeRepo =>
 const listOf = <Item>(value: unknown, isItem: (item: unknown) => item is Item) =>
   Array.isArray(value) ? value.filter(isItem) : [];
 
-export function canonicalPath(path: string): string {
+/** What is not there yet may lie behind a link all the same. */
+export function canonicalPath(given: string): string {
+  const path = resolve(given);
   try {
     return realpathSync.native(path);
   } catch {
-    return resolve(path);
+    return dirname(path) === path ? path : join(canonicalPath(dirname(path)), basename(path));
   }
 }
 

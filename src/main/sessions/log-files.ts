@@ -2,8 +2,8 @@
  * Where a session's history lies: in the application's folder ("managed"), or in its project's, with which it then
  * travels. A project's folder is filled by others too, so no path in it is handed out that leads through a link.
  */
-import { lstatSync, statSync } from "node:fs";
-import { join } from "node:path";
+import { accessSync, constants, existsSync, lstatSync, statSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { resolveWithoutLinks } from "@riziro/session-store/files";
 import { resolveSessionStorePaths, type ConfigLayout } from "@riziro/session-store/root";
 import { companionPaths, messagePathIn } from "@riziro/session-store/sessions";
@@ -35,6 +35,17 @@ export const projectSessionPath = (rootPath: string, sessionId: string, ...names
 export function isFolder(path: string | undefined): path is string {
   try {
     return path !== undefined && statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}
+
+/** False for a project that cannot be written. */
+export function takesSessions(rootPath: string): boolean {
+  const sessions = projectPath(rootPath, "sessions");
+  try {
+    accessSync([sessions, dirname(sessions)].find(existsSync) ?? rootPath, constants.W_OK);
+    return true;
   } catch {
     return false;
   }

@@ -1,14 +1,12 @@
 /** The only writer of the list of sessions. Each change is stored before any window hears of it. */
 import { randomUUID } from "node:crypto";
-import { accessSync, constants, existsSync } from "node:fs";
-import { dirname } from "node:path";
 import type { SessionIndexStore } from "@riziro/session-store/sessions";
 import { stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
 import { canSwitchAgentRuntime, DEFAULT_AGENT_SESSION_TITLE, normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { Announcements } from "./announcements";
 import type { NewSession, SessionPatch, StoredAgentSession, UpdateOptions } from "./face";
 import type { Folders } from "./folders";
-import { projectPath } from "./log-files";
+import { takesSessions } from "./log-files";
 import type { SessionsPorts } from "./ports";
 import { wantedLayoutOf } from "./projects/manifest";
 import { patchedRecord, permissionCapOf } from "./record-rules";
@@ -131,14 +129,6 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
 }
 
 /** The sessions of a project that cannot be written lie with the application. */
-function layoutIn(rootPath: string): "managed" | "project" {
-  const sessions = projectPath(rootPath, "sessions");
-  try {
-    accessSync([sessions, dirname(sessions)].find(existsSync) ?? rootPath, constants.W_OK);
-    return wantedLayoutOf(rootPath);
-  } catch {
-    return "managed";
-  }
-}
+const layoutIn = (rootPath: string) => (takesSessions(rootPath) ? wantedLayoutOf(rootPath) : "managed");
 
 export const missingSession = (id: unknown) => new Error(`Agent 会话不存在: ${String(id)}`);

@@ -3,7 +3,7 @@ import { readdir } from "node:fs/promises";
 import path from "node:path";
 import type { FileEntry, SessionEntry, SessionManager } from "@earendil-works/pi-coding-agent";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
-import { createLineLog, fileStamp, isWithin, type LineLog } from "@riziro/session-store/files";
+import { createLineLog, diskReason, fileStamp, isWithin, type LineLog } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import type { PiLibrary } from "../library/load";
 
@@ -47,7 +47,11 @@ export function createTranscripts(): Transcripts {
         if (isWithin(cwd, file) && !existsSync(cwd))
           throw new Error(`项目文件夹已被移走或删除，请重新定位项目: ${cwd}`);
         const added = manager.getEntries().slice(written);
-        log.append(added.map((entry) => JSON.stringify(entry)));
+        try {
+          log.append(added.map((entry) => JSON.stringify(entry)));
+        } catch (cause) {
+          throw new Error(`会话记录无法写入：${diskReason(cause)}`, { cause });
+        }
         written += added.length;
         if (added.some(({ type }) => type === "compaction")) releaseCompactedResults(manager);
       },

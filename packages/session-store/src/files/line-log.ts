@@ -2,6 +2,7 @@
  * A file of lines that only grows at its end, such as the messages of a session. The first look notes where its lines
  * begin; after that a page costs what it shows, whatever lies before it and however the log grows.
  */
+import { constants } from "node:buffer";
 import {
   appendFileSync,
   closeSync,
@@ -109,7 +110,9 @@ export function createLineLog(path: string, indexPath?: string): LineLog {
       const end = Math.min(before, total);
       const startIndex = Math.max(0, end - count);
       const from = known.startOf(startIndex);
-      const bytes = await readBytes(file, from, known.startOf(end));
+      const to = known.startOf(end);
+      if (to - from > constants.MAX_STRING_LENGTH) throw new Error(`记录里有一行过长，无法读取: ${path}`);
+      const bytes = await readBytes(file, from, to);
       return { lines: linesIn(bytes, from).map(textOf), startIndex, total };
     } finally {
       await file.close();

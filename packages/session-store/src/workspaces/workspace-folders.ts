@@ -1,6 +1,6 @@
 /** Where a workspace keeps its data: in the application's own folder, or inside a project folder of the user's. */
-import { existsSync, mkdirSync, realpathSync, statSync } from "node:fs";
-import { isAbsolute, join, resolve } from "node:path";
+import { accessSync, constants, existsSync, mkdirSync, realpathSync, statSync } from "node:fs";
+import { dirname, isAbsolute, join, resolve } from "node:path";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 import { errorCode } from "../files";
@@ -79,8 +79,13 @@ export function createWorkspaceFolders(options: {
 
 const refusesWrites = new Set<string | undefined>(["EACCES", "EPERM", "EROFS"]);
 
+const nearestThere = (path: string): string =>
+  existsSync(path) || dirname(path) === path ? path : nearestThere(dirname(path));
+
 function ensureSessionFolder(folder: string): string {
   if (existsSync(folder)) return folder;
+  // Making the parents too, Node.js says ENOENT for a disk that is read-only.
+  accessSync(nearestThere(folder), constants.W_OK);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   console.info(`[配置] 已创建 Agent 会话工作目录: ${folder}`);
   return folder;

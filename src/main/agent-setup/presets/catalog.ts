@@ -58,7 +58,7 @@ export function createPresetCatalog({ globalPresetsPath, sessions, isOwnedByCore
     /** Why a preset may be missing although nobody deleted it. */
     damageOf(slug: string | undefined, presetId: string, scope: PresetScope | undefined): string | undefined {
       const isWaiting = scope !== "user-global" && workspaces.read(slug).waiting.some(({ id }) => id === presetId);
-      if (isWaiting) return "它来自项目，内容还没有得到你的确认。请在侧栏查看项目的请求，或改用其他预设";
+      if (isWaiting) return "它来自项目，内容还没有得到你的确认。请查看项目的请求，或改用其他预设";
       const ownFiles = [`${presetId}.json`, LEGACY_FILE];
       const file = workspaces.read(slug).diagnostics.find(({ ref }) => ownFiles.includes(ref))?.ref;
       if (file && scope !== "user-global") return `预设文件 ${file} 已损坏，请修复它或改用其他预设`;

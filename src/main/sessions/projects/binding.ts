@@ -24,7 +24,9 @@ export function createBinding(configRoot: string, workspaces: Workspaces, remove
   function furnish(root: string, fallbackName: string) {
     const manifest = readProjectManifest(root);
     // It stands in prompts and lists, and comes from whoever wrote the manifest.
-    const name = (textIn(manifest?.name) ?? fallbackName).replace(/\p{Cc}+/gu, " ").slice(0, LONGEST_NAME);
+    const name = (textIn(manifest?.name) ?? fallbackName)
+      .replace(/[\p{Cc}\p{Bidi_Control}]+/gu, " ")
+      .slice(0, LONGEST_NAME);
     const warning = whyReadOnly(manifest);
     const created = ensureProjectSkeleton(root, { name, version, manifest });
     return { name, created, warnings: warning ? [warning] : [], recognized: manifest !== undefined };

@@ -9,7 +9,7 @@ import { timeOf, type HeldSession } from "./held-sessions";
 
 const line = z.string().transform((text) =>
   text
-    .replace(/\p{Cc}+/gu, " ")
+    .replace(/[\p{Cc}\p{Bidi_Control}]+/gu, " ")
     .trim()
     .slice(0, 200),
 );

@@ -6,7 +6,7 @@ import { blobHashesIn, copyBlobs } from "@riziro/session-store/blobs";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import type { StoredAgentSession } from "../face";
-import { projectPath, type LogFiles } from "../log-files";
+import { projectPath, takesSessions, type LogFiles } from "../log-files";
 import type { Moves } from "../moves";
 import type { Records } from "../records";
 import { projectDocument } from "./held-sessions";
@@ -57,7 +57,7 @@ export function createLayoutMigration({ layout, logFiles, records, moves }: Migr
   /** Answers the sessions that stay where they are for now, each with the reason. The next start tries again. */
   return async function settleLayout({ id, rootPath }: AgentWorkspace): Promise<string[]> {
     const root = rootPath!;
-    if (whyReadOnly(readProjectManifest(root))) return [];
+    if (whyReadOnly(readProjectManifest(root)) || !takesSessions(root)) return [];
     const wanted = wantedLayoutOf(root);
     const own = () => records.list(true).filter(({ workspaceId }) => workspaceId === id);
     const sessionIds: string[] = [];

@@ -52,7 +52,7 @@ export function ProjectNotice({ session, children }: { session: AgentSessionReco
             title={`这个项目的配置有 ${undecided} 项请求等待你确认`}
             actions={<Button onClick={() => store.set(reviewedProjectIdAtom, workspace.id)}>查看请求</Button>}
           >
-            它们超出了项目文件夹的范围，在你允许之前不会生效。
+            它们可能来自别人，在你允许之前不会生效。
           </Notice>
         )}
       </div>

@@ -53,7 +53,7 @@ export function ProjectRequestsDialog() {
           <Request key={`${claim.kind} ${claim.value}`} workspaceId={shownId!} claim={claim} />
         ))}
       </ul>
-      {claims.length === 0 && <p className="text-muted-foreground">这个项目没有请求文件夹以外的任何东西。</p>}
+      {claims.length === 0 && <p className="text-muted-foreground">这个项目没有需要你确认的请求。</p>}
     </Dialog>
   );
 }
