@@ -191,6 +191,13 @@ test("a move that was cut off takes nothing from a session that the list has los
   expect(await said("lost")).toEqual(["唯一的一份"]);
   await remove("lost");
   expect([existsSync(copy), json(layout.agentSessionMovesPath).transfers]).toEqual([false, []]);
+
+  // One that has left a project which was removed since is not warned of for ever.
+  const { id } = await newSession();
+  const left = { title: "已搬走", from: { ...from, id, workspaceId: "removed" }, to: { ...to, id } };
+  fileAt(layout.agentSessionMovesPath, { version: 1, transfers: [left] });
+  await sessions.resumeWork();
+  expect(json(layout.agentSessionMovesPath).transfers).toEqual([]);
 });
 
 test("sessions follow the layout that the manifest names; two logs of one session are both kept", async () => {

@@ -46,6 +46,9 @@ export function createMoves({ layout, isOwnedByCore }: SessionsPorts, parts: Mov
   // No older version may stay as a backup: it would have a finished transfer taken back.
   const note = (transfers: Transfer[]) => journal.write({ version: 1, transfers }, { dropsSecret: true });
 
+  const isInRemovedProject = ({ workspaceId, storageLayout }: SessionPlace) =>
+    storageLayout === "project" && !workspaces.get(workspaceId ?? "");
+
   /** Forward when the list has the new place, else back. Answers what is still unfinished, in words. */
   async function settle(isWanted: (sessionId: string) => boolean = () => true): Promise<string[]> {
     const unfinished: string[] = [];
@@ -56,7 +59,9 @@ export function createMoves({ layout, isOwnedByCore }: SessionsPorts, parts: Mov
         const steps = stepsOf(transfer, parts);
         // A list that was made anew may lack it. Then either copy can be the only whole one.
         if (!session) continue;
-        if (isAt(session, to)) await steps.finish();
+        // What lies in a project that was removed is the person's, and no reason to warn them at every start.
+        if ([transfer.from, to].some(isInRemovedProject)) console.info(`[Agent 会话] 项目已移除，放弃清理 (${to.id})`);
+        else if (isAt(session, to)) await steps.finish();
         else if (isAt(session, transfer.from)) await steps.takeBack();
         // Else its project has been bound anew since, and no copy is known to be the spare one.
         note(pending().filter((other) => other.to.id !== to.id));
