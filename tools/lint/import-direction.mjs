@@ -13,7 +13,8 @@ export function houseOf(projectPath) {
   if (first === "packages" && second) return { kind: second === "shared" ? "shared" : "package", name: second };
   if (first !== "src") return { kind: first, name: first };
   if (second !== "main") return { kind: second, name: second };
-  const isTopFile = third === "app" || third === "wiring" || (rest.length === 0 && path.extname(third ?? "") !== "");
+  const isTopFile =
+    ["app", "wiring", "stories"].includes(third) || (rest.length === 0 && path.extname(third ?? "") !== "");
   return third && !isTopFile ? { kind: "feature", name: third } : { kind: "composition", name: "main" };
 }
 

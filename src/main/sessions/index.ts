@@ -44,6 +44,7 @@ export function createSessions(ports: SessionsPorts) {
   const announce = createAnnouncements(ports.windows);
   const folders = createFolders(layout, workspaces, logFiles);
   const isRunning = (id: string) => runs?.isRunning(id) ?? false;
+  const keepsProcesses = (id: string) => runs?.keepsProcesses(id) ?? false;
   const records = createRecords(ports, {
     index,
     workspaces,
@@ -83,7 +84,7 @@ export function createSessions(ports: SessionsPorts) {
     ...common,
     belongings,
     shifts,
-    keepsProcesses: (id) => runs?.keepsProcesses(id) ?? false,
+    keepsProcesses,
     withSessionLock: async (id, texts, work) => (runs ? runs.withSessionLock(id, texts, work) : work()),
   });
   const workspaceData: ((workspace: AgentWorkspace) => Promise<unknown>)[] = [];
@@ -148,7 +149,7 @@ export function createSessions(ports: SessionsPorts) {
 
   return {
     ...face,
-    ...createMaintenance({ index, announce, isBusy: isRunning }),
+    ...createMaintenance({ index, announce, isBusy: (id) => isRunning(id) || keepsProcesses(id) }),
     storageOf: folders.storageOf,
     prepareSharedFiles: folders.prepareSharedFiles,
     realPathInReach(sessionId: string, path: string): string | undefined {

@@ -91,7 +91,7 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
       binding.unbind(project, source);
     });
     announce.manyChanged();
-    // Opened again it gets a new id, so nothing would ever reach these copies of the person's files, or remove them.
+    // It may never be opened again, and then nothing would remove these copies of the person's files.
     await parts
       .removeWorkspaceData(project)
       .catch((error: unknown) => console.warn(`[Agent 工作区] 清理已移除项目的数据失败 (${id}):`, error));

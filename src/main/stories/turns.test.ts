@@ -8,7 +8,7 @@ import type { RunLedgerFile } from "@riziro/session-store/run-ledger";
 import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentStreamPayload } from "@riziro/shared/messages";
 import { afterAll, beforeAll, test, vi, type ExpectStatic } from "vitest";
-import type { Script } from "../../tools/model-provider";
+import type { Script } from "../../../tools/model-provider";
 import { KEY, startAgentHost, until, type AgentHost, type Route } from "./test-agent-host";
 
 /** The runtimes are the real ones; only for these sessions they do not hear of a stop. */
@@ -31,8 +31,8 @@ vi.mock("@riziro/agent-provider-pi", async (original) => {
   const { createPiAdapter, ...others } = await original<typeof import("@riziro/agent-provider-pi")>();
   return { ...others, createPiAdapter: (ports: never) => hardOfHearing(createPiAdapter(ports)) };
 });
-vi.mock("./runtimes", async (original) => {
-  const { createClaudeAdapter } = await original<typeof import("./runtimes")>();
+vi.mock("../runtimes", async (original) => {
+  const { createClaudeAdapter } = await original<typeof import("../runtimes")>();
   return { createClaudeAdapter: (ports: never) => hardOfHearing(createClaudeAdapter(ports)) };
 });
 

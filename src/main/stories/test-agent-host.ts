@@ -8,9 +8,9 @@ import { layoutOf } from "@riziro/session-store/root";
 import type { AgentStreamPayload, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { vi } from "vitest";
-import { startModelProvider, type ModelProviderOptions } from "../../tools/model-provider";
-import { createHost } from "./app";
-import { buildShadowThread } from "./captures/test-thread";
+import { startModelProvider, type ModelProviderOptions } from "../../../tools/model-provider";
+import { createHost } from "../app";
+import { buildShadowThread } from "../captures/test-thread";
 
 export const KEY = "sk-scripted-0123456789";
 export const MODEL = "riziro-small";

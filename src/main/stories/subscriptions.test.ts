@@ -5,7 +5,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { inspect } from "node:util";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { startSubscriptionService } from "../../tools/subscription-service";
+import { startSubscriptionService } from "../../../tools/subscription-service";
 import { KEY, startAgentHost, until } from "./test-agent-host";
 
 const hasOpenssl = spawnSync("openssl", ["version"]).status === 0;

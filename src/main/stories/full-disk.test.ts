@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { overwriteFile } from "@riziro/agent-core/shell";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { createSmallDisk } from "../../tools/torture/small-disk";
+import { createSmallDisk } from "../../../tools/torture/small-disk";
 import { startAgentHost, until } from "./test-agent-host";
 
 test("on a full disk a turn says what is not saved, stores it later, and deleting makes room", async ({ skip }) => {

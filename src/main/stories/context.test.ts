@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { afterAll, beforeAll, test, vi } from "vitest";
-import type { Script, ScriptStep } from "../../tools/model-provider";
+import type { Script, ScriptStep } from "../../../tools/model-provider";
 import { startAgentHost, until, type AgentHost } from "./test-agent-host";
 
 const home = mkdtempSync(join(tmpdir(), "riziro-home-"));

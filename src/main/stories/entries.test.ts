@@ -5,10 +5,10 @@ import { join } from "node:path";
 import type { RunCompletion } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createRuns, type Runs } from "./runs";
+import { createRuns, type Runs } from "../runs";
 import { KEY, MODEL, startAgentHost, until, type AgentHost } from "./test-agent-host";
 
-vi.mock("./runs", { spy: true });
+vi.mock("../runs", { spy: true });
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
 
 let home: string;

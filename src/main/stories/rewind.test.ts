@@ -6,14 +6,14 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { RewindMode, RewindPlan, RewindTarget } from "@riziro/shared/messages";
 import { afterAll, beforeAll, test, vi } from "vitest";
-import type { Script } from "../../tools/model-provider";
-import type { ConversationWriter } from "./forks";
+import type { Script } from "../../../tools/model-provider";
+import type { ConversationWriter } from "../forks";
 import { startAgentHost, until, type AgentHost } from "./test-agent-host";
 
 /** What happens to a session between the rewind of its files and that of its conversation. */
 const beforeCut = vi.hoisted(() => new Map<string, () => unknown>());
-vi.mock("./forks", async (original) => {
-  const forks = await original<typeof import("./forks")>();
+vi.mock("../forks", async (original) => {
+  const forks = await original<typeof import("../forks")>();
   function createConversationWriter(sessions: never): ConversationWriter {
     const writer = forks.createConversationWriter(sessions);
     return {

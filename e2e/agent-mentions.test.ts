@@ -69,6 +69,8 @@ test("an agent gets what is dropped, mentioned and quoted, and a draft keeps all
   for (const told of [folder, `- 大.bin: ${large}\n`, `<session id="${other.id}"`]) expect(asked).toContain(told);
   expect(readFileSync(/- 小\.csv: (.+)/.exec(asked)![1]!, "utf8")).toBe("a,1");
   expect(await messagesOf(page, "user").last().locator("[data-file-chip]").allTextContents()).toEqual([
+    "小.csv",
+    "大.bin",
     "年度 报告.md",
     "__init__.py",
   ]);

@@ -13,7 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { commitFiles, gitIn, writeFiles } from "../../tools/sample-repository";
+import { commitFiles, gitIn, writeFiles } from "../../../tools/sample-repository";
 import { startAgentHost, until } from "./test-agent-host";
 
 async function openProject(prepare: (project: string, outside: string) => void) {

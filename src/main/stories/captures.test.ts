@@ -5,13 +5,13 @@ import { writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { afterAll, beforeAll, test, vi } from "vitest";
-import type { Script } from "../../tools/model-provider";
-import type { Captures } from "./captures";
+import type { Script } from "../../../tools/model-provider";
+import type { Captures } from "../captures";
 import { startAgentHost, until } from "./test-agent-host";
 
 const { byRoot } = vi.hoisted(() => ({ byRoot: new Map<string, Captures>() }));
-vi.mock("./captures", async (original) => {
-  const { createCaptures } = await original<typeof import("./captures")>();
+vi.mock("../captures", async (original) => {
+  const { createCaptures } = await original<typeof import("../captures")>();
   const keeping: typeof createCaptures = (ports) => {
     const captures = createCaptures(ports);
     byRoot.set(ports.layout.configDir, captures);

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { afterAll, beforeAll, describe, test, vi } from "vitest";
 import type { Script } from "../../../tools/model-provider";
-import { startAgentHost, until, type AgentHost } from "../test-agent-host";
+import { startAgentHost, until, type AgentHost } from "./test-agent-host";
 
 const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
 beforeAll(() => {

@@ -5,8 +5,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { isTaskEnd, promptTextOf } from "@riziro/shared/agent-messages";
 import { afterAll, beforeAll, describe, test, vi, type TestContext } from "vitest";
-import type { Script, ScriptStep } from "../../tools/model-provider";
-import { startSearchService } from "../../tools/search-service";
+import type { Script, ScriptStep } from "../../../tools/model-provider";
+import { startSearchService } from "../../../tools/search-service";
 import { startAgentHost, until } from "./test-agent-host";
 
 const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
