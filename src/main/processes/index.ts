@@ -4,6 +4,7 @@
  */
 import type { ProcessGuard } from "@riziro/agent-core/processes";
 import type { PageMessages } from "@riziro/desktop";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { Runs } from "../runs";
 import { registerProcessHandlers } from "./handlers";
 import { createSessionRegistry, type SessionRegistry } from "./session-registry";
@@ -16,6 +17,8 @@ export type { TurnProcesses };
 export interface SessionProcesses {
   openTurn(sessionId: string): TurnProcesses;
   keepsProcesses(sessionId: string): boolean;
+  /** The conversation was cut, or has got back what was cut: this is all that its agent knows now. */
+  followHistory(sessionId: string, messages: readonly SDKMessage[]): void;
   /** Ends all that the session has running, and forgets it. */
   release(sessionId: string): Promise<void>;
   releaseAll(): Promise<unknown>;
@@ -27,6 +30,9 @@ export interface ProcessesPorts extends Pick<Runs, "deliver">, Pick<PageMessages
 }
 
 const TOLD_CHARACTERS = 4_000;
+
+const callIdsOf = (said: SDKMessage): string[] =>
+  said.type === "assistant" ? said.message.content.flatMap((block) => (block.type === "tool_use" ? block.id : [])) : [];
 
 export function createSessionProcesses({ guard, deliver, sendToAll }: ProcessesPorts): SessionProcesses {
   const registries = new Map<string, SessionRegistry>();
@@ -67,6 +73,7 @@ export function createSessionProcesses({ guard, deliver, sendToAll }: ProcessesP
   return {
     openTurn: (sessionId) => openTurnProcesses(registryOf(sessionId)),
     keepsProcesses: (sessionId) => Boolean(registries.get(sessionId)?.list().length),
+    followHistory: (sessionId, messages) => registries.get(sessionId)?.knowOnly(new Set(messages.flatMap(callIdsOf))),
     release,
     releaseAll: () => Promise.all([...registries.keys()].map(release)),
     registerHandlers: (messages) => registerProcessHandlers(messages, registries),

@@ -30,6 +30,8 @@ export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) 
   const untold = new Set<Task>();
   /** For these the agent itself is waiting, or it is stopping them. */
   const attended = new Set<Task>();
+  /** Begun by a turn that was taken back. They are the person's alone: the agent neither waits for them nor hears of them. */
+  let forgotten = new Set<Task>();
   let waking = new AbortController();
   let seen: Survey = { portsOfTasks: new Map(), leftovers: [] };
   let announced = "[]";
@@ -38,7 +40,7 @@ export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) 
   let pauseMs = FIRST_LOOK_MS;
 
   const running = () => [...tasks.values()].filter((task) => task.status() === "running");
-  const awaited = () => running().filter((task) => task.isBackground && !task.isService());
+  const awaited = () => running().filter((task) => task.isBackground && !task.isService() && !forgotten.has(task));
 
   function list(): SessionProcess[] {
     const own = running().map((task): SessionProcess => {
@@ -87,7 +89,7 @@ export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) 
   function onEnded(task: Task): void {
     const ended = [...tasks.values()].filter((one) => one.status() !== "running" && one !== task);
     for (const { id } of ended.slice(0, 1 - ENDED_TASKS_KEPT)) tasks.delete(id);
-    if (task.status() === "stopped") {
+    if (task.status() === "stopped" || (task.isBackground && forgotten.has(task))) {
       if (!attended.has(task)) untold.add(task);
     } else if (task.isBackground && !attended.has(task)) {
       beingTold.add(task);
@@ -138,11 +140,15 @@ export function createSessionRegistry({ scope, announce, wake }: RegistryPorts) 
       }
     },
 
+    knowOnly(toolUseIds: ReadonlySet<string>): void {
+      forgotten = new Set([...tasks.values(), ...untold].filter(({ toolUseId }) => !toolUseIds.has(toolUseId)));
+    },
+
     isAwaiting: () => beingTold.size > 0 || awaited().length > 0,
     nextChange: () => change.promise,
 
     takeNews(): string {
-      const lines = [...untold].map((task) => `- ${headingOf(task)}`);
+      const lines = [...untold].filter((task) => !forgotten.has(task)).map((task) => `- ${headingOf(task)}`);
       untold.clear();
       return lines.length > 0 ? ["<background_tasks>", ...lines, "</background_tasks>"].join("\n") : "";
     },

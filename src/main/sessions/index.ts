@@ -33,6 +33,7 @@ export function createSessions(ports: SessionsPorts) {
   const { layout, isOwnedByCore } = ports;
   /** Runs stand on sessions, so they come later. */
   let runs: SessionRuns | undefined;
+  const replacementListeners: Parameters<Sessions["onMessagesReplaced"]>[0][] = [];
 
   const paths = resolveSessionStorePaths(layout.configDir);
   const workspaces = createWorkspaces(ports);
@@ -142,7 +143,11 @@ export function createSessions(ports: SessionsPorts) {
     addBelonging: belongings.add,
     appendMessages: log.append,
     enqueueMessages: log.enqueue,
-    replaceMessages: async (id, messages) => store.replace(records.known(id).id, messages),
+    async replaceMessages(id, messages) {
+      await store.replace(records.known(id).id, messages);
+      for (const listener of replacementListeners) listener(id, messages);
+    },
+    onMessagesReplaced: (listener) => void replacementListeners.push(listener),
     readMessages: store.readWhole,
     readPage: store.readPage,
   };

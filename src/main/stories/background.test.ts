@@ -214,6 +214,30 @@ describe.skipIf(process.platform !== "linux").each(["pi", "claude"] as const)("%
     },
   );
 
+  test.concurrent("the tasks of turns that were taken back stay listed, and are no news", async (context) => {
+    const { expect } = context;
+    const { host, sessionId, processes, listener, play, rowOn, timesHeard } = await begin(context);
+    const serve = (name: string) => inBackground(listen(name), name);
+    play(calls(serve("kept")), say("开了"), calls(serve("dying"), serve("stopped")), say("也开了"));
+    await host.turn("开一个");
+    const turnId = crypto.randomUUID();
+    await (await host.send("再开两个", turnId)).end();
+    const rowOf = async (name: string) => rowOn((await listener(name)).port);
+    const stopped = [await rowOf("kept"), await rowOf("stopped")];
+    const dying = await listener("dying");
+
+    const target = { kind: "before-turn", turnId } as const;
+    const { plan } = await host.page.call("agent:rewind-prepare", { sessionId, mode: "conversation", target });
+    await host.page.call("agent:rewind-execute", { sessionId, planId: plan.planId, expectedRevision: plan.revision });
+    expect(await processes()).toHaveLength(3);
+    for (const pid of dying.pids.toReversed()) process.kill(pid);
+    for (const { pid, startTime } of stopped) await host.page.call("agent:kill-process", { sessionId, pid, startTime });
+    await until(async () => (await processes()).length === 0);
+    expect((await host.log()).filter(isTaskEnd)).toEqual([]);
+    await host.turn("怎么样了");
+    expect(["（kept）已停止", "（dying）", "（stopped）"].map(timesHeard)).toEqual([1, 0, 0]);
+  });
+
   test.concurrent("an agent that its tasks keep waking ends at the person's limit", async (context) => {
     const { expect } = context;
     const { host, ends, play, timesHeard } = await begin(context);

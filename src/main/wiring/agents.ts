@@ -63,6 +63,7 @@ export function wireAgents(
     deliver: (request, options) => runs.deliver(request, options),
     sendToAll: desktop.messages.sendToAll,
   });
+  sessions.onMessagesReplaced(processes.followHistory);
   const context = wireContext(base, services, sessions, (): Runs => runs);
   const forks = wireForks(base, { services, environment, sessions, files, captures, context });
   const runs: Runs = createRuns({
