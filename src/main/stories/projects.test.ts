@@ -83,7 +83,17 @@ for (const runtime of ["pi", "claude"] as const) {
     renameSync(aside, moved);
     await host.restart();
     const { workspace } = await host.page.call("agent:open-project-workspace", { rootPath: moved });
+
+    // The way back has gone with the removal, and begins anew.
+    const planFiles = () =>
+      host.page.call("agent:rewind-prepare", { sessionId, mode: "files", target: { kind: "session-start" } });
+    await expect(planFiles()).rejects.toThrow("还没有文件变化记录");
+    host.provider.play(shell("echo new > b.txt"));
     await talk("第二句", moved);
+    const { plan } = await planFiles();
+    expect(plan).toMatchObject({ files: [{ path: join(moved, "b.txt") }], unrecordedTurns: 2 });
+    await host.page.call("agent:rewind-execute", { sessionId, planId: plan.planId, expectedRevision: plan.revision });
+    expect(["a.txt", "b.txt"].filter((name) => existsSync(join(moved, name)))).toEqual(["a.txt"]);
 
     const usual = (await host.page.call("agent:list-workspaces")).find(({ slug }) => slug === "default")!;
     await host.page.call("agent:move-session-to-workspace", { sessionId, targetWorkspaceId: usual.id });

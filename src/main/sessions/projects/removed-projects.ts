@@ -1,6 +1,7 @@
 /**
- * A removed project leaves what this machine keeps for it: its shared files under its slug, its sessions and their way
- * back under its id. A note beside the former lets its folder have both again, wherever it lies by then.
+ * A removed project leaves its shared files under its slug and its sessions under its id. A note beside the former lets
+ * its folder have both again, wherever it lies by then. Its captures are deleted, so the files of its earlier turns can
+ * no longer be taken back.
  */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
