@@ -84,12 +84,18 @@ export function attributeTurn(evidence: TurnEvidence): Pick<TurnAttribution, "ch
 }
 
 function claimAll({ changes, during, elsewhere, followsRewind }: Sighting, evidence: TurnEvidence): ClaimedChange[] {
-  const claimed = withMovedIn(changes, during, evidence).flatMap((change) => {
+  const departed = new Set(changes.flatMap(({ before, after }) => (after ? [] : (shaOf(before) ?? []))));
+  const isNew = ({ before, after }: SeenChange) => !before && !departed.has(shaOf(after) ?? "");
+  const claimed = withMovedIn(changes, during, evidence).flatMap((change): ClaimedChange[] => {
     const rootPath = evidence.roots.find(({ rootId }) => rootId === change.rootId)?.rootPath;
     if (!rootPath) return [];
     const absolutePath = join(rootPath, change.path);
     const claim = during.find((call) => names(call, change, rootPath));
     if (!claim && !concerns(evidence, absolutePath)) return [];
+    // "cp ../x . && rm ../x": what it has made may be the only copy of what it has taken away.
+    if (claim && isNew(change) && takesFromOutside(claim, evidence)) {
+      return [{ ...change, absolutePath, claim: undefined, suspects: [claim] }];
+    }
     const isExplained = claim || followsRewind || elsewhere.some((call) => names(call, change, rootPath));
     const suspects = isExplained ? [] : during.filter((call) => mayHaveMade(call, change));
     return [{ ...change, absolutePath, claim, suspects }];
@@ -105,10 +111,15 @@ function claimAll({ changes, during, elsewhere, followsRewind }: Sighting, evide
   return claimed;
 }
 
+const isOutside = (path: string, { roots }: TurnEvidence) =>
+  !path || roots.every(({ rootPath }) => pathInside(rootPath, path) === undefined);
+
+const takesFromOutside = ({ command }: WritingCall, evidence: TurnEvidence) =>
+  command && [...command.movedPaths, ...command.removedPaths].some((path) => isOutside(path, evidence));
+
 /** What is moved here from another disk, or over a file, looks like new work but for its date. It is the only copy. */
-function withMovedIn(changes: readonly SeenChange[], during: readonly WritingCall[], { roots }: TurnEvidence) {
-  const isOutside = (path: string) => !path || roots.every(({ rootPath }) => pathInside(rootPath, path) === undefined);
-  if (!during.some(({ command }) => command?.movedPaths.some(isOutside))) return changes;
+function withMovedIn(changes: readonly SeenChange[], during: readonly WritingCall[], evidence: TurnEvidence) {
+  if (!during.some(({ command }) => command?.movedPaths.some((path) => isOutside(path, evidence)))) return changes;
   const departed = new Set(changes.map(({ before }) => shaOf(before)));
   return changes.map((change) =>
     change.isAged && !departed.has(shaOf(change.after) ?? "") ? { ...change, before: { skipped: MOVED_IN } } : change,

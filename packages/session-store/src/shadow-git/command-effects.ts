@@ -11,6 +11,8 @@ export interface CommandEffects {
   mentions: RegExp[];
   /** What it moves away. Empty texts for what only the shell can spell out. */
   movedPaths: string[];
+  /** What it removes, written in the same way. */
+  removedPaths: string[];
   /** It may change what it does not name. */
   isOpenEnded: boolean;
 }
@@ -28,7 +30,7 @@ const HERE_DOCUMENT = /(<<-?\s*(['"]?)(\w+)\2)(.*\n)(?:[^]*?\n)??\t*\3(?=\n|$)/g
 const TOKEN = /#.*|\d?>&[\d-]|[\d&]?>[>|]?|<+|[;&|()`\n]|(?:"(?:\\[^]|[^"\\])*"|'[^']*'|\\[^]|[^\s;&|<>()`"'\\])+/g;
 
 export function readCommandEffects(line: string, cwd: string): CommandEffects {
-  const effects: CommandEffects = { targets: [], mentions: [], movedPaths: [], isOpenEnded: false };
+  const effects: CommandEffects = { targets: [], mentions: [], movedPaths: [], removedPaths: [], isOpenEnded: false };
   let folder = cwd;
   const wildcards: RegExp[] = [];
   const target = (word: string) => {
@@ -57,11 +59,9 @@ export function readCommandEffects(line: string, cwd: string): CommandEffects {
       // The last one may be the folder that the others go into.
       for (const word of operands.slice(0, -1)) target(`${operands.at(-1)}/${word.replace(/.*\/(?=.)/, "")}`);
     }
-    if (/^(mv|move-item)$/.test(program)) {
-      effects.movedPaths.push(
-        ...operands.slice(0, -1).map((word) => (/^~|\$/.test(word) ? "" : resolve(folder, word))),
-      );
-    }
+    const pathOf = (word: string) => (/^~|\$/.test(word) ? "" : resolve(folder, word));
+    if (/^(mv|move-item)$/.test(program)) effects.movedPaths.push(...operands.slice(0, -1).map(pathOf));
+    if (/^(rm|unlink|remove-item)$/.test(program)) effects.removedPaths.push(...operands.map(pathOf));
     if (program === "mkdir" || !HARMLESS.has(program)) {
       effects.mentions.push(...operands.filter((word) => !hasWildcard(word)).map((word) => patternOf(folder, word)));
     }
