@@ -81,6 +81,7 @@ function setUp(files: Record<string, string>, { hasGit = true } = {}) {
         taskEnd = undefined;
         return () => (resolve(), promise.then(settled));
       },
+      overtake: company.overtaken,
       end: () => (company.end({} as RunCompletion), settled()),
     };
   }
@@ -185,7 +186,10 @@ test("the only copy of a moved file is never removed", async () => {
   await expect.poll(isOld).toBe(true);
   await bench.turn((agent) => agent.run("mv ../thesis .; mv ../final draft; mv one first; mv two second"));
   bench.write("two", "mine");
+  bench.write("../letter", "only here");
+  await bench.turn((agent) => agent.run("cp ../letter . && rm ../letter"));
   expect(await bench.takeBack()).toEqual({
+    letter: "skip unconfirmed-change or delete",
     thesis: "keep-current preexisting-file",
     draft: "keep-current preexisting-file",
     first: "delete restored-verbatim",
@@ -277,6 +281,12 @@ test("without a protective capture nothing is written", async () => {
   const result = await bench.captures().restoreTurns({ sessionId: "s", turnIds: [turnId] });
   expect(result).toEqual({ ok: false, error: expect.stringMatching(/^保护快照失败，拒绝写盘：/) as string });
   expect(bench.read("file")).toBe("new");
+});
+
+test("a turn whose call has not waited for the capture has no way back", async () => {
+  const bench = setUp({ file: "old" });
+  await bench.turn((agent) => (agent.overtake(), agent.write("file", "new")));
+  expect([await bench.takeBack(), bench.read("file")]).toEqual(["未能记录文件变化：等待文件快照超时", "new"]);
 });
 
 test("without git the agent works, and there is no way back", async () => {

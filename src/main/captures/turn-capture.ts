@@ -46,6 +46,8 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
   let before: ShadowCaptureResult | undefined;
   let note: string | undefined;
   let hasEnded = false;
+  /** A call has run unseen, so what is seen from now on may be in the middle of its work. */
+  let isOvertaken = false;
 
   const witness: Witness = {
     openCalls: () => [...open],
@@ -67,7 +69,7 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
       own = { ...folders, cwd: cwd!, storageDir: storageDir!, errorsLogPath: errorsLogPath! };
       before = await shadow.capture("turn-before", roots);
       if (!before.ok) throw new Error(before.error);
-      workspace.witnesses.add(witness);
+      if (!isOvertaken) workspace.witnesses.add(witness);
     })
     .catch(logging("turn-before 采集失败，本轮归属可能不准"));
 
@@ -116,12 +118,18 @@ export function accompanyTurn(ports: CapturesPorts, workspace: WorkspaceShadow, 
       await workspace
         .run(async (shadow) => {
           const { file } = await shadow.look(roots, path);
+          if (isOvertaken) return;
           const call = { seq: calls.length + 1, toolName, source, file, command, startedAt: Date.now() };
           calls.push(call);
           open.add(call);
           awaitingResult.set(toolUseId, call);
         })
         .catch(logging("工具执行前采集失败"));
+    },
+
+    overtaken() {
+      isOvertaken = true;
+      witness.miss("等待文件快照超时");
     },
 
     afterTool(toolUseId, hasFailed) {

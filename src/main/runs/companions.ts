@@ -25,6 +25,8 @@ export interface Company {
   query?: Partial<AgentQueryRequest>;
   /** A call has been allowed, and runs when this has resolved. */
   beforeTool?(toolName: string, input: ToolInput, toolUseId: string): unknown;
+  /** With this, a call waits only so long for `beforeTool`. Then it goes ahead, and no later one of the turn waits. */
+  overtaken?(): void;
   /** Its result is shown and stored when this has resolved, with what it resolves with. */
   afterTool?(toolUseId: string, hasFailed: boolean): Promise<ToolResultAddition | undefined> | undefined;
   /** Each message as it is shown, growing ones too. */
@@ -39,8 +41,11 @@ export interface Company {
 
 type ToolResultAddition = Pick<Extract<SDKContentBlock, { type: "tool_result" }>, "riziroFileChanges">;
 
+const LONGEST_WAIT_MS = 20_000;
+
 export function joinCompanions(companions: readonly TurnCompanion[], turn: AccompaniedTurn) {
   const present = new Map<TurnCompanion, Company>();
+  const overtaken = new Set<Company>();
   let completion: RunCompletion | undefined;
 
   async function attempt<Value>({ name }: TurnCompanion, step: () => Value): Promise<Awaited<Value> | undefined> {
@@ -58,6 +63,18 @@ export function joinCompanions(companions: readonly TurnCompanion[], turn: Accom
     if (completion) await attempt(companion, () => company?.end?.(completion!));
     else if (company) present.set(companion, company);
     return company;
+  }
+
+  async function waitFor(company: Company, step: () => unknown): Promise<void> {
+    if (overtaken.has(company)) return;
+    const timeUp = Promise.withResolvers<void>();
+    const goAhead = () => (overtaken.add(company), company.overtaken?.(), timeUp.resolve());
+    const timer = company.overtaken && setTimeout(goAhead, LONGEST_WAIT_MS).unref();
+    try {
+      await Promise.race([step(), timeUp.promise]);
+    } finally {
+      clearTimeout(timer);
+    }
   }
 
   const stopped = once(turn.stop, "abort").then(() => []);
@@ -81,7 +98,8 @@ export function joinCompanions(companions: readonly TurnCompanion[], turn: Accom
       async (toolName, input, call) => {
         const decision = await canUseTool(toolName, input, call);
         if (decision.behavior === "deny") return decision;
-        const tell = ({ beforeTool }: Company) => beforeTool?.(toolName, decision.updatedInput, call.toolUseId);
+        const tell = (company: Company) =>
+          waitFor(company, () => company.beforeTool?.(toolName, decision.updatedInput, call.toolUseId));
         await Promise.all([...present].map(([companion, company]) => attempt(companion, () => tell(company))));
         // The person may have stopped the turn meanwhile.
         return turn.stop.aborted ? { behavior: "deny", message: "运行已停止" } : decision;

@@ -63,11 +63,13 @@ export function createCheckpoints(ports: { rootDir: string; git(): Promise<Git |
     );
   }
 
-  async function take(sessionId: string, turnId: string, cwd: string): Promise<void> {
+  async function take(sessionId: string, turnId: string, cwd: string, overtaken: AbortSignal): Promise<void> {
     const turns = await readTurns(sessionId);
     const order = { git: await ports.git(), sessionDir: folderOf(sessionId), cwd: await realpath(cwd) };
     const newest = turns.at(-1)?.[1];
     const name = await takeCheckpoint({ ...order, limits: DEFAULT_LIMITS, newest });
+    // It may hold some of the turn's own work.
+    overtaken.throwIfAborted();
     await (name === newest ? writeTurns : bind)(sessionId, [...turns, [turnId, name]]);
   }
 
@@ -75,12 +77,13 @@ export function createCheckpoints(ports: { rootDir: string; git(): Promise<Git |
     name: "Pi 文件检查点",
     join({ runtime, session: { id }, request, folders }) {
       if (runtime !== "pi" || isProject(folders)) return undefined;
+      const waiting = new AbortController();
       const taken = queue
-        .run(id, () => take(id, request.uuid, folders.cwd))
+        .run(id, () => take(id, request.uuid, folders.cwd, waiting.signal))
         .catch((error: unknown) =>
           console.warn(`[Agent 服务] Pi 文件检查点创建失败，本轮继续但不可文件回退 (${id}):`, error),
         );
-      return { beforeTool: (toolName) => SAFE_TOOLS.includes(toolName) || taken };
+      return { beforeTool: (toolName) => SAFE_TOOLS.includes(toolName) || taken, overtaken: () => waiting.abort() };
     },
   };
 
