@@ -333,10 +333,20 @@ test("a project's preset counts once it is allowed, and no longer when a pull ha
   const { workspace } = await open(rootPath);
   expect((await newSession("之前", workspace.id)).presetId).toBe("standard");
 
-  const [claim] = (await page.call("agent:get-project-status", workspace.id)).claims;
-  await page.call("agent:set-project-approval", workspace.id, claim!, true);
+  const claims = async () => (await page.call("agent:get-project-status", workspace.id)).claims;
+  for (const claim of await claims()) await page.call("agent:set-project-approval", workspace.id, claim, true);
   const { id, presetId } = await newSession("之后", workspace.id);
   expect(presetId).toBe("own");
+
+  // Which preset is the default is the person's choice too, also by way of switching the others off.
+  const usual = () => page.call("agent:get-default-preset", workspace.slug);
+  for (const pulled of [{ defaultPresetId: "code" }, { disabledGlobalPresetIds: ["standard"] }]) {
+    fileAt(join(rootPath, ".riziro/presets/_config.json"), pulled);
+    expect([await usual(), (await claims()).filter(({ decision }) => !decision).length]).toEqual(["standard", 1]);
+  }
+  await page.call("agent:set-default-preset", workspace.slug, "code");
+  expect([await usual(), (await claims()).filter(({ decision }) => !decision).length]).toEqual(["code", 1]);
+
   write("bypassPermissions");
   expect(() => presets.policyOf(sessions.getSession(id)!)).toThrow("还没有得到你的确认");
 });
