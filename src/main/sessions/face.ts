@@ -81,6 +81,8 @@ export interface Belonging {
 export interface ProjectApprovals {
   /** Always true in a workspace that the application keeps: nobody else writes its files. */
   isApproved(workspace: AgentWorkspace, claim: ProjectClaim): boolean;
+  /** Oldest first, also what the project no longer names. */
+  allowedIn(workspace: AgentWorkspace): ProjectClaim[];
   /** For what the person enters here themselves. */
   approve(workspace: AgentWorkspace, claim: ProjectClaim): void;
   withdraw(workspace: AgentWorkspace, claim: ProjectClaim): void;

@@ -340,9 +340,13 @@ test("a project's preset counts once it is allowed, and no longer when a pull ha
 
   // Which preset is the default is the person's choice too, also by way of switching the others off.
   const usual = () => page.call("agent:get-default-preset", workspace.slug);
-  for (const pulled of [{ defaultPresetId: "code" }, { disabledGlobalPresetIds: ["standard"] }]) {
+  for (const pulled of [
+    { defaultPresetId: "code" },
+    {},
+    { defaultPresetId: "own", disabledWorkspacePresetIds: ["own"] },
+  ]) {
     fileAt(join(rootPath, ".riziro/presets/_config.json"), pulled);
-    expect([await usual(), (await claims()).filter(({ decision }) => !decision).length]).toEqual(["standard", 1]);
+    expect([await usual(), (await claims()).filter(({ decision }) => !decision).length]).toEqual(["own", 1]);
   }
   await page.call("agent:set-default-preset", workspace.slug, "code");
   expect([await usual(), (await claims()).filter(({ decision }) => !decision).length]).toEqual(["code", 1]);

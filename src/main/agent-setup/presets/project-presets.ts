@@ -1,8 +1,8 @@
 /** A project's presets arrive by clone and pull, and say what an agent is told and may do. Each waits for approval. */
 import type { AgentWorkspace, ProjectClaim } from "@riziro/shared/messages";
-import type { AgentPreset, PresetReference } from "@riziro/shared/presets";
+import { BUILTIN_PRESET_STANDARD, type AgentPreset, type PresetReference } from "@riziro/shared/presets";
 import type { Sessions } from "../../sessions";
-import { configFrom, type WorkspacePresetFiles } from "./workspace-files";
+import { configFrom } from "./workspace-files";
 import type { PresetFileStore } from "./workspace-store";
 
 /** All that its file says, and nothing of where it lies. */
@@ -19,7 +19,7 @@ const SWITCHED_OFF = { name: "停用的预设", keys: ["disabledGlobalPresetIds"
 const CHOICES = [DEFAULT, SWITCHED_OFF];
 
 /** None where the project leaves the choice alone. */
-function claimsOfChoice({ name, keys }: typeof DEFAULT, { document }: WorkspacePresetFiles): ProjectClaim[] {
+function claimsOfChoice({ name, keys }: typeof DEFAULT, document: Record<string, unknown>): ProjectClaim[] {
   const made = keys.filter((key) => [document[key] ?? []].flat().length > 0).map((key) => [key, document[key]]);
   return made.length > 0 ? [{ kind: "preset", value: JSON.stringify({ name, ...Object.fromEntries(made) }) }] : [];
 }
@@ -27,30 +27,49 @@ function claimsOfChoice({ name, keys }: typeof DEFAULT, { document }: WorkspaceP
 export function withApprovedPresets(store: PresetFileStore, sessions: Pick<Sessions, "listWorkspaces" | "approvals">) {
   const { approvals } = sessions;
   const workspaceOf = (slug: string | undefined) => sessions.listWorkspaces().find((one) => one.slug === slug);
-  approvals.addSource(({ slug }: AgentWorkspace) => {
-    const files = store.read(slug);
-    return [...files.config.presets.map(claimOf), ...CHOICES.flatMap((choice) => claimsOfChoice(choice, files))];
-  });
+
+  /** It holds until another is allowed: the standard preset may be looser than it. */
+  function lastAllowedDefault(workspace: AgentWorkspace): Record<string, unknown> | undefined {
+    return approvals
+      .allowedIn(workspace)
+      .flatMap(({ kind, value }) => (kind === "preset" ? [JSON.parse(value) as Record<string, unknown>] : []))
+      .findLast(({ id, name }) => id === undefined && name === DEFAULT.name);
+  }
+
+  /** A project that no longer names a default asks for the standard one. */
+  function askedBy(workspace: AgentWorkspace): Record<string, unknown> {
+    const { document } = store.read(workspace.slug);
+    const isDropped = claimsOfChoice(DEFAULT, document).length === 0 && lastAllowedDefault(workspace);
+    return isDropped ? { ...document, defaultPresetId: BUILTIN_PRESET_STANDARD } : document;
+  }
+
+  approvals.addSource((workspace) => [
+    ...store.read(workspace.slug).config.presets.map(claimOf),
+    ...CHOICES.flatMap((choice) => claimsOfChoice(choice, askedBy(workspace))),
+  ]);
 
   function read(slug: string | undefined) {
     const files = store.read(slug);
     const workspace = workspaceOf(slug);
-    const waits = (claim: ProjectClaim) => workspace && !approvals.isApproved(workspace, claim);
+    if (!workspace?.rootPath) return { ...files, waiting: [] };
+    const waits = (claim: ProjectClaim) => !approvals.isApproved(workspace, claim);
     const waiting = files.config.presets.filter((preset) => waits(claimOf(preset)));
     const presets = files.config.presets.filter((preset) => !waiting.includes(preset));
-    const ignored = CHOICES.filter((choice) => claimsOfChoice(choice, files).some(waits)).flatMap(({ keys }) => keys);
-    const allowed = Object.entries(files.document).filter(([key]) => !ignored.includes(key));
-    return { ...files, config: configFrom(Object.fromEntries(allowed), presets), waiting };
+    const asked = askedBy(workspace);
+    const ignored = CHOICES.filter((choice) => claimsOfChoice(choice, asked).some(waits));
+    const allowed = Object.entries(asked).filter(([key]) => !ignored.some(({ keys }) => keys.includes(key)));
+    const held = ignored.includes(DEFAULT) ? lastAllowedDefault(workspace) : undefined;
+    return { ...files, config: configFrom({ ...Object.fromEntries(allowed), ...held }, presets), waiting };
   }
 
   /** The person's own choice needs no approval, and takes the place of the one before. */
   async function writeDefault(slug: string, reference: PresetReference | undefined): Promise<void> {
-    const former = claimsOfChoice(DEFAULT, store.read(slug));
+    const former = claimsOfChoice(DEFAULT, store.read(slug).document);
     await store.writeDefault(slug, reference);
     const workspace = workspaceOf(slug);
     if (!workspace) return;
     for (const claim of former) approvals.withdraw(workspace, claim);
-    for (const claim of claimsOfChoice(DEFAULT, store.read(slug))) approvals.approve(workspace, claim);
+    for (const claim of claimsOfChoice(DEFAULT, store.read(slug).document)) approvals.approve(workspace, claim);
   }
   return { read, writeDefault };
 }

@@ -48,6 +48,7 @@ export function createProjectApprovals(path: string, changed: () => void) {
 
   const face: ProjectApprovals = {
     isApproved: ({ rootPath }, claim) => !rootPath || decisionOn(rootPath, claim) === "allowed",
+    allowedIn: ({ rootPath }) => all().filter((one) => one.rootPath === rootPath && one.decision === "allowed"),
     approve: (workspace, claim) => set(workspace, claim, "allowed"),
     withdraw: (workspace, claim) => set(workspace, claim, undefined),
     addSource: (source) => void sources.push(source),
