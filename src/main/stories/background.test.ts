@@ -1,24 +1,15 @@
 /** Work that goes on behind an agent's reply, on the whole host with both real runtimes. */
 import { spawn } from "node:child_process";
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { isTaskEnd, promptTextOf } from "@riziro/shared/agent-messages";
-import { afterAll, beforeAll, describe, test, vi, type TestContext } from "vitest";
+import { describe, test, type TestContext } from "vitest";
 import type { Script, ScriptStep } from "../../../tools/model-provider";
 import { startSearchService } from "../../../tools/search-service";
 import { startAgentHost, until } from "./test-agent-host";
+import { provideHome } from "./test-home";
 
-const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
-beforeAll(() => {
-  vi.stubEnv("HOME", home);
-  for (const level of ["log", "info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
-});
-afterAll(() => {
-  vi.restoreAllMocks();
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true });
-});
+const home = provideHome();
 
 /** It has a child, and says who they are once it listens. Nothing in its name gives a server away. */
 const LISTENER = join(home, "app.cjs");

@@ -1,23 +1,13 @@
 /** Long work on the whole host with both real runtimes: what the model is told, and how it stays inside its window. */
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
-import { afterAll, beforeAll, test, vi } from "vitest";
+import { test } from "vitest";
 import type { Script, ScriptStep } from "../../../tools/model-provider";
 import { startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { provideHome } from "./test-home";
 
-const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
-beforeAll(() => {
-  vi.stubEnv("HOME", home);
-  vi.stubEnv("RIZIRO_RETRY_BASE_MS", "10");
-  for (const level of ["log", "info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
-});
-afterAll(() => {
-  vi.restoreAllMocks();
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true });
-});
+provideHome({ RIZIRO_RETRY_BASE_MS: "10" });
 
 const reply = (...steps: ScriptStep[]): Script => ({ steps, when: (question) => !question.wantsSummary });
 const read = (file_path: string) => ({ call: "Read", with: { file_path } });

@@ -1,23 +1,14 @@
 /** Rewinds, forks and handoffs on the whole host, with both real runtimes: what counts is what the provider is told. */
 import { randomUUID } from "node:crypto";
-import { appendFileSync, existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { appendFileSync, existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
-import { afterAll, beforeAll, describe, test, vi } from "vitest";
+import { describe, test } from "vitest";
 import type { Script } from "../../../tools/model-provider";
 import { startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { provideHome } from "./test-home";
 
-const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
-beforeAll(() => {
-  vi.stubEnv("HOME", home);
-  for (const level of ["log", "info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
-});
-afterAll(() => {
-  vi.restoreAllMocks();
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true });
-});
+provideHome();
 
 const say = (text: string): Script => ({ steps: [{ say: text }] });
 const write = (file_path: string, content: string): Script => ({

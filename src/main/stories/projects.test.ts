@@ -1,21 +1,12 @@
 /** One session's way through projects and workspaces, with both real runtimes on the whole host. */
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, realpathSync, renameSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { afterAll, beforeAll, test, vi } from "vitest";
+import { test } from "vitest";
 import { MODEL, startAgentHost, until } from "./test-agent-host";
+import { provideHome } from "./test-home";
 
-const home = realpathSync(mkdtempSync(join(tmpdir(), "riziro-home-")));
-beforeAll(() => {
-  vi.stubEnv("HOME", home);
-  for (const level of ["log", "info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
-});
-afterAll(() => {
-  vi.restoreAllMocks();
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true });
-});
+const home = realpathSync(provideHome());
 
 /** What would start a program, if a library or the host took the project at its word. */
 function startersOf(trace: string): Record<string, string> {

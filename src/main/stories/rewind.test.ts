@@ -1,14 +1,14 @@
 /** Turns are taken back on the whole host, with both real runtimes and real captures. */
 import { randomUUID } from "node:crypto";
-import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { RewindMode, RewindPlan, RewindTarget } from "@riziro/shared/messages";
-import { afterAll, beforeAll, test, vi } from "vitest";
+import { test, vi } from "vitest";
 import type { Script } from "../../../tools/model-provider";
 import type { ConversationWriter } from "../forks";
 import { startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { provideHome } from "./test-home";
 
 /** What happens to a session between the rewind of its files and that of its conversation. */
 const beforeCut = vi.hoisted(() => new Map<string, () => unknown>());
@@ -27,16 +27,7 @@ vi.mock("../forks", async (original) => {
   return { ...forks, createConversationWriter };
 });
 
-const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
-beforeAll(() => {
-  vi.stubEnv("HOME", home);
-  for (const level of ["log", "info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
-});
-afterAll(() => {
-  vi.restoreAllMocks();
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true });
-});
+provideHome();
 
 const call = (name: string, input: object): Script => ({ steps: [{ call: name, with: input }] });
 const lines = (first: string, last: string) => `${first}\n二\n三\n四\n五\n六\n${last}\n`;

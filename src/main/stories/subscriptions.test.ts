@@ -7,8 +7,10 @@ import { inspect } from "node:util";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startSubscriptionService } from "../../../tools/subscription-service";
 import { KEY, startAgentHost, until } from "./test-agent-host";
+import { provideHome } from "./test-home";
 
 const hasOpenssl = spawnSync("openssl", ["version"]).status === 0;
+provideHome();
 
 async function start() {
   const said: unknown[] = [];

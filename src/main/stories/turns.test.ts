@@ -1,15 +1,15 @@
 /** One table of scenarios, over both routes and both real runtimes, on the whole host. */
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentRuntimeAdapter } from "@riziro/agent-core/contract";
 import type { RunLedgerFile } from "@riziro/session-store/run-ledger";
 import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentStreamPayload } from "@riziro/shared/messages";
-import { afterAll, beforeAll, test, vi, type ExpectStatic } from "vitest";
+import { test, vi, type ExpectStatic } from "vitest";
 import type { Script } from "../../../tools/model-provider";
 import { KEY, startAgentHost, until, type AgentHost, type Route } from "./test-agent-host";
+import { provideHome } from "./test-home";
 
 /** The runtimes are the real ones; only for these sessions they do not hear of a stop. */
 const { deafSessions, hardOfHearing } = vi.hoisted(() => {
@@ -36,17 +36,7 @@ vi.mock("../runtimes", async (original) => {
   return { createClaudeAdapter: (ports: never) => hardOfHearing(createClaudeAdapter(ports)) };
 });
 
-const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
-beforeAll(() => {
-  vi.stubEnv("HOME", home);
-  vi.stubEnv("RIZIRO_RETRY_BASE_MS", "10");
-  for (const level of ["log", "info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
-});
-afterAll(() => {
-  vi.restoreAllMocks();
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true });
-});
+provideHome({ RIZIRO_RETRY_BASE_MS: "10" });
 
 const say = (text: string): Script => ({ steps: [{ say: text }] });
 const bash = (command: string): Script => ({ steps: [{ call: "Bash", with: { command } }] });
