@@ -76,12 +76,13 @@ test.runIf(hasOpenssl)(
     expect(quotas[2]).toMatchObject({ planName: "ChatGPT Plus (Codex)", windows: [{ remainingPercent: 15 }, {}] });
     expect(service.issued).toHaveLength(2);
 
+    await page.call("agent:update-session-openai-thinking", host.sessionId, "high");
     await page.call("agent:update-session-codex-fast-mode", host.sessionId, true);
     host.provider.play({ steps: [{ call: "Bash", with: { command: "ls" } }] }, { steps: [{ say: "是空的" }] });
     expect((await turn(id, modelId)).resultErrors).toBeUndefined();
     const asked = service.requests.filter(({ address }) => address === "chatgpt.com/backend-api/codex/responses");
     expect(asked.map(({ token }) => token)).toEqual([3, 4]);
-    expect(asked[0]!.text).toContain('"service_tier":"priority"');
+    expect(asked[0]!.text).toMatch(/"reasoning":\{"effort":"high","summary":"detailed"\}.*"service_tier":"priority"/);
 
     service.lifetimeSeconds = 3600;
     host.provider.play({ steps: [{ say: "查看目录" }] });

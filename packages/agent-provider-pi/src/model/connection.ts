@@ -11,7 +11,7 @@ import {
 } from "@riziro/shared/providers";
 import type { DescribedModel } from "./describe-model";
 import { createHostFetch } from "./host-fetch";
-import { encodeReasoning } from "./reasoning";
+import { encodeReasoning, forceResponsesReasoningEffort } from "./reasoning";
 
 /** How one query reaches its model. */
 export interface Connection {
@@ -82,7 +82,8 @@ export function createConnection(
       headers: headers(),
       onPayload(body) {
         if (entry.api !== "openai-codex-responses") return encodeReasoning(body, entry.api, reasoning);
-        return credentials.isFastMode ? { ...(body as object), service_tier: "priority" } : body;
+        const forced = forceResponsesReasoningEffort(body, entry.id, reasoning.level);
+        return credentials.isFastMode ? { ...(forced as object), service_tier: "priority" } : forced;
       },
       timeoutMs,
       // A WebSocket would go around `fetch`, and so around the proxy.

@@ -3,6 +3,7 @@ import { resolveAgentTransport, type ChannelApiProtocol, type WireProtocol } fro
 import {
   buildReasoningCapability,
   isEffortLevel,
+  lowestEffortWireValue,
   resolveReasoningProfile,
   type EffortLevel,
   type EncodingKind,
@@ -60,6 +61,18 @@ export function encodeReasoning(body: unknown, transport: WireProtocol, { level,
     return effort ? { ...body, reasoning: { ...reasoning, effort } } : body;
   }
   return body;
+}
+
+/** For ChatGPT's models, which always think: their summaries are all that a person sees of it. */
+export function forceResponsesReasoningEffort(body: unknown, modelId: string, level: EffortLevel): unknown {
+  if (!isRecord(body)) return body;
+  const reasoning = isRecord(body["reasoning"]) ? body["reasoning"] : {};
+  const profile = resolveReasoningProfile({ modelId, transport: "openai-responses" });
+  const mapped = profile?.encodings["openai-responses"]?.effortMap[level];
+  const lowest = () => (profile && lowestEffortWireValue(profile, "openai-responses")) ?? "low";
+  // For a model that we do not know, the library has chosen by its catalog.
+  const effort = mapped === null ? lowest() : (mapped ?? reasoning["effort"] ?? lowest());
+  return { ...body, reasoning: { ...reasoning, effort, summary: "detailed" } };
 }
 
 function without(record: Body, ...keys: string[]): Body {
