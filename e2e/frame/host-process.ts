@@ -83,14 +83,18 @@ export function startHostProcess(options: HostOptions = {}): HostProcess {
     },
     async end() {
       host.kill("SIGKILL");
-      for (const { id } of processesOf(home)) {
-        try {
-          process.kill(id, "SIGKILL");
-        } catch {
-          // It has ended meanwhile.
+      // Again and again: a browser that is just starting has children that the last look did not show.
+      await until("its processes are gone", () => {
+        const living = processesOf(home);
+        for (const { id } of living) {
+          try {
+            process.kill(id, "SIGKILL");
+          } catch {
+            // It has ended meanwhile.
+          }
         }
-      }
-      await until("its processes are gone", () => processesOf(home).length === 0);
+        return living.length === 0;
+      });
     },
   };
 }
