@@ -1,25 +1,36 @@
 import { useAtomValue, useSetAtom } from "jotai";
-import { useEffect } from "react";
+import { Suspense, useEffect } from "react";
 import { disableDraggingForPen } from "../../lib/pen-guard";
 import { Settings } from "../../settings/dialog/settings";
 import { StatusNotice } from "../../ui/status-notice";
 import { Sidebar } from "../sidebar";
-import { activeTabIdAtom, sessionRefreshTriggerAtom, sessionRestoreStatusAtom } from "../../state";
+import { activeMainViewAtom, activeTabIdAtom, sessionRefreshTriggerAtom, sessionRestoreStatusAtom } from "../../state";
+import { mainViews } from "../../views/main-views";
 import { TabBar, TabContent } from "../tabs";
 import { WelcomeView } from "./welcome-view";
 
 export function MainLayout() {
+  const mainView = useAtomValue(activeMainViewAtom);
+  const page = mainViews.find(({ id }) => id === mainView);
   useEffect(disableDraggingForPen, []);
   return (
     <>
       <div className="flex h-full">
         <Sidebar />
-        <div className="flex min-w-0 flex-1 flex-col">
-          <TabBar />
-          <main className="min-h-0 flex-1 bg-card">
-            <OpenTab />
+        {page ? (
+          <main className="min-w-0 flex-1 bg-card">
+            <Suspense>
+              <page.Page />
+            </Suspense>
           </main>
-        </div>
+        ) : (
+          <div className="flex min-w-0 flex-1 flex-col">
+            <TabBar />
+            <main className="min-h-0 flex-1 bg-card">
+              <OpenTab />
+            </main>
+          </div>
+        )}
       </div>
       <Settings />
     </>

@@ -1,14 +1,22 @@
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useRef, useState } from "react";
-import { activeTabAtom, appModeAtom, switchToMode, type SessionType, type Store } from "../../state";
+import {
+  activeMainViewAtom,
+  activeTabAtom,
+  appModeAtom,
+  switchToMode,
+  type SessionType,
+  type Store,
+} from "../../state";
 import { onNavigation, shortcutOf } from "../../state/keys";
 import { sessionKinds, sessionTypes } from "../session-kinds";
 
 const priority = 50;
 
-/** From the notes or the tutorial the mode that is shown already leads back to its sessions too. */
+/** From the notes, the tutorial or a page of its own the mode that is shown already leads back to its sessions too. */
 export function chooseMode(store: Store, mode: SessionType): void {
-  if (store.get(activeTabAtom)?.type !== mode) void switchToMode(store, mode);
+  const isShown = store.get(activeMainViewAtom) === "conversations" && store.get(activeTabAtom)?.type === mode;
+  if (!isShown) void switchToMode(store, mode);
 }
 
 export function ModeSwitcher() {

@@ -1,7 +1,8 @@
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { BookOpen, PanelLeftClose, PanelLeftOpen, Plus, Search, Settings } from "lucide-react";
 import type { ComponentProps } from "react";
-import { appModeAtom, openHere } from "../../state";
+import { activeMainViewAtom, appModeAtom, openHere } from "../../state";
+import { mainViews } from "../../views/main-views";
 import { openSettingsAtom } from "../../state/settings/settings-dialog";
 import { IconButton } from "../../ui/icon-button";
 import { shortcutOf, type ShortcutId } from "../../state/keys";
@@ -66,6 +67,7 @@ export function Rail() {
           })}
         </>
       )}
+      {mainViews.map((view) => view.rail && <MainViewButton key={view.id} view={view} rail={view.rail} />)}
       <span className="flex-1" />
       <IconButton
         label="使用教程"
@@ -81,6 +83,32 @@ export function Rail() {
         onClick={() => openSettings()}
       />
     </div>
+  );
+}
+
+type MainView = (typeof mainViews)[number];
+
+/** Opens a page in the place of the tabs; pressed again it leads back to them. */
+function MainViewButton({ view, rail }: { view: MainView; rail: NonNullable<MainView["rail"]> }) {
+  const [active, setActive] = useAtom(activeMainViewAtom);
+  const mode = useAtomValue(appModeAtom);
+  const { label, tooltip = label, hasNews = false } = rail.useText();
+  const isActive = active === view.id;
+  if (rail.onlyIn && rail.onlyIn !== mode) return null;
+  return (
+    <span className="relative flex">
+      <IconButton
+        label={label}
+        tooltip={tooltip}
+        tooltipSide="right"
+        icon={<rail.icon />}
+        aria-pressed={isActive}
+        data-riziro-navigation-item={view.id}
+        data-riziro-navigation-active={isActive || undefined}
+        onClick={() => setActive(isActive ? "conversations" : view.id)}
+      />
+      {hasNews && <span aria-hidden className="absolute top-1 right-1 size-1.5 rounded-full bg-primary" />}
+    </span>
   );
 }
 

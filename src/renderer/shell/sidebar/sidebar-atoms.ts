@@ -1,5 +1,6 @@
 import { atom } from "jotai";
 import { remembered } from "../../lib/remembered";
+import { activeMainViewAtom } from "../../state";
 
 const narrowWindow = matchMedia("(width < 720px)");
 const isDrawerOpenAtom = atom(false);
@@ -15,10 +16,15 @@ isNarrowAtom.onMount = (set) => {
 
 /** What the user has chosen for a wide window comes back with the room. */
 const isPutAwayAtom = remembered("riziro-sidebar-collapsed", false);
+/** The list belongs to the conversations: a page that covers them stands beside the rail, and opening the list leaves it. */
 export const sidebarCollapsedAtom = atom(
-  (get) => (get(isNarrowAtom) ? !get(isDrawerOpenAtom) : get(isPutAwayAtom)),
-  (get, set, isCollapsed: boolean) =>
-    get(isNarrowAtom) ? set(isDrawerOpenAtom, !isCollapsed) : set(isPutAwayAtom, isCollapsed),
+  (get) =>
+    get(activeMainViewAtom) !== "conversations" || (get(isNarrowAtom) ? !get(isDrawerOpenAtom) : get(isPutAwayAtom)),
+  (get, set, isCollapsed: boolean) => {
+    if (!isCollapsed) set(activeMainViewAtom, "conversations");
+    if (get(isNarrowAtom)) set(isDrawerOpenAtom, !isCollapsed);
+    else set(isPutAwayAtom, isCollapsed);
+  },
 );
 export const listWidthAtom = remembered("riziro-sidebar-width", 246);
 

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
-import { onNavigation, type NavigationCommand } from "../../state/keys";
+import { focusInto, onNavigation, type NavigationCommand } from "../../state/keys";
+import { mainViews } from "../../views/main-views";
 
 const priority = 20;
 
@@ -15,6 +16,7 @@ function handleSidebarNavigation(command: NavigationCommand): boolean {
     focused.click();
     return true;
   }
+  if (command === "right") return enterMainView(focused);
   if (command !== "previous" && command !== "next") return false;
   const items = [...document.querySelectorAll<HTMLElement>("[data-riziro-navigation-item]")].filter(
     (item) => item.tabIndex >= 0,
@@ -24,4 +26,10 @@ function handleSidebarNavigation(command: NavigationCommand): boolean {
   target?.focus({ preventScroll: true });
   target?.scrollIntoView({ block: "nearest" });
   return target !== undefined;
+}
+
+/** From its button in the rail into the page that it has opened. */
+function enterMainView({ dataset }: HTMLElement): boolean {
+  const view = mainViews.find(({ id }) => id === dataset.riziroNavigationItem);
+  return view !== undefined && dataset.riziroNavigationActive !== undefined && focusInto(view.region, view.entrances);
 }

@@ -3,4 +3,4 @@ export { onNavigation, type NavigationCommand, type NavigationHandler } from "./
 export { KeyboardShortcuts, shortcutOf, useShortcut } from "./shortcuts/keyboard-shortcuts";
 export { categoryNames, shortcuts, type Shortcut, type ShortcutId } from "./shortcuts/shortcut-table";
 export { isEditable } from "./key-target";
-export { focusHome } from "./navigation/marks";
+export { focusHome, focusInto } from "./navigation/marks";

@@ -4,7 +4,7 @@ import { closeTabs } from "../tabs/close-tabs";
 import { activeTabIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
 import { withCurrentTitles } from "../tabs/restore-tabs";
 import type { SessionType } from "../tabs/tab-record";
-import { activateTab } from "./activate-tab";
+import { markActiveTab } from "./activate-tab";
 
 /** The one way in which tabs leave the window. A session's tab has the session's id. */
 export function closeTabsOf(store: Store, tabIds: readonly string[]): void {
@@ -16,7 +16,7 @@ export function closeTabsOf(store: Store, tabIds: readonly string[]): void {
   store.set(tabMruAtom, next.mru);
   for (const { type, sessionId } of next.closedTabs) if (type === "agent") readInPassing(store, sessionId);
   if (next.activeTabId !== activeTabId) {
-    activateTab(store, next.tabs.find(({ id }) => id === next.activeTabId) ?? null);
+    markActiveTab(store, next.tabs.find(({ id }) => id === next.activeTabId) ?? null);
   }
 }
 

@@ -60,4 +60,11 @@ export function focusOn(element: HTMLElement | undefined): boolean {
   return true;
 }
 
+/** Into a region: to the first of the entrances that is there, else to what comes first, else to the region itself. */
+export function focusInto(name: string, entrances: readonly string[]): boolean {
+  const region = find(`[data-riziro-navigation-region="${name}"]`);
+  const entrance = entrances.flatMap((selector) => [...(region?.querySelectorAll<HTMLElement>(selector) ?? [])]);
+  return focusOn(entrance.find(isVisible) ?? (region && focusableIn(region)[0]) ?? region);
+}
+
 export const focusHome = () => focusOn(findHome());

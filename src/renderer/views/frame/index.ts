@@ -1,0 +1,2 @@
+export * from "./full-screen-frame";
+export { AgentWorkspaceSwitcher } from "./workspace-switcher";
