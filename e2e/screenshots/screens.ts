@@ -12,6 +12,7 @@ import { readingScreens } from "./reading-screens";
 import { rewindScreens } from "./rewind-screens";
 import type { Screen } from "./screen";
 import { toolScreens } from "./tool-screens";
+import { viewScreens } from "./view-screens";
 import { windowScreens } from "./window-screens";
 
 export const screens: Screen[] = [
@@ -58,6 +59,7 @@ export const screens: Screen[] = [
   ...projectScreens,
   ...rewindScreens,
   ...longWorkScreens,
+  ...viewScreens,
 ];
 
 export const sizes = [
