@@ -1,5 +1,6 @@
 export { atomicWriteFile, atomicWriteFileSync, createFlushedFile, ensureFolder } from "./durable-write";
 export { diskReason, errorCode, isDiskFull } from "./error-code";
+export { FileLockTimeout, whileFileLocked, type FileLockOptions } from "./file-lock";
 export { fileStamp } from "./file-stamp";
 export {
   createJsonDocument,

@@ -1,0 +1,39 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { FileLockTimeout, whileFileLocked } from "./file-lock";
+
+let folder: string;
+let lock: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "riziro-lock-"));
+  lock = join(folder, ".lock");
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+test("work runs one after another and leaves no lock, also when it fails", async () => {
+  const steps: string[] = [];
+  const work = (name: string) => async () => {
+    steps.push(`${name} begins`);
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    steps.push(`${name} ends`);
+    if (name === "a") throw new Error("broken");
+    return readFileSync(lock, "utf8");
+  };
+  const [first, second] = await Promise.allSettled(["a", "b"].map((name) => whileFileLocked(lock, work(name))));
+  expect(steps).toEqual(["a begins", "a ends", "b begins", "b ends"]);
+  expect([first, second]).toMatchObject([{ status: "rejected" }, { value: expect.stringMatching(/^\d+ \d+\n$/) }]);
+  expect(existsSync(lock)).toBe(false);
+});
+
+test("another's lock is waited for, taken over when it is old, and never removed by who lost it", async () => {
+  writeFileSync(lock, "1 1\n");
+  await expect(whileFileLocked(lock, () => {}, { timeoutMs: 30, pollMs: 5 })).rejects.toThrow(FileLockTimeout);
+  expect(readFileSync(lock, "utf8")).toBe("1 1\n");
+
+  utimesSync(lock, 1, 1);
+  await whileFileLocked(lock, () => writeFileSync(lock, "another's"));
+  expect(readFileSync(lock, "utf8")).toBe("another's");
+  expect(readdirSync(folder)).toEqual([".lock"]);
+});

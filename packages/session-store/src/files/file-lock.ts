@@ -1,0 +1,71 @@
+/** One writer at a time, also among processes: whoever creates the lock file may write. */
+import { randomUUID } from "node:crypto";
+import { link, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { setTimeout as pause } from "node:timers/promises";
+import { createKeyedQueue } from "../work";
+import { errorCode } from "./error-code";
+
+export interface FileLockOptions {
+  /** What stands in the file, for people who find it. The time behind it makes it this holder's own. */
+  mark?: string;
+  /** How long another process is waited for. */
+  timeoutMs?: number;
+  /** An older lock was left behind by a process that has ended. */
+  staleMs?: number;
+  pollMs?: number;
+}
+
+export class FileLockTimeout extends Error {}
+
+/** Writers of this process wait for each other here; the file is for all others. */
+const ownWriters = createKeyedQueue();
+
+export function whileFileLocked<Result>(
+  lockPath: string,
+  work: () => Result | Promise<Result>,
+  { mark = `${process.pid}`, timeoutMs = 3000, staleMs = 10_000, pollMs = 25 }: FileLockOptions = {},
+): Promise<Result> {
+  return ownWriters.run(lockPath, async () => {
+    const text = `${mark} ${Date.now()}\n`;
+    const deadline = Date.now() + timeoutMs;
+    while (!(await take(lockPath, text))) {
+      if (await removeStale(lockPath, staleMs)) continue;
+      if (Date.now() >= deadline) throw new FileLockTimeout(`文件正被另一个程序写入: ${lockPath}`);
+      await pause(pollMs);
+    }
+    try {
+      return await work();
+    } finally {
+      // Whoever found us too slow has taken it over.
+      if ((await readFile(lockPath, "utf8").catch(() => undefined)) === text) await rm(lockPath, { force: true });
+    }
+  });
+}
+
+async function take(lockPath: string, text: string): Promise<boolean> {
+  try {
+    await writeFile(lockPath, text, { flag: "wx", mode: 0o600 });
+    return true;
+  } catch (error) {
+    if (errorCode(error) === "EEXIST") return false;
+    throw error;
+  }
+}
+
+/** Two may find the same old lock. The slower one must not remove what the other has put in its place. */
+async function removeStale(lockPath: string, staleMs: number): Promise<boolean> {
+  const isStale = async (path: string) => {
+    const found = await stat(path).catch(() => undefined);
+    return found && Date.now() - found.mtimeMs > staleMs;
+  };
+  if (!(await isStale(lockPath))) return false;
+  const aside = `${lockPath}.${randomUUID()}.tmp`;
+  try {
+    await rename(lockPath, aside);
+    if (!(await isStale(aside))) await link(aside, lockPath);
+  } catch {
+    // Somebody else was there first; the lock that lies there now decides.
+  }
+  await rm(aside, { force: true });
+  return true;
+}
