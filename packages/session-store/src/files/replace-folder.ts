@@ -42,6 +42,9 @@ export async function settleReplacements(parent: string): Promise<void> {
 
 const leftOver = /^(.+)\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.(next|previous)$/;
 
+/** Whoever lists `parent` passes over what is only there while a folder is replaced. */
+export const isReplacementName = (name: string): boolean => leftOver.test(name);
+
 function renameExisting(from: string, to: string): boolean {
   try {
     renamePatiently(from, to);

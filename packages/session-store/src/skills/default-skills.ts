@@ -6,8 +6,9 @@ import { lstat, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isNewerSkillVersion } from "@riziro/shared/skills";
 import { errorCode, replaceFolder, settleReplacements } from "../files";
+import { hashDirectoryContent } from "./content-hash";
 import { parseSkillVersion } from "./skill-files";
-import { copySkillFolder, hashDirectoryContent } from "./skill-folder";
+import { copySkillDirectory } from "./skill-folder";
 import { exists, RENAMED_DEFAULT_SKILLS, renameDefaultSkill } from "./renamed-skills";
 import { openSyncState, type DefaultSkillEntry } from "./sync-state";
 
@@ -86,7 +87,7 @@ async function syncSkill(
   const managed = { owner: "managed", bundledHash: shipped.hash, bundledVersion: shipped.version } as const;
   const replace = (known?: string) =>
     replaceFolder(copy, async (folder) => {
-      await copySkillFolder(skill.path, folder);
+      await copySkillDirectory(skill.path, folder);
       // The last look before the old copy goes: the user may be working on it right now.
       if (known && (await hashDirectoryContent(copy)) !== known) throw new Error("用户正在修改这个 Skill");
     });

@@ -6,13 +6,16 @@ import {
   resolveSkillIdentity,
   validateSkillManifest,
   type SkillFrontmatter,
+  type SkillIdentity,
   type SkillManifest,
   type SkillManifestIssue,
 } from "@riziro/shared/skills";
-import { PathOutsideError, resolveInside } from "../files";
+import { assertPlainFile, fileStamp, PathOutsideError, resolveInside } from "../files";
 
+export const SKILL_FILE = "SKILL.md";
 export const SKILL_MANIFEST_FILE = "SKILL.json";
 const MAXIMUM_MANIFEST_BYTES = 64 * 1024;
+const MAXIMUM_TEXT_BYTES = 10 * 1024 * 1024;
 
 export interface SkillManifestReading {
   /** Only when the card can be used. */
@@ -61,14 +64,45 @@ export function readManifestText(manifestPath: string): string {
 
 export function parseSkillMdFrontmatter(skillDir: string): SkillFrontmatter {
   try {
-    return parseFrontmatterFields(readFileSync(join(skillDir, "SKILL.md"), "utf8"));
+    return parseFrontmatterFields(readSkillText(skillDir));
   } catch {
     return {};
   }
 }
 
-export function parseSkillVersion(skillDir: string): string {
-  const { manifest } = readSkillManifest(skillDir);
-  return resolveSkillIdentity({ dirName: basename(skillDir), manifest, frontmatter: parseSkillMdFrontmatter(skillDir) })
-    .version;
+/** A link could show a file of somebody else's as the Skill's text, and a pipe would never end. */
+export function readSkillText(skillDir: string): string {
+  const path = join(skillDir, SKILL_FILE);
+  assertPlainFile(path, MAXIMUM_TEXT_BYTES);
+  return readFileSync(path, "utf8");
 }
+
+/** A folder without a text of its own is no Skill, and neither is a link. */
+export function isSkillFolder(path: string): boolean {
+  const entryAt = (entry: string) => lstatSync(entry, { throwIfNoEntry: false });
+  return entryAt(path)?.isDirectory() === true && entryAt(join(path, SKILL_FILE))?.isFile() === true;
+}
+
+export interface SkillDescriptor extends SkillIdentity {
+  manifest?: SkillManifest;
+  issues: SkillManifestIssue[];
+  hasManifest: boolean;
+  frontmatter: SkillFrontmatter;
+}
+
+const described = new Map<string, { stamp: string; descriptor: SkillDescriptor }>();
+
+/** Who the Skill is, and what its files say of it. Read again only when one of them has changed. */
+export function describeSkill(skillDir: string): SkillDescriptor {
+  const stamp = [SKILL_FILE, SKILL_MANIFEST_FILE].map((name) => fileStamp(join(skillDir, name))).join();
+  const known = described.get(skillDir);
+  if (known?.stamp === stamp) return known.descriptor;
+  const { manifest, issues, present } = readSkillManifest(skillDir);
+  const frontmatter = parseSkillMdFrontmatter(skillDir);
+  const identity = resolveSkillIdentity({ dirName: basename(skillDir), manifest, frontmatter });
+  const descriptor = { ...identity, ...(manifest && { manifest }), issues, hasManifest: present, frontmatter };
+  described.set(skillDir, { stamp, descriptor });
+  return descriptor;
+}
+
+export const parseSkillVersion = (skillDir: string): string => describeSkill(skillDir).version;

@@ -1,1 +1,2 @@
 export * from "./safe-segment";
+export * from "./slug-key";

@@ -1,5 +1,6 @@
 export * from "./frontmatter";
 export * from "./identity";
 export * from "./manifest";
+export * from "./skill-set";
 export * from "./validate-manifest";
 export * from "./version-order";

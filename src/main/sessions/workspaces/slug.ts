@@ -1,11 +1,11 @@
-import { isSafePathSegment } from "@riziro/shared/paths";
+import { isSafePathSegment, toSlugKey } from "@riziro/shared/paths";
 
 export const DEFAULT_SLUG = "default";
 const LONGEST = 40;
 
 /** The name of a workspace's folder: plain enough for every shell, and free also where case counts for nothing. */
 export function slugFor(name: string, taken: readonly string[]): string {
-  const keys = new Set([DEFAULT_SLUG, ...taken].map((slug) => slug.normalize("NFC").toLowerCase()));
+  const keys = new Set([DEFAULT_SLUG, ...taken].map(toSlugKey));
   const words =
     name
       .normalize("NFKD")

@@ -1,0 +1,151 @@
+/** Tells the contents of folders apart. */
+import { createHash, type Hash } from "node:crypto";
+import { createReadStream, lstatSync, readdirSync } from "node:fs";
+import { readdir, readFile, readlink, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { isRecord } from "@riziro/shared";
+import { isSkillContent } from "./skill-folder";
+
+/** What we write into a Skill's folder for ourselves. */
+export const SOURCE_MARK_FILE = ".source.json";
+export const GLOBAL_RECORD_FILE = ".global-skill.json";
+export const FORMER_GLOBAL_RECORD_FILE = "global-skill.json";
+/** No copy in a workspace has these. */
+export const GLOBAL_BOOKKEEPING: readonly string[] = [GLOBAL_RECORD_FILE, FORMER_GLOBAL_RECORD_FILE];
+
+/** A clone's history is kept with the Skill, and changes without it. */
+const isHashed = (name: string) =>
+  isSkillContent(name) && name !== ".git" && name !== SOURCE_MARK_FILE && !GLOBAL_BOOKKEEPING.includes(name);
+
+interface FoundFile {
+  /** With "/" between its steps. */
+  path: string;
+  isLink: boolean;
+}
+
+/** By code units: the order of a language changes with the system's settings. */
+async function filesIn(root: string, isWanted: (name: string) => boolean): Promise<FoundFile[]> {
+  async function below(parent: string): Promise<FoundFile[]> {
+    const entries = await readdir(join(root, parent), { withFileTypes: true });
+    const found = entries.map((entry) => {
+      const path = parent ? `${parent}/${entry.name}` : entry.name;
+      if (!isWanted(entry.name)) return [];
+      if (entry.isDirectory()) return below(path);
+      return entry.isFile() || entry.isSymbolicLink() ? [{ path, isLink: entry.isSymbolicLink() }] : [];
+    });
+    return (await Promise.all(found)).flat();
+  }
+  return (await below("")).sort((first, second) => (first.path < second.path ? -1 : 1));
+}
+
+/** Of a Skill that ships with the program, the same on every system. Links were put there by the user, and count. */
+export async function hashDirectoryContent(folder: string): Promise<string> {
+  const hash = createHash("sha256");
+  for (const { path, isLink } of await filesIn(folder, (name) => isSkillContent(name) && name !== "node_modules")) {
+    hash.update(path).update("\0");
+    if (isLink) hash.update("link to ").update(await readlink(join(folder, path)));
+    else await hashText(join(folder, path), hash);
+    hash.update("\0");
+  }
+  return hash.digest("hex");
+}
+
+/** Without carriage returns: the same text has other line ends where it was checked out on another system. */
+async function hashText(path: string, hash: Hash): Promise<void> {
+  for await (const chunk of createReadStream(path) as AsyncIterable<Buffer>) {
+    hash.update(chunk.includes(CARRIAGE_RETURN) ? chunk.filter((byte) => byte !== CARRIAGE_RETURN) : chunk);
+  }
+}
+
+const CARRIAGE_RETURN = 13;
+
+/**
+ * SHA-256 over all that a copy of the Skill would have. `transform` may replace a file's bytes. Each file counts by its
+ * own hash, so that no content can pass for another division into files. What is unreadable equals nothing readable.
+ */
+export async function hashSkillDirectory(
+  folder: string,
+  transform?: (path: string, bytes: Buffer) => Uint8Array,
+): Promise<string> {
+  const hash = createHash("sha256");
+  try {
+    for (const { path, isLink } of await filesIn(folder, isHashed)) {
+      if (isLink) continue;
+      const file = join(folder, path);
+      const isProgram = ((await stat(file)).mode & 0o100) !== 0;
+      const content = createHash("sha256");
+      if (transform) content.update(transform(path, await readFile(file)));
+      else for await (const chunk of createReadStream(file) as AsyncIterable<Buffer>) content.update(chunk);
+      hash.update(`${path}\0${isProgram ? "program " : ""}${content.digest("hex")}\0`);
+    }
+  } catch {
+    hash.update("unreadable");
+  }
+  return hash.digest("hex");
+}
+
+/** The same for two folders that differ only in their version numbers. */
+export const fingerprintSkillContent = (folder: string): Promise<string> => hashSkillDirectory(folder, withoutVersion);
+
+function withoutVersion(path: string, bytes: Buffer): Uint8Array {
+  if (path === "SKILL.md") {
+    const [block = ""] = /^---[ \t]*\r?\n[\s\S]*?\r?\n(?:---|\.\.\.)/.exec(bytes.toString()) ?? [];
+    const rest = bytes.toString().slice(block.length);
+    return Buffer.from(block.replace(/^version[ \t]*:.*(\r?\n|$)/m, "") + rest);
+  }
+  if (path !== "SKILL.json") return bytes;
+  try {
+    const card: unknown = JSON.parse(bytes.toString());
+    if (!isRecord(card)) return bytes;
+    const { version: _, ...others } = card;
+    return Buffer.from(JSON.stringify(others));
+  } catch {
+    return bytes;
+  }
+}
+
+export type SkillHashes = ReturnType<typeof createSkillHashes>;
+
+const SLICE_MS = 8;
+
+/** `hashSkillDirectory` for who asks in every turn: a folder is read again only when something in it has changed. */
+export function createSkillHashes() {
+  const known = new Map<string, { stamp: string; hash: Promise<string> }>();
+  return async (folder: string): Promise<string> => {
+    const stamp = await stampOf(folder);
+    const found = known.get(folder);
+    if (found?.stamp === stamp) return found.hash;
+    const hash = hashSkillDirectory(folder);
+    known.set(folder, { stamp, hash });
+    return hash;
+  };
+}
+
+/** At once for all small folders: a thousand looks that each wait for a thread take ten times as long. */
+async function stampOf(root: string): Promise<string> {
+  const stamps: string[] = [];
+  const folders = [root];
+  let since = performance.now();
+  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
+    if (performance.now() - since > SLICE_MS) {
+      await nextTurn();
+      since = performance.now();
+    }
+    try {
+      for (const entry of readdirSync(folder, { withFileTypes: true })) {
+        if (!isHashed(entry.name)) continue;
+        const path = join(folder, entry.name);
+        if (entry.isDirectory()) folders.push(path);
+        else if (entry.isFile()) {
+          // Nobody can set the time of the last change back.
+          const { ino, size, ctimeNs } = lstatSync(path, { bigint: true });
+          stamps.push(`${path}@${ino}-${size}-${ctimeNs}`);
+        }
+      }
+    } catch {
+      stamps.push(`${folder} unreadable`);
+    }
+  }
+  return stamps.join("|");
+}

@@ -1,0 +1,137 @@
+import { execFileSync } from "node:child_process";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import {
+  copySkillDirectory,
+  createSkillHashes,
+  createWorkspaceSkills,
+  fingerprintSkillContent,
+  hashSkillDirectory,
+  resolveInsideDirectory,
+} from ".";
+
+let root: string;
+const at = (...names: string[]) => join(root, ...names);
+const json = (path: string) => JSON.parse(readFileSync(path, "utf8"));
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "riziro-skills-"));
+  onTestFinished(() => rmSync(root, { recursive: true, force: true }));
+});
+
+function write(path: string, text: string): string {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, text);
+  return path;
+}
+
+const skillText = (version = "1.0.0") => `---\nname: 表格\nversion: ${version}\n---\n\n先读表头。\n`;
+const open = () =>
+  createWorkspaceSkills({
+    listWorkspaces: () => [],
+    placesOf: () => ({ active: at("skills"), inactive: at("skills-inactive"), overridesPath: at("overrides.json") }),
+  });
+
+test("a copy has all that the Skill consists of, its scripts run, and no link leads out of it", async () => {
+  write(at("skill/SKILL.md"), skillText());
+  chmodSync(write(at("skill/scripts/run.sh"), "#!/bin/sh\necho ok\n"), 0o755);
+  for (const name of [".DS_Store", "record.json", "scripts/record.json"]) write(at("skill", name), "");
+  symlinkSync("/etc/passwd", at("skill/passwd"));
+  await copySkillDirectory(at("skill"), at("to/copy"), { exclude: ["record.json"] });
+
+  expect(execFileSync(at("to/copy/scripts/run.sh"), { encoding: "utf8" })).toBe("ok\n");
+  for (const name of [".DS_Store", "record.json", "scripts/record.json", "passwd"]) {
+    expect(existsSync(at("to/copy", name))).toBe(false);
+  }
+  await expect(copySkillDirectory(at("missing"), at("other"))).rejects.toThrow("Skill 来源不是目录");
+});
+
+test("a hash tells contents apart, and a fingerprint passes over versions", async () => {
+  const [first, second] = [at("a"), at("b")];
+  for (const [folder, version] of [
+    [first, "1.0.0"],
+    [second, "2.0.0"],
+  ] as const) {
+    write(join(folder, "SKILL.md"), skillText(version));
+    write(join(folder, "SKILL.json"), `{ "version": "${version}", "name": "表格" }`);
+    write(join(folder, ".source.json"), version);
+  }
+  const same = async (hashOf: (folder: string) => Promise<string>) => (await hashOf(first)) === (await hashOf(second));
+  expect([await same(hashSkillDirectory), await same(fingerprintSkillContent)]).toEqual([false, true]);
+  write(join(second, "references/SKILL.md"), skillText());
+  expect(await same(fingerprintSkillContent)).toBe(false);
+  expect(await hashSkillDirectory(at("missing"))).toHaveLength(64);
+
+  const hashOf = createSkillHashes();
+  const before = await hashOf(first);
+  expect(before).toBe(await hashSkillDirectory(first));
+  write(join(first, "SKILL.md"), skillText("1.0.1"));
+  expect(await hashOf(first)).not.toBe(before);
+});
+
+test("a workspace's Skills keep the id that they got when they were first seen", () => {
+  const { listWorkspaceSkillCopies } = open();
+  write(at("skills/table/SKILL.md"), skillText());
+  write(at("skills/notes/readme.md"), "no Skill");
+  write(at("skills-inactive/old/SKILL.md"), "只有正文");
+  const [table] = listWorkspaceSkillCopies("w");
+  expect(table).toMatchObject({ slug: "table", name: "表格", version: "1.0.0", scope: "workspace" });
+  expect(json(at("skills/table/.source.json"))).toEqual({
+    scope: "workspace",
+    workspaceSkillId: table!.workspaceSkillId,
+  });
+  expect(listWorkspaceSkillCopies("w", true).map(({ slug, name }) => [slug, name])).toEqual([
+    ["table", "表格"],
+    ["old", "old"],
+  ]);
+  renameSync(at("skills/table"), at("skills/renamed"));
+  expect(listWorkspaceSkillCopies("w")).toMatchObject([{ slug: "renamed", workspaceSkillId: table!.workspaceSkillId }]);
+
+  // One that cannot be read stays as it is, and the Skill is there all the same.
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  write(at("skills/renamed/.source.json"), "{ half");
+  const [first, second] = [listWorkspaceSkillCopies("w"), listWorkspaceSkillCopies("w")];
+  expect(first).toEqual(second);
+  expect(readFileSync(at("skills/renamed/.source.json"), "utf8")).toBe("{ half");
+  vi.restoreAllMocks();
+
+  mkdirSync(at("skills/CON"));
+  expect(() => listWorkspaceSkillCopies("w")).toThrow("workspace Skill slug 使用了 Windows 保留设备名");
+  expect(() => listWorkspaceSkillCopies("../w")).toThrow("workspaceSlug 包含非法路径片段");
+  expect(() => resolveInsideDirectory(root, ".", "Skill slug")).toThrow("Skill slug 包含非法路径片段");
+});
+
+test("a global Skill whose replacement is gone is in force again", () => {
+  const { readWorkspaceSkillOverrides, writeWorkspaceSkillOverrides } = open();
+  expect(readWorkspaceSkillOverrides("w")).toEqual({ schemaVersion: 1, globalSkills: {} });
+  const replaced = { enabled: false, replacementWorkspaceSkillSlug: "table" };
+  write(at("skills-inactive/table/SKILL.md"), skillText());
+  write(at("skills-inactive/table/.source.json"), `{ "sourceSkillId": "g" }`);
+  writeWorkspaceSkillOverrides("w", {
+    schemaVersion: 1,
+    globalSkills: { g: replaced, h: replaced, i: { enabled: false } },
+  });
+
+  const repaired = readWorkspaceSkillOverrides("w");
+  const { workspaceSkillId } = json(at("skills-inactive/table/.source.json"));
+  expect(repaired.globalSkills).toEqual({
+    g: { ...replaced, replacementWorkspaceSkillId: workspaceSkillId },
+    h: { enabled: true, updatedAt: expect.any(String) },
+    i: { enabled: false },
+  });
+  expect(json(at("overrides.json"))).toEqual(repaired);
+  rmSync(at("skills-inactive/table"), { recursive: true });
+  expect(readWorkspaceSkillOverrides("w").globalSkills.g).toMatchObject({ enabled: true });
+});

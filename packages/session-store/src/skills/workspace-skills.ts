@@ -1,0 +1,158 @@
+/** The Skill folders of the workspaces, and what each workspace has decided about the global Skills. */
+import { readdirSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { isRecord } from "@riziro/shared";
+import type { AgentWorkspace } from "@riziro/shared/messages";
+import { assertSafePathSegment, isSafePathSegment } from "@riziro/shared/paths";
+import {
+  isReplaced,
+  type GlobalSkillOverride,
+  type WorkspaceSkillCopy,
+  type WorkspaceSkillOverrides,
+} from "@riziro/shared/skills";
+import { createJsonDocument, errorCode, isReplacementName, type JsonDocument } from "../files";
+import { describeSkill, isSkillFolder } from "./skill-files";
+import { identifySkill, readSourceMark } from "./source-mark";
+
+export interface WorkspaceSkillPlaces {
+  active: string;
+  inactive: string;
+  /** On this machine also for a project: what others switch off for themselves stays on here. */
+  overridesPath: string;
+}
+
+export interface WorkspaceSkillsOptions {
+  listWorkspaces(): readonly AgentWorkspace[];
+  /** Throws for a workspace that nobody knows, and when a link lies in the way. */
+  placesOf(workspaceSlug: string): WorkspaceSkillPlaces;
+}
+
+/** One Skill folder as it is found on the disk. */
+export interface FoundSkillFolder {
+  slug: string;
+  path: string;
+  isActive: boolean;
+}
+
+export type WorkspaceSkills = ReturnType<typeof createWorkspaceSkills>;
+
+/** All reading is done at once, so that no move or replacement of a folder is seen halfway. */
+export function createWorkspaceSkills({ listWorkspaces, placesOf }: WorkspaceSkillsOptions) {
+  const documents = new Map<string, JsonDocument<WorkspaceSkillOverrides>>();
+
+  function documentOf(workspaceSlug: string): JsonDocument<WorkspaceSkillOverrides> {
+    const { overridesPath: path } = placesOf(workspaceSlug);
+    const document = documents.get(path) ?? createJsonDocument({ path, initial: noOverrides, parse: parseOverrides });
+    documents.set(path, document);
+    return document;
+  }
+
+  /** Those whose Skills are looked after. */
+  const listSkillWorkspaceSlugs = (): string[] =>
+    listWorkspaces()
+      .filter(({ slug, storageMode, rootPath }) => {
+        const isAway = storageMode === "project" && !(rootPath && statSync(rootPath, { throwIfNoEntry: false }));
+        return isSafePathSegment(slug) && !isAway;
+      })
+      .map(({ slug }) => slug);
+
+  /** Active ones first. An unsafe name fails it all, so that nothing is silently passed over. */
+  function skillFoldersOf(workspaceSlug: string): FoundSkillFolder[] {
+    const { active, inactive } = placesOf(assertSafePathSegment(workspaceSlug, "workspaceSlug"));
+    return [active, inactive].flatMap((folder) =>
+      foldersIn(folder).flatMap((slug) => {
+        const path = join(folder, assertSafePathSegment(slug, "workspace Skill slug"));
+        return isSkillFolder(path) ? [{ slug, path, isActive: folder === active }] : [];
+      }),
+    );
+  }
+
+  const listWorkspaceSkillCopies = (workspaceSlug: string, includeInactive = false): WorkspaceSkillCopy[] =>
+    skillFoldersOf(workspaceSlug)
+      .filter(({ isActive }) => isActive || includeInactive)
+      .map(workspaceCopyOf);
+
+  /** A global Skill whose copy is gone is in force again. */
+  function readWorkspaceSkillOverrides(workspaceSlug: string): WorkspaceSkillOverrides {
+    const document = documentOf(workspaceSlug);
+    const { value } = document.read();
+    let folders: FoundSkillFolder[] | undefined;
+    let isRepaired = false;
+    const repaired = Object.entries(value.globalSkills).map(([skillId, override]) => {
+      if (!isReplaced(override)) return [skillId, override] as const;
+      const { replacementWorkspaceSkillSlug: slug, replacementWorkspaceSkillId: id } = override;
+      folders ??= skillFoldersOf(workspaceSlug);
+      const copy = folders.find((folder) => {
+        if (!id && folder.slug !== slug) return false;
+        const mark = markOf(folder.path);
+        return mark?.sourceSkillId === skillId && (!id || mark.workspaceSkillId === id);
+      });
+      if (copy && id) return [skillId, override] as const;
+      isRepaired = true;
+      const now: GlobalSkillOverride = copy
+        ? { ...override, replacementWorkspaceSkillId: identifySkill(copy.path).workspaceSkillId }
+        : { enabled: true, updatedAt: new Date().toISOString() };
+      return [skillId, now] as const;
+    });
+    if (!isRepaired) return value;
+    const overrides: WorkspaceSkillOverrides = { schemaVersion: 1, globalSkills: Object.fromEntries(repaired) };
+    document.write(overrides);
+    return overrides;
+  }
+
+  return {
+    listSkillWorkspaceSlugs,
+    skillFoldersOf,
+    listWorkspaceSkillCopies,
+    readWorkspaceSkillOverrides,
+    writeWorkspaceSkillOverrides: (workspaceSlug: string, overrides: WorkspaceSkillOverrides): void =>
+      documentOf(workspaceSlug).write(overrides),
+  };
+}
+
+export function workspaceCopyOf({ slug, path }: FoundSkillFolder): WorkspaceSkillCopy {
+  const { name, version } = describeSkill(path);
+  const mark = identifySkill(path);
+  const { workspaceSkillId, sourceSkillId, sourceSkillType, sourceVersion, copiedAt } = mark;
+  const { replacementForSkillId, sourceStatus } = mark;
+  return {
+    ...{ workspaceSkillId, slug, name, version, path, scope: "workspace", actualSource: "workspace" },
+    ...(sourceSkillId && { sourceSkillId }),
+    ...(sourceSkillType && { sourceSkillType }),
+    ...(sourceVersion && { sourceVersion }),
+    ...(copiedAt && { copiedAt }),
+    ...(replacementForSkillId && { replacementForSkillId }),
+    ...(sourceStatus && { sourceStatus }),
+  };
+}
+
+/** A damaged mark names nothing. */
+function markOf(path: string) {
+  try {
+    return readSourceMark(path);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Without those that are only there while another one is being replaced. */
+function foldersIn(folder: string): string[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true }).flatMap((entry) =>
+      entry.isDirectory() && !isReplacementName(entry.name) ? [entry.name] : [],
+    );
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return [];
+    throw error;
+  }
+}
+
+const noOverrides = (): WorkspaceSkillOverrides => ({ schemaVersion: 1, globalSkills: {} });
+
+function parseOverrides(stored: unknown): WorkspaceSkillOverrides {
+  if (!isRecord(stored) || !isRecord(stored.globalSkills)) throw new Error("no Skill overrides");
+  const entries = Object.entries(stored.globalSkills).filter(
+    ([, override]) => isRecord(override) && typeof override.enabled === "boolean",
+  );
+  return { schemaVersion: 1, globalSkills: Object.fromEntries(entries) as Record<string, GlobalSkillOverride> };
+}
