@@ -2,6 +2,8 @@
 
 export { coreTargetStateAtom, markCore, type Store } from "./core-target/core-target-atoms";
 export { activeMainViewAtom, capabilityRevisionAtom, type MainView } from "./main-view/main-view";
+export { leaveEditsAtom } from "./main-view/unsaved-edits";
+export { UnsavedEditsGuard } from "./main-view/unsaved-edits-guard";
 export {
   scratchPadContentAtom,
   scratchPadFailureAtom,

@@ -2,7 +2,7 @@ import { useAtom, useAtomValue } from "jotai";
 import { lazy, Suspense, useRef, type KeyboardEvent, type ReactNode } from "react";
 import { WidthHandle } from "../../../ui/width-handle";
 import { filePanelOpenAtom, filePanelWidthAtom, PANEL_WIDTHS } from "./panel-state";
-import { useFocusStays } from "./use-focus-stays";
+import { useFocusStays } from "../../../ui/tree/use-focus-stays";
 
 const FilePanel = lazy(() => import("./file-panel"));
 

@@ -1,8 +1,8 @@
 import type { ReactNode } from "react";
 import { FileTypeIcon } from "../../../../ui/file-type-icon";
 import { ContextMenu } from "../../../../ui/menu";
+import { fileRow, selectedRow } from "../../../../ui/tree/row-look";
 import { nameOf } from "../paths";
-import { fileRow, selectedRow } from "../section";
 import { usePlaces } from "../session-places";
 import { EntryMenu } from "../tree/entry-menu";
 import { dragAsMentions } from "../tree/file-actions";

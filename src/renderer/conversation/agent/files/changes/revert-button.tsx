@@ -5,8 +5,8 @@ import { desktopAPI } from "../../../../lib/desktop-api";
 import { useAction } from "../../../../lib/use-action";
 import { Confirmation } from "../../../../ui/confirmation";
 import { IconButton } from "../../../../ui/icon-button";
+import { rowButton } from "../../../../ui/tree/row-look";
 import { nameOf } from "../paths";
-import { rowButton } from "../section";
 import { usePlaces } from "../session-places";
 
 function consequenceOf({ status, isNew, renamedFrom }: GitChangedFile): string {

@@ -1,6 +1,7 @@
 import type { DirectoryEntry } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
 import { FolderInput, FolderSearch, MessageSquarePlus, Pencil, Trash2, Unlink, X } from "lucide-react";
+import { aloud } from "../../../../lib/aloud";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { addToComposer } from "../../../../state/agents";
 import { MenuDivider, MenuItem } from "../../../../ui/menu";
@@ -8,7 +9,7 @@ import { panelStateOf } from "../panel-state";
 import { parentOf } from "../paths";
 import { usePlaces } from "../session-places";
 import { DefaultAppMenuItem } from "./default-app-item";
-import { aloud, mentionOf, moveFiles, showInFolder, trashFiles } from "./file-actions";
+import { mentionOf, moveFiles, showInFolder, trashFiles } from "./file-actions";
 
 interface EntryMenuProps {
   entry: Pick<DirectoryEntry, "path" | "isDirectory">;

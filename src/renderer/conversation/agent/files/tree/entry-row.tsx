@@ -1,20 +1,21 @@
 import type { DirectoryEntry } from "@riziro/shared/messages";
 import { useAtom, useAtomValue, useStore } from "jotai";
-import { ChevronRight, Ellipsis } from "lucide-react";
+import { Ellipsis } from "lucide-react";
 import { useEffect, useRef, useState, type DragEvent, type KeyboardEvent, type MouseEvent } from "react";
+import { aloud } from "../../../../lib/aloud";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { formatBytes } from "../../../../lib/format-bytes";
 import { useShortcut } from "../../../../state/keys";
-import { FileTypeIcon } from "../../../../ui/file-type-icon";
 import { IconButton } from "../../../../ui/icon-button";
 import { ContextMenu, Menu } from "../../../../ui/menu";
+import { NameField } from "../../../../ui/tree/name-field";
+import { rowButton, rowNote } from "../../../../ui/tree/row-look";
+import { TreeRow } from "../../../../ui/tree/tree-row";
 import { panelStateOf } from "../panel-state";
 import { joinPath, parentOf, pathBelow } from "../paths";
-import { fileRow, rowButton, rowNote, selectedRow } from "../section";
 import { usePlaces } from "../session-places";
 import { EntryMenu } from "./entry-menu";
-import { aloud, dragAsMentions, openFile, PATHS_DRAG_TYPE, trashFiles } from "./file-actions";
-import { NameField } from "./name-field";
+import { dragAsMentions, openFile, PATHS_DRAG_TYPE, trashFiles } from "./file-actions";
 import { useMoveTarget } from "./use-move-target";
 
 export interface EntryRowProps {
@@ -26,8 +27,6 @@ export interface EntryRowProps {
   onDetach?: ((path: string) => Promise<unknown>) | undefined;
   onDelete(paths: readonly string[]): void;
 }
-
-export const indentOf = (depth: number) => ({ paddingLeft: `${4 + depth * 12}px` });
 
 export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete }: EntryRowProps) {
   const { name, path, isDirectory, size } = entry;
@@ -100,15 +99,10 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
   return (
     <ContextMenu
       trigger={
-        <div
+        <TreeRow
           ref={row}
-          role="treeitem"
-          data-file-row
-          aria-label={name}
-          aria-level={depth + 1}
-          aria-selected={isSelected}
-          aria-expanded={isDirectory ? isExpanded : undefined}
-          tabIndex={isStop ? 0 : -1}
+          {...{ name, depth, isDirectory, isExpanded, isSelected, isStop }}
+          isTarget={target.isOver && isDirectory}
           title={path}
           draggable={!isRenamed}
           onDragStart={onDragStart}
@@ -118,14 +112,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
           onFocus={(event) => setHasFocus(event.target === row.current)}
           onBlur={() => setHasFocus(false)}
           {...target.handlers}
-          style={indentOf(depth)}
-          className={`${fileRow} ${isSelected ? selectedRow : ""} ${target.isOver && isDirectory ? "bg-primary-soft" : ""}`}
         >
-          <ChevronRight
-            aria-hidden
-            className={`-mr-1 size-3.5 shrink-0 text-muted-foreground transition-transform ${isExpanded ? "rotate-90" : ""} ${isDirectory ? "" : "invisible"}`}
-          />
-          <FileTypeIcon name={name} isDirectory={isDirectory} />
           {isRenamed ? (
             <NameField name={name} onEnd={(...ending) => void rename(...ending)} />
           ) : (
@@ -143,7 +130,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
               </span>
             </>
           )}
-        </div>
+        </TreeRow>
       }
     >
       {menu}

@@ -2,22 +2,12 @@
 import type { FileAccess } from "@riziro/shared/messages";
 import { MENTIONS_DRAG_TYPE, mentionToken, type Mention } from "@riziro/shared/quotes";
 import { toast } from "sonner";
+import { aloud } from "../../../../lib/aloud";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { failureText } from "../../../../lib/failure-text";
 import { nameOf, pathBelow } from "../paths";
 
 export const PATHS_DRAG_TYPE = "application/x-riziro-paths";
-
-/** True when it has worked. */
-export function aloud(failure: string, work: Promise<unknown>): Promise<boolean> {
-  return work.then(
-    () => true,
-    (error: unknown) => {
-      toast.error(failure, { description: failureText(error) });
-      return false;
-    },
-  );
-}
 
 export const openFile = (path: string, access: FileAccess) =>
   void aloud(`无法打开“${nameOf(path)}”`, desktopAPI.systemOpenFile(path, undefined, access));

@@ -1,15 +1,17 @@
 /** Folders are read when they are opened, and again whenever files have changed. */
 import type { DirectoryEntry } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
-import { useCallback, useState, type ComponentProps, type KeyboardEvent, type ReactNode } from "react";
+import { useCallback, useState, type ComponentProps, type ReactNode } from "react";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { useAction } from "../../../../lib/use-action";
 import { Button } from "../../../../ui/button";
 import { Confirmation } from "../../../../ui/confirmation";
+import { indentOf } from "../../../../ui/tree/row-look";
+import { walkTree } from "../../../../ui/tree/walk-tree";
 import { panelStateOf } from "../panel-state";
 import { nameOf, pathBelow } from "../paths";
 import { useFileData, usePlaces } from "../session-places";
-import { EntryRow, indentOf, type EntryRowProps } from "./entry-row";
+import { EntryRow, type EntryRowProps } from "./entry-row";
 import { outermost } from "./file-actions";
 import { useMoveTarget } from "./use-move-target";
 
@@ -52,22 +54,6 @@ export function AttachedTree({ label, paths, isDirectory, onDetach }: AttachedTr
   );
 }
 
-function walkRows(event: KeyboardEvent<HTMLElement>): void {
-  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>("[role=treeitem]")];
-  const place = rows.indexOf(event.target as HTMLElement);
-  if (place < 0) return;
-  const parent = rows.findLastIndex(
-    (row, index) => index < place && Number(row.ariaLevel) < Number(rows[place]!.ariaLevel),
-  );
-  const next = { ArrowDown: place + 1, ArrowUp: place - 1, ArrowLeft: parent, Home: 0, End: rows.length - 1 }[
-    event.key
-  ];
-  if (next === undefined) return;
-  event.preventDefault();
-  event.stopPropagation();
-  rows[next]?.focus();
-}
-
 function Tree({
   children,
   ...tree
@@ -84,7 +70,7 @@ function Tree({
   });
   return (
     <>
-      <div role="tree" aria-multiselectable onKeyDown={walkRows} {...tree}>
+      <div role="tree" aria-multiselectable onKeyDown={walkTree} {...tree}>
         {children((paths) => setAsked({ paths: outermost(paths), isOpen: true }))}
       </div>
       <Confirmation

@@ -1,0 +1,27 @@
+import type { TextFileContent, TextFileFolder, TextFileLeaf, TextFileTree } from "@riziro/shared/messages";
+
+/**
+ * A folder whose texts people read and edit: a Skill, or a memory. Paths are relative, with "/" between their parts.
+ * What it cannot do is not offered.
+ */
+export interface TextFolder {
+  list(): Promise<TextFileTree>;
+  read(path: string): Promise<TextFileContent>;
+  write(path: string, content: string): Promise<unknown>;
+  create?(path: string, type: EntryType): Promise<unknown>;
+  rename?(from: string, to: string): Promise<unknown>;
+  remove?(path: string): Promise<unknown>;
+}
+
+export type TextFileEntry = TextFileFolder | TextFileLeaf;
+export type EntryType = TextFileEntry["type"];
+
+export const parentOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf("/")));
+export const pathIn = (folder: string, name: string) => (folder ? `${folder}/${name}` : name);
+export const isAtOrBelow = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`);
+
+export function formatFileSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  if (bytes < 1024 ** 2) return `${(bytes / 1024).toFixed(1)} KB`;
+  return `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+}

@@ -1,0 +1,143 @@
+import { useSetAtom } from "jotai";
+import { useRef, useState } from "react";
+import { toast } from "sonner";
+import { aloud } from "../../lib/aloud";
+import { failureText } from "../../lib/failure-text";
+import { useAction } from "../../lib/use-action";
+import { useHostData } from "../../lib/use-host-data";
+import { leaveEditsAtom } from "../../state";
+import { isAtOrBelow, parentOf, pathIn, type EntryType, type TextFileEntry, type TextFolder } from "./text-folder";
+
+export interface OpenTextFile {
+  path: string;
+  isText: boolean;
+  size: number;
+  /** As it was last read or saved. */
+  stored: string;
+  /** As it stands in the editor. */
+  text: string;
+  mode: "preview" | "edit";
+}
+
+export type TextFiles = ReturnType<typeof useTextFiles>;
+
+/**
+ * The files of one folder and the one that is open. `folder` must stay the same object; for another folder, give the
+ * component that calls this another key.
+ */
+export function useTextFiles(folder: TextFolder) {
+  const { value: tree, failure, reload: reloadTree } = useHostData("文件列表", folder.list);
+  const [file, setFile] = useState<OpenTextFile | null>(null);
+  const [isInConflict, setIsInConflict] = useState(false);
+  const newestRead = useRef(0);
+  const leave = useSetAtom(leaveEditsAtom);
+  const isDirty = file !== null && file.text !== file.stored;
+
+  async function show(path: string, mode: OpenTextFile["mode"]): Promise<void> {
+    const current = ++newestRead.current;
+    try {
+      const { content = "", isText, size } = await folder.read(path);
+      if (current === newestRead.current) setFile({ path, isText, size, stored: content, text: content, mode });
+    } catch (error) {
+      if (current === newestRead.current) toast.error(`读取文件失败：${failureText(error)}`);
+    }
+  }
+
+  function open(path: string, mode: OpenTextFile["mode"] = "preview"): void {
+    if (path === file?.path) return;
+    leave(() => void show(path, mode), "当前文件有未保存修改，确定切换文件吗？");
+  }
+
+  function close(): void {
+    newestRead.current++;
+    setFile(null);
+  }
+
+  /** After others may have changed the folder. What is being edited stays. */
+  function reload(): void {
+    reloadTree();
+    if (file && !isDirty) void show(file.path, file.mode);
+  }
+
+  async function write({ path, text }: OpenTextFile): Promise<void> {
+    await folder.write(path, text);
+    setIsInConflict(false);
+    setFile((now) => now && { ...now, ...(now.path === path && { stored: text, size: new Blob([text]).size }) });
+    reloadTree();
+    toast.success("已保存");
+  }
+
+  /** An agent may have written the file since it was opened. Nobody's text is overwritten without a question. */
+  async function save(): Promise<boolean> {
+    if (!file || !isDirty) return true;
+    const found = await folder.read(file.path).catch(() => undefined);
+    if (found && (found.content ?? "") !== file.stored && found.content !== file.text) {
+      setIsInConflict(true);
+      return false;
+    }
+    await write(file);
+    return true;
+  }
+  const saving = useAction("保存失败", async () => void (await save()));
+  const overwriting = useAction("保存失败", async () => {
+    if (file) await write(file);
+  });
+
+  async function create(parent: string, name: string, type: EntryType): Promise<boolean> {
+    const path = pathIn(parent, name);
+    if (!(await aloud("创建失败", folder.create!(path, type)))) return false;
+    toast.success(`已创建${type === "directory" ? "目录" : "文件"}: ${name}`);
+    reloadTree();
+    if (type === "file") open(path, "edit");
+    return true;
+  }
+
+  async function rename(entry: TextFileEntry, name: string): Promise<boolean> {
+    const from = entry.relativePath;
+    const to = pathIn(parentOf(from), name);
+    if (!(await aloud("重命名失败", folder.rename!(from, to)))) return false;
+    toast.success("已重命名");
+    setFile((now) => now && (isAtOrBelow(now.path, from) ? { ...now, path: to + now.path.slice(from.length) } : now));
+    reloadTree();
+    return true;
+  }
+
+  async function remove(path: string): Promise<void> {
+    await folder.remove!(path);
+    toast.success("已删除");
+    if (file && isAtOrBelow(file.path, path)) close();
+    reloadTree();
+  }
+
+  return {
+    folder,
+    tree,
+    failure,
+    file,
+    isDirty,
+    isSaving: saving.isBusy || overwriting.isBusy,
+    /** The file has changed on disk since it was read. */
+    isInConflict,
+    open,
+    close,
+    reload,
+    save,
+    saveAloud: saving.run,
+    overwrite: overwriting.run,
+    /** Gives up the edits for what is on disk. */
+    async revert(): Promise<void> {
+      setIsInConflict(false);
+      if (file) await show(file.path, file.mode);
+    },
+    keepEditing: () => setIsInConflict(false),
+    edit: (text: string) => setFile((now) => now && { ...now, text: withLineEndsOf(now.stored, text) }),
+    setMode: (mode: OpenTextFile["mode"]) => setFile((now) => now && { ...now, mode }),
+    create,
+    rename,
+    remove,
+  };
+}
+
+/** A text field knows only one kind of line end, and saving must not change all lines of a file. */
+const withLineEndsOf = (stored: string, text: string) =>
+  stored.includes("\r\n") ? text.replace(/\r?\n/g, "\r\n") : text;
