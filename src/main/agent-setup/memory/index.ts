@@ -1,13 +1,13 @@
 /** A workspace's profile, notes and archive. They may have come with a project, so no link leads to them or out of them. */
 import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
-import { basename, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { basename, join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
-import { isWithin, PathOutsideError, resolveInside, resolveWithoutLinks } from "@riziro/session-store/files";
+import { resolveWithoutLinks } from "@riziro/session-store/files";
 import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type { TextFileContent, TextFileTree } from "@riziro/shared/messages";
 import { memoryPlacesOf } from "./places";
-import { listTextFiles, readTextFile, writeTextFile } from "./text-files";
+import { listTextFiles, readTextFile, resolveTextPath, writeTextFile } from "./text-files";
 
 const INDEX = "MEMORY.md";
 
@@ -26,19 +26,7 @@ export async function readWorkspaceProfile(storage: WorkspaceStorage): Promise<T
   );
 }
 
-function resolveMemoryFilePath(folder: string, given: unknown): { path: string; relativePath: string } {
-  if (typeof given !== "string" || !given) throw new Error("相对路径不能为空");
-  const slashed = given.replaceAll("\\", "/");
-  if (isAbsolute(slashed)) throw new Error("禁止传入绝对路径");
-  const path = resolve(folder, slashed);
-  if (path === folder || !isWithin(folder, path)) throw new Error("非法路径：禁止访问 auto memory 目录外");
-  try {
-    const relativePath = relative(folder, path).replaceAll(sep, "/");
-    return { path: existsSync(folder) ? resolveInside(folder, path) : path, relativePath };
-  } catch (error) {
-    throw error instanceof PathOutsideError ? new Error("非法路径：禁止通过软链接访问 auto memory 目录外") : error;
-  }
-}
+const resolveMemoryFilePath = (folder: string, given: unknown) => resolveTextPath(folder, "auto memory 目录", given);
 
 async function summarizeMemoryDirectory(directory: string) {
   const textsIn = (tree: TextFileTree): string[] =>
