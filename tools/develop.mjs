@@ -12,8 +12,8 @@ await prepareToDevelop();
 const { context } = await import("esbuild");
 const { bridgeBundle, documentReaderBundle, hostBundle, processWatcherBundle, shadowThreadBundle } =
   await import("./build/bundles.mjs");
-const { copyDefaultSkills } = await import("./build/default-skills.mjs");
-await copyDefaultSkills("dist/development/default-skills");
+const { copyShippedFolders } = await import("./build/shipped-folders.mjs");
+await copyShippedFolders("dist/development");
 
 process.env.RIZIRO_PAGE_SERVER_PORT ??= String(await freePort());
 const { createServer: createPageServer } = await import("vite");

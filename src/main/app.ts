@@ -47,7 +47,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const files = wireFiles(base, { sessions, environment });
   const agentSetup = wireAgentSetup(base, sessions);
   const captures = wireCaptures(base, { environment, sessions, files }, shadowThreadProgram);
-  const toolServers = wireToolServers(base, { services, chat });
+  const toolServers = wireToolServers(base, { shell, services, chat, files });
   const agents = wireAgents(base, { shell, services, environment, sessions, files, agentSetup, toolServers, captures });
   const rewind = wireRewind(base, { sessions, captures, runs: agents.runs, context: agents.context });
   const diagnosis = wireDiagnosis(base, { sessions, captures, rewind, runs: agents.runs });

@@ -10,7 +10,7 @@ import {
   processWatcherBundle,
   shadowThreadBundle,
 } from "./bundles.mjs";
-import { copyDefaultSkills } from "./default-skills.mjs";
+import { copyShippedFolders } from "./shipped-folders.mjs";
 
 // Tests build too, in an environment that would bring the libraries' slower versions for development.
 process.env.NODE_ENV = "production";
@@ -29,7 +29,7 @@ const parts = await Promise.allSettled([
   bundle(processWatcherBundle()),
   bundle(shadowThreadBundle()),
   bundle(bridgeBundle()),
-  copyDefaultSkills("dist/default-skills"),
+  copyShippedFolders("dist"),
   buildPages({ configFile: path.join(projectFolder, "vite.config.ts"), logLevel: "warn" }),
 ]);
 for (const { reason } of parts.filter(({ status }) => status === "rejected")) {

@@ -25,7 +25,7 @@ const mayImport = {
   composition: ["shared", "package", "feature"],
   utility: ["shared", "package"],
   bridge: ["shared"],
-  renderer: ["shared", "bridge"],
+  renderer: ["shared", "bridge", "skins"],
 };
 
 /** Undefined when the import is fine, otherwise what is wrong and what to do instead. */

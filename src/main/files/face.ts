@@ -1,5 +1,11 @@
 import type { FileAccess, WorktreeRepo } from "@riziro/shared/messages";
 
+export interface LocalPicture {
+  bytes: Uint8Array;
+  name: string;
+  mediaType: string;
+}
+
 export interface AttachedPaths {
   directories: string[];
   files: string[];
@@ -28,6 +34,9 @@ export interface Files {
   readablePath(path: string, access?: FileAccess): Promise<string | undefined>;
   /** Where agents work, and the repositories that the workspace lists. */
   repositoryReach(access: FileAccess): Promise<ReachCheck>;
+
+  /** A picture that an agent names. Fails, in words for the model, for what its session may not read. */
+  readPicture(path: string, session: { sessionId: string; cwd: string }): Promise<LocalPicture>;
 
   /** A page shows the session's files, and those of these real folders: it is told from now on when they change. */
   follow(access: unknown, ...folders: string[]): Promise<void>;

@@ -3,6 +3,7 @@ import { attachable } from "./attached-paths";
 import type { Files } from "./face";
 import { registerFileHandlers } from "./handlers";
 import type { FilesPorts } from "./ports";
+import { createPictureReader } from "./local-picture";
 import { createReach, isAbsolutePath, normalizeFileAccess } from "./reach";
 import { createWorkspaceFileSearch } from "./search/workspace-files";
 import { createWatchers } from "./watching";
@@ -34,6 +35,7 @@ export function createFiles(ports: FilesPorts) {
     foldersInReach: reach.foldersInReach,
     readablePath: reach.readablePath,
     repositoryReach: reach.repositoryReach,
+    readPicture: createPictureReader(reach),
     follow,
     onChanged: (listener) => void listeners.push(listener),
     worktreeRepos: {

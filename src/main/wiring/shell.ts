@@ -9,6 +9,7 @@ import { createScratchPad } from "../shell/scratch-pad/scratch-pad";
 import { createAutoLaunch } from "../shell/settings/auto-launch";
 import { registerSettingsHandlers } from "../shell/settings/handlers";
 import { createShellWindows } from "../shell/windows";
+import { createSkins } from "../skins";
 import type { Base } from "./base";
 
 export type ShellArea = ReturnType<typeof wireShell>;
@@ -28,7 +29,16 @@ export function wireShell(base: Base, isQuitting: () => boolean) {
     coreTargets: core.listTargets,
     recordEvent,
   });
-  registerSettingsHandlers({ desktop, settings, autoLaunch });
+  const { chooseTheme } = registerSettingsHandlers({ desktop, settings, autoLaunch });
+  const skins = createSkins({
+    desktop,
+    builtinDirectory: join(builtDirectory, "skins/builtin"),
+    templateDirectory: join(builtDirectory, "skins/template"),
+    userDirectory: layout.skinsDir,
+    currentTheme: () => settings.get(),
+    chooseTheme,
+  });
+  skins.registerHandlers();
   registerBadgeHandler(desktop);
   registerNoticeHandler(desktop);
   registerScratchPadHandlers(
@@ -39,6 +49,7 @@ export function wireShell(base: Base, isQuitting: () => boolean) {
   return {
     ...windows,
     autoLaunch,
+    skins,
     /** From the build, or in development from the server that follows every edit. */
     servePages(developmentServer: string | undefined): void {
       const { schemes } = desktop;

@@ -4,17 +4,20 @@ import { createPptTools } from "../agent-setup/tool-servers/ppt-delivery";
 import { createWebTools } from "../agent-setup/tool-servers/web";
 import type { Base } from "./base";
 import type { ChatArea } from "./chat";
+import type { FilesArea } from "./files";
 import type { Services } from "./services";
+import type { ShellArea } from "./shell";
 
 /** The features that offer agents tools, a row each. */
 export function wireToolServers(
   { desktop }: Base,
-  { services, chat }: { services: Services; chat: ChatArea },
+  { shell, services, chat, files }: { shell: ShellArea; services: Services; chat: ChatArea; files: FilesArea },
 ): ToolServers {
   return {
     // The Claude runtime brings its own.
     web: ({ runtime }) => (runtime === "pi" && chat.searchAccount().apiKey ? createWebTools(chat.webSearch) : []),
     "ppt-delivery": (turn) => (turn.policy.pptCapabilityActive ? createPptTools(services.documents, turn) : []),
+    "agent-skin": (turn) => [shell.skins.toolFor((path) => files.readPicture(path, turn))],
     clipboard: () => [createClipboardTool(desktop)],
   };
 }

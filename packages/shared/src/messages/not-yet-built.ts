@@ -361,17 +361,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "settings:set-kelvo-mode-enabled",
   "settings:set-kelvo-mode-port",
   "settings:set-kelvo-public-endpoint",
-  "skins:delete-user",
-  "skins:get-css",
-  "skins:get-list",
-  "skins:get-preview",
-  "skins:install-folder",
-  "skins:install-zip",
-  "skins:open-template-folder",
-  "skins:open-user-folder",
-  "skins:refresh",
-  "skins:select-folder",
-  "skins:select-zip",
 
   // skills
   "agent:create-skill",

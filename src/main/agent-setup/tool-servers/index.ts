@@ -14,6 +14,7 @@ const groupsOfServers = {
   planning: "automation",
   web: "web",
   "ppt-delivery": "ppt-materials",
+  "agent-skin": "image",
   clipboard: "clipboard",
 } as const;
 

@@ -1,6 +1,7 @@
 /** What pages ask about the app settings, and what every window hears when they or the system's theme change. */
 import type { DesktopRuntime } from "@riziro/desktop";
 import type { SettingsStore } from "@riziro/session-store/settings";
+import type { AppSettings } from "@riziro/shared/settings";
 import type { AutoLaunch } from "./auto-launch";
 
 export interface SettingsHandlerPorts {
@@ -12,7 +13,8 @@ export interface SettingsHandlerPorts {
 const THEME_KEYS = ["themeMode", "themeStyle", "interfaceVariant"];
 const DEVELOPER_KEYS = ["developerModeEnabled", "pluginSystemEnabled"];
 
-export function registerSettingsHandlers({ desktop, settings, autoLaunch }: SettingsHandlerPorts): void {
+/** Answers how the host itself chooses a theme. */
+export function registerSettingsHandlers({ desktop, settings, autoLaunch }: SettingsHandlerPorts) {
   const { messages, appearance } = desktop;
 
   messages.handle("settings:get", () => settings.get());
@@ -20,8 +22,7 @@ export function registerSettingsHandlers({ desktop, settings, autoLaunch }: Sett
     const merged = settings.update(updates);
     tellDeveloperMode(updates);
     if (hasAny(updates, THEME_KEYS)) {
-      const { themeMode, themeStyle, interfaceVariant } = merged;
-      messages.sendToOthers(window, "settings:theme-settings-changed", { themeMode, themeStyle, interfaceVariant });
+      messages.sendToOthers(window, "settings:theme-settings-changed", themeOf(merged));
     }
     return merged;
   });
@@ -50,6 +51,18 @@ export function registerSettingsHandlers({ desktop, settings, autoLaunch }: Sett
     const developerModeEnabled = settings.get().developerModeEnabled === true;
     messages.sendToAll("settings:developer-settings-changed", { developerModeEnabled });
   }
+
+  return {
+    chooseTheme(theme: Partial<ThemeSettings>): void {
+      messages.sendToAll("settings:theme-settings-changed", themeOf(settings.update(theme)));
+    },
+  };
+}
+
+type ThemeSettings = Pick<AppSettings, "themeMode" | "themeStyle" | "interfaceVariant">;
+
+function themeOf({ themeMode, themeStyle, interfaceVariant }: AppSettings): ThemeSettings {
+  return { themeMode, interfaceVariant, ...(themeStyle !== undefined && { themeStyle }) };
 }
 
 function hasAny(updates: object, keys: readonly string[]): boolean {
