@@ -41,7 +41,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const base = wireBase(ground, desktop);
   const shell = wireShell(base, () => quitPasses.isQuitting);
   const services = wireServices(base, (id, path): string | undefined => sessions.realPathInReach(id, path));
-  const environment = wireEnvironment(base);
+  const environment = wireEnvironment(base, services);
   const chat = wireChat(base, services);
   const sessions = wireSessions(base, services, chat, (): Presets => agentSetup.presets);
   const files = wireFiles(base, { sessions, environment });
@@ -87,6 +87,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
       { label: "captures", run: captures.close },
       { label: "sessions", run: sessions.close },
       { label: "agentProcesses", run: environment.processes.end },
+      { label: "installerDownloads", run: environment.installers.close },
       { label: "network", run: () => services.channels.close() },
       { label: "documents", run: () => services.documents.close() },
       { label: "housekeeping", run: housekeeping.stop },

@@ -1,7 +1,8 @@
 import type { ExecutionEnv } from "@riziro/agent-core/contract";
 import { createGit, type Git } from "@riziro/session-store/git";
-import type { RuntimeStatus } from "@riziro/shared/messages";
+import type { EnvironmentCheckResult, RuntimeStatus } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
+import { checkEnvironment } from "./check";
 import { buildExecutionEnv, type ShellPreference } from "./execution-env";
 import { loadShellEnvironment } from "./host-environment";
 import { thisMachine, type Machine } from "./machine";
@@ -16,6 +17,8 @@ export interface LocalEnvironment {
   getRuntimeStatus(): RuntimeStatus | null;
   /** After the person has installed something. */
   reinitRuntime(): Promise<RuntimeStatus>;
+  /** Looks anew, against the versions that agents need. */
+  check(): Promise<EnvironmentCheckResult>;
   /** Undefined on a machine without git. */
   git(): Promise<Git | undefined>;
   /** For one turn, on either runtime. */
@@ -56,6 +59,7 @@ export function createEnvironment({
     initializeRuntime,
     getRuntimeStatus: () => status,
     reinitRuntime: () => (newest = detect(false)),
+    check: () => checkEnvironment(machine),
     async git() {
       const { available, path } = (status ?? (await initializeRuntime())).git;
       return available && path ? createGit(path) : undefined;

@@ -2,12 +2,17 @@ import { join } from "node:path";
 import { createProcessGuard } from "@riziro/agent-core/processes";
 import { createEnvironment } from "../environment";
 import { registerEnvironmentHandlers } from "../environment/handlers";
+import { createInstallers } from "../installers";
 import type { Base } from "./base";
+import type { Services } from "./services";
 
 export type EnvironmentArea = ReturnType<typeof wireEnvironment>;
 
 /** Where the commands of agents run: the machine's programs and shells, and the guard over their processes. */
-export function wireEnvironment({ layout, isPackaged, desktop, settings, builtDirectory }: Base) {
+export function wireEnvironment(
+  { layout, isPackaged, desktop, settings, builtDirectory }: Base,
+  { channels }: Services,
+) {
   const environment = createEnvironment({
     paths: layout,
     isPackaged,
@@ -15,5 +20,14 @@ export function wireEnvironment({ layout, isPackaged, desktop, settings, builtDi
   });
   registerEnvironmentHandlers(desktop.messages, environment);
   const processes = createProcessGuard({ watcherProgram: join(builtDirectory, "process-watcher.js") });
-  return { ...environment, processes };
+  const installers = createInstallers({
+    http: () => channels.http,
+    folder: layout.installersDir,
+    address: () => settings.get().installerManifestUrl,
+    // We know no checksum of an installer that we could vouch for.
+    builtIn: [],
+    openPath: (path) => desktop.system.openPath(path),
+  });
+  installers.registerHandlers(desktop.messages);
+  return { ...environment, processes, installers };
 }

@@ -73,6 +73,7 @@ export function layoutOf(root: string) {
     turnSuggestionsDir: at("application", "turn-suggestions"),
     shellSnapshotsDir: at("application", "shell-snapshots"),
     diagnosticsDir: at("application", "diagnostics"),
+    installersDir: at("application", "riziro-installers"),
   };
 }
 

@@ -118,13 +118,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "notification-sound:remove",
   "pen:recognize",
 
-  // environment
-  "environment:check",
-  "installer:cancel",
-  "installer:download",
-  "installer:launch",
-  "installer:manifest",
-
   // files
   "file:docx-to-html",
   "file:office-to-html",

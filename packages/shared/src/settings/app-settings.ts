@@ -1,3 +1,4 @@
+import type { EnvironmentCheckResult } from "../messages";
 import type { AgentRuntime } from "../sessions";
 
 /**
@@ -12,7 +13,10 @@ export interface AppSettings {
 
   onboardingCompleted: boolean;
   environmentCheckSkipped: boolean;
+  lastEnvironmentCheck?: EnvironmentCheckResult;
   tutorialBannerDismissed?: boolean;
+  /** The newest tour of the window that the person has finished. */
+  coachTourVersion?: number;
   developerModeEnabled: boolean;
 
   notificationsEnabled: boolean;
@@ -71,6 +75,9 @@ export interface AppSettings {
   kelvoModeEnabled?: boolean;
   /** 0 lets the service choose. */
   kelvoModePort?: number;
+
+  /** Lists official installers of programs that agents need, each with its checksum. */
+  installerManifestUrl?: string;
 
   autoLaunch?: boolean;
   quickTaskEnabled?: boolean;

@@ -12,7 +12,9 @@ const rules: { [Key in keyof AppSettings]-?: (stored: unknown) => AppSettings[Ke
 
   onboardingCompleted: (stored) => stored === true,
   environmentCheckSkipped: (stored) => stored === true,
+  lastEnvironmentCheck: record,
   tutorialBannerDismissed: flag,
+  coachTourVersion: number,
   developerModeEnabled: (stored) => stored === true,
 
   notificationsEnabled: (stored) => stored !== false,
@@ -62,6 +64,8 @@ const rules: { [Key in keyof AppSettings]-?: (stored: unknown) => AppSettings[Ke
   feishuSessionMirror: (stored) => record<AppSettings["feishuSessionMirror"]>(stored) ?? { mode: "off" },
   kelvoModeEnabled: flag,
   kelvoModePort: number,
+
+  installerManifestUrl: text,
 
   autoLaunch: flag,
   quickTaskEnabled: flag,

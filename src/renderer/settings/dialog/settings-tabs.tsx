@@ -1,8 +1,9 @@
 import { useAtomValue } from "jotai";
-import { BookOpen, Bot, Boxes, Globe, Palette, Wrench } from "lucide-react";
+import { BookOpen, Bot, Boxes, Globe, Info, Palette, Wrench } from "lucide-react";
 import type { ComponentType } from "react";
 import { appModeAtom } from "../../state";
 import type { Option } from "../../ui/option";
+import { AboutTab } from "../about/about-tab";
 import { AgentTab } from "../agent/agent-tab";
 import { AppearanceTab } from "../appearance/appearance-tab";
 import { ChannelsTab } from "../channels";
@@ -84,6 +85,14 @@ const settingsTabs: readonly SettingsTab[] = [
     icon: <Globe />,
     keywords: ["系统代理", "手动", "HTTP", "VPN", "联网", "proxy"],
     Panel: ProxyTab,
+  },
+  {
+    value: "about",
+    label: "关于",
+    group: "应用",
+    icon: <Info />,
+    keywords: ["版本", "运行环境", "环境检测", "Node.js", "Git", "Shell", "about"],
+    Panel: AboutTab,
   },
 ];
 

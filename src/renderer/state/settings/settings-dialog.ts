@@ -1,6 +1,6 @@
 import { atom } from "jotai";
 
-export type SettingsTabId = "appearance" | "channels" | "agent" | "prompts" | "tools" | "proxy";
+export type SettingsTabId = "appearance" | "channels" | "agent" | "prompts" | "tools" | "proxy" | "about";
 
 export const settingsOpenAtom = atom(false);
 

@@ -29,8 +29,10 @@ export function AgentWorkspaceSwitcher({
       align="end"
       trigger={
         <Button icon={<Folder />} aria-label={`切换工作区，当前为${workspaceName}`}>
-          <span className="max-w-45 truncate">{workspaceName}</span>
-          <ChevronDown className="size-4 text-muted-foreground" />
+          <span className="flex items-center gap-1.5">
+            <span className="max-w-45 truncate">{workspaceName}</span>
+            <ChevronDown className="size-4 shrink-0 text-muted-foreground" />
+          </span>
         </Button>
       }
     >
