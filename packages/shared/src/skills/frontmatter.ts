@@ -8,7 +8,7 @@ const BLOCK = /^---[ \t]*\r?\n([\s\S]*?\r?\n)(?:---|\.\.\.)[ \t]*(?:\r?\n|$)/;
 /** Reads the few keys that the product uses, with the forms of text that people write there. Other lines are skipped. */
 export function parseFrontmatterFields(skillText: string): SkillFrontmatter {
   const fields: SkillFrontmatter = {};
-  const lines = BLOCK.exec(skillText.replace(/^\uFEFF/, ""))?.[1]?.split(/\r?\n/) ?? [];
+  const lines = splitFrontmatter(skillText).frontmatter?.split(/\r?\n/) ?? [];
   for (const [index, line] of lines.entries()) {
     const colon = line.indexOf(":");
     const key = KEYS.find((known) => known === line.slice(0, colon).trim());
@@ -21,6 +21,60 @@ export function parseFrontmatterFields(skillText: string): SkillFrontmatter {
   return fields;
 }
 
+/** The body begins with its first line that is not blank. Without front matter it is the whole text. */
+export function splitFrontmatter(text: string): { frontmatter: string | null; body: string } {
+  const whole = text.replace(/^\uFEFF/, "");
+  const found = BLOCK.exec(whole);
+  if (!found) return { frontmatter: null, body: whole };
+  const body = whole.slice(found[0].length).replace(/^(?:[ \t]*\r?\n)+/, "");
+  return { frontmatter: found[1]!.replace(/\r?\n$/, ""), body };
+}
+
+interface SkillTextChanges {
+  name?: string;
+  description?: string;
+  body?: string;
+}
+
+/** Keeps every other line of the front matter. A text without any is returned as it is. */
+export function patchSkillMdFrontmatter(skillText: string, { name, description, body }: SkillTextChanges): string {
+  const parts = splitFrontmatter(skillText);
+  if (parts.frontmatter === null) return skillText;
+  let lines = parts.frontmatter.split(/\r?\n/);
+  if (name !== undefined) lines = withField(lines, "name", name) ?? [fieldLine("name", name), ...lines];
+  if (description !== undefined) {
+    lines = withField(lines, "description", description) ?? [...lines, fieldLine("description", description)];
+  }
+  return `---\n${lines.join("\n")}\n---\n${body ?? parts.body}`;
+}
+
+/** A new text of a Skill. */
+export function composeSkillMd(fields: SkillFrontmatter, body: string): string {
+  const lines = KEYS.flatMap((key) => (fields[key] === undefined ? [] : [fieldLine(key, fields[key])]));
+  return `---\n${lines.join("\n")}\n---\n\n${body}`;
+}
+
+const fieldLine = (key: string, value: string) => `${key}: ${yamlText(value)}`;
+
+/** Undefined when no line has the key. The indented lines that belong to the old value go with it. */
+function withField(lines: readonly string[], key: string, value: string): string[] | undefined {
+  const place = lines.findIndex((line) => line.startsWith(`${key}:`));
+  if (place < 0) return undefined;
+  const following = lines.slice(place + 1);
+  const next = following.findIndex((line) => /^\S/.test(line));
+  return [...lines.slice(0, place), fieldLine(key, value), ...(next < 0 ? [] : following.slice(next))];
+}
+
+const WORDS_WITH_A_MEANING = /^(?:true|false|yes|no|on|off|null|y|n)$/i;
+
+/** One line that every YAML reader takes for exactly this text, in the plainest form that does. */
+function yamlText(value: string): string {
+  const isPlain = /^\p{L}[^:#"'\p{C}]*$/u.test(value) && value.trim() === value && !WORDS_WITH_A_MEANING.test(value);
+  if (isPlain) return value;
+  if (!/['\p{C}]/u.test(value)) return `'${value}'`;
+  return JSON.stringify(value);
+}
+
 function indentedText(following: readonly string[], separator: string): string {
   const end = following.findIndex((line) => /^\S/.test(line));
   const lines = end < 0 ? following : following.slice(0, end);
@@ -31,5 +85,13 @@ function indentedText(following: readonly string[], separator: string): string {
 }
 
 function unquoted(value: string): string {
-  return value.replace(/^["']/, "").replace(/["']$/, "");
+  if (/^".*"$/.test(value)) {
+    try {
+      return JSON.parse(value) as string;
+    } catch {
+      // Written by a hand that does not know the escapes.
+    }
+  }
+  if (/^'.*'$/.test(value)) return value.slice(1, -1).replaceAll("''", "'");
+  return /^(["'])(.*)\1$/.exec(value)?.[2] ?? value;
 }

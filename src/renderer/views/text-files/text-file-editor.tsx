@@ -1,3 +1,4 @@
+import { splitFrontmatter } from "@riziro/shared/skills";
 import { Save } from "lucide-react";
 import { useRef, type KeyboardEvent, type ReactNode } from "react";
 import { UnsavedEditsGuard } from "../../state";
@@ -8,7 +9,6 @@ import { EmptyState } from "../../ui/empty-state";
 import { ScrollRegion } from "../../ui/scroll-region";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { formatFileSize } from "./text-folder";
-import { splitFrontMatter } from "./front-matter";
 import type { OpenTextFile, TextFiles } from "./use-text-files";
 
 interface TextFileEditorProps {
@@ -107,12 +107,12 @@ export function TextFileEditor({ files, empty, actions, isReadOnly = false, rend
 }
 
 function Preview({ text, render }: { text: string; render: TextFileEditorProps["renderMarkdown"] }) {
-  const { frontMatter, body } = splitFrontMatter(text);
+  const { frontmatter, body } = splitFrontmatter(text);
   return (
     <div className="max-w-180">
-      {frontMatter && (
+      {frontmatter && (
         <pre className="mb-4 rounded-md bg-muted px-3 py-2 font-mono text-caption wrap-anywhere whitespace-pre-wrap text-muted-foreground select-text">
-          {frontMatter}
+          {frontmatter}
         </pre>
       )}
       {body.trim() ? (
