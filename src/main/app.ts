@@ -57,7 +57,8 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "showMainWindow", kind: "essential", run: () => shell.mainWindow.show() },
     { label: "startDebugChannel", kind: "background", run: diagnosis.startDebugChannel },
     { label: "initializeRuntime", kind: "after-start", run: environment.initializeRuntime },
-    { label: "seedDefaultSkills", kind: "after-start", run: agentSetup.seedDefaultSkills },
+    { label: "seedDefaultSkills", kind: "after-start", run: agentSetup.skills.seedDefaults },
+    { label: "ensureGlobalSkillSystemReady", kind: "after-start", run: agentSetup.skills.ensureReady },
     { label: "recoverConversations", kind: "after-start", run: chat.recoverList },
     { label: "recoverSessions", kind: "after-start", run: sessions.recover },
     { label: "initializeAgentRunLedger", kind: "after-start", run: agents.runs.initializeAgentRunLedger },
@@ -79,6 +80,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     flush: [
       { label: "mainWindowPlace", run: () => shell.mainWindow.savePending() },
       { label: "turnRecords", run: captures.flush },
+      { label: "skillChanges", run: agentSetup.skills.settled },
       { label: "checkpoints", run: agents.finishCheckpoints },
       { label: "sessionMessages", run: () => sessions.flush(QUIT_FLUSH_BUDGET_MS) },
     ],

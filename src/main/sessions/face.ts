@@ -87,9 +87,11 @@ export interface ProjectApprovals {
   approve(workspace: AgentWorkspace, claim: ProjectClaim): void;
   withdraw(workspace: AgentWorkspace, claim: ProjectClaim): void;
   /** Tells what a project asks for now, allowed or not: the person is shown all of it. */
-  addSource(claimsOf: (workspace: AgentWorkspace) => readonly ProjectClaim[]): void;
+  addSource(claimsOf: ClaimSource): void;
   onDecided(listener: () => void): void;
 }
+
+export type ClaimSource = (workspace: AgentWorkspace) => readonly ProjectClaim[] | Promise<readonly ProjectClaim[]>;
 
 export interface NewSession {
   title?: string | undefined;

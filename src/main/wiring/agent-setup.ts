@@ -1,7 +1,7 @@
 import { join } from "node:path";
-import { seedDefaultSkills } from "@riziro/session-store/skills";
 import { registerMemoryHandlers } from "../agent-setup/memory";
 import { createPresets } from "../agent-setup/presets";
+import { createSkills } from "../agent-setup/skills";
 import type { Base } from "./base";
 import type { SessionsArea } from "./sessions";
 
@@ -9,7 +9,7 @@ export type AgentSetupArea = ReturnType<typeof wireAgentSetup>;
 
 /** What shapes an agent before it runs. */
 export function wireAgentSetup(base: Base, sessions: SessionsArea) {
-  const { layout, core, scopedMessages, catalogChanged, builtDirectory } = base;
+  const { layout, core, scopedMessages, catalogChanged, builtDirectory, desktop } = base;
   const presets = createPresets({
     globalPresetsPath: layout.agentPresetsPath,
     sessions,
@@ -22,13 +22,12 @@ export function wireAgentSetup(base: Base, sessions: SessionsArea) {
     if (!workspace) throw new Error(`Agent 工作区不存在: ${slug}`);
     return sessions.storageOf(workspace);
   });
-  return {
-    presets,
-    seedDefaultSkills: () =>
-      seedDefaultSkills({
-        builtinDirectory: join(builtDirectory, "default-skills"),
-        directory: layout.defaultSkillsDir,
-        historyDirectory: layout.defaultSkillsHistoryDir,
-      }),
-  };
+  const skills = createSkills({
+    layout,
+    builtinDirectory: join(builtDirectory, "default-skills"),
+    sessions,
+    skillsChanged: () => desktop.messages.sendToAll("agent:capabilities-changed"),
+  });
+  skills.registerHandlers(scopedMessages);
+  return { presets, skills };
 }

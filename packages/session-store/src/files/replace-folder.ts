@@ -7,19 +7,30 @@ import { errorCode } from "./error-code";
 import { namesIn } from "./names-in";
 import { renamePatiently } from "./rename";
 
-/** Builds the new folder beside the old one. A failure, also of `fill`, leaves the old one in its place. */
-export async function replaceFolder(target: string, fill: (folder: string) => Promise<void>): Promise<void> {
+/**
+ * Builds the new folder beside the old one. `commit` runs in the same moment as the exchange, for what must change with
+ * it. A failure, also of `fill` or `commit`, leaves the old folder in its place.
+ */
+export async function replaceFolder(
+  target: string,
+  fill: (folder: string) => Promise<void>,
+  commit?: () => void,
+): Promise<void> {
   const parent = dirname(target);
   const next = `${target}.${randomUUID()}.next`;
   const previous = `${target}.${randomUUID()}.previous`;
   let hasPrevious = false;
+  let isExchanged = false;
   await mkdir(parent, { recursive: true, mode: 0o700 });
   try {
     await mkdir(next, { mode: 0o700 });
     await fill(next);
     hasPrevious = renameExisting(target, previous);
     renamePatiently(next, target);
+    isExchanged = true;
+    commit?.();
   } catch (error) {
+    if (isExchanged) renamePatiently(target, next);
     if (hasPrevious) renamePatiently(previous, target);
     await rm(next, { recursive: true, force: true });
     throw error;

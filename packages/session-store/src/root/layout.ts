@@ -32,6 +32,9 @@ export function layoutOf(root: string) {
     shadowGitDir: at("shadow-git"),
     agentPresetsPath: at("agent-presets.json"),
     globalSkillsDir: at("global-skills"),
+    skillMigrationPath: at("skill-migration.json"),
+    /** Skills without a card for which the person wants to hear no more of it. */
+    dismissedSkillRemindersPath: at("dismissed-skill-reminders.json"),
     defaultSkillsDir: at("default-skills"),
     defaultSkillsHistoryDir: at("default-skills-history"),
     sdkConfigDir: at("sdk-config"),

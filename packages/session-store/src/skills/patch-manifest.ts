@@ -93,3 +93,10 @@ function mergeDeeply(stored: JsonRecord, patch: JsonRecord): JsonRecord {
 function saysNothing(card: JsonRecord): boolean {
   return card.schemaVersion === SKILL_MANIFEST_SCHEMA_VERSION && Object.keys(card).length === 1;
 }
+
+/** So that there is a card to fill in. One that is there stays. */
+export function writeInitialCard(skillDir: string): void {
+  const path = join(skillDir, SKILL_MANIFEST_FILE);
+  if (lstatSync(path, { throwIfNoEntry: false })) return;
+  atomicWriteFileSync(path, `${JSON.stringify({ schemaVersion: SKILL_MANIFEST_SCHEMA_VERSION }, null, 2)}\n`);
+}

@@ -70,7 +70,7 @@ export function createWorkspaceSkills({ listWorkspaces, placesOf }: WorkspaceSki
   const listWorkspaceSkillCopies = (workspaceSlug: string, includeInactive = false): WorkspaceSkillCopy[] =>
     skillFoldersOf(workspaceSlug)
       .filter(({ isActive }) => isActive || includeInactive)
-      .map(workspaceCopyOf);
+      .map((folder) => workspaceCopyOf(folder));
 
   /** A global Skill whose copy is gone is in force again. */
   function readWorkspaceSkillOverrides(workspaceSlug: string): WorkspaceSkillOverrides {
@@ -110,9 +110,8 @@ export function createWorkspaceSkills({ listWorkspaces, placesOf }: WorkspaceSki
   };
 }
 
-export function workspaceCopyOf({ slug, path }: FoundSkillFolder): WorkspaceSkillCopy {
+export function workspaceCopyOf({ slug, path }: FoundSkillFolder, mark = identifySkill(path)): WorkspaceSkillCopy {
   const { name, version } = describeSkill(path);
-  const mark = identifySkill(path);
   const { workspaceSkillId, sourceSkillId, sourceSkillType, sourceVersion, copiedAt } = mark;
   const { replacementForSkillId, sourceStatus } = mark;
   return {

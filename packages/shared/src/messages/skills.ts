@@ -8,6 +8,7 @@ import type {
   SkillCardPatch,
   SkillCardTarget,
   WorkspaceSkill,
+  WorkspaceSkillOverrides,
 } from "./types/skill";
 import type { TextFileContent, TextFileTree } from "./types/text-file";
 
@@ -47,10 +48,13 @@ export const skillMessages = {
   "global-skill:get-delete-blockers": request<[skillId: string], GlobalSkillDeleteBlockers>().scoped(
     "globalSkill.getDeleteBlockers",
   ),
-  "global-skill:set-enabled":
-    request<[workspaceSlug: string, skillId: string, enabled: boolean]>().scoped("globalSkill.setEnabled"),
+  "global-skill:set-enabled": request<[workspaceSlug: string, skillId: string, enabled: boolean], void>().scoped(
+    "globalSkill.setEnabled",
+  ),
   "global-skill:restore": request<[workspaceSlug: string, skillId: string]>().scoped("globalSkill.restore"),
-  "global-skill:get-overrides": request<[workspaceSlug: string]>().scoped("globalSkill.getOverrides"),
+  "global-skill:get-overrides": request<[workspaceSlug: string], WorkspaceSkillOverrides>().scoped(
+    "globalSkill.getOverrides",
+  ),
 
   "skill-master:list": request<[], MasterSkillSummary[]>().scoped("skillMaster.list"),
   "skill-master:read": request<[slug: string], string>().scoped("skillMaster.read"),
@@ -103,8 +107,9 @@ export const skillMessages = {
     "updateSkillFromSource",
   ),
   "agent:read-skill-content": request<[workspaceSlug: string, skillSlug: string], string>().scoped("readSkillContent"),
-  "agent:write-skill-content":
-    request<[workspaceSlug: string, skillSlug: string, content: string]>().scoped("writeSkillContent"),
+  "agent:write-skill-content": request<[workspaceSlug: string, skillSlug: string, content: string], void>().scoped(
+    "writeSkillContent",
+  ),
   "agent:read-skill-card": request<[workspaceSlug: string, skillSlug: string], SkillCard>().scoped("readSkillCard"),
   "agent:write-skill-card": request<
     [workspaceSlug: string, skillSlug: string, patch: SkillCardPatch],
@@ -121,18 +126,19 @@ export const skillMessages = {
     [workspaceSlug: string, skillSlug: string, relativePath: string],
     TextFileContent
   >().scoped("readSkillFile"),
-  "agent:write-skill-file":
-    request<[workspaceSlug: string, skillSlug: string, relativePath: string, content: string]>().scoped(
-      "writeSkillFile",
-    ),
-  "agent:create-skill-entry":
-    request<[workspaceSlug: string, skillSlug: string, relativePath: string, type: "directory" | "file"]>().scoped(
-      "createSkillEntry",
-    ),
-  "agent:delete-skill-entry":
-    request<[workspaceSlug: string, skillSlug: string, relativePath: string]>().scoped("deleteSkillEntry"),
-  "agent:rename-skill-entry":
-    request<[workspaceSlug: string, skillSlug: string, fromRelative: string, toRelative: string]>().scoped(
-      "renameSkillEntry",
-    ),
+  "agent:write-skill-file": request<
+    [workspaceSlug: string, skillSlug: string, relativePath: string, content: string],
+    void
+  >().scoped("writeSkillFile"),
+  "agent:create-skill-entry": request<
+    [workspaceSlug: string, skillSlug: string, relativePath: string, type: "directory" | "file"],
+    void
+  >().scoped("createSkillEntry"),
+  "agent:delete-skill-entry": request<[workspaceSlug: string, skillSlug: string, relativePath: string], void>().scoped(
+    "deleteSkillEntry",
+  ),
+  "agent:rename-skill-entry": request<
+    [workspaceSlug: string, skillSlug: string, fromRelative: string, toRelative: string],
+    void
+  >().scoped("renameSkillEntry"),
 };

@@ -25,14 +25,26 @@ export interface WorkspaceSkillCopy extends SkillOrigin {
   sourceStatus?: string;
 }
 
-/** A global Skill as the merge receives it. */
-export interface LocatedGlobalSkill {
+/** What is recorded of a global Skill. */
+export interface StoredGlobalSkill {
+  schemaVersion: 1;
   skillId: string;
   slug: string;
-  name: string;
-  version: string;
   type: GlobalSkillType;
+  version: string;
+  name: string;
+  description?: string;
+  createdAt: string;
+  updatedAt: string;
+  /** Of a copy of another global Skill. */
   source?: SkillOrigin;
+}
+
+/** A global Skill as the merge receives it. */
+export interface LocatedGlobalSkill extends Pick<
+  StoredGlobalSkill,
+  "skillId" | "slug" | "name" | "version" | "type" | "source"
+> {
   path: string;
 }
 

@@ -13,6 +13,13 @@ export function isNewerSkillVersion(candidate: string, recorded: string): boolea
   return false;
 }
 
+/** The version that a change of this one gets. */
+export function nextSkillVersion(version: string): string {
+  const { numbers, labels } = partsOf(version);
+  const [major = 0, minor = 0, patch = 0] = numbers;
+  return [major, minor, labels.length > 0 ? patch : patch + 1].join(".");
+}
+
 function partsOf(version: string) {
   const [, numbers = "", labels] = /^\s*v?([\d.]*)(?:-([^+]*))?/i.exec(version) ?? [];
   const [major = 0, minor = 0, patch = 0] = numbers.split(".").map(Number);

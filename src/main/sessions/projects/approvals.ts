@@ -5,7 +5,7 @@
 import { createJsonDocument } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace, ProjectClaim, ProjectClaimState } from "@riziro/shared/messages";
-import type { ProjectApprovals } from "../face";
+import type { ClaimSource, ProjectApprovals } from "../face";
 
 export type Approvals = ReturnType<typeof createProjectApprovals>;
 
@@ -23,7 +23,7 @@ export function createProjectApprovals(path: string, changed: () => void) {
       return { version: 1, approvals: stored.approvals.filter(isRecord) as unknown as Approval[] };
     },
   });
-  const sources: ((workspace: AgentWorkspace) => readonly ProjectClaim[])[] = [];
+  const sources: ClaimSource[] = [];
   const listeners = [changed];
   let loaded: Approval[] | undefined;
   const all = () => (loaded ??= file.read().value.approvals);
@@ -55,10 +55,10 @@ export function createProjectApprovals(path: string, changed: () => void) {
     onDecided: (listener) => void listeners.push(listener),
   };
 
-  function claimsOf(workspace: AgentWorkspace): ProjectClaimState[] {
+  async function claimsOf(workspace: AgentWorkspace): Promise<ProjectClaimState[]> {
     const { rootPath } = workspace;
     if (!rootPath) return [];
-    const claims = sources.flatMap((source) => source(workspace));
+    const claims = (await Promise.all(sources.map((source) => source(workspace)))).flat();
     const distinct = new Map(claims.map((claim) => [`${claim.kind} ${claim.value}`, claim]));
     return [...distinct.values()].map((claim) => {
       const decision = decisionOn(rootPath, claim);
@@ -70,8 +70,10 @@ export function createProjectApprovals(path: string, changed: () => void) {
     face,
     claimsOf,
     /** Only what the project names now can be allowed: a page cannot lay in a stock for later. */
-    decide(workspace: AgentWorkspace, claim: ProjectClaim, approved: boolean): void {
-      const named = claimsOf(workspace).find(({ kind, value }) => kind === claim?.kind && value === claim.value);
+    async decide(workspace: AgentWorkspace, claim: ProjectClaim, approved: boolean): Promise<void> {
+      const named = (await claimsOf(workspace)).find(
+        ({ kind, value }) => kind === claim?.kind && value === claim.value,
+      );
       if (!named) throw new Error("项目的配置已经变化，请重新查看");
       set(workspace, named, approved ? "allowed" : "refused");
     },

@@ -19,10 +19,10 @@ export function registerProjectHandlers(
   messages.handle("agent:relocate-project-workspace", (_, input) => projects.relocate(input?.id, input?.rootPath));
   messages.handle("agent:remove-project-workspace", (_, id) => projects.remove(id, "remove"));
 
-  messages.handle("agent:get-project-status", (_, id) => {
+  messages.handle("agent:get-project-status", async (_, id) => {
     const workspace = workspaces.known(id);
     const isAway = workspace.storageMode === "project" && !isFolder(workspace.rootPath);
-    return { isAway, claims: isAway ? [] : projects.approvals.claimsOf(workspace) };
+    return { isAway, claims: isAway ? [] : await projects.approvals.claimsOf(workspace) };
   });
   messages.handle("agent:set-project-approval", (_, id, claim, approved) =>
     projects.approvals.decide(workspaces.known(id), claim, approved === true),

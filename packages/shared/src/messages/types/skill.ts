@@ -1,6 +1,6 @@
-import type { SkillManifest } from "../../skills";
+import type { GlobalSkillOverride, GlobalSkillType, SkillManifest, SkillOrigin, StoredGlobalSkill } from "../../skills";
 
-export type { SkillManifest } from "../../skills";
+export type { GlobalSkillType, SkillManifest, WorkspaceSkillOverrides } from "../../skills";
 
 /** One Skill as a workspace lists it: its own, or a global one. */
 export interface WorkspaceSkill {
@@ -28,30 +28,31 @@ export interface WorkspaceSkill {
   };
   hasUpdate?: boolean;
   needsCardReminder?: boolean;
+  /** It came with a project, and no agent gets it before the person has allowed it. */
+  awaitsApproval?: boolean;
 }
 
 export type SkillSource = "workspace" | "global" | "none";
-export type GlobalSkillType = "user-global" | "builtin-meta";
 
-export interface GlobalSkillRecord {
-  skillId: string;
-  slug: string;
-  name: string;
-  description?: string;
-  version: string;
-  type: GlobalSkillType;
-  createdAt: string;
-  updatedAt: string;
-  sourceSkillId?: string;
-  sourceSkillType?: GlobalSkillType;
-  sourceVersion?: string;
-  copiedAt?: string;
+/** A global Skill; in a list also with its state in one workspace. */
+export interface GlobalSkillRecord extends StoredGlobalSkill, SkillOrigin {
+  /** Only for a list that is no workspace's. */
   needsCardReminder?: boolean;
   enabledInWorkspace?: boolean;
   replacedInWorkspace?: boolean;
   actualSource?: SkillSource;
   sourceStatus?: string;
   workspaceSkillId?: string;
+  replacementForSkillId?: string;
+}
+
+/** A workspace's own copy now stands in for the global Skill there. */
+export interface WorkspaceSkillCopyResult {
+  skill: GlobalSkillRecord;
+  workspaceSlug: string;
+  workspaceSkillSlug: string;
+  workspaceSkillId: string;
+  override: GlobalSkillOverride;
 }
 
 export interface GlobalSkillDeleteBlockers {
@@ -78,6 +79,18 @@ export interface MasterSkillSummary {
   userModified: boolean;
   syncedWorkspaceCount: number;
   versionCount: number;
+}
+
+export interface MasterSkillSnapshot {
+  snapshotId: string;
+  version: string;
+  createdAt: string;
+}
+
+/** How a workspace's copy of a default Skill differs from it. */
+export interface SkillConflict {
+  hasConflict: boolean;
+  changedFiles: string[];
 }
 
 export interface OtherWorkspaceSkills {

@@ -1,6 +1,6 @@
 import type { ProjectClaim, ProjectClaimState } from "@riziro/shared/messages";
 import { useAtom, useAtomValue } from "jotai";
-import { File, Folder, SlidersHorizontal, SquareTerminal } from "lucide-react";
+import { File, Folder, SlidersHorizontal, Sparkles, SquareTerminal } from "lucide-react";
 import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
@@ -14,6 +14,7 @@ const kinds: Record<ProjectClaim["kind"], { Icon: typeof File; meaning: string }
   file: { Icon: File, meaning: "让 Agent 读写这个文件" },
   command: { Icon: SquareTerminal, meaning: "在本机运行这条命令" },
   preset: { Icon: SlidersHorizontal, meaning: "使用这个预设：它能改变 Agent 的指令、工具和权限" },
+  skill: { Icon: Sparkles, meaning: "使用这个 Skill：Agent 会照它的说明做，也可能运行它带的脚本" },
 };
 
 /** Each is shown whole and as it is, for exactly that is what gets allowed. */

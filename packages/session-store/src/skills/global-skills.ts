@@ -1,0 +1,207 @@
+/**
+ * The Skills that all workspaces share: those that ship with the program and the person's own. Each lies in a folder
+ * named after its id, with a record of ours in it; an index tells which there are, and in which order.
+ */
+import { existsSync, readFileSync } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { isRecord } from "@riziro/shared";
+import { assertSafePathSegment, toSlugKey } from "@riziro/shared/paths";
+import type { GlobalSkillType, LocatedGlobalSkill, SkillOrigin, StoredGlobalSkill } from "@riziro/shared/skills";
+import {
+  assertPlainFile,
+  atomicWriteFile,
+  createJsonDocument,
+  errorCode,
+  fileStamp,
+  renamePatiently,
+  replaceFolder,
+  settleReplacements,
+} from "../files";
+import { FORMER_GLOBAL_RECORD_FILE, GLOBAL_RECORD_FILE } from "./content-hash";
+import { describeSkill, isSkillFolder } from "./skill-files";
+import { copySkillDirectory, resolveInsideDirectory } from "./skill-folder";
+
+export type GlobalSkill = StoredGlobalSkill & LocatedGlobalSkill;
+
+export type GlobalSkills = ReturnType<typeof createGlobalSkills>;
+
+const FOLDERS = { "user-global": "user", "builtin-meta": "builtin" } as const satisfies Record<GlobalSkillType, string>;
+const TYPES = Object.keys(FOLDERS) as GlobalSkillType[];
+const builtinId = (slug: string) => `builtin-${slug}`;
+
+type IndexEntry = Pick<StoredGlobalSkill, "skillId" | "slug" | "type" | "version">;
+
+export function createGlobalSkills(directory: string) {
+  const index = createJsonDocument<{ skills: Record<string, IndexEntry> }>({
+    path: join(directory, "index.json"),
+    initial: () => ({ skills: {} }),
+    parse(stored) {
+      if (!isRecord(stored) || !isRecord(stored.skills)) throw new Error("no index of global Skills");
+      return { skills: stored.skills as Record<string, IndexEntry> };
+    },
+  });
+  const records = new Map<string, { stamp: string; record: StoredGlobalSkill }>();
+
+  const pathOf = (skillId: string, type: GlobalSkillType) =>
+    resolveInsideDirectory(join(directory, FOLDERS[type]), skillId, "global skillId");
+
+  /** Undefined when there is none, or none that can be used. */
+  function readGlobalSkillRecord(skillId: string, type: GlobalSkillType): StoredGlobalSkill | undefined {
+    const folder = pathOf(skillId, type);
+    const path = recordPathIn(folder, skillId);
+    const stamp = fileStamp(path);
+    if (stamp === undefined) return undefined;
+    const known = records.get(path);
+    if (known?.stamp === stamp) return known.record;
+    try {
+      assertPlainFile(path, 64 * 1024);
+      const stored: unknown = JSON.parse(readFileSync(path, "utf8"));
+      if (!isRecord(stored) || typeof stored.slug !== "string" || typeof stored.version !== "string") return undefined;
+      const record = { name: stored.slug, ...stored, skillId, type } as StoredGlobalSkill;
+      records.set(path, { stamp, record });
+      return record;
+    } catch (error) {
+      console.warn(`[全局 Skill] 无法读取账本: ${path}`, error);
+      return undefined;
+    }
+  }
+
+  const located = (record: StoredGlobalSkill): GlobalSkill => ({
+    ...record,
+    path: pathOf(record.skillId, record.type),
+  });
+
+  /** The person's own come first: where a shipped one gets the same name later, theirs stays in force. */
+  function list(): GlobalSkill[] {
+    const entries = Object.values(index.read().value.skills);
+    return TYPES.flatMap((type) =>
+      entries.flatMap((entry) => {
+        const record = entry.type === type && readGlobalSkillRecord(entry.skillId, type);
+        return record ? located(record) : [];
+      }),
+    );
+  }
+
+  function find(skillId: unknown): GlobalSkill {
+    const skill = list().find((other) => other.skillId === skillId);
+    if (!skill) throw new Error(`全局 Skill 不存在: ${String(skillId)}`);
+    return skill;
+  }
+
+  function assertSlugFree(slug: string): void {
+    const key = toSlugKey(slug);
+    if (list().some((other) => toSlugKey(other.slug) === key)) throw new Error(`全局 Skill slug 已存在: ${slug}`);
+  }
+
+  function addToIndex({ skillId, slug, type, version }: StoredGlobalSkill): void {
+    const { skills } = index.read().value;
+    index.write({ skills: { ...skills, [skillId]: { skillId, slug, type, version } } });
+  }
+
+  function removeFromIndex(skillId: string): void {
+    const { [skillId]: _, ...skills } = index.read().value.skills;
+    index.write({ skills });
+  }
+
+  /** Puts the Skill in its place with record and index, or leaves all as it was. `fill` gets the new folder. */
+  async function put(record: StoredGlobalSkill, fill: (folder: string) => Promise<void>): Promise<GlobalSkill> {
+    const write = async (folder: string) => {
+      await fill(folder);
+      await atomicWriteFile(join(folder, GLOBAL_RECORD_FILE), `${JSON.stringify(record, null, 2)}\n`);
+    };
+    await replaceFolder(pathOf(record.skillId, record.type), write, () => addToIndex(record));
+    return located(record);
+  }
+
+  /** Brings those that ship with the program up to date, also down to an older version. */
+  async function syncBuiltinGlobalSkills(builtinFolder: string): Promise<void> {
+    if (!existsSync(builtinFolder)) return;
+    const known = index.read().value.skills;
+    for (const entry of await readdir(builtinFolder, { withFileTypes: true })) {
+      if (!entry.isDirectory()) continue;
+      const slug = assertSafePathSegment(entry.name, "builtin Skill slug");
+      const shipped = join(builtinFolder, slug);
+      if (!isSkillFolder(shipped)) continue;
+      const skillId = builtinId(slug);
+      const record = readGlobalSkillRecord(skillId, "builtin-meta");
+      if (record?.version !== describeSkill(shipped).version) {
+        const next = { ...buildGlobalSkillRecord(shipped, skillId, "builtin-meta"), slug };
+        await put(next, (folder) => copySkillDirectory(shipped, folder, { exclude: [GLOBAL_RECORD_FILE] }));
+      } else if (known[skillId]?.version !== record.version) {
+        addToIndex(record);
+      }
+    }
+  }
+
+  /** After a crash: replaced folders are settled, and the index names exactly what is there. */
+  async function settle(): Promise<void> {
+    const { skills } = index.read().value;
+    const found: Record<string, IndexEntry> = {};
+    for (const type of TYPES) {
+      const folder = join(directory, FOLDERS[type]);
+      await settleReplacements(folder);
+      for (const skillId of existsSync(folder) ? await readdir(folder) : []) {
+        const record = readGlobalSkillRecord(skillId, type);
+        if (record) found[skillId] = { skillId, slug: record.slug, type, version: record.version };
+      }
+    }
+    const ordered = [...Object.keys(skills), ...Object.keys(found)].flatMap((id) =>
+      found[id] ? [[id, found[id]]] : [],
+    );
+    const settled = Object.fromEntries(ordered) as Record<string, IndexEntry>;
+    if (JSON.stringify(settled) !== JSON.stringify(skills)) index.write({ skills: settled });
+  }
+
+  return {
+    list,
+    find,
+    assertSlugFree,
+    put,
+    pathOf,
+    addToIndex,
+    removeFromIndex,
+    readGlobalSkillRecord,
+    syncBuiltinGlobalSkills,
+    settle,
+  };
+}
+
+/** Of a folder that is to become a global Skill. Callers give it the slug that it is to have. */
+export function buildGlobalSkillRecord(
+  folder: string,
+  skillId: string,
+  type: GlobalSkillType,
+  source?: SkillOrigin,
+): StoredGlobalSkill {
+  if (!isSkillFolder(folder)) throw new Error(`Skill 正文不存在: ${folder}`);
+  const { slug, name, description, version } = describeSkill(folder);
+  const now = new Date().toISOString();
+  return {
+    schemaVersion: 1,
+    skillId,
+    slug: assertSafePathSegment(slug, "global Skill slug"),
+    type,
+    version,
+    name,
+    ...(description && { description }),
+    createdAt: now,
+    updatedAt: now,
+    ...(source && { source }),
+  };
+}
+
+/** The record had another name once. */
+function recordPathIn(folder: string, skillId: string): string {
+  const [current, former] = [join(folder, GLOBAL_RECORD_FILE), join(folder, FORMER_GLOBAL_RECORD_FILE)];
+  if (existsSync(current) || !existsSync(former)) return current;
+  try {
+    renamePatiently(former, current);
+    return current;
+  } catch (error) {
+    if (errorCode(error) !== "ENOENT") {
+      console.warn(`[全局 Skill] 旧名账本改名失败，本次按旧名读取: ${skillId}`, error);
+    }
+    return former;
+  }
+}

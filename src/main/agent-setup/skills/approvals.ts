@@ -1,0 +1,76 @@
+/** A project's Skills arrive by clone and pull. Each waits until the person has allowed exactly what it holds. */
+import {
+  createSkillHashes,
+  describeSkill,
+  type FoundSkillFolder,
+  type WorkspaceSkills,
+} from "@riziro/session-store/skills";
+import type { AgentWorkspace, ProjectClaim } from "@riziro/shared/messages";
+import type { Sessions } from "../../sessions";
+
+type SkillPlace = Pick<FoundSkillFolder, "slug" | "path">;
+
+export type SkillApprovals = ReturnType<typeof createSkillApprovals>;
+
+export function createSkillApprovals(
+  { approvals }: Pick<Sessions, "approvals">,
+  workspaceOf: (slug: string) => AgentWorkspace,
+  { skillFoldersOf }: Pick<WorkspaceSkills, "skillFoldersOf">,
+) {
+  const hashOf = createSkillHashes();
+
+  async function claimOf({ slug, path }: SkillPlace): Promise<ProjectClaim> {
+    const { name, description } = describeSkill(path);
+    const about = `${slug}（${name}）：${description.slice(0, 300)}`.replace(/\s+/g, " ");
+    return { kind: "skill", value: `${about} · SHA-256 ${await hashOf(path)}` };
+  }
+
+  approvals.addSource(async ({ slug }) => {
+    try {
+      return await Promise.all(skillFoldersOf(slug).map(claimOf));
+    } catch (error) {
+      console.warn(`[Skill] 无法读取项目的 Skill (${slug}):`, error);
+      return [];
+    }
+  });
+
+  async function isAllowed(workspaceSlug: string, skill: SkillPlace): Promise<boolean> {
+    const workspace = workspaceOf(workspaceSlug);
+    return !workspace.rootPath || approvals.isApproved(workspace, await claimOf(skill));
+  }
+
+  /** For what the person has just put there themselves. */
+  async function allow(workspaceSlug: string, skill: SkillPlace): Promise<void> {
+    const workspace = workspaceOf(workspaceSlug);
+    if (workspace.rootPath) approvals.approve(workspace, await claimOf(skill));
+  }
+
+  return {
+    isAllowed,
+    allow,
+
+    /** The rest of the application holds only what the person trusts. */
+    async assertAllowed(workspaceSlug: string, skill: SkillPlace): Promise<void> {
+      if (await isAllowed(workspaceSlug, skill)) return;
+      throw new Error(`Skill「${skill.slug}」来自项目，内容还没有得到你的确认。请先查看项目的请求`);
+    },
+
+    /** A Skill that was allowed stays so through a change that the person makes; any other one goes on waiting. */
+    async whileEditing<Result>(
+      workspaceSlug: string,
+      skill: SkillPlace,
+      edit: () => Result | Promise<Result>,
+    ): Promise<Result> {
+      const workspace = workspaceOf(workspaceSlug);
+      if (!workspace.rootPath) return edit();
+      const before = await claimOf(skill);
+      const wasAllowed = approvals.isApproved(workspace, before);
+      const result = await edit();
+      if (wasAllowed) {
+        approvals.withdraw(workspace, before);
+        await allow(workspaceSlug, skill);
+      }
+      return result;
+    },
+  };
+}

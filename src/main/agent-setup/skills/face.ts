@@ -1,0 +1,14 @@
+import type { WorkspaceSkill } from "@riziro/shared/messages";
+import type { SkillSet } from "@riziro/shared/skills";
+
+/** What turns, and whoever else only reads, need of the Skills. */
+export interface Skills {
+  /** Those of a workspace that agents may have: its own, which win, and the global ones that are on. */
+  skillSetOf(workspaceSlug: string): Promise<SkillSet>;
+  /** For copies that turns read, and that can be made again. */
+  runtimeFolderOf(workspaceSlug: string): string;
+  /** All that a workspace's page shows. */
+  listWorkspaceSkills(workspaceSlug: string): Promise<WorkspaceSkill[]>;
+  /** The shipped Skills are there, and what an earlier version kept is in its present place. Costs nothing again. */
+  ensureReady(): Promise<void>;
+}

@@ -1,0 +1,72 @@
+import type { PageMessages } from "@riziro/desktop";
+import { seedDefaultSkills } from "@riziro/session-store/skills";
+import { mergeSkillSets } from "@riziro/shared/skills";
+import { createCardReminders } from "./card-reminders";
+import type { Skills } from "./face";
+import { registerSkillHandlers } from "./handlers";
+import { createSkillLists } from "./lists";
+import { registerSkillFileHandlers } from "./skill-files";
+import { createSkillStore, type SkillsPorts } from "./store";
+
+export type * from "./face";
+
+interface SkillsFeature extends Skills {
+  /** Brings the person's copies of the default Skills up to date, once. */
+  seedDefaults(): Promise<void>;
+  /** Resolves when no change is under way. */
+  settled(): Promise<void>;
+  registerHandlers(messages: PageMessages): void;
+}
+
+export function createSkills(ports: SkillsPorts): SkillsFeature {
+  const store = createSkillStore(ports);
+  const { workspaces, globals, approvals } = store;
+  const reminders = createCardReminders(ports.layout.dismissedSkillRemindersPath);
+  const lists = createSkillLists(store, reminders);
+
+  let seeded: Promise<void> | undefined;
+  const seedDefaults = () =>
+    (seeded ??= seedDefaultSkills({
+      builtinDirectory: ports.builtinDirectory,
+      directory: ports.layout.defaultSkillsDir,
+      historyDirectory: ports.layout.defaultSkillsHistoryDir,
+    }));
+
+  let ready: Promise<void> | undefined;
+  async function prepare(): Promise<void> {
+    await seedDefaults();
+    await globals.settle();
+    await globals.syncBuiltinGlobalSkills(ports.builtinDirectory);
+  }
+  /** After a failure the next one who needs it tries again. */
+  const ensureReady = () =>
+    (ready ??= store.change(prepare).catch((error: unknown) => {
+      ready = undefined;
+      throw error;
+    }));
+
+  return {
+    seedDefaults,
+    ensureReady,
+    listWorkspaceSkills: lists.listWorkspaceSkills,
+    runtimeFolderOf: (workspaceSlug) => store.placesOf(workspaceSlug).runtimeFolder,
+
+    async skillSetOf(workspaceSlug) {
+      await ensureReady();
+      const folders = store.foldersOf(workspaceSlug);
+      const allowed = await Promise.all(folders.map((folder) => approvals.isAllowed(workspaceSlug, folder)));
+      return mergeSkillSets({
+        overrides: workspaces.readWorkspaceSkillOverrides(workspaceSlug),
+        local: folders.flatMap(({ isActive, copy }, place) => (isActive && allowed[place] ? copy : [])),
+        localAll: folders.map(({ copy }) => copy),
+        globals: globals.list(),
+      });
+    },
+
+    settled: store.settled,
+    registerHandlers(messages) {
+      registerSkillHandlers(messages, { store, lists, reminders, ensureReady });
+      registerSkillFileHandlers(messages, store);
+    },
+  };
+}

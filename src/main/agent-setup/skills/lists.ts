@@ -1,0 +1,109 @@
+/** The Skills as a workspace's page lists them. */
+import { describeSkill, parseSkillVersion, type SkillSourceMark } from "@riziro/session-store/skills";
+import type { GlobalSkillRecord, WorkspaceSkill } from "@riziro/shared/messages";
+import { isNewerSkillVersion, isReplaced, isReplacementOf } from "@riziro/shared/skills";
+import type { CardReminders } from "./card-reminders";
+import type { SkillStore, WorkspaceSkillFolder } from "./store";
+
+export type SkillLists = ReturnType<typeof createSkillLists>;
+
+export function createSkillLists(store: SkillStore, reminders: CardReminders) {
+  const { workspaces, globals, approvals } = store;
+
+  /** With the state that each has in the workspace. */
+  function listGlobalSkills(workspaceSlug?: string): GlobalSkillRecord[] {
+    const overrides = workspaceSlug ? workspaces.readWorkspaceSkillOverrides(workspaceSlug).globalSkills : {};
+    const copies = workspaceSlug ? workspaces.listWorkspaceSkillCopies(workspaceSlug) : [];
+    const dismissed = workspaceSlug ? undefined : reminders.dismissed();
+    return globals.list().map(({ path, ...skill }) => {
+      const { skillId, type, source } = skill;
+      const override = overrides[skillId];
+      const copy = copies.find((other) => isReplacementOf(skillId, override, other));
+      const enabledInWorkspace = override?.enabled ?? true;
+      const needsCard = dismissed && type === "user-global" && !describeSkill(path).hasManifest;
+      return {
+        ...skill,
+        ...source,
+        enabledInWorkspace,
+        replacedInWorkspace: isReplaced(override),
+        sourceStatus: copy?.sourceStatus ?? "available",
+        actualSource: copy ? "workspace" : enabledInWorkspace ? "global" : "none",
+        ...(copy && { workspaceSkillId: copy.workspaceSkillId }),
+        ...(override?.replacementWorkspaceSkillSlug && { replacementForSkillId: skillId }),
+        ...(needsCard && !dismissed.has(reminders.keyOf("global", skillId)) && { needsCardReminder: true }),
+      };
+    });
+  }
+
+  function hasUpdate({ slug }: WorkspaceSkillFolder, source: NonNullable<WorkspaceSkill["importSource"]>): boolean {
+    try {
+      const origin = store.findFolder(source.sourceWorkspaceSlug, slug);
+      return origin !== undefined && isNewerSkillVersion(parseSkillVersion(origin.path), source.sourceVersion ?? "");
+    } catch {
+      return false; // That workspace is gone, or its project is away.
+    }
+  }
+
+  async function infoOf(workspaceSlug: string, folder: WorkspaceSkillFolder, dismissed: ReadonlySet<string>) {
+    const { slug, path, isActive, copy, mark } = folder;
+    const { scope: _, name: __, path: ___, version: ____, ...place } = copy;
+    const { frontmatter, hasManifest } = describeSkill(path);
+    const importSource = importSourceOf(mark);
+    const needsCard =
+      !hasManifest && !dismissed.has(reminders.keyOf("workspace", copy.workspaceSkillId, workspaceSlug));
+    const info: WorkspaceSkill = {
+      ...place,
+      name: slug,
+      ...frontmatter,
+      enabled: isActive,
+      actualSource: isActive ? "workspace" : "none",
+      ...(importSource && { importSource, hasUpdate: hasUpdate(folder, importSource) }),
+      ...(needsCard && { needsCardReminder: true }),
+      ...(!(await approvals.isAllowed(workspaceSlug, folder)) && { awaitsApproval: true }),
+    };
+    return info;
+  }
+
+  return {
+    listGlobalSkills,
+    infoOf: (workspaceSlug: string, folder: WorkspaceSkillFolder) =>
+      infoOf(workspaceSlug, folder, reminders.dismissed()),
+
+    /** Its own, and then all global ones. */
+    async listWorkspaceSkills(workspaceSlug: string): Promise<WorkspaceSkill[]> {
+      const dismissed = reminders.dismissed();
+      const own = store.foldersOf(workspaceSlug).map((folder) => infoOf(workspaceSlug, folder, dismissed));
+      const shared = listGlobalSkills(workspaceSlug).map((skill): WorkspaceSkill => {
+        const { group, icon } = describeSkill(globals.pathOf(skill.skillId, skill.type)).frontmatter;
+        const enabled = skill.enabledInWorkspace === true;
+        return {
+          slug: skill.slug,
+          name: skill.name,
+          version: skill.version,
+          ...(skill.description && { description: skill.description }),
+          ...(group && { group }),
+          ...(icon && { icon }),
+          enabled,
+          actualSource: enabled ? "global" : "none",
+          sourceSkillId: skill.skillId,
+          sourceSkillType: skill.type,
+          sourceVersion: skill.version,
+          sourceStatus: "available",
+        };
+      });
+      return [...(await Promise.all(own)), ...shared];
+    },
+  };
+}
+
+function importSourceOf(mark: SkillSourceMark): WorkspaceSkill["importSource"] {
+  const { workspaceSkillId, sourceWorkspaceSlug, sourceWorkspaceName, importedAt = "", sourceVersion } = mark;
+  if (!sourceWorkspaceSlug) return undefined;
+  return {
+    ...(workspaceSkillId && { workspaceSkillId }),
+    sourceWorkspaceSlug,
+    sourceWorkspaceName: sourceWorkspaceName ?? sourceWorkspaceSlug,
+    importedAt,
+    ...(sourceVersion && { sourceVersion }),
+  };
+}

@@ -1,0 +1,121 @@
+/** What all of this feature stands on: where Skills lie, who may use them, and one change at a time. */
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { resolveWithoutLinks } from "@riziro/session-store/files";
+import type { ConfigLayout } from "@riziro/session-store/root";
+import {
+  createGlobalSkills,
+  createWorkspaceSkills,
+  workspaceCopyOf,
+  identifySkill,
+  type FoundSkillFolder,
+  type GlobalSkill,
+  type IdentifiedSkillMark,
+  type WorkspaceSkillPlaces,
+} from "@riziro/session-store/skills";
+import { createKeyedQueue } from "@riziro/session-store/work";
+import { WorkspaceRootMissingError, type WorkspaceStorage } from "@riziro/session-store/workspaces";
+import type { AgentWorkspace } from "@riziro/shared/messages";
+import { assertSafePathSegment, toSlugKey } from "@riziro/shared/paths";
+import type { GlobalSkillOverride, WorkspaceSkillCopy } from "@riziro/shared/skills";
+import type { Sessions } from "../../sessions";
+import { createSkillApprovals } from "./approvals";
+
+export interface SkillsPorts {
+  layout: Pick<
+    ConfigLayout,
+    | "globalSkillsDir"
+    | "defaultSkillsDir"
+    | "defaultSkillsHistoryDir"
+    | "skillMigrationPath"
+    | "dismissedSkillRemindersPath"
+  >;
+  /** The Skills that ship with the program. */
+  builtinDirectory: string;
+  sessions: Pick<Sessions, "listWorkspaces" | "approvals"> & {
+    storageOf(workspace: AgentWorkspace): WorkspaceStorage;
+  };
+  /** Every window must load them again. */
+  skillsChanged(): void;
+}
+
+export type SkillStore = ReturnType<typeof createSkillStore>;
+
+export interface WorkspaceSkillFolder extends FoundSkillFolder {
+  mark: IdentifiedSkillMark;
+  copy: WorkspaceSkillCopy;
+}
+
+export function createSkillStore(ports: SkillsPorts) {
+  const { layout, sessions, skillsChanged } = ports;
+
+  function workspaceOf(slug: string): AgentWorkspace {
+    assertSafePathSegment(slug, "workspaceSlug");
+    const workspace = sessions.listWorkspaces().find((other) => other.slug === slug);
+    if (!workspace) throw new Error(`Agent 工作区不存在: ${slug}`);
+    return workspace;
+  }
+
+  /** A project, and an agent at work in any workspace, may have put links there. */
+  function placesOf(slug: string): WorkspaceSkillPlaces & { runtimeFolder: string } {
+    const { mode, rootPath, configDir, runtimeDir } = sessions.storageOf(workspaceOf(slug));
+    const isThere = existsSync(rootPath);
+    if (!isThere && mode === "project") throw new WorkspaceRootMissingError(rootPath);
+    const at = (name: string) =>
+      isThere ? resolveWithoutLinks(rootPath, join(configDir, name)) : join(configDir, name);
+    return {
+      active: at("skills"),
+      inactive: at("skills-inactive"),
+      overridesPath: join(runtimeDir, "skill-overrides.json"),
+      runtimeFolder: join(runtimeDir, "runtime-skills"),
+    };
+  }
+
+  const globals = createGlobalSkills(layout.globalSkillsDir);
+  const workspaces = createWorkspaceSkills({ listWorkspaces: sessions.listWorkspaces, placesOf });
+  const changes = createKeyedQueue();
+
+  return {
+    ports,
+    workspaceOf,
+    placesOf,
+    workspaces,
+    globals,
+    approvals: createSkillApprovals(sessions, workspaceOf, workspaces),
+
+    /** Nothing else changes Skills meanwhile. Whoever only reads never waits: what it sees is complete at any moment. */
+    change<Result>(work: () => Result | Promise<Result>): Promise<Result> {
+      return changes.run("", work).finally(skillsChanged);
+    },
+    settled: changes.settled,
+
+    foldersOf: (slug: string): WorkspaceSkillFolder[] => workspaces.skillFoldersOf(slug).map(identified),
+
+    /** By slug, active ones first. */
+    findFolder(workspaceSlug: string, skillSlug: string): FoundSkillFolder | undefined {
+      const key = toSlugKey(assertSafePathSegment(skillSlug, "Skill slug"));
+      return workspaces.skillFoldersOf(workspaceSlug).find(({ slug }) => toSlugKey(slug) === key);
+    },
+
+    /** Those that ship with the program are replaced with it, so a change would be lost. */
+    findOwnGlobal(skillId: unknown): GlobalSkill {
+      const skill = globals.find(skillId);
+      if (skill.type !== "user-global") throw new Error(`内置 Skill 不能修改或删除，请先复制为自己的: ${skill.name}`);
+      return skill;
+    },
+
+    /** Undefined puts the global Skill in force again. */
+    setOverride(workspaceSlug: string, skillId: string, override: GlobalSkillOverride | undefined): void {
+      const { [skillId]: _, ...others } = workspaces.readWorkspaceSkillOverrides(workspaceSlug).globalSkills;
+      workspaces.writeWorkspaceSkillOverrides(workspaceSlug, {
+        schemaVersion: 1,
+        globalSkills: override ? { ...others, [skillId]: override } : others,
+      });
+    },
+  };
+}
+
+function identified(folder: FoundSkillFolder): WorkspaceSkillFolder {
+  const mark = identifySkill(folder.path);
+  return { ...folder, mark, copy: workspaceCopyOf(folder, mark) };
+}
