@@ -6,7 +6,13 @@ interface RadioChoiceProps<Value extends string> {
   label?: string;
   description?: ReactNode;
   "aria-label"?: string;
-  options: readonly { value: Value; label: string; description?: string; disabled?: boolean }[];
+  options: readonly {
+    value: Value;
+    label: string;
+    description?: string;
+    disabled?: boolean;
+    tone?: "neutral" | "danger";
+  }[];
   value: Value | null;
   onChange(value: Value): void;
   disabled?: boolean;
@@ -47,7 +53,7 @@ export function RadioChoice<Value extends string>({
                 <Radix.Indicator className="size-1.5 rounded-full bg-primary-foreground" />
               </Radix.Item>
               <span className="min-w-0 wrap-anywhere">
-                <span id={`${id}-${option.value}`} className="block">
+                <span id={`${id}-${option.value}`} className={option.tone === "danger" ? "block text-danger" : "block"}>
                   {option.label}
                 </span>
                 {option.description && (

@@ -1,0 +1,2 @@
+export { PromoteToGlobalDialog } from "./promote-to-global-dialog";
+export { WorkspaceMultiPicker } from "./workspace-multi-picker";
