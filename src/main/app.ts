@@ -15,6 +15,7 @@ import { wireDiagnosis } from "./wiring/diagnosis";
 import { wireEnvironment } from "./wiring/environment";
 import { wireFiles } from "./wiring/files";
 import { wireHousekeeping } from "./wiring/housekeeping";
+import { wireMcpServers } from "./wiring/mcp-servers";
 import { wireRewind } from "./wiring/rewind";
 import { wireServices } from "./wiring/services";
 import { wireSessions } from "./wiring/sessions";
@@ -47,8 +48,12 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const files = wireFiles(base, { sessions, environment });
   const agentSetup = wireAgentSetup(base, sessions);
   const captures = wireCaptures(base, { environment, sessions, files }, shadowThreadProgram);
-  const toolServers = wireToolServers(base, { shell, services, chat, files });
-  const agents = wireAgents(base, { shell, services, environment, sessions, files, agentSetup, toolServers, captures });
+  const mcpServers = wireMcpServers(base, { services, environment, sessions });
+  const toolServers = { ...wireToolServers(base, { shell, services, chat, files }), ...mcpServers.toolServers };
+  const agents = wireAgents(base, {
+    ...{ shell, services, environment, sessions, files, agentSetup, toolServers, captures },
+    companions: [mcpServers.companion],
+  });
   const rewind = wireRewind(base, { sessions, captures, runs: agents.runs, context: agents.context });
   const diagnosis = wireDiagnosis(base, { sessions, captures, rewind, runs: agents.runs });
   const housekeeping = wireHousekeeping(base, { chat, sessions, files });
@@ -76,6 +81,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
       { label: "chatReplies", run: () => chat.stopReplies() },
       { label: "agentRuns", run: agents.runs.stopAll },
       { label: "agentServices", run: agents.processes.releaseAll },
+      { label: "mcpServers", run: mcpServers.close },
     ],
     flush: [
       { label: "mainWindowPlace", run: () => shell.mainWindow.savePending() },

@@ -17,7 +17,10 @@ export const hostBundle = ({ entry = "src/main/index.ts", outputFile = "dist/mai
   format: "esm",
   // All that is in the file and its map is read before the window opens; the network, notices and agents are
   // needed later, and the agents' libraries find files beside their own.
-  external: ["undici", "dbus-native", "@anthropic-ai/*", "@earendil-works/*", "@vscode/ripgrep"],
+  external: [
+    ...["undici", "dbus-native", "@vscode/ripgrep"],
+    ...["@anthropic-ai/*", "@earendil-works/*", "@modelcontextprotocol/*"],
+  ],
   sourcemap: true,
   sourcesContent: false,
   legalComments: "none",

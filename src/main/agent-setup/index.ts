@@ -2,3 +2,4 @@
 export type { Presets } from "./presets/face";
 export type * from "./prompts/face";
 export type { Skills } from "./skills/face";
+export type { ToolServers, ToolServerTurn } from "./tool-servers";

@@ -6,7 +6,7 @@ import type { ToolServers } from "../agent-setup/tool-servers";
 import { createApprovals } from "../approvals";
 import { createSessionProcesses } from "../processes";
 import { createNoticeCompanion } from "../rewind";
-import { createRuns, type Runs } from "../runs";
+import { createRuns, type Runs, type TurnCompanion } from "../runs";
 import { createClaudeAdapter } from "../runtimes";
 import type { AgentSetupArea } from "./agent-setup";
 import type { Base } from "./base";
@@ -29,12 +29,13 @@ interface AreasBelow {
   agentSetup: AgentSetupArea;
   toolServers: ToolServers;
   captures: CapturesArea;
+  companions: readonly TurnCompanion[];
 }
 
 /** Agents at work: the two runtimes, what they are told and allowed, and the runs that drive them. */
 export function wireAgents(
   base: Base,
-  { shell, services, environment, sessions, files, agentSetup, toolServers, captures }: AreasBelow,
+  { shell, services, environment, sessions, files, agentSetup, toolServers, captures, companions }: AreasBelow,
 ) {
   const { layout, desktop, settings, core, scopedMessages } = base;
   const { channels, models } = services;
@@ -80,6 +81,7 @@ export function wireAgents(
       createNoticeCompanion(sessions),
       ...context.companions,
       wireSuggestions(base, shell, services, sessions),
+      ...companions,
     ],
     adapters,
     executionEnv,

@@ -1,4 +1,4 @@
-import type * as z from "zod";
+import * as z from "zod";
 
 export type ToolContent = { type: "text"; text: string } | { type: "image"; data: string; mimeType: string };
 
@@ -7,7 +7,7 @@ export interface ToolOutcome {
   isError?: boolean;
 }
 
-/** A tool of Riziro's own, defined once. Each runtime turns it into its own form. */
+/** A tool that the host runs, defined once. Each runtime turns it into its own form. */
 export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
   /** The tool server that it belongs to. */
   server: string;
@@ -19,11 +19,19 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
   knownAs?: string;
   description: string;
   input: Input;
+  /** For a tool of somebody else's, as they describe its parameters. They check them too, so `input` takes anything. */
+  foreignSchema?: Record<string, unknown>;
   run(input: z.output<Input>, call: { toolUseId: string; signal: AbortSignal }): Promise<ToolOutcome>;
 }
 
 /** As model, permission rules and timeline know it, on both runtimes. */
 export const fullToolName = ({ server, name }: Pick<AgentTool, "server" | "name">): string => `mcp__${server}__${name}`;
+
+/** What a model is told of a tool's parameters. */
+export function parametersOf({ input, foreignSchema }: Pick<AgentTool, "input" | "foreignSchema">) {
+  const { $schema: _, ...parameters } = foreignSchema ?? z.toJSONSchema(input, { io: "input", unrepresentable: "any" });
+  return parameters as Record<string, unknown>; // some providers refuse a schema that names its own
+}
 
 /** Lets `run` know its input's type, in a list of tools that do not. */
 export const defineAgentTool = <Input extends z.ZodObject>(tool: AgentTool<Input>): AgentTool => tool;

@@ -1,6 +1,6 @@
 import { pathToFileURL } from "node:url";
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
-import { fullToolName, type AgentTool } from "@riziro/agent-core/contract";
+import { fullToolName, parametersOf, type AgentTool } from "@riziro/agent-core/contract";
 import * as z from "zod";
 
 export type PiTool = ToolDefinition;
@@ -30,18 +30,17 @@ export function defineTool<Input extends z.ZodObject>(tool: {
   name: string;
   description: string;
   input: Input;
+  foreignSchema?: Record<string, unknown> | undefined;
   run(
     input: z.output<Input>,
     call: { toolUseId: string; signal: AbortSignal; approvedInput: Record<string, unknown> },
   ): PiToolResult | Promise<PiToolResult>;
 }): PiTool {
-  const parameters = z.toJSONSchema(tool.input, { io: "input", unrepresentable: "any" });
-  delete parameters.$schema; // some providers refuse it
   return {
     name: tool.name,
     label: tool.name,
     description: tool.description,
-    parameters: { ...parameters },
+    parameters: parametersOf(tool),
     async execute(toolUseId, input, signal = new AbortController().signal) {
       const parsed = tool.input.safeParse(input);
       if (!parsed.success) throw new Error(z.prettifyError(parsed.error));
@@ -55,6 +54,7 @@ export function toPiTool(tool: AgentTool): PiTool {
     name: tool.knownAs ? tool.name : fullToolName(tool),
     description: tool.description,
     input: tool.input,
+    foreignSchema: tool.foreignSchema,
     run: async (input, { toolUseId, signal }) => ({
       ...(await unlessAborted(tool.run(input, { toolUseId, signal }), signal)),
       details: undefined,

@@ -49,9 +49,18 @@ async function ownSecrets(root: string): Promise<string[]> {
     layout.weChatConfigPath,
     layout.dingTalkConfigPath,
     layout.feishuConfigPath,
+    layout.globalMcpServersPath,
   ];
   const copies = (await readdir(root).catch(() => [])).filter((name) =>
     files.some((file) => name.includes(basename(file))),
   );
-  return [...files, ...copies.map((name) => join(root, name)), layout.applicationDir, layout.migrationBackupDir];
+  // The servers of a workspace come with their keys.
+  const workspaces = await readdir(layout.agentWorkspacesDir).catch(() => []);
+  const ofServers = workspaces.flatMap((slug) =>
+    ["mcp.json", "mcp.json.bak"].map((name) => join(layout.agentWorkspacesDir, slug, name)),
+  );
+  return [
+    ...[...files, ...copies.map((name) => join(root, name)), ...ofServers],
+    ...[layout.applicationDir, layout.migrationBackupDir],
+  ];
 }

@@ -31,6 +31,7 @@ export function layoutOf(root: string) {
     /** For each workspace, what its files were like around the turns of agents. */
     shadowGitDir: at("shadow-git"),
     agentPresetsPath: at("agent-presets.json"),
+    globalMcpServersPath: at("global-mcp-servers.json"),
     globalSkillsDir: at("global-skills"),
     skillMigrationPath: at("skill-migration.json"),
     /** Skills without a card for which the person wants to hear no more of it. */

@@ -1,11 +1,12 @@
 import { push, request } from "./row";
 import type {
-  GlobalMcpDefinition,
-  McpServerEntry,
+  McpConnectionStatus,
   McpTestResult,
+  ShownGlobalMcp,
+  ShownMcpConfig,
+  ShownMcpEntry,
   WorkspaceCapabilities,
   WorkspaceGlobalMcpItem,
-  WorkspaceMcpConfig,
 } from "./types/mcp-server";
 
 /** Servers of agent tools, of the user and of each workspace. */
@@ -13,12 +14,14 @@ export const mcpServerMessages = {
   "agent:get-capabilities": request<[workspaceSlug: string], WorkspaceCapabilities>().scoped(
     "getWorkspaceCapabilities",
   ),
-  "agent:get-mcp-config": request<[workspaceSlug: string], WorkspaceMcpConfig>().scoped("getWorkspaceMcpConfig"),
-  "agent:save-mcp-config": request<[workspaceSlug: string, config: WorkspaceMcpConfig], void>().scoped(
-    "saveWorkspaceMcpConfig",
-  ),
-  "agent:list-global-mcp": request<[], GlobalMcpDefinition[]>().scoped("listGlobalMcpServers"),
-  "agent:save-global-mcp": request<[definition: GlobalMcpDefinition, mode: "create" | "update"], void>().scoped(
+  "agent:get-mcp-config": request<[workspaceSlug: string], ShownMcpConfig>().scoped("getWorkspaceMcpConfig"),
+  /** With the configuration that the page had `seen`, only what it changed is stored, and no other window's work lost. */
+  "agent:save-mcp-config": request<
+    [workspaceSlug: string, config: ShownMcpConfig, seen?: ShownMcpConfig],
+    void
+  >().scoped("saveWorkspaceMcpConfig"),
+  "agent:list-global-mcp": request<[], ShownGlobalMcp[]>().scoped("listGlobalMcpServers"),
+  "agent:save-global-mcp": request<[definition: ShownGlobalMcp, mode: "create" | "update"], void>().scoped(
     "saveGlobalMcpServer",
   ),
   "agent:delete-global-mcp": request<[name: string], void>().scoped("deleteGlobalMcpServer"),
@@ -26,13 +29,13 @@ export const mcpServerMessages = {
     "listWorkspaceGlobalMcpServers",
   ),
   "agent:test-mcp-server": request<
-    [name: string, entry: McpServerEntry, workspaceSlug?: string],
+    [name: string, entry: ShownMcpEntry, workspaceSlug?: string],
     McpTestResult
   >().scoped("testMcpServer"),
   "agent:restart-mcp-server": request<
     [name: string, workspaceSlug?: string],
     { ok: boolean; message: string }
   >().scoped("restartMcpServer"),
-  "agent:get-mcp-connection-status": request().scoped("getMcpConnectionStatus"),
+  "agent:get-mcp-connection-status": request<[], McpConnectionStatus[]>().scoped("getMcpConnectionStatus"),
   "agent:capabilities-changed": push().as("onCapabilitiesChanged"),
 };

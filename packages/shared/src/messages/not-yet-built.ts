@@ -146,16 +146,7 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:goal-update",
 
   // mcp-servers
-  "agent:delete-global-mcp",
   "agent:get-capabilities",
-  "agent:get-mcp-config",
-  "agent:get-mcp-connection-status",
-  "agent:list-global-mcp",
-  "agent:list-workspace-global-mcp",
-  "agent:restart-mcp-server",
-  "agent:save-global-mcp",
-  "agent:save-mcp-config",
-  "agent:test-mcp-server",
 
   // memory
   "agent:delete-global-memory-file",

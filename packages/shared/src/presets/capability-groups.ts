@@ -161,10 +161,8 @@ export const AGENT_PRESET_CAPABILITY_GROUPS = [
     label: "MCP 连接管理",
     hint: "查看和重启当前工作区的 MCP 服务器连接",
     tools: [
-      capabilityTool("list_mcp_servers", "查看 MCP 连接", "列出工作区的 MCP 服务器及其连接状态", "read", ["pi"]),
-      capabilityTool("restart_mcp_server", "重启 MCP 连接", "关闭并重建一个服务器的连接，下一轮消息生效", "write", [
-        "pi",
-      ]),
+      capabilityTool("list_mcp_servers", "查看 MCP 连接", "列出工作区的 MCP 服务器及其连接状态"),
+      capabilityTool("restart_mcp_server", "重启 MCP 连接", "关闭并重建一个服务器的连接，下一轮消息生效", "write"),
     ],
   }),
 ];

@@ -16,6 +16,9 @@ const groupsOfServers = {
   "ppt-delivery": "ppt-materials",
   "agent-skin": "image",
   clipboard: "clipboard",
+  mcp: "mcp",
+  /** All of the person's own servers, each under its own name. */
+  "user-mcp": undefined,
 } as const;
 
 export type ToolServerId = keyof typeof groupsOfServers;

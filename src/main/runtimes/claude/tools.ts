@@ -4,6 +4,7 @@ import type { Options } from "@anthropic-ai/claude-agent-sdk/core";
 import { fullToolName, type AgentQueryRequest, type AgentTool, type ToolInput } from "@riziro/agent-core/contract";
 import { PLAN_TOOLS } from "@riziro/agent-core/plan-tools";
 import type { ClaudeLibrary } from "./library";
+import { createToolServer } from "./tool-server";
 
 /** By name: left to itself the library lacks Grep and Glob, and offers schedules and work trees. */
 const LIBRARY_TOOLS = [
@@ -49,8 +50,8 @@ export function toolOptions(library: ClaudeLibrary, request: AgentQueryRequest, 
     !request.withoutTools && !request.disallowedTools.includes(hostToolName(name, request));
   const own = [...planTools, ...request.tools].filter((tool) => isOffered(fullToolName(tool)));
   const servers = [...new Set(own.map((tool) => tool.server))].map((name) => {
-    const tools = own.filter((tool) => tool.server === name).map((tool) => toClaudeTool(library, tool, stopped));
-    return [name, library.createSdkMcpServer({ name, tools, alwaysLoad: true })] as const;
+    const tools = own.filter((tool) => tool.server === name);
+    return [name, createToolServer(library, name, tools, stopped)] as const;
   });
   const options = {
     tools: LIBRARY_TOOLS.filter(isOffered),
@@ -59,13 +60,4 @@ export function toolOptions(library: ClaudeLibrary, request: AgentQueryRequest, 
     toolAliases: Object.fromEntries(own.filter((tool) => tool.knownAs).map((tool) => [tool.name, fullToolName(tool)])),
   } satisfies Options;
   return { options, names: [...options.tools, ...own.map((tool) => hostToolName(fullToolName(tool), request))] };
-}
-
-function toClaudeTool(library: ClaudeLibrary, tool: AgentTool, stopped: AbortSignal) {
-  return library.tool(tool.name, tool.description, tool.input.shape, async (input, extra) => {
-    const { signal, _meta } = extra as { signal: AbortSignal; _meta?: Record<string, unknown> };
-    const call = { toolUseId: String(_meta?.["claudecode/toolUseId"]), signal: AbortSignal.any([signal, stopped]) };
-    // The library has checked the fields one by one; rules across them are the whole schema's.
-    return { ...(await tool.run(tool.input.parse(input), call)) };
-  });
 }

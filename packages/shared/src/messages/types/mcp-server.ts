@@ -1,39 +1,48 @@
 import type { WorkspaceSkill } from "./skill";
 
-/** How to reach a server of agent tools, and whether agents load it. */
-export type McpServerEntry = McpProgramEntry | McpAddressEntry;
+/**
+ * How to reach a server of agent tools, and whether agents load it. `Value` is what its variables and headers hold: a
+ * text in the host. A page gets null for each, and sends null for one that shall stay as it is stored.
+ */
+export type McpServerEntry<Value = string> = McpProgramEntry<Value> | McpAddressEntry<Value>;
 
 interface McpEntryDetails {
   enabled: boolean;
   isBuiltin?: boolean;
+  /** Files that the server reads only when it starts. */
   externalStatePaths?: string[];
-  lastTestResult?: McpTestResult & { timestamp: number };
+  lastTestResult?: McpServerTestResult;
 }
 
-export interface McpProgramEntry extends McpEntryDetails {
+export interface McpProgramEntry<Value = string> extends McpEntryDetails {
   type: "stdio";
   command: string;
   args?: string[];
-  env?: Record<string, string>;
+  env?: Record<string, Value>;
+  /** Seconds. */
   timeout?: number;
 }
 
-export interface McpAddressEntry extends McpEntryDetails {
+export interface McpAddressEntry<Value = string> extends McpEntryDetails {
   type: "http" | "sse";
   url: string;
-  headers?: Record<string, string>;
+  headers?: Record<string, Value>;
 }
 
-export interface WorkspaceMcpConfig {
-  servers: Record<string, McpServerEntry>;
+export interface WorkspaceMcpConfig<Value = string> {
+  servers: Record<string, McpServerEntry<Value>>;
 }
 
 /** A server that the user defined once for several workspaces. */
-export interface GlobalMcpDefinition {
+export interface GlobalMcpDefinition<Value = string> {
   name: string;
-  entry: McpServerEntry;
+  entry: McpServerEntry<Value>;
   workspaceIds: string[];
 }
+
+export type ShownMcpEntry = McpServerEntry<string | null>;
+export type ShownMcpConfig = WorkspaceMcpConfig<string | null>;
+export type ShownGlobalMcp = GlobalMcpDefinition<string | null>;
 
 export interface WorkspaceGlobalMcpItem {
   name: string;
@@ -42,19 +51,39 @@ export interface WorkspaceGlobalMcpItem {
   shadowed: boolean;
 }
 
+export type McpFailureKind =
+  | "command-missing"
+  | "handshake-timeout"
+  | "unauthorized"
+  | "forbidden"
+  | "protocol-incompatible"
+  | "network"
+  | "unknown";
+
 export interface McpTestResult {
   success: boolean;
   message: string;
   tools?: { name: string; readOnly?: boolean }[];
-  serverInfo?: unknown;
-  reason?:
-    | "command-missing"
-    | "handshake-timeout"
-    | "unauthorized"
-    | "forbidden"
-    | "protocol-incompatible"
-    | "network"
-    | "unknown";
+  serverInfo?: { name: string; version: string };
+  reason?: McpFailureKind;
+}
+
+export type McpServerTestResult = McpTestResult & { timestamp: number };
+
+/** A server as agents have it at this moment. One that nobody has needed yet has none. */
+export interface McpConnectionStatus {
+  serverName: string;
+  workspaceSlug: string;
+  state: "connecting" | "connected" | "failed";
+  toolCount: number;
+  /** Of a server that the host has started. */
+  pid?: number;
+  connectedAt?: number;
+  lastUsedAt?: number;
+  /** A file that it reads only at its start has changed since. */
+  externalStateStale?: boolean;
+  /** Why it failed. */
+  message?: string;
 }
 
 export interface WorkspaceCapabilities {

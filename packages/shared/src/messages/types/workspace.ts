@@ -53,7 +53,7 @@ export interface ProjectWorkspaceResult {
 
 /** Something beyond the project that its files ask for. */
 export interface ProjectClaim {
-  kind: "directory" | "file" | "command" | "preset" | "skill";
+  kind: "directory" | "file" | "command" | "preset" | "skill" | "mcp-server";
   /**
    * Exactly what is allowed, and shown: a real path, a whole command line or preset, a Skill with the hash of all that
    * it holds. Any other value is another claim.

@@ -1,0 +1,13 @@
+import { PRODUCT_TOOL_SERVERS } from "../presets";
+
+/** The system provides it where it is needed, and nobody configures it. */
+export const HIDDEN_MCP_SERVER = "daduv-odiru";
+
+const OF_THE_SYSTEM = new Set([...PRODUCT_TOOL_SERVERS, HIDDEN_MCP_SERVER, "goal", "agent-presets", "web", "plan"]);
+
+/** Names under which the product itself offers tools. */
+export const isReservedMcpName = (name: string): boolean => OF_THE_SYSTEM.has(name.toLowerCase());
+
+/** As people write them in files of this kind; the characters that a model can call are chosen later. */
+export const isMcpServerName = (name: unknown): name is string =>
+  typeof name === "string" && name.trim() === name && /^[^\p{C}/\\]{1,64}$/u.test(name);

@@ -1,0 +1,91 @@
+/**
+ * A project's `mcp.json` travels with its folder. What belongs to this machine alone lies in `mcp.local.json` beside
+ * it, and is laid over the shared file: field by field, and key by key in `env` and `headers`.
+ */
+import { isDeepStrictEqual } from "node:util";
+import { isRecord } from "@riziro/shared";
+import type { StoredEntry, StoredServers } from "./stored-entry";
+
+const FIELDS = ["type", "command", "args", "url", "timeout", "enabled", "isBuiltin"];
+const MAPS = ["env", "headers"];
+
+export function withLocalOverlay(shared: StoredServers, local: StoredServers): StoredServers {
+  const names = [...new Set([...Object.keys(shared), ...Object.keys(local)])];
+  return Object.fromEntries(names.map((name) => [name, laidOver(shared[name], local[name])]));
+}
+
+function laidOver(shared: StoredEntry = {}, local: StoredEntry = {}): StoredEntry {
+  const maps = MAPS.filter((field) => isRecord(local[field])).map((field) => [
+    field,
+    { ...(shared[field] as object), ...(local[field] as object) },
+  ]);
+  return { ...shared, ...local, ...(Object.fromEntries(maps) as object) };
+}
+
+/** The inverse: what of `next` belongs into the shared file. */
+export function stripLocalMcpOverlay(shared: StoredServers, local: StoredServers, next: StoredServers): StoredServers {
+  const kept = Object.entries(next).filter(([name]) => !isRecord(local[name]) || isRecord(shared[name]));
+  return Object.fromEntries(
+    kept.map(([name, entry]) => {
+      const own = local[name];
+      return [name, isRecord(own) ? stripped(entry, own, shared[name]!) : entry];
+    }),
+  );
+}
+
+function stripped(next: StoredEntry, local: StoredEntry, shared: StoredEntry): StoredEntry {
+  const result = { ...next };
+  for (const field of FIELDS) if (field in local) putBack(result, field, local, shared);
+  for (const field of MAPS) {
+    const [ofLocal, ofNext] = [local[field], result[field]];
+    if (!isRecord(ofLocal) || !isRecord(ofNext)) continue;
+    const map = { ...ofNext };
+    const ofShared = isRecord(shared[field]) ? shared[field] : {};
+    for (const key of Object.keys(ofLocal)) putBack(map, key, ofLocal, ofShared);
+    if (Object.keys(map).length > 0) result[field] = map;
+    else delete result[field];
+  }
+  return result;
+}
+
+/** A value that differs from the local one is an edit, and stays. */
+function putBack(target: StoredEntry, key: string, local: StoredEntry, shared: StoredEntry): void {
+  if (!isDeepStrictEqual(target[key], local[key])) return;
+  if (key in shared) target[key] = shared[key];
+  else delete target[key];
+}
+
+/**
+ * The two files after a save. Whoever types a variable or a header types a secret most of the time, and the shared file
+ * ends in a repository: what is new in those maps stays on this machine.
+ */
+export function splitServers(shared: StoredServers, local: StoredServers, next: StoredServers) {
+  const isLocalOnly = (name: string) =>
+    !shared[name] && ["type", "command", "url"].some((key) => key in (local[name] ?? {}));
+  const ownEntries = Object.entries(next).map(
+    ([name, entry]) => [name, isLocalOnly(name) ? entry : ownPart(entry, local[name], shared[name])] as const,
+  );
+  const own = Object.fromEntries(ownEntries.filter(([, entry]) => Object.keys(entry).length > 0));
+  // A server that is new to both is shared.
+  const added = Object.keys(next).filter((name) => !isLocalOnly(name));
+  const known = { ...Object.fromEntries(added.map((name) => [name, {}])), ...shared };
+  const withoutResults = Object.entries(next).map(([name, { lastTestResult: _, ...entry }]) => [name, entry]);
+  return { shared: stripLocalMcpOverlay(known, own, Object.fromEntries(withoutResults) as StoredServers), local: own };
+}
+
+function ownPart(next: StoredEntry, local: StoredEntry = {}, shared: StoredEntry = {}): StoredEntry {
+  const result: StoredEntry = { ...local };
+  // The old local value of an edited field would win over the edit.
+  for (const field of FIELDS) if (!isDeepStrictEqual(local[field], next[field])) delete result[field];
+  for (const field of MAPS) {
+    const [ofLocal, ofShared, ofNext] = [local, shared, next].map((entry) =>
+      isRecord(entry[field]) ? entry[field] : {},
+    );
+    const own = Object.entries(ofNext!).filter(([key, value]) => key in ofLocal! || ofShared![key] !== value);
+    if (own.length > 0) result[field] = Object.fromEntries(own);
+    else delete result[field];
+  }
+  if (next.lastTestResult) result.lastTestResult = next.lastTestResult;
+  else delete result.lastTestResult;
+  return result;
+}

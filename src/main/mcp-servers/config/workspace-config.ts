@@ -1,0 +1,117 @@
+/** The servers of one workspace: `mcp.json` in its folder and, in a project, `mcp.local.json` beside it. */
+import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import { assertPlainFile, createJsonDocument, type JsonDocument } from "@riziro/session-store/files";
+import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
+import { isRecord } from "@riziro/shared";
+import type { McpServerEntry, McpServerTestResult, ShownMcpConfig } from "@riziro/shared/messages";
+import { assertServerEntry } from "./entry-rules";
+import { splitServers, withLocalOverlay } from "./local-overlay";
+import { applyServerChanges, shownEntry } from "./page-changes";
+import { entryFrom, serversOf, type StoredServers } from "./stored-entry";
+
+type Document = Record<string, unknown>;
+export type ServerMap = Readonly<Record<string, McpServerEntry>>;
+export type WorkspaceConfigs = ReturnType<typeof createWorkspaceConfigs>;
+
+const LARGEST_BYTES = 4 * 2 ** 20;
+const ONLY_SHOWN = ["isBuiltin", "lastTestResult"];
+
+export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceStorage) {
+  const documents = new Map<string, JsonDocument<Document>>();
+
+  function documentAt(path: string): JsonDocument<Document> {
+    // A project could put a link to anything in its place.
+    assertPlainFile(path, LARGEST_BYTES);
+    const document =
+      documents.get(path) ??
+      createJsonDocument<Document>({
+        path,
+        refusesDamaged: true,
+        initial: () => ({ servers: {} }),
+        parse(stored) {
+          if (!isRecord(stored)) throw new Error("no servers");
+          return stored;
+        },
+      });
+    documents.set(path, document);
+    return document;
+  }
+
+  function open(slug: string) {
+    const { configDir, mode } = storageOf(slug);
+    const shared = documentAt(join(configDir, "mcp.json"));
+    const local = mode === "project" ? documentAt(join(configDir, "mcp.local.json")) : undefined;
+    const [ofShared, ofLocal] = [serversOf(shared.read().value), serversOf(local?.read().value)];
+    const write = (document: JsonDocument<Document>, servers: StoredServers) => {
+      const { mcpServers: _, ...others } = document.read().value;
+      // A backup would keep a key that was replaced.
+      document.write({ ...others, servers }, { dropsSecret: true });
+    };
+    return { shared, local, ofShared, ofLocal, effective: withLocalOverlay(ofShared, ofLocal), write };
+  }
+
+  /** Throws when a file is damaged or cannot be read. */
+  function read(slug: string): ServerMap {
+    return Object.fromEntries(
+      Object.entries(open(slug).effective).flatMap(([name, stored]) => {
+        const entry = entryFrom(stored);
+        return entry ? [[name, entry]] : [];
+      }),
+    );
+  }
+
+  const shown = (servers: ServerMap): ShownMcpConfig => ({
+    servers: Object.fromEntries(Object.entries(servers).map(([name, entry]) => [name, shownEntry(entry)])),
+  });
+
+  function store(slug: string, next: StoredServers): void {
+    const { shared, local, ofShared, ofLocal, write } = open(slug);
+    if (!local) return write(shared, next);
+    const files = splitServers(ofShared, ofLocal, next);
+    // Secrets first: cut off between the two, they are not in the shared file.
+    if (!isDeepStrictEqual(files.local, ofLocal)) write(local, files.local);
+    if (!isDeepStrictEqual(files.shared, ofShared)) write(shared, files.shared);
+  }
+
+  return {
+    read,
+    show: (slug: string) => shown(read(slug)),
+
+    /** Without `seen`, `config` is all that there shall be. */
+    save(slug: string, config: ShownMcpConfig, seen?: ShownMcpConfig): void {
+      const current = open(slug).effective;
+      const known = shown(read(slug)).servers;
+      const next = applyServerChanges(current, seen?.servers ?? known, config.servers);
+      for (const [name, entry] of Object.entries(next)) {
+        if (isDeepStrictEqual(entry, current[name])) continue;
+        if (!name.trim()) throw new Error("MCP 服务器名称不能为空");
+        assertServerEntry(entryFrom(entry) ?? { enabled: true, type: entry.type }, ONLY_SHOWN);
+      }
+      try {
+        store(slug, next);
+        console.info(`[Agent 工作区] 已保存 MCP 配置: ${slug}`);
+      } catch (error) {
+        console.error("[Agent 工作区] 保存 MCP 配置失败:", error);
+        throw new Error("保存 MCP 配置失败", { cause: error });
+      }
+    },
+
+    /** Only the result is stored, so that nothing that was changed during the test comes back with it. */
+    saveTestResult(slug: string, serverName: string, result: McpServerTestResult): boolean {
+      try {
+        const { effective } = open(slug);
+        const entry = effective[serverName];
+        if (!entry) {
+          console.info(`[Agent 工作区] 跳过 MCP 测试结果落盘：${slug}/${serverName} 不存在`);
+          return false;
+        }
+        store(slug, { ...effective, [serverName]: { ...entry, lastTestResult: result } });
+        return true;
+      } catch (error) {
+        console.warn("[Agent 工作区] 写入 MCP 测试结果失败:", error);
+        return false;
+      }
+    },
+  };
+}

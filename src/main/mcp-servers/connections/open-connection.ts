@@ -1,0 +1,176 @@
+/** One connection to one server: opened, asked for its tools, called, and closed with everything that it started. */
+import { setTimeout as wait } from "node:timers/promises";
+import type { ProcessScope } from "@riziro/agent-core/processes";
+import type { HttpClient } from "@riziro/desktop/network";
+import type { McpServerEntry } from "@riziro/shared/messages";
+import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
+import type { CompatibilityCallToolResult, Implementation, Tool } from "@modelcontextprotocol/sdk/types.js";
+import { McpFailure } from "./failure";
+import { loadMcpLibrary, type McpLibrary } from "./library";
+import { createProgramTransport } from "./program-transport";
+import { createWebFetch } from "./web-fetch";
+
+const IDENTITY = { name: "riziro-pi-agent-mcp-bridge", version: "0.1.0" };
+const CALL_MS = 60_000;
+const PING_MS = 5_000;
+const FAREWELL_MS = 1_000;
+/** Of a list of tools. A server that always names another one would be asked for ever. */
+const MOST_PAGES = 50;
+
+export type CallResult = CompatibilityCallToolResult;
+
+export interface ConnectionPorts {
+  processes: Pick<ProcessScope, "openScope">;
+  /** Of programs, without what their server's own entry adds. */
+  programEnvironment(): Promise<Readonly<Record<string, string | undefined>>>;
+  httpFor(url: string): HttpClient;
+}
+
+export interface Connection {
+  readonly pid: number | undefined;
+  readonly serverInfo: Implementation | undefined;
+  /** Asked once, and again when the server says that they have changed. */
+  listTools(): Promise<Tool[]>;
+  callTool(name: string, input: Record<string, unknown>, signal?: AbortSignal): Promise<CallResult>;
+  ping(): Promise<void>;
+  /** Resolves when nothing of the server is left on this machine. */
+  close(): Promise<void>;
+}
+
+export interface ConnectionOptions {
+  cwd: string;
+  timeoutMs: number;
+  signal?: AbortSignal;
+  onClosed?(): void;
+}
+
+interface Line {
+  transport: Transport;
+  pid?(): number | undefined;
+  /** What is known of a failure beyond the library's error. */
+  failure(): McpFailure | undefined;
+  end(): Promise<void>;
+}
+
+export async function openConnection(
+  entry: McpServerEntry,
+  { cwd, timeoutMs, signal, onClosed }: ConnectionOptions,
+  ports: ConnectionPorts,
+): Promise<Connection> {
+  const library = await loadMcpLibrary();
+  const line = await openLine(entry, cwd, ports, library);
+  const client = new library.Client(IDENTITY, { capabilities: {} });
+  const limit = AbortSignal.timeout(timeoutMs);
+  const stop = signal ? AbortSignal.any([signal, limit]) : limit;
+  try {
+    await untilAborted(client.connect(line.transport, { signal: stop, timeout: timeoutMs }), stop);
+  } catch (error) {
+    const known = line.failure();
+    await line.end();
+    if (signal?.aborted) throw new Error("MCP连接启动已取消", { cause: error });
+    if (known) throw known;
+    throw limit.aborted
+      ? new McpFailure("handshake-timeout", `服务器在 ${Math.round(timeoutMs / 1000)} 秒内没有完成连接`)
+      : error;
+  }
+  client.onclose = onClosed;
+  return connectionOver(client, line, library);
+}
+
+function connectionOver(client: Client, line: Line, { ToolsChanged, CallResult }: McpLibrary): Connection {
+  let tools: Promise<Tool[]> | undefined;
+  client.setNotificationHandler(ToolsChanged, () => void (tools = undefined));
+
+  async function askForTools(): Promise<Tool[]> {
+    const found = new Map<string, Tool>();
+    let cursor: string | undefined;
+    for (let page = 0; page < MOST_PAGES; page++) {
+      const answer = await client.listTools(cursor ? { cursor } : {}, { timeout: CALL_MS });
+      for (const tool of answer.tools) if (tool.name && !found.has(tool.name)) found.set(tool.name, tool);
+      cursor = answer.nextCursor;
+      if (!cursor) break;
+    }
+    return [...found.values()];
+  }
+
+  return {
+    get pid() {
+      return line.pid?.();
+    },
+    serverInfo: client.getServerVersion(),
+    listTools() {
+      if (!client.getServerCapabilities()?.tools) return Promise.resolve([]);
+      const asked = (tools ??= askForTools());
+      asked.catch(() => tools === asked && (tools = undefined));
+      return asked;
+    },
+    callTool: (name, input, signal) =>
+      // Not through `callTool`, which throws away an answer that is not exactly as the server has announced it.
+      client.request({ method: "tools/call", params: { name, arguments: input } }, CallResult, {
+        ...(signal && { signal }),
+        timeout: CALL_MS,
+        resetTimeoutOnProgress: true,
+        // Without a listener the server is not asked to report any.
+        onprogress() {},
+      }),
+    ping: async () => void (await client.ping({ timeout: PING_MS })),
+    close: line.end,
+  };
+}
+
+async function openLine(
+  entry: McpServerEntry,
+  cwd: string,
+  { processes, programEnvironment, httpFor }: ConnectionPorts,
+  { ReadBuffer, serializeMessage, StreamableHTTPClientTransport, SSEClientTransport }: McpLibrary,
+): Promise<Line> {
+  if (entry.type === "stdio") {
+    const command = entry.command.trim();
+    if (!command) throw new McpFailure("command-missing", "未配置启动命令");
+    const env = { ...(await programEnvironment()), ...entry.env };
+    const program = { command, args: entry.args ?? [], env, cwd };
+    const transport = createProgramTransport(program, processes.openScope(), { ReadBuffer, serializeMessage });
+    return { transport, pid: () => transport.pid, failure: transport.failure, end: transport.close };
+  }
+  const { type, headers } = entry as { type: string; headers?: Record<string, string> };
+  if (type !== "http" && type !== "sse") throw new McpFailure("unknown", `不支持的传输类型：${type}`);
+  const address = entry.url.trim();
+  if (!address) throw new McpFailure("unknown", "未配置服务地址");
+  const url = URL.parse(address);
+  if (!url || !/^https?:$/.test(url.protocol)) throw new McpFailure("unknown", "服务地址格式不合法");
+  let networkFailure: unknown;
+  const options = {
+    fetch: createWebFetch(httpFor(address), (error) => (networkFailure = error)),
+    requestInit: { headers: headers ?? {} },
+  };
+  const transport =
+    type === "http" ? new StreamableHTTPClientTransport(url, options) : new SSEClientTransport(url, options);
+  return {
+    transport: transport as Transport,
+    failure: () =>
+      networkFailure instanceof Error
+        ? new McpFailure("network", networkFailure.message, { cause: networkFailure })
+        : undefined,
+    async end() {
+      // A server keeps a session until it is told, or for ever.
+      if ("terminateSession" in transport) {
+        await Promise.race([
+          transport.terminateSession().catch(() => {}),
+          wait(FAREWELL_MS, undefined, { ref: false }),
+        ]);
+      }
+      await transport.close();
+    },
+  };
+}
+
+/** The library's start of a line does not heed the signal. */
+function untilAborted<Value>(work: Promise<Value>, signal: AbortSignal): Promise<Value> {
+  return new Promise((resolve, reject) => {
+    const giveUp = () => reject(signal.reason as Error);
+    if (signal.aborted) giveUp();
+    signal.addEventListener("abort", giveUp);
+    void work.then(resolve, reject).finally(() => signal.removeEventListener("abort", giveUp));
+  });
+}

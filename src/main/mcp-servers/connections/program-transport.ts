@@ -1,0 +1,100 @@
+/**
+ * Speaks with a server over the input and output of a program. The library has such a transport too, but ends only the
+ * program itself: behind `npx` or a script the server would live on.
+ */
+import type { ProcessScope } from "@riziro/agent-core/processes";
+import type { OwnedProcess } from "@riziro/desktop/processes";
+import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
+import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
+import { McpFailure } from "./failure";
+import type { McpLibrary } from "./library";
+
+export interface ServerProgram {
+  command: string;
+  args: readonly string[];
+  env: Readonly<Record<string, string | undefined>>;
+  cwd: string;
+}
+
+const LARGEST_MESSAGE_BYTES = 64 * 2 ** 20;
+const LONGEST_LAST_WORDS = 300;
+
+export interface ProgramTransport extends Transport {
+  readonly pid: number | undefined;
+  /** Why the server cannot be spoken with, if the program has let that be seen. */
+  failure(): McpFailure | undefined;
+}
+
+export function createProgramTransport(
+  program: ServerProgram,
+  scope: ProcessScope,
+  { ReadBuffer, serializeMessage }: Pick<McpLibrary, "ReadBuffer" | "serializeMessage">,
+): ProgramTransport {
+  const buffer = new ReadBuffer({ maxBufferSize: LARGEST_MESSAGE_BYTES });
+  let child: OwnedProcess | undefined;
+  let closing: Promise<void> | undefined;
+  let lastWords = "";
+  let hasStrayed = false;
+  let hasSpoken = false;
+  let exit: string | undefined;
+
+  function read(): void {
+    for (;;) {
+      try {
+        const message = buffer.readMessage();
+        if (!message) return;
+        hasSpoken = true;
+        transport.onmessage?.(message);
+      } catch {
+        // Many greet their user on the channel that is meant for messages, and then go on well.
+        hasStrayed = true;
+      }
+    }
+  }
+
+  const transport: ProgramTransport = {
+    get pid() {
+      return child?.pid;
+    },
+    async start() {
+      const { command, args, env, cwd } = program;
+      child = await scope.start(command, args, { env, cwd });
+      child.stdout.on("data", (chunk: Buffer) => {
+        try {
+          buffer.append(chunk);
+          read();
+        } catch (error) {
+          hasStrayed = true;
+          transport.onerror?.(error as Error);
+          void transport.close();
+        }
+      });
+      child.stderr.on("data", (chunk: Buffer) => {
+        lastWords = (lastWords + chunk.toString()).slice(-LONGEST_LAST_WORDS * 4);
+      });
+      void child.exited.then(({ exitCode, signal }) => {
+        exit = signal ? `信号 ${signal}` : `退出码 ${exitCode}`;
+        void transport.close();
+      });
+    },
+    send: (message: JSONRPCMessage) =>
+      new Promise((resolve, reject) => {
+        if (!child || closing) return reject(new Error("Not connected"));
+        child.stdin.write(serializeMessage(message), (error) => (error ? reject(error) : resolve()));
+      }),
+    close: () =>
+      (closing ??= (async () => {
+        child?.stdin.end();
+        await scope.end();
+        buffer.clear();
+        transport.onclose?.();
+      })()),
+    failure() {
+      const words = lastWords.trim().split("\n").slice(-3).join(" ").slice(-LONGEST_LAST_WORDS);
+      if (exit) return new McpFailure("unknown", `服务器程序退出了（${exit}）${words && `：${words}`}`);
+      if (!hasStrayed || hasSpoken) return undefined;
+      return new McpFailure("protocol-incompatible", "这个程序输出的不是 MCP 消息。请检查命令和参数");
+    },
+  };
+  return transport;
+}

@@ -1,0 +1,39 @@
+import type { PageMessages } from "@riziro/desktop";
+import { assertServerEntry } from "./config/entry-rules";
+import type { McpConnections } from "./connections";
+import type { ConnectionPorts } from "./connections/open-connection";
+import type { McpSettings } from "./settings";
+import { testMcpServerConnection } from "./test-server";
+
+export interface HandlerPorts extends ConnectionPorts {
+  /** Where a server runs that is tested for no workspace. */
+  homeDir: string;
+}
+
+export function registerMcpHandlers(
+  messages: PageMessages,
+  settings: McpSettings,
+  connections: McpConnections,
+  ports: HandlerPorts,
+): void {
+  messages.handle("agent:get-mcp-config", (_, slug) => settings.show(slug));
+  messages.handle("agent:save-mcp-config", (_, slug, config, seen) => settings.save(slug, config, seen));
+  messages.handle("agent:list-global-mcp", () => settings.listGlobal());
+  messages.handle("agent:list-workspace-global-mcp", (_, slug) => settings.listGlobalFor(slug));
+  messages.handle("agent:save-global-mcp", (_, definition, mode) => settings.saveGlobal(definition, mode));
+  messages.handle("agent:delete-global-mcp", (_, name) => settings.removeGlobal(name));
+
+  messages.handle("agent:test-mcp-server", async (_, name, given, slug) => {
+    const { lastTestResult: __, isBuiltin: ___, ...entry } = settings.entryToTest(name, given, slug);
+    try {
+      assertServerEntry(entry);
+    } catch (error) {
+      return { success: false, message: (error as Error).message, reason: "unknown" as const };
+    }
+    const result = await testMcpServerConnection(entry, slug ? settings.rootOf(slug) : ports.homeDir, ports);
+    if (slug) settings.saveTestResult(slug, name, entry, result);
+    return result;
+  });
+  messages.handle("agent:restart-mcp-server", (_, name, slug) => connections.restart(name, slug));
+  messages.handle("agent:get-mcp-connection-status", () => connections.snapshots());
+}

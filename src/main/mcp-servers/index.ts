@@ -1,0 +1,88 @@
+/** The servers that a person connects their agents to: what is configured, what runs, and the tools that come of it. */
+import type { AgentTool } from "@riziro/agent-core/contract";
+import type { PageMessages } from "@riziro/desktop";
+import { isMcpServerAllowed } from "@riziro/shared/presets";
+import type { AgentWorkspace, WorkspaceCapabilities } from "@riziro/shared/messages";
+import type { ToolServers, ToolServerTurn } from "../agent-setup";
+import type { TurnCompanion } from "../runs";
+import type { Sessions } from "../sessions";
+import { createMcpConnections } from "./connections";
+import { registerMcpHandlers, type HandlerPorts } from "./handlers";
+import { createMcpSettings, type SettingsPorts } from "./settings";
+import { createConnectionTools } from "./tools/connection-tools";
+import { toolsOfServers } from "./tools/server-tools";
+
+export interface McpServersPorts extends HandlerPorts, SettingsPorts {
+  sessions: SettingsPorts["sessions"] & Pick<Sessions, "getSession" | "getWorkspace">;
+}
+
+export interface McpServers {
+  /** Rows of the agents' tool servers. */
+  toolServers: Pick<ToolServers, "mcp" | "user-mcp">;
+  /** Keeps the connections of a workspace open as long as one of its turns runs. */
+  companion: TurnCompanion;
+  /** What a workspace has, for lists such as those of mentions. Throws when its file cannot be read. */
+  serversIn(workspaceSlug: string): WorkspaceCapabilities["mcpServers"];
+  registerHandlers(messages: PageMessages): void;
+  /** Resolves when none of the servers that we have started is left. */
+  dispose(): Promise<void>;
+}
+
+interface RunningTurn {
+  /** Absent until it has connections. */
+  release?: () => void;
+}
+
+export function createMcpServers(ports: McpServersPorts): McpServers {
+  const connections = createMcpConnections(ports);
+  const settings = createMcpSettings(ports, connections);
+  const turns = new Map<string, RunningTurn>();
+
+  function workspaceOf({ sessionId }: ToolServerTurn): AgentWorkspace | undefined {
+    const { workspaceId } = ports.sessions.getSession(sessionId) ?? {};
+    return workspaceId ? ports.sessions.getWorkspace(workspaceId) : undefined;
+  }
+
+  async function userTools(turn: ToolServerTurn): Promise<AgentTool[]> {
+    const workspace = workspaceOf(turn);
+    if (!workspace) return [];
+    // Before the turn holds on to the connections: what has changed since the last one starts anew.
+    const servers = settings.reconcile(workspace);
+    const running = turns.get(turn.sessionId);
+    if (running) running.release ??= connections.beginRun(workspace.slug);
+    return toolsOfServers(servers, turn.policy, connections);
+  }
+
+  function connectionTools(turn: ToolServerTurn): AgentTool[] {
+    const workspace = workspaceOf(turn);
+    const servers = Object.entries(workspace ? settings.allOf(workspace) : {});
+    const configured = servers.filter(([name]) => isMcpServerAllowed(turn.policy, name));
+    // Without a server there is nothing to look after.
+    if (!workspace || configured.length === 0) return [];
+    const context = { workspaceSlug: workspace.slug, configured: Object.fromEntries(configured), connections };
+    return createConnectionTools(context);
+  }
+
+  return {
+    toolServers: { mcp: connectionTools, "user-mcp": userTools },
+    companion: {
+      name: "MCP 连接",
+      join({ session }) {
+        const turn: RunningTurn = {};
+        turns.set(session.id, turn);
+        return {
+          end() {
+            if (turns.get(session.id) === turn) turns.delete(session.id);
+            turn.release?.();
+          },
+        };
+      },
+    },
+    serversIn: (slug) =>
+      Object.entries(settings.allOf(settings.workspaceBySlug(slug))).map(([name, { type, enabled }]) => ({
+        ...{ name, type, enabled },
+      })),
+    registerHandlers: (messages) => registerMcpHandlers(messages, settings, connections, ports),
+    dispose: connections.dispose,
+  };
+}

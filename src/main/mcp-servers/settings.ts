@@ -1,0 +1,165 @@
+/** Which servers a workspace has: its own, and of the person's global ones those that are meant for it. */
+import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
+import { HIDDEN_MCP_SERVER } from "@riziro/shared/mcp-servers";
+import type {
+  AgentWorkspace,
+  McpServerEntry,
+  McpTestResult,
+  ShownGlobalMcp,
+  ShownMcpConfig,
+  ShownMcpEntry,
+  WorkspaceGlobalMcpItem,
+} from "@riziro/shared/messages";
+import type { Sessions } from "../sessions";
+import { openGlobalDefinitions } from "./config/global-definitions";
+import { filledIn, shownEntry } from "./config/page-changes";
+import { createWorkspaceConfigs, type ServerMap } from "./config/workspace-config";
+import type { McpConnections, ServerInUse } from "./connections";
+import { claimOfServer } from "./project-approval";
+
+export interface SettingsPorts {
+  globalDefinitionsPath: string;
+  sessions: Pick<Sessions, "listWorkspaces" | "approvals">;
+  storageOf(workspace: AgentWorkspace): WorkspaceStorage;
+  /** Tells the windows that a workspace has other servers now. */
+  capabilitiesChanged(): void;
+}
+
+export type McpSettings = ReturnType<typeof createMcpSettings>;
+
+export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpConnections, "reconcile">) {
+  const { listWorkspaces, approvals } = ports.sessions;
+  const configs = createWorkspaceConfigs((slug) => ports.storageOf(workspaceBySlug(slug)));
+  const definitions = openGlobalDefinitions(ports.globalDefinitionsPath);
+
+  function workspaceBySlug(slug: string): AgentWorkspace {
+    const workspace = listWorkspaces().find((one) => one.slug === slug);
+    if (!workspace) throw new Error(`Agent 工作区不存在: ${slug}`);
+    return workspace;
+  }
+
+  const claimsOf = (servers: ServerMap) =>
+    Object.entries(servers).flatMap(([name, entry]) => (entry.enabled ? [claimOfServer(name, entry)] : []));
+  const isApproved = (workspace: AgentWorkspace, name: string, entry: McpServerEntry) =>
+    approvals.isApproved(workspace, claimOfServer(name, entry));
+
+  /** A damaged file must not keep the person from seeing the rest of what a project asks for. */
+  approvals.addSource(({ slug, name }) => {
+    try {
+      return claimsOf(configs.read(slug));
+    } catch (error) {
+      console.warn(`[Agent 工作区] 无法读取 MCP 配置: ${name}`, error);
+      return [];
+    }
+  });
+  approvals.onDecided(() => reconcileAll());
+
+  const globalFor = ({ id }: AgentWorkspace) =>
+    definitions.read().filter(({ workspaceIds }) => workspaceIds.includes(id));
+
+  /** Of two with the same name the workspace's own one counts, also when it is switched off. */
+  function allOf(workspace: AgentWorkspace): ServerMap {
+    const ofPerson = Object.fromEntries(globalFor(workspace).map(({ name, entry }) => [name, entry]));
+    const { [HIDDEN_MCP_SERVER]: _, ...servers } = { ...ofPerson, ...configs.read(workspace.slug) };
+    return servers;
+  }
+
+  /** What agents may use now. What is no longer among it ends when nobody uses it. */
+  function reconcile(workspace: AgentWorkspace): ServerInUse[] {
+    const own = configs.read(workspace.slug);
+    const cwd = ports.storageOf(workspace).rootPath;
+    const servers = Object.entries(allOf(workspace))
+      .filter(([name, entry]) => entry.enabled && (!own[name] || isApproved(workspace, name, entry)))
+      .map(([name, entry]) => ({ name, entry, cwd, workspaceSlug: workspace.slug }));
+    connections.reconcile(workspace.slug, servers);
+    return servers;
+  }
+
+  function reconcileAll(): void {
+    for (const workspace of listWorkspaces()) {
+      try {
+        reconcile(workspace);
+      } catch (error) {
+        console.warn(`[Agent 工作区] 无法读取 MCP 配置: ${workspace.name}`, error);
+      }
+    }
+  }
+
+  /** What the person enters here themselves needs no further approval. */
+  function approveOwnChanges(workspace: AgentWorkspace, before: ServerMap, after: ServerMap): void {
+    const former = Object.entries(before).map(([name, entry]) => claimOfServer(name, entry));
+    for (const [name, entry] of Object.entries(after)) {
+      const claim = claimOfServer(name, entry);
+      if (former.some(({ value }) => value === claim.value)) continue;
+      const replaced = before[name] && claimOfServer(name, before[name]);
+      if (replaced) approvals.withdraw(workspace, replaced);
+      approvals.approve(workspace, claim);
+    }
+  }
+
+  return {
+    workspaceBySlug,
+    allOf,
+    reconcile,
+
+    show(slug: string): ShownMcpConfig {
+      workspaceBySlug(slug);
+      return configs.show(slug);
+    },
+    save(slug: string, config: ShownMcpConfig, seen?: ShownMcpConfig): void {
+      const workspace = workspaceBySlug(slug);
+      const before = configs.read(slug);
+      configs.save(slug, config, seen);
+      approveOwnChanges(workspace, before, configs.read(slug));
+      reconcile(workspace);
+    },
+
+    listGlobal(): ShownGlobalMcp[] {
+      const existing = new Set(listWorkspaces().map(({ id }) => id));
+      return definitions.read().map(({ name, entry, workspaceIds }) => ({
+        ...{ name, entry: shownEntry(entry) },
+        workspaceIds: workspaceIds.filter((id) => existing.has(id)),
+      }));
+    },
+    listGlobalFor(slug: string): WorkspaceGlobalMcpItem[] {
+      const own = configs.read(slug);
+      return globalFor(workspaceBySlug(slug)).map(({ name, entry }) => ({
+        ...{ name, enabled: entry.enabled },
+        shadowed: name in own,
+      }));
+    },
+    saveGlobal(definition: ShownGlobalMcp, mode: "create" | "update"): void {
+      const existing = new Set(listWorkspaces().map(({ id }) => id));
+      const ids: unknown = definition?.workspaceIds;
+      if (!Array.isArray(ids) || !ids.every((id) => existing.has(id as string))) {
+        throw new Error("请选择仍然存在的工作区");
+      }
+      const stored = definitions.read().find(({ name }) => name === definition.name);
+      definitions.save({ ...definition, entry: filledIn(definition.entry, stored?.entry) }, mode);
+      globalChanged();
+    },
+    removeGlobal(name: string): void {
+      definitions.remove(name);
+      globalChanged();
+    },
+
+    /** With the values that the page does not know, of the server that it edits. */
+    entryToTest(name: string, entry: ShownMcpEntry, slug: string | undefined): McpServerEntry {
+      const stored = slug ? configs.read(slug)[name] : definitions.read().find((one) => one.name === name)?.entry;
+      return filledIn(entry, stored);
+    },
+    /** Only of the server as it is stored: a test of what is still being typed says nothing about it. */
+    saveTestResult(slug: string, name: string, tested: McpServerEntry, result: McpTestResult): void {
+      const stored = configs.read(slug)[name];
+      if (stored && claimOfServer(name, stored).value === claimOfServer(name, tested).value) {
+        configs.saveTestResult(slug, name, { ...result, timestamp: Date.now() });
+      }
+    },
+    rootOf: (slug: string) => ports.storageOf(workspaceBySlug(slug)).rootPath,
+  };
+
+  function globalChanged(): void {
+    reconcileAll();
+    ports.capabilitiesChanged();
+  }
+}

@@ -1,0 +1,40 @@
+/** A small server of agent tools, and ways for one to be of no use. It notes its process in the file that it is given. */
+import { appendFileSync } from "node:fs";
+import { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js";
+import { StdioServerTransport } from "@modelcontextprotocol/sdk/server/stdio.js";
+import { z } from "zod";
+
+const [manner, file] = process.argv.slice(2);
+if (file) appendFileSync(file, `${process.pid}\n`);
+const RED_DOT =
+  "iVBORw0KGgoAAAANSUhEUgAAAAUAAAAFCAYAAACNbyblAAAAHElEQVQI12P4//8/w38GIAXDIBKE0DHxgljNBAAO9TXL0Y4OHwAAAABJRU5ErkJggg==";
+
+if (manner === "crashes") {
+  console.error("Error: DATABASE_URL is not set");
+  process.exit(3);
+}
+if (manner === "babbles") setInterval(() => console.log("starting up, please wait"), 50);
+if (manner === "hangs") process.stdin.resume();
+if (manner === "works" || manner === "stays") {
+  // Some greet their user where only messages belong.
+  console.log("Welcome!");
+  const server = new McpServer({ name: "small", version: "1.0.0" });
+  server.registerTool(
+    "echo",
+    { description: "Says it again.", inputSchema: { text: z.string() }, annotations: { readOnlyHint: true } },
+    ({ text }) => ({ content: [{ type: "text", text: `${text} ${process.env.SECRET ?? ""}` }] }),
+  );
+  server.registerTool("画图", { description: "Draws." }, () => ({
+    content: [
+      { type: "text", text: "a red dot" },
+      { type: "image", data: RED_DOT, mimeType: "image/png" },
+    ],
+  }));
+  server.registerTool("leave", { description: "Goes away in the middle of a call." }, () => process.exit(0));
+  await server.connect(new StdioServerTransport());
+}
+if (manner === "stays") {
+  // It heeds neither the end of its input nor a request to end.
+  process.on("SIGTERM", () => {});
+  setInterval(() => {}, 1000);
+}

@@ -1,0 +1,53 @@
+/** The tools of a person's servers, as agents on both runtimes have them. */
+import { fullToolName, type AgentTool } from "@riziro/agent-core/contract";
+import { isMcpServerAllowed, type AgentPresetPolicy } from "@riziro/shared/presets";
+import * as z from "zod";
+import { connectTimeoutOf, type McpConnections, type ServerInUse } from "../connections";
+import { outcomeOf } from "./call-outcome";
+import { callableServerName, callableToolName } from "./tool-names";
+
+/** How long a turn waits for a server that has no limit of its own. */
+const TURN_WAIT_MS = 10_000;
+
+/** A server that cannot be reached is left out of the turn. */
+export async function toolsOfServers(
+  servers: readonly ServerInUse[],
+  policy: AgentPresetPolicy,
+  connections: Pick<McpConnections, "toolsWithin" | "callTool">,
+): Promise<AgentTool[]> {
+  const allowed = servers.filter(({ name }) => isMcpServerAllowed(policy, name));
+  const found = await Promise.all(allowed.map((server) => toolsOf(server, connections)));
+  const disabled = policy.disabledTools ?? [];
+  const tools = new Map<string, AgentTool>();
+  for (const { tool, canonicalName } of found.flat()) {
+    const name = fullToolName(tool);
+    if (disabled.includes(canonicalName) || disabled.includes(name)) continue;
+    if (tools.has(name)) console.warn(`[Pi MCP] 工具名冲突 ${name}，已跳过 ${canonicalName}`);
+    else tools.set(name, tool);
+  }
+  if (tools.size > 0) console.info(`[Pi MCP] 已桥接 ${tools.size} 个用户 MCP 工具到 Pi customTools`);
+  return [...tools.values()];
+}
+
+async function toolsOf(server: ServerInUse, connections: Pick<McpConnections, "toolsWithin" | "callTool">) {
+  const { entry, name: serverName } = server;
+  const hasOwnLimit = entry.type === "stdio" && entry.timeout !== undefined;
+  try {
+    const listed = await connections.toolsWithin(server, hasOwnLimit ? connectTimeoutOf(entry) : TURN_WAIT_MS);
+    return listed.map(({ name, description, inputSchema, annotations }) => {
+      const called = { name, isReadOnly: annotations?.readOnlyHint === true };
+      const tool: AgentTool = {
+        server: callableServerName(serverName),
+        name: callableToolName(serverName, name),
+        description: description || `Call MCP tool ${name} from server ${serverName}`,
+        input: z.looseObject({}),
+        foreignSchema: { ...inputSchema, properties: inputSchema.properties ?? {} },
+        run: async (input, { signal }) => outcomeOf(await connections.callTool(server, called, input, signal)),
+      };
+      return { tool, canonicalName: `mcp__${serverName}__${name}` };
+    });
+  } catch (error) {
+    console.warn("[Pi MCP] 连接或列出 MCP 服务器工具失败，已跳过:", serverName, (error as Error).message);
+    return [];
+  }
+}

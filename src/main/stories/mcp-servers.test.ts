@@ -1,0 +1,74 @@
+/** A person's servers of agent tools, on both real runtimes and the whole host. */
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { expect, test } from "vitest";
+import type { Script } from "../../../tools/model-provider";
+import { MODEL, startAgentHost } from "./test-agent-host";
+import { provideHome } from "./test-home";
+
+provideHome();
+
+const PROGRAM = join(import.meta.dirname, "../mcp-servers/testing/server-program.mjs");
+const call = (name: string, input: object = {}): Script => ({ steps: [{ call: name, with: input }] });
+
+function isAlive(pid: number): boolean {
+  try {
+    return !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8"));
+  } catch {
+    return false;
+  }
+}
+
+const resultsIn = (messages: readonly SDKMessage[]) =>
+  messages.flatMap(({ type, ...rest }) => {
+    const { message } = rest as { message?: { content: unknown } };
+    const blocks =
+      type === "user" && Array.isArray(message?.content) ? (message.content as { content?: unknown }[]) : [];
+    return blocks.flatMap((block) => (block.content ? [JSON.stringify(block.content)] : []));
+  });
+
+test("one process serves the agents of a workspace on both runtimes, and none is left after the quit", async () => {
+  const host = await startAgentHost("pi", "runtime");
+  const { page, workspace, provider, channelId } = host;
+  const pids = join(host.layout.configDir, "pids");
+  // Behind a shell, as `npx` starts them too.
+  const script = join(host.layout.configDir, "start.sh");
+  writeFileSync(script, `"${process.execPath}" "${PROGRAM}" stays "${pids}"\necho done\n`);
+  const server = { type: "stdio" as const, enabled: true, command: "sh", args: [script], env: { SECRET: "秘密" } };
+  await page.call("agent:save-mcp-config", workspace.slug, { servers: { 小工具: server } });
+
+  const name = (tool: RegExp) => new RegExp(`"name":"(mcp__[\\w-]+__${tool.source})"`);
+  async function useTools(sessionId: string): Promise<void> {
+    await page.call("agent:update-session-permission-mode", sessionId, "bypassPermissions");
+  }
+  await useTools(host.sessionId);
+  provider.play({ steps: [{ say: "好" }] });
+  await host.turn("准备工具，写一份说明");
+  const asked = host.asked().at(-1)!;
+  const [echo, draw] = [name(/echo/), name(/unnamed_\w+/)].map((pattern) => pattern.exec(asked)![1]!);
+
+  provider.play(call(echo!, { text: "回声" }), call(draw!), { steps: [{ say: "好" }] });
+  const onPi = resultsIn((await host.turn("用工具")).messages);
+  expect(onPi[0]).toContain("回声 秘密");
+  expect(onPi[1]).toMatch(/red dot.*"type":"image"/);
+
+  const other = await page.call("agent:create-session", "第二个", channelId, workspace.id);
+  await page.call("agent:update-session-agent-runtime", other.id, "claude");
+  await useTools(other.id);
+  provider.play(call(echo!, { text: "再来" }), call(draw!), { steps: [{ say: "好" }] });
+  await page.call("agent:send-message", {
+    ...{ sessionId: other.id, userMessage: "用工具", channelId, modelId: MODEL, uuid: crypto.randomUUID() },
+  });
+  await expect
+    .poll(async () => resultsIn((await page.call("agent:get-sdk-messages", other.id, { tail: 50 })).messages), {
+      timeout: 60_000,
+    })
+    .toEqual([expect.stringContaining("再来 秘密"), expect.stringMatching(/red dot.*"type":"image"/)]);
+
+  const started = readFileSync(pids, "utf8").trim().split("\n").map(Number);
+  expect(started).toHaveLength(1);
+  expect(isAlive(started[0]!)).toBe(true);
+  await host.end();
+  expect(isAlive(started[0]!)).toBe(false);
+});

@@ -1,0 +1,54 @@
+import { rm } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { createHttpClient } from "@riziro/desktop/network";
+import { productUserAgent } from "@riziro/shared/providers";
+import { version } from "../../../package.json";
+import { createMcpServers } from "../mcp-servers";
+import type { Base } from "./base";
+import type { EnvironmentArea } from "./environment";
+import type { Services } from "./services";
+import type { SessionsArea } from "./sessions";
+
+export type McpServersArea = ReturnType<typeof wireMcpServers>;
+
+/** The folder of their login shell's snapshot, as each session has one. */
+const SNAPSHOT = "mcp-servers";
+
+/** The person's own servers of agent tools. */
+export function wireMcpServers(
+  { layout, desktop, scopedMessages }: Base,
+  { services, environment, sessions }: { services: Services; environment: EnvironmentArea; sessions: SessionsArea },
+) {
+  const { channels } = services;
+  // A proxy is on another machine, and would look for the server there.
+  const direct = createHttpClient({ proxyUrl: async () => undefined, userAgent: productUserAgent(version) });
+  // Servers outlive sessions, so what the person has installed since the last start is looked for.
+  const forgetSnapshot = rm(join(layout.shellSnapshotsDir, SNAPSHOT), { recursive: true, force: true }).catch(() => {});
+
+  const servers = createMcpServers({
+    globalDefinitionsPath: layout.globalMcpServersPath,
+    homeDir: homedir(),
+    sessions,
+    storageOf: sessions.storageOf,
+    capabilitiesChanged: () => desktop.messages.sendToAll("agent:capabilities-changed"),
+    processes: environment.processes,
+    async programEnvironment() {
+      await forgetSnapshot;
+      const proxyUrl = await channels.proxyAddress();
+      const place = { sessionId: SNAPSHOT, cwd: homedir(), runtime: "pi", proxyUrl } as const;
+      return { ...process.env, ...(await environment.executionEnv(place)).env };
+    },
+    httpFor: (url) => (isOnThisMachine(url) ? direct : channels.http),
+  });
+  servers.registerHandlers(scopedMessages);
+  return {
+    ...servers,
+    async close(): Promise<void> {
+      await servers.dispose();
+      await direct.close();
+    },
+  };
+}
+
+const isOnThisMachine = (url: string) => /^(localhost|.+\.localhost|127\..+|\[::1\])$/.test(new URL(url).hostname);
