@@ -49,7 +49,10 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const agentSetup = wireAgentSetup(base, sessions);
   const captures = wireCaptures(base, { environment, sessions, files }, shadowThreadProgram);
   const mcpServers = wireMcpServers(base, { services, environment, sessions });
-  const toolServers = { ...wireToolServers(base, { shell, services, chat, files }), ...mcpServers.toolServers };
+  const toolServers = {
+    ...wireToolServers(base, { shell, services, chat, files, sessions, agentSetup }),
+    ...mcpServers.toolServers,
+  };
   const agents = wireAgents(base, {
     ...{ shell, services, environment, sessions, files, agentSetup, toolServers, captures },
     companions: [mcpServers.companion],

@@ -44,7 +44,12 @@ const bookkeepingTools = [
   "TaskStop",
   "CompactContext",
   "plan_ppt_visuals",
+  "mcp__memory-archive__search_memory",
+  "mcp__global-memory__search_global_memory",
+  "mcp__global-memory__read_global_memory",
 ];
+/** It adds a line to the memory of the person, and tells them. Asked each time, they would rather be forgotten. */
+const MEMORY_APPEND = "mcp__global-memory__append_global_memory";
 const MAX_FOLDERS = 32;
 const MAX_GUESSED_WORDS = 100;
 
@@ -61,6 +66,7 @@ export async function inspectCall({ toolName, input }: ToolCall, place: CallPlac
   if (reach) return inspectRead({ toolName, input }, reach, place.cwd, await protectedPaths());
   if (toolName === "WebFetch" && /^\s*file:/i.test(String(input.url))) return { effect: "reads", concern: "unknown" };
   if (SAFE_TOOLS.includes(toolName) || bookkeepingTools.includes(toolName)) return { effect: "reads" };
+  if (toolName === MEMORY_APPEND) return { effect: "remembers" };
   return { effect: "acts", grant: { toolName } };
 }
 

@@ -21,8 +21,8 @@ export interface ProtectedPaths {
 
 const MAX_FOLDERS = 4000;
 const harmlessDevices = new Set(["/dev/null", "/dev/stdin"]);
-/** Below a workspace's configuration, these hold the work itself. */
-const workFolders = /^(sessions|workspace-files)\/./;
+/** Below a workspace's configuration, these hold the work itself, and notes on it that nothing obeys. */
+const workFolders = /^(sessions|workspace-files|(\.riziro\/)?memory)\/./;
 
 const gitStartFile = /\/\.git\/(.*\/)?(config|config\.worktree|commondir|hooks)(\/|$)/i;
 const startFilesInHome = [

@@ -8,8 +8,8 @@ export interface Grant {
 }
 
 export interface CallFacts {
-  /** It only "reads", it "plans" by writing a plan file, or it "acts" in any other way. */
-  effect: "reads" | "plans" | "acts";
+  /** It only "reads", "plans" by writing a plan file, "remembers" what the person said, or "acts" in any other way. */
+  effect: "reads" | "plans" | "remembers" | "acts";
   /** Why a person should look, whatever they have allowed before. */
   concern?: "secret" | "unknown" | "configuration" | "startup" | "dangerous" | "repository" | undefined;
   /** Absent when the call can only be allowed once. */
@@ -33,6 +33,7 @@ export function verdictOn(toolName: string, facts: CallFacts, { mode, grants, pl
       ? { kind: "allow" }
       : { kind: "refuse", message: planRefusal(toolName, facts, planDirectory) };
   }
+  if (facts.effect === "remembers") return { kind: "allow" };
   const { grant } = facts;
   const isGranted =
     grant && grants.some(({ toolName, program }) => toolName === grant.toolName && program === grant.program);

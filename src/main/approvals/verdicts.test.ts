@@ -93,6 +93,7 @@ const table: [what: string, inAuto: string, inPlan: string, calls: Call[]][] = [
       "cd options && rg x *",
     ],
   ],
+  ["remembering the person", "allow", "deny", [["mcp__global-memory__append_global_memory", {}]]],
   ["writing a plan", "ask", "allow", [write(".context/plan/a.md")]],
 ];
 
@@ -107,7 +108,7 @@ test.each(table)("%s: %s in auto, %s in plan, and allowed in bypass", async (_, 
 });
 
 test("always allow holds for the session, and only for what is of the same kind and harmless", async () => {
-  const { run, page, approvals } = await startWithTraps();
+  const { run, page, approvals, homeDir } = await startWithTraps();
   const first = run("auto");
   for (const call of [write("a.txt"), "cp a b", "git add .", "rm x"]) {
     const { ids } = await first.call(...callOf(call));
@@ -115,8 +116,11 @@ test("always allow holds for the session, and only for what is of the same kind 
   }
   first.guard.close();
 
+  const notes = ["../../.riziro/memory/a.md", "../../../../../work/.riziro/memory/a.md"].map(write);
+  for (const folder of [".riziro/agent-workspaces/default/.riziro/memory", "work/.riziro/memory"])
+    mkdirSync(join(homeDir, folder), { recursive: true });
   const outcomeOf = async (call: Call, of = run("auto")) => (await of.call(...callOf(call))).outcome;
-  for (const call of [write("src/b.ts"), write("~/work/b.txt"), "cp src/*.ts .", "git commit -m x"]) {
+  for (const call of [write("src/b.ts"), write("~/work/b.txt"), ...notes, "cp src/*.ts .", "git commit -m x"]) {
     expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("allow");
   }
   for (const call of [

@@ -1,7 +1,8 @@
 import { join } from "node:path";
-import { registerMemoryHandlers } from "../agent-setup/memory";
+import { createMemory } from "../agent-setup/memory";
 import { createPresets } from "../agent-setup/presets";
 import { createSkills } from "../agent-setup/skills";
+import { createUserProfile } from "../user-profile";
 import type { Base } from "./base";
 import type { SessionsArea } from "./sessions";
 
@@ -17,11 +18,15 @@ export function wireAgentSetup(base: Base, sessions: SessionsArea) {
     presetsChanged: () => catalogChanged("presets"),
   });
   presets.registerHandlers(scopedMessages);
-  registerMemoryHandlers(scopedMessages, (slug) => {
-    const workspace = sessions.listWorkspaces().find((each) => each.slug === slug);
-    if (!workspace) throw new Error(`Agent 工作区不存在: ${slug}`);
-    return sessions.storageOf(workspace);
+  const memory = createMemory({
+    globalMemoryDirectory: layout.globalMemoryDir,
+    storageOf(slug) {
+      const workspace = sessions.listWorkspaces().find((each) => each.slug === slug);
+      if (!workspace) throw new Error(`Agent 工作区不存在: ${slug}`);
+      return sessions.storageOf(workspace);
+    },
   });
+  memory.registerHandlers(scopedMessages);
   const skills = createSkills({
     layout,
     builtinDirectory: join(builtDirectory, "default-skills"),
@@ -29,5 +34,9 @@ export function wireAgentSetup(base: Base, sessions: SessionsArea) {
     skillsChanged: () => desktop.messages.sendToAll("agent:capabilities-changed"),
   });
   skills.registerHandlers(scopedMessages);
-  return { presets, skills };
+  createUserProfile({
+    path: layout.userProfilePath,
+    changed: () => catalogChanged("user-profile"),
+  }).registerHandlers(scopedMessages);
+  return { presets, skills, memory };
 }

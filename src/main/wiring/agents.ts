@@ -55,6 +55,7 @@ export function wireAgents(
   });
   const prompts = createPrompts({
     toolServers,
+    indexOfGlobalMemory: agentSetup.memory.indexOfGlobalMemory,
     findSession: sessions.getSession,
     recentMessages: async (sessionId, tail) => (await sessions.readPage(sessionId, { tail })).messages,
     logPathOf: sessions.logPathOf,

@@ -2,18 +2,35 @@ import type { ToolServers } from "../agent-setup/tool-servers";
 import { createClipboardTool } from "../agent-setup/tool-servers/clipboard";
 import { createPptTools } from "../agent-setup/tool-servers/ppt-delivery";
 import { createWebTools } from "../agent-setup/tool-servers/web";
+import type { AgentSetupArea } from "./agent-setup";
 import type { Base } from "./base";
 import type { ChatArea } from "./chat";
 import type { FilesArea } from "./files";
 import type { Services } from "./services";
+import type { SessionsArea } from "./sessions";
 import type { ShellArea } from "./shell";
+
+interface AreasBelow {
+  shell: ShellArea;
+  services: Services;
+  chat: ChatArea;
+  files: FilesArea;
+  sessions: SessionsArea;
+  agentSetup: AgentSetupArea;
+}
 
 /** The features that offer agents tools, a row each. */
 export function wireToolServers(
   { desktop }: Base,
-  { shell, services, chat, files }: { shell: ShellArea; services: Services; chat: ChatArea; files: FilesArea },
+  { shell, services, chat, files, sessions, agentSetup: { memory } }: AreasBelow,
 ): ToolServers {
   return {
+    "memory-archive": ({ sessionId }) => {
+      const { workspaceId } = sessions.getSession(sessionId) ?? {};
+      const workspace = sessions.listWorkspaces().find(({ id }) => id === workspaceId);
+      return workspace ? memory.workspaceTools(workspace.slug) : [];
+    },
+    "global-memory": memory.globalTools,
     // The Claude runtime brings its own.
     web: ({ runtime }) => (runtime === "pi" && chat.searchAccount().apiKey ? createWebTools(chat.webSearch) : []),
     "ppt-delivery": (turn) => (turn.policy.pptCapabilityActive ? createPptTools(services.documents, turn) : []),

@@ -1,4 +1,4 @@
-import { symlinkSync } from "node:fs";
+import { rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { fileAt, startTestSessions } from "./test-sessions";
@@ -39,4 +39,58 @@ test("a workspace's profile and notes are read and written, and no path or link 
     await expect(write(path)).rejects.toThrow(refusal);
   }
   await expect(write("a.md", "x".repeat(10 * 1024 * 1024 + 1))).rejects.toThrow("内容过大（10.00 MB）");
+});
+
+test("notes are found by a word inside their text, wherever the agent was told to write them", async () => {
+  const { page, layout, defaultWorkspace } = await startTestSessions();
+  const { slug } = await defaultWorkspace();
+  const folder = join(layout.agentWorkspacesDir, slug);
+  const notes = join(folder, ".riziro/memory");
+  const archive = join(folder, "workspace-files/.context/memory-archive");
+  fileAt(join(notes, "发布.md"), `${"前言。".repeat(20)}上次在服务器上部署失败，因为证书过期了。deploy.sh 要先改。`);
+  fileAt(join(archive, "会议/纪要.MD"), "周会决定改用新的数据库。");
+  fileAt(join(archive, ".hidden/部署.md"), "部署");
+  const found = async (query: string, topK?: number) =>
+    (await page.call("agent:search-memory-archive", slug, query, topK)).map(({ relativePath }) => relativePath);
+
+  for (const query of ["部署", "证书", "deploy.sh", "DEPLOY 证书", "发布", "务器上部"]) {
+    expect.soft(await found(query), query).toEqual(["发布.md"]);
+  }
+  for (const query of ["署部", "部署 周会", " ", "——", '" OR "部署'])
+    expect.soft(await found(query), query).toEqual([]);
+  expect(await found("纪要")).toEqual(["会议/纪要.MD"]);
+  expect(await page.call("agent:search-memory-archive", slug, "证书过期", 0)).toMatchObject([
+    {
+      kind: "auto-memory",
+      content: expect.stringMatching(/^。前言。.*上次.*证书过期了。/),
+      startIndex: 14,
+      matchedTokens: ["证书过期"],
+    },
+  ]);
+
+  fileAt(join(notes, "发布.md"), "现在一切都好。");
+  rmSync(join(archive, "会议"), { recursive: true });
+  expect([await found("部署"), await found("一切"), await found("纪要")]).toEqual([[], ["发布.md"], []]);
+});
+
+test("a note is found by the name that another gives it, and tells who names it", async () => {
+  const { page, layout, defaultWorkspace } = await startTestSessions();
+  const { slug } = await defaultWorkspace();
+  const notes = join(layout.agentWorkspacesDir, slug, ".riziro/memory");
+  const release = fileAt(
+    join(notes, "release.md"),
+    '---\ntitle: "发布流程"\ndescription: 上线前的检查\n---\n[[发布流程]]',
+  );
+  fileAt(join(notes, "a.md"), "见 [[发布流程|这里]]");
+  fileAt(join(notes, "b.md"), "[[发布流程图]]");
+  const matchOf = async (name: string) => (await page.call("agent:resolve-memory-wikilink", slug, name))?.match;
+  expect([await matchOf("发布流程"), await matchOf(" RELEASE "), await matchOf("检查"), await matchOf("无")]).toEqual([
+    "name",
+    "filename",
+    "contains",
+    undefined,
+  ]);
+  expect(await page.call("agent:get-memory-backlinks", slug, release, "发布流程")).toMatchObject([
+    { relativePath: "a.md", kind: "auto-memory" },
+  ]);
 });

@@ -10,6 +10,8 @@ export function layoutOf(root: string) {
 
     settingsPath: at("settings.json"),
     userProfilePath: at("user-profile.json"),
+    /** What agents know of the user in every workspace. */
+    globalMemoryDir: at("global-memory"),
     systemPromptsPath: at("system-prompts.json"),
     chatToolsPath: at("chat-tools.json"),
     scratchPadPath: at("scratch-pad.md"),

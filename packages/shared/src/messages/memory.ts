@@ -1,9 +1,10 @@
 import { request } from "./row";
 import type {
   MemoryArchiveHit,
-  MemoryNote,
+  MemoryBacklink,
   MemorySearchHit,
   MemorySummary,
+  ResolvedMemoryNote,
   WorkspaceMemorySummary,
 } from "./types/memory";
 import type { TextFileContent, TextFileTree } from "./types/text-file";
@@ -40,15 +41,18 @@ export const memoryMessages = {
     [workspaceSlug: string, query: string, topK?: number],
     MemoryArchiveHit[]
   >().scoped("searchMemoryArchive"),
-  "agent:resolve-memory-wikilink": request<[workspaceSlug: string, name: string]>().as("resolveMemoryWikilink"),
+  "agent:resolve-memory-wikilink": request<[workspaceSlug: string, name: string], ResolvedMemoryNote | null>().as(
+    "resolveMemoryWikilink",
+  ),
   "agent:get-memory-backlinks": request<
     [workspaceSlug: string, currentAbsolutePath: string, currentLinkName: string],
-    MemoryNote[]
+    MemoryBacklink[]
   >().as("getMemoryBacklinks"),
   "agent:get-global-memory-summary": request<[], MemorySummary>().scoped("getGlobalMemorySummary"),
   "agent:list-global-memory-files": request<[], TextFileTree>().scoped("listGlobalMemoryFiles"),
   "agent:read-global-memory-file": request<[relativePath: string], TextFileContent>().scoped("readGlobalMemoryFile"),
-  "agent:write-global-memory-file": request<[relativePath: string, content: string]>().scoped("writeGlobalMemoryFile"),
+  "agent:write-global-memory-file":
+    request<[relativePath: string, content: string, basedOn?: string]>().scoped("writeGlobalMemoryFile"),
   "agent:delete-global-memory-file": request<[relativePath: string]>().scoped("deleteGlobalMemoryFile"),
   "agent:search-global-memory": request<[query: string, topK?: number], MemorySearchHit[]>().scoped(
     "searchGlobalMemory",

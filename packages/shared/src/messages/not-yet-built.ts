@@ -16,11 +16,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "auth:send-registration-otp",
   "auth:update-profile",
   "auth:verify-registration-otp",
-  "user-profile:get",
-  "user-profile:get-access-state",
-  "user-profile:set-access-password",
-  "user-profile:unlock",
-  "user-profile:update",
 
   // agent-runs
   "agent:cancel-queued-message",
@@ -149,16 +144,7 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:get-capabilities",
 
   // memory
-  "agent:delete-global-memory-file",
-  "agent:get-global-memory-summary",
-  "agent:get-memory-backlinks",
-  "agent:list-global-memory-files",
-  "agent:read-global-memory-file",
   "agent:read-workspace-claude-md",
-  "agent:resolve-memory-wikilink",
-  "agent:search-global-memory",
-  "agent:search-memory-archive",
-  "agent:write-global-memory-file",
   "agent:write-workspace-claude-md",
 
   // messaging-bridges

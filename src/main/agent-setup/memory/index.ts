@@ -1,78 +1,81 @@
-/** A workspace's profile, notes and archive. They may have come with a project, so no link leads to them or out of them. */
-import { existsSync } from "node:fs";
-import { stat } from "node:fs/promises";
-import { basename, join } from "node:path";
+/** What agents remember: of a workspace in its own folders, and of the user in one that all workspaces share. */
+import { mkdir } from "node:fs/promises";
+import { isDeepStrictEqual } from "node:util";
+import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
-import { resolveWithoutLinks } from "@riziro/session-store/files";
 import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
-import type { TextFileContent, TextFileTree } from "@riziro/shared/messages";
-import { memoryPlacesOf } from "./places";
-import { listTextFiles, readTextFile, resolveTextPath, writeTextFile } from "./text-files";
+import { createMemoryArchiveSearcher, type MemoryArchiveSearcher, type MemoryFolders } from "./archive/searcher";
+import { findBacklinks, resolveWikilink } from "./archive/wiki-links";
+import { createGlobalMemory } from "./global";
+import { createArchiveTool, createGlobalMemoryTools } from "./tools";
+import { memoryFoldersOf, registerWorkspaceMemoryHandlers } from "./workspace-memory";
 
-const INDEX = "MEMORY.md";
+export { readWorkspaceProfile } from "./workspace-memory";
 
-const emptyText = (relativePath: string): TextFileContent => ({ relativePath, isText: true, size: 0, content: "" });
-
-function placeIn(storage: WorkspaceStorage, place: keyof ReturnType<typeof memoryPlacesOf>): string {
-  return resolveWithoutLinks(storage.rootPath, memoryPlacesOf(storage)[place]);
+export interface MemoryPorts {
+  globalMemoryDirectory: string;
+  /** Throws for a workspace that nobody knows. */
+  storageOf(slug: string): WorkspaceStorage;
 }
 
-/** Under its former name only as long as there is none under the present one. */
-export async function readWorkspaceProfile(storage: WorkspaceStorage): Promise<TextFileContent> {
-  const read = (path: string) => readTextFile(path, basename(path));
-  const current = placeIn(storage, "workspaceProfile");
-  return (
-    (await read(current)) ?? (await read(placeIn(storage, "legacyWorkspaceProfile"))) ?? emptyText(basename(current))
-  );
-}
+export type Memory = ReturnType<typeof createMemory>;
 
-const resolveMemoryFilePath = (folder: string, given: unknown) => resolveTextPath(folder, "auto memory 目录", given);
+/** An index takes as much memory as the notes it covers. */
+const KEPT_INDEXES = 4;
 
-async function summarizeMemoryDirectory(directory: string) {
-  const textsIn = (tree: TextFileTree): string[] =>
-    tree.flatMap((entry) =>
-      entry.type === "directory" ? textsIn(entry.children ?? []) : entry.isText ? entry.relativePath : [],
-    );
-  const texts = textsIn(await listTextFiles(directory, INDEX));
-  const files = (await Promise.all(texts.map((text) => stat(join(directory, text)).catch(() => [])))).flat();
-  return {
-    directory,
-    indexExists: existsSync(join(directory, INDEX)),
-    fileCount: files.length,
-    totalSize: files.reduce((sum, { size }) => sum + size, 0),
-    ...(files.length > 0 && { updatedAt: files.reduce((latest, { mtimeMs }) => Math.max(latest, mtimeMs), 0) }),
-  };
-}
+export function createMemory({ globalMemoryDirectory, storageOf }: MemoryPorts) {
+  const global = createGlobalMemory(globalMemoryDirectory);
+  const foldersOf = (slug: string) => memoryFoldersOf(storageOf(slug));
 
-/** `storageOf` throws for a workspace that nobody knows. */
-export function registerMemoryHandlers(messages: PageMessages, storageOf: (slug: string) => WorkspaceStorage): void {
-  messages.handle("agent:read-workspace-profile", (_, slug) => readWorkspaceProfile(storageOf(slug)));
-  messages.handle("agent:write-workspace-profile", async (_, slug, content) => {
-    const path = placeIn(storageOf(slug), "workspaceProfile");
-    await writeTextFile(path, content);
-    console.info(`[Agent 工作区] 已更新 Riziro 工作区资料 (${basename(path)}): ${slug}`);
-  });
-  messages.handle("agent:get-workspace-memory-summary", async (_, slug) => {
-    const storage = storageOf(slug);
-    const summary = await summarizeMemoryDirectory(placeIn(storage, "autoMemoryDir"));
-    return { autoMemory: { ...summary, memoryArchivePath: placeIn(storage, "memoryArchiveDir") } };
-  });
+  /** The latest used last. */
+  const searchers = new Map<string, { folders: MemoryFolders; searcher: MemoryArchiveSearcher }>();
 
-  for (const [kind, place, name] of [
-    ["auto-memory", "autoMemoryDir", "auto memory"],
-    ["memory-archive", "memoryArchiveDir", "memory-archive"],
-  ] as const) {
-    const folderOf = (slug: string) => placeIn(storageOf(slug), place);
-    messages.handle(`agent:list-workspace-${kind}-files`, (_, ...[slug]) => listTextFiles(folderOf(slug), INDEX));
-    messages.handle(`agent:read-workspace-${kind}-file`, async (_, ...[slug, given]) => {
-      const { path, relativePath } = resolveMemoryFilePath(folderOf(slug), given);
-      const file = await readTextFile(path, relativePath);
-      if (!file && !(kind === "auto-memory" && given === INDEX)) throw new Error(`文件不存在: ${given}`);
-      return file ?? emptyText(INDEX);
-    });
-    messages.handle(`agent:write-workspace-${kind}-file`, async (_, ...[slug, given, content]) => {
-      await writeTextFile(resolveMemoryFilePath(folderOf(slug), given).path, content);
-      console.info(`[Agent 工作区] 已更新 ${name} 文件: ${slug}/${given}`);
-    });
+  function searcherOf(slug: string): MemoryArchiveSearcher {
+    const folders = foldersOf(slug);
+    const known = searchers.get(slug);
+    const current = known && isDeepStrictEqual(known.folders, folders) ? known : undefined;
+    if (!current) known?.searcher.close();
+    const entry = current ?? { folders, searcher: createMemoryArchiveSearcher(folders) };
+    searchers.delete(slug);
+    searchers.set(slug, entry);
+    const [oldest] = searchers.keys();
+    if (searchers.size > KEPT_INDEXES) {
+      searchers.get(oldest!)!.searcher.close();
+      searchers.delete(oldest!);
+    }
+    return entry.searcher;
   }
+
+  const searchWorkspace = async (slug: string, query: string, topK?: number) => searcherOf(slug).search(query, topK);
+
+  return {
+    indexOfGlobalMemory: global.indexText,
+    globalTools: (): AgentTool[] => createGlobalMemoryTools(global),
+    async workspaceTools(workspaceSlug: string): Promise<AgentTool[]> {
+      // Agents are told to write there, and no tool of theirs makes folders on the way.
+      await mkdir(foldersOf(workspaceSlug)["auto-memory"], { recursive: true, mode: 0o700 }).catch(() => {});
+      const search = (query: string, topK?: number) => searchWorkspace(workspaceSlug, query, topK);
+      return [createArchiveTool({ workspaceSlug, search })];
+    },
+
+    registerHandlers(messages: PageMessages): void {
+      registerWorkspaceMemoryHandlers(messages, storageOf);
+      messages.handle("agent:search-memory-archive", (_, slug, query, topK) =>
+        searchWorkspace(slug, String(query), topK),
+      );
+      messages.handle("agent:resolve-memory-wikilink", (_, slug, name) => resolveWikilink(foldersOf(slug), name));
+      messages.handle("agent:get-memory-backlinks", (_, slug, path, name) =>
+        findBacklinks(foldersOf(slug), path, name),
+      );
+
+      messages.handle("agent:get-global-memory-summary", () => global.summary());
+      messages.handle("agent:list-global-memory-files", () => global.list());
+      messages.handle("agent:read-global-memory-file", (_, path) => global.read(path));
+      messages.handle("agent:write-global-memory-file", (_, path, content, basedOn) =>
+        global.write(path, content, basedOn),
+      );
+      messages.handle("agent:delete-global-memory-file", (_, path) => global.remove(path));
+      messages.handle("agent:search-global-memory", (_, query, topK) => global.search(query, topK));
+    },
+  };
 }

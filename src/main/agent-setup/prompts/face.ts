@@ -13,6 +13,8 @@ export interface PromptPorts {
   recentMessages(sessionId: string, count: number): Promise<SDKMessage[]>;
   /** The folder of the sessions' logs. */
   logPathOf(sessionId: string): string;
+  /** What the memory of the user has to say about itself. */
+  indexOfGlobalMemory?(): Promise<string>;
   /** The rows of the features that offer tools. */
   toolServers?: ToolServers;
 }

@@ -55,6 +55,11 @@ export function createPrompts(ports: PromptPorts): Prompts {
     return messages.slice(lastHeard + 1);
   }
 
+  /** Of use only to an agent that can look further. */
+  async function globalMemoryIndex({ disabledToolGroups }: TurnToPrompt["policy"]): Promise<string> {
+    return disabledToolGroups.includes("memory") ? "" : ((await ports.indexOfGlobalMemory?.()) ?? "");
+  }
+
   function referencedSessions({ session }: TurnToPrompt, ids: readonly string[] = []): string {
     const sessions = [...new Set(ids)]
       .flatMap((id) => (id && id !== session.id && ports.findSession(id)) || [])
@@ -116,7 +121,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
           session.pendingRewindNotice && buildWorkspaceRewindNotice(session.pendingRewindNotice),
           memory === "lost" && buildRecoveryBlock(session.title, info),
           buildConversationHistoryBlock(await (memory === "kept" ? unheardMessages : earlierMessages)(turn), info),
-          buildAgentTurnContext(turn, new Date()),
+          buildAgentTurnContext({ ...turn, globalMemoryIndex: await globalMemoryIndex(policy), now: new Date() }),
           (backgroundNews ??= turn.takeBackgroundNews?.()),
           referencedSessions(turn, turn.mentionedSessionIds),
           message,

@@ -13,7 +13,12 @@ import {
 import { buildSteerSections, buildUncertaintySection, IDENTITY_SECTION } from "./sections/identity";
 import { buildAttachedDirectoriesBlock, buildPlatformSection } from "./sections/platform";
 import { buildPiRuntimeSection, buildToolSection, buildWebSearchSection, CAPABILITY_LIST } from "./sections/tools";
-import { buildKnowledgeSection, buildPlanModeSection, buildWorkspaceSection } from "./sections/workspace";
+import {
+  buildGlobalMemorySection,
+  buildKnowledgeSection,
+  buildPlanModeSection,
+  buildWorkspaceSection,
+} from "./sections/workspace";
 
 /** Both runtimes get this text in the place of their own, so that an agent behaves alike on either. */
 export function assembleAgentSystemPrompt(context: PromptContext): AgentPrompts & { systemPrompt: string } {
@@ -34,6 +39,7 @@ export function assembleAgentSystemPrompt(context: PromptContext): AgentPrompts 
     buildPlatformSection(context),
     buildWorkspaceSection(context),
     buildKnowledgeSection(context),
+    buildGlobalMemorySection(context),
     buildPlanModeSection(context),
     buildAttachedDirectoriesBlock(context),
     context.projectInstructions,

@@ -5,7 +5,29 @@ import { normalizeMessageProvenance } from "@riziro/shared/provenance";
 import type { TurnToPrompt } from "./face";
 import { escapeMarkup, lines, paragraphs } from "./markup";
 
-export function buildAgentTurnContext({ workspace, cwd }: Pick<TurnToPrompt, "workspace" | "cwd">, now: Date): string {
+/** Characters. It stands in front of every message, and is meant to be short. */
+const MAX_INDEX_LENGTH = 8000;
+
+/** Empty without an index. */
+export function buildGlobalMemoryIndexBlock(indexText: string): string {
+  const text = indexText.trim();
+  if (!text) return "";
+  const shown =
+    text.length > MAX_INDEX_LENGTH ? `${text.slice(0, MAX_INDEX_LENGTH)}\n…（索引过长，其余请自行读取）` : text;
+  return lines(
+    "<global_user_memory_index>",
+    "这是跨工作区共享的用户级记忆索引。仅按需搜索并读取主题正文；动态信息需与用户当轮信息核对。",
+    ...shown.toWellFormed().split(/\r?\n/).map(escapeMarkup),
+    "</global_user_memory_index>",
+  );
+}
+
+interface TurnFacts extends Pick<TurnToPrompt, "workspace" | "cwd"> {
+  globalMemoryIndex: string;
+  now: Date;
+}
+
+export function buildAgentTurnContext({ workspace, cwd, globalMemoryIndex, now }: TurnFacts): string {
   const time = now.toLocaleString("en-US", {
     weekday: "long",
     year: "numeric",
@@ -18,6 +40,7 @@ export function buildAgentTurnContext({ workspace, cwd }: Pick<TurnToPrompt, "wo
   return paragraphs(
     `**当前时间: ${time}**`,
     workspace?.name && lines("<workspace_state>", `工作区: ${escapeMarkup(workspace.name)}`, "</workspace_state>"),
+    buildGlobalMemoryIndexBlock(globalMemoryIndex),
     `<working_directory>${cwd}</working_directory>`,
   );
 }

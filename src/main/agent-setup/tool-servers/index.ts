@@ -7,6 +7,7 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 const groupsOfServers = {
   automation: "automation",
   "memory-archive": "memory",
+  "global-memory": "memory",
   collaboration: "collaboration",
   "task-graph": "task-graph",
   goal: undefined,

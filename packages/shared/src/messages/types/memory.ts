@@ -20,7 +20,12 @@ export interface MemorySearchHit {
   endIndex: number;
 }
 
+/** A workspace's notes lie in two folders. */
+export type WorkspaceMemoryKind = "auto-memory" | "memory-archive";
+
 export interface MemoryArchiveHit extends MemorySearchHit {
+  kind: WorkspaceMemoryKind;
+  path: string;
   /** Lower is better. */
   score: number;
   matchedTokens: string[];
@@ -30,9 +35,16 @@ export interface MemoryArchiveHit extends MemorySearchHit {
 /** A note that a wiki link can name. */
 export interface MemoryNote {
   name: string;
+  /** The file's name without its ending. */
   stem: string;
   description?: string;
   relativePath: string;
   absolutePath: string;
-  kind: string;
+  kind: WorkspaceMemoryKind;
 }
+
+export interface ResolvedMemoryNote extends MemoryNote {
+  match: "name" | "filename" | "contains";
+}
+
+export type MemoryBacklink = Pick<MemoryNote, "relativePath" | "kind" | "name" | "absolutePath">;

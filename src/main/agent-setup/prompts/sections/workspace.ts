@@ -65,6 +65,21 @@ export function buildKnowledgeSection(context: PromptContext): string {
   );
 }
 
+export function buildGlobalMemorySection(context: PromptContext): string {
+  const append = toolNamed(context, "append_global_memory");
+  if (!append || isSuppressed(context, "memory")) return "";
+  return paragraphs(
+    "## 全局用户记忆：主动积累",
+    bullets(
+      "**每轮检查**：每轮结束时想一想，对话里有没有出现值得在所有工作区保留的用户背景、长期目标或稳定偏好，不等用户开口；没有就跳过。",
+      `**事实与推断**：用户明说的背景用 ${code(append)} 写入 profile，稳定的偏好写入 preferences。推断只有在至少两个不同会话都有依据、又没有反例时才写入 inference，并给出真实的会话 ID、日期、具体观察和 confidence=high。一次性的选择、猜测和无法核实的依据不写；推断永远不说成已确认的事实。`,
+      "**先读后写**：先读对应的主题，避免重复；与已有内容矛盾时先向用户核实，不追加相反的结论。这个工具只追加、不覆盖，全局索引不用改。项目过程和工作区经验留在工作区的记忆里。",
+      "**边界与透明**：不自行保存凭据、健康、财务、政治等敏感信息、他人的个人信息和一时的状态；用户要求忘记或已经删除的内容，不再重新推断。只在工具可用且不在计划模式时写入。写入成功后用一句话告诉用户，并说明可以在“我的画像”里修改；失败了不说已经记住。用户明说的普通事实，不必再次确认。",
+      "**不扩大采集**：只用对话里透露的内容，不为此读取无关的文件或扫描电脑；要查看环境，先征得用户同意。",
+    ),
+  );
+}
+
 export function buildPlanModeSection(context: PromptContext): string {
   const { planDirectory, workspace, policy, toolNames } = context;
   // Without tools there is no plan to write, and no way to hand it in.

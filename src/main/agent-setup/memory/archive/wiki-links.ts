@@ -1,0 +1,73 @@
+/** Notes name each other as [[name]] or [[name|label]]. */
+import { readFile } from "node:fs/promises";
+import { basename, resolve } from "node:path";
+import type { MemoryBacklink, MemoryNote, ResolvedMemoryNote } from "@riziro/shared/messages";
+import { findMarkdownFiles } from "./markdown-files";
+import type { MemoryFolders } from "./searcher";
+
+interface ReadNote extends MemoryNote {
+  text: string;
+}
+
+async function readNotes(folders: MemoryFolders): Promise<ReadNote[]> {
+  const notes = await Promise.all(
+    (Object.keys(folders) as (keyof MemoryFolders)[]).map(async (kind) =>
+      Promise.all(
+        (await findMarkdownFiles(folders[kind])).map(async ({ path, relativePath }) => {
+          const text = await readFile(path, "utf8").catch(() => "");
+          const stem = basename(relativePath).replace(/\.md$/i, "");
+          const { name = stem, description } = readHead(text);
+          return { name, stem, description, relativePath, absolutePath: path, kind, text };
+        }),
+      ),
+    ),
+  );
+  return notes.flat();
+}
+
+function readHead(text: string): { name?: string; description?: string } {
+  const head = /^\uFEFF?---[ \t]*\r?\n([^]*?)\r?\n---[ \t]*(\r?\n|$)/.exec(text)?.[1] ?? "";
+  const valueOf = (keys: string) =>
+    new RegExp(`^(?:${keys}):(.*)$`, "m")
+      .exec(head)?.[1]
+      ?.trim()
+      .replace(/^(["'])(.*)\1$/, "$2") || undefined;
+  return { name: valueOf("name|title"), description: valueOf("description") };
+}
+
+export async function resolveWikilink(folders: MemoryFolders, given: unknown): Promise<ResolvedMemoryNote | null> {
+  const wanted = typeof given === "string" ? given.trim().toLowerCase() : "";
+  if (!wanted) return null;
+  const notes = await readNotes(folders);
+  const ways: [ResolvedMemoryNote["match"], (note: ReadNote) => boolean][] = [
+    ["name", ({ name }) => name.toLowerCase() === wanted],
+    ["filename", ({ stem }) => stem.toLowerCase() === wanted],
+    [
+      "contains",
+      ({ name, stem, description = "" }) =>
+        [name, stem, description].some((text) => text.toLowerCase().includes(wanted)),
+    ],
+  ];
+  for (const [match, isMeant] of ways) {
+    const found = notes.find(isMeant);
+    if (found) {
+      const { text: _, ...note } = found;
+      return { ...note, match };
+    }
+  }
+  return null;
+}
+
+export async function findBacklinks(
+  folders: MemoryFolders,
+  current: unknown,
+  given: unknown,
+): Promise<MemoryBacklink[]> {
+  const wanted = typeof given === "string" ? given.trim().toLowerCase() : "";
+  if (!wanted || typeof current !== "string") return [];
+  const linksToIt = ({ text }: ReadNote) =>
+    [...text.matchAll(/\[\[([^[\]|]+)(?:\|[^[\]]*)?\]\]/g)].some(([, name]) => name!.trim().toLowerCase() === wanted);
+  return (await readNotes(folders))
+    .filter((note) => note.absolutePath !== resolve(current) && linksToIt(note))
+    .map(({ relativePath, kind, name, absolutePath }) => ({ relativePath, kind, name, absolutePath }));
+}
