@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { projectFolder } from "../../tools/setup/project.mjs";
@@ -13,6 +13,8 @@ export interface HostOptions {
   environment?: Record<string, string>;
   /** Files that lie in the home folder before the start, by their path in it. */
   files?: Record<string, string>;
+  /** Somebody who has never seen Riziro: it welcomes them and leads them through the window. */
+  isNewcomer?: boolean;
   /** Built host to run instead of the one that `npm start` runs. */
   program?: string;
   /** Starts with one of the project's own commands, as in a terminal. */
@@ -46,6 +48,8 @@ export function startHostProcess(options: HostOptions = {}): HostProcess {
     mkdirSync(path.dirname(file), { recursive: true });
     writeFileSync(file, content);
   }
+
+  if (!options.isNewcomer) skipWelcome(path.join(root, "settings.json"));
 
   const { npm, program = path.join(projectFolder, "dist/main/index.js") } = options;
   const [command, ...args] = npm ? ["npm", "run", npm] : [process.execPath, "--enable-source-maps", program];
@@ -103,6 +107,20 @@ export function startHostProcess(options: HostOptions = {}): HostProcess {
 function surroundings(): Record<string, string> {
   const needed = ["PATH", "LANG", "TMPDIR", "DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY", "SystemRoot", "TEMP"];
   return Object.fromEntries(needed.flatMap((name) => (process.env[name] ? [[name, process.env[name]]] : [])));
+}
+
+/** Whatever else the test has put into the settings stays, damage too. */
+function skipWelcome(file: string): void {
+  const seen = { onboardingCompleted: true, coachTourVersion: 1_000, tutorialBannerDismissed: true };
+  try {
+    const settings = existsSync(file) ? (JSON.parse(readFileSync(file, "utf8")) as object) : {};
+    // A host may be running in this home.
+    if ("onboardingCompleted" in settings) return;
+    mkdirSync(path.dirname(file), { recursive: true });
+    writeFileSync(file, JSON.stringify({ ...seen, ...settings }));
+  } catch {
+    // A test of what cannot be read.
+  }
 }
 
 function rootOf(environment: Record<string, string>, isDevelopment: boolean): string {

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 
 export async function openSettings(
   page: Page,
-  tab: "外观" | "模型渠道" | "Agent" | "提示词" | "Chat 工具" | "网络代理",
+  tab: "外观" | "模型渠道" | "Agent" | "提示词" | "Chat 工具" | "网络代理" | "关于",
 ): Promise<void> {
   await page.keyboard.press("ControlOrMeta+,");
   await page.getByRole("option", { name: tab }).click();

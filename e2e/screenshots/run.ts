@@ -25,7 +25,10 @@ for (const themeMode of ["light", "dark"]) {
       (await startRiziro(
         screen.home
           ? { home: screen.home({ themeMode }) }
-          : { files: { ".riziro/settings.json": JSON.stringify({ themeMode }) } },
+          : {
+              files: { ".riziro/settings.json": JSON.stringify({ themeMode }) },
+              isNewcomer: screen.isNewcomer === true,
+            },
       ));
     const main = await riziro.mainWindow();
     const page = (await screen.show(main, riziro)) ?? main;

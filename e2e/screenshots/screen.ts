@@ -9,6 +9,8 @@ export interface Screen {
   name: string;
   /** Makes the home folder with which it starts, where an empty one does not do. */
   home?(settings: object): string;
+  /** Starts as for somebody who has never seen Riziro. */
+  isNewcomer?: boolean;
   /** Starts with an open conversation and a provider that has these replies ready. */
   chat?: ChatOptions;
   /** The same with a new agent session. */

@@ -1,7 +1,26 @@
+import { openSettings } from "../frame/settings-dialog";
 import type { Screen } from "./screen";
 
 /** The pages that take the place of the tabs. */
 export const viewScreens: Screen[] = [
+  { name: "first-start", isNewcomer: true, show: async () => {} },
+  {
+    name: "first-start-tour",
+    isNewcomer: true,
+    show: (page) => page.getByRole("button", { name: "看看能做什么" }).click(),
+  },
+  {
+    name: "first-conversation",
+    isNewcomer: true,
+    async show(page) {
+      await page.getByRole("button", { name: "直接开始" }).click();
+      await page.getByRole("button", { name: "下一步" }).click();
+    },
+  },
+  {
+    name: "settings-about",
+    show: (page) => openSettings(page, "关于"),
+  },
   {
     name: "agent-skills",
     agent: {},

@@ -76,6 +76,7 @@ export function Composer({ ref, draft, tools, children, hasAttachments = false, 
     <div className="chat-column shrink-0 pb-4">
       <div
         data-input-mode={mode}
+        data-tour="composer"
         onMouseDown={onMouseDown}
         className={`relative flex cursor-text flex-col rounded-lg border bg-field shadow-raised transition-colors [&_button]:cursor-default ${isPlanning ? "plan-mode-border border-transparent" : "border-line focus-within:border-outline/75"}`}
       >

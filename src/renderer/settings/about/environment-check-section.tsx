@@ -52,10 +52,9 @@ export function EnvironmentCheckSection() {
         {failure && <StatusNotice message={`环境检测失败：${failure}。请点击“重新检查”。`} />}
         {result && <Programs result={result} />}
         {!result && !failure && (
-          <StatusNotice
-            isLoading={isChecking}
-            message={isChecking ? "正在检测本地运行环境…" : "尚无检测结果，请点击“重新检查”。"}
-          />
+          <p className="px-4 py-3 text-control text-muted-foreground">
+            {isChecking ? "正在检测本地运行环境…" : "尚无检测结果，请点击“重新检查”。"}
+          </p>
         )}
       </SettingGroup>
       {result?.platform === "win32" && (

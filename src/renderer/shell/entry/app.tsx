@@ -1,16 +1,33 @@
-import { useStore } from "jotai";
-import { useEffect, useRef, useState } from "react";
-import { followAppSettings } from "../../state/settings/app-settings";
+import { useAtom, useStore } from "jotai";
+import { lazy, Suspense, useEffect, useRef, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
+import { openHere, conversationsAtom, type Store } from "../../state";
+import { coachTourOpenAtom, onboardingReplayAtom } from "../../state/guide/guide";
+import { followAppSettings } from "../../state/settings/app-settings";
 import { Spinner } from "../../ui/spinner";
+import { CoachTour } from "../guide/coach-tour";
+import { COACH_TOUR_VERSION } from "../guide/tour-steps";
+import { TutorialCard } from "../guide/tutorial-card";
 import { announcePageReady } from "./boot-sheet";
 import { MainLayout } from "./main-layout";
+
+const OnboardingView = lazy(async () => ({
+  default: (await import("../../views/onboarding/onboarding-view")).OnboardingView,
+}));
+
+const TOUR_DELAY_MS = 800;
+const TOUR_AFTER_WELCOME_MS = 600;
+
+/** A newcomer is welcomed before the window is theirs. */
+type Phase = "loading" | "welcoming" | "welcomed" | "known";
 
 /** What an app window shows. Once the host has answered, it tells the host and the boot sheet that the page is ready. */
 export function App() {
   const store = useStore();
-  const [isLoading, setIsLoading] = useState(true);
+  const [phase, setPhase] = useState<Phase>("loading");
+  const [isReplayed, setIsReplayed] = useAtom(onboardingReplayAtom);
   const renders = useRef(0);
+  const isLoading = phase === "loading";
 
   useEffect(() => {
     renders.current++;
@@ -22,11 +39,20 @@ export function App() {
   useEffect(() => followAppSettings(store), [store]);
 
   useEffect(() => {
-    desktopAPI
-      .getSettings()
-      .catch((error: unknown) => console.error("[App] 初始化失败:", error))
-      .finally(() => setIsLoading(false));
-  }, []);
+    let tour: number | undefined;
+    desktopAPI.getSettings().then(
+      ({ onboardingCompleted, coachTourVersion = 0 }) => {
+        setPhase(onboardingCompleted ? "known" : "welcoming");
+        if (!onboardingCompleted || coachTourVersion >= COACH_TOUR_VERSION) return;
+        tour = window.setTimeout(() => store.set(coachTourOpenAtom, true), TOUR_DELAY_MS);
+      },
+      (error: unknown) => {
+        console.error("[App] 初始化失败:", error);
+        setPhase("known");
+      },
+    );
+    return () => clearTimeout(tour);
+  }, [store]);
 
   useEffect(() => {
     if (isLoading) return;
@@ -42,5 +68,36 @@ export function App() {
       </div>
     );
   }
-  return <MainLayout />;
+  if (isReplayed || phase === "welcoming") {
+    const finish = () => {
+      setIsReplayed(false);
+      if (phase !== "welcoming") return;
+      setPhase("welcomed");
+      void openWelcomeConversation(store);
+    };
+    return (
+      <Suspense>
+        <OnboardingView persistCompletion={!isReplayed} onComplete={finish} />
+      </Suspense>
+    );
+  }
+  return (
+    <>
+      <MainLayout />
+      <TutorialCard skip={phase === "welcomed"} />
+      <CoachTour />
+    </>
+  );
+}
+
+async function openWelcomeConversation(store: Store): Promise<void> {
+  try {
+    const conversation = await desktopAPI.createWelcomeConversation();
+    if (!conversation) return;
+    store.set(conversationsAtom, (all) => [conversation, ...all.filter(({ id }) => id !== conversation.id)]);
+    openHere(store, { type: "chat", sessionId: conversation.id, title: conversation.title });
+    window.setTimeout(() => store.set(coachTourOpenAtom, true), TOUR_AFTER_WELCOME_MS);
+  } catch (error) {
+    console.error("[App] 创建欢迎对话失败:", error);
+  }
 }

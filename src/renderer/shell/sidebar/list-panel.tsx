@@ -49,7 +49,13 @@ function CurrentHeader({ mode }: { mode: SessionType }) {
   return (
     <>
       <span className="flex min-w-0 flex-1">
-        <Button kind="quiet" icon={<Plus />} data-riziro-navigation-item="new-session" onClick={createSession}>
+        <Button
+          kind="quiet"
+          icon={<Plus />}
+          data-riziro-navigation-item="new-session"
+          data-tour="new-session"
+          onClick={createSession}
+        >
           新建{noun}
         </Button>
       </span>

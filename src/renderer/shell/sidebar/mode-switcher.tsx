@@ -42,7 +42,12 @@ export function ModeSwitcher() {
   );
 
   return (
-    <div ref={region} data-riziro-navigation-region="mode-switcher" className="shrink-0 px-2 pt-1">
+    <div
+      ref={region}
+      data-riziro-navigation-region="mode-switcher"
+      data-tour="mode-switch"
+      className="shrink-0 px-2 pt-1"
+    >
       <div role="group" aria-label="模式" className="mode-switcher-track relative flex rounded-md bg-muted p-0.5">
         <span
           className={`mode-slider absolute inset-y-0.5 left-0.5 w-[calc(50%-2px)] rounded-sm bg-thumb shadow-raised transition-transform ${mode === "chat" ? "translate-x-full" : ""}`}

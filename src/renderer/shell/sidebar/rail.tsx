@@ -1,8 +1,9 @@
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { BookOpen, PanelLeftClose, PanelLeftOpen, Plus, Search, Settings } from "lucide-react";
-import type { ComponentProps } from "react";
+import type { ComponentProps, ReactNode } from "react";
 import { activeMainViewAtom, appModeAtom, openHere } from "../../state";
 import { mainViews } from "../../views/main-views";
+import { environmentNeedsAttentionAtom } from "../../state/environment/environment";
 import { openSettingsAtom } from "../../state/settings/settings-dialog";
 import { IconButton } from "../../ui/icon-button";
 import { shortcutOf, type ShortcutId } from "../../state/keys";
@@ -20,6 +21,7 @@ export function Rail() {
   const createSession = useNewSession();
   const store = useStore();
   const mode = useAtomValue(appModeAtom);
+  const needsAttention = useAtomValue(environmentNeedsAttentionAtom);
   const { modeName, noun } = sessionKinds[mode];
   return (
     <div data-riziro-rail className="flex w-12 shrink-0 flex-col items-center gap-1 py-1">
@@ -75,13 +77,16 @@ export function Rail() {
         icon={<BookOpen />}
         onClick={() => openHere(store, { type: "tutorial" })}
       />
-      <RailButton
-        label="打开设置"
-        hint="设置"
-        shortcut="open-settings"
-        icon={<Settings />}
-        onClick={() => openSettings()}
-      />
+      <WithDot isShown={needsAttention}>
+        <RailButton
+          label="打开设置"
+          hint="设置"
+          data-tour="settings"
+          shortcut="open-settings"
+          icon={<Settings />}
+          onClick={() => openSettings()}
+        />
+      </WithDot>
     </div>
   );
 }
@@ -96,7 +101,7 @@ function MainViewButton({ view, rail }: { view: MainView; rail: NonNullable<Main
   const isActive = active === view.id;
   if (rail.onlyIn && rail.onlyIn !== mode) return null;
   return (
-    <span className="relative flex">
+    <WithDot isShown={hasNews}>
       <IconButton
         label={label}
         tooltip={tooltip}
@@ -105,9 +110,19 @@ function MainViewButton({ view, rail }: { view: MainView; rail: NonNullable<Main
         aria-pressed={isActive}
         data-riziro-navigation-item={view.id}
         data-riziro-navigation-active={isActive || undefined}
+        data-tour={view.id}
         onClick={() => setActive(isActive ? "conversations" : view.id)}
       />
-      {hasNews && <span aria-hidden className="absolute top-1 right-1 size-1.5 rounded-full bg-primary" />}
+    </WithDot>
+  );
+}
+
+/** Says that something waits behind the button. */
+function WithDot({ isShown, children }: { isShown: boolean; children: ReactNode }) {
+  return (
+    <span className="relative flex">
+      {children}
+      {isShown && <span aria-hidden className="absolute top-1 right-1 size-1.5 rounded-full bg-primary" />}
     </span>
   );
 }

@@ -1,0 +1,33 @@
+import { expect } from "vitest";
+import { savedSettings } from "./frame/settings";
+import { test } from "./frame/test";
+
+test("a newcomer is welcomed once, led through the window, and finds a first conversation", async ({ startRiziro }) => {
+  const first = await startRiziro({ isNewcomer: true });
+  let page = await first.mainWindow();
+  await page.getByRole("button", { name: "看看能做什么" }).click();
+  await page.keyboard.press("ArrowRight");
+  await page.getByRole("heading", { name: "不需要工作区的轻问答" }).waitFor();
+  await page.getByRole("button", { name: "上一页" }).press("Enter");
+  await page.getByRole("heading", { name: "说清目标，它把事做完" }).waitFor();
+  await page.keyboard.press("Escape");
+
+  await page.getByText("你好，欢迎使用 Riziro。").waitFor();
+  const tour = page.getByRole("dialog");
+  const titles: string[] = [];
+  for (;;) {
+    titles.push(await tour.getByRole("heading").innerText());
+    const next = tour.getByRole("button", { name: "下一步" });
+    if ((await next.count()) === 0) break;
+    await page.keyboard.press("Enter");
+  }
+  expect(titles).toEqual(["Agent 和 Chat", "新建会话", "把事情交代清楚", "设置", "就这些"]);
+  await page.keyboard.press("Enter");
+  await expect.poll(() => savedSettings(first)).toMatchObject({ onboardingCompleted: true, coachTourVersion: 1 });
+  await first.stop();
+
+  const second = await startRiziro({ home: first.home, isNewcomer: true });
+  page = await second.mainWindow();
+  await page.getByText("你好，欢迎使用 Riziro。").waitFor();
+  expect(await page.getByRole("button", { name: "看看能做什么" }).count()).toBe(0);
+});
