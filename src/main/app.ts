@@ -67,6 +67,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "initializeRuntime", kind: "after-start", run: environment.initializeRuntime },
     { label: "seedDefaultSkills", kind: "after-start", run: agentSetup.skills.seedDefaults },
     { label: "ensureGlobalSkillSystemReady", kind: "after-start", run: agentSetup.skills.ensureReady },
+    { label: "ensurePresetSystemReady", kind: "after-start", run: agentSetup.presets.ensurePresetSystemReady },
     { label: "recoverConversations", kind: "after-start", run: chat.recoverList },
     { label: "recoverSessions", kind: "after-start", run: sessions.recover },
     { label: "initializeAgentRunLedger", kind: "after-start", run: agents.runs.initializeAgentRunLedger },

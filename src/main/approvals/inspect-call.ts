@@ -35,7 +35,10 @@ const readingTools = new Map<string, Reach>([
   ["audit_ppt_delivery", "file"],
 ]);
 const writingTools = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
-/** They keep the agent's own notes, context and background tasks, and touch nothing else. */
+/**
+ * They keep the agent's own notes, context and background tasks, and touch nothing else; or they propose a change of
+ * presets, and make it after the person has confirmed exactly that in their message.
+ */
 const bookkeepingTools = [
   "TaskCreate",
   "TaskUpdate",
@@ -47,6 +50,9 @@ const bookkeepingTools = [
   "mcp__memory-archive__search_memory",
   "mcp__global-memory__search_global_memory",
   "mcp__global-memory__read_global_memory",
+  ...["list", "propose_update", "request_default_change", "commit_change"].map(
+    (name) => `mcp__agent-presets__preset_${name}`,
+  ),
 ];
 /** It adds a line to the memory of the person, and tells them. Asked each time, they would rather be forgotten. */
 const MEMORY_APPEND = "mcp__global-memory__append_global_memory";

@@ -19,6 +19,9 @@ export interface GuardedRun extends RunGuard {
   approvePlan(request: ExitPlanModeRequest, wanted: PermissionMode): void;
 }
 
+/** A sub-agent has a part of the task; which presets there are stays between the person and the main agent. */
+const isForMainAgent = (toolName: string) => /^mcp__agent-presets__(?!preset_list$)/.test(toolName);
+
 type CallContext = Parameters<CanUseTool>[2];
 
 export const allow = (updatedInput: ToolInput): PermissionDecision => ({ behavior: "allow", updatedInput });
@@ -113,7 +116,12 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
 
   const canUseTool: CanUseTool = async (toolName, input, context) => {
     const call = { toolName, input };
-    const refusal = isToolDisabled(policy, toolName) ? `当前预设已禁用工具 ${toolName}` : await guardInput(call, cwd);
+    const isOthers = context.subagentId !== undefined && isForMainAgent(toolName);
+    const refusal = isToolDisabled(policy, toolName)
+      ? `当前预设已禁用工具 ${toolName}`
+      : isOthers
+        ? "子 Agent 不能管理预设，请交回主 Agent"
+        : await guardInput(call, cwd);
     if (isClosed || context.signal.aborted) return refuse(ABORTED);
     if (refusal) {
       console.warn(`[Agent 工具验证] 已拒绝: tool=${toolName}, mode=${mode}: ${refusal}`);

@@ -1,4 +1,6 @@
+import { homedir } from "node:os";
 import { join } from "node:path";
+import { PresetResolutionError } from "@riziro/shared/presets";
 import { createMemory } from "../agent-setup/memory";
 import { createPresets } from "../agent-setup/presets";
 import { createSkills } from "../agent-setup/skills";
@@ -8,12 +10,21 @@ import type { SessionsArea } from "./sessions";
 
 export type AgentSetupArea = ReturnType<typeof wireAgentSetup>;
 
+const noAutomations = (id: string) => {
+  throw new PresetResolutionError("PRESET_NOT_FOUND", `自动任务不存在: ${id}`);
+};
+
 /** What shapes an agent before it runs. */
 export function wireAgentSetup(base: Base, sessions: SessionsArea) {
   const { layout, core, scopedMessages, catalogChanged, builtDirectory, desktop } = base;
   const presets = createPresets({
     globalPresetsPath: layout.agentPresetsPath,
+    auditLogPath: layout.agentPresetAuditPath,
+    migrationReportPath: layout.agentPresetMigrationPath,
     sessions,
+    automations: { listAutomations: () => [], rebindAutomation: noAutomations },
+    dialogs: desktop.dialogs,
+    homeDir: homedir(),
     isOwnedByCore: core.ownsBusinessData,
     presetsChanged: () => catalogChanged("presets"),
   });

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { fileAt, startTestSessions } from "./test-sessions";
@@ -129,7 +129,7 @@ test.each([
 test("a damaged file of global presets is not written over, and its sessions do not run under another preset", async () => {
   const { page, layout, at, newSession, policyOf } = await start();
   fileAt(layout.agentPresetsPath, { presets: [careful], workspaceScopes: { careful: ["other"] } });
-  fileAt(at("presets", ".lock"), { pid: 7, createdAt: 1 });
+  utimesSync(fileAt(at("presets", ".lock"), { pid: 7, createdAt: 1 }), 1, 1);
   const choose = (presetId: string, presetScope: "user-global" | "builtin-meta") =>
     page.call("agent:set-default-preset-reference", "default", { presetId, presetScope });
   await choose("careful", "user-global");

@@ -22,9 +22,10 @@ interface AreasBelow {
 /** The features that offer agents tools, a row each. */
 export function wireToolServers(
   { desktop }: Base,
-  { shell, services, chat, files, sessions, agentSetup: { memory } }: AreasBelow,
+  { shell, services, chat, files, sessions, agentSetup: { memory, presets } }: AreasBelow,
 ): ToolServers {
   return {
+    "agent-presets": presets.toolsFor,
     "memory-archive": ({ sessionId }) => {
       const { workspaceId } = sessions.getSession(sessionId) ?? {};
       const workspace = sessions.listWorkspaces().find(({ id }) => id === workspaceId);

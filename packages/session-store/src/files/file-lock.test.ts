@@ -23,7 +23,7 @@ test("work runs one after another and leaves no lock, also when it fails", async
   };
   const [first, second] = await Promise.allSettled(["a", "b"].map((name) => whileFileLocked(lock, work(name))));
   expect(steps).toEqual(["a begins", "a ends", "b begins", "b ends"]);
-  expect([first, second]).toMatchObject([{ status: "rejected" }, { value: expect.stringMatching(/^\d+ \d+\n$/) }]);
+  expect([first, second]).toMatchObject([{ status: "rejected" }, { value: expect.stringMatching(/^\d+ \S+\n$/) }]);
   expect(existsSync(lock)).toBe(false);
 });
 

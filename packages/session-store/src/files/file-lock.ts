@@ -6,7 +6,7 @@ import { createKeyedQueue } from "../work";
 import { errorCode } from "./error-code";
 
 export interface FileLockOptions {
-  /** What stands in the file, for people who find it. The time behind it makes it this holder's own. */
+  /** What stands in the file, for whoever finds it. No other holder's may be the same. */
   mark?: string;
   /** How long another process is waited for. */
   timeoutMs?: number;
@@ -23,12 +23,11 @@ const ownWriters = createKeyedQueue();
 export function whileFileLocked<Result>(
   lockPath: string,
   work: () => Result | Promise<Result>,
-  { mark = `${process.pid}`, timeoutMs = 3000, staleMs = 10_000, pollMs = 25 }: FileLockOptions = {},
+  { mark = `${process.pid} ${randomUUID()}\n`, timeoutMs = 3000, staleMs = 10_000, pollMs = 25 }: FileLockOptions = {},
 ): Promise<Result> {
   return ownWriters.run(lockPath, async () => {
-    const text = `${mark} ${Date.now()}\n`;
     const deadline = Date.now() + timeoutMs;
-    while (!(await take(lockPath, text))) {
+    while (!(await take(lockPath, mark))) {
       if (await removeStale(lockPath, staleMs)) continue;
       if (Date.now() >= deadline) throw new FileLockTimeout(`文件正被另一个程序写入: ${lockPath}`);
       await pause(pollMs);
@@ -37,7 +36,7 @@ export function whileFileLocked<Result>(
       return await work();
     } finally {
       // Whoever found us too slow has taken it over.
-      if ((await readFile(lockPath, "utf8").catch(() => undefined)) === text) await rm(lockPath, { force: true });
+      if ((await readFile(lockPath, "utf8").catch(() => undefined)) === mark) await rm(lockPath, { force: true });
     }
   });
 }

@@ -34,6 +34,9 @@ export function layoutOf(root: string) {
     shadowGitDir: at("shadow-git"),
     agentPresetsPath: at("agent-presets.json"),
     globalMcpServersPath: at("global-mcp-servers.json"),
+    agentPresetMigrationPath: at("agent-preset-migration.json"),
+    /** What agents have changed in presets, and asked for. */
+    agentPresetAuditPath: at("agent-preset-audit.jsonl"),
     globalSkillsDir: at("global-skills"),
     skillMigrationPath: at("skill-migration.json"),
     /** Skills without a card for which the person wants to hear no more of it. */

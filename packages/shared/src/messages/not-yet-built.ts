@@ -251,25 +251,7 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "plugin:set-view-layout",
 
   // presets
-  "agent:copy-preset",
-  "agent:copy-preset-to-workspace",
-  "agent:create-global-preset",
-  "agent:create-preset",
-  "agent:delete-global-preset",
-  "agent:delete-preset",
-  "agent:disable-global-preset-in-workspace",
-  "agent:enable-global-preset-in-workspace",
-  "agent:export-presets",
-  "agent:get-other-workspace-presets",
-  "agent:get-preset-reference-report",
-  "agent:import-preset-from-workspace",
-  "agent:import-presets",
-  "agent:promote-workspace-preset-to-global",
-  "agent:rebind-and-disable-global-preset-scope",
   "agent:rebind-automation-preset-reference",
-  "agent:set-workspace-preset-enabled",
-  "agent:update-global-preset",
-  "agent:update-preset",
 
   // previews
   "agent-preview:capture",

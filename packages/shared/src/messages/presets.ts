@@ -2,6 +2,7 @@ import { request } from "./row";
 import type { AgentSessionRecord } from "./types/agent-session";
 import type {
   AgentPreset,
+  PresetAuditEvent,
   PresetCreateInput,
   PresetImportResult,
   PresetReference,
@@ -27,7 +28,8 @@ export const presetMessages = {
   "agent:list-global-presets": request<[], AgentPreset[]>().scoped("listGlobalAgentPresets"),
   "agent:create-global-preset": request<[input: PresetCreateInput], AgentPreset>().scoped("createGlobalAgentPreset"),
   "agent:promote-workspace-preset-to-global": request<
-    [workspaceSlug: string, presetId: string, targetWorkspaceSlugs: string[], keepWorkspaceCopy: boolean]
+    [workspaceSlug: string, presetId: string, targetWorkspaceSlugs: string[], keepWorkspaceCopy: boolean],
+    AgentPreset
   >()
     .sending(
       (workspaceSlug: string, presetId: string, targetWorkspaceSlugs: string[], keepWorkspaceCopy: boolean = true) => [
@@ -92,6 +94,11 @@ export const presetMessages = {
     [targetSlug: string, sourceSlug: string, presetId: string],
     AgentPreset
   >().scoped("importPresetFromWorkspace"),
-  "agent:export-presets": request<[workspaceSlug: string, presetIds: string[]]>().scoped("exportAgentPresets"),
+  /** Answers where the file lies, or null when the person has chosen no place. */
+  "agent:export-presets": request<[workspaceSlug: string, presetIds: string[]], string | null>().scoped(
+    "exportAgentPresets",
+  ),
+  /** What agents have changed, or asked for. The latest first. */
+  "agent:list-preset-audit": request<[], PresetAuditEvent[]>().as("listPresetAuditEvents"),
   "agent:import-presets": request<[workspaceSlug: string], PresetImportResult | null>().scoped("importAgentPresets"),
 };

@@ -4,11 +4,18 @@ export type PermissionMode = "auto" | "bypassPermissions" | "plan";
 /** Where neither a person nor a preset has chosen. */
 export const DEFAULT_PERMISSION_MODE: PermissionMode = "bypassPermissions";
 
-const strictestFirst: readonly PermissionMode[] = ["plan", "auto", "bypassPermissions"];
+/** The strictest first. */
+export const PERMISSION_MODES: readonly PermissionMode[] = ["plan", "auto", "bypassPermissions"];
+
+export const PERMISSION_MODE_LABELS: Readonly<Record<PermissionMode, string>> = {
+  plan: "计划",
+  auto: "自动审批",
+  bypassPermissions: "完全自动",
+};
 
 /** Who names no mode asks for nothing. */
 export function stricterPermissionMode(...modes: (PermissionMode | null | undefined)[]): PermissionMode | undefined {
-  return strictestFirst.find((mode) => modes.includes(mode));
+  return PERMISSION_MODES.find((mode) => modes.includes(mode));
 }
 
 /**
@@ -26,5 +33,5 @@ export function resolveRunPermissionMode(
 
 /** A mode that nobody knows, from a stored record or another version, asks. */
 export function knownPermissionMode(mode: unknown): PermissionMode {
-  return strictestFirst.find((known) => known === mode) ?? "auto";
+  return PERMISSION_MODES.find((known) => known === mode) ?? "auto";
 }

@@ -167,6 +167,14 @@ export const AGENT_PRESET_CAPABILITY_GROUPS = [
   }),
 ];
 
+/**
+ * What every agent works with. They belong to no group, so a preset that leaves out all of the product's own features
+ * still has them; each goes only by its name.
+ */
+export const AGENT_PRESET_BASE_TOOLS = [
+  capabilityTool("Bash", "执行命令", "在终端里运行命令和脚本；停用后 Agent 不能运行任何程序", "destructive"),
+];
+
 /** The servers on which the product itself offers these tools; a tool of the same name on any other is the user's. */
 export const PRODUCT_TOOL_SERVERS: ReadonlySet<string> = new Set([
   "automation",

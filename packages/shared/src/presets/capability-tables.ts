@@ -1,5 +1,5 @@
 import type { PromptSectionId } from "./capability";
-import { AGENT_PRESET_CAPABILITY_GROUPS } from "./capability-groups";
+import { AGENT_PRESET_BASE_TOOLS, AGENT_PRESET_CAPABILITY_GROUPS } from "./capability-groups";
 
 export type CapabilityGroupId = (typeof AGENT_PRESET_CAPABILITY_GROUPS)[number]["id"];
 
@@ -17,6 +17,10 @@ export const AGENT_PRESET_GROUP_TOOL_NAMES = Object.fromEntries(
 export const AGENT_PRESET_TOOL_NAMES: readonly string[] = AGENT_PRESET_CAPABILITY_GROUPS.flatMap(
   ({ toolNames }) => toolNames,
 );
+
+/** Whether a preset can switch off a single tool of this name. */
+export const isPresetToolName = (name: string): boolean =>
+  AGENT_PRESET_TOOL_NAMES.includes(name) || AGENT_PRESET_BASE_TOOLS.some((tool) => tool.name === name);
 
 /** Which section of the system prompt goes when a group is off. */
 export const AGENT_PRESET_GROUP_PROMPT_SECTIONS: ReadonlyMap<string, PromptSectionId> = new Map(

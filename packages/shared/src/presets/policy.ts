@@ -87,7 +87,14 @@ export function disabledToolNames({
   allowSubagents,
 }: AgentPresetPolicy): string[] {
   const groups = AGENT_PRESET_CAPABILITY_GROUPS.filter(({ id }) => disabledToolGroups.includes(id));
-  return [...disabledTools, ...groups.flatMap(({ toolNames }) => toolNames), ...(allowSubagents ? [] : ["Agent"])];
+  // Windows has a second shell, and who takes away the one means both.
+  const otherShells = disabledTools.includes("Bash") ? ["PowerShell"] : [];
+  return [
+    ...disabledTools,
+    ...otherShells,
+    ...groups.flatMap(({ toolNames }) => toolNames),
+    ...(allowSubagents ? [] : ["Agent"]),
+  ];
 }
 
 export function isMcpServerAllowed(policy: AgentPresetPolicy, serverName: string): boolean {

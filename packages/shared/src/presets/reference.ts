@@ -1,4 +1,4 @@
-import { PRESET_SCOPES, type PresetReference } from "./preset";
+import { PRESET_SCOPES, type AgentPreset, type PresetReference, type PresetScope } from "./preset";
 import { PresetResolutionError } from "./resolution-error";
 
 const MAXIMUM_VERSION_LENGTH = 512;
@@ -6,6 +6,22 @@ const MAXIMUM_VERSION_LENGTH = 512;
 /** Two references with the same identity name the same preset, whatever version they pin. */
 export function presetIdentity({ presetScope, workspaceSlug = "", presetId }: PresetReference): string {
   return `${presetScope}:${workspaceSlug}:${presetId}`;
+}
+
+export const presetScopeOf = ({ scope, isBuiltin }: AgentPreset): PresetScope =>
+  scope ?? (isBuiltin ? "builtin-meta" : "workspace");
+
+/** The built-in presets come with the program, so a reference to one never pins its version. */
+export function presetReferenceTo(preset: AgentPreset, workspaceSlug?: string): PresetReference {
+  const presetScope = presetScopeOf(preset);
+  const slug = presetScope === "workspace" && (preset.workspaceSlug ?? workspaceSlug);
+  const presetVersion = presetScope !== "builtin-meta" && preset.version;
+  return {
+    presetId: preset.id,
+    presetScope,
+    ...(slug && { workspaceSlug: slug }),
+    ...(presetVersion && { presetVersion }),
+  };
 }
 
 /**

@@ -1,7 +1,11 @@
 /** The presets of all three scopes as one workspace sees them. Nothing is held: the files say what there is. */
 import {
   buildAgentPresetPolicy,
+  presetReferenceTo,
+  PresetResolutionError,
+  presetScopeOf,
   resolvePresetReference,
+  type AgentPreset,
   type PresetReference,
   type PresetScope,
   type PresetStoreView,
@@ -14,20 +18,15 @@ import { withApprovedPresets } from "./project-presets";
 import { holdsOnlyFiles, LEGACY_FILE } from "./workspace-files";
 import { createPresetFileStore } from "./workspace-store";
 
-export interface PresetsPorts {
+export interface CatalogPorts {
   globalPresetsPath: string;
-  sessions: Pick<
-    Sessions,
-    "getWorkspace" | "listWorkspaces" | "approvals" | "workspaceConfigDir" | "getSession" | "updateSession"
-  >;
+  sessions: Pick<Sessions, "getWorkspace" | "listWorkspaces" | "approvals" | "workspaceConfigDir">;
   isOwnedByCore(): boolean;
-  /** Every window must load them again. */
-  presetsChanged(): void;
 }
 
 export type PresetCatalog = ReturnType<typeof createPresetCatalog>;
 
-export function createPresetCatalog({ globalPresetsPath, sessions, isOwnedByCore }: PresetsPorts) {
+export function createPresetCatalog({ globalPresetsPath, sessions, isOwnedByCore }: CatalogPorts) {
   const global = openGlobalPresetFile(globalPresetsPath, isOwnedByCore);
   const files = createPresetFileStore((slug) => {
     const configDir = sessions.workspaceConfigDir(slug);
@@ -49,6 +48,29 @@ export function createPresetCatalog({ globalPresetsPath, sessions, isOwnedByCore
     resolve,
     slugOf: ({ workspaceId }: PresetHolder) => (workspaceId ? sessions.getWorkspace(workspaceId)?.slug : undefined),
     defaultOf: (slug: string | undefined) => defaultPreset(listAll(slug), workspaces.read(slug).config),
+
+    /** What a preset comes to, whether it is switched off or not even stored. Throws when its base leads nowhere. */
+    effectOf(preset: AgentPreset, slug: string | undefined): Readonly<AgentPreset> {
+      const scope = presetScopeOf(preset);
+      const withIt = (presets: readonly AgentPreset[], place: PresetScope) =>
+        place === scope ? [preset, ...presets] : presets;
+      return resolvePresetReference(presetReferenceTo(preset, slug), slug, {
+        readGlobal: () => ({ presets: withIt(global.read().presets, "user-global"), workspaceScopes: {} }),
+        readWorkspace: (named) => ({
+          presets: withIt(workspaces.read(named).config.presets, "workspace"),
+          disabledGlobalPresetIds: [],
+          disabledWorkspacePresetIds: [],
+        }),
+      });
+    },
+
+    /** Also one that is switched off, or whose base is broken: that is no reason to keep it. */
+    find(reference: PresetReference): AgentPreset {
+      const { presetId, presetScope, workspaceSlug } = reference;
+      const preset = listAll(workspaceSlug).find((one) => one.id === presetId && presetScopeOf(one) === presetScope);
+      if (preset) return preset;
+      throw new PresetResolutionError("PRESET_NOT_FOUND", `预设不存在: ${presetScope}/${presetId}`);
+    },
 
     bindingTo(presetReference: PresetReference, slug: string | undefined): PresetBinding {
       const { preset, permissionMode } = buildAgentPresetPolicy(resolve(presetReference, slug), presetReference);

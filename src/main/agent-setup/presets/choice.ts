@@ -1,11 +1,6 @@
 /** Which presets a workspace has, and which of them is its default. */
 import { isRecord } from "@riziro/shared";
-import {
-  BUILTIN_AGENT_PRESETS,
-  type AgentPreset,
-  type GlobalPresets,
-  type PresetReference,
-} from "@riziro/shared/presets";
+import { BUILTIN_AGENT_PRESETS, type AgentPreset, type GlobalPresets } from "@riziro/shared/presets";
 import { isBuiltinId } from "./stored-preset";
 import type { WorkspacePresetConfig } from "./workspace-files";
 
@@ -39,13 +34,4 @@ export function defaultPreset(presets: readonly AgentPreset[], config: Workspace
     preset.scope === presetScope &&
     (preset.scope !== "workspace" || !workspaceSlug || workspaceSlug === preset.workspaceSlug);
   return usable.find(isReferenced) ?? usable.find(({ id }) => id === config.defaultPresetId) ?? usable[0];
-}
-
-export function referenceTo({ id, scope = "builtin-meta", workspaceSlug, version }: AgentPreset): PresetReference {
-  return {
-    presetId: id,
-    presetScope: scope,
-    ...(scope === "workspace" && workspaceSlug && { workspaceSlug }),
-    ...(scope !== "builtin-meta" && version && { presetVersion: version }),
-  };
 }

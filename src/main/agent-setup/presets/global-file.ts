@@ -1,13 +1,17 @@
 /** The person's own presets that all workspaces may use. */
 import { createJsonDocument } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
-import type { GlobalPresets } from "@riziro/shared/presets";
-import { presetFrom, textsOf } from "./stored-preset";
+import { PresetResolutionError, type AgentPreset, type GlobalPresets } from "@riziro/shared/presets";
+import { presetFrom, storedPreset, textsOf } from "./stored-preset";
 
 export type GlobalPresetFile = ReturnType<typeof openGlobalPresetFile>;
 type Stored = Record<string, unknown> & { presets: unknown[] };
 
+const isPreset = (stored: unknown): stored is Record<string, unknown> =>
+  isRecord(stored) && textsOf([stored.id, stored.name]).length === 2;
+
 export function openGlobalPresetFile(path: string, isReadOnly: () => boolean) {
+  const damage = `全局预设文件无法读取，请修复或移走: ${path}`;
   const file = createJsonDocument<Stored>({
     path,
     isReadOnly,
@@ -18,29 +22,31 @@ export function openGlobalPresetFile(path: string, isReadOnly: () => boolean) {
     },
   });
 
-  /** The built-in presets work on while the file is damaged; `damage` says why the others are missing. */
-  function read(): GlobalPresets & { damage?: string } {
-    const { state, value } = file.read();
-    const presets = value.presets.filter(isRecord).filter(({ id, name }) => textsOf([id, name]).length === 2);
-    const scopes = Object.entries(isRecord(value.workspaceScopes) ? value.workspaceScopes : {});
+  function presetsIn({ presets, workspaceScopes }: Stored): GlobalPresets {
+    const scopes = Object.entries(isRecord(workspaceScopes) ? workspaceScopes : {});
     return {
-      presets: presets.map((stored) => presetFrom(stored, { scope: "user-global" })),
+      presets: presets.filter(isPreset).map((stored) => presetFrom(stored, { scope: "user-global" })),
       workspaceScopes: Object.fromEntries(scopes.map(([id, slugs]) => [id, textsOf(slugs)])),
-      ...(state === "damaged" && { damage: `全局预设文件无法读取，请修复或移走: ${path}` }),
     };
   }
 
   return {
-    read,
-    /** A preset without a list of workspaces is offered to all of them already. */
-    offerTo(workspaceSlug: string, presetId: string): void {
-      const { workspaceScopes } = read(); // none when the file is damaged, so that is never written over
-      const slugs = Object.hasOwn(workspaceScopes, presetId) ? workspaceScopes[presetId] : undefined;
-      if (!slugs || slugs.includes(workspaceSlug)) return;
-      file.write({
-        ...file.read().value,
-        workspaceScopes: { ...workspaceScopes, [presetId]: [...slugs, workspaceSlug] },
-      });
+    /** The built-in presets work on while the file is damaged; `damage` says why the others are missing. */
+    read(): GlobalPresets & { damage?: string } {
+      const { state, value } = file.read();
+      return { ...presetsIn(value), ...(state === "damaged" && { damage }) };
+    },
+
+    /** What is not named stays as it is, and so does what we do not understand. */
+    change(changeOf: (current: GlobalPresets) => Partial<GlobalPresets>): void {
+      const { state, value } = file.read();
+      if (state === "damaged") throw new PresetResolutionError("PRESET_WRITE_FAILED", damage);
+      const current = presetsIn(value);
+      const { presets = current.presets, workspaceScopes = current.workspaceScopes } = changeOf(current);
+      const known = value.presets.filter(isPreset);
+      const entryOf = (preset: AgentPreset) => known[current.presets.indexOf(preset)] ?? storedPreset(preset);
+      const strange = value.presets.filter((stored) => !isPreset(stored));
+      file.write({ ...value, presets: [...presets.map(entryOf), ...strange], workspaceScopes });
     },
   };
 }

@@ -1,71 +1,122 @@
 import type { PageMessages } from "@riziro/desktop";
-import { stricterPermissionMode } from "@riziro/shared/permissions";
-import { PresetResolutionError, validatePresetReference, type PresetReference } from "@riziro/shared/presets";
+import { presetReferenceTo, PresetResolutionError } from "@riziro/shared/presets";
 import { normalizeAgentSessionRecord } from "@riziro/shared/sessions";
-import type { PresetCatalog, PresetsPorts } from "./catalog";
-import { isUsable, referenceTo } from "./choice";
+import type { Sessions } from "../../sessions";
+import type { PresetAuditLog } from "./agent/audit-log";
+import { checkedReference, type PresetBindings } from "./bindings";
+import type { PresetCatalog } from "./catalog";
+import { isUsable } from "./choice";
+import type { PresetEditing } from "./editing";
+import type { PresetEnablement } from "./enablement";
+import type { AutomationsPort, PresetRebinding } from "./rebinding";
+import type { ReferenceReports } from "./references";
+import type { PresetTransfer } from "./transfer";
 
-export function registerPresetHandlers(messages: PageMessages, catalog: PresetCatalog, ports: PresetsPorts): void {
-  const { global, workspaces, listAll, resolve, slugOf } = catalog;
-  const { sessions } = ports;
+interface HandlerParts {
+  catalog: PresetCatalog;
+  references: ReferenceReports;
+  bindings: PresetBindings;
+  enablement: PresetEnablement;
+  rebinding: PresetRebinding;
+  editing: PresetEditing;
+  transfer: PresetTransfer;
+  audit: PresetAuditLog;
+  sessions: Pick<Sessions, "listWorkspaces">;
+  rebindAutomation: AutomationsPort["rebindAutomation"];
+  presetsChanged(): void;
+}
+
+const SHOWN_AUDIT_EVENTS = 200;
+
+export function registerPresetHandlers(messages: PageMessages, parts: HandlerParts): void {
+  const { catalog, references, bindings, enablement, rebinding, editing, transfer, sessions } = parts;
+  const { listAll } = catalog;
+
+  /** Also a failure may have changed something before it. */
+  async function changing<Result>(work: () => Result | Promise<Result>): Promise<Result> {
+    try {
+      return await work();
+    } finally {
+      parts.presetsChanged();
+    }
+  }
 
   messages.handle("agent:list-presets", (_, slug, includeInactiveGlobal) =>
     listAll(slug).filter((preset) => preset.scope !== "user-global" || isUsable(preset) || includeInactiveGlobal),
   );
-  messages.handle("agent:list-global-presets", () => [...global.read().presets]);
+  messages.handle("agent:list-global-presets", () => [...catalog.global.read().presets]);
   messages.handle("agent:get-default-preset", (_, slug) => catalog.defaultOf(slug)?.id ?? "");
+  messages.handle("agent:get-preset-reference-report", (_, reference) => references.reportOn(reference));
+  messages.handle("agent:get-other-workspace-presets", (_, currentSlug) =>
+    sessions.listWorkspaces().flatMap(({ slug, name }) =>
+      slug === currentSlug
+        ? []
+        : {
+            ...{ workspaceSlug: slug, workspaceName: name },
+            presets: catalog.workspaces
+              .read(slug)
+              .config.presets.map(({ id, name, description }) => ({ id, name, description })),
+          },
+    ),
+  );
 
-  async function setDefault(slug: string, reference: PresetReference | undefined): Promise<void> {
-    await workspaces.writeDefault(slug, reference);
-    if (reference?.presetScope === "user-global") global.offerTo(slug, reference.presetId);
-    ports.presetsChanged();
-  }
+  messages.handle("agent:list-preset-audit", () => parts.audit.recent(SHOWN_AUDIT_EVENTS));
 
-  messages.handle("agent:set-default-preset", async (_, slug, presetId) => {
-    const id = presetId.trim();
-    const preset = listAll(slug).find((other) => other.id === id && isUsable(other));
-    if (id && !preset) throw new PresetResolutionError("PRESET_NOT_FOUND", `预设不存在或未在当前工作区生效: ${id}`);
-    await setDefault(slug, preset && referenceTo(preset));
-    return id;
-  });
-  messages.handle("agent:set-default-preset-reference", async (_, slug, given) => {
-    const reference = checkedReference(given, slug);
-    const isOwn = reference.presetScope === "workspace";
-    if (!isOwn && workspaces.read(slug).config.disabledGlobalPresetIds.includes(reference.presetId)) {
-      throw new PresetResolutionError("PRESET_NOT_FOUND", `预设已在当前工作区禁用: ${reference.presetId}`);
-    }
-    resolve(reference, isOwn ? slug : undefined);
-    await setDefault(slug, reference);
-    return reference;
-  });
+  messages.handle("agent:create-preset", (_, slug, input) => changing(() => editing.createIn(slug, input)));
+  messages.handle("agent:create-global-preset", (_, input) => changing(() => editing.createGlobal(input)));
+  messages.handle("agent:copy-preset", (_, slug, fromId, name) => changing(() => editing.copyIn(slug, fromId, name)));
+  messages.handle("agent:copy-preset-to-workspace", (_, reference, slug, name) =>
+    changing(() => editing.freezeInto(slug, reference, name)),
+  );
+  messages.handle("agent:import-preset-from-workspace", (_, targetSlug, sourceSlug, presetId) =>
+    changing(() => editing.takeOver(targetSlug, sourceSlug, presetId)),
+  );
+  messages.handle("agent:update-preset", (_, slug, presetId, updates) =>
+    changing(() => editing.updateIn(slug, presetId, updates)),
+  );
+  messages.handle("agent:update-global-preset", (_, presetId, updates) =>
+    changing(() => editing.updateGlobal(presetId, updates)),
+  );
+  messages.handle("agent:delete-preset", (_, slug, presetId) => changing(() => editing.deleteIn(slug, presetId)));
+  messages.handle("agent:delete-global-preset", (_, reference) => changing(() => editing.deleteGlobal(reference)));
+  messages.handle("agent:promote-workspace-preset-to-global", (_, slug, presetId, targetSlugs, keepsCopy) =>
+    changing(() => editing.promote(slug, presetId, targetSlugs, keepsCopy !== false)),
+  );
+  messages.handle("agent:export-presets", ({ window }, slug, presetIds) =>
+    transfer.exportFrom(slug, presetIds, window),
+  );
+  messages.handle("agent:import-presets", ({ window }, slug) => changing(() => transfer.importInto(slug, window)));
 
-  /** The session takes the preset's mode with it, unless the person has chosen one that is at least as strict. */
-  function rebind(sessionId: string, chosen: (slug?: string) => PresetReference, expectedRevision?: number) {
-    const session = sessions.getSession(sessionId);
-    if (!session) throw new PresetResolutionError("PRESET_NOT_FOUND", `会话不存在: ${sessionId}`);
-    const slug = slugOf(session);
-    const { presetId, presetReference, ...mode } = catalog.bindingTo(chosen(slug), slug);
-    const own = session.permissionModeSource === "user" && session.permissionMode;
-    const keepsOwn = own && stricterPermissionMode(own, mode.permissionMode) === own;
-    const patch = { presetId, presetReference, ...(!keepsOwn && mode) };
-    return normalizeAgentSessionRecord(sessions.updateSession(sessionId, patch, { expectedRevision }));
-  }
+  messages.handle("agent:set-default-preset", (_, slug, presetId) =>
+    changing(() => enablement.setDefaultId(slug, presetId)),
+  );
+  messages.handle("agent:set-default-preset-reference", (_, slug, reference) =>
+    changing(() => enablement.setDefault(slug, reference)),
+  );
+  messages.handle("agent:enable-global-preset-in-workspace", (_, slug, reference) =>
+    changing(() => enablement.enable(slug, reference)),
+  );
+  messages.handle("agent:disable-global-preset-in-workspace", (_, slug, reference) =>
+    changing(() => enablement.disable(slug, reference)),
+  );
+  messages.handle("agent:set-workspace-preset-enabled", (_, slug, presetId, isEnabled) =>
+    changing(() => enablement.setOwnEnabled(slug, presetId, isEnabled === true)),
+  );
+  messages.handle("agent:rebind-and-disable-global-preset-scope", (_, slug, source, replacement) =>
+    changing(() => rebinding.rebindAndDisable(slug, source, replacement)),
+  );
 
   messages.handle("agent:rebind-session-preset-reference", (_, sessionId, reference, expectedRevision) =>
-    rebind(sessionId, (slug) => checkedReference(reference, slug), expectedRevision),
+    normalizeAgentSessionRecord(
+      bindings.rebind(sessionId, (slug) => checkedReference(reference, slug), expectedRevision),
+    ),
   );
   messages.handle("agent:update-session-preset", (_, sessionId, presetId, expectedRevision) => {
-    const named = (slug?: string) => {
+    const named = (slug: string | undefined) => {
       const preset = listAll(slug).find(({ id }) => id === presetId);
-      if (preset) return referenceTo(preset);
+      if (preset) return presetReferenceTo(preset);
       throw new PresetResolutionError("PRESET_UNKNOWN_REFERENCE", `无法将旧预设 ID 转换为稳定引用: ${presetId}`);
     };
-    return rebind(sessionId, named, expectedRevision);
+    return normalizeAgentSessionRecord(bindings.rebind(sessionId, named, expectedRevision));
   });
-}
-
-/** It will be stored, so nothing else that a page put into it comes along. */
-function checkedReference(given: PresetReference, slug: string | undefined): PresetReference {
-  const { presetId, presetScope, workspaceSlug, presetVersion } = validatePresetReference(given, slug);
-  return { presetId, presetScope, ...(workspaceSlug && { workspaceSlug }), ...(presetVersion && { presetVersion }) };
 }

@@ -1,17 +1,73 @@
+import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
+import type { RunInitiator } from "@riziro/shared/messages";
 import { resolveRunPermissionMode } from "@riziro/shared/permissions";
-import { buildAgentPresetPolicy, PresetResolutionError, type PresetReference } from "@riziro/shared/presets";
-import { createPresetCatalog, type PresetsPorts } from "./catalog";
-import { isUsable, referenceTo } from "./choice";
+import {
+  buildAgentPresetPolicy,
+  presetReferenceTo,
+  PresetResolutionError,
+  type AgentPresetPolicy,
+  type PresetReference,
+} from "@riziro/shared/presets";
+import type { Sessions } from "../../sessions";
+import { createAgentPresetTools } from "./agent";
+import { createPresetBindings } from "./bindings";
+import { createPresetCatalog, type CatalogPorts } from "./catalog";
+import { isUsable } from "./choice";
+import { createPresetEditing } from "./editing";
+import { createPresetEnablement } from "./enablement";
 import type { PresetHolder, Presets } from "./face";
 import { registerPresetHandlers } from "./handlers";
+import { createPresetMigration, type PresetMigrationReport } from "./migration";
+import { createPresetRebinding, type AutomationsPort } from "./rebinding";
+import { createReferenceReports } from "./references";
+import { createPresetTransfer, type TransferPorts } from "./transfer";
 
 export type * from "./face";
 
-export function createPresets(ports: PresetsPorts): Presets & { registerHandlers(messages: PageMessages): void } {
+export interface PresetsPorts extends CatalogPorts, TransferPorts {
+  sessions: CatalogPorts["sessions"] & Pick<Sessions, "getSession" | "listSessions" | "updateSession">;
+  automations: AutomationsPort;
+  auditLogPath: string;
+  migrationReportPath: string;
+  /** Every window must load them again. */
+  presetsChanged(): void;
+}
+
+/** As much of a turn as decides what it may do with presets. */
+export interface TurnOfPresets {
+  sessionId: string;
+  initiator: RunInitiator;
+  userMessage: string;
+  policy: AgentPresetPolicy;
+}
+
+export interface PresetsFeature extends Presets {
+  registerHandlers(messages: PageMessages): void;
+  toolsFor(turn: TurnOfPresets): AgentTool[];
+  /** Brings over what earlier versions have left. Only the first call does something. */
+  ensurePresetSystemReady(): PresetMigrationReport;
+}
+
+export function createPresets(ports: PresetsPorts): PresetsFeature {
+  const { sessions, automations } = ports;
   const catalog = createPresetCatalog(ports);
-  ports.sessions.approvals.onDecided(ports.presetsChanged);
-  const { slugOf, listAll, defaultOf, resolve, bindingTo } = catalog;
+  const references = createReferenceReports(catalog, { sessions, ...automations });
+  const bindings = createPresetBindings(catalog, sessions);
+  const enablement = createPresetEnablement({ catalog, references, bindings, sessions });
+  const rebinding = createPresetRebinding({ catalog, references, bindings, enablement, sessions, automations });
+  const editing = createPresetEditing({ catalog, references, enablement, rebinding });
+  const transfer = createPresetTransfer(catalog, editing, ports);
+  const agent = createAgentPresetTools({ ...ports, presetsChanged, catalog, bindings, enablement, editing });
+  const ensurePresetSystemReady = createPresetMigration({
+    ...{ sessions, automations, reportPath: ports.migrationReportPath },
+  });
+  function presetsChanged(): void {
+    bindings.letDraftsFollow();
+    ports.presetsChanged();
+  }
+  sessions.approvals.onDecided(presetsChanged);
+  const { slugOf, listAll, defaultOf, resolve } = catalog;
 
   function referenceOf(session: PresetHolder): PresetReference | undefined {
     const slug = slugOf(session);
@@ -23,7 +79,7 @@ export function createPresets(ports: PresetsPorts): Presets & { registerHandlers
     const damage = presetId && !presets.some(isOwn) && catalog.damageOf(slug, presetId, presetScope);
     if (damage) throw new PresetResolutionError("PRESET_NOT_FOUND", `无法读取会话的预设 ${presetId}：${damage}`);
     const preset = presets.filter(isUsable).find(isOwn) ?? defaultOf(slug) ?? presets.find(isUsable);
-    return preset && referenceTo(preset);
+    return preset && presetReferenceTo(preset);
   }
 
   return {
@@ -36,11 +92,14 @@ export function createPresets(ports: PresetsPorts): Presets & { registerHandlers
       const modes = resolveRunPermissionMode(session, permissionModeOverride);
       return buildAgentPresetPolicy(resolve(reference, slugOf(session)), reference, { ...options, ...modes });
     },
-    bindingForNewSession(slug, presetId) {
-      const usable = listAll(slug).filter(isUsable);
-      const preset = usable.find(({ id }) => id === presetId) ?? defaultOf(slug) ?? usable[0];
-      return preset && bindingTo(referenceTo(preset), slug);
-    },
-    registerHandlers: (messages) => registerPresetHandlers(messages, catalog, ports),
+    bindingForNewSession: bindings.forNewSession,
+    toolsFor: agent.toolsFor,
+    ensurePresetSystemReady,
+    registerHandlers: (messages) =>
+      registerPresetHandlers(messages, {
+        ...{ catalog, references, bindings, enablement, rebinding, editing, transfer, audit: agent.audit, sessions },
+        rebindAutomation: automations.rebindAutomation,
+        presetsChanged,
+      }),
   };
 }

@@ -1,9 +1,9 @@
 /** A project's presets arrive by clone and pull, and say what an agent is told and may do. Each waits for approval. */
 import type { AgentWorkspace, ProjectClaim } from "@riziro/shared/messages";
-import { BUILTIN_PRESET_STANDARD, type AgentPreset, type PresetReference } from "@riziro/shared/presets";
+import { BUILTIN_PRESET_STANDARD, type AgentPreset } from "@riziro/shared/presets";
 import type { Sessions } from "../../sessions";
-import { configFrom } from "./workspace-files";
-import type { PresetFileStore } from "./workspace-store";
+import { configFrom, type WorkspacePresetConfig, type WorkspacePresetFiles } from "./workspace-files";
+import type { PresetFileStore, WorkspacePresetChange } from "./workspace-store";
 
 /** All that its file says, and nothing of where it lies. */
 function claimOf({ scope: _, workspaceSlug: __, isBuiltin: ___, name, ...rest }: AgentPreset): ProjectClaim {
@@ -62,14 +62,51 @@ export function withApprovedPresets(store: PresetFileStore, sessions: Pick<Sessi
     return { ...files, config: configFrom({ ...Object.fromEntries(allowed), ...held }, presets), waiting };
   }
 
-  /** The person's own choice needs no approval, and takes the place of the one before. */
-  async function writeDefault(slug: string, reference: PresetReference | undefined): Promise<void> {
-    const former = claimsOfChoice(DEFAULT, store.read(slug).document);
-    await store.writeDefault(slug, reference);
+  const claimsIn = ({ config, document }: WorkspacePresetFiles) => [
+    ...config.presets.map(claimOf),
+    ...CHOICES.flatMap((choice) => claimsOfChoice(choice, document)),
+  ];
+
+  /**
+   * `change` sees what is in force here. What the person changes needs no approval, and takes the place of what was
+   * there before; the rest of what the project asks for goes on waiting.
+   */
+  async function write(
+    slug: string,
+    operation: string,
+    change: (config: WorkspacePresetConfig) => WorkspacePresetChange,
+  ): Promise<void> {
+    let former: ProjectClaim[] = [];
+    let wanted: WorkspacePresetChange = {};
+    const files = await store.write(slug, operation, (current) => {
+      const { config, waiting } = read(slug);
+      const isWaiting = (id: string) => waiting.some((preset) => preset.id === id);
+      former = claimsIn(current);
+      wanted = change(config);
+      const { presets, disabledGlobalPresetIds, disabledWorkspacePresetIds, ...ofDefault } = wanted;
+      const ownIds = disabledWorkspacePresetIds ?? config.disabledWorkspacePresetIds;
+      return {
+        ...ofDefault,
+        ...(presets && { presets: [...presets, ...waiting] }),
+        ...((disabledGlobalPresetIds || disabledWorkspacePresetIds) && {
+          disabledGlobalPresetIds: disabledGlobalPresetIds ?? config.disabledGlobalPresetIds,
+          disabledWorkspacePresetIds: [...ownIds, ...current.config.disabledWorkspacePresetIds.filter(isWaiting)],
+        }),
+      };
+    });
+
     const workspace = workspaceOf(slug);
-    if (!workspace) return;
-    for (const claim of former) approvals.withdraw(workspace, claim);
-    for (const claim of claimsOfChoice(DEFAULT, store.read(slug).document)) approvals.approve(workspace, claim);
+    if (!workspace?.rootPath) return;
+    const isIn = (claims: ProjectClaim[], { value }: ProjectClaim) => claims.some((claim) => claim.value === value);
+    const present = claimsIn(files);
+    const chosen = [
+      ...(wanted.defaultReference === undefined ? [] : claimsOfChoice(DEFAULT, files.document)),
+      ...(wanted.disabledGlobalPresetIds || wanted.disabledWorkspacePresetIds
+        ? claimsOfChoice(SWITCHED_OFF, files.document)
+        : []),
+    ];
+    for (const claim of former) if (!isIn(present, claim)) approvals.withdraw(workspace, claim);
+    for (const claim of present) if (!isIn(former, claim) || isIn(chosen, claim)) approvals.approve(workspace, claim);
   }
-  return { read, writeDefault };
+  return { read, write };
 }

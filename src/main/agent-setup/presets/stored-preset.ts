@@ -1,8 +1,8 @@
 import { isRecord } from "@riziro/shared";
 import {
   AGENT_PRESET_TOOL_GROUPS,
-  AGENT_PRESET_TOOL_NAMES,
   BUILTIN_AGENT_PRESETS,
+  isPresetToolName,
   SUPPRESSIBLE_PROMPT_SECTIONS,
   type AgentPreset,
 } from "@riziro/shared/presets";
@@ -28,8 +28,23 @@ export const isPresetId = (id: string) => /^[\w-]{1,128}$/.test(id);
 const knownValues = {
   suppressPromptSections: (name: string) => (SUPPRESSIBLE_PROMPT_SECTIONS as readonly string[]).includes(name),
   disabledToolGroups: (name: string) => (AGENT_PRESET_TOOL_GROUPS as readonly string[]).includes(name),
-  disabledTools: (name: string) => AGENT_PRESET_TOOL_NAMES.includes(name),
+  disabledTools: isPresetToolName,
 };
+
+const FIRST_FIELDS = ["id", "name", "description", "version", "isBuiltin", "createdAt", "updatedAt"] as const;
+
+/** As a file holds it. Where it lies says the rest. */
+export function storedPreset({
+  scope: _scope,
+  workspaceSlug: _slug,
+  enabledInWorkspace: _enabled,
+  schema: _schema,
+  ...fields
+}: Record<string, unknown> | (AgentPreset & { schema?: unknown })): Record<string, unknown> {
+  const preset = fields as Record<string, unknown>;
+  const first = FIRST_FIELDS.filter((name) => preset[name] !== undefined).map((name) => [name, preset[name]]);
+  return { ...Object.fromEntries(first), ...preset };
+}
 
 /** People write these files by hand. Fields that we do not know are carried along. */
 export function presetFrom(
@@ -50,7 +65,7 @@ export function presetFrom(
   if (preset.permissionMode && !["plan", "bypassPermissions"].includes(preset.permissionMode)) {
     preset.permissionMode = "auto";
   }
-  if (preset.basePresetId && !isBuiltinId(preset.basePresetId)) {
+  if (preset.basePresetId && !preset.basePresetReference && !isBuiltinId(preset.basePresetId)) {
     console.warn(`[Agent 预设] 保留非法派生基座待诊断: ${preset.name || preset.id} → ${preset.basePresetId}`);
     return { ...preset, migrationStatus: "invalid-base", migrationReason: `非法派生基座: ${preset.basePresetId}` };
   }

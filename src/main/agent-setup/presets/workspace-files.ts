@@ -28,12 +28,22 @@ export interface PresetStoreDiagnostic {
   detail: string;
 }
 
+export interface PresetSource {
+  /** None when it stood in the one file of earlier versions. */
+  fileName?: string;
+  stored: Record<string, unknown>;
+  /** It comes from a newer version: it can be used, and must stay as it is. */
+  isReadOnly: boolean;
+}
+
 export interface WorkspacePresetFiles {
   config: WorkspacePresetConfig;
   /** The configuration's document with all of its keys, also those that we do not know. */
   document: Record<string, unknown>;
-  /** What the presets were read from, when that is the one file of earlier versions. */
-  legacyPresets?: Record<string, unknown>[];
+  /** What each preset was read from, by its id. */
+  sources: ReadonlyMap<string, PresetSource>;
+  /** All was read from the one file of earlier versions. */
+  isLegacy: boolean;
   /** Why nothing may be written. */
   refusal?: string;
   diagnostics: PresetStoreDiagnostic[];
@@ -79,19 +89,26 @@ export function readWorkspacePresetFiles(configDir: string, workspaceSlug: strin
   const candidates = isLegacy
     ? (Array.isArray(inline) ? (inline as unknown[]) : []).map((value) => ({ ref: name, value }))
     : jsonFilesIn(folder).flatMap((ref) => (ref === CONFIG_FILE ? [] : { ref, value: readJson(join(folder, ref)) }));
-  const usable = new Map<string, Record<string, unknown>>();
+  const sources = new Map<string, PresetSource>();
   for (const { ref, value } of candidates) {
     const id = isRecord(value) ? String(value.id).trim() : "";
     const fault = isPresetId(ref.slice(0, -".json".length)) ? faultOf(value) : "invalid-filename";
-    if (fault || usable.has(id)) diagnostics.push({ kind: "invalid-file", ref, detail: fault ?? "duplicate-id" });
-    else usable.set(id, value as Record<string, unknown>);
+    if (fault || sources.has(id)) {
+      diagnostics.push({ kind: "invalid-file", ref, detail: fault ?? "duplicate-id" });
+      continue;
+    }
+    const stored = value as Record<string, unknown>;
+    const isReadOnly = !isLegacy && (stored.schema ?? PRESET_SCHEMA) !== PRESET_SCHEMA;
+    if (isReadOnly) diagnostics.push({ kind: "unknown-schema", ref, detail: String(stored.schema) });
+    sources.set(id, { ...(!isLegacy && { fileName: ref }), stored, isReadOnly });
   }
-  const presets = [...usable.values()].map((value) => presetFrom(value, { scope: "workspace", workspaceSlug }));
+  const presets = [...sources.values()].map(({ stored }) => presetFrom(stored, { scope: "workspace", workspaceSlug }));
 
   return {
     config: configFrom(document, presets),
     document,
-    ...(isLegacy && { legacyPresets: [...usable.values()] }),
+    sources,
+    isLegacy,
     ...(reason && { refusal: `预设目录为只读（${reason}），请升级 Riziro 或手工修复 ${path}` }),
     diagnostics,
   };

@@ -1,8 +1,9 @@
-import { existsSync, rmSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { atomicWriteFileSync } from "@riziro/session-store/files";
-import { PresetResolutionError, type PresetReference } from "@riziro/shared/presets";
+import { PresetResolutionError, type AgentPreset, type PresetReference } from "@riziro/shared/presets";
 import { whileLocked } from "./folder-lock";
+import { storedPreset } from "./stored-preset";
 import {
   CONFIG_FILE,
   CONFIG_SCHEMA,
@@ -16,7 +17,23 @@ import {
 
 export type PresetFileStore = ReturnType<typeof createPresetFileStore>;
 
-const NO_WORKSPACE: WorkspacePresetFiles = { config: configFrom({}, []), document: {}, diagnostics: [] };
+/** What is not named stays as it is. */
+export interface WorkspacePresetChange {
+  /** All that there shall be. */
+  presets?: readonly AgentPreset[];
+  /** Null: the workspace has no default, although it could have one. */
+  defaultReference?: PresetReference | null;
+  disabledGlobalPresetIds?: readonly string[];
+  disabledWorkspacePresetIds?: readonly string[];
+}
+
+const NO_WORKSPACE: WorkspacePresetFiles = {
+  config: configFrom({}, []),
+  document: {},
+  sources: new Map(),
+  isLegacy: false,
+  diagnostics: [],
+};
 
 /** `configDirOf` knows only the slugs of workspaces that exist. */
 export function createPresetFileStore(configDirOf: (slug: string) => string | undefined) {
@@ -34,59 +51,92 @@ export function createPresetFileStore(configDirOf: (slug: string) => string | un
     return files;
   }
 
-  /** Without a reference the workspace has no default, although it could have one. */
-  async function writeDefault(slug: string, reference: PresetReference | undefined): Promise<void> {
+  /** `change` sees what lies there at the moment of writing. Answers what lies there afterwards. */
+  async function write(
+    slug: string,
+    operation: string,
+    change: (files: WorkspacePresetFiles) => WorkspacePresetChange,
+  ): Promise<WorkspacePresetFiles> {
     const configDir = configDirOf(slug);
     if (!configDir) throw new PresetResolutionError("PRESET_WORKSPACE_REQUIRED", `Agent 工作区不存在: ${slug}`);
     const folder = join(configDir, "presets");
-    await whileLocked(folder, "setDefaultPreset", () => {
-      const { config, document, legacyPresets, refusal } = read(slug);
-      if (refusal) throw new PresetResolutionError("PRESET_WRITE_FAILED", refusal);
-      const ours = {
-        schema: CONFIG_SCHEMA,
-        defaultPresetId: reference?.presetId,
-        defaultPresetReference: reference,
-        defaultPresetExplicitlyCleared: reference ? undefined : true,
-        disabledGlobalPresetIds: config.disabledGlobalPresetIds,
-        disabledWorkspacePresetIds: config.disabledWorkspacePresetIds,
-        migrationDiagnostics: undefined,
-        legacySource: legacyPresets
-          ? { file: LEGACY_FILE, importedAt: new Date().toISOString() }
-          : document.legacySource,
-      };
-      // The configuration comes last: once it is there, nobody reads the one file of earlier versions any more.
-      writeAll(folder, [
-        ...(legacyPresets ?? []).map(presetFile).filter(([name]) => !existsSync(join(folder, name))),
-        [CONFIG_FILE, { ...ours, ...document, ...ours }],
-      ]);
+    return whileLocked(folder, operation, () => {
+      const files = read(slug);
+      if (files.refusal) throw new PresetResolutionError("PRESET_WRITE_FAILED", files.refusal);
+      exchangeFiles(folder, filesAfter(folder, files, change(files)));
+      return read(slug);
     });
   }
 
-  return { read, writeDefault };
+  return { read, write };
 }
 
-type JsonFile = [name: string, content: object];
+/** Without a text the file goes. */
+type Exchange = [fileName: string, text: string | undefined];
 
-function presetFile({
-  scope: _scope,
-  workspaceSlug: _slug,
-  schema: _schema,
-  ...preset
-}: Record<string, unknown>): JsonFile {
-  return [`${String(preset.id).trim()}.json`, { schema: PRESET_SCHEMA, ...preset }];
+const textOf = (value: object) => JSON.stringify(value, null, 2);
+
+function filesAfter(folder: string, files: WorkspacePresetFiles, change: WorkspacePresetChange): Exchange[] {
+  const { config, document, sources, isLegacy } = files;
+  const presets = change.presets ?? config.presets;
+  const written = presets.flatMap((preset): Exchange[] => {
+    const source = sources.get(preset.id);
+    const former = config.presets.find(({ id }) => id === preset.id);
+    const isChanged = !former || textOf(former) !== textOf(preset);
+    if (isChanged && source?.isReadOnly) {
+      const message = `预设文件 schema 版本未知，已按只读处理，拒绝改写: ${source.fileName}`;
+      throw new PresetResolutionError("PRESET_WRITE_FAILED", message, {
+        presetId: preset.id,
+        reason: "read-only-schema",
+      });
+    }
+    const fileName = source?.fileName ?? `${preset.id}.json`;
+    if (!isChanged && (!isLegacy || existsSync(join(folder, fileName)))) return [];
+    return [[fileName, textOf({ schema: PRESET_SCHEMA, ...storedPreset(isChanged ? preset : source!.stored) })]];
+  });
+  const removed = [...sources].flatMap(([id, { fileName, isReadOnly }]): Exchange[] =>
+    !fileName || isReadOnly || presets.some((preset) => preset.id === id) ? [] : [[fileName, undefined]],
+  );
+
+  const { defaultReference } = change;
+  const ofDefault = defaultReference !== undefined && {
+    defaultPresetId: defaultReference?.presetId,
+    defaultPresetReference: defaultReference ?? undefined,
+    defaultPresetExplicitlyCleared: defaultReference ? undefined : true,
+  };
+  const disabledOwn = change.disabledWorkspacePresetIds ?? config.disabledWorkspacePresetIds;
+  const ours = {
+    schema: CONFIG_SCHEMA,
+    ...ofDefault,
+    disabledGlobalPresetIds: change.disabledGlobalPresetIds ?? config.disabledGlobalPresetIds,
+    disabledWorkspacePresetIds: disabledOwn.filter((id) => presets.some((preset) => preset.id === id)),
+    migrationDiagnostics: undefined,
+    legacySource: isLegacy ? { file: LEGACY_FILE, importedAt: new Date().toISOString() } : document.legacySource,
+  };
+  // The configuration comes after the presets: once it is there, nobody reads the one file of earlier versions any more.
+  return [...written, [CONFIG_FILE, textOf({ ...ours, ...document, ...ours })], ...removed];
 }
 
-/** A failure leaves none of the files that were new. */
-function writeAll(folder: string, files: JsonFile[]): void {
-  const created: string[] = [];
+/** All of it, or nothing: a failure puts back what was there. */
+function exchangeFiles(folder: string, exchanges: readonly Exchange[]): void {
+  const undo: (() => void)[] = [];
   try {
-    for (const [name, content] of files) {
-      const path = join(folder, name);
-      if (!existsSync(path)) created.push(path);
-      atomicWriteFileSync(path, JSON.stringify(content, null, 2));
+    for (const [fileName, text] of exchanges) {
+      const path = join(folder, fileName);
+      const former = existsSync(path) ? readFileSync(path) : undefined;
+      if (former?.toString() === text) continue;
+      undo.unshift(() => (former ? atomicWriteFileSync(path, former) : rmSync(path, { force: true })));
+      if (text === undefined) rmSync(path, { force: true });
+      else atomicWriteFileSync(path, text);
     }
   } catch (error) {
-    for (const path of created) rmSync(path, { force: true });
+    for (const putBack of undo) {
+      try {
+        putBack();
+      } catch (failure) {
+        console.error(`[Agent 预设] 无法恢复写入前的文件: ${folder}`, failure);
+      }
+    }
     throw new PresetResolutionError("PRESET_WRITE_FAILED", `工作区预设写入失败: ${(error as Error).message}`);
   }
 }

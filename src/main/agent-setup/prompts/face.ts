@@ -30,6 +30,8 @@ export interface TurnToPrompt {
   /** The session's and the request's, together. */
   additionalDirectories: readonly string[];
   shellPath?: string | undefined;
+  /** As the person has written it; empty when nobody has. */
+  userMessage: string;
   /** What was sent, and the uuid under which it is stored: it is left out of the history. */
   message: string;
   messageUuid: string;

@@ -137,6 +137,8 @@ export function createPrompts(ports: PromptPorts): Prompts {
       const light = await isLight(turn);
       const tools = await toolsOfTurn(ports.toolServers ?? {}, {
         sessionId: turn.session.id,
+        initiator: turn.initiator,
+        userMessage: turn.userMessage,
         runtime: turn.runtime,
         cwd: turn.cwd,
         policy: turn.policy,

@@ -38,6 +38,7 @@ function turnOf(turn: Partial<TurnToPrompt> = {}, preset: Partial<AgentPreset> =
   });
   return prompts.forTurn({
     ...{ session: record("one"), runtime: "pi", initiator: "user", message: "修好测试", messageUuid: "now" },
+    userMessage: turn.message ?? "修好测试",
     ...{ cwd, planDirectory: join(cwd, ".context/plan"), additionalDirectories: [] },
     workspace: { name: "默认", storage: { mode: "managed", rootPath: root, configDir: root, runtimeDir: root } },
     policy: buildAgentPresetPolicy(whole, { presetId: whole.id, presetScope: "builtin-meta" }),
@@ -52,6 +53,7 @@ test.each([
   ["## SubAgent 委派策略", "mcp__collaboration__continue_delegation", "请并行处理"],
   ["7. **定时任务**", "mcp__automation__create", "每天汇总一次"],
   ["8. **发送既有本地图片**", "send_local_image", "把本地的图片给我"],
+  ["## Agent 预设", "mcp__agent-presets__preset_create", "帮我创建一个审查预设"],
   ["## Riziro 受管浏览器", "BrowserObserve", "看看这个网站"],
 ])("%s comes only with its tools, and on pi only with a message that calls for it", async (marker, tool, message) => {
   expect(await systemPromptOf(turnOf({ runtime: "claude", message }))).not.toContain(marker);

@@ -1,5 +1,6 @@
 /** The servers through which an agent reaches Riziro's own features: which of them a turn gets, and their tools. */
 import { fullToolName, type AgentTool } from "@riziro/agent-core/contract";
+import type { RunInitiator } from "@riziro/shared/messages";
 import { isToolDisabled, type AgentPresetPolicy } from "@riziro/shared/presets";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 
@@ -26,6 +27,9 @@ export type ToolServerId = keyof typeof groupsOfServers;
 
 export interface ToolServerTurn {
   sessionId: string;
+  initiator: RunInitiator;
+  /** As the person has written it; empty when nobody has. */
+  userMessage: string;
   runtime: AgentRuntime;
   cwd: string;
   policy: AgentPresetPolicy;

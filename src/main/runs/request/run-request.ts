@@ -31,6 +31,10 @@ export interface RunRequest extends AgentSendRequest {
   withoutTools?: boolean;
 }
 
+/** As it was written. What a command has printed is nobody's word. */
+export const writtenMessageOf = ({ taskNotice, rawUserMessage, userMessage }: RunRequest): string =>
+  taskNotice ? "" : (rawUserMessage ?? userMessage);
+
 /** Takes the fields that a page may set, and no others: a page cannot pose as anybody but the person. */
 export function sanitizeWindowAgentRequest(request: AgentSendRequest): RunRequest {
   const { sessionId, userMessage, rawUserMessage, channelId, modelId, workspaceId, agentRuntime, uuid } = request;

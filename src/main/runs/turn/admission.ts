@@ -5,7 +5,7 @@ import { normalizeAgentRuntime, type AgentRuntime } from "@riziro/shared/session
 import { decidePptCapability } from "@riziro/shared/visualizations";
 import type { SessionFolders, StoredAgentSession } from "../../sessions";
 import type { RunChannel, RunsPorts } from "../ports";
-import type { RunRequest } from "../request/run-request";
+import { writtenMessageOf, type RunRequest } from "../request/run-request";
 import { buildTaskContext, type TaskContext } from "../request/task-context";
 import { validateAgentRequest } from "../request/validate-request";
 
@@ -64,8 +64,7 @@ export function resolveRunContext({ sessions, channels, presets, adapters }: Run
   const session = found!;
   const runtime = normalizeAgentRuntime(session.agentRuntime);
   const active = session.pptCapabilityActive === true;
-  // What a command has printed does not choose the tools.
-  const userMessage = request.taskNotice ? "" : (request.rawUserMessage ?? request.userMessage);
+  const userMessage = writtenMessageOf(request);
   const policy = presets.policyOf(session, {
     pptCapabilityActive: decidePptCapability({ userMessage, active, hasActiveDeckProject: active }).active,
     permissionModeOverride: request.permissionModeOverride,

@@ -7,6 +7,7 @@ import type { RunGuard } from "../../approvals";
 import type { TurnProcesses } from "../../processes";
 import { resolveChannelRunCredentials } from "../credentials";
 import type { RunsPorts } from "../ports";
+import { writtenMessageOf } from "../request/run-request";
 import { withTaskOrigin } from "../request/task-context";
 import type { RunContext } from "./admission";
 
@@ -42,6 +43,7 @@ export async function prepareProviderQuery(
     planDirectory: plansDir,
     additionalDirectories,
     shellPath: executionEnv.shellPath,
+    userMessage: writtenMessageOf(request),
     message: withTaskOrigin(request.internalPrompt ?? request.userMessage, context),
     messageUuid: request.uuid,
     takeBackgroundNews: processes.takeNews,

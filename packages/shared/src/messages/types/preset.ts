@@ -1,14 +1,12 @@
-import type { AgentPreset, PresetReference } from "../../presets";
+import type { AgentPreset, PresetChanges, PresetDraft, PresetReference } from "../../presets";
 
 export type { AgentPreset, PresetReference, PresetScope } from "../../presets";
 
-type PresetFields = Omit<
-  AgentPreset,
-  "id" | "isBuiltin" | "scope" | "workspaceSlug" | "version" | "createdAt" | "updatedAt" | "enabledInWorkspace"
->;
-export type PresetCreateInput = Partial<PresetFields> & { name: string };
-/** A base of null detaches the preset from its base. */
-export type PresetUpdate = Partial<Omit<PresetFields, "basePresetId">> & { basePresetId?: string | null };
+/** A base that is no built-in preset has to be named with its scope. */
+type BaseChoice = { basePresetReference?: PresetReference };
+export type PresetCreateInput = Partial<PresetDraft> & BaseChoice & { name: string };
+/** A base of null detaches the preset from its base: what it had from there becomes its own. */
+export type PresetUpdate = PresetChanges & BaseChoice;
 
 /** Where a preset is in use, and so whether it can go. */
 export interface PresetReferenceReport {
@@ -48,4 +46,23 @@ export interface WorkspacePresetGroup {
 export interface PresetImportResult {
   imported: AgentPreset[];
   renamedNames: string[];
+}
+
+/** What an agent did with presets, or asked for: a line of the audit log. */
+export interface PresetAuditEvent {
+  version: 1;
+  eventId: string;
+  timestamp: number;
+  type: "preset_change_requested" | "preset_changed";
+  operation: "update" | "default" | "switch";
+  sessionId: string;
+  workspaceSlug: string;
+  /** None where the workspace had no default. */
+  from?: PresetReference | undefined;
+  to: PresetReference;
+  elevatesCapabilities: boolean;
+  /** What the agent may do afterwards and could not before, in words. */
+  gains: readonly string[];
+  authorization: "explicit_user_intent" | "explicit_user_confirmation";
+  proposalId?: string;
 }

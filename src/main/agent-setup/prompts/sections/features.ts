@@ -15,6 +15,7 @@ const calls = {
   scheduling:
     /定期|周期|每天|每周|每月|每隔|持续关注|持续观察|长期跟进|长期监控|自动(检查|汇总|生成|复盘|任务)|无人值守|提醒|运行记录|automation|scheduled|recurring|monitor/i,
   localImage: /(发送|附上|展示|回复).*(图片|图像|png|jpe?g|gif|webp)|(本地|已有).{0,8}(图片|图像)/i,
+  presets: /预设|preset/i,
   browsing:
     /https?:\/\/|\b(browser|website|webpage|url|login|screenshot)\b|网页|网站|浏览|打开.*[页网]|站内搜索|截图|登录/i,
 };
@@ -95,6 +96,36 @@ export function schedulingGuidance(context: PromptContext): Guidance {
     !isSuppressed(context, "automation") &&
     "7. **定时任务**：需要反复执行或无人值守的工作，用 automation 的工具建立定时任务，不用 cron 或 sleep 循环。先看有没有同类任务；任务说明要让一个没有上下文的会话也能执行。建好后告诉用户频率和下一次运行的时间。";
   return guidance(text, context.initiator === "automation" || calls.scheduling.test(context.message));
+}
+
+const presetTools = {
+  preset_list: "查看当前可用预设",
+  preset_create: "创建工作区预设",
+  preset_copy: "复制为工作区预设",
+  preset_switch_session: "切换当前会话预设",
+  preset_propose_update: "提议更新工作区预设",
+  preset_request_default_change: "提议修改工作区默认",
+  preset_commit_change: "提交已确认的预设变更",
+};
+
+export function presetGuidance(context: PromptContext): Guidance {
+  const offered = Object.entries(presetTools).flatMap(([name, label]) => {
+    const tool = toolNamed(context, name);
+    return tool ? `\`${tool}\`（${label}）` : [];
+  });
+  const text =
+    offered.length > 0 &&
+    paragraphs(
+      "## Agent 预设",
+      `可用的预设工具：${offered.join("、")}。`,
+      bullets(
+        "写入类工具只在用户这条消息明确要求时才提供；没有提供，就请用户直接说出要做什么，不要绕过。",
+        "创建和复制不改变当前会话的预设，也不改变默认预设。切换会话预设会返回能力差异和审计 ID，当前轮的能力不变，下一轮生效。",
+        "修改预设和更换默认预设先得到影响摘要：把它如实转告用户，包括权限会不会扩大，然后等用户下一条消息明确确认，提交后从下一轮生效。",
+        "删除、全局预设和批量改绑由用户在设置里完成。不要自行改变自己的能力限制。",
+      ),
+    );
+  return guidance(text, calls.presets.test(context.message));
 }
 
 export function localImageGuidance(context: PromptContext): Guidance {

@@ -1,4 +1,5 @@
-import { presetIdentity, type AgentPreset } from "@riziro/shared/presets";
+import { PERMISSION_MODE_LABELS } from "@riziro/shared/permissions";
+import { presetIdentity, presetReferenceTo, type AgentPreset } from "@riziro/shared/presets";
 import { EFFORT_LEVEL_LABELS } from "@riziro/shared/reasoning";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtom, useStore } from "jotai";
@@ -11,16 +12,15 @@ import { showAgentSession } from "../../../state/agents";
 import { Switch } from "../../../ui/switch";
 import { ToolChip } from "../../composer/toolbar/tool-chip";
 import { ChoiceTool } from "./choice-tool";
-import { presetReferenceOf, type SessionPresets } from "./session-presets";
+import type { SessionPresets } from "./session-presets";
 
 const compactAtom = remembered<number>("riziro-preset-selector-compact", 0);
-const permissionLabels = { auto: "自动审批", bypassPermissions: "完全自动", plan: "计划" };
 
 const marksOf = ({ isBuiltin, effort, permissionMode }: AgentPreset) =>
   [
     isBuiltin && "内置",
     effort && `强度·${EFFORT_LEVEL_LABELS[effort]}`,
-    permissionMode && `权限·${permissionLabels[permissionMode]}`,
+    permissionMode && `权限·${PERMISSION_MODE_LABELS[permissionMode]}`,
   ]
     .filter(Boolean)
     .join("\u2003");
@@ -36,17 +36,17 @@ export function PresetSelector({ session, presets, onChosen }: PresetSelectorPro
   const store = useStore();
   const [compact, setCompact] = useAtom(compactAtom);
   const { slug, visible, current, hasFailed } = presets;
-  const keyOf = (preset: AgentPreset) => presetIdentity(presetReferenceOf(preset, slug));
+  const keyOf = (preset: AgentPreset) => presetIdentity(presetReferenceTo(preset, slug));
 
   const change = useAction("切换预设失败", async (key: string) => {
     const preset = visible!.find((each) => keyOf(each) === key)!;
-    const reference = presetReferenceOf(preset, slug);
+    const reference = presetReferenceTo(preset, slug);
     const rebound = await desktopAPI.composer.agent.rebindPreset(session.id, reference, session.revision);
     showAgentSession(store, rebound);
     // A preset brings its own mode, which may ask less than that of the preset before it.
     const mode = rebound.permissionMode !== session.permissionMode && rebound.permissionMode;
     toast[mode ? "warning" : "success"](`已切换到「${preset.name}」`, {
-      description: `将在下一轮消息中生效${mode ? `；权限模式已随预设改为「${permissionLabels[mode]}」` : ""}`,
+      description: `将在下一轮消息中生效${mode ? `；权限模式已随预设改为「${PERMISSION_MODE_LABELS[mode]}」` : ""}`,
     });
   });
 

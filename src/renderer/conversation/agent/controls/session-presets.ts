@@ -1,27 +1,10 @@
-import {
-  BUILTIN_PRESET_STANDARD,
-  presetIdentity,
-  type AgentPreset,
-  type PresetReference,
-} from "@riziro/shared/presets";
+import { BUILTIN_PRESET_STANDARD, presetIdentity, presetReferenceTo, type AgentPreset } from "@riziro/shared/presets";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtomValue } from "jotai";
 import { useCallback } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
 import { agentWorkspacesAtom } from "../../../state/agents";
-
-export function presetReferenceOf(preset: AgentPreset, slug: string | undefined): PresetReference {
-  const presetScope = preset.scope ?? (preset.isBuiltin ? "builtin-meta" : "workspace");
-  const workspaceSlug = presetScope === "workspace" && (preset.workspaceSlug ?? slug);
-  const presetVersion = presetScope !== "builtin-meta" && preset.version;
-  return {
-    presetId: preset.id,
-    presetScope,
-    ...(workspaceSlug && { workspaceSlug }),
-    ...(presetVersion && { presetVersion }),
-  };
-}
 
 const isVisible = (preset: AgentPreset) =>
   preset.enabledInWorkspace !== false && preset.migrationStatus !== "invalid-base";
@@ -34,14 +17,14 @@ export function findCurrentPreset(
 ): AgentPreset | undefined {
   const [found, ...others] = presets.filter((preset) => {
     if (!wanted) return preset.id === (presetId ?? BUILTIN_PRESET_STANDARD);
-    const reference = presetReferenceOf(preset, slug);
+    const reference = presetReferenceTo(preset, slug);
     const isPinned = wanted.presetVersion !== undefined && wanted.presetScope !== "builtin-meta";
     return (
       presetIdentity(reference) === presetIdentity(wanted) && (!isPinned || wanted.presetVersion === preset.version)
     );
   });
   if (!found || others.length > 0 || !isVisible(found)) return undefined;
-  return !slug || (presetReferenceOf(found, slug).workspaceSlug ?? slug) === slug ? found : undefined;
+  return !slug || (presetReferenceTo(found, slug).workspaceSlug ?? slug) === slug ? found : undefined;
 }
 
 export type SessionPresets = ReturnType<typeof useSessionPresets>;

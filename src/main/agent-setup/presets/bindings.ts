@@ -1,0 +1,67 @@
+/** Sessions take a preset: what they get with it, and what becomes of those that nobody has used yet. */
+import { stricterPermissionMode } from "@riziro/shared/permissions";
+import {
+  presetReferenceTo,
+  PresetResolutionError,
+  validatePresetReference,
+  type AgentPreset,
+  type PresetReference,
+} from "@riziro/shared/presets";
+import type { Sessions, StoredAgentSession } from "../../sessions";
+import type { PresetCatalog } from "./catalog";
+import { isUsable } from "./choice";
+import type { PresetBinding } from "./face";
+import { isSamePreset } from "./references";
+
+export type PresetBindings = ReturnType<typeof createPresetBindings>;
+type SessionsPort = Pick<Sessions, "getSession" | "listSessions" | "updateSession">;
+
+export function createPresetBindings(catalog: PresetCatalog, sessions: SessionsPort) {
+  const { listAll, slugOf, defaultOf, bindingTo } = catalog;
+
+  /** To the named preset if the workspace can use it, else to its default; undefined when it can use none. */
+  function forNewSession(slug: string | undefined, presetId?: string): PresetBinding | undefined {
+    const usable = listAll(slug).filter(isUsable);
+    const preset = usable.find(({ id }) => id === presetId) ?? defaultOf(slug) ?? usable[0];
+    return preset && bindingTo(presetReferenceTo(preset), slug);
+  }
+
+  /** The session takes the preset's mode with it, unless the person has chosen one that is at least as strict. */
+  function rebind(
+    sessionId: string,
+    chosen: (slug: string | undefined) => PresetReference,
+    expectedRevision?: number,
+  ): StoredAgentSession {
+    const session = sessions.getSession(sessionId);
+    if (!session) throw new PresetResolutionError("PRESET_NOT_FOUND", `会话不存在: ${sessionId}`);
+    const slug = slugOf(session);
+    const { presetId, presetReference, ...mode } = bindingTo(chosen(slug), slug);
+    const own = session.permissionModeSource === "user" && session.permissionMode;
+    const keepsOwn = own && stricterPermissionMode(own, mode.permissionMode) === own;
+    const patch = { presetId, presetReference, ...(!keepsOwn && mode) };
+    return sessions.updateSession(sessionId, patch, { expectedRevision });
+  }
+
+  return {
+    forNewSession,
+    rebind,
+
+    /** A session in which nothing was sent has the default, old or new, unless its preset was chosen for it. */
+    letDraftsFollow(formerDefault?: { slug: string; preset: AgentPreset | undefined }): void {
+      for (const draft of sessions.listSessions().filter((session) => session.draft)) {
+        const slug = slugOf(draft);
+        const isOn = (preset: AgentPreset) => isSamePreset(presetReferenceTo(preset, slug), draft.presetReference);
+        const hadDefault = formerDefault?.slug === slug && formerDefault?.preset && isOn(formerDefault.preset);
+        if (!hadDefault && listAll(slug).filter(isUsable).some(isOn)) continue;
+        const next = forNewSession(slug)?.presetReference;
+        if (next && !isSamePreset(next, draft.presetReference)) rebind(draft.id, () => next);
+      }
+    },
+  };
+}
+
+/** It will be stored, so nothing else that a page put into it comes along. */
+export function checkedReference(given: PresetReference, slug: string | undefined): PresetReference {
+  const { presetId, presetScope, workspaceSlug, presetVersion } = validatePresetReference(given, slug);
+  return { presetId, presetScope, ...(workspaceSlug && { workspaceSlug }), ...(presetVersion && { presetVersion }) };
+}

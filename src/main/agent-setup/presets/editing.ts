@@ -1,0 +1,178 @@
+/** Presets are made, copied, changed and removed. The built-in ones can only be copied. */
+import type { PresetCreateInput, PresetUpdate } from "@riziro/shared/messages";
+import {
+  presetReferenceTo,
+  PresetResolutionError,
+  toPresetDraft,
+  type AgentPreset,
+  type PresetReference,
+} from "@riziro/shared/presets";
+import { checkedReference } from "./bindings";
+import type { PresetCatalog } from "./catalog";
+import { createPresetDrafts, nameOfCopy } from "./drafts";
+import type { PresetEnablement } from "./enablement";
+import type { PresetRebinding } from "./rebinding";
+import type { ReferenceReports } from "./references";
+import { isBuiltinId } from "./stored-preset";
+
+interface EditingParts {
+  catalog: PresetCatalog;
+  references: ReferenceReports;
+  enablement: PresetEnablement;
+  rebinding: PresetRebinding;
+}
+
+export type PresetEditing = ReturnType<typeof createPresetEditing>;
+
+const notFound = (message: string) => new PresetResolutionError("PRESET_NOT_FOUND", message);
+
+function refuseBuiltin(presetId: string): void {
+  if (!isBuiltinId(presetId)) return;
+  throw new PresetResolutionError("PRESET_READ_ONLY", `内置预设不可修改或删除: ${presetId}`);
+}
+
+export function createPresetEditing({ catalog, references, enablement, rebinding }: EditingParts) {
+  const { global, workspaces, listAll } = catalog;
+  const drafts = createPresetDrafts(catalog);
+
+  const replaced = (presets: readonly AgentPreset[], next: AgentPreset) =>
+    presets.map((preset) => (preset.id === next.id ? next : preset));
+
+  async function createIn(slug: string, input: PresetCreateInput, origin?: object): Promise<AgentPreset> {
+    const preset = { ...drafts.made(input, { scope: "workspace", workspaceSlug: slug }), ...origin };
+    await workspaces.write(slug, "createPreset", ({ presets }) => ({ presets: [...presets, preset] }));
+    console.info(`[Agent 预设] 已创建预设: ${slug}/${preset.name} (${preset.id})`);
+    return preset;
+  }
+
+  /** It stays derived when its source is. */
+  function copyIn(slug: string, sourceId: string, name?: string): Promise<AgentPreset> {
+    const source = listAll(slug).find(({ id }) => id === sourceId);
+    if (!source) throw notFound(`源预设不存在: ${sourceId}`);
+    const { basePresetReference } = source;
+    return createIn(slug, { ...toPresetDraft(source), basePresetReference, name: nameOfCopy(name, source) });
+  }
+
+  /** As the source works now: later changes of it do not reach the copy. */
+  function freezeInto(slug: string, given: PresetReference, name?: string): Promise<AgentPreset> {
+    const reference = checkedReference(given, slug);
+    const source = catalog.resolve(reference, slug);
+    const { basePresetId: _, ...draft } = toPresetDraft(source);
+    return createIn(
+      slug,
+      { ...draft, name: nameOfCopy(name, source) },
+      {
+        sourcePresetId: source.id,
+        sourcePresetScope: source.scope ?? reference.presetScope,
+        sourceVersion: source.version,
+        copiedAt: Date.now(),
+      },
+    );
+  }
+
+  async function updateIn(slug: string, presetId: string, updates: PresetUpdate): Promise<AgentPreset> {
+    refuseBuiltin(presetId);
+    let updated: AgentPreset | undefined;
+    await workspaces.write(slug, "updatePreset", ({ presets }) => {
+      const preset = presets.find(({ id }) => id === presetId);
+      if (!preset) throw notFound(`预设不存在: ${presetId}`);
+      updated = drafts.changed(preset, updates, slug);
+      return { presets: replaced(presets, updated) };
+    });
+    return updated!;
+  }
+
+  async function deleteIn(slug: string, presetId: string): Promise<void> {
+    refuseBuiltin(presetId);
+    if (!slug) throw new PresetResolutionError("PRESET_WORKSPACE_REQUIRED", "删除工作区预设需要工作区");
+    const reference: PresetReference = { presetId, presetScope: "workspace", workspaceSlug: slug };
+    enablement.refuseWhileUsed(reference, () => true, "预设仍被会话或自动任务引用，请先改绑");
+    await workspaces.write(slug, "deletePreset", ({ presets }) => ({
+      ...enablement.withoutDefault(slug, reference),
+      presets: presets.filter(({ id }) => id !== presetId),
+    }));
+  }
+
+  /** As it was, in the place of what it has become. */
+  async function restoreIn(slug: string, former: AgentPreset): Promise<void> {
+    await workspaces.write(slug, "restorePreset", ({ presets }) => ({ presets: replaced(presets, former) }));
+  }
+
+  /** Another workspace's, as a preset of this one's own. */
+  function takeOver(slug: string, sourceSlug: string, presetId: string): Promise<AgentPreset> {
+    const source = workspaces.read(sourceSlug).config.presets.find(({ id }) => id === presetId);
+    if (!source) throw notFound(`源预设不存在: ${presetId}`);
+    return createIn(slug, drafts.portable(source, sourceSlug));
+  }
+
+  function createGlobal(input: PresetCreateInput, onlyFor?: readonly string[]): AgentPreset {
+    const preset = drafts.made(input, { scope: "user-global" });
+    global.change(({ presets, workspaceScopes }) => ({
+      presets: [...presets, preset],
+      ...(onlyFor && { workspaceScopes: { ...workspaceScopes, [preset.id]: [...new Set(onlyFor)] } }),
+    }));
+    return preset;
+  }
+
+  function updateGlobal(presetId: string, updates: PresetUpdate): AgentPreset {
+    refuseBuiltin(presetId);
+    let updated: AgentPreset | undefined;
+    global.change(({ presets }) => {
+      const preset = presets.find(({ id }) => id === presetId);
+      if (!preset) throw notFound(`全局预设不存在: ${presetId}`);
+      updated = drafts.changed(preset, updates, undefined);
+      return { presets: replaced(presets, updated) };
+    });
+    return updated!;
+  }
+
+  function deleteGlobal(given: PresetReference): void {
+    const reference = checkedReference(given, undefined);
+    const { presetId, presetScope } = reference;
+    if (presetScope !== "user-global") {
+      throw new PresetResolutionError("PRESET_READ_ONLY", "只有 user-global 预设可以删除");
+    }
+    const report = references.reportOn(reference);
+    if (!report.canDelete) {
+      const message = "预设仍被工作区有效引用，请先解除或改绑";
+      throw new PresetResolutionError("PRESET_DELETE_BLOCKED", message, report);
+    }
+    global.change(({ presets, workspaceScopes: { [presetId]: _, ...workspaceScopes } }) => ({
+      presets: presets.filter(({ id }) => id !== presetId),
+      workspaceScopes,
+    }));
+  }
+
+  /** The workspace's sessions go on under the new preset, which says the same. Where it is not offered they stay. */
+  async function promote(slug: string, presetId: string, targetSlugs: readonly string[], keepsCopy: boolean) {
+    const preset = workspaces.read(slug).config.presets.find(({ id }) => id === presetId);
+    if (!preset) throw notFound(`工作区预设不存在: ${presetId}`);
+    const promoted = createGlobal(drafts.portable(preset, slug), targetSlugs);
+    const own = presetReferenceTo(preset, slug);
+    const isOffered = targetSlugs.includes(slug);
+    if (isOffered) {
+      const { blockers } = references.reportOn(own);
+      const ofWorkspace = blockers.filter(({ workspaceSlug }) => workspaceSlug === slug);
+      await rebinding.moveUsers(slug, ofWorkspace, presetReferenceTo(promoted));
+    }
+    if (!keepsCopy) await deleteIn(slug, presetId);
+    else if (!references.isWorkedWith(own)) await enablement.setOwnEnabled(slug, presetId, false);
+    return promoted;
+  }
+
+  return {
+    createIn,
+    copyIn,
+    freezeInto,
+    takeOver,
+    updateIn,
+    restoreIn,
+    deleteIn,
+    createGlobal,
+    updateGlobal,
+    deleteGlobal,
+    promote,
+    portable: drafts.portable,
+    previewOf: drafts.changed,
+  };
+}

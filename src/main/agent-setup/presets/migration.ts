@@ -1,0 +1,109 @@
+/** Once, the presets of earlier versions are brought into the form of this one, and sessions name theirs exactly. */
+import { copyFileSync, existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { atomicWriteFileSync, createJsonDocument } from "@riziro/session-store/files";
+import { isRecord } from "@riziro/shared";
+import type { PresetReference } from "@riziro/shared/presets";
+import type { Sessions } from "../../sessions";
+import { migrateLegacyPresets, referenceById, type LegacyDiagnostic } from "./legacy-presets";
+import type { AutomationsPort } from "./rebinding";
+import type { PresetUser } from "./references";
+import { LEGACY_FILE } from "./workspace-files";
+
+const VERSION = 3;
+
+export interface PresetMigrationReport {
+  version: number;
+  status: "completed" | "failed";
+  result: "migrated" | "no-history";
+  startedAt: string;
+  completedAt?: string;
+  completedWorkspaces: string[];
+  remappedIds: { workspaceSlug: string; oldId: string; newId: string; reason: "builtin-conflict" }[];
+  diagnostics: (LegacyDiagnostic & { workspaceSlug: string })[];
+  failures: string[];
+}
+
+interface MigrationPorts {
+  reportPath: string;
+  sessions: Pick<Sessions, "listWorkspaces" | "workspaceConfigDir" | "listSessions" | "updateSession">;
+  automations: AutomationsPort;
+}
+
+/** What failed is tried again at the next start, not in each turn. */
+export function createPresetMigration(ports: MigrationPorts): () => PresetMigrationReport {
+  let report: PresetMigrationReport | undefined;
+  return () => (report ??= runPresetMigration(ports));
+}
+
+function runPresetMigration({ reportPath, sessions, automations }: MigrationPorts): PresetMigrationReport {
+  const file = createJsonDocument<Partial<PresetMigrationReport>>({
+    path: reportPath,
+    initial: () => ({}),
+    parse(stored) {
+      if (!isRecord(stored)) throw new Error("no report");
+      return stored;
+    },
+  });
+  const earlier = file.read().value;
+  if (earlier.version === VERSION && earlier.status === "completed") return earlier as PresetMigrationReport;
+
+  const now = new Date().toISOString();
+  const report: PresetMigrationReport = {
+    ...{ version: VERSION, status: "failed", result: "no-history", startedAt: earlier.startedAt ?? now },
+    ...{ completedWorkspaces: [], remappedIds: [], diagnostics: [], failures: [] },
+  };
+  const workspaces = sessions.listWorkspaces();
+  const newIdOf = (slug: string, id: string) =>
+    report.remappedIds.find(({ workspaceSlug, oldId }) => workspaceSlug === slug && oldId === id)?.newId ?? id;
+
+  for (const { slug, rootPath } of workspaces) {
+    const path = join(sessions.workspaceConfigDir(slug) ?? "", LEGACY_FILE);
+    if (rootPath || !existsSync(path)) continue;
+    const note = (diagnostic: LegacyDiagnostic) => report.diagnostics.push({ workspaceSlug: slug, ...diagnostic });
+    try {
+      const text = readFileSync(path, "utf8");
+      const former = JSON.parse(text) as Record<string, unknown>;
+      const migrated = migrateLegacyPresets(former, slug, note);
+      if (!migrated) continue;
+      if (JSON.stringify(migrated.document) !== JSON.stringify(former)) {
+        const backup = `${path}.before-v${VERSION}`;
+        if (!existsSync(backup)) copyFileSync(path, backup);
+        atomicWriteFileSync(path, JSON.stringify(migrated.document, null, 2));
+        report.result = "migrated";
+      }
+      migrated.diagnostics.forEach(note);
+      for (const [oldId, newId] of migrated.newIds) {
+        report.remappedIds.push({ workspaceSlug: slug, oldId, newId, reason: "builtin-conflict" });
+      }
+      report.completedWorkspaces.push(slug);
+    } catch (error) {
+      report.failures.push(`${slug}: ${(error as Error).message}`);
+    }
+  }
+
+  const bind = (users: readonly PresetUser[], store: (id: string, reference: PresetReference) => unknown) => {
+    for (const { id, workspaceId, presetId, presetReference } of users) {
+      if (!presetId || presetReference) continue;
+      const slug = workspaces.find((workspace) => workspace.id === workspaceId)?.slug;
+      try {
+        if (!slug) throw new Error(`引用 ${presetId} 缺少可确认的 workspaceSlug，保留裸引用待处理`);
+        const { presetVersion: _, ...reference } = referenceById(newIdOf(slug, presetId), slug);
+        store(id, reference);
+      } catch (error) {
+        report.failures.push((error as Error).message);
+      }
+    }
+  };
+  bind(sessions.listSessions(true), (id, presetReference) =>
+    sessions.updateSession(id, { presetId: presetReference.presetId, presetReference }, { touchUpdatedAt: false }),
+  );
+  bind(automations.listAutomations(), automations.rebindAutomation);
+
+  if (report.failures.length === 0) {
+    report.status = "completed";
+    report.completedAt = new Date().toISOString();
+  }
+  file.write(report);
+  return report;
+}

@@ -1,0 +1,196 @@
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { PresetReference, PresetUpdate } from "@riziro/shared/messages";
+import { presetReferenceTo } from "@riziro/shared/presets";
+import { expect, test } from "vitest";
+import { fileAt, startTestSessions } from "./test-sessions";
+
+async function start() {
+  const host = await startTestSessions();
+  const workspace = await host.defaultWorkspace();
+  const { page, layout } = host;
+  const folder = join(layout.agentWorkspacesDir, "default", "presets");
+  const list = () => page.call("agent:list-presets", "default", true);
+  return {
+    ...host,
+    workspace,
+    folder,
+    defaultId: () => page.call("agent:get-default-preset", "default"),
+    presetOf: async (id: string) => (await list()).find((preset) => preset.id === id),
+    create: (input: object) => page.call("agent:create-preset", "default", { name: "审查", ...input }),
+    report: (reference: PresetReference) => page.call("agent:get-preset-reference-report", reference),
+    refusal: (work: Promise<unknown>) =>
+      work.then(
+        () => "",
+        (error: Error) => error.message,
+      ),
+  };
+}
+const own = (presetId: string): PresetReference => ({ presetId, presetScope: "workspace", workspaceSlug: "default" });
+const builtin = (presetId: string): PresetReference => ({ presetId, presetScope: "builtin-meta" });
+const global = (presetId: string): PresetReference => ({ presetId, presetScope: "user-global" });
+
+test("a preset keeps what is set, loses what is cleared, and takes its base's part when it leaves it", async () => {
+  const { page, create, presetOf, folder } = await start();
+  const { id } = await create({ skillSlugs: [], promptSections: [], disabledTools: ["Bash"], basePresetId: "code" });
+  expect(await presetOf(id)).toMatchObject({ version: "1.0.0", skillSlugs: [], disabledTools: ["Bash"] });
+  expect(await presetOf(id)).not.toHaveProperty("promptSections");
+
+  const update = (updates: PresetUpdate) => page.call("agent:update-preset", "default", id, updates);
+  await update({ name: " 细查 ", skillSlugs: null, basePresetId: null, scope: "user-global" } as PresetUpdate);
+  const stored = JSON.parse(readFileSync(join(folder, `${id}.json`), "utf8")) as object;
+  expect(stored).toMatchObject({ schema: "riziro.preset/1", name: "细查", effort: "high" });
+  expect(stored).toMatchObject({ disabledTools: ["generate_image", "create_skin", "Bash"] });
+  for (const field of ["skillSlugs", "basePresetId", "scope"]) expect(stored).not.toHaveProperty(field);
+
+  const derived = await create({ name: "派生", basePresetReference: own(id) });
+  expect(derived).toMatchObject({ basePresetReference: own(id) });
+  await expect(update({ basePresetReference: own(derived.id) })).rejects.toThrow("检测到预设继承循环");
+});
+
+test.each([
+  [{ name: " " }, "预设名称不能为空"],
+  [{ disabledTools: ["Bash", "x", "y"] }, "预设的 disabledTools 含非法单工具短名: x, y"],
+  [{ channelId: "c" }, "绑定 channelId 时必须同时提供 modelId"],
+  [{ basePresetId: "gone" }, "必须是内置预设 ID（standard / code / minimal）"],
+])("%j is refused: %s", async (input, refusal) => {
+  const { create, folder } = await start();
+  await expect(create(input)).rejects.toThrow(refusal);
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+test("a preset that sessions use is neither switched off nor deleted, until they have another", async () => {
+  const { page, sessions, presetOf, newSession, create, report, refusal, defaultId } = await start();
+  const { id } = await create({ permissionMode: "plan" });
+  await page.call("agent:set-default-preset", "default", id);
+  const session = await newSession();
+  sessions.updateSession(session.id, { archived: true });
+  const draft = sessions.createSession({ workspaceId: session.workspaceId!, draft: true });
+  expect(await report(own(id))).toMatchObject({
+    blockers: [{ reason: "workspace-default" }, { reason: "session", objectIds: [session.id], status: "active" }],
+    ...{ totalCount: 2, canDelete: false },
+  });
+  const refused = "预设仍被会话或自动任务引用，请先改绑";
+  expect(await refusal(page.call("agent:set-workspace-preset-enabled", "default", id, false))).toBe(refused);
+  expect(await refusal(page.call("agent:delete-preset", "default", id))).toBe(refused);
+
+  await page.call("agent:rebind-session-preset-reference", session.id, builtin("code"));
+  await page.call("agent:delete-preset", "default", id);
+  expect([await presetOf(id), await defaultId()]).toEqual([undefined, "standard"]);
+  expect(sessions.getSession(draft.id)).toMatchObject({ presetId: "standard" });
+});
+
+test("withdrawing a shared preset moves default and sessions to another one, or changes nothing", async () => {
+  const { page, sessions, newSession, defaultId, refusal } = await start();
+  const { id } = await page.call("agent:create-global-preset", { name: "通用" });
+  await page.call("agent:set-default-preset", "default", id);
+  const [first, second] = [await newSession(), await newSession()];
+  const withdraw = (replacement?: PresetReference) =>
+    page.call("agent:rebind-and-disable-global-preset-scope", "default", global(id), replacement);
+  expect(await refusal(withdraw())).toBe("当前工作区仍有预设引用，必须选择替代预设");
+  expect(await refusal(withdraw(global(id)))).toBe("替代预设不能与待解除作用域的预设相同");
+  expect(await refusal(page.call("agent:delete-global-preset", global(id)))).toContain("请先解除或改绑");
+
+  // The second session cannot be stored, so the first gets its preset back, and so does the workspace.
+  const { updateSession } = sessions;
+  sessions.updateSession = (changed, ...rest) => {
+    if (changed === second.id) throw new Error("磁盘已满");
+    return updateSession(changed, ...rest);
+  };
+  expect(await refusal(withdraw(builtin("code")))).toBe("磁盘已满");
+  sessions.updateSession = updateSession;
+  expect([await defaultId(), sessions.getSession(first.id)!.presetId]).toEqual([id, id]);
+
+  expect(await withdraw(builtin("code"))).toMatchObject({
+    reboundDefaults: 1,
+    reboundSessions: 2,
+    scopeDisabled: true,
+  });
+  expect([await defaultId(), sessions.getSession(second.id)!.presetId]).toEqual(["code", "code"]);
+  const inList = async () => (await page.call("agent:list-presets", "default")).some((preset) => preset.id === id);
+  expect(await inList()).toBe(false);
+  await page.call("agent:enable-global-preset-in-workspace", "default", global(id));
+  expect(await inList()).toBe(true);
+});
+
+test("a promoted preset goes on in the same sessions, and other workspaces can take a copy", async () => {
+  const { page, sessions, newSession, create, presetOf } = await start();
+  const preset = await create({ disabledTools: ["Bash"] });
+  const session = await newSession();
+  await page.call("agent:rebind-session-preset-reference", session.id, own(preset.id));
+  const promoted = await page.call("agent:promote-workspace-preset-to-global", "default", preset.id, ["default"], true);
+  expect(sessions.getSession(session.id)!.presetReference).toEqual(presetReferenceTo(promoted));
+  expect(await presetOf(preset.id)).toMatchObject({ enabledInWorkspace: false });
+
+  const other = await page.call("agent:create-workspace", "别处");
+  expect(await page.call("agent:list-presets", other.slug)).toHaveLength(3);
+  const [group] = await page.call("agent:get-other-workspace-presets", other.slug);
+  expect(group).toMatchObject({ workspaceSlug: "default", presets: [{ id: preset.id, name: "审查" }] });
+  const taken = await page.call("agent:import-preset-from-workspace", other.slug, "default", preset.id);
+  expect(taken).toMatchObject({ name: "审查", disabledTools: ["Bash"], workspaceSlug: other.slug });
+  expect(taken.id).not.toBe(preset.id);
+
+  await page.call("agent:enable-global-preset-in-workspace", other.slug, global(promoted.id));
+  const frozen = await page.call("agent:copy-preset-to-workspace", global(promoted.id), other.slug);
+  expect(frozen).toMatchObject({ name: "审查 副本", sourcePresetId: promoted.id, sourcePresetScope: "user-global" });
+});
+
+test("presets leave in a file and come back beside those of the same name", async () => {
+  const { page, desktop, root, create, refusal } = await start();
+  const { id } = await create({ effort: "high" });
+  const path = join(root, "out.json");
+  desktop.dialogs.answerNext("saveFile", path);
+  expect(await page.call("agent:export-presets", "default", [id, "code"])).toBe(path);
+  const load = (content?: object) => {
+    if (content) writeFileSync(path, JSON.stringify(content));
+    desktop.dialogs.answerNext("openFiles", [path]);
+    return page.call("agent:import-presets", "default");
+  };
+  const loaded = await load();
+  expect(loaded).toMatchObject({
+    imported: [{ name: "代码（导入）" }, { name: "审查（导入）", effort: "high" }],
+    renamedNames: ["代码", "审查"],
+  });
+  expect(await page.call("agent:import-presets", "default")).toBeNull();
+
+  const file = { format: "riziro.agent-presets", version: 1 };
+  const before = await page.call("agent:list-presets", "default");
+  for (const [content, message] of [
+    [[], "不是 Riziro 预设导出文件"],
+    [{ ...file, version: 2 }, "导出文件版本不受支持: 2（当前支持 1）"],
+    [{ ...file, presets: [] }, "导出文件不包含任何预设"],
+    [{ ...file, presets: [{ name: "好" }, { name: "坏", effort: "?" }] }, "第 2 个预设的 effort 非法: ?（合法值: "],
+    [{ ...file, presets: [{ name: "坏", channelId: "c" }] }, "第 1 个预设绑定 channelId 时必须同时提供 modelId"],
+  ] as const) {
+    expect(await refusal(load(content))).toContain(message);
+  }
+  expect(await page.call("agent:list-presets", "default")).toEqual(before);
+});
+
+test("what earlier versions kept under built-in ids gets ids of its own, and sessions follow", async () => {
+  const { presets, sessions, layout, newSession, presetOf, defaultId } = await start();
+  const [first, second] = [await newSession(), await newSession()];
+  for (const [{ id }, presetId] of [
+    [first, "standard"],
+    [second, "minimal"],
+  ] as const) {
+    sessions.updateSession(id, { presetId, presetReference: undefined });
+  }
+  const legacy = {
+    presets: [
+      { id: "standard", name: "标准", description: "改过" },
+      { id: "mine", name: "我的", basePresetId: "standard" },
+      { id: "code", name: 7 },
+    ],
+  };
+  const path = fileAt(join(layout.agentWorkspacesDir, "default", "agent-presets.json"), legacy);
+  const report = presets.ensurePresetSystemReady();
+  expect(report).toMatchObject({ status: "completed", result: "migrated", completedWorkspaces: ["default"] });
+  const { newId } = report.remappedIds[0]!;
+  expect(await defaultId()).toBe(newId);
+  expect(await presetOf("mine")).toMatchObject({ basePresetReference: builtin("standard") });
+  expect(sessions.getSession(first.id)!.presetReference).toEqual(own(newId));
+  expect(sessions.getSession(second.id)!.presetReference).toEqual(builtin("minimal"));
+  expect(JSON.parse(readFileSync(`${path}.before-v3`, "utf8"))).toEqual(legacy);
+  expect(presets.ensurePresetSystemReady()).toBe(report);
+});
