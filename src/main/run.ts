@@ -39,6 +39,8 @@ async function runOn(ground: Ground, adjust: (host: Host) => void): Promise<void
   const desktop = await startChromiumDesktop({
     profileDirectory: ground.layout.browserProfileDir,
     browserPath: browser.path,
+    // The paper of the sheet that lies over every page at first.
+    windowColours: { light: "#f6f4ee", dark: "#101114" },
     devtoolsPort: portFrom(process.env.RIZIRO_DEVTOOLS_PORT),
     // A failure is heard below.
     whileBrowserStarts: () => void loadFeatures().catch(() => {}),

@@ -2,6 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { PushName } from "@riziro/shared/messages";
 import { createListeners, type Listeners } from "../listeners";
 import { WindowClosedError, type DesktopWindow, type WindowEvents, type WindowOptions } from "../runtime";
+import type { Tone } from "./first-frame";
 import type { LeaveReason } from "./leave-reason";
 import type { PageTarget } from "./page-arrivals";
 import type { PageLine } from "./page-server";
@@ -39,6 +40,8 @@ export interface WindowPorts {
   /** The page hangs: asks the user whether to load it again. */
   mayReload(window: DesktopWindow): Promise<boolean>;
   onDark(isDark: boolean): void;
+  /** The colours of the page itself. */
+  onTone(tone: Tone): void;
   onFocused(): void;
   onClosed(): void;
 }
@@ -183,6 +186,8 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
         return place?.settle();
       case "dark":
         return ports.onDark(message.isDark);
+      case "tone":
+        return ports.onTone(message.isDark ? "dark" : "light");
       case "focus":
         return hearFocus(message.isFocused);
       case "title":

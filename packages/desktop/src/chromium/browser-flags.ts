@@ -37,7 +37,7 @@ const quietFlags = [
   "--disable-component-update",
   "--disable-default-apps",
   "--disable-domain-reliability",
-  "--disable-extensions",
+  "--enable-unsafe-extension-debugging", // lets the pipe load our companion, and nothing else
   "--disable-features=MediaRouter,Translate",
   "--disable-quic",
   "--disable-search-engine-choice-screen",

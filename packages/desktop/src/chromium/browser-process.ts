@@ -3,17 +3,21 @@ import type { Readable, Writable } from "node:stream";
 import { runProcess } from "../processes";
 import { endTree } from "../processes/end-tree";
 import { browserFlags, type BrowserSettings } from "./browser-flags";
+import { loadCompanion } from "./companion";
+import { startPage, type FirstFrame, type Tone } from "./first-frame";
 import { freeProfile, hostFlag } from "./left-over-browser";
 import { preparePreferences } from "./profile-preferences";
 import { createDevToolsPipe, type DevToolsPipe } from "./devtools-pipe";
 
 export interface Browser {
   readonly isHeadless: boolean;
+  /** What pages must be told that the system prefers, since the browser itself was told otherwise. */
+  readonly systemTone: Tone | undefined;
   readonly pipe: DevToolsPipe;
   /** Resolves when the process is gone, whoever ended it, with whether it ended in order. */
   readonly ended: Promise<boolean>;
-  /** Asks the browser for an application window; the new page announces itself on the pipe. */
-  openApplicationWindow(address: string): Promise<void>;
+  /** Asks the browser for an application window. Its empty page announces itself on the pipe, by an address with this mark. */
+  openApplicationWindow(mark: string): Promise<void>;
   end(): Promise<void>;
 }
 
@@ -32,6 +36,9 @@ async function browserEnvironment(): Promise<NodeJS.ProcessEnv> {
   return { ...process.env, LANGUAGE: "zh_CN", ...(isAscii && { LC_ALL: "C.UTF-8" }) };
 }
 
+/** Nobody serves this address; the system's desktop shows its name until the page has a title. */
+const emptyPage = "http://riziro/";
+
 const startLimitMs = 30_000;
 const openLimitMs = 15_000;
 const endLimitMs = 3_000;
@@ -43,12 +50,18 @@ const endLimitMs = 3_000;
 export async function startBrowser(
   browserPath: string,
   settings: BrowserSettings,
+  firstFrame: FirstFrame,
+  systemTone: Promise<Tone>,
   meanwhile?: () => void,
 ): Promise<Browser> {
   if (!(await freeProfile(settings.profileDirectory))) {
     throw new Error(`浏览器配置目录正在被另一个程序使用：${settings.profileDirectory}`);
   }
-  const [env] = await Promise.all([browserEnvironment(), preparePreferences(settings.profileDirectory)]);
+  const [environment] = await Promise.all([
+    browserEnvironment(),
+    preparePreferences(settings.profileDirectory, firstFrame.preferences),
+  ]);
+  const env = { ...environment, ...firstFrame.environment };
   const flags = browserFlags(settings);
   const port = settings.devtoolsPort;
   const browser = spawn(
@@ -85,12 +98,29 @@ export async function startBrowser(
   const answered = pipe.send("Browser.getVersion").catch(() => failed);
   meanwhile?.();
   await Promise.race([answered, failed]).finally(() => clearTimeout(timer));
+  // A browser without a display opens its windows in another way, and an administrator may forbid extensions.
+  const companion = settings.isHeadless
+    ? Promise.resolve(undefined)
+    : loadCompanion(pipe, settings.profileDirectory).catch((error: unknown) => {
+        console.warn("[浏览器] 无法装入伴随扩展:", error);
+        return undefined;
+      });
 
   return {
     isHeadless: settings.isHeadless,
+    systemTone: firstFrame.forced && (await systemTone),
     pipe,
     ended,
-    async openApplicationWindow(address) {
+    async openApplicationWindow(mark) {
+      const opener = await companion;
+      if (opener) {
+        const url = opener.addressOf(startPage) + mark;
+        await opener.ask(
+          `chrome.windows.create(${JSON.stringify({ type: "popup", focused: true, url })}).then(() => {})`,
+        );
+        return;
+      }
+      const address = emptyPage + mark;
       if (settings.isHeadless) {
         // A headless browser does not listen to a second start; nobody sees that this window has browser controls.
         await pipe.send("Target.createTarget", { url: address, newWindow: true });

@@ -11,19 +11,13 @@ export interface PageTarget {
 
 /** Matches the pages that appear in the browser with the windows that we asked for. */
 export interface PageArrivals {
-  /** Opens an application window with an empty page. */
+  /** Opens an application window with an empty page, because a page may run before we reach it and ours must not. */
   open(): Promise<PageTarget>;
   /** The same in a browser that is just starting; the next who opens a window gets this one. */
   openAhead(browser: Browser): Promise<PageTarget>;
   /** A page has appeared. False when nobody asked for it. */
   arrive(page: PageTarget, address: string): boolean;
 }
-
-/**
- * Every window begins here, because a page may run before we reach it and ours must not. Nobody serves this address;
- * the system's desktop shows its name until the page has a title, and knows the application's windows by it.
- */
-const emptyPage = "http://riziro/";
 
 const arrivalLimitMs = 20_000;
 
@@ -39,7 +33,7 @@ export function createPageArrivals(currentBrowser: () => Promise<Browser>): Page
       return await new Promise((resolve, reject) => {
         timer = setTimeout(() => reject(new Error("浏览器没有打开窗口")), arrivalLimitMs);
         awaited.set(mark, resolve);
-        browser.openApplicationWindow(emptyPage + mark).catch(reject);
+        browser.openApplicationWindow(mark).catch(reject);
       });
     } finally {
       clearTimeout(timer);

@@ -2,7 +2,10 @@
 export type WatchMessage =
   | { kind: "title"; title: string }
   | { kind: "focus"; isFocused: boolean }
+  /** What the system prefers. */
   | { kind: "dark"; isDark: boolean }
+  /** What the page shows. */
+  | { kind: "tone"; isDark: boolean }
   /** The window may have another place, size or state. */
   | { kind: "place" };
 
@@ -58,6 +61,17 @@ if (window === top) {
     const tellTitle = () => tell({ kind: "title", title: document.title });
     new MutationObserver(tellTitle).observe(document.head, { childList: true, characterData: true, subtree: true });
     tellTitle();
+  });
+
+  addEventListener("load", () => {
+    const root = document.documentElement;
+    let tone;
+    const tellTone = () => {
+      const isDark = getComputedStyle(root).colorScheme.startsWith("dark");
+      if (isDark !== tone) tell({ kind: "tone", isDark: (tone = isDark) });
+    };
+    new MutationObserver(tellTone).observe(root, { attributes: true });
+    tellTone();
   });
 
   const dark = matchMedia("(prefers-color-scheme: dark)");

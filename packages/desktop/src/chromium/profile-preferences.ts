@@ -1,7 +1,7 @@
 import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import path from "node:path";
 
-type Preferences = { [key: string]: unknown };
+export type Preferences = { [key: string]: unknown };
 
 /** What no flag says: our windows show nothing that belongs to a browser. */
 const ourPreferences: Preferences = {
@@ -19,10 +19,10 @@ const ourPreferences: Preferences = {
 };
 
 /** Writes our preferences into the profile before the browser starts. What else it remembers stays. */
-export async function preparePreferences(profileDirectory: string): Promise<void> {
+export async function preparePreferences(profileDirectory: string, more: Preferences = {}): Promise<void> {
   const file = path.join(profileDirectory, "Default", "Preferences");
   const before = await readPreferences(file);
-  const after = merge(before, ourPreferences);
+  const after = merge(merge(before, ourPreferences), more);
   if (JSON.stringify(after) === JSON.stringify(before)) return;
   await mkdir(path.dirname(file), { recursive: true });
   const temporary = `${file}.riziro`;

@@ -5,6 +5,7 @@ import { createAppearance } from "./appearance";
 import { createApplication } from "./application";
 import { createBrowserLife } from "./browser-life";
 import { startBrowser, type Browser } from "./browser-process";
+import { prepareFirstFrame, rememberTone, type Tone, type WindowColours } from "./first-frame";
 import { withBrowserFolderPicker } from "./folder-picker";
 import { createNotices } from "./notices";
 import { createPageServer } from "./page-server";
@@ -23,6 +24,8 @@ export interface ChromiumDesktopOptions {
   devtoolsPort?: number | undefined;
   /** Runs without a display. By default only when there is none. */
   isHeadless?: boolean;
+  /** What covers a page until it is ready, in each tone. */
+  windowColours?: WindowColours;
   /** The program with its arguments that starts this installation at login; by default this one. */
   startCommand?: readonly string[];
   /** Called whenever a browser has been set off. It needs some tenths of a second, in which other work costs nothing. */
@@ -34,7 +37,11 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   const startCommand = options.startCommand ?? [process.execPath, ...process.execArgv, process.argv[1]!];
   const { whyUnavailable, ...services } = createSystemServices({ startCommand });
   void services.secureStorage.open();
-  const appearance = createAppearance(systemPrefersDark());
+  const { windowColours = { light: "white", dark: "black" } } = options;
+  const usedProfile = usableProfile(browserPath, profileDirectory);
+  const prefersDark = systemPrefersDark();
+  const systemTone = prefersDark.then((isDark): Tone => (isDark ? "dark" : "light"));
+  const appearance = createAppearance(prefersDark);
   const server = await createPageServer({
     folder: profileDirectory,
     filePath: async (window, expression) => pathOfPickedFile(targetOf(window), expression),
@@ -56,12 +63,14 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   /** It gets no secret before its way to the server is proven. */
   async function startProvenBrowser(): Promise<Browser> {
     const { proxyAddress, proofAddress } = server;
-    const settings = { profileDirectory: usableProfile(browserPath, profileDirectory), proxyAddress, isHeadless };
+    const settings = { profileDirectory: usedProfile, proxyAddress, isHeadless };
     for (const isDirect of [false, true]) {
       if (isDirect) server.acceptDirectRequests();
       const browser = await startBrowser(
         browserPath,
         { ...settings, isDirect, devtoolsPort },
+        prepareFirstFrame(usedProfile, windowColours),
+        systemTone,
         options.whileBrowserStarts,
       );
       try {
@@ -95,6 +104,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     admit: server.admit,
     mayReload: (window) => mayReloadSilentPage(services.dialogs, window),
     onDark: appearance.report,
+    onTone: (tone) => rememberTone(usedProfile, windowColours, tone, appearance.isDark ? "dark" : "light"),
     onAllClosed: () => life.allWindowsClosed(),
   });
   const life = createApplication({

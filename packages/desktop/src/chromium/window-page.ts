@@ -53,6 +53,10 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
   session.tell("Page.enable");
   session.tell("Runtime.enable");
   session.tell("Log.enable");
+  const { systemTone } = target.browser;
+  if (systemTone) {
+    session.tell("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value: systemTone }] });
+  }
   session.tell("Runtime.addBinding", { name: watchBinding, executionContextName: watchWorld });
   session.tell("Page.addScriptToEvaluateOnNewDocument", { source: watchScript, worldName: watchWorld });
   const prepared = session.send("Page.addScriptToEvaluateOnNewDocument", { source: options.admissionScript }).then(

@@ -1,6 +1,7 @@
 import { WindowClosedError, type DesktopWindow, type Windows } from "../runtime";
 import { createApplicationWindow, type ApplicationWindow, type WindowPorts } from "./application-window";
 import type { Browser } from "./browser-process";
+import { targetFilter } from "./companion";
 import type { DevToolsEvent } from "./devtools-pipe";
 import { createPageArrivals, type PageTarget } from "./page-arrivals";
 import type { PageServer } from "./page-server";
@@ -27,10 +28,18 @@ export interface WindowSetPorts {
   admit: PageServer["admit"];
   mayReload: WindowPorts["mayReload"];
   onDark: WindowPorts["onDark"];
+  onTone: WindowPorts["onTone"];
   onAllClosed(): void;
 }
 
-export function createWindows({ currentBrowser, admit, mayReload, onDark, onAllClosed }: WindowSetPorts): WindowSet {
+export function createWindows({
+  currentBrowser,
+  admit,
+  mayReload,
+  onDark,
+  onTone,
+  onAllClosed,
+}: WindowSetPorts): WindowSet {
   const windows = new Map<string, ApplicationWindow>();
   const arrivals = createPageArrivals(currentBrowser);
   let lastNumber = 0;
@@ -45,7 +54,7 @@ export function createWindows({ currentBrowser, admit, mayReload, onDark, onAllC
       case "Target.attachedToTarget": {
         if (sessionId) return; // a frame of a page
         const { targetId, url, type } = payload.targetInfo;
-        if (type === "other") return; // a hidden page, which only the host can open and attach to
+        if (type !== "page") return; // the companion, or a hidden page: only the host can attach to them
         if (arrivals.arrive({ browser, sessionId: payload.sessionId, targetId }, url)) return;
         // Developer tools are welcome. Whatever else a key or a menu of the browser opens is no window of ours.
         if (url.startsWith("devtools:"))
@@ -68,12 +77,11 @@ export function createWindows({ currentBrowser, admit, mayReload, onDark, onAllC
   return {
     async connect(browser) {
       browser.pipe.onEvent((event) => receive(browser, event));
-      const filter = [{ type: "page" }, { exclude: true }];
       await Promise.all([
-        browser.pipe.send("Target.setDiscoverTargets", { discover: true, filter }),
+        browser.pipe.send("Target.setDiscoverTargets", { discover: true, filter: targetFilter }),
         browser.pipe.send("Target.setAutoAttach", {
           ...{ autoAttach: true, waitForDebuggerOnStart: true, flatten: true },
-          filter,
+          filter: [{ type: "page" }, { exclude: true }],
         }),
       ]);
       return arrivals.openAhead(browser);
@@ -88,6 +96,7 @@ export function createWindows({ currentBrowser, admit, mayReload, onDark, onAllC
         openPage: arrivals.open,
         mayReload,
         onDark,
+        onTone,
         onFocused() {
           for (const other of all()) if (other !== opened) other.loseFocus();
         },
