@@ -106,7 +106,7 @@ test("rich text shows lists, code and pasted pages, and sends their Markdown", a
   });
   const { page } = chat;
   expect([await button(page, "添加附件").count(), await button(page, "开启思考模式").count()]).toEqual([1, 0]);
-  await openSettings(page, "外观");
+  await openSettings(page, "使用偏好");
   await page.getByRole("switch", { name: "富文本输入" }).click();
   await page.keyboard.press("Escape");
   await editorIsThere(page);
@@ -147,7 +147,7 @@ test("rich text shows lists, code and pasted pages, and sends their Markdown", a
   expect(await received(chat, () => type(page, "{Enter}"))).toBe(`## 题\n\n![](${address}/p.png)链`);
   expect([fetched, await page.title()]).toEqual([[], "Riziro"]);
 
-  await openSettings(page, "外观");
+  await openSettings(page, "使用偏好");
   await page.getByRole("switch", { name: "长文本粘贴为附件" }).click();
   await page.keyboard.press("Escape");
   await composerOf(page).click();

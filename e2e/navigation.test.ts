@@ -188,7 +188,7 @@ test("side by side a reply streams below the last divider; another conversation 
   await page.getByRole("tab", { name: "并排" }).press("ArrowRight");
   await preview.getByText("〈别答〉").waitFor();
 
-  await openSettings(page, "外观");
+  await openSettings(page, "使用偏好");
   await page.getByRole("switch", { name: "悬停预览" }).click();
   await press(page, "Escape");
   await page.getByRole("dialog").waitFor({ state: "detached" });

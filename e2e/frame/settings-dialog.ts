@@ -2,7 +2,18 @@ import type { Page } from "playwright-core";
 
 export async function openSettings(
   page: Page,
-  tab: "外观" | "模型渠道" | "Agent" | "提示词" | "Chat 工具" | "网络代理" | "关于",
+  tab:
+    | "通用"
+    | "使用偏好"
+    | "外观"
+    | "快捷键"
+    | "输入工具栏"
+    | "模型渠道"
+    | "Agent"
+    | "提示词"
+    | "Chat 工具"
+    | "网络代理"
+    | "关于",
 ): Promise<void> {
   await page.keyboard.press("ControlOrMeta+,");
   await page.getByRole("option", { name: tab }).click();

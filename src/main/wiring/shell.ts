@@ -8,6 +8,7 @@ import { registerScratchPadHandlers } from "../shell/scratch-pad/handlers";
 import { createScratchPad } from "../shell/scratch-pad/scratch-pad";
 import { createAutoLaunch } from "../shell/settings/auto-launch";
 import { registerSettingsHandlers } from "../shell/settings/handlers";
+import { registerCustomSounds } from "../shell/sounds/custom-sounds";
 import { createShellWindows } from "../shell/windows";
 import { createSkins } from "../skins";
 import type { Base } from "./base";
@@ -41,6 +42,7 @@ export function wireShell(base: Base, isQuitting: () => boolean) {
   skins.registerHandlers();
   registerBadgeHandler(desktop);
   registerNoticeHandler(desktop);
+  registerCustomSounds({ messages: desktop.messages, settings, directory: layout.soundsDir });
   registerScratchPadHandlers(
     desktop,
     createScratchPad({ path: layout.scratchPadPath, changed: () => catalogChanged("scratch-pad") }),

@@ -1,6 +1,8 @@
 import { isImageAttachment, type ChatAttachment } from "@riziro/shared/conversations";
-import { Paperclip, TriangleAlert, X } from "lucide-react";
+import { TriangleAlert, X } from "lucide-react";
 import type { ReactNode } from "react";
+import { formatBytes } from "../lib/format-bytes";
+import { FileTypeIcon } from "../ui/file-type-icon";
 import { IconButton } from "../ui/icon-button";
 import { Spinner } from "../ui/spinner";
 import { Tooltip } from "../ui/tooltip";
@@ -19,10 +21,7 @@ export function AttachmentTiles({ tray, onRemoved }: AttachmentTilesProps) {
   const entries = useTrayEntries(tray);
   if (entries.length === 0) return null;
   return (
-    <ul
-      aria-label="待发送的附件"
-      className="flex max-h-44 shrink-0 flex-wrap items-end gap-2 overflow-y-auto px-3 pt-3 pb-1"
-    >
+    <ul aria-label="待发送的附件" className="flex max-h-44 shrink-0 flex-wrap gap-2 overflow-y-auto px-3 pt-3 pb-1">
       {entries.map((entry) => {
         const { key, filename, attachment } = entry;
         const remove = () => {
@@ -57,26 +56,33 @@ function PictureTile({ entry, attachment, removal }: TileProps & { attachment: C
   return (
     <>
       {address ? (
-        <Picture address={address} name={entry.filename} className="size-18 object-cover" />
+        <Picture address={address} name={entry.filename} className="size-14 object-cover" />
       ) : (
-        <span className="box-content block size-18 rounded-md border border-border bg-muted" />
+        <span className="box-content block size-14 rounded-md border border-border bg-muted" />
       )}
       <span className={cornerPlate}>{removal}</span>
     </>
   );
 }
 
+/** As high as a picture, so that a row of both stands on one line. */
 function FileTile({ entry: { filename, attachment, problem }, removal }: TileProps) {
-  const look = problem ? "border-warning/50 bg-warning-soft" : "border-border bg-card";
+  const look = problem ? "border-warning/50 bg-warning-soft" : "border-border bg-field";
   return (
-    <div className={`flex h-8 max-w-64 items-center gap-1 rounded-md border pr-1 pl-2.5 text-control ${look}`}>
+    <div
+      className={`box-content flex h-14 max-w-56 items-center gap-1 rounded-md border pr-1 pl-3 text-control ${look}`}
+    >
       <Tooltip text={problem ? `${filename}：${problem}` : filename}>
-        <span className="flex h-full min-w-0 items-center gap-1.5">
-          <span className={`flex shrink-0 *:size-4 ${problem ? "text-warning" : "text-muted-foreground"}`}>
-            {problem ? <TriangleAlert aria-hidden /> : attachment ? <Paperclip aria-hidden /> : <Spinner />}
+        <span className="flex min-w-0 items-center gap-2.5">
+          <span className={`flex shrink-0 *:size-5 ${problem ? "text-warning" : "text-muted-foreground"}`}>
+            {problem ? <TriangleAlert aria-hidden /> : attachment ? <FileTypeIcon name={filename} /> : <Spinner />}
           </span>
-          <span className="one-line min-w-0">{filename}</span>
-          {problem && <span className="shrink-0 trimmed text-caption text-warning">无法读取</span>}
+          <span className="flex min-w-0 flex-col gap-2.5">
+            <span className="one-line">{filename}</span>
+            <span className={`text-caption one-line ${problem ? "text-warning" : "text-muted-foreground"}`}>
+              {problem ? "无法读取" : attachment ? formatBytes(attachment.size) : "正在添加…"}
+            </span>
+          </span>
         </span>
       </Tooltip>
       {removal}

@@ -20,26 +20,40 @@ const pairs: [string, string[], number][] = [
   ["ring", ["background", "card", "popover"], 3],
 ];
 
-test.each([
-  ["light", ":root {"],
-  ["dark", ":root.dark {"],
-])("everything can be read in the %s theme", (_, selector) => {
-  const [block = ""] = tokens.slice(tokens.indexOf(selector)).split("}");
-  const tint = Number(/--text-tint: (\d+)%/.exec(block)![1]) / 100;
+/** The values of one block; those of a later one take their place. */
+function valuesIn(css: string): Map<string, string> {
+  return new Map([...css.matchAll(/--([\w-]+):\s*([^;]+);/g)].map(([, name, value]) => [name!, value!]));
+}
+const blockOf = (selector: string) => tokens.slice(tokens.indexOf(selector)).split("}")[0]!;
+const light = valuesIn(blockOf(":root {"));
+const dark = new Map([...light, ...valuesIn(blockOf(":root.dark {"))]);
 
-  function colour(name: string): Colour {
-    const [, fill] = /^text-(.+)/.exec(name) ?? [];
-    if (fill) return mix(colour(fill), colour("foreground"), tint);
-    const [, hue, saturation, lightness] = new RegExp(`--${name}: (\\d+) (\\d+)% (\\d+)%`).exec(block)!.map(Number);
-    return rgb(hue!, saturation! / 100, lightness! / 100);
-  }
-  const tooWeak = pairs.flatMap(([text, surfaces, least]) =>
-    surfaces
-      .map((surface) => ({ text, surface, ratio: contrast(colour(text), colour(surface)), least }))
-      .filter(({ ratio }) => ratio < least),
-  );
-  expect(tooWeak).toEqual([]);
-});
+const skins = Object.entries(
+  import.meta.glob<string>("../../../skins/*/*/skin.css", { query: "?raw", import: "default", eager: true }),
+).map(([path, css]): [string, Map<string, string>] => [
+  path.split("/").at(-2)!,
+  new Map([...(path.includes("-dark/") ? dark : light), ...valuesIn(css)]),
+]);
+
+test.each([["light", light], ["dark", dark], ...skins] as const)(
+  "everything can be read in the look %s",
+  (_, values) => {
+    const tint = parseFloat(values.get("text-tint")!) / 100;
+
+    function colour(name: string): Colour {
+      const [, fill] = /^text-(.+)/.exec(name) ?? [];
+      if (fill) return mix(colour(fill), colour("foreground"), tint);
+      const [hue, saturation, lightness] = values.get(name)!.split(" ").map(parseFloat);
+      return rgb(hue!, saturation! / 100, lightness! / 100);
+    }
+    const tooWeak = pairs.flatMap(([text, surfaces, least]) =>
+      surfaces
+        .map((surface) => ({ text, surface, ratio: contrast(colour(text), colour(surface)), least }))
+        .filter(({ ratio }) => ratio < least),
+    );
+    expect(tooWeak).toEqual([]);
+  },
+);
 
 function mix(a: Colour, b: Colour, share: number): Colour {
   return a.map((value, index) => value * share + b[index]! * (1 - share)) as Colour;

@@ -16,6 +16,8 @@ export function layoutOf(root: string) {
     chatToolsPath: at("chat-tools.json"),
     scratchPadPath: at("scratch-pad.md"),
     skinsDir: at("skins"),
+    /** What people have chosen for their notices to sound like. */
+    soundsDir: at("notification-sounds"),
 
     agentSessionsIndexPath: at("agent-sessions.json"),
     agentSessionsDir: at("agent-sessions"),

@@ -108,9 +108,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
 
   // desktop-services
   "app-icon:set",
-  "notification-sound:add",
-  "notification-sound:get-url",
-  "notification-sound:remove",
   "pen:recognize",
 
   // files

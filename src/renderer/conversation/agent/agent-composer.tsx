@@ -9,7 +9,7 @@ import { useShortcut } from "../../state/keys";
 import { useAppSetting } from "../../state/settings/app-settings";
 import { Composer, type ComposerHandle } from "../composer/composer";
 import { useDraft } from "../composer/draft";
-import { orderComposerTools, type ComposerTool } from "../composer/toolbar/tool-order";
+import { useShownTools } from "../composer/toolbar/shown-tools";
 import { focusBanner } from "./banners/banner-frame";
 import { RequestBanners } from "./banners/request-banners";
 import { useBinding, type BindingStatus } from "./binding";
@@ -48,7 +48,6 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
   const presets = useSessionPresets(session);
   const presetMode = presets.current?.permissionMode;
   const mode = useAtomValue(state.planMode) ? "plan" : effectivePermissionMode(session, presetMode);
-  const preferences = useAppSetting("composerToolbarPreferences")?.agent;
   const sendWithCmdEnter = useAppSetting("sendWithCmdEnter");
   const composer = useRef<ComposerHandle>(null);
   const draft = useDraft(agentDraftsAtom, sessionId);
@@ -80,30 +79,20 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
   }
 
   const control = { session, onChosen: focus };
-  const tools: ComposerTool[] = [
-    {
-      key: "model",
-      isCore: true,
-      node: (
-        <ModelEffortSelector
-          {...control}
-          presetEffort={presets.current?.effort}
-          isOpen={isChoosingModel}
-          onOpenChange={onChoosingModel}
-        />
-      ),
-    },
-    { key: "runtime", node: <AgentRuntimeChooser {...control} /> },
-    {
-      key: "permission-mode",
-      isCore: true,
-      node: <PermissionModeSelector {...control} mode={mode} presetMode={presetMode} />,
-    },
-    { key: "preset", node: <PresetSelector {...control} presets={presets} /> },
-    { key: "attach", isCore: true, node: <AttachButton onFiles={attach} onAskForFolder={askForFolder.run} /> },
-  ];
-  if (hasContextUsage) {
-    const node = (
+  const tools = useShownTools("agent", {
+    model: (
+      <ModelEffortSelector
+        {...control}
+        presetEffort={presets.current?.effort}
+        isOpen={isChoosingModel}
+        onOpenChange={onChoosingModel}
+      />
+    ),
+    runtime: <AgentRuntimeChooser {...control} />,
+    "permission-mode": <PermissionModeSelector {...control} mode={mode} presetMode={presetMode} />,
+    preset: <PresetSelector {...control} presets={presets} />,
+    attach: <AttachButton onFiles={attach} onAskForFolder={askForFolder.run} />,
+    "context-usage": hasContextUsage && (
       <ContextMeter
         channelId={session.channelId}
         key={sessionId}
@@ -111,9 +100,8 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
         canSend={status === "ok"}
         onChosen={focus}
       />
-    );
-    tools.push({ key: "context-usage", node });
-  }
+    ),
+  });
 
   return (
     <div
@@ -136,7 +124,7 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
         }
         isDisabled={status !== undefined && status !== "ok"}
         isPlanning={mode === "plan"}
-        tools={orderComposerTools(tools, preferences)}
+        tools={tools}
         isReplying={isBusy}
         isStopping={stopping}
         canQueue

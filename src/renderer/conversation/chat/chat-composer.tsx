@@ -3,7 +3,6 @@ import { Brain, Eraser } from "lucide-react";
 import { useRef } from "react";
 import { AttachButton, AttachmentTiles, draftTrayOf, useTrayEntries } from "../../attachments";
 import { chatDraftsAtom } from "../../state";
-import { useAppSetting } from "../../state/settings/app-settings";
 import { shortcutOf, useShortcut } from "../../state/keys";
 import { IconButton } from "../../ui/icon-button";
 import { ContextControl } from "./context/context-control";
@@ -16,7 +15,7 @@ import { chatStateOf } from "./state/chat-state";
 import { ToolSelectorPopover } from "./tools/tool-selector";
 import { putBack, useDraft } from "../composer/draft";
 import { Composer, type ComposerHandle } from "../composer/composer";
-import { orderComposerTools, type ComposerTool } from "../composer/toolbar/tool-order";
+import { useShownTools } from "../composer/toolbar/shown-tools";
 
 /** Keeps what is written in a conversation, and sends it. */
 export function ChatComposer({ conversationId }: { conversationId: string }) {
@@ -25,7 +24,6 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
   const isReplying = useAtomValue(state.isReplying);
   const hasMessages = (useAtomValue(state.messages)?.length ?? 0) > 0;
   const [isThinking, setIsThinking] = useAtom(thinkingEnabledAtom);
-  const preferences = useAppSetting("composerToolbarPreferences")?.chat;
   const composer = useRef<ComposerHandle>(null);
   const draft = useDraft(chatDraftsAtom, conversationId);
   const tray = draftTrayOf(conversationId);
@@ -46,49 +44,42 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
     focus();
   }
 
-  // The default order: model, attach, thinking, tools, context, clear.
-  const tools: ComposerTool[] = [
-    { key: "model", isCore: true, node: <ChatModelSelector conversationId={conversationId} onChosen={focus} /> },
-    { key: "attach", isCore: true, node: <AttachButton onFiles={attach} /> },
-    {
-      key: "thinking",
-      node: (
-        <IconButton
-          label={isThinking ? "关闭思考模式" : "开启思考模式"}
-          aria-pressed={isThinking}
-          icon={<Brain />}
-          onClick={() => {
-            setIsThinking(!isThinking);
-            focus();
-          }}
-        />
-      ),
-    },
-    { key: "tools", node: <ToolSelectorPopover /> },
-    { key: "context", node: <ContextControl conversationId={conversationId} /> },
-    {
-      key: "clear",
-      node: (
-        <IconButton
-          label="清除上下文"
-          tooltip={`清除上下文 (${shortcutOf("clear-context").text})`}
-          icon={<Eraser />}
-          disabled={isReplying || !hasMessages}
-          onClick={() => {
-            clear();
-            focus();
-          }}
-        />
-      ),
-    },
-  ];
+  const tools = useShownTools("chat", {
+    model: <ChatModelSelector conversationId={conversationId} onChosen={focus} />,
+    attach: <AttachButton onFiles={attach} />,
+    thinking: (
+      <IconButton
+        label={isThinking ? "关闭思考模式" : "开启思考模式"}
+        aria-pressed={isThinking}
+        icon={<Brain />}
+        onClick={() => {
+          setIsThinking(!isThinking);
+          focus();
+        }}
+      />
+    ),
+    tools: <ToolSelectorPopover />,
+    context: <ContextControl conversationId={conversationId} />,
+    clear: (
+      <IconButton
+        label="清除上下文"
+        tooltip={`清除上下文 (${shortcutOf("clear-context").text})`}
+        icon={<Eraser />}
+        disabled={isReplying || !hasMessages}
+        onClick={() => {
+          clear();
+          focus();
+        }}
+      />
+    ),
+  });
 
   return (
     <Composer
       ref={composer}
       mode="chat"
       draft={draft}
-      tools={orderComposerTools(tools, preferences)}
+      tools={tools}
       isReplying={isReplying}
       onSend={(text) => void send(text)}
       onStop={stop}

@@ -6,7 +6,7 @@ import type { DraftAtom } from "./draft";
 import { PlanModeBorder } from "./plan-mode-border";
 import { SendButton, StopButton } from "./send-button";
 import { ComposerToolbar } from "./toolbar/composer-toolbar";
-import type { ComposerTool } from "./toolbar/tool-order";
+import type { ComposerTool } from "./toolbar/shown-tools";
 import { WritingField, type WritingHandle } from "./writing-field";
 import { asMessage } from "./writing-rules";
 

@@ -1,25 +1,13 @@
 import { MAXIMUM_HANDOFF_TURN_COUNT } from "@riziro/shared/settings";
 import { useSetAtom } from "jotai";
-import { useState } from "react";
-import { useOnLeaving } from "../../lib/use-on-leaving";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
-import { TextField } from "../../ui/text-field";
+import { NumberField } from "../number-field";
 
 export function LongSessions() {
-  const stored = useAppSetting("handoffSuggestTurnCount");
+  const turns = useAppSetting("handoffSuggestTurnCount");
   const update = useSetAtom(updateAppSettingsAtom);
-  const [typed, setTyped] = useState<string>();
-
-  function commit(): void {
-    if (typed === undefined) return;
-    setTyped(undefined);
-    const handoffSuggestTurnCount = Math.min(Number(typed), MAXIMUM_HANDOFF_TURN_COUNT);
-    if (handoffSuggestTurnCount !== stored) void update({ handoffSuggestTurnCount }, "保存失败，请重试");
-  }
-  useOnLeaving(commit);
-
   return (
     <SettingGroup
       title="长会话"
@@ -29,16 +17,12 @@ export function LongSessions() {
         label="建议新开会话"
         description="超过这个轮数后，在输入框上方提示把当前进展整理成交接文档，并带着它开一个新会话。 0 = 关闭。"
       >
-        <div className="tabular-nums [--field-width:88px] [&_input]:text-center">
-          <TextField
-            inputMode="numeric"
-            trailing="轮"
-            value={typed ?? String(stored)}
-            onChange={(text) => setTyped(text.replace(/\D/g, ""))}
-            onBlur={commit}
-            onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}
-          />
-        </div>
+        <NumberField
+          value={turns}
+          most={MAXIMUM_HANDOFF_TURN_COUNT}
+          unit="轮"
+          onChange={(handoffSuggestTurnCount) => void update({ handoffSuggestTurnCount }, "保存失败，请重试")}
+        />
       </SettingRow>
     </SettingGroup>
   );

@@ -1,64 +1,13 @@
-import type { ThemeMode } from "@riziro/shared/settings";
-import { useAtomValue, useStore } from "jotai";
-import { useAction } from "../../lib/use-action";
-import { chooseTheme } from "../../state/theme/theme-settings";
-import { themeModeAtom } from "../../state/theme/theme-state";
-import { moveFocus } from "../../ui/move-focus";
-import { SettingGroup } from "../../ui/setting-group";
-import { HoverPreviewSetting } from "./hover-preview-setting";
-import { ReadingSettings } from "./reading-settings";
-import { NoticeSettings } from "./notice-settings";
-import { ThemeSample } from "./theme-sample";
-import { WritingSettings } from "./writing-settings";
-
-const modes = [
-  { value: "light", label: "浅色" },
-  { value: "dark", label: "深色" },
-  { value: "system", label: "跟随系统" },
-] as const;
+import { InterfaceSettings } from "./interface-settings";
+import { SkinSection } from "./skins/skin-section";
+import { ThemeChoice } from "./theme-choice";
 
 export function AppearanceTab() {
   return (
     <div className="flex flex-col gap-6">
       <ThemeChoice />
-      <WritingSettings />
-      <ReadingSettings />
-      <HoverPreviewSetting />
-      <NoticeSettings />
+      <SkinSection />
+      <InterfaceSettings />
     </div>
-  );
-}
-
-function ThemeChoice() {
-  const store = useStore();
-  const mode = useAtomValue(themeModeAtom);
-  const choose = useAction("外观没能保存", (themeMode: ThemeMode) => chooseTheme(store, { themeMode }));
-  const entrance = modes.find(({ value }) => value === mode) ?? modes[0];
-  return (
-    <SettingGroup title="主题" description="对所有窗口立即生效">
-      <div
-        role="group"
-        aria-label="主题"
-        aria-busy={choose.isBusy}
-        onKeyDown={moveFocus}
-        className="grid grid-cols-3 gap-4 p-4"
-      >
-        {modes.map(({ value, label }) => (
-          <button
-            key={value}
-            type="button"
-            aria-pressed={value === mode}
-            tabIndex={value === entrance.value ? 0 : -1}
-            onClick={() => choose.run(value)}
-            className="group flex flex-col gap-2 rounded-md text-control text-muted-foreground outline-offset-4 transition-colors hover:text-foreground aria-pressed:font-medium aria-pressed:text-foreground"
-          >
-            <span className="w-full overflow-hidden rounded-md ring-1 ring-line transition-shadow group-hover:ring-outline group-aria-pressed:ring-2 group-aria-pressed:ring-primary">
-              <ThemeSample mode={value} />
-            </span>
-            {label}
-          </button>
-        ))}
-      </div>
-    </SettingGroup>
   );
 }

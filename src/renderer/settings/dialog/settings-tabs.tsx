@@ -1,15 +1,34 @@
 import { useAtomValue } from "jotai";
-import { BookOpen, Bot, Boxes, Globe, Info, Palette, Wrench } from "lucide-react";
+import {
+  BookOpen,
+  Bot,
+  Boxes,
+  CodeXml,
+  Globe,
+  Info,
+  Keyboard,
+  PanelBottom,
+  Palette,
+  Settings2,
+  SlidersHorizontal,
+  Wrench,
+} from "lucide-react";
 import type { ComponentType } from "react";
 import { appModeAtom } from "../../state";
+import { useAppSetting } from "../../state/settings/app-settings";
 import type { Option } from "../../ui/option";
 import { AboutTab } from "../about/about-tab";
 import { AgentTab } from "../agent/agent-tab";
 import { AppearanceTab } from "../appearance/appearance-tab";
 import { ChannelsTab } from "../channels";
+import { ComposerToolbarTab } from "../composer-toolbar/composer-toolbar-tab";
+import { DeveloperTab } from "../developer/developer-tab";
+import { GeneralTab } from "../general/general-tab";
 import { PromptsTab } from "../prompts/prompts-tab";
 import { ProxyTab } from "../proxy/proxy-tab";
+import { ShortcutsTab } from "../shortcuts/shortcuts-tab";
 import { ToolsTab } from "../tools/tools-tab";
+import { UsageTab } from "../usage/usage-tab";
 import type { SettingsTabId } from "../../state/settings/settings-dialog";
 
 export interface SettingsTab extends Option<SettingsTabId> {
@@ -20,31 +39,74 @@ export interface SettingsTab extends Option<SettingsTabId> {
 /** Everything that can be set, in the order in which it is shown: group after group, as they stand above. */
 const settingsTabs: readonly SettingsTab[] = [
   {
+    value: "general",
+    label: "通用",
+    group: "工作偏好",
+    icon: <Settings2 />,
+    keywords: ["启动", "开机", "登录", "general"],
+    Panel: GeneralTab,
+  },
+  {
+    value: "usage",
+    label: "使用偏好",
+    group: "工作偏好",
+    icon: <SlidersHorizontal />,
+    keywords: [
+      "通知",
+      "提示音",
+      "音效",
+      "已读",
+      "置顶当前提问",
+      "展开思考",
+      "悬停预览",
+      "输入框",
+      "高度",
+      "富文本",
+      "长文本",
+      "归档",
+      "usage",
+    ],
+    Panel: UsageTab,
+  },
+  {
     value: "appearance",
     label: "外观",
     group: "工作偏好",
     icon: <Palette />,
     keywords: [
       "主题",
-      "通知",
-      "提示音",
-      "已读",
+      "皮肤",
+      "壁纸",
       "浅色",
       "深色",
       "夜间",
       "暗色",
       "跟随系统",
       "颜色",
-      "置顶当前提问",
-      "展开思考",
-      "悬停预览",
-      "输入框",
-      "富文本",
-      "发送",
+      "界面风格",
+      "经典",
+      "现代",
       "theme",
+      "skin",
       "dark",
     ],
     Panel: AppearanceTab,
+  },
+  {
+    value: "shortcuts",
+    label: "快捷键",
+    group: "工作偏好",
+    icon: <Keyboard />,
+    keywords: ["按键", "组合键", "发送", "Enter", "shortcut", "keyboard"],
+    Panel: ShortcutsTab,
+  },
+  {
+    value: "composer-toolbar",
+    label: "输入工具栏",
+    group: "工作偏好",
+    icon: <PanelBottom />,
+    keywords: ["按钮", "顺序", "排序", "隐藏", "toolbar"],
+    Panel: ComposerToolbarTab,
   },
   {
     value: "channels",
@@ -94,8 +156,19 @@ const settingsTabs: readonly SettingsTab[] = [
     keywords: ["版本", "运行环境", "环境检测", "Node.js", "Git", "Shell", "about"],
     Panel: AboutTab,
   },
+  {
+    value: "developer",
+    label: "开发者",
+    group: "应用",
+    icon: <CodeXml />,
+    keywords: ["开发者模式", "developer"],
+    Panel: DeveloperTab,
+  },
 ];
 
-const tabsForChat = settingsTabs.filter(({ value }) => value !== "agent");
-
-export const useSettingsTabs = () => (useAtomValue(appModeAtom) === "agent" ? settingsTabs : tabsForChat);
+/** Those that are of use now. */
+export function useSettingsTabs(): readonly SettingsTab[] {
+  const isAgent = useAtomValue(appModeAtom) === "agent";
+  const isDeveloper = useAppSetting("developerModeEnabled");
+  return settingsTabs.filter(({ value }) => (value !== "agent" || isAgent) && (value !== "developer" || isDeveloper));
+}

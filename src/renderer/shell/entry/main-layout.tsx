@@ -9,6 +9,10 @@ import { mainViews } from "../../views/main-views";
 import { TabBar, TabContent } from "../tabs";
 import { WelcomeView } from "./welcome-view";
 
+/** What stands beside the sidebar. */
+const room =
+  "min-w-0 flex-1 modern:my-2 modern:mr-2 modern:overflow-clip modern:rounded-lg modern:bg-card modern:shadow-raised modern:ring-1 modern:ring-border";
+
 export function MainLayout() {
   const mainView = useAtomValue(activeMainViewAtom);
   const page = mainViews.find(({ id }) => id === mainView);
@@ -18,13 +22,13 @@ export function MainLayout() {
       <div className="flex h-full">
         <Sidebar />
         {page ? (
-          <main className="min-w-0 flex-1 bg-card">
+          <main className={`${room} bg-card`}>
             <Suspense>
               <page.Page />
             </Suspense>
           </main>
         ) : (
-          <div className="flex min-w-0 flex-1 flex-col">
+          <div className={`${room} flex flex-col`}>
             <TabBar />
             <main className="min-h-0 flex-1 bg-card">
               <OpenTab />

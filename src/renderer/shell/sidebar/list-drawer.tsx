@@ -26,7 +26,7 @@ export function ListDrawer({ children }: { children: ReactNode }) {
 
   return (
     <div className="fixed inset-y-0 right-0 left-12 z-40 flex">
-      <div ref={panel} className="flex w-72 max-w-4/5 flex-col border-l border-border bg-background">
+      <div ref={panel} className="flex w-72 max-w-4/5 flex-col border-l border-border solid-background">
         {children}
       </div>
       <div className="flex-1 animate-appear bg-scrim" onClick={() => store.set(sidebarCollapsedAtom, true)} />

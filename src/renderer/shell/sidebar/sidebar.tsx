@@ -25,7 +25,11 @@ export function Sidebar() {
   useSidebarNavigation();
 
   return (
-    <nav aria-label="侧边栏" data-riziro-sidebar className="relative flex shrink-0 border-r border-border">
+    <nav
+      aria-label="侧边栏"
+      data-riziro-sidebar
+      className="relative flex shrink-0 border-r border-border modern:border-r-0"
+    >
       <Rail />
       {!isCollapsed && isNarrow && (
         <ListDrawer>

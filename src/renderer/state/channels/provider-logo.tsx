@@ -1,4 +1,3 @@
-import anthropic from "@lobehub/icons-static-svg/icons/anthropic.svg";
 import claude from "@lobehub/icons-static-svg/icons/claude-color.svg";
 import deepseek from "@lobehub/icons-static-svg/icons/deepseek-color.svg";
 import doubao from "@lobehub/icons-static-svg/icons/doubao-color.svg";
@@ -48,7 +47,8 @@ const logos: Readonly<Record<ProviderId, ReactElement>> = {
   local: <HardDrive />,
   custom: <Plug />,
   "openai-responses": inInk(openai),
-  "anthropic-compatible": inInk(anthropic),
+  // Whoever speaks a vendor's protocol is not that vendor.
+  "anthropic-compatible": <Plug />,
 };
 
 interface ProviderLogoProps {

@@ -1,6 +1,13 @@
 export { KeyboardNavigation } from "./navigation/keyboard-navigation";
 export { onNavigation, type NavigationCommand, type NavigationHandler } from "./navigation/navigation-commands";
-export { KeyboardShortcuts, shortcutOf, useShortcut } from "./shortcuts/keyboard-shortcuts";
+export {
+  KeyboardShortcuts,
+  shortcutOf,
+  shortcutWith,
+  suspendShortcuts,
+  useShortcut,
+} from "./shortcuts/keyboard-shortcuts";
 export { categoryNames, shortcuts, type Shortcut, type ShortcutId } from "./shortcuts/shortcut-table";
+export { recordedKeys } from "./shortcuts/recorded-keys";
 export { isEditable } from "./key-target";
 export { focusHome, focusInto } from "./navigation/marks";

@@ -2,7 +2,7 @@ import type { NotificationSoundEvent } from "@riziro/shared/settings";
 import { desktopAPI } from "../../lib/desktop-api";
 import type { Store } from "../core-target/core-target-atoms";
 import { appSettingsAtom } from "../settings/app-settings";
-import { playSound } from "./sounds";
+import { DEFAULT_NOTIFICATION_SOUNDS, playSound } from "./sounds";
 
 interface AppNotification {
   title: string;
@@ -14,9 +14,12 @@ interface AppNotification {
 
 /** Tells the person of something that happens while they may look elsewhere. Who looks at the window only hears it. */
 export function showAppNotification(store: Store, { title, body, sessionId, sound }: AppNotification): void {
-  const { notificationsEnabled, notificationSoundEnabled = true, notificationSounds } = store.get(appSettingsAtom);
+  const settings = store.get(appSettingsAtom);
+  const { notificationsEnabled, notificationSoundEnabled = true, notificationSounds = {} } = settings;
   if (!notificationsEnabled) return;
-  if (sound && notificationSoundEnabled) playSound(sound, notificationSounds?.[sound]);
+  if (sound && notificationSoundEnabled) {
+    playSound(notificationSounds[sound] ?? DEFAULT_NOTIFICATION_SOUNDS[sound], settings.customNotificationSounds);
+  }
   if (document.hasFocus()) return;
   desktopAPI
     .showDesktopNotification(title, body, sessionId)

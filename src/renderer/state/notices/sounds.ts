@@ -1,18 +1,21 @@
-import type { NotificationSoundEvent } from "@riziro/shared/settings";
+import type { CustomNotificationSound, NotificationSoundEvent } from "@riziro/shared/settings";
+import { desktopAPI } from "../../lib/desktop-api";
 
 /** Each is a few struck tones: their pitches in hertz, and the seconds from one to the next. */
-const sounds: Readonly<Record<string, { pitches: readonly number[]; step: number; volume?: number }>> = {
-  ding: { pitches: [1047], step: 0 },
-  "ding-dong": { pitches: [784, 622], step: 0.22 },
-  discord: { pitches: [587, 880], step: 0.08 },
-  done: { pitches: [523, 659, 784], step: 0.09 },
-  "down-power": { pitches: [659, 523, 392, 262], step: 0.08 },
-  food: { pitches: [880, 880, 1175], step: 0.11 },
-  lite: { pitches: [1319, 1568], step: 0.06 },
-  quiet: { pitches: [440], step: 0, volume: 0.05 },
+const sounds: Readonly<Record<string, { label: string; pitches: readonly number[]; step: number; volume?: number }>> = {
+  ding: { label: "叮", pitches: [1047], step: 0 },
+  "ding-dong": { label: "叮咚", pitches: [784, 622], step: 0.22 },
+  discord: { label: "上扬", pitches: [587, 880], step: 0.08 },
+  done: { label: "完成", pitches: [523, 659, 784], step: 0.09 },
+  "down-power": { label: "渐低", pitches: [659, 523, 392, 262], step: 0.08 },
+  food: { label: "开饭", pitches: [880, 880, 1175], step: 0.11 },
+  lite: { label: "清脆", pitches: [1319, 1568], step: 0.06 },
+  quiet: { label: "轻声", pitches: [440], step: 0, volume: 0.05 },
 };
 
-const DEFAULT_NOTIFICATION_SOUNDS: Readonly<Record<NotificationSoundEvent, string>> = {
+export const builtInSounds = Object.entries(sounds).map(([value, { label }]) => ({ value, label }));
+
+export const DEFAULT_NOTIFICATION_SOUNDS: Readonly<Record<NotificationSoundEvent, string>> = {
   taskComplete: "done",
   permissionRequest: "ding-dong",
   exitPlanMode: "ding",
@@ -21,35 +24,41 @@ const DEFAULT_NOTIFICATION_SOUNDS: Readonly<Record<NotificationSoundEvent, strin
 const ringSeconds = 0.6;
 let isPlaying = false;
 
-/** `chosen` is the person's sound for the event, or "none". Sessions that end together sound once. */
-export function playSound(event: NotificationSoundEvent, chosen = ""): void {
-  if (chosen === "none" || isPlaying) return;
-  const {
-    pitches,
-    step,
-    volume = 0.12,
-  } = sounds[Object.hasOwn(sounds, chosen) ? chosen : DEFAULT_NOTIFICATION_SOUNDS[event]]!;
+/** `id` is one of the built-in sounds, one of `custom`, or "none". Sessions that end together sound once. */
+export function playSound(id: string, custom: readonly CustomNotificationSound[] = []): void {
+  if (id === "none" || isPlaying) return;
   isPlaying = true;
+  const own = custom.find((sound) => sound.id === id);
   // Opening the sound device takes a moment, in which the end of the run should be drawn.
   setTimeout(() => {
-    const audio = new AudioContext();
-    for (const [index, frequency] of pitches.entries()) {
-      const start = audio.currentTime + index * step;
-      const tone = new OscillatorNode(audio, { frequency });
-      const loudness = new GainNode(audio, { gain: 0 });
-      loudness.gain.setValueAtTime(0, start);
-      loudness.gain.linearRampToValueAtTime(volume, start + 0.01);
-      loudness.gain.exponentialRampToValueAtTime(0.0001, start + ringSeconds);
-      tone.connect(loudness).connect(audio.destination);
-      tone.start(start);
-      tone.stop(start + ringSeconds);
-    }
-    setTimeout(
-      () => {
-        isPlaying = false;
-        void audio.close();
-      },
-      (pitches.length * step + ringSeconds) * 1000 + 200,
-    );
+    const playing = own ? playFile(own.fileName) : strike(id);
+    playing
+      .catch((error: unknown) => console.error("[通知] 提示音无法播放:", error))
+      .finally(() => (isPlaying = false));
   }, 50);
+}
+
+async function playFile(fileName: string): Promise<void> {
+  const audio = new Audio(await desktopAPI.getCustomSoundUrl(fileName));
+  const hasEnded = new Promise((resolve) => audio.addEventListener("ended", resolve, { once: true }));
+  await audio.play();
+  await hasEnded;
+}
+
+async function strike(id: string): Promise<void> {
+  const { pitches, step, volume = 0.12 } = sounds[Object.hasOwn(sounds, id) ? id : "done"]!;
+  const audio = new AudioContext();
+  for (const [index, frequency] of pitches.entries()) {
+    const start = audio.currentTime + index * step;
+    const tone = new OscillatorNode(audio, { frequency });
+    const loudness = new GainNode(audio, { gain: 0 });
+    loudness.gain.setValueAtTime(0, start);
+    loudness.gain.linearRampToValueAtTime(volume, start + 0.01);
+    loudness.gain.exponentialRampToValueAtTime(0.0001, start + ringSeconds);
+    tone.connect(loudness).connect(audio.destination);
+    tone.start(start);
+    tone.stop(start + ringSeconds);
+  }
+  await new Promise((resolve) => setTimeout(resolve, (pitches.length * step + ringSeconds) * 1000 + 200));
+  await audio.close();
 }

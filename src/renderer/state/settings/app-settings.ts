@@ -23,14 +23,16 @@ export function useAppSetting<Key extends keyof AppSettings>(key: Key): AppSetti
   return useAtomValue(useMemo(() => atom((get) => get(appSettingsAtom)[key]), [key]));
 }
 
-/** In force at once. What the host refuses is taken back, and the user is told. */
+/** In force at once. What the host refuses is taken back, and the user is told. Answers whether it was saved. */
 export const updateAppSettingsAtom = atom(null, async (_, set, change: Change, failure: string = "设置没能保存") => {
   set(unsavedAtom, (changes) => [...changes, change]);
   try {
     set(storedAtom, await desktopAPI.updateSettings(change));
     announceSettingsChange();
+    return true;
   } catch (error) {
     toast.error(failure, { description: failureText(error) });
+    return false;
   } finally {
     set(unsavedAtom, (changes) => changes.filter((each) => each !== change));
   }
@@ -51,7 +53,11 @@ export function followAppSettings(store: ReturnType<typeof createStore>): () => 
     subscribe(_, reload) {
       const windows = new BroadcastChannel(channelName);
       windows.onmessage = reload;
-      return () => windows.close();
+      const ignoreHost = desktopAPI.onDeveloperSettingsChanged(reload);
+      return () => {
+        ignoreHost();
+        windows.close();
+      };
     },
     take: (settings) => store.set(storedAtom, settings),
   });

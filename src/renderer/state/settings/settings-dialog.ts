@@ -1,6 +1,18 @@
 import { atom } from "jotai";
 
-export type SettingsTabId = "appearance" | "channels" | "agent" | "prompts" | "tools" | "proxy" | "about";
+export type SettingsTabId =
+  | "general"
+  | "usage"
+  | "appearance"
+  | "shortcuts"
+  | "composer-toolbar"
+  | "channels"
+  | "agent"
+  | "prompts"
+  | "tools"
+  | "proxy"
+  | "about"
+  | "developer";
 
 export const settingsOpenAtom = atom(false);
 

@@ -1,32 +1,28 @@
+import type { SkinInfo } from "@riziro/shared/messages";
 import type { createStore } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import { selectedSkinId } from "./theme-rules";
-import { chooseTheme } from "./theme-settings";
 import { skinsAtom, themeModeAtom, themeStyleAtom } from "./theme-state";
 
 type Store = ReturnType<typeof createStore>;
 
 /** Loads the installed skins and follows their changes. A page that cannot learn them has none. */
 export function followSkins(store: Store): () => void {
-  void loadSkins(store);
-  return desktopAPI.onSkinsChanged((change) => {
-    takeChange(store, change).catch((error: unknown) => console.error("[皮肤] 更新失败:", error));
-  });
+  const load = () => desktopAPI.getSkins().catch(() => []);
+  void load().then((skins) => store.set(skinsAtom, skins));
+  return desktopAPI.onSkinsChanged(() => void load().then((skins) => takeNewSkins(store, skins)));
 }
 
-async function takeChange(store: Store, { deletedId }: { deletedId?: string }): Promise<void> {
-  await loadSkins(store);
+/** Whoever wore a skin that was deleted gets another theme from the host. */
+async function takeNewSkins(store: Store, skins: readonly SkinInfo[]): Promise<void> {
+  store.set(skinsAtom, skins);
   const selected = selectedSkinId({ mode: store.get(themeModeAtom), style: store.get(themeStyleAtom) });
-  if (selected === null) return;
-  if (selected === deletedId) {
-    await chooseTheme(store, { themeMode: "dark", themeStyle: "default" });
-  } else if (store.get(skinsAtom)?.some(({ id }) => id === selected)) {
-    await loadSkinStyles(selected, { force: true });
-  }
+  if (skins.some(({ id }) => id === selected)) await loadSkinStyles(selected!, { force: true });
 }
 
-async function loadSkins(store: Store): Promise<void> {
-  store.set(skinsAtom, await desktopAPI.getSkins().catch(() => []));
+/** Looks at the disk again, where people may have changed a skin by hand. */
+export async function refreshSkins(store: Store): Promise<void> {
+  await takeNewSkins(store, await desktopAPI.refreshSkins());
 }
 
 const styleElementId = "skin-css";

@@ -19,7 +19,7 @@ export function CollapsibleMessageBubble({ id, children }: { id: string; childre
   }, [children]);
 
   return (
-    <div className="riziro-question max-w-full rounded-lg bg-muted px-4 py-2.5">
+    <div className="riziro-question max-w-full rounded-lg bg-primary/10 px-4 py-2.5">
       <div ref={text} className={`text-reading ${isCut ? "max-h-[6.5em] overflow-hidden mask-b-from-60%" : ""}`}>
         {/* What is cut off cannot hold the reader's place. */}
         <MessageMarkdown id={isCut ? undefined : id}>{children}</MessageMarkdown>

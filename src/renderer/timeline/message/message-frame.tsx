@@ -31,7 +31,7 @@ export function MessageFrame({ message, isStreaming, isAlwaysLeft, children }: M
       data-message-role={message.role}
       data-side={isOnRight ? "right" : "left"}
       aria-busy={isStreaming}
-      className={`group/message ${popIn === "none" ? "" : "animate-user-message-pop-in"}`}
+      className={`message-item ${message.role === "user" ? "is-user" : "is-assistant"} group/message ${popIn === "none" ? "" : "animate-user-message-pop-in"}`}
     >
       {children}
     </article>

@@ -8,9 +8,9 @@ import { groupNavigationRounds, shareBars, type NavigationRound, type Rounds } f
 const MOST_BARS = 40;
 const LABEL_LENGTH = 40;
 /** By the distance from the bar under the pointer. */
-const nearLooks = ["", "w-3.5 bg-(--minimap-bar-near)", "w-3 bg-(--minimap-bar-mid)"];
-const plainLook = "w-2 bg-(--minimap-bar)";
-const visibleLook = "minimap-visible-indicator w-3 bg-(--minimap-bar-active)";
+const nearLooks = ["", "w-4 bg-(--minimap-bar-near)", "w-3.5 bg-(--minimap-bar-mid)"];
+const plainLook = "w-2.5 bg-(--minimap-bar)";
+const visibleLook = "minimap-visible-indicator w-4 bg-(--minimap-bar-active)";
 
 interface SessionMinimapProps {
   /** The whole branch, also what is not loaded. Another list whenever other messages are shown. */
@@ -46,7 +46,7 @@ export const SessionMinimap = memo(function SessionMinimap({ items, onJump }: Se
               onClick={() => onJump(round.anchor.id)}
               className="pointer-events-auto flex w-5 items-center justify-end pr-1"
             >
-              <span className={`h-0.5 rounded-full transition-all ${look}`} />
+              <span className={`h-0.75 rounded-full transition-all ${look}`} />
             </button>
             {bar === hovered && <RoundCard round={round} number={from + 1} />}
           </div>

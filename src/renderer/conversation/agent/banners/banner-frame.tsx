@@ -77,7 +77,7 @@ export function BannerFrame({ icon, title, waiting, note, isWarning, hint, butto
       tabIndex={0}
       data-request-banner
       aria-labelledby={titleId}
-      className={`group/banner flex min-h-0 animate-rise flex-col overflow-y-auto rounded-lg border bg-card text-control shadow-raised outline-none ${isWarning ? "border-warning/60 focus:border-warning" : "border-line focus:border-ring"} ${props.className ?? ""}`}
+      className={`group/banner flex min-h-0 animate-rise flex-col overflow-y-auto rounded-lg border solid-card text-control shadow-raised outline-none ${isWarning ? "border-warning/60 focus:border-warning" : "border-line focus:border-ring"} ${props.className ?? ""}`}
     >
       <header className="flex shrink-0 items-center gap-2 pt-2.5 pr-2.5 pb-1.5 pl-4">
         <span className="flex shrink-0 *:size-4">{icon}</span>

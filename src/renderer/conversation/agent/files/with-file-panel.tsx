@@ -37,7 +37,7 @@ function SideArea({ sessionId }: { sessionId: string }) {
       aria-label="文件面板"
       onKeyDown={onKeyDown}
       style={{ width }}
-      className="relative flex max-w-3/5 shrink-0 flex-col border-l border-border bg-card text-control @max-3xl/agent:absolute @max-3xl/agent:inset-y-0 @max-3xl/agent:right-0 @max-3xl/agent:z-20 @max-3xl/agent:max-w-full @max-3xl/agent:shadow-floating"
+      className="relative flex max-w-3/5 shrink-0 flex-col border-l border-border solid-card text-control @max-3xl/agent:absolute @max-3xl/agent:inset-y-0 @max-3xl/agent:right-0 @max-3xl/agent:z-20 @max-3xl/agent:max-w-full @max-3xl/agent:shadow-floating"
     >
       <WidthHandle label="文件面板宽度" edge="left" width={width} {...PANEL_WIDTHS} onChange={setWidth} />
       <Suspense>

@@ -31,7 +31,7 @@ function OpenSidebar({ conversationId }: { conversationId: string }) {
       data-prompt-sidebar
       onKeyDown={onKeyDown}
       aria-label="提示词"
-      className="flex w-80 max-w-full shrink-0 animate-appear flex-col border-l border-border bg-card @max-3xl/chat:absolute @max-3xl/chat:inset-y-0 @max-3xl/chat:right-0 @max-3xl/chat:z-20 @max-3xl/chat:shadow-floating"
+      className="flex w-80 max-w-full shrink-0 animate-appear flex-col border-l border-border solid-card @max-3xl/chat:absolute @max-3xl/chat:inset-y-0 @max-3xl/chat:right-0 @max-3xl/chat:z-20 @max-3xl/chat:shadow-floating"
     >
       <PromptEditor title="提示词" selected={selected} onSelect={(id) => store.set(promptChoiceOf(conversationId), id)}>
         <IconButton label="关闭" tooltipSide="bottom" icon={<X />} onClick={close} />

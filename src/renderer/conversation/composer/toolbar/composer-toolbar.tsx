@@ -2,7 +2,7 @@ import { Ellipsis } from "lucide-react";
 import { useLayoutEffect, useRef, useState, type ReactNode } from "react";
 import { IconButton } from "../../../ui/icon-button";
 import { Popover } from "../../../ui/popover";
-import type { ComposerTool } from "./tool-order";
+import type { ComposerTool } from "./shown-tools";
 import { computeToolbarOverflow } from "./toolbar-overflow";
 
 /** The key under which the row itself is measured. */

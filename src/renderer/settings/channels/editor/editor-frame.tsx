@@ -35,7 +35,7 @@ export function EditorFrame({ editor, title, status, onBack, onEnter, login, foo
   useEffect(() => heading.current?.focus(), []);
   return (
     <div className="flex min-h-full flex-col gap-5">
-      <header className="sticky -top-1 z-10 -mx-6 -mt-1 -mb-2 flex items-center gap-2 bg-background pr-6 pl-5 pt-1 pb-2">
+      <header className="sticky -top-1 z-10 -mx-6 -mt-1 -mb-2 flex items-center gap-2 solid-background pr-6 pl-5 pt-1 pb-2">
         <IconButton label="返回渠道列表" icon={<ArrowLeft />} onClick={onBack} />
         <h3 ref={heading} tabIndex={-1} className="min-w-0 text-body font-semibold outline-none">
           <span className="one-line">{title}</span>

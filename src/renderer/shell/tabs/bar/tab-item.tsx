@@ -17,10 +17,6 @@ import { TitleField } from "./title-field";
 /** Two clicks on a title that follow each other this closely are meant for the title. */
 const doubleClickMs = 320;
 
-/** A hairline in the gap before a tab, unless it or its neighbour has a surface that sets it apart. */
-const divider =
-  "before:absolute before:inset-y-2 before:-left-0.5 before:w-px before:bg-border first:before:hidden hover:before:hidden data-active:before:hidden [:is([data-active],:hover)+&]:before:hidden";
-
 export interface TabActions {
   activate(tab: TabRecord): void;
   /** `survivor` is shown when the active tab is among the closed ones. */
@@ -119,9 +115,9 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
       onMouseDown={(event) => event.button === 1 && event.preventDefault()}
       onMouseUp={(event) => event.button === 1 && event.preventDefault()}
       onAuxClick={(event) => event.button === 1 && actions.close([tab.id])}
-      className={`${skinHooks} group relative flex h-8 items-center rounded-md transition-colors ${divider} data-tab-dragging:z-10 data-tab-dragging:bg-popover data-tab-dragging:shadow-floating ${
+      className={`${skinHooks} group relative flex h-8 items-center rounded-md transition-colors data-tab-dragging:z-10 data-tab-dragging:bg-popover data-tab-dragging:shadow-floating ${
         isSession ? "@container min-w-32 flex-[0_1_200px]" : "shrink-0"
-      } ${isActive ? "bg-selected" : "text-muted-foreground hover:bg-hover hover:text-foreground"}`}
+      } ${isActive ? "bg-selected" : "bg-foreground/3 text-muted-foreground hover:bg-hover hover:text-foreground"}`}
     >
       <Tooltip side={preview.isDisabled ? "bottom" : "left"}>{button}</Tooltip>
       {preview.panel}

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
-import { desktopAPI } from "../../../lib/desktop-api";
 import { keyText } from "../../../ui/key-text";
+import { useAppSetting } from "../../settings/app-settings";
 import { createShortcutDispatcher } from "./shortcut-dispatcher";
 import { shortcuts, type ShortcutId } from "./shortcut-table";
 
@@ -8,11 +8,9 @@ const dispatcher = createShortcutDispatcher(document.documentElement.dataset.pla
 
 /** Shows nothing; while it is there the shortcuts of the window work. */
 export function KeyboardShortcuts() {
+  const own = useAppSetting("shortcutAccelerators");
+  useEffect(() => dispatcher.useOwnAccelerators(own ?? {}), [own]);
   useEffect(() => {
-    desktopAPI.getSettings().then(
-      ({ shortcutAccelerators = {} }) => dispatcher.useOwnAccelerators(shortcutAccelerators),
-      (error: unknown) => console.error("[快捷键] 读取设置失败:", error),
-    );
     window.addEventListener("keydown", dispatcher.dispatch, true);
     return () => window.removeEventListener("keydown", dispatcher.dispatch, true);
   }, []);
@@ -34,6 +32,13 @@ export function useShortcut(
     [id, exclusive, isActive],
   );
 }
+
+/** No shortcut does anything until the returned function is called: somebody records a new one. */
+export const suspendShortcuts = (): (() => void) => dispatcher.suspend();
+
+/** The other shortcut that already has these keys. */
+export const shortcutWith = (keys: string, except: ShortcutId): ShortcutId | undefined =>
+  dispatcher.shortcutWith(keys, except);
 
 /** What people are told of a shortcut: `keys` is for menu entries and `KeyHint`, `text` for tooltips. */
 export function shortcutOf(id: ShortcutId): { name: string; keys?: string; text?: string } {

@@ -22,6 +22,8 @@ export interface ShortcutDispatcher {
   useOwnAccelerators(own: OwnAccelerators): void;
   /** The keys of a shortcut as people write them, "Ctrl+N" for example. Undefined when it has none. */
   keysOf(id: ShortcutId): string | undefined;
+  /** The other shortcut that already has these keys. */
+  shortcutWith(keys: string, except: ShortcutId): ShortcutId | undefined;
 }
 
 const table = Object.entries(shortcuts) as [ShortcutId, Shortcut][];
@@ -82,6 +84,11 @@ export function createShortcutDispatcher(isMac: boolean): ShortcutDispatcher {
         if (!isOver) suspensions--;
         isOver = true;
       };
+    },
+
+    shortcutWith(keys, except) {
+      const wanted = JSON.stringify(parseAccelerator(keys, isMac));
+      return bindings.find(({ id, accelerator }) => id !== except && JSON.stringify(accelerator) === wanted)?.id;
     },
 
     useOwnAccelerators(next) {

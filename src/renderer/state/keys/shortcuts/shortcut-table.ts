@@ -10,6 +10,8 @@ export interface Shortcut {
   readonly readonly?: true;
   /** Belongs to the text while the user writes. */
   readonly skipInEditable?: true;
+  /** Nothing does it yet, so nobody is shown it. Whoever builds it takes this away. */
+  readonly isComing?: true;
   /** Works in the whole system: the host registers it, not the page. */
   readonly global?: true;
 }
@@ -74,6 +76,7 @@ export const shortcuts = {
     mac: "Cmd+R",
     other: "Ctrl+R",
     category: "navigation",
+    isComing: true,
   },
   "browser-new-page": {
     name: "新建浏览器页面",
@@ -81,6 +84,7 @@ export const shortcuts = {
     mac: "Cmd+T",
     other: "Ctrl+T",
     category: "navigation",
+    isComing: true,
   },
   "browser-zoom-in": {
     name: "放大网页",
@@ -88,6 +92,7 @@ export const shortcuts = {
     mac: "Cmd+=",
     other: "Ctrl+=",
     category: "navigation",
+    isComing: true,
   },
   "browser-zoom-out": {
     name: "缩小网页",
@@ -95,6 +100,7 @@ export const shortcuts = {
     mac: "Cmd+-",
     other: "Ctrl+-",
     category: "navigation",
+    isComing: true,
   },
   "browser-zoom-reset": {
     name: "重置网页缩放",
@@ -102,6 +108,7 @@ export const shortcuts = {
     mac: "Cmd+0",
     other: "Ctrl+0",
     category: "navigation",
+    isComing: true,
   },
   "browser-stop": {
     name: "停止网页加载",
@@ -110,6 +117,7 @@ export const shortcuts = {
     other: "Esc",
     category: "navigation",
     skipInEditable: true,
+    isComing: true,
   },
   "editor-bold": {
     name: "加粗 / 取消加粗",
@@ -169,6 +177,7 @@ export const shortcuts = {
     mac: "Cmd+\\",
     other: "Ctrl+\\",
     category: "navigation",
+    isComing: true,
   },
   "toggle-right-panel": {
     name: "切换文件面板",
@@ -184,6 +193,7 @@ export const shortcuts = {
     other: "Alt+Space",
     category: "global",
     global: true,
+    isComing: true,
   },
   "show-main-window": {
     name: "显示主窗口",
@@ -192,6 +202,7 @@ export const shortcuts = {
     other: "Ctrl+Shift+P",
     category: "global",
     global: true,
+    isComing: true,
   },
   "voice-dictation": {
     name: "语音输入",
@@ -200,6 +211,7 @@ export const shortcuts = {
     other: "Ctrl+`",
     category: "global",
     global: true,
+    isComing: true,
   },
 } as const satisfies Record<string, Shortcut>;
 

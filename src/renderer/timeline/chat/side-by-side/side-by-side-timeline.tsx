@@ -39,8 +39,8 @@ export default function SideBySideTimeline(props: ChatTimelineProps) {
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       <header className="relative grid shrink-0 grid-cols-2 divide-x divide-border border-b border-border text-caption font-medium text-muted-foreground">
-        <h2 className="px-5 py-2">{sides.user.heading}</h2>
-        <h2 className="px-5 py-2">{sides.assistant.heading}</h2>
+        <h2 className="px-[calc(var(--spacing)*4+var(--scrollbar-size))] py-2">{sides.user.heading}</h2>
+        <h2 className="px-[calc(var(--spacing)*4+var(--scrollbar-size))] py-2">{sides.assistant.heading}</h2>
         {isLoading && <BusyLine />}
       </header>
       {failure !== null && <StatusNotice message={failure} onRetry={() => void load().catch(() => {})} />}

@@ -3,6 +3,7 @@ import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-s
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { Switch } from "../../ui/switch";
+import { SoundRows } from "./sounds/sound-rows";
 
 export function NoticeSettings() {
   const isEnabled = useAppSetting("notificationsEnabled");
@@ -21,6 +22,7 @@ export function NoticeSettings() {
           onChange={(next) => void update({ notificationSoundEnabled: next })}
         />
       </SettingRow>
+      <SoundRows isDisabled={!isEnabled || !hasSound} />
       <SettingRow label="手动确认已读" description="结束的会话一直显示为未读，直到你选择“确认已读”">
         <Switch checked={isManual} onChange={(next) => void update({ manualReadConfirmEnabled: next })} />
       </SettingRow>

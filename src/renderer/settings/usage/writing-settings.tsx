@@ -1,9 +1,9 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { appSettingsAtom, updateAppSettingsAtom } from "../../state/settings/app-settings";
-import { keyText } from "../../ui/key-text";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { Switch } from "../../ui/switch";
+import { CompactHeights } from "./compact-heights";
 
 const choices = [
   {
@@ -16,7 +16,6 @@ const choices = [
     label: "长文本粘贴为附件",
     description: "粘贴的内容很长时，不放进输入框，而是作为附件发送",
   },
-  { key: "sendWithCmdEnter", label: `按 ${keyText("Mod+Enter")} 发送`, description: "开启后，Enter 另起一段" },
 ] as const;
 
 export function WritingSettings() {
@@ -29,6 +28,7 @@ export function WritingSettings() {
           <Switch checked={settings[key] ?? false} onChange={(isOn) => void update({ [key]: isOn })} />
         </SettingRow>
       ))}
+      <CompactHeights />
     </SettingGroup>
   );
 }

@@ -1,0 +1,41 @@
+import { useAtomValue, useSetAtom, useStore } from "jotai";
+import { useAction } from "../../lib/use-action";
+import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
+import { chooseTheme } from "../../state/theme/theme-settings";
+import { interfaceVariantAtom } from "../../state/theme/theme-state";
+import { SegmentedChoice } from "../../ui/segmented-choice";
+import { SettingGroup } from "../../ui/setting-group";
+import { SettingRow } from "../../ui/setting-row";
+
+const variants = [
+  { value: "classic", label: "经典" },
+  { value: "modern", label: "现代" },
+] as const;
+const positions = [
+  { value: "left", label: "靠左" },
+  { value: "right", label: "靠右" },
+] as const;
+
+export function InterfaceSettings() {
+  const store = useStore();
+  const variant = useAtomValue(interfaceVariantAtom);
+  const choose = useAction("界面风格没能保存", (interfaceVariant: "classic" | "modern") =>
+    chooseTheme(store, { interfaceVariant }),
+  );
+  const position = useAppSetting("userMessagePosition");
+  const update = useSetAtom(updateAppSettingsAtom);
+  return (
+    <SettingGroup title="界面">
+      <SettingRow label="界面风格" description="经典：各区域相接，用细线分开；现代：内容区是浮在窗口上的圆角面板">
+        <SegmentedChoice options={variants} value={variant} onChange={choose.run} isBusy={choose.isBusy} />
+      </SettingRow>
+      <SettingRow label="我的消息" description="你发送的消息显示在对话的哪一侧">
+        <SegmentedChoice
+          options={positions}
+          value={position}
+          onChange={(userMessagePosition) => void update({ userMessagePosition })}
+        />
+      </SettingRow>
+    </SettingGroup>
+  );
+}

@@ -1,0 +1,40 @@
+import { useState } from "react";
+import { useOnLeaving } from "../lib/use-on-leaving";
+import { TextField } from "../ui/text-field";
+
+interface NumberFieldProps {
+  "aria-label"?: string;
+  value: number;
+  least?: number;
+  most: number;
+  unit: string;
+  /** Called when the person has finished typing, and only with another number than `value`. */
+  onChange(value: number): void;
+}
+
+/** A whole number that is saved when its field is left. One that is too small or too large becomes the nearest. */
+export function NumberField({ value, least = 0, most, unit, onChange, ...label }: NumberFieldProps) {
+  const [typed, setTyped] = useState<string>();
+
+  function commit(): void {
+    if (typed === undefined) return;
+    setTyped(undefined);
+    const next = Math.min(most, Math.max(least, Number(typed)));
+    if (typed !== "" && next !== value) onChange(next);
+  }
+  useOnLeaving(commit);
+
+  return (
+    <div className="tabular-nums [--field-width:88px] [&_input]:text-center">
+      <TextField
+        {...label}
+        inputMode="numeric"
+        trailing={unit}
+        value={typed ?? String(value)}
+        onChange={(text) => setTyped(text.replace(/\D/g, ""))}
+        onBlur={commit}
+        onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,109 @@
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { recordedKeys, shortcuts, shortcutWith, suspendShortcuts, type ShortcutId } from "../../state/keys";
+import { Button } from "../../ui/button";
+import { keyText } from "../../ui/key-text";
+
+const isMac = document.documentElement.dataset.platform === "darwin";
+
+interface KeyRecorderProps {
+  id: ShortcutId;
+  /** Null is a shortcut without keys. */
+  keys: string | null;
+  isDisabled: boolean;
+  /** Answers whether the keys hold now. */
+  save(id: ShortcutId, keys: string): Promise<boolean>;
+  /** The row records, holds keys that are not saved, or saves them. */
+  onActivity(isActive: boolean): void;
+}
+
+type Phase = "idle" | "recording" | "recorded" | "saving";
+
+export function KeyRecorder({ id, keys, isDisabled, save, onActivity }: KeyRecorderProps) {
+  const [phase, setPhase] = useState<Phase>("idle");
+  const [captured, setCaptured] = useState("");
+  const conflict = phase === "recorded" || phase === "saving" ? shortcutWith(captured, id) : undefined;
+  const button = useRef<HTMLButtonElement>(null);
+
+  function enter(next: Phase, nextKeys = ""): void {
+    setPhase(next);
+    setCaptured(nextKeys);
+    if ((next === "idle") !== (phase === "idle")) onActivity(next !== "idle");
+  }
+
+  const onPress = useEffectEvent((event: KeyboardEvent) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (event.isComposing || event.repeat) return;
+    if (event.key === "Escape") return enter("idle");
+    const pressed = recordedKeys(event, isMac);
+    enter(pressed.isPartial ? "recording" : "recorded", pressed.keys);
+  });
+  const onRelease = useEffectEvent((event: KeyboardEvent) => {
+    const isHeld = event.metaKey || event.ctrlKey || event.shiftKey || event.altKey;
+    // One modifier alone is pressed all the time.
+    if (!isHeld && captured)
+      enter(captured.includes("+") ? "recorded" : "recording", captured.includes("+") ? captured : "");
+  });
+
+  const isRecording = phase === "recording";
+  useEffect(() => {
+    if (!isRecording) return;
+    const resume = suspendShortcuts();
+    const [press, release] = [(event: KeyboardEvent) => onPress(event), (event: KeyboardEvent) => onRelease(event)];
+    window.addEventListener("keydown", press, true);
+    window.addEventListener("keyup", release, true);
+    return () => {
+      resume();
+      window.removeEventListener("keydown", press, true);
+      window.removeEventListener("keyup", release, true);
+    };
+  }, [isRecording]);
+
+  async function confirm(): Promise<void> {
+    setPhase("saving");
+    if (await save(id, captured)) enter("idle");
+    else setPhase("recorded");
+  }
+
+  if (phase === "idle") {
+    return (
+      <Button
+        ref={button}
+        aria-label={`录制 ${id} 的快捷键`}
+        title={keys ? "点击自定义快捷键" : "点击录制新快捷键"}
+        disabled={isDisabled}
+        onClick={() => enter("recording")}
+      >
+        {keys ? (
+          <span className="font-mono">{keyText(keys)}</span>
+        ) : (
+          <span className="text-muted-foreground">已禁用</span>
+        )}
+      </Button>
+    );
+  }
+  return (
+    <div aria-live="polite" aria-busy={phase === "saving"} className="flex items-center gap-2">
+      <span
+        className={`rounded-md px-2.5 py-1 text-control ${conflict ? "bg-danger-soft text-danger" : "bg-primary-soft text-primary"}`}
+      >
+        {conflict
+          ? `${keyText(captured)} 与「${shortcuts[conflict].name}」冲突`
+          : captured === ""
+            ? "请按下快捷键..."
+            : keyText(captured) + (isRecording ? " + ..." : "")}
+      </span>
+      {(conflict || phase === "recorded") && (
+        <Button disabled={phase !== "recorded"} onClick={() => enter("recording")}>
+          重录
+        </Button>
+      )}
+      <Button disabled={phase === "saving"} onClick={() => enter("idle")}>
+        取消
+      </Button>
+      <Button kind="primary" disabled={phase !== "recorded" || conflict !== undefined} onClick={() => void confirm()}>
+        {phase === "saving" ? "保存中" : "保存"}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,23 @@
+import { useSetAtom } from "jotai";
+import { toast } from "sonner";
+import { useAction } from "../../lib/use-action";
+import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
+import { keyText } from "../../ui/key-text";
+import { SettingGroup } from "../../ui/setting-group";
+import { SettingRow } from "../../ui/setting-row";
+import { Switch } from "../../ui/switch";
+
+export function SendKeySetting() {
+  const isOn = useAppSetting("sendWithCmdEnter") ?? false;
+  const update = useSetAtom(updateAppSettingsAtom);
+  const change = useAction("发送快捷键保存失败，原设置已保留", async (sendWithCmdEnter: boolean) => {
+    if (await update({ sendWithCmdEnter }, "发送快捷键保存失败，原设置已保留")) toast.success("发送快捷键已保存");
+  });
+  return (
+    <SettingGroup title="发送消息">
+      <SettingRow label={`按 ${keyText("Mod+Enter")} 发送`} description="开启后，Enter 另起一段；关闭时按 Enter 发送">
+        <Switch checked={isOn} isBusy={change.isBusy} onChange={change.run} />
+      </SettingRow>
+    </SettingGroup>
+  );
+}

@@ -1,0 +1,17 @@
+import { ArchiveSettings } from "./archive-settings";
+import { HoverPreviewSetting } from "./hover-preview-setting";
+import { NoticeSettings } from "./notice-settings";
+import { ReadingSettings } from "./reading-settings";
+import { WritingSettings } from "./writing-settings";
+
+export function UsageTab() {
+  return (
+    <div className="flex flex-col gap-6">
+      <WritingSettings />
+      <ReadingSettings />
+      <HoverPreviewSetting />
+      <ArchiveSettings />
+      <NoticeSettings />
+    </div>
+  );
+}
