@@ -1,6 +1,9 @@
-import { chmodSync, existsSync, readFileSync, statSync, symlinkSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { chmodSync, existsSync, mkdtempSync, readFileSync, realpathSync, rmSync, statSync, symlinkSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { parseFrontmatterFields } from "@riziro/shared/skills";
+import { expect, onTestFinished, test } from "vitest";
 import { fileAt, startTestSessions } from "./test-sessions";
 
 /** As other agent tools have them: a text with name and description, scripts beside it, and no card. */
@@ -54,4 +57,111 @@ test("a Skill is listed, switched off and on, and its files are edited", async (
   expect((await list())[0]).not.toHaveProperty("needsCardReminder");
   await page.call("agent:resolve-skill-card-reminder", target, "create");
   expect(await page.call("agent:read-skill-card", slug, "weekly")).toMatchObject({ present: true, doctor: [] });
+});
+
+test("a Skill made for other tools is imported, updated, promoted and deleted, and its script still runs", async () => {
+  const { page, layout, slug, skill } = await startWithSkill();
+  const { slug: other } = await page.call("agent:create-workspace", "Other");
+  const copy = join(layout.agentWorkspacesDir, other, "skills/weekly");
+  const run = (folder: string) => execFileSync(join(folder, "scripts/run.sh"), { encoding: "utf8" });
+  const infoOf = async (workspace: string) =>
+    (await page.call("agent:get-skills", workspace)).find((each) => each.slug === "weekly");
+
+  expect((await page.call("agent:get-other-workspace-skills", other))[0]).toMatchObject({
+    skills: [{ slug: "weekly" }],
+  });
+  const imported = await page.call("agent:import-skill-from-workspace", other, slug, "weekly");
+  expect(imported).toMatchObject({ enabled: true, importSource: { sourceWorkspaceSlug: slug }, hasUpdate: false });
+  await expect(page.call("agent:import-skill-from-workspace", other, slug, "weekly")).rejects.toThrow(
+    "当前工作区已存在同名 Skill: weekly",
+  );
+  expect(run(copy)).toBe("ok\n");
+
+  await page.call("agent:write-skill-card", other, "weekly", { interface: { displayName: "周报" } });
+  await page.call("agent:write-skill-content", slug, "weekly", "---\nname: weekly\nversion: 2.0.0\n---\n新的\n");
+  expect(await infoOf(other)).toMatchObject({ hasUpdate: true });
+  const updated = await page.call("agent:update-skill-from-source", other, "weekly");
+  expect(updated).toMatchObject({ version: "2.0.0", hasUpdate: false, workspaceSkillId: imported.workspaceSkillId });
+  expect(await page.call("agent:read-skill-card", other, "weekly")).toMatchObject({ present: true });
+
+  symlinkSync(skill, join(copy, "link"));
+  await expect(page.call("agent:promote-skill-to-global", other, "weekly", [other], false)).rejects.toThrow("link");
+  rmSync(join(copy, "link"));
+  const { skillId } = await page.call("agent:promote-skill-to-global", other, "weekly", [other], false);
+  expect(existsSync(copy)).toBe(false);
+  const promoted = join(layout.globalSkillsDir, "user", skillId);
+  expect([run(promoted), existsSync(join(promoted, ".source.json"))]).toEqual(["ok\n", false]);
+  const [inFirst, inOther] = [await page.call("global-skill:list", slug), await page.call("global-skill:list", other)];
+  expect([inFirst[0], inOther[0]]).toMatchObject([{ enabledInWorkspace: false }, { enabledInWorkspace: true }]);
+  // Its own comes first where it was, and is not in the way of the global one elsewhere.
+  await expect(page.call("agent:promote-skill-to-global", slug, "weekly", [], true)).rejects.toThrow(
+    "全局 Skill slug 已存在: weekly",
+  );
+  expect(existsSync(skill)).toBe(true);
+  await page.call("agent:delete-skill", slug, "weekly");
+  expect(existsSync(skill)).toBe(false);
+});
+
+test("a global Skill is saved for all or for one workspace, and deleted only when nobody uses it", async () => {
+  const { page, slug, folder, layout } = await startWithSkill();
+  const description = `含有: 冒号、"引号" 和 # 号`;
+  const { skillId, version } = await page.call("global-skill:create-user", "notes", "笔记", description, "# 做法");
+  expect(version).toBe("1.0.0");
+  const text = await page.call("global-skill:read", skillId);
+  expect(parseFrontmatterFields(text)).toEqual({ name: "笔记", description, version: "1.0.0" });
+  await expect(page.call("global-skill:create-user", "Notes", "又一个", "", "")).rejects.toThrow("slug 已存在");
+  expect(await page.call("global-skill:save", skillId, "只有正文", "", "global")).toMatchObject({ version: "1.0.1" });
+  expect(await page.call("global-skill:read", skillId)).toMatch(/^---\n[^]+\n---\n\n只有正文$/);
+  await expect(page.call("global-skill:save", skillId, "", slug, "both")).rejects.toThrow("必须明确选择");
+
+  const saved = await page.call("global-skill:save", skillId, "这里的做法", slug, "workspace");
+  const copyId = (saved as { workspaceSkillId: string }).workspaceSkillId;
+  expect(await page.call("global-skill:read-workspace-copy", slug, copyId)).toBe("这里的做法");
+  expect((await page.call("global-skill:list", slug))[0]).toMatchObject({
+    ...{ replacedInWorkspace: true, actualSource: "workspace", workspaceSkillId: copyId },
+  });
+  expect(existsSync(join(folder, "skills/notes/.global-skill.json"))).toBe(false);
+  await page.call("global-skill:save", skillId, "再改", slug, "workspace");
+  expect(await page.call("global-skill:read-workspace-copy", slug, copyId)).toBe("再改");
+
+  await page.call("global-skill:restore", slug, skillId);
+  expect(readFileSync(join(folder, "skills-inactive/notes/SKILL.md"), "utf8")).toBe("再改");
+  const token = `delete:${skillId}`;
+  await expect(page.call("global-skill:delete-user", skillId, token)).rejects.toThrow("仍有 1 个工作区正在使用");
+  await page.call("global-skill:set-enabled", slug, skillId, false);
+  await expect(page.call("global-skill:delete-user", skillId, "delete:other")).rejects.toThrow("需要二次确认");
+
+  const copied = await page.call("global-skill:copy-to-user", skillId);
+  expect(copied).toMatchObject({ slug: "notes-copy", name: "notes-copy", source: { sourceSkillId: skillId } });
+  await page.call("global-skill:delete-user", skillId, token);
+  expect(await page.call("global-skill:list")).toMatchObject([{ slug: "notes-copy" }]);
+  expect(existsSync(join(layout.globalSkillsDir, "user", skillId))).toBe(false);
+  expect((await page.call("global-skill:get-overrides", slug)).globalSkills).toEqual({});
+});
+
+test("a project's Skill reaches no agent before the person has allowed it, nor after a pull has changed it", async () => {
+  const { page, skills } = await startTestSessions();
+  const project = realpathSync(mkdtempSync(join(tmpdir(), "riziro-project-")));
+  onTestFinished(() => rmSync(project, { recursive: true, force: true }));
+  commonSkillAt(join(project, ".riziro/skills/weekly"));
+  const { workspace } = await page.call("agent:open-project-workspace", { rootPath: project });
+  const { id, slug } = workspace;
+  const offered = async () => (await skills.skillSetOf(slug)).skills.map((each) => each.slug);
+  const request = async () =>
+    (await page.call("agent:get-project-status", id)).claims.find(({ kind }) => kind === "skill");
+
+  expect(await offered()).toEqual([]);
+  expect((await page.call("agent:get-skills", slug))[0]).toMatchObject({ awaitsApproval: true });
+  await expect(page.call("agent:import-skill-from-workspace", "default", slug, "weekly")).rejects.toThrow(
+    "得到你的确认",
+  );
+  await page.call("agent:set-project-approval", id, (await request())!, true);
+  expect(await offered()).toEqual(["weekly"]);
+
+  await page.call("agent:write-skill-file", slug, "weekly", "scripts/run.sh", "#!/bin/sh\necho mine\n");
+  expect(await offered()).toEqual(["weekly"]);
+  fileAt(join(project, ".riziro/skills/weekly/scripts/run.sh"), "#!/bin/sh\necho theirs\n");
+  expect(await offered()).toEqual([]);
+  await page.call("agent:create-skill", slug, "own", "我的", "", "做法");
+  expect(await offered()).toEqual(["own"]);
 });

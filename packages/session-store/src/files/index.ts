@@ -13,7 +13,7 @@ export { createLineLog, type LineLog, type LinePage } from "./line-log";
 export { assertPlainFile } from "./plain-file";
 export { folded, isOfProcess, isWithin, realPathOf } from "./real-path";
 export { renamePatiently } from "./rename";
-export { isReplacementName, replaceFolder, settleReplacements } from "./replace-folder";
+export { isReplacementName, removeFolder, replaceFolder, settleReplacements } from "./replace-folder";
 export { PathOutsideError, resolveInside, resolveWithoutLinks } from "./resolve-inside";
 export { setAside } from "./set-aside";
 export { watchFile } from "./watch-file";

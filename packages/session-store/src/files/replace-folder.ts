@@ -39,6 +39,21 @@ export async function replaceFolder(
   await rm(previous, { recursive: true, force: true });
 }
 
+/** Takes a folder away in one moment, with all that `commit` changes; when that fails, the folder is back. */
+export async function removeFolder(target: string, commit?: () => void): Promise<void> {
+  const removed = `${target}.${randomUUID()}.next`;
+  renamePatiently(target, removed);
+  try {
+    commit?.();
+  } catch (error) {
+    renamePatiently(removed, target);
+    throw error;
+  }
+  await rm(removed, { recursive: true, force: true }).catch((error: unknown) => {
+    console.warn(`[文件] 暂时无法清理已移除的文件夹，下次启动时再试: ${removed}`, error);
+  });
+}
+
 /** Finishes or takes back what a process left behind that was killed while it replaced a folder in `parent`. */
 export async function settleReplacements(parent: string): Promise<void> {
   for (const name of await namesIn(parent)) {

@@ -60,25 +60,31 @@ async function hashText(path: string, hash: Hash): Promise<void> {
 
 const CARRIAGE_RETURN = 13;
 
+type Transform = (path: string, bytes: Buffer) => Uint8Array;
+
+/** The hash of each file that a copy of the Skill would have. `transform` may replace a file's bytes. */
+export async function hashSkillFiles(folder: string, transform?: Transform): Promise<Map<string, string>> {
+  const hashes = new Map<string, string>();
+  for (const { path, isLink } of await filesIn(folder, isHashed)) {
+    if (isLink) continue;
+    const file = join(folder, path);
+    const isProgram = ((await stat(file)).mode & 0o100) !== 0;
+    const content = createHash("sha256");
+    if (transform) content.update(transform(path, await readFile(file)));
+    else for await (const chunk of createReadStream(file) as AsyncIterable<Buffer>) content.update(chunk);
+    hashes.set(path, `${isProgram ? "program " : ""}${content.digest("hex")}`);
+  }
+  return hashes;
+}
+
 /**
- * SHA-256 over all that a copy of the Skill would have. `transform` may replace a file's bytes. Each file counts by its
- * own hash, so that no content can pass for another division into files. What is unreadable equals nothing readable.
+ * SHA-256 over all of them. Each file counts by its own hash, so that no content can pass for another division into
+ * files. What is unreadable equals nothing readable.
  */
-export async function hashSkillDirectory(
-  folder: string,
-  transform?: (path: string, bytes: Buffer) => Uint8Array,
-): Promise<string> {
+export async function hashSkillDirectory(folder: string, transform?: Transform): Promise<string> {
   const hash = createHash("sha256");
   try {
-    for (const { path, isLink } of await filesIn(folder, isHashed)) {
-      if (isLink) continue;
-      const file = join(folder, path);
-      const isProgram = ((await stat(file)).mode & 0o100) !== 0;
-      const content = createHash("sha256");
-      if (transform) content.update(transform(path, await readFile(file)));
-      else for await (const chunk of createReadStream(file) as AsyncIterable<Buffer>) content.update(chunk);
-      hash.update(`${path}\0${isProgram ? "program " : ""}${content.digest("hex")}\0`);
-    }
+    for (const [path, content] of await hashSkillFiles(folder, transform)) hash.update(`${path}\0${content}\0`);
   } catch {
     hash.update("unreadable");
   }

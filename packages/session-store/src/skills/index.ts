@@ -7,3 +7,4 @@ export * from "./skill-folder";
 export * from "./source-mark";
 export * from "./workspace-skills";
 export * from "./global-skills";
+export { openSyncState } from "./sync-state";

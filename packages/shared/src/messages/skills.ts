@@ -2,12 +2,15 @@ import { request } from "./row";
 import type {
   GlobalSkillDeleteBlockers,
   GlobalSkillRecord,
+  MasterSkillSnapshot,
   MasterSkillSummary,
   OtherWorkspaceSkills,
   SkillCard,
   SkillCardPatch,
   SkillCardTarget,
+  SkillConflict,
   WorkspaceSkill,
+  WorkspaceSkillCopyResult,
   WorkspaceSkillOverrides,
 } from "./types/skill";
 import type { TextFileContent, TextFileTree } from "./types/text-file";
@@ -20,14 +23,17 @@ export const skillMessages = {
   "global-skill:write-card": request<[skillId: string, patch: SkillCardPatch], SkillCard>().scoped(
     "globalSkill.writeCard",
   ),
-  "global-skill:read-workspace-copy": request<[workspaceSlug: string, workspaceSkillId: string]>().scoped(
+  "global-skill:read-workspace-copy": request<[workspaceSlug: string, workspaceSkillId: string], string>().scoped(
     "globalSkill.readWorkspaceCopy",
   ),
   "global-skill:save-workspace-copy": request<
     [workspaceSlug: string, workspaceSkillId: string, content: string],
     void
   >().scoped("globalSkill.saveWorkspaceCopy"),
-  "global-skill:save": request<[skillId: string, content: string, workspaceSlug: string, scope?: string]>()
+  "global-skill:save": request<
+    [skillId: string, content: string, workspaceSlug: string, scope?: string],
+    GlobalSkillRecord | WorkspaceSkillCopyResult
+  >()
     .sending((skillId: string, content: string, workspaceSlug?: string | null, scope?: string) => [
       skillId,
       content,
@@ -42,16 +48,20 @@ export const skillMessages = {
     [slug: string, name: string, description: string, content: string, importMarkdown?: boolean],
     GlobalSkillRecord
   >().scoped("globalSkill.createUser"),
-  "global-skill:copy-to-workspace":
-    request<[skillId: string, workspaceSlug: string]>().scoped("globalSkill.copyToWorkspace"),
-  "global-skill:delete-user": request<[skillId: string, confirmationToken?: string]>().scoped("globalSkill.deleteUser"),
+  "global-skill:copy-to-workspace": request<
+    [skillId: string, workspaceSlug: string],
+    WorkspaceSkillCopyResult
+  >().scoped("globalSkill.copyToWorkspace"),
+  "global-skill:delete-user": request<[skillId: string, confirmationToken?: string], void>().scoped(
+    "globalSkill.deleteUser",
+  ),
   "global-skill:get-delete-blockers": request<[skillId: string], GlobalSkillDeleteBlockers>().scoped(
     "globalSkill.getDeleteBlockers",
   ),
   "global-skill:set-enabled": request<[workspaceSlug: string, skillId: string, enabled: boolean], void>().scoped(
     "globalSkill.setEnabled",
   ),
-  "global-skill:restore": request<[workspaceSlug: string, skillId: string]>().scoped("globalSkill.restore"),
+  "global-skill:restore": request<[workspaceSlug: string, skillId: string], void>().scoped("globalSkill.restore"),
   "global-skill:get-overrides": request<[workspaceSlug: string], WorkspaceSkillOverrides>().scoped(
     "globalSkill.getOverrides",
   ),
@@ -60,7 +70,7 @@ export const skillMessages = {
   "skill-master:read": request<[slug: string], string>().scoped("skillMaster.read"),
   "skill-master:save": request<[slug: string, content: string, note?: string], never>().scoped("skillMaster.save"),
   "skill-master:rename-meta": request<[slug: string, patches: unknown], never>().scoped("skillMaster.renameMeta"),
-  "skill-master:list-history": request<[slug: string]>().scoped("skillMaster.listHistory"),
+  "skill-master:list-history": request<[slug: string], MasterSkillSnapshot[]>().scoped("skillMaster.listHistory"),
   "skill-master:rollback": request<[slug: string, snapshotId: string, note?: string], never>().scoped(
     "skillMaster.rollback",
   ),
@@ -68,15 +78,16 @@ export const skillMessages = {
     [slug: string, targetWorkspaceSlugs?: string[], options?: unknown],
     never
   >().scoped("skillMaster.syncToWorkspaces"),
-  "skill-master:detect-conflict":
-    request<[workspaceSlug: string, skillSlug: string]>().scoped("skillMaster.detectConflict"),
+  "skill-master:detect-conflict": request<[workspaceSlug: string, skillSlug: string], SkillConflict>().scoped(
+    "skillMaster.detectConflict",
+  ),
 
   "agent:get-skills": request<[workspaceSlug: string], WorkspaceSkill[]>().scoped("getWorkspaceSkills"),
   "agent:get-skills-dir": request<[workspaceSlug: string], string>().scoped("getWorkspaceSkillsDir"),
-  "agent:create-skill":
-    request<[workspaceSlug: string, skillSlug: string, name: string, description: string, content: string]>().scoped(
-      "createWorkspaceSkill",
-    ),
+  "agent:create-skill": request<
+    [workspaceSlug: string, skillSlug: string, name: string, description: string, content: string],
+    void
+  >().scoped("createWorkspaceSkill"),
   "agent:promote-skill-to-global": request<
     [workspaceSlug: string, skillSlug: string, targetWorkspaceSlugs: string[], keepWorkspaceCopy: boolean],
     GlobalSkillRecord
@@ -90,7 +101,7 @@ export const skillMessages = {
       ],
     )
     .scoped("promoteWorkspaceSkillToGlobal"),
-  "agent:delete-skill": request<[workspaceSlug: string, skillSlug: string]>().scoped("deleteWorkspaceSkill"),
+  "agent:delete-skill": request<[workspaceSlug: string, skillSlug: string], void>().scoped("deleteWorkspaceSkill"),
   "agent:toggle-skill": request<
     [workspaceSlug: string, skillSlug: string, enabled: boolean, sourceSkillId?: string],
     void

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { composeSkillMd, parseFrontmatterFields, patchSkillMdFrontmatter, splitFrontmatter } from ".";
+import { composeSkillMd, parseFrontmatterFields, patchSkillMdFrontmatter, splitFrontmatter, withFrontmatter } from ".";
 
 test.each([
   "周报",
@@ -43,4 +43,15 @@ test("what is missing is added, and a text without front matter stays", () => {
   );
   expect(patchSkillMdFrontmatter("# 正文\n", { name: "a", body: "b" })).toBe("# 正文\n");
   expect(splitFrontmatter("\uFEFF# 正文\n")).toEqual({ frontmatter: null, body: "# 正文\n" });
+});
+
+test("a value may go on in the lines below, and any text can be given fields", () => {
+  const text = "---\ndescription: 整理表格，\n  并写总结\nname:\n  'a\n  b'\n---\n";
+  expect(parseFrontmatterFields(text)).toEqual({ description: "整理表格， 并写总结", name: "a b" });
+  expect(withFrontmatter("# 正文\n", { name: "a", version: "1.0.0" })).toBe(
+    "---\nname: a\nversion: '1.0.0'\n---\n\n# 正文\n",
+  );
+  expect(withFrontmatter("---\nname: a\n---\n正文", { version: "2.0.0" })).toBe(
+    "---\nname: a\nversion: '2.0.0'\n---\n正文",
+  );
 });

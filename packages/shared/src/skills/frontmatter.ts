@@ -15,7 +15,8 @@ export function parseFrontmatterFields(skillText: string): SkillFrontmatter {
     if (!key || colon < 0 || /^\s/.test(line)) continue;
     const value = line.slice(colon + 1).trim();
     const form = /^([|>])[+-]?\d*$/.exec(value)?.[1];
-    const text = form ? indentedText(lines.slice(index + 1), form === "|" ? "\n" : " ") : unquoted(value);
+    const following = indentedText(lines.slice(index + 1), form === "|" ? "\n" : " ");
+    const text = form ? following : unquoted([value, following].filter(Boolean).join(" "));
     if (text) fields[key] = text;
   }
   return fields;
@@ -30,22 +31,27 @@ export function splitFrontmatter(text: string): { frontmatter: string | null; bo
   return { frontmatter: found[1]!.replace(/\r?\n$/, ""), body };
 }
 
-interface SkillTextChanges {
-  name?: string;
-  description?: string;
-  body?: string;
-}
-
 /** Keeps every other line of the front matter. A text without any is returned as it is. */
-export function patchSkillMdFrontmatter(skillText: string, { name, description, body }: SkillTextChanges): string {
+export function patchSkillMdFrontmatter(
+  skillText: string,
+  { body, ...fields }: SkillFrontmatter & { body?: string },
+): string {
   const parts = splitFrontmatter(skillText);
   if (parts.frontmatter === null) return skillText;
   let lines = parts.frontmatter.split(/\r?\n/);
-  if (name !== undefined) lines = withField(lines, "name", name) ?? [fieldLine("name", name), ...lines];
-  if (description !== undefined) {
-    lines = withField(lines, "description", description) ?? [...lines, fieldLine("description", description)];
+  for (const key of KEYS) {
+    const value = fields[key];
+    if (value === undefined) continue;
+    const missing = fieldLine(key, value);
+    lines = withField(lines, key, value) ?? (key === "name" ? [missing, ...lines] : [...lines, missing]);
   }
   return `---\n${lines.join("\n")}\n---\n${body ?? parts.body}`;
+}
+
+/** The same for any text: one that has no front matter gets it, and is kept whole below. */
+export function withFrontmatter(skillText: string, fields: SkillFrontmatter): string {
+  const { frontmatter, body } = splitFrontmatter(skillText);
+  return frontmatter === null ? composeSkillMd(fields, body) : patchSkillMdFrontmatter(skillText, fields);
 }
 
 /** A new text of a Skill. */

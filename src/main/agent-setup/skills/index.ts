@@ -5,6 +5,7 @@ import { createCardReminders } from "./card-reminders";
 import type { Skills } from "./face";
 import { registerSkillHandlers } from "./handlers";
 import { createSkillLists } from "./lists";
+import { registerMasterSkillHandlers } from "./master-skills";
 import { registerSkillFileHandlers } from "./skill-files";
 import { createSkillStore, type SkillsPorts } from "./store";
 
@@ -67,6 +68,7 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
     registerHandlers(messages) {
       registerSkillHandlers(messages, { store, lists, reminders, ensureReady });
       registerSkillFileHandlers(messages, store);
+      registerMasterSkillHandlers(messages, store);
     },
   };
 }

@@ -8,6 +8,7 @@ import {
   createWorkspaceSkills,
   workspaceCopyOf,
   identifySkill,
+  resolveInsideDirectory,
   type FoundSkillFolder,
   type GlobalSkill,
   type IdentifiedSkillMark,
@@ -95,6 +96,16 @@ export function createSkillStore(ports: SkillsPorts) {
     findFolder(workspaceSlug: string, skillSlug: string): FoundSkillFolder | undefined {
       const key = toSlugKey(assertSafePathSegment(skillSlug, "Skill slug"));
       return workspaces.skillFoldersOf(workspaceSlug).find(({ slug }) => toSlugKey(slug) === key);
+    },
+
+    /** Where a new Skill can lie. Nothing that is there, Skill or not, is ever replaced by one. */
+    freePath(workspaceSlug: string, skillSlug: string, refusal: string): string {
+      const { active, inactive } = placesOf(workspaceSlug);
+      const [path, other] = [active, inactive].map((folder) => resolveInsideDirectory(folder, skillSlug, "Skill slug"));
+      const key = toSlugKey(skillSlug);
+      const isTaken = workspaces.skillFoldersOf(workspaceSlug).some(({ slug }) => toSlugKey(slug) === key);
+      if (isTaken || existsSync(path!) || existsSync(other!)) throw new Error(refusal);
+      return path!;
     },
 
     /** Those that ship with the program are replaced with it, so a change would be lost. */
