@@ -1,6 +1,5 @@
 /** What a person does with the global Skills. A failure leaves folders, index and every workspace as they were. */
 import { randomUUID } from "node:crypto";
-import { join } from "node:path";
 import { removeFolder, replaceFolder } from "@riziro/session-store/files";
 import {
   buildGlobalSkillRecord,
