@@ -1,2 +1,5 @@
+export { CapabilityDataState } from "./capability-data-state";
 export { PromoteToGlobalDialog } from "./promote-to-global-dialog";
+export { SectionActions, SectionActionsPlace } from "./section-actions";
+export { useCapabilityData, type CapabilityData } from "./use-capability-data";
 export { WorkspaceMultiPicker } from "./workspace-multi-picker";

@@ -1,28 +1,108 @@
-import { useAtomValue, useSetAtom } from "jotai";
-import { activeMainViewAtom } from "../../state";
+import type { AgentWorkspace } from "@riziro/shared/messages";
+import { useAtomValue, useSetAtom, useStore } from "jotai";
+import { BookOpen } from "lucide-react";
+import { useCallback, useState } from "react";
+import { desktopAPI } from "../../lib/desktop-api";
+import { activeMainViewAtom, leaveEditsAtom } from "../../state";
 import { agentWorkspacesAtom, chosenWorkspaceIdAtom, currentWorkspaceIdAtom } from "../../state/agents";
+import { EmptyState } from "../../ui/empty-state";
+import { SegmentedChoice } from "../../ui/segmented-choice";
 import { AgentWorkspaceSwitcher, FullScreenFrame, FullScreenHeader } from "../frame";
+import { useCapabilityData } from "../sharing";
+import { CapabilityDomains } from "./capability-domains";
+import { GlobalSkills } from "./global-skills";
+import { WorkspaceSkills } from "./workspace-skills";
 
-/** What the agents of a workspace can do. */
+type Scope = "workspace" | "global";
+
+/** What the agents of a workspace can do, and what all workspaces share. */
 export function AgentSkillsView() {
+  const store = useStore();
   const workspaces = useAtomValue(agentWorkspacesAtom).filter(({ archived }) => !archived);
   const currentId = useAtomValue(currentWorkspaceIdAtom);
-  const chooseWorkspace = useSetAtom(chosenWorkspaceIdAtom);
+  const workspace = workspaces.find(({ id }) => id === currentId);
   const show = useSetAtom(activeMainViewAtom);
+  const leave = useSetAtom(leaveEditsAtom);
+  const [scope, setScope] = useState<Scope>("workspace");
+
   return (
     <FullScreenFrame region="agent-skills">
       <FullScreenHeader
         title="Agent 技能"
+        subtitle="教 Agent 怎么做事，给它称手的工具"
         back={{ label: "返回当前 Agent 会话", onClick: () => show("conversations") }}
+        tourId="agent-skills-header"
         actions={
-          <AgentWorkspaceSwitcher
-            workspaces={workspaces}
-            currentWorkspaceId={currentId}
-            workspaceName={workspaces.find(({ id }) => id === currentId)?.name ?? "未选择工作区"}
-            onSelect={chooseWorkspace}
-          />
+          <>
+            <SegmentedChoice<Scope>
+              aria-label="范围"
+              value={scope}
+              onChange={setScope}
+              options={[
+                { value: "workspace", label: "当前工作区" },
+                { value: "global", label: "全局" },
+              ]}
+            />
+            {scope === "workspace" && (
+              <AgentWorkspaceSwitcher
+                workspaces={workspaces}
+                currentWorkspaceId={currentId}
+                workspaceName={workspace?.name ?? "未选择工作区"}
+                onSelect={(id) => leave(() => store.set(chosenWorkspaceIdAtom, id))}
+              />
+            )}
+          </>
         }
       />
+      {scope === "global" ? (
+        <GlobalCapabilities />
+      ) : workspace ? (
+        <WorkspaceCapabilities key={workspace.slug} workspace={workspace} />
+      ) : (
+        <EmptyState title="未选择工作区" description="先在 Agent 模式下选择或创建一个工作区。" />
+      )}
     </FullScreenFrame>
+  );
+}
+
+function WorkspaceCapabilities({ workspace }: { workspace: AgentWorkspace }) {
+  const { slug } = workspace;
+  const load = useCallback(() => desktopAPI.getWorkspaceSkills(slug), [slug]);
+  const skills = useCapabilityData("Agent 技能", load);
+  return (
+    <CapabilityDomains
+      label="Agent 技能领域"
+      domains={[
+        {
+          value: "skills",
+          label: "Skills",
+          icon: <BookOpen />,
+          count: skills.value?.length,
+          searchLabel: "搜索 Skill",
+          render: (search) => <WorkspaceSkills workspace={workspace} skills={skills} search={search} />,
+        },
+      ]}
+    />
+  );
+}
+
+const listGlobalSkills = () => desktopAPI.globalSkill.list();
+
+function GlobalCapabilities() {
+  const skills = useCapabilityData("全局 Skill", listGlobalSkills);
+  return (
+    <CapabilityDomains
+      label="全局能力领域"
+      domains={[
+        {
+          value: "skills",
+          label: "Skills",
+          icon: <BookOpen />,
+          count: skills.value?.length,
+          searchLabel: "搜索全局 Skill",
+          render: (search) => <GlobalSkills skills={skills} search={search} />,
+        },
+      ]}
+    />
   );
 }

@@ -1,5 +1,5 @@
 import { useSetAtom } from "jotai";
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { aloud } from "../../lib/aloud";
 import { failureText } from "../../lib/failure-text";
@@ -25,7 +25,7 @@ export type TextFiles = ReturnType<typeof useTextFiles>;
  * The files of one folder and the one that is open. `folder` must stay the same object; for another folder, give the
  * component that calls this another key.
  */
-export function useTextFiles(folder: TextFolder) {
+export function useTextFiles(folder: TextFolder, openAtFirst?: string) {
   const { value: tree, failure, reload: reloadTree } = useHostData("文件列表", folder.list);
   const [file, setFile] = useState<OpenTextFile | null>(null);
   const [isInConflict, setIsInConflict] = useState(false);
@@ -35,18 +35,22 @@ export function useTextFiles(folder: TextFolder) {
 
   async function show(path: string, mode: OpenTextFile["mode"]): Promise<void> {
     const current = ++newestRead.current;
-    try {
-      const { content = "", isText, size } = await folder.read(path);
-      if (current === newestRead.current) setFile({ path, isText, size, stored: content, text: content, mode });
-    } catch (error) {
-      if (current === newestRead.current) toast.error(`读取文件失败：${failureText(error)}`);
-    }
+    const found = await readFile(folder, path, mode);
+    if (found && current === newestRead.current) setFile(found);
   }
 
   function open(path: string, mode: OpenTextFile["mode"] = "preview"): void {
     if (path === file?.path) return;
     leave(() => void show(path, mode), "当前文件有未保存修改，确定切换文件吗？");
   }
+
+  useEffect(() => {
+    let isWanted = openAtFirst !== undefined;
+    if (openAtFirst) {
+      void readFile(folder, openAtFirst, "preview").then((found) => isWanted && setFile((now) => now ?? found));
+    }
+    return () => void (isWanted = false);
+  }, [folder, openAtFirst]);
 
   function close(): void {
     newestRead.current++;
@@ -71,7 +75,7 @@ export function useTextFiles(folder: TextFolder) {
   async function save(): Promise<boolean> {
     if (!file || !isDirty) return true;
     const found = await folder.read(file.path).catch(() => undefined);
-    if (found && (found.content ?? "") !== file.stored && found.content !== file.text) {
+    if (found && ![file.stored, file.text].some((known) => isSameText(known, found.content))) {
       setIsInConflict(true);
       return false;
     }
@@ -105,7 +109,10 @@ export function useTextFiles(folder: TextFolder) {
   async function remove(path: string): Promise<void> {
     await folder.remove!(path);
     toast.success("已删除");
-    if (file && isAtOrBelow(file.path, path)) close();
+    if (file && isAtOrBelow(file.path, path)) {
+      close();
+      if (openAtFirst) void show(openAtFirst, "preview");
+    }
     reloadTree();
   }
 
@@ -137,6 +144,19 @@ export function useTextFiles(folder: TextFolder) {
     remove,
   };
 }
+
+async function readFile(folder: TextFolder, path: string, mode: OpenTextFile["mode"]): Promise<OpenTextFile | null> {
+  try {
+    const { content = "", isText, size } = await folder.read(path);
+    return { path, isText, size, stored: content, text: content, mode };
+  } catch (error) {
+    toast.error(`读取文件失败：${failureText(error)}`);
+    return null;
+  }
+}
+
+/** Some folders end every text with a line end. */
+const isSameText = (known: string, found = "") => known.trimEnd() === found.trimEnd();
 
 /** A text field knows only one kind of line end, and saving must not change all lines of a file. */
 const withLineEndsOf = (stored: string, text: string) =>

@@ -1,0 +1,104 @@
+import { useState } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../lib/desktop-api";
+import { useAction } from "../../lib/use-action";
+import { Button } from "../../ui/button";
+import { Dialog } from "../../ui/dialog";
+import { TextArea } from "../../ui/text-area";
+import { TextField } from "../../ui/text-field";
+
+interface CreateSkillDialogProps {
+  isOpen: boolean;
+  onClose(): void;
+  /** Null makes a global Skill. */
+  workspaceSlug: string | null;
+  onCreated(slug: string): void;
+}
+
+const texts = {
+  workspace: {
+    title: "新建工作区 Skill",
+    description: "创建后仅在当前工作区可见和生效。",
+    confirm: "创建 Skill",
+    created: "已创建工作区 Skill：",
+    failure: "创建工作区 Skill 失败",
+  },
+  global: {
+    title: "新建全局 Skill",
+    description: "创建后保存为用户全局 Skill；工作区生效范围可在详情页单独添加。",
+    confirm: "创建全局 Skill",
+    created: "已创建全局 Skill：",
+    failure: "创建全局 Skill 失败",
+  },
+};
+const emptySkill = { name: "", slug: "", description: "", content: "" };
+
+export function CreateSkillDialog({ isOpen, onClose, workspaceSlug, onCreated }: CreateSkillDialogProps) {
+  const text = workspaceSlug === null ? texts.global : texts.workspace;
+  const [skill, setSkill] = useState(emptySkill);
+  const set = (field: keyof typeof skill) => (value: string) => setSkill({ ...skill, [field]: value });
+
+  const create = useAction(text.failure, async () => {
+    const { name, description, content } = skill;
+    const slug = skill.slug.trim();
+    if (workspaceSlug === null) await desktopAPI.globalSkill.createUser(slug, name, description, content);
+    else await desktopAPI.createWorkspaceSkill(workspaceSlug, slug, name, description, content);
+    toast.success(`${text.created}${name}`);
+    onCreated(slug);
+    onClose();
+  });
+
+  function submit(): void {
+    if (!skill.name.trim() || !skill.slug.trim()) toast.error("请填写 Skill 名称和 slug");
+    else create.run();
+  }
+  return (
+    <Dialog
+      isOpen={isOpen}
+      onClose={() => !create.isBusy && onClose()}
+      onClosed={() => setSkill(emptySkill)}
+      title={text.title}
+      description={text.description}
+      onSubmit={submit}
+      actions={
+        <>
+          <Button disabled={create.isBusy} onClick={onClose}>
+            取消
+          </Button>
+          <Button kind="primary" type="submit" isBusy={create.isBusy}>
+            {create.isBusy ? "创建中…" : text.confirm}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-4">
+        <div className="grid gap-4 sm:grid-cols-2">
+          <TextField label="名称 *" placeholder="如：代码审查" value={skill.name} onChange={set("name")} />
+          <TextField
+            label="slug *"
+            placeholder="如：code-review"
+            description="Skill 的文件夹名，用小写字母、数字和连字符。"
+            value={skill.slug}
+            onChange={set("slug")}
+          />
+        </div>
+        <TextField
+          label="描述"
+          placeholder="一句话说明这个 Skill"
+          description="Agent 靠它判断什么时候该用这个 Skill，写清楚适用的任务。"
+          value={skill.description}
+          onChange={set("description")}
+        />
+        <div className="[&_textarea]:font-mono">
+          <TextArea
+            label="SKILL.md 内容"
+            placeholder={"# 代码审查\n\n在这里填写 Skill 使用说明……"}
+            minHeight={200}
+            value={skill.content}
+            onChange={set("content")}
+          />
+        </div>
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,55 @@
+import { useState } from "react";
+import { toast } from "sonner";
+import { useAction } from "../../../lib/use-action";
+import { Button } from "../../../ui/button";
+import { Dialog } from "../../../ui/dialog";
+import { TextArea } from "../../../ui/text-area";
+import { TextField } from "../../../ui/text-field";
+
+interface AboutSkillDialogProps {
+  isOpen: boolean;
+  onClose(): void;
+  name: string;
+  description: string;
+  onSave(about: { name: string; description: string }): Promise<void>;
+}
+
+/** What agents read of a Skill before they decide to use it. */
+export function AboutSkillDialog({ isOpen, onClose, onSave, ...stored }: AboutSkillDialogProps) {
+  const [edits, setEdits] = useState<Partial<typeof stored>>({});
+  const about = { ...stored, ...edits };
+  const save = useAction("保存失败", async () => {
+    await onSave({ name: about.name.trim(), description: about.description.trim() });
+    toast.success("已保存");
+    onClose();
+  });
+  return (
+    <Dialog
+      isOpen={isOpen}
+      onClose={() => !save.isBusy && onClose()}
+      onClosed={() => setEdits({})}
+      title="编辑名称和描述"
+      description="Agent 靠它们判断什么时候该用这个 Skill。"
+      onSubmit={() => about.name.trim() && save.run()}
+      actions={
+        <>
+          <Button disabled={save.isBusy} onClick={onClose}>
+            取消
+          </Button>
+          <Button kind="primary" type="submit" disabled={!about.name.trim()} isBusy={save.isBusy}>
+            保存
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-4">
+        <TextField label="名称" value={about.name} onChange={(name) => setEdits({ ...edits, name })} />
+        <TextArea
+          label="描述"
+          value={about.description}
+          onChange={(description) => setEdits({ ...edits, description })}
+        />
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,61 @@
+import type { TextFileContent, WorkspaceSkill } from "@riziro/shared/messages";
+import { composeSkillMd, patchSkillMdFrontmatter, splitFrontmatter } from "@riziro/shared/skills";
+import { desktopAPI } from "../../../lib/desktop-api";
+import type { TextFolder } from "../../text-files";
+import { isOwn } from "../skill-list";
+
+/** The file with a Skill's instructions. What it says about itself is edited apart from them. */
+export const SKILL_TEXT = "SKILL.md";
+
+export interface SkillFolder extends TextFolder {
+  /** Changes what SKILL.md says about itself. */
+  describe(about: { name: string; description: string }): Promise<void>;
+}
+
+/** A Skill's texts. A global one has only its instructions here. */
+export function skillFolderOf(workspaceSlug: string, skill: WorkspaceSkill): SkillFolder {
+  const { slug, sourceSkillId = "" } = skill;
+  if (!isOwn(skill)) {
+    return {
+      list: () => Promise.resolve([]),
+      ...skillTextOf({
+        read: () => desktopAPI.globalSkill.read(sourceSkillId),
+        write: (text) => desktopAPI.globalSkill.save(sourceSkillId, text, workspaceSlug, "global"),
+      }),
+    };
+  }
+  const { read, write, describe } = skillTextOf({
+    read: () => desktopAPI.readSkillContent(workspaceSlug, slug),
+    write: (text) => desktopAPI.writeSkillContent(workspaceSlug, slug, text),
+  });
+  return {
+    list: () => desktopAPI.listSkillFiles(workspaceSlug, slug),
+    read: (path) => (path === SKILL_TEXT ? read() : desktopAPI.readSkillFile(workspaceSlug, slug, path)),
+    write: (path, content) =>
+      path === SKILL_TEXT ? write(path, content) : desktopAPI.writeSkillFile(workspaceSlug, slug, path, content),
+    create: (path, type) => desktopAPI.createSkillEntry(workspaceSlug, slug, path, type),
+    rename: (from, to) => desktopAPI.renameSkillEntry(workspaceSlug, slug, from, to),
+    remove: (path) => desktopAPI.deleteSkillEntry(workspaceSlug, slug, path),
+    describe,
+  };
+}
+
+/** Shows the instructions without the front matter, which stays in the file. */
+function skillTextOf(file: { read(): Promise<string>; write(text: string): Promise<unknown> }) {
+  return {
+    async read(): Promise<TextFileContent> {
+      const { body } = splitFrontmatter(await file.read());
+      return { relativePath: SKILL_TEXT, isText: true, size: new Blob([body]).size, content: body };
+    },
+    async write(_: string, body: string): Promise<void> {
+      const whole = await file.read();
+      const hasFrontmatter = splitFrontmatter(whole).frontmatter !== null;
+      await file.write(hasFrontmatter ? patchSkillMdFrontmatter(whole, { body }) : body);
+    },
+    async describe(about: { name: string; description: string }): Promise<void> {
+      const whole = await file.read();
+      const { frontmatter, body } = splitFrontmatter(whole);
+      await file.write(frontmatter === null ? composeSkillMd(about, body) : patchSkillMdFrontmatter(whole, about));
+    },
+  };
+}

@@ -1,0 +1,32 @@
+import { parseFrontmatterFields } from "@riziro/shared/skills";
+
+export interface ImportedMarkdown {
+  slug: string;
+  name: string;
+  description: string;
+  text: string;
+}
+
+/** What a Markdown file becomes as a Skill. */
+export function readImportedMarkdown(filename: string, text: string): ImportedMarkdown {
+  const { name, description = "" } = parseFrontmatterFields(text);
+  const slug = slugOf(filename);
+  return { slug, name: name || slug, description, text };
+}
+
+/** Letters that cannot stand in a slug leave a mark of their own, or two Chinese names would have the same one. */
+export function slugOf(filename: string): string {
+  const title = filename.replace(/\.md$/i, "").trim().toLowerCase();
+  if (!title) return `imported-${Date.now()}`;
+  const readable = title.replace(/[^a-z0-9_-]+/g, "-");
+  const hasLostLetters = /[^\p{ASCII}]/u.test(title);
+  if (!hasLostLetters) return readable;
+  return [readable.replace(/^-+|-+$/g, "") || "imported", markOf(title)].join("-");
+}
+
+/** The same for the same name, so that a file is not imported twice. */
+function markOf(title: string): string {
+  let hash = 0x811c9dc5;
+  for (const byte of new TextEncoder().encode(title)) hash = Math.imul(hash ^ byte, 0x01000193) >>> 0;
+  return hash.toString(36);
+}

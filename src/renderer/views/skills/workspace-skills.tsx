@@ -1,0 +1,147 @@
+import type { AgentWorkspace, WorkspaceSkill } from "@riziro/shared/messages";
+import { BookOpen, Import, Plus } from "lucide-react";
+import { useState } from "react";
+import { Button } from "../../ui/button";
+import { Confirmation } from "../../ui/confirmation";
+import { EmptyState } from "../../ui/empty-state";
+import { Notice } from "../../ui/notice";
+import { CapabilityDataState, SectionActions, type CapabilityData } from "../sharing";
+import { CardReminderBanner } from "./card-reminder-banner";
+import { CreateSkillDialog } from "./create-skill-dialog";
+import { SkillDetail } from "./detail/skill-detail";
+import { ImportSkillDialog } from "./import-skill-dialog";
+import { PromoteSkillDialog } from "./promote-skill-dialog";
+import { SkillCard } from "./skill-card";
+import { isOwn, keyOf, matches, sectionsOf } from "./skill-list";
+import { SkillSection } from "./skill-section";
+import { useSkillChanges } from "./use-skill-changes";
+import { WorkspaceSkillActions } from "./workspace-skill-actions";
+
+interface WorkspaceSkillsProps {
+  workspace: AgentWorkspace;
+  skills: CapabilityData<readonly WorkspaceSkill[]>;
+  search: string;
+}
+
+/** The Skills that the agents of one workspace have, and those they could have. */
+export function WorkspaceSkills({ workspace, skills: data, search }: WorkspaceSkillsProps) {
+  const skills = data.value ?? [];
+  const changes = useSkillChanges(workspace.slug, skills);
+  const [dialog, setDialog] = useState<"create" | "import" | null>(null);
+  const [openKey, setOpenKey] = useState<string | null>(null);
+  const [promoted, setPromoted] = useState<WorkspaceSkill | null>(null);
+  const opened = skills.find((skill) => keyOf(skill) === openKey);
+  const sections = sectionsOf(skills.filter((skill) => matches(skill, search)));
+  const updateCount = skills.filter(({ hasUpdate }) => hasUpdate).length;
+  const reminders = skills.filter((skill) => isOwn(skill) && skill.needsCardReminder);
+
+  const createButton = (
+    <Button kind="primary" icon={<Plus />} onClick={() => setDialog("create")}>
+      新建 Skill
+    </Button>
+  );
+  const importButton = (
+    <Button icon={<Import />} onClick={() => setDialog("import")}>
+      导入
+    </Button>
+  );
+  return (
+    <div className="flex flex-col gap-6">
+      <SectionActions>
+        {importButton}
+        {createButton}
+      </SectionActions>
+      <CapabilityDataState data={data} />
+      {updateCount > 0 && <Notice>有 {updateCount} 个 Skill 可更新到来源最新版本</Notice>}
+      <CardReminderBanner
+        candidates={reminders.map((skill) => ({
+          key: keyOf(skill),
+          name: skill.name,
+          target: {
+            scope: "workspace",
+            workspaceSlug: workspace.slug,
+            skillSlug: skill.slug,
+            ...(skill.workspaceSkillId && { workspaceSkillId: skill.workspaceSkillId }),
+          },
+        }))}
+        onResolved={changes.changed}
+      />
+      {data.value && !skills.some(isOwn) && !search && (
+        <div className="rounded-lg border border-dashed border-line">
+          <EmptyState
+            icon={<BookOpen />}
+            title="这个工作区还没有自己的 Skill"
+            description="Skill 是写给 Agent 的工作说明。把反复要交代的做法写下来，Agent 遇到这类任务就会照着做。可以在 Agent 模式下让 Riziro 帮你联网查找并安装 Skill，或从其他工作区导入。"
+            action={
+              <>
+                {importButton}
+                {createButton}
+              </>
+            }
+          />
+        </div>
+      )}
+      {skills.length > 0 && sections.length === 0 && (
+        <EmptyState title="没有匹配的 Skill" description="试试更换搜索关键词。" />
+      )}
+      {sections.map(({ title, skills: shown }) => (
+        <SkillSection
+          key={title}
+          title={title}
+          skills={shown}
+          renderCard={(skill) => (
+            <SkillCard
+              key={keyOf(skill)}
+              skill={skill}
+              onOpen={() => setOpenKey(keyOf(skill))}
+              onToggle={(enabled) => changes.toggle(skill, enabled)}
+              isToggling={changes.isToggling(skill)}
+              onUpdate={() => changes.update(skill)}
+              isUpdating={changes.isUpdating(skill)}
+              onPromote={isOwn(skill) && skill.enabled ? () => setPromoted(skill) : undefined}
+            />
+          )}
+        />
+      ))}
+      <SkillDetail
+        skill={opened}
+        workspaceSlug={workspace.slug}
+        renderActions={(skill) => (
+          <WorkspaceSkillActions
+            skill={skill}
+            workspaceSlug={workspace.slug}
+            changes={changes}
+            onPromote={() => setPromoted(skill)}
+          />
+        )}
+        onChanged={changes.changed}
+        onClose={() => setOpenKey(null)}
+      />
+      <CreateSkillDialog
+        isOpen={dialog === "create"}
+        onClose={() => setDialog(null)}
+        workspaceSlug={workspace.slug}
+        onCreated={changes.changed}
+      />
+      <ImportSkillDialog
+        isOpen={dialog === "import"}
+        onClose={() => setDialog(null)}
+        workspaceSlug={workspace.slug}
+        installed={skills}
+        onImported={changes.changed}
+      />
+      <PromoteSkillDialog
+        skill={promoted}
+        workspaceSlug={workspace.slug}
+        onClose={() => setPromoted(null)}
+        onPromoted={changes.changed}
+      />
+      <Confirmation
+        {...changes.question}
+        title="仍要继续启用？"
+        description="当前工作区同时存在该 Skill 的工作区副本与全局/元 Skill，同时启用可能导致能力重复或行为冲突，不推荐这样使用。是否仍要继续启用？"
+        confirmLabel="继续启用"
+      />
+    </div>
+  );
+}
