@@ -32,7 +32,8 @@ export const projectRules: ChangeRules = {
   skipsFolder: (path) => /^(sessions$|blobs$|shadow|\.)/.test(path) || SKIPPED_FOLDERS.has(nameOf(path)),
   meaningOf(path) {
     if (path === "config.json") return "configuration";
-    if (/^(mcp(\.local)?\.json$|skills\/|presets\/.*\.json$)/.test(path)) return "capabilities";
+    // A new folder may have been filled before it was watched, and then only it is heard of.
+    if (/^(mcp(\.local)?\.json$|skills(\/|$)|presets(\/.*\.json)?$)/.test(path)) return "capabilities";
     return path.startsWith("workspace-files/") ? workRules.meaningOf(path) : "nothing";
   },
 };

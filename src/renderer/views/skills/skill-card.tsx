@@ -36,7 +36,7 @@ export function SkillCard({ skill, onOpen, onToggle, isToggling, onUpdate, isUpd
       data-skill-slug={slug}
       onClick={onOpen}
       onKeyDown={onKeyDown}
-      className="flex min-h-34 cursor-default flex-col rounded-lg border border-border bg-background p-3.5 text-left text-control transition-colors hover:border-outline/60 hover:bg-field-hover"
+      className="flex min-h-34 cursor-default flex-col rounded-lg border border-border p-3.5 text-left text-control transition-colors hover:border-outline/60 hover:bg-hover"
     >
       <div className="flex items-start gap-2.5">
         <span

@@ -1,5 +1,5 @@
 import type { AgentWorkspace, WorkspaceSkill } from "@riziro/shared/messages";
-import { BookOpen, Import, Plus } from "lucide-react";
+import { Import, Plus } from "lucide-react";
 import { useState } from "react";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
@@ -35,21 +35,15 @@ export function WorkspaceSkills({ workspace, skills: data, search }: WorkspaceSk
   const updateCount = skills.filter(({ hasUpdate }) => hasUpdate).length;
   const reminders = skills.filter((skill) => isOwn(skill) && skill.needsCardReminder);
 
-  const createButton = (
-    <Button kind="primary" icon={<Plus />} onClick={() => setDialog("create")}>
-      新建 Skill
-    </Button>
-  );
-  const importButton = (
-    <Button icon={<Import />} onClick={() => setDialog("import")}>
-      导入
-    </Button>
-  );
   return (
     <div className="flex flex-col gap-6">
       <SectionActions>
-        {importButton}
-        {createButton}
+        <Button icon={<Import />} onClick={() => setDialog("import")}>
+          导入
+        </Button>
+        <Button kind="primary" icon={<Plus />} onClick={() => setDialog("create")}>
+          新建 Skill
+        </Button>
       </SectionActions>
       <CapabilityDataState data={data} />
       {updateCount > 0 && <Notice>有 {updateCount} 个 Skill 可更新到来源最新版本</Notice>}
@@ -67,19 +61,10 @@ export function WorkspaceSkills({ workspace, skills: data, search }: WorkspaceSk
         onResolved={changes.changed}
       />
       {data.value && !skills.some(isOwn) && !search && (
-        <div className="rounded-lg border border-dashed border-line">
-          <EmptyState
-            icon={<BookOpen />}
-            title="这个工作区还没有自己的 Skill"
-            description="Skill 是写给 Agent 的工作说明。把反复要交代的做法写下来，Agent 遇到这类任务就会照着做。可以在 Agent 模式下让 Riziro 帮你联网查找并安装 Skill，或从其他工作区导入。"
-            action={
-              <>
-                {importButton}
-                {createButton}
-              </>
-            }
-          />
-        </div>
+        <Notice title="Skill 是写给 Agent 的工作说明">
+          把反复要交代的做法写成 Skill，Agent 遇到这类任务就会照着做。可以自己新建，从文件夹或其他工作区导入，也可以在
+          Agent 模式下让 Riziro 帮你联网查找并安装。
+        </Notice>
       )}
       {skills.length > 0 && sections.length === 0 && (
         <EmptyState title="没有匹配的 Skill" description="试试更换搜索关键词。" />
