@@ -90,7 +90,7 @@ function OtherSkills({ workspaceSlug, installed, onImported, onClose }: ImportSk
         {chosen.skills.map(({ slug, name, version, description }) => (
           <li key={slug} className="flex flex-col gap-1.5 rounded-md border border-border bg-background p-3">
             <p className="flex min-h-5 items-center gap-1.5">
-              <span className="one-line font-medium">{name}</span>
+              <span className="min-w-0 one-line font-medium">{name}</span>
               {version && <Badge>v{version}</Badge>}
             </p>
             <p className="truncate font-mono text-caption text-muted-foreground">{slug}</p>

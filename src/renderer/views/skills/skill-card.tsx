@@ -46,7 +46,7 @@ export function SkillCard({ skill, onOpen, onToggle, isToggling, onUpdate, isUpd
         </span>
         <div className={`min-w-0 flex-1 ${enabled ? "" : "opacity-60"}`}>
           <div className="flex min-h-5 items-center gap-1.5">
-            <span className="one-line font-medium">{name}</span>
+            <span className="min-w-0 one-line font-medium">{name}</span>
             {version && <Badge>v{version}</Badge>}
           </div>
           <p className="truncate font-mono text-caption text-muted-foreground">{slug}</p>

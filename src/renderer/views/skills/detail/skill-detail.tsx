@@ -81,14 +81,12 @@ function OpenSkill({
           <span className="font-mono text-caption text-muted-foreground select-text">{slug}</span>
           {version && <Badge>v{version}</Badge>}
           <SourceBadge skill={skill} />
-          <span className="ml-auto flex flex-wrap items-center gap-2">
-            {renderActions(skill)}
-            {!isReadOnly && (
-              <Button icon={<Pencil />} onClick={() => setIsDescribing(true)}>
-                名称和描述
-              </Button>
-            )}
-          </span>
+          {!isReadOnly && (
+            <Button size="small" kind="quiet" icon={<Pencil />} onClick={() => setIsDescribing(true)}>
+              名称和描述
+            </Button>
+          )}
+          <span className="ml-auto flex flex-wrap items-center gap-2">{renderActions(skill)}</span>
         </div>
         {!isWorkspaceSkill && <SkillScopeBar skillId={sourceSkillId} onChanged={onChanged} />}
       </div>
