@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
+import { composerOf } from "./frame/chat";
 import { isUsable, reachWithPointer, type Riziro } from "./frame/riziro";
 import { chooseTheme } from "./frame/settings-dialog";
 import { test } from "./frame/test";
@@ -75,4 +76,28 @@ test("a new window that cannot show its conversation goes, and the old one says 
   await openWindowFor(riziro, first, "gone");
   await expect.poll(() => riziro.windows().length).toBe(1);
   await first.getByText("目标窗口已关闭").waitFor();
+});
+
+test("a conversation goes into its own window with what is being written, and comes back", async ({ startRiziro }) => {
+  const riziro = await startRiziro();
+  const first = await riziro.mainWindow();
+  await first.evaluate(() => window.desktopAPI.createConversation("周报"));
+  await conversationIn(first).click();
+  await composerOf(first).fill("写到一半");
+  await tabOf(first).click({ button: "right" });
+  await first.getByRole("menuitem", { name: "在新窗口打开" }).click();
+  await expect.poll(() => tabOf(first).count()).toBe(0);
+  const second = riziro.windows().find((page) => page !== first)!;
+  await expect.poll(() => isUsable(second)).toBe(true);
+  await reachWithPointer(second);
+  expect(await composerOf(second).innerText()).toBe("写到一半");
+  await composerOf(second).press("End");
+  await second.keyboard.type("，继续写");
+
+  await conversationIn(first).click({ button: "right" });
+  await first.getByRole("menuitem", { name: "移到此窗口" }).click();
+  await tabOf(first).waitFor();
+  expect(await composerOf(first).innerText()).toBe("写到一半，继续写");
+  // The other window has nothing left to show.
+  await expect.poll(() => riziro.windows().length).toBe(1);
 });

@@ -20,5 +20,6 @@ export type { SessionRoute } from "./sessions/route-session";
 export * from "./sessions/session-atoms";
 export * from "./tabs/tab-atoms";
 export * from "./tabs/tab-record";
+export { canLeaveAtom, dropOutside, moveSessionHere, moveToMainWindow, moveToNewWindow } from "./window/move-session";
 export * from "./window/window-atoms";
 export { WindowState } from "./window/window-state";

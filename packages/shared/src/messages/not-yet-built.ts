@@ -350,9 +350,7 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "updater:quit-and-install",
 
   // window
-  "window:move-session-here",
   "window:report-phase",
-  "window:return-to-main",
 
   // workspaces
 ]);

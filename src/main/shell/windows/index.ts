@@ -7,6 +7,7 @@ import { registerWindowHandlers } from "./handlers";
 import { createMainWindow, type MainWindow } from "./main-window";
 import { createOpenAppWindow } from "./open-app-window";
 import { createSessionLocator } from "./session-locator";
+import { createSessionMover } from "./session-mover";
 import { createSessionWindows } from "./session-windows";
 import { windowCoreOf } from "./window-core";
 import { createWindowReplies } from "./window-replies";
@@ -37,6 +38,15 @@ export function createShellWindows(ports: ShellWindowsPorts): { mainWindow: Main
   const sessionWindows = createSessionWindows({ openWindow, appWindows, currentCore, sessionsInTransit, recordEvent });
   const replies = createWindowReplies();
   const locateSession = createSessionLocator({ appWindows, replies, currentCore, sessionsInTransit });
-  registerWindowHandlers({ desktop, dataDir: ports.dataDir, appWindows, sessionWindows, replies, locateSession });
+  const moveSessionHere = createSessionMover({ appWindows, replies, currentCore, sessionsInTransit });
+  registerWindowHandlers({
+    desktop,
+    dataDir: ports.dataDir,
+    appWindows,
+    sessionWindows,
+    replies,
+    locateSession,
+    moveSessionHere,
+  });
   return { mainWindow, appWindows };
 }

@@ -8,6 +8,7 @@ import { handleSessionNavigation } from "../sessions/route-session";
 import { conversationsAtom, draftsAtoms, sessionRestoreStatusAtom } from "../sessions/session-atoms";
 import { tabsAtom } from "../tabs/tab-atoms";
 import { isSessionTab } from "../tabs/tab-record";
+import { catchTabs, closeWhenEmpty, handOver, takeIn } from "./move-session";
 import { openWindowsAtom, windowBootstrapAtom } from "./window-atoms";
 
 const logFailure = (error: unknown) => console.error("[窗口会话]", error);
@@ -30,6 +31,10 @@ export function joinWindows(store: Store): () => void {
   const releases = [
     desktopAPI.onWindowSessionNavigation((request) => handleSessionNavigation(store, request)),
     desktopAPI.onWindowTabHandoff((handoff) => void settleHandoff(store, handoff).catch(logFailure)),
+    desktopAPI.onPrepareWindowSessionMove(({ session }) => handOver(store, session)),
+    desktopAPI.onAcceptWindowSessionMove((request) => takeIn(store, request, () => report(store))),
+    desktopAPI.onReattachTab((tab) => openHere(store, tab)),
+    catchTabs(store),
     desktopAPI.onAppWindowsChanged((windows) => store.set(openWindowsAtom, windows)),
     store.sub(tabsAtom, follow),
     store.sub(sessionRestoreStatusAtom, follow),
@@ -66,7 +71,10 @@ function takeOver(store: Store, { initialTab }: WindowBootstrap): boolean {
 
 /** A tab of this window got a window of its own, or did not. Until then it has stayed here. */
 async function settleHandoff(store: Store, { handoffId, status, tab, error }: WindowTabHandoff): Promise<void> {
-  if (status === "committed") return closeTabsOf(store, [tab.sessionId]);
+  if (status === "committed") {
+    closeTabsOf(store, [tab.sessionId]);
+    return closeWhenEmpty(store);
+  }
   toast.error(error ?? "移窗失败，会话已恢复");
   await desktopAPI.ackWindowTabHandoff(handoffId);
 }

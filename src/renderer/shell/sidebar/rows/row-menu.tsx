@@ -12,11 +12,12 @@ import {
   Pin,
   PinOff,
   Sparkles,
+  SquareArrowDownLeft,
   Trash2,
   X,
 } from "lucide-react";
 import { MenuDivider, MenuItem } from "../../../ui/menu";
-import type { ListedSession, SessionType } from "../../../state";
+import { moveSessionHere, type ListedSession, type SessionType } from "../../../state";
 import { shortcutOf } from "../../../state/keys";
 import { sessionKinds } from "../../session-kinds";
 import { movedSessionIdAtom, regeneratingTitleIdsAtom, renamedRowAtom, type ListName } from "../sidebar-atoms";
@@ -53,9 +54,14 @@ export function RowMenu({ list, type, session, isActive, tab, onGoToWindow }: Ro
   return (
     <>
       {onGoToWindow && (
-        <MenuItem icon={<AppWindow />} onSelect={onGoToWindow}>
-          前往所在窗口
-        </MenuItem>
+        <>
+          <MenuItem icon={<AppWindow />} onSelect={onGoToWindow}>
+            前往所在窗口
+          </MenuItem>
+          <MenuItem icon={<SquareArrowDownLeft />} onSelect={() => void moveSessionHere({ type, sessionId: id })}>
+            移到此窗口
+          </MenuItem>
+        </>
       )}
       {tab && (
         <>

@@ -7,7 +7,17 @@ import { ChatToolbar } from "../../../conversation/chat";
 import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuChoice } from "../../../ui/menu";
 import { useShortcut } from "../../../state/keys";
-import { activateTab, activeTabIdAtom, closeTabsOf, tabsAtom, type Store } from "../../../state";
+import {
+  activateTab,
+  activeTabIdAtom,
+  closeTabsOf,
+  dropOutside,
+  isSessionTab,
+  moveToMainWindow,
+  moveToNewWindow,
+  tabsAtom,
+  type Store,
+} from "../../../state";
 import { ConfirmReadButton } from "./confirm-read-button";
 import { useSlidingTabs } from "./sliding-tabs";
 import { followTabDrag } from "./tab-drag";
@@ -55,13 +65,17 @@ export function TabBar() {
         focusTab(id);
       },
       move: ({ id }, place) => moveTo(store, id, place),
-      drag({ id }, press) {
+      detach: (tab) => isSessionTab(tab) && void moveToNewWindow(store, tab),
+      returnToMain: (tab) => isSessionTab(tab) && void moveToMainWindow(store, tab),
+      drag(dragged, press) {
+        const { id } = dragged;
         const start = store.get(tabsAtom).findIndex((tab) => tab.id === id);
         followTabDrag(press.nativeEvent, {
           strip: strip.current!,
           tab: press.currentTarget,
           moveTo: (place) => moveTo(store, id, place),
           cancel: () => moveTo(store, id, start),
+          dropOutside: (x, y) => isSessionTab(dragged) && void dropOutside(store, dragged, x, y),
         });
       },
     }),

@@ -11,13 +11,15 @@ interface TabDrag {
   moveTo(place: number): void;
   /** The user has changed their mind. */
   cancel(): void;
+  /** It was let go outside the window, at this place of the screen. */
+  dropOutside(x: number, y: number): void;
 }
 
 /**
  * Follows a press on a tab until it is over. Once the pointer has left the spot, the tab goes with it, the others make
  * room, and the click that ends the drag is nobody's.
  */
-export function followTabDrag(press: PointerEvent, { strip, tab, moveTo, cancel }: TabDrag): void {
+export function followTabDrag(press: PointerEvent, { strip, tab, moveTo, cancel, dropOutside }: TabDrag): void {
   const gripX = press.clientX - tab.getBoundingClientRect().left;
   const end = new AbortController();
   const options = { capture: true, signal: end.signal };
@@ -63,7 +65,16 @@ export function followTabDrag(press: PointerEvent, { strip, tab, moveTo, cancel 
     },
     options,
   );
-  window.addEventListener("pointerup", finish, options);
+  window.addEventListener(
+    "pointerup",
+    ({ clientX, clientY, screenX, screenY }) => {
+      const isInside = clientX >= 0 && clientY >= 0 && clientX < innerWidth && clientY < innerHeight;
+      if (!frame || isInside) return finish();
+      giveUp();
+      dropOutside(screenX, screenY);
+    },
+    options,
+  );
   window.addEventListener("pointercancel", giveUp, options);
   window.addEventListener("blur", ({ target }) => target === window && giveUp(), options);
   window.addEventListener(

@@ -1,4 +1,4 @@
-import { useStore } from "jotai";
+import { useAtomValue, useStore } from "jotai";
 import { BookOpen, NotebookPen, X } from "lucide-react";
 import { useRef, type PointerEvent } from "react";
 import { IconButton } from "../../../ui/icon-button";
@@ -6,7 +6,7 @@ import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
 import { Tooltip } from "../../../ui/tooltip";
 import { shortcutOf } from "../../../state/keys";
 import { useSessionPreview } from "../../preview/session-preview";
-import { isSessionTab, type TabRecord } from "../../../state";
+import { canLeaveAtom, isMainWindowAtom, isSessionTab, type TabRecord } from "../../../state";
 import { sessionKinds } from "../../session-kinds";
 import { WorkspaceName } from "../../workspace-name";
 import { renameSession } from "./rename-session";
@@ -24,6 +24,9 @@ export interface TabActions {
   rename(tab: TabRecord): void;
   endRenaming(tab: TabRecord, isByKey: boolean): void;
   move(tab: TabRecord, place: number): void;
+  /** Into a window of its own. */
+  detach(tab: TabRecord): void;
+  returnToMain(tab: TabRecord): void;
   drag(tab: TabRecord, press: PointerEvent<HTMLElement>): void;
 }
 
@@ -43,6 +46,8 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
   const store = useStore();
   const isSession = isSessionTab(tab);
   const isMovable = tab.type !== "scratch";
+  const isMainWindow = useAtomValue(isMainWindowAtom);
+  const canLeave = useAtomValue(canLeaveAtom);
   const status = useSessionStatus(tab.type, tab.sessionId);
   const Icon = isSession ? sessionKinds[tab.type].icon : tab.type === "scratch" ? NotebookPen : BookOpen;
   const place = tabs.indexOf(tab);
@@ -145,6 +150,8 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
           重命名
         </MenuItem>
       )}
+      {isSession && canLeave && <MenuItem onSelect={() => actions.detach(tab)}>在新窗口打开</MenuItem>}
+      {isSession && !isMainWindow && <MenuItem onSelect={() => actions.returnToMain(tab)}>移回主窗口</MenuItem>}
       {isMovable && (
         <>
           <MenuItem disabled={moveTab(tabs, tab.id, place - 1) === tabs} onSelect={() => actions.move(tab, place - 1)}>
