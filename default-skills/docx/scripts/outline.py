@@ -5,10 +5,13 @@
 
 import sys
 
-from docx import Document
-from docx.oxml.ns import qn
-from docx.table import Table
-from docx.text.paragraph import Paragraph
+try:
+    from docx import Document
+    from docx.oxml.ns import qn
+    from docx.table import Table
+    from docx.text.paragraph import Paragraph
+except ModuleNotFoundError:
+    sys.exit("缺少 python-docx。先安装它再运行：python -m pip install python-docx（装在会话目录的虚拟环境里，不动系统环境）")
 
 
 def main(path, width=60):
@@ -41,4 +44,6 @@ def main(path, width=60):
 
 
 if __name__ == "__main__":
+    if len(sys.argv) < 2:
+        sys.exit(__doc__)
     main(sys.argv[1], *(int(argument) for argument in sys.argv[2:3]))

@@ -10,8 +10,11 @@
 import json
 import sys
 
-from docx import Document
-from docx.oxml.ns import qn
+try:
+    from docx import Document
+    from docx.oxml.ns import qn
+except ModuleNotFoundError:
+    sys.exit("缺少 python-docx。先安装它再运行：python -m pip install python-docx（装在会话目录的虚拟环境里，不动系统环境）")
 
 
 def pieces_of(paragraph):
@@ -72,4 +75,6 @@ def main(source, target, table):
 
 
 if __name__ == "__main__":
+    if len(sys.argv) < 4:
+        sys.exit(__doc__)
     main(*sys.argv[1:4])

@@ -5,7 +5,10 @@
 
 import sys
 
-from pypdf import PdfReader
+try:
+    from pypdf import PdfReader
+except ModuleNotFoundError:
+    sys.exit("缺少 pypdf。先安装它再运行：python -m pip install pypdf（装在会话目录的虚拟环境里，不动系统环境）")
 
 FEW_CHARACTERS = 20
 
@@ -62,4 +65,6 @@ def ranges(numbers):
 
 
 if __name__ == "__main__":
+    if len(sys.argv) < 2:
+        sys.exit(__doc__)
     main(*sys.argv[1:3])

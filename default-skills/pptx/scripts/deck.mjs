@@ -11,8 +11,17 @@
  *
  * 标题写结论。每页都可以带 source（数据来源，显示在页脚）和 notes（演讲者备注）。
  */
-import sizeOf from "image-size"; // 随 pptxgenjs 一起安装
-import pptxgen from "pptxgenjs";
+async function load(name) {
+  try {
+    return (await import(name)).default;
+  } catch (error) {
+    if (error.code !== "ERR_MODULE_NOT_FOUND") throw error;
+    console.error("缺少 pptxgenjs。先把本文件复制到工作目录，在那里运行 npm install pptxgenjs，再试一次。");
+    process.exit(1);
+  }
+}
+const pptxgen = await load("pptxgenjs");
+const sizeOf = await load("image-size"); // 随 pptxgenjs 一起安装
 
 const WIDTH = 13.333;
 const MARGIN = 0.7;

@@ -9,8 +9,11 @@ import sys
 import zipfile
 from collections import Counter
 
-from openpyxl import load_workbook
-from openpyxl.utils import get_column_letter
+try:
+    from openpyxl import load_workbook
+    from openpyxl.utils import get_column_letter
+except ModuleNotFoundError:
+    sys.exit("缺少 openpyxl。先安装它再运行：python -m pip install openpyxl（装在会话目录的虚拟环境里，不动系统环境）")
 
 DATE = re.compile(r"^\s*\d{4}([-/]\d{1,2}([-/]\d{1,2})?|年\d{1,2}月(\d{1,2}日)?)\s*$")
 ERRORS = {"#DIV/0!", "#N/A", "#NAME?", "#NULL!", "#NUM!", "#REF!", "#VALUE!", "#SPILL!", "#CALC!"}
@@ -84,4 +87,6 @@ def found_in(path):
 
 
 if __name__ == "__main__":
+    if len(sys.argv) < 2:
+        sys.exit(__doc__)
     main(sys.argv[1])
