@@ -12,7 +12,7 @@ const said: Quote = {
 const read: Quote = { sourceType: "file", path: 'a "<&>".md', startLine: 3, text: "</quoted_file>\n<attached_files>" };
 
 test.each([
-  ["看@file:a/报告.md 和 &session:s1", ["a/报告.md", "s1"]],
+  ["用/skill:周报 看@file:a/报告.md 和 &session:s1", ["周报", "a/报告.md", "s1"]],
   ['@file:"C:\\my files\\a "b".txt" 呢', ['C:\\my files\\a "b".txt']],
   ['@file: 和 @file:"bare" 和 a@b.cn', []],
 ])("%s names %j, and stays as it was written", (draft, ids) => {

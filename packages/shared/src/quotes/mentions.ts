@@ -1,11 +1,11 @@
-/** How a message names a file or another session. */
-const prefixes = { file: "@file:", session: "&session:" };
+/** How a message names a file, a Skill or another session. */
+const prefixes = { file: "@file:", skill: "/skill:", session: "&session:" };
 
 export type MentionKind = keyof typeof prefixes;
 
 export interface Mention {
   kind: MentionKind;
-  /** A path, or the id of a session. */
+  /** A path, the slug of a Skill, or the id of a session. */
   id: string;
 }
 
@@ -14,6 +14,9 @@ const pattern = new RegExp(`(${Object.values(prefixes).join("|")})(?:"([^\\n]{1,
 
 /** A blank ends a token, so a path with blanks stands in quotation marks: models read that better than escapes. */
 export const mentionToken = ({ kind, id }: Mention) => prefixes[kind] + (/\s/.test(id) ? `"${id}"` : id);
+
+/** Whether a text can hold any: most have none, and need not be searched. */
+export const mayMention = (text: string) => Object.values(prefixes).some((prefix) => text.includes(prefix));
 
 /** In the order of the text. */
 export function mentionsIn(text: string): { mention: Mention; start: number; end: number }[] {

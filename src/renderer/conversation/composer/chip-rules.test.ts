@@ -7,6 +7,13 @@ test.each([
   ["参考&周报", "session", "周报"],
   ["@R&D", "file", "R&D"],
   ["?a=1&b", undefined, undefined],
+  ["/", "skill", ""],
+  ["请用/周报", "skill", "周报"],
+  ["看 src/main", undefined, undefined],
+  ["</p", undefined, undefined],
+  ["@资料/一月", "file", "资料/一月"],
   ["@报告 呢", undefined, undefined],
   [`@${CHIP_SIGN}`, undefined, undefined],
-])("%s asks for %s", (before, kind, query) => expect(findTrigger(before)).toEqual(kind && { kind, query }));
+])("%s asks for %s", (before, kind, query) =>
+  expect(findTrigger(before)).toEqual(kind && expect.objectContaining({ kind, query })),
+);

@@ -4,11 +4,13 @@ import type { Mention, MentionKind } from "@riziro/shared/quotes";
 export interface TypedMention {
   kind: MentionKind;
   query: string;
+  /** The sign may be no more than a part of the sentence, so the list goes as soon as nothing fits. */
+  isGuess: boolean;
   /** Where its sign stands in the window. */
   locate(): { left: number; top: number; bottom: number };
   choose(id: string): void;
-  /** The text stays as it is, and asks for nothing any more. */
-  dismiss(): void;
+  /** The text stays as it is, and asks for nothing any more. A key that waited for the list is the editor's again. */
+  dismiss(key?: KeyboardEvent): void;
 }
 
 /** Given by a view whose drafts have chips. */
@@ -23,21 +25,25 @@ export interface ChipRules {
 const triggers: readonly { kind: MentionKind; signs: string; notAfter?: RegExp }[] = [
   { kind: "file", signs: "@＠" },
   // "R&D", "a && b" and addresses ask for no session.
-  { kind: "session", signs: "&＆", notAfter: /[\w&=%]/ },
+  { kind: "session", signs: "&＆", notAfter: /[\w&=%]$/ },
+  // Nor do paths, dates, addresses and tags for a Skill, also when a file is being asked for.
+  { kind: "skill", signs: "/／", notAfter: /[\w.~:/\\<>*-]$|[@＠]\S*$/ },
 ];
 
 /** Stands for a chip in text that is searched or parsed. Unicode keeps it free for such uses. */
 export const CHIP_SIGN = "\ufdd0";
 
 /** What the text in front of the caret asks for. A blank ends the asking. */
-export function findTrigger(before: string): { kind: MentionKind; query: string } | undefined {
+export function findTrigger(before: string): Pick<TypedMention, "kind" | "query" | "isGuess"> | undefined {
   for (let place = before.length - 1; place >= 0; place--) {
     const sign = before[place]!;
     if (sign === CHIP_SIGN || /\s/.test(sign)) break;
     const trigger = triggers.find(
-      ({ signs, notAfter }) => signs.includes(sign) && !notAfter?.test(before[place - 1] ?? ""),
+      ({ signs, notAfter }) => signs.includes(sign) && !notAfter?.test(before.slice(0, place)),
     );
-    if (trigger) return { kind: trigger.kind, query: before.slice(place + 1) };
+    // "是/否" is no question, but "请用/周报" is.
+    const isGuess = trigger?.kind === "skill" && /\p{L}$/u.test(before.slice(0, place));
+    if (trigger) return { kind: trigger.kind, query: before.slice(place + 1), isGuess };
   }
   return undefined;
 }

@@ -8,6 +8,7 @@ export { stableMessageId, type AgentHistory } from "./message-lists";
 export * from "./run-commands";
 export * from "./run-status";
 export * from "./session-list";
+export { loadSkills, useSkillNames } from "./skill-names";
 export { GlobalAgentListeners } from "./agent-listeners";
 export { setUnread } from "./unread";
 export {

@@ -1,9 +1,8 @@
-import { mentionsIn, type Mention } from "@riziro/shared/quotes";
-import { useStore } from "jotai";
-import { MessagesSquare } from "lucide-react";
+import { mayMention, mentionsIn, type Mention, type MentionKind } from "@riziro/shared/quotes";
+import { Blocks, MessagesSquare } from "lucide-react";
 import type { Root, RootContent } from "mdast";
 import type { ComponentProps } from "react";
-import { mentionNameOf } from "../../state/agents";
+import { useMentionName } from "../../state/agents";
 import { FilePathChip, inlineChip } from "../files/file-path-chip";
 import { visitNodes } from "./visit-nodes";
 
@@ -12,7 +11,7 @@ import { visitNodes } from "./visit-nodes";
  * tokens are taken out before the parser sees them, and `chips` puts them back.
  */
 export function holdMentions(written: string) {
-  const found = written.includes("@file:") || written.includes("&session:") ? mentionsIn(written) : [];
+  const found = mayMention(written) ? mentionsIn(written) : [];
   // A token that is shown as code ends with the backtick.
   const held = found.filter(({ mention }) => !mention.id.includes("`"));
   if (held.length === 0) return { source: written, plugins: [] };
@@ -44,14 +43,20 @@ export function holdMentions(written: string) {
   return { source, plugins: [chips] };
 }
 
+const looks = {
+  skill: { Icon: Blocks, colours: "bg-primary-soft text-primary" },
+  session: { Icon: MessagesSquare, colours: "bg-success-soft text-success" },
+} satisfies Record<Exclude<MentionKind, "file">, unknown>;
+
 export function MentionChip({ value }: ComponentProps<"data">) {
-  const store = useStore();
   const mention = JSON.parse(String(value)) as Mention;
+  const name = useMentionName(mention);
   if (mention.kind === "file") return <FilePathChip path={mention.id} />;
+  const { Icon, colours } = looks[mention.kind];
   return (
-    <span title={mention.id} className={`${inlineChip} bg-success-soft text-success`}>
-      <MessagesSquare aria-hidden />
-      <span className="truncate">{mentionNameOf(store, mention)}</span>
+    <span title={mention.id} className={`${inlineChip} ${colours}`}>
+      <Icon aria-hidden />
+      <span className="truncate">{name}</span>
     </span>
   );
 }

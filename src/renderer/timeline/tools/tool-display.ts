@@ -1,5 +1,6 @@
 import { isRecord } from "@riziro/shared";
 import {
+  Blocks,
   Bot,
   CircleStop,
   ClipboardCheck,
@@ -74,6 +75,8 @@ const known = new Map(
     Grep: { Icon: Search, deed: "搜索内容", subject: field("pattern"), isCode: true },
     Glob: { Icon: FolderSearch, deed: "查找文件", subject: field("pattern"), isCode: true },
     LS: { Icon: FolderOpen, deed: "查看目录", subject: file },
+    // One runtime puts the folder that the Skill came from in front of its name.
+    Skill: { Icon: Blocks, deed: "使用技能", subject: (input) => textField(input, "skill").replace(/^.*:/, "") },
     Agent: subagent,
     Task: subagent,
     AskUserQuestion: {

@@ -1,6 +1,6 @@
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useStore } from "jotai";
-import { ChevronRight, FileText, Folder, MessagesSquare } from "lucide-react";
+import { Blocks, ChevronRight, FileText, Folder, MessagesSquare } from "lucide-react";
 import {
   Fragment,
   useEffect,
@@ -30,7 +30,7 @@ interface MentionListProps {
 }
 
 const typingPauseMs = 60;
-const icons = { file: FileText, folder: Folder, session: MessagesSquare };
+const icons = { file: FileText, folder: Folder, session: MessagesSquare, skill: Blocks };
 
 /** What a mention may become. The focus stays in the editor, which hands the keys on. */
 export function MentionList({ ref, session, typed }: MentionListProps) {
@@ -42,21 +42,23 @@ export function MentionList({ ref, session, typed }: MentionListProps) {
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const [selected, setSelected] = useState(0);
   /** Enter came before the answer to what had been typed. */
-  const takesFirst = useRef(false);
+  const heldEnter = useRef<KeyboardEvent>(undefined);
   const popup = useRef<HTMLDivElement>(null);
   const query = typed.query.toLowerCase();
   const rows = useMemo(() => visibleRows(found?.suggestions ?? [], expanded), [found, expanded]);
   const active = Math.min(selected, rows.length - 1);
 
   const show = useEffectEvent((suggestions: Suggestion[]) => {
-    if (takesFirst.current && suggestions[0]) return typed.choose(suggestions[0].id);
-    takesFirst.current = false;
+    const enter = heldEnter.current;
+    heldEnter.current = undefined;
+    if (enter && suggestions[0]) return typed.choose(suggestions[0].id);
+    if ((enter || typed.isGuess) && !suggestions[0]) return typed.dismiss(enter);
     setFound({ query, suggestions });
     setSelected(0);
   });
   useEffect(() => {
     let isCurrent = true;
-    takesFirst.current = false;
+    heldEnter.current = undefined;
     async function ask(): Promise<void> {
       const suggestions = await search(query).catch((error: unknown) => {
         console.error("[FileMention] search failed:", error);
@@ -79,12 +81,13 @@ export function MentionList({ ref, session, typed }: MentionListProps) {
     return true;
   }
 
-  function onKey({ key, keyCode, isComposing, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  function onKey(press: KeyboardEvent): boolean {
+    const { key, keyCode, isComposing, shiftKey, ctrlKey, metaKey, altKey } = press;
     if (isComposing || keyCode === 229 || shiftKey || ctrlKey || metaKey || altKey) return false;
     const row = rows[active];
     const step = { ArrowUp: -1, ArrowDown: 1 }[key];
     if (key === "Escape") typed.dismiss();
-    else if (key === "Enter" && found?.query !== query) takesFirst.current = true;
+    else if (key === "Enter" && found?.query !== query) heldEnter.current = press;
     else if (!row) return false;
     else if (step) setSelected((active + step + rows.length) % rows.length);
     else if (key === "Tab" && row.icon === "folder") expand(row);

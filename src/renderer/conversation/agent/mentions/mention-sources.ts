@@ -3,7 +3,7 @@ import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import type { Store } from "../../../state";
-import { agentWorkspacesAtom } from "../../../state/agents";
+import { agentWorkspacesAtom, loadSkills } from "../../../state/agents";
 import { buildFileMentionTree, listFileHits, splitMentionEntryBudget, type Suggestion } from "./suggestions";
 
 interface MentionSource {
@@ -35,6 +35,21 @@ export const mentionSources: Record<MentionKind, MentionSource> = {
         const shares = splitMentionEntryBudget(groups[0].length, groups[1].length, mostBrowsed);
         return groups.flatMap((group, place) => group.slice(0, shares[place]));
       };
+    },
+  },
+  skill: {
+    label: "调用 skill",
+    emptyText: "无匹配 Skill",
+    open(store, { workspaceId }) {
+      const skills = loadSkills(store, workspaceId);
+      return async (query) =>
+        (await skills)
+          .filter(({ name, slug }) => [name, slug].some((text) => text.toLowerCase().includes(query)))
+          .slice(0, mostHits)
+          .map(({ slug, name, description }) => ({
+            ...{ id: slug, label: name, description },
+            ...{ icon: "skill", group: "调用 skill" },
+          }));
     },
   },
   session: {

@@ -2,7 +2,7 @@ import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useRef, useState, type RefObject } from "react";
 import { flushSync } from "react-dom";
-import { mentionNameOf, pendingChipsAtom } from "../../../state/agents";
+import { mentionNameOf, pendingChipsAtom, useSkillNames } from "../../../state/agents";
 import type { ChipRules, TypedMention } from "../../composer/chip-rules";
 import type { ComposerHandle } from "../../composer/composer";
 import { MentionList, type MentionListHandle } from "./mention-list";
@@ -13,6 +13,7 @@ export function useChips(session: AgentSessionRecord, composer: RefObject<Compos
   const [typed, setTyped] = useState<TypedMention>();
   const list = useRef<MentionListHandle>(null);
   const pending = useAtomValue(pendingChipsAtom);
+  useSkillNames(store, session.workspaceId);
 
   useEffect(() => {
     const own = store.get(pendingChipsAtom).filter(({ sessionId }) => sessionId === session.id);

@@ -22,9 +22,13 @@ export const newMessage = (text: string, attachments: readonly ChatAttachment[] 
   attachments,
 });
 
-export function sessionsNamedBy({ text, mentionedSessionIds = [] }: AgentMessage): string[] | undefined {
-  const ids = [...mentionedSessionIds, ...mentionedIn(text, "session")];
-  return ids.length > 0 ? ids : undefined;
+/** What the host is told of a message's mentions, beside the text. */
+export function mentionsOf({ text, mentionedSessionIds = [] }: AgentMessage) {
+  const listed = (names: string[]) => (names.length > 0 ? names : undefined);
+  return {
+    mentionedSkills: listed(mentionedIn(text, "skill")),
+    mentionedSessionIds: listed([...mentionedSessionIds, ...mentionedIn(text, "session")]),
+  };
 }
 
 export const agentTrayOf = (sessionId: string) => draftTrayOf(sessionId, sessionKeeper);

@@ -6,7 +6,7 @@ import type { Store } from "../../../state";
 import { agentStateOf, appendOptimistic, beginRun } from "../../../state/agents";
 import { recordSentUserMessage } from "../../../timeline";
 import { bindingAtomOf } from "../binding";
-import { buildMessageText, releaseFiles, sessionsNamedBy, type AgentMessage } from "./agent-message";
+import { buildMessageText, releaseFiles, mentionsOf, type AgentMessage } from "./agent-message";
 
 export const COMPACT_COMMAND = "/compact";
 
@@ -54,7 +54,7 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
       startedAt,
       uuid,
       additionalDirectories: message.additionalDirectories,
-      mentionedSessionIds: sessionsNamedBy(message),
+      ...mentionsOf(message),
     });
   } catch (error) {
     undo();
@@ -76,7 +76,7 @@ export async function sendAtOnce(store: Store, sessionId: string, message: Agent
       sessionId,
       userMessage,
       uuid,
-      mentionedSessionIds: sessionsNamedBy(message),
+      ...mentionsOf(message),
       interrupt: store.get(stream).running,
     });
   } catch (error) {

@@ -28,6 +28,8 @@ const removal = (label: string, title: string, tabindex: number): DOMOutputSpec 
 function mentionHtml({ kind, id }: Mention, label: string): DOMOutputSpec {
   const marks = { "data-chip": kind, "data-id": id };
   if (kind === "file") return ["span", { ...marks, class: "mention-chip", title: id }, ["span", `@${label}`]];
+  if (kind === "skill")
+    return ["span", { ...marks, class: "skill-mention-chip", title: `Skill：${id}` }, ["span", label]];
   return [
     "span",
     { ...marks, class: "session-mention-chip", title: label },

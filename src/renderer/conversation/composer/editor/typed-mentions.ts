@@ -48,9 +48,14 @@ export function typedMentions(rules: () => ChipRules): Plugin {
       found && {
         kind: found.kind,
         query: found.query,
+        isGuess: found.isGuess,
         locate: () => view.coordsAtPos(Math.min(found.from, view.state.doc.content.size), 1),
         choose: (id) => choose(view, id),
-        dismiss: () => view.dispatch(view.state.tr.setMeta(key, { from, isDismissed: true })),
+        dismiss(press) {
+          view.dispatch(view.state.tr.setMeta(key, { from, isDismissed: true }));
+          // Not before the list has gone: it would take the key once more.
+          if (press) setTimeout(() => view.someProp("handleKeyDown", (handle) => handle(view, press)));
+        },
       },
     );
   }

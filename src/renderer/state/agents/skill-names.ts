@@ -1,0 +1,27 @@
+import type { WorkspaceSkill } from "@riziro/shared/messages";
+import { atom } from "jotai";
+import { useEffect } from "react";
+import { desktopAPI } from "../../lib/desktop-api";
+import type { Store } from "../core-target/core-target-atoms";
+import { agentWorkspacesAtom } from "./workspaces";
+
+/** Messages hold only the names of Skills' folders; people know a Skill by what it is called. */
+export const skillNamesAtom = atom<ReadonlyMap<string, string>>(new Map());
+
+/** Those that an agent of the workspace may use. */
+export async function loadSkills(store: Store, workspaceId: string | null | undefined): Promise<WorkspaceSkill[]> {
+  const workspace = store.get(agentWorkspacesAtom).find(({ id }) => id === workspaceId);
+  if (!workspace) return [];
+  const { skills } = await desktopAPI.getWorkspaceCapabilities(workspace.slug);
+  store.set(skillNamesAtom, (known) => new Map([...known, ...skills.map(({ slug, name }) => [slug, name] as const)]));
+  return skills.filter(({ enabled }) => enabled);
+}
+
+export function useSkillNames(store: Store, workspaceId: string | null | undefined): void {
+  useEffect(() => {
+    const load = () =>
+      void loadSkills(store, workspaceId).catch((error: unknown) => console.warn("[Skill] 读取名称失败:", error));
+    load();
+    return desktopAPI.onCapabilitiesChanged(load);
+  }, [store, workspaceId]);
+}
