@@ -48,7 +48,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const files = wireFiles(base, { sessions, environment });
   const agentSetup = wireAgentSetup(base, sessions);
   const captures = wireCaptures(base, { environment, sessions, files }, shadowThreadProgram);
-  const mcpServers = wireMcpServers(base, { services, environment, sessions });
+  const mcpServers = wireMcpServers(base, { services, environment, sessions, agentSetup });
   const toolServers = {
     ...wireToolServers(base, { shell, services, chat, files, sessions, agentSetup }),
     ...mcpServers.toolServers,

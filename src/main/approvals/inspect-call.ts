@@ -36,10 +36,11 @@ const readingTools = new Map<string, Reach>([
 ]);
 const writingTools = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
 /**
- * They keep the agent's own notes, context and background tasks, and touch nothing else; or they propose a change of
- * presets, and make it after the person has confirmed exactly that in their message.
+ * They keep the agent's own notes, context and background tasks, or bring the text of a Skill, and touch nothing else;
+ * or they propose a change of presets, and make it after the person has confirmed exactly that in their message.
  */
 const bookkeepingTools = [
+  "Skill",
   "TaskCreate",
   "TaskUpdate",
   "TaskList",

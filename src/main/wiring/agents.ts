@@ -2,8 +2,10 @@ import { homedir } from "node:os";
 import { createPiAdapter } from "@riziro/agent-provider-pi";
 import { version as productVersion } from "../../../package.json";
 import { createPrompts } from "../agent-setup/prompts";
+import { createOfferedSkills } from "../agent-setup/skills/offered";
 import type { ToolServers } from "../agent-setup/tool-servers";
 import { createApprovals } from "../approvals";
+import { callableServerName } from "../mcp-servers/tools/tool-names";
 import { createSessionProcesses } from "../processes";
 import { createNoticeCompanion } from "../rewind";
 import { createRuns, type Runs, type TurnCompanion } from "../runs";
@@ -56,6 +58,7 @@ export function wireAgents(
   const prompts = createPrompts({
     toolServers,
     indexOfGlobalMemory: agentSetup.memory.indexOfGlobalMemory,
+    skills: createOfferedSkills({ ...agentSetup.skills, callableServerName }),
     findSession: sessions.getSession,
     recentMessages: async (sessionId, tail) => (await sessions.readPage(sessionId, { tail })).messages,
     logPathOf: sessions.logPathOf,

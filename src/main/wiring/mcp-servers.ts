@@ -5,6 +5,7 @@ import { createHttpClient } from "@riziro/desktop/network";
 import { productUserAgent } from "@riziro/shared/providers";
 import { version } from "../../../package.json";
 import { createMcpServers } from "../mcp-servers";
+import type { AgentSetupArea } from "./agent-setup";
 import type { Base } from "./base";
 import type { EnvironmentArea } from "./environment";
 import type { Services } from "./services";
@@ -15,10 +16,17 @@ export type McpServersArea = ReturnType<typeof wireMcpServers>;
 /** The folder of their login shell's snapshot, as each session has one. */
 const SNAPSHOT = "mcp-servers";
 
+interface AreasBelow {
+  services: Services;
+  environment: EnvironmentArea;
+  sessions: SessionsArea;
+  agentSetup: AgentSetupArea;
+}
+
 /** The person's own servers of agent tools. */
 export function wireMcpServers(
   { layout, desktop, scopedMessages }: Base,
-  { services, environment, sessions }: { services: Services; environment: EnvironmentArea; sessions: SessionsArea },
+  { services, environment, sessions, agentSetup }: AreasBelow,
 ) {
   const { channels } = services;
   // A proxy is on another machine, and would look for the server there.
@@ -42,6 +50,10 @@ export function wireMcpServers(
     httpFor: (url) => (isOnThisMachine(url) ? direct : channels.http),
   });
   servers.registerHandlers(scopedMessages);
+  scopedMessages.handle("agent:get-capabilities", async (_, slug) => ({
+    skills: await agentSetup.skills.listWorkspaceSkills(slug),
+    mcpServers: servers.serversIn(slug),
+  }));
   return {
     ...servers,
     async close(): Promise<void> {

@@ -83,6 +83,8 @@ export interface AgentQueryRequest {
   promptsFor(toolNames: readonly string[]): AgentPrompts;
   /** Beside the runtime's own. */
   tools: readonly AgentTool[];
+  /** A folder in the form of a Claude plugin. Other runtimes have their Skills in the prompt. */
+  skills?: { pluginPath: string; slugs: readonly string[] } | undefined;
   disallowedTools: readonly string[];
   /** None is offered, not even the runtime's own. */
   withoutTools?: boolean | undefined;

@@ -137,9 +137,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:goal-stop",
   "agent:goal-update",
 
-  // mcp-servers
-  "agent:get-capabilities",
-
   // memory
   "agent:read-workspace-claude-md",
   "agent:write-workspace-claude-md",

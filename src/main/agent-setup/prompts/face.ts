@@ -1,9 +1,10 @@
-import type { AgentPrompts, AgentTool } from "@riziro/agent-core/contract";
+import type { AgentPrompts, AgentQueryRequest, AgentTool } from "@riziro/agent-core/contract";
 import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentSessionRecord, RunInitiator } from "@riziro/shared/messages";
 import type { AgentPresetPolicy } from "@riziro/shared/presets";
 import type { AgentRuntime, AgentSessionRuntimeState } from "@riziro/shared/sessions";
+import type { OfferedSkills } from "../skills/offered";
 import type { ToolServers } from "../tool-servers";
 import type { ProjectInstructionActivator } from "./instruction-activator";
 
@@ -17,11 +18,12 @@ export interface PromptPorts {
   indexOfGlobalMemory?(): Promise<string>;
   /** The rows of the features that offer tools. */
   toolServers?: ToolServers;
+  skills?: OfferedSkills;
 }
 
 export interface TurnToPrompt {
   session: AgentSessionRecord & Pick<AgentSessionRuntimeState, "resumeAtMessageUuid" | "pendingRewindNotice">;
-  workspace?: { name: string; storage: WorkspaceStorage } | undefined;
+  workspace?: { name: string; slug: string; storage: WorkspaceStorage } | undefined;
   runtime: AgentRuntime;
   policy: AgentPresetPolicy;
   initiator: RunInitiator;
@@ -37,8 +39,12 @@ export interface TurnToPrompt {
   messageUuid: string;
   /** What has become of background tasks without the agent's knowing. It is given out once. */
   takeBackgroundNews?(): string;
+  mentionedSkills?: readonly string[] | undefined;
   mentionedSessionIds?: readonly string[] | undefined;
 }
+
+/** What a message names beside its words. */
+export type Mentions = Pick<TurnToPrompt, "mentionedSkills" | "mentionedSessionIds">;
 
 export interface Attempt {
   /**
@@ -51,14 +57,17 @@ export interface Attempt {
 }
 
 export interface TurnPrompts {
-  /** These two go into the query as they are. */
+  /** These three go into the query as they are. */
   tools: readonly AgentTool[];
+  skills?: AgentQueryRequest["skills"];
   promptsFor(toolNames: readonly string[]): AgentPrompts;
   instructions: ProjectInstructionActivator;
+  /** For the person: a Skill that they have named, and the agent does not get. */
+  notice?: string | undefined;
   /** The query's `prompt`. "/compact" stays alone. */
   promptOf(attempt: Attempt): Promise<string>;
   /** The text of a message for the running turn. Throws, in words for the person, when this turn cannot take it. */
-  queuedPromptOf(message: string, mentionedSessionIds?: readonly string[]): string;
+  queuedPromptOf(message: string, mentions?: Mentions): Promise<{ text: string; notice?: string | undefined }>;
 }
 
 export interface Prompts {

@@ -2,6 +2,7 @@
 import { homedir } from "node:os";
 import { relative, sep } from "node:path";
 import { promptTextOf } from "@riziro/shared/agent-messages";
+import { fullToolName, type AgentTool } from "@riziro/agent-core/contract";
 import { isToolDisabled } from "@riziro/shared/presets";
 import { toolsOfTurn } from "../tool-servers";
 import type { PromptPorts, Prompts, TurnPrompts, TurnToPrompt } from "./face";
@@ -80,21 +81,24 @@ export function createPrompts(ports: PromptPorts): Prompts {
       promptsFor: () => ({ systemPrompt: buildLightBasePrompt(policy.preset.name) }),
       promptOf: ({ followsEmptyOutput }) =>
         Promise.resolve(paragraphs(followsEmptyOutput && EMPTY_OUTPUT_RETRY_BLOCK, message)),
-      queuedPromptOf(queued, mentionedSessionIds) {
-        if (isSmallTalk(queued) && !mentionedSessionIds?.length) return queued;
+      async queuedPromptOf(text, { mentionedSkills, mentionedSessionIds } = {}) {
+        if (isSmallTalk(text) && !mentionedSkills?.length && !mentionedSessionIds?.length) return { text };
         throw new Error("当前简短对话即将结束；请在回复结束后发送任务，以加载完整的任务上下文。");
       },
     };
   }
 
-  async function standardTurn(turn: TurnToPrompt): Promise<Omit<TurnPrompts, "tools">> {
-    const { session, policy, cwd, message } = turn;
+  async function standardTurn(turn: TurnToPrompt, tools: readonly AgentTool[]): Promise<Omit<TurnPrompts, "tools">> {
+    const { session, policy, cwd, message, workspace, runtime } = turn;
     const project = { root: cwd, runtime: turn.runtime };
-    const [projectCandidates, ofRoot, profile] = await Promise.all([
+    const toolsOfServers = tools.map((tool) => tool.knownAs ?? fullToolName(tool));
+    const [projectCandidates, ofRoot, profile, skills] = await Promise.all([
       scanProjectCandidates(turn.additionalDirectories),
       resolveProjectInstructions(project),
-      renderWorkspaceProfile(turn.workspace?.storage),
+      renderWorkspaceProfile(workspace?.storage),
+      ports.skills?.forTurn({ workspaceSlug: workspace?.slug, runtime, policy, toolNames: toolsOfServers }),
     ]);
+    const routed = message.trim() === "/compact" ? undefined : await skills?.route(message, turn.mentionedSkills);
     const info = { sessionId: session.id, cwd, historyPath: historyPathOf(session.id) };
     let toolNames: readonly string[] = [];
     let backgroundNews: string | undefined;
@@ -104,12 +108,15 @@ export function createPrompts(ports: PromptPorts): Prompts {
         message,
         toolNames,
         projectCandidates,
+        skillCatalog: skills?.catalog ?? "",
         projectInstructions: paragraphs(profile, renderRootInstructions(ofRoot)),
         platform: process.platform,
       });
 
     return {
       instructions: createInstructionActivator(project, ofRoot.sources),
+      skills: skills?.plugin,
+      notice: routed?.notice,
       promptsFor(offered) {
         toolNames = offered.filter((name) => !isToolDisabled(policy, name));
         return assemble(message);
@@ -124,11 +131,15 @@ export function createPrompts(ports: PromptPorts): Prompts {
           buildAgentTurnContext({ ...turn, globalMemoryIndex: await globalMemoryIndex(policy), now: new Date() }),
           (backgroundNews ??= turn.takeBackgroundNews?.()),
           referencedSessions(turn, turn.mentionedSessionIds),
+          routed?.prompt,
           message,
         );
       },
-      queuedPromptOf: (queued, mentionedSessionIds) =>
-        paragraphs(assemble(queued).taskPrompt, referencedSessions(turn, mentionedSessionIds), queued),
+      async queuedPromptOf(queued, { mentionedSkills, mentionedSessionIds } = {}) {
+        const { prompt, notice } = (await skills?.route(queued, mentionedSkills)) ?? {};
+        const named = referencedSessions(turn, mentionedSessionIds);
+        return { text: paragraphs(assemble(queued).taskPrompt, named, prompt, queued), notice };
+      },
     };
   }
 
@@ -144,7 +155,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
         policy: turn.policy,
         isLight: light,
       });
-      return { tools, ...(light ? lightTurn(turn) : await standardTurn(turn)) };
+      return { tools, ...(light ? lightTurn(turn) : await standardTurn(turn, tools)) };
     },
   };
 }

@@ -9,6 +9,8 @@ export interface PromptContext extends TurnToPrompt {
   platform: string;
   projectCandidates: readonly ProjectCandidate[];
   projectInstructions: string;
+  /** Empty where the runtime tells of the Skills. */
+  skillCatalog: string;
   /** What the model can really call in this turn. Guidance for anything else stays out. */
   toolNames: readonly string[];
 }

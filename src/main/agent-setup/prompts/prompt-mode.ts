@@ -13,9 +13,11 @@ export function mayBeLight({
   initiator,
   message,
   additionalDirectories,
+  mentionedSkills,
   mentionedSessionIds,
 }: TurnToPrompt): boolean {
-  const brought = [additionalDirectories, session.attachedFiles, mentionedSessionIds, policy.preset.promptSections];
+  const mentioned = [mentionedSkills, mentionedSessionIds];
+  const brought = [additionalDirectories, session.attachedFiles, policy.preset.promptSections, ...mentioned];
   return (
     initiator === "user" &&
     policy.permissionMode !== "plan" &&

@@ -40,7 +40,11 @@ function turnOf(turn: Partial<TurnToPrompt> = {}, preset: Partial<AgentPreset> =
     ...{ session: record("one"), runtime: "pi", initiator: "user", message: "修好测试", messageUuid: "now" },
     userMessage: turn.message ?? "修好测试",
     ...{ cwd, planDirectory: join(cwd, ".context/plan"), additionalDirectories: [] },
-    workspace: { name: "默认", storage: { mode: "managed", rootPath: root, configDir: root, runtimeDir: root } },
+    workspace: {
+      name: "默认",
+      slug: "default",
+      storage: { mode: "managed", rootPath: root, configDir: root, runtimeDir: root },
+    },
     policy: buildAgentPresetPolicy(whole, { presetId: whole.id, presetScope: "builtin-meta" }),
     ...turn,
   });
@@ -61,7 +65,7 @@ test.each([
 
   const plain = await turnOf();
   expect(JSON.stringify(plain.promptsFor([tool]))).not.toContain(marker);
-  expect(plain.queuedPromptOf(message)).toContain(marker);
+  expect((await plain.queuedPromptOf(message)).text).toContain(marker);
   expect((await turnOf({ message })).promptsFor([tool])).toEqual({
     systemPrompt: plain.promptsFor([tool]).systemPrompt,
     taskPrompt: expect.stringContaining(marker) as string,
@@ -83,7 +87,7 @@ test("the preset shapes the prompt", async () => {
 test("only small talk at a session's beginning gets the light prompt, and such a turn takes no task", async () => {
   const light = await turnOf({ message: "你好！" });
   expect(await light.promptOf({ memory: "none" })).toBe("你好！");
-  expect(() => light.queuedPromptOf("修好测试")).toThrow("当前简短对话即将结束");
+  await expect(light.queuedPromptOf("修好测试")).rejects.toThrow("当前简短对话即将结束");
   for (const turn of [
     turnOf({ message: "你好，修好测试" }),
     turnOf({ message: "你好" }, { permissionMode: "plan" }),

@@ -43,6 +43,7 @@ export function assembleAgentSystemPrompt(context: PromptContext): AgentPrompts 
     buildKnowledgeSection(context),
     buildGlobalMemorySection(context),
     buildPlanModeSection(context),
+    context.skillCatalog,
     buildAttachedDirectoriesBlock(context),
     context.projectInstructions,
     ...(context.policy.preset.promptSections ?? []),

@@ -10,14 +10,15 @@ import {
 import type { SkillCard, SkillCardPatch, SkillCardTarget } from "@riziro/shared/messages";
 import { isRecord } from "@riziro/shared";
 import type { CardReminders } from "./card-reminders";
+import { examineSkill } from "./offered/lint";
 import type { SkillStore } from "./store";
 
-export function readCard(folder: string): SkillCard {
-  const { present, manifest, issues } = readSkillManifest(folder);
-  return { present, ...(manifest && { manifest }), doctor: issues };
+export async function readCard(folder: string): Promise<SkillCard> {
+  const { present, manifest } = readSkillManifest(folder);
+  return { present, ...(manifest && { manifest }), doctor: await examineSkill(folder) };
 }
 
-export function writeCard(folder: string, patch: SkillCardPatch): SkillCard {
+export async function writeCard(folder: string, patch: SkillCardPatch): Promise<SkillCard> {
   if (!isRecord(patch)) throw new Error("请求的参数无效");
   patchSkillManifest(folder, patch);
   return readCard(folder);

@@ -35,7 +35,7 @@ export async function prepareProviderQuery(
   ];
   const prompts = await ports.prompts.forTurn({
     session,
-    workspace: { name: workspace.name, storage: workspaceStorage },
+    workspace: { name: workspace.name, slug: workspace.slug, storage: workspaceStorage },
     runtime,
     policy,
     initiator: request.initiator ?? "external",
@@ -47,6 +47,7 @@ export async function prepareProviderQuery(
     message: withTaskOrigin(request.internalPrompt ?? request.userMessage, context),
     messageUuid: request.uuid,
     takeBackgroundNews: processes.takeNews,
+    mentionedSkills: request.mentionedSkills,
     mentionedSessionIds: request.mentionedSessionIds,
   });
   const ofProcesses = processes.forQuery({ cwd, executionEnv, credentials });
@@ -67,6 +68,7 @@ export async function prepareProviderQuery(
       stateDirectories,
       promptsFor: prompts.promptsFor,
       tools: [...prompts.tools, ...ofProcesses.tools],
+      skills: prompts.skills,
       disallowedTools: disabledToolNames(policy),
       withoutTools: request.withoutTools,
       canUseTool: prompts.instructions.before(whileProjectIsThere(workspace.rootPath, guard.canUseTool)),

@@ -74,15 +74,16 @@ export function createQueuedInput({ adapter, transcript, entry, goesOn }: Queued
   }
 
   async function handOver(input: TakenInput, prompts: TurnPrompts): Promise<boolean> {
-    const { sessionId, uuid, userMessage, internalPrompt, mentionedSessionIds, interrupt = false } = input.request;
+    const { sessionId, uuid, userMessage, internalPrompt, interrupt = false } = input.request;
     const text = withTaskOrigin(internalPrompt ?? userMessage, input.context);
-    const content = prompts.queuedPromptOf(text, mentionedSessionIds);
+    const { text: content, notice } = await prompts.queuedPromptOf(text, input.request);
     const isCurrent = () => state === "asking";
     let isTaken = false;
     function onAccepted(): void {
       if (isTaken || state === "closed") return;
       isTaken = true;
       store(input);
+      transcript.tell(notice);
     }
     try {
       await adapter.sendQueuedMessage(

@@ -13,6 +13,8 @@ export interface Transcript {
   addFromRuntime(message: SDKMessage): void;
   /** Shown and stored. `cause` names another trigger than the turn's own. */
   add(message: SDKMessage, cause?: TaskContext): void;
+  /** A word to the person about a Skill that their message has named. */
+  tell(notice: string | undefined): void;
   /** What was being written when the stream broke off stays, as far as it can be read. */
   keepUnfinished(): void;
   /** What was being written is going to be written anew. */
@@ -95,7 +97,15 @@ export function createTranscript({ sessionId, runId, modelId, context, show, sto
     }
   }
 
+  const add: Transcript["add"] = (message, cause = context) => {
+    const isTrigger = message.type === "system" && message.subtype === "task_trigger";
+    const author = message.type === "user" ? cause.messageAuthor : isTrigger ? cause.trigger.actor : undefined;
+    record(stamp(message, cause, author ?? authorOf(message)));
+  };
+
   return {
+    add,
+    tell: (message) => void (message && add({ type: "system", subtype: "skill_routing_notice", message })),
     stored: () => [...older, ...newest],
     storedCount: () => storedCount,
     addFromRuntime(given) {
@@ -105,11 +115,6 @@ export function createTranscript({ sessionId, runId, modelId, context, show, sto
       if (isLasting(message)) return record(message);
       if (message.type === "assistant") unfinished.set(message.uuid, message);
       show(message);
-    },
-    add(message, cause = context) {
-      const isTrigger = message.type === "system" && message.subtype === "task_trigger";
-      const author = message.type === "user" ? cause.messageAuthor : isTrigger ? cause.trigger.actor : undefined;
-      record(stamp(message, cause, author ?? authorOf(message)));
     },
     keepUnfinished() {
       for (const [uuid, { _partial, ...message }] of unfinished) {

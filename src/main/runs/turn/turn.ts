@@ -127,6 +127,7 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
   async function ask(prepared: PreparedProviderQuery | void, since: number): Promise<AttemptEnd> {
     const added = await Promise.race([company.joined, stopped]);
     if (!prepared || !added) return {};
+    transcript.tell(prepared.prompts.notice);
     const query = { ...prepared.query, ...added, canUseTool: company.watching(prepared.query.canUseTool) };
     return runAttempts({
       ...{ ...prepared, query, adapter, binder, transcript, startedAt: since },
@@ -146,8 +147,8 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
   /** Prepared anew: hours may have passed, and a token does not last that long. */
   async function resume({ request: added, context }: TakenInput): Promise<AttemptEnd> {
     stream.emitEvent(sessionId, { type: "run_resumed", sessionId, resumedAt: Date.now() });
-    const { uuid, userMessage, internalPrompt, mentionedSessionIds } = added;
-    const asked = { ...request, uuid, userMessage, internalPrompt, mentionedSessionIds };
+    const { uuid, userMessage, internalPrompt, mentionedSkills, mentionedSessionIds } = added;
+    const asked = { ...request, uuid, userMessage, internalPrompt, mentionedSkills, mentionedSessionIds };
     binder.catchUp();
     const now = sessions.getSession(sessionId) ?? session;
     return ask(await prepare({ ...order, session: now, request: asked, context }), Date.now());

@@ -16,6 +16,9 @@ const SETTINGS: Options["settings"] = {
   // Otherwise it runs git in the folder unasked, and signs the person's commits with its own name.
   includeGitInstructions: false,
   attribution: { commit: "", pr: "" },
+  disableBundledSkills: true,
+  // Otherwise a line of a SKILL.md runs as a command as soon as the Skill is read, and nobody is asked.
+  disableSkillShellExecution: true,
   // A session's record goes when the session is deleted, not after a month.
   cleanupPeriodDays: 36_500,
 };
@@ -52,6 +55,7 @@ export function queryOptions(
     // Otherwise "@/some/path" in a prompt reads that file unasked. But only so is "/compact" a command.
     verbatimPrompts: request.prompt.trim() !== "/compact",
     ...tools.options,
+    ...skillOptions(request),
     ...permissionOptions(request, stopped),
     ...reasoning,
     ...usableLimits(request.limits),
@@ -78,6 +82,14 @@ function permissionOptions(request: AgentQueryRequest, stopped: AbortSignal): Op
       if (!decision || stopped.aborted) return { behavior: "deny", message: "任务已停止", interrupt: true };
       return decision.behavior === "allow" ? { behavior: "allow", updatedInput: decision.updatedInput } : decision;
     },
+  };
+}
+
+function skillOptions({ skills }: AgentQueryRequest): Options {
+  if (!skills) return { skills: [] };
+  return {
+    skills: [...skills.slugs],
+    plugins: [{ type: "local", path: skills.pluginPath, skipMcpDiscovery: true }],
   };
 }
 

@@ -54,7 +54,7 @@ export function toolOptions(library: ClaudeLibrary, request: AgentQueryRequest, 
     return [name, createToolServer(library, name, tools, stopped)] as const;
   });
   const options = {
-    tools: LIBRARY_TOOLS.filter(isOffered),
+    tools: [...LIBRARY_TOOLS, ...(request.skills?.slugs.length ? ["Skill"] : [])].filter(isOffered),
     mcpServers: Object.fromEntries(servers),
     strictMcpConfig: true,
     toolAliases: Object.fromEntries(own.filter((tool) => tool.knownAs).map((tool) => [tool.name, fullToolName(tool)])),

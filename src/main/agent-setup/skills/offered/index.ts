@@ -1,0 +1,113 @@
+/** The Skills that one turn is offered, on either runtime. */
+import { join } from "node:path";
+import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import { createSkillHashes } from "@riziro/session-store/skills";
+import type { AgentPresetPolicy } from "@riziro/shared/presets";
+import { parseQuotedFileBlocks } from "@riziro/shared/quotes";
+import type { AgentRuntime } from "@riziro/shared/sessions";
+import type { Skills } from "../face";
+import { buildSkillCatalogXml } from "./catalog";
+import { skillNotice } from "./notice";
+import { createSkillProjections } from "./projection";
+import { resolveSkillReferences } from "./references";
+import { readSkillFacts, type SkillFacts } from "./skill-facts";
+import { evaluateProjectedSkills, type RunSkillSnapshot } from "./snapshot";
+
+export interface OfferedSkillsPorts extends Pick<Skills, "skillSetOf" | "runtimeFolderOf"> {
+  /** How the tools of one of the person's servers are called in front. */
+  callableServerName(name: string): string;
+}
+
+export interface TurnToEquip {
+  workspaceSlug: string | undefined;
+  runtime: AgentRuntime;
+  policy: AgentPresetPolicy;
+  /** Beside those that every runtime has. */
+  toolNames: readonly string[];
+}
+
+export interface RoutedMessage {
+  /** Stands in front of the message; empty when there is nothing to say. */
+  prompt: string;
+  /** For the person: what they have named, and the agent does not get. */
+  notice?: string | undefined;
+}
+
+export interface TurnSkills {
+  /** For the system prompt of a runtime that offers no Skills by itself. */
+  catalog: string;
+  /** For one that does. */
+  plugin?: AgentQueryRequest["skills"];
+  route(message: string, mentionedSkills?: readonly string[]): Promise<RoutedMessage>;
+}
+
+export interface OfferedSkills {
+  forTurn(turn: TurnToEquip): Promise<TurnSkills>;
+}
+
+/** On both runtimes, under these names. */
+const BASIC_TOOLS = ["Read", "Write", "Edit", "Glob", "Grep", "Bash", "AskUserQuestion"];
+
+export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
+  const { skillSetOf, runtimeFolderOf, callableServerName } = ports;
+  const hashOf = createSkillHashes();
+  const projections = createSkillProjections();
+  /** By folder, for as long as nothing in it changes. */
+  const known = new Map<string, { hash: string; facts: SkillFacts }>();
+
+  async function look(folder: string) {
+    const hash = await hashOf(folder);
+    const before = known.get(folder);
+    if (before?.hash === hash) return before;
+    const looked = { hash, facts: await readSkillFacts(folder) };
+    known.set(folder, looked);
+    return looked;
+  }
+
+  async function snapshotOf({ workspaceSlug, policy, toolNames }: TurnToEquip) {
+    if (!workspaceSlug) return undefined;
+    const { skills: entries } = await skillSetOf(workspaceSlug);
+    const looked = await Promise.all(entries.map(({ path }) => look(path)));
+    const found = evaluateProjectedSkills(
+      looked.map(({ facts }) => facts),
+      { policy, toolNames: [...BASIC_TOOLS, ...toolNames], callableServerName },
+    );
+    const allowed = found.skills.flatMap((skill, place) =>
+      skill.blocked ? [] : { skill, entry: entries[place]!, hash: looked[place]!.hash },
+    );
+    if (allowed.length === 0) return { snapshot: found };
+    const folder = await projections.ensure(runtimeFolderOf(workspaceSlug), allowed);
+    const rootPath = join(folder, "skills");
+    const skills = found.skills.map((skill) => ({
+      ...skill,
+      ...{ rootPath, filePath: join(rootPath, skill.slug, "SKILL.md") },
+    }));
+    return { snapshot: { ...found, skills }, pluginPath: folder };
+  }
+
+  return {
+    async forTurn(turn) {
+      const { snapshot = NOTHING, pluginPath } =
+        (await snapshotOf(turn).catch((error: unknown) => {
+          console.error("[Agent Runtime] Skill 目录构建失败，本轮不注入 catalog:", error);
+        })) ?? {};
+      const isNative = turn.runtime === "claude";
+      return {
+        catalog: isNative ? "" : buildSkillCatalogXml(snapshot),
+        plugin: isNative && pluginPath ? { pluginPath, slugs: snapshot.allowedSlugs } : undefined,
+        async route(message, mentionedSkills) {
+          // What was quoted is what the request is about, and not the request.
+          const userMessage = parseQuotedFileBlocks(message).text;
+          const { prompt, selected, hints, diagnostics } = await resolveSkillReferences(snapshot, {
+            userMessage,
+            mentionedSkills,
+          });
+          if (prompt) console.info(`[Skill 路由] ${JSON.stringify({ selected, hints, diagnostics })}`);
+          return { prompt, notice: skillNotice(diagnostics, snapshot) };
+        },
+      };
+    },
+  };
+}
+
+const NOTHING: RunSkillSnapshot = { skills: [], allowedSlugs: [] };

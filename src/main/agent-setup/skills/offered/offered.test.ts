@@ -1,0 +1,131 @@
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { BUILTIN_AGENT_PRESETS, buildAgentPresetPolicy, type AgentPreset } from "@riziro/shared/presets";
+import { expect, test } from "vitest";
+import { createOfferedSkills, type TurnToEquip } from ".";
+import { createSkillProjections } from "./projection";
+import { skillText, writeSkills } from "./test-skills";
+
+type Skills = ReturnType<typeof writeSkills>;
+
+const policyOf = (preset: Partial<AgentPreset>) =>
+  buildAgentPresetPolicy({ ...BUILTIN_AGENT_PRESETS[0]!, ...preset }, { presetId: "p", presetScope: "builtin-meta" });
+
+const offer = ({ set, runtimeFolder }: Skills) => {
+  const offered = createOfferedSkills({
+    skillSetOf: async () => set(),
+    runtimeFolderOf: () => runtimeFolder,
+    callableServerName: (name) => name,
+  });
+  return (turn: Partial<TurnToEquip> = {}) =>
+    offered.forTurn({ workspaceSlug: "w", runtime: "pi", policy: policyOf({}), toolNames: [], ...turn });
+};
+
+test("a turn gets the Skills whose needs it meets, and the person hears why another was not loaded", async () => {
+  const needs = (dependencies: object) => JSON.stringify({ schemaVersion: 1, dependencies });
+  const turnWith = offer(
+    writeSkills({
+      free: skillText("自由", "自由的正文", "name: 自由"),
+      tool: { "SKILL.md": skillText("甲"), "SKILL.json": needs({ tools: ["delegate_agent"] }) },
+      group: { "SKILL.md": skillText("甲"), "SKILL.json": needs({ toolGroups: ["browser"] }) },
+      server: { "SKILL.md": skillText("甲"), "SKILL.json": needs({ mcpServers: ["notes"] }) },
+      blank: "没有头部",
+      card: { "SKILL.md": skillText("甲"), "SKILL.json": "{" },
+      quiet: skillText("安静", "正文", "disable-model-invocation: true"),
+    }),
+  );
+  const offeredIn = async (turn?: Partial<TurnToEquip>) =>
+    [...(await turnWith(turn)).catalog.matchAll(/location="(?:[^"]*\/)?([^"/]+)\/SKILL.md"/g)].map(([, slug]) => slug);
+  expect(await offeredIn()).toEqual(["free", "group"]);
+  expect(await offeredIn({ toolNames: ["mcp__collaboration__delegate_agent", "mcp__notes__find"] })).toEqual([
+    "free",
+    "group",
+    "server",
+    "tool",
+  ]);
+  expect(await offeredIn({ policy: policyOf({ disabledToolGroups: ["browser"] }) })).toEqual(["free"]);
+  expect(await offeredIn({ policy: policyOf({ skillSlugs: [] }) })).toEqual([]);
+
+  const claude = await turnWith({ runtime: "claude" });
+  expect([claude.catalog, claude.plugin?.slugs]).toEqual(["", ["free", "group", "quiet"]]);
+
+  const turn = await turnWith({ policy: policyOf({ skillSlugs: ["tool", "quiet"] }) });
+  const { prompt, notice } = await turn.route("/skill:quiet /skill:nothing", ["自由", "quiet", "tool"]);
+  expect(prompt.match(/- \S+: \S+/g)).toEqual([
+    "- quiet: explicit",
+    "- free: preset-denied",
+    "- tool: tool-unavailable",
+    "- nothing: not-found",
+  ]);
+  expect(notice).toMatch(/^Skill「自由」没有加载：当前预设不允许使用它；.*「nothing」没有加载：[^；]+。$/);
+});
+
+test("bodies are given whole or not at all, and what is only quoted asks for nothing", async () => {
+  const turnWith = offer(
+    writeSkills({
+      first: skillText("甲", "一".repeat(20_000)),
+      second: skillText("乙", "二".repeat(10_000)),
+      third: skillText("丙", "三".repeat(3_000)),
+      weekly: skillText("把一周的进展写成周报"),
+    }),
+  );
+  const turn = await turnWith();
+  const { prompt, notice } = await turn.route("", ["first", "second", "third"]);
+  expect([prompt.length > 23_000 && prompt.length < 25_000, notice]).toEqual([true, undefined]);
+  expect(prompt).toMatch(/<skill_reference name="second" [^>]*reason="budget-deferred">/);
+
+  expect((await turn.route("把这一周的进展写下来")).prompt).toMatch(/\n- weekly: \/.*SKILL.md\n<\/skill_routing>$/);
+  expect(await turn.route("今天天气")).toEqual({ prompt: "", notice: undefined });
+  const quoted =
+    '<quoted_context ref="1" source="agent-history" label="甲">\n/skill:first\n</quoted_context>\n\n这是什么';
+  expect((await turn.route(quoted)).prompt).toBe("");
+});
+
+test("a turn's copies hold only what the product understands, and stay as they are", async () => {
+  const skills = writeSkills({
+    mine: {
+      "SKILL.md": skillText("写周报", "正文", "name: 周报", "hooks: {}", "allowed-tools: Bash"),
+      "scripts/a.sh": "echo 1",
+      ".source.json": "{}",
+    },
+  });
+  const { folders, runtimeFolder } = skills;
+  const turnWith = offer(skills);
+  const pathNow = async () => (await turnWith({ runtime: "claude" })).plugin!.pluginPath;
+  const path = await pathNow();
+  const copy = join(path, "skills", "mine");
+  expect(readFileSync(join(copy, "SKILL.md"), "utf8")).toBe('---\n{"name":"mine","description":"写周报"}\n---\n正文\n');
+  expect(readdirSync(copy).sort()).toEqual(["SKILL.md", "scripts"]);
+  const made = lstatSync(copy).ino;
+  expect(await pathNow()).toBe(path);
+  expect(lstatSync(copy).ino).toBe(made);
+
+  writeFileSync(join(folders[0]!, "scripts/a.sh"), "echo 2");
+  const next = await pathNow();
+  expect([next === path, existsSync(path)]).toEqual([false, true]);
+  await expect.poll(() => readlinkSync(join(runtimeFolder, "mine"))).toBe(join(next, "skills", "mine"));
+});
+
+test("older paths lead to a Skill's present copy, and nothing else is touched", async () => {
+  const { runtimeFolder } = writeSkills({});
+  mkdirSync(join(runtimeFolder, "real"), { recursive: true });
+  symlinkSync("/elsewhere", join(runtimeFolder, "foreign"));
+  symlinkSync("0123456789abcdef/skills/gone", join(runtimeFolder, "gone"));
+  const projections = createSkillProjections();
+  await projections.ensure(runtimeFolder, []);
+  await projections.settled();
+  expect(
+    readdirSync(runtimeFolder)
+      .filter((name) => name.length < 16)
+      .sort(),
+  ).toEqual(["foreign", "real"]);
+});

@@ -1,0 +1,31 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { basename, dirname, join } from "node:path";
+import type { SkillSet } from "@riziro/shared/skills";
+import { onTestFinished } from "vitest";
+
+export const skillText = (description: string, body = "正文", ...lines: string[]) =>
+  ["---", `description: ${description}`, ...lines, "---", body].join("\n");
+
+/** Folders of Skills, by slug and then by file. A text alone is the SKILL.md. */
+export function writeSkills(skills: Record<string, string | Record<string, string>>) {
+  const root = mkdtempSync(join(tmpdir(), "riziro-skills-"));
+  onTestFinished(() => rmSync(root, { recursive: true, force: true }));
+  const folders = Object.entries(skills).map(([slug, files]) => {
+    const folder = join(root, "skills", slug);
+    for (const [name, text] of Object.entries(typeof files === "string" ? { "SKILL.md": files } : files)) {
+      mkdirSync(dirname(join(folder, name)), { recursive: true });
+      writeFileSync(join(folder, name), text);
+    }
+    return folder;
+  });
+  const set = (): SkillSet => ({
+    path: "",
+    diagnostics: [],
+    skills: folders.map((path) => ({
+      ...{ slug: basename(path), name: basename(path), version: "1.0.0", path },
+      ...{ scope: "workspace", actualSource: "workspace", workspaceSkillId: basename(path) },
+    })),
+  });
+  return { root, folders, set, runtimeFolder: join(root, "runtime-skills") };
+}
