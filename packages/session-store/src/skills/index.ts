@@ -8,3 +8,4 @@ export * from "./source-mark";
 export * from "./workspace-skills";
 export * from "./global-skills";
 export { openSyncState } from "./sync-state";
+export * from "./migration";

@@ -78,10 +78,12 @@ export function readSkillText(skillDir: string): string {
 }
 
 /** A folder without a text of its own is no Skill, and neither is a link. */
-export function isSkillFolder(path: string): boolean {
-  const entryAt = (entry: string) => lstatSync(entry, { throwIfNoEntry: false });
-  return entryAt(path)?.isDirectory() === true && entryAt(join(path, SKILL_FILE))?.isFile() === true;
-}
+export const isSkillFolder = (path: string): boolean =>
+  lstatSync(path, { throwIfNoEntry: false })?.isDirectory() === true && hasSkillText(path);
+
+/** For what is known to be a folder. */
+export const hasSkillText = (folder: string): boolean =>
+  lstatSync(join(folder, SKILL_FILE), { throwIfNoEntry: false })?.isFile() === true;
 
 export interface SkillDescriptor extends SkillIdentity {
   manifest?: SkillManifest;

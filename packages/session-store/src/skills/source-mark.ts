@@ -4,7 +4,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { isRecord } from "@riziro/shared";
 import type { GlobalSkillType, SkillDisabledReason, SkillOrigin } from "@riziro/shared/skills";
-import { assertPlainFile, atomicWriteFileSync, errorCode } from "../files";
+import { assertPlainFile, atomicWriteFileSync, errorCode, fileStamp } from "../files";
 import { SOURCE_MARK_FILE } from "./content-hash";
 
 export interface SkillSourceMark extends SkillOrigin {
@@ -58,11 +58,24 @@ export function writeSourceMark(skillDir: string, mark: SkillSourceMark): void {
   atomicWriteFileSync(join(skillDir, SOURCE_MARK_FILE), `${JSON.stringify(mark, null, 2)}\n`);
 }
 
-/**
- * The mark with its id; a Skill that has none gets one now. Where nothing can be written, or the mark is damaged, the
- * place stands for the id: such a Skill is listed like any other.
- */
+const identified = new Map<string, { stamp: string; mark: IdentifiedSkillMark }>();
+
+/** The mark with its id, read again only when it has changed. */
 export function identifySkill(skillDir: string): IdentifiedSkillMark {
+  const path = join(skillDir, SOURCE_MARK_FILE);
+  const known = identified.get(skillDir);
+  if (known && known.stamp === fileStamp(path)) return known.mark;
+  const mark = readOrAssign(skillDir);
+  const stamp = fileStamp(path);
+  if (stamp) identified.set(skillDir, { stamp, mark });
+  return mark;
+}
+
+/**
+ * A Skill that has no id gets one now. Where nothing can be written, or the mark is damaged, the place stands for it:
+ * such a Skill is listed like any other.
+ */
+function readOrAssign(skillDir: string): IdentifiedSkillMark {
   try {
     const mark = readSourceMark(skillDir);
     if (mark?.workspaceSkillId) return { ...mark, workspaceSkillId: mark.workspaceSkillId };

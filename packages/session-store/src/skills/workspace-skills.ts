@@ -11,7 +11,7 @@ import {
   type WorkspaceSkillOverrides,
 } from "@riziro/shared/skills";
 import { createJsonDocument, errorCode, isReplacementName, type JsonDocument } from "../files";
-import { describeSkill, isSkillFolder } from "./skill-files";
+import { describeSkill, hasSkillText } from "./skill-files";
 import { identifySkill, readSourceMark } from "./source-mark";
 
 export interface WorkspaceSkillPlaces {
@@ -62,7 +62,7 @@ export function createWorkspaceSkills({ listWorkspaces, placesOf }: WorkspaceSki
     return [active, inactive].flatMap((folder) =>
       foldersIn(folder).flatMap((slug) => {
         const path = join(folder, assertSafePathSegment(slug, "workspace Skill slug"));
-        return isSkillFolder(path) ? [{ slug, path, isActive: folder === active }] : [];
+        return hasSkillText(path) ? [{ slug, path, isActive: folder === active }] : [];
       }),
     );
   }

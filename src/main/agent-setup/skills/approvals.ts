@@ -34,9 +34,11 @@ export function createSkillApprovals(
     }
   });
 
-  async function isAllowed(workspaceSlug: string, skill: SkillPlace): Promise<boolean> {
+  /** For each of them, whether agents may have it. */
+  async function areAllowed(workspaceSlug: string, skills: readonly SkillPlace[]): Promise<boolean[]> {
     const workspace = workspaceOf(workspaceSlug);
-    return !workspace.rootPath || approvals.isApproved(workspace, await claimOf(skill));
+    if (!workspace.rootPath) return skills.map(() => true);
+    return Promise.all(skills.map(async (skill) => approvals.isApproved(workspace, await claimOf(skill))));
   }
 
   /** For what the person has just put there themselves. */
@@ -46,12 +48,13 @@ export function createSkillApprovals(
   }
 
   return {
-    isAllowed,
+    areAllowed,
     allow,
 
     /** The rest of the application holds only what the person trusts. */
     async assertAllowed(workspaceSlug: string, skill: SkillPlace): Promise<void> {
-      if (await isAllowed(workspaceSlug, skill)) return;
+      const [isAllowed] = await areAllowed(workspaceSlug, [skill]);
+      if (isAllowed) return;
       throw new Error(`Skill「${skill.slug}」来自项目，内容还没有得到你的确认。请先查看项目的请求`);
     },
 

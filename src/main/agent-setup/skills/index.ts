@@ -1,5 +1,5 @@
 import type { PageMessages } from "@riziro/desktop";
-import { seedDefaultSkills } from "@riziro/session-store/skills";
+import { isSkillMigrationNeeded, runSkillSystemMigration, seedDefaultSkills } from "@riziro/session-store/skills";
 import { mergeSkillSets } from "@riziro/shared/skills";
 import { createCardReminders } from "./card-reminders";
 import type { Skills } from "./face";
@@ -33,17 +33,22 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
       historyDirectory: ports.layout.defaultSkillsHistoryDir,
     }));
 
-  let ready: Promise<void> | undefined;
   async function prepare(): Promise<void> {
     await seedDefaults();
     await globals.settle();
     await globals.syncBuiltinGlobalSkills(ports.builtinDirectory);
+    const { skillMigrationPath: statePath, defaultSkillsDir: masterDirectory } = ports.layout;
+    if (!isSkillMigrationNeeded(statePath)) return;
+    const isProject = (slug: string) => store.workspaceOf(slug).storageMode === "project";
+    const { placesOf } = store;
+    await runSkillSystemMigration({ statePath, masterDirectory, globals, workspaces, placesOf, isProject });
   }
-  /** After a failure the next one who needs it tries again. */
+  let ready: Promise<void> | undefined;
+  /** What is there already can be used after a failure too, and the next who needs it tries again. */
   const ensureReady = () =>
     (ready ??= store.change(prepare).catch((error: unknown) => {
+      console.error("[全局 Skill] 没能准备好全局 Skill，下次使用时再试:", error);
       ready = undefined;
-      throw error;
     }));
 
   return {
@@ -55,7 +60,7 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
     async skillSetOf(workspaceSlug) {
       await ensureReady();
       const folders = store.foldersOf(workspaceSlug);
-      const allowed = await Promise.all(folders.map((folder) => approvals.isAllowed(workspaceSlug, folder)));
+      const allowed = await approvals.areAllowed(workspaceSlug, folders);
       return mergeSkillSets({
         overrides: workspaces.readWorkspaceSkillOverrides(workspaceSlug),
         local: folders.flatMap(({ isActive, copy }, place) => (isActive && allowed[place] ? copy : [])),

@@ -44,35 +44,41 @@ export function createSkillLists(store: SkillStore, reminders: CardReminders) {
     }
   }
 
-  async function infoOf(workspaceSlug: string, folder: WorkspaceSkillFolder, dismissed: ReadonlySet<string>) {
-    const { slug, path, isActive, copy, mark } = folder;
-    const { scope: _, name: __, path: ___, version: ____, ...place } = copy;
-    const { frontmatter, hasManifest } = describeSkill(path);
-    const importSource = importSourceOf(mark);
-    const needsCard =
-      !hasManifest && !dismissed.has(reminders.keyOf("workspace", copy.workspaceSkillId, workspaceSlug));
-    const info: WorkspaceSkill = {
-      ...place,
-      name: slug,
-      ...frontmatter,
-      enabled: isActive,
-      actualSource: isActive ? "workspace" : "none",
-      ...(importSource && { importSource, hasUpdate: hasUpdate(folder, importSource) }),
-      ...(needsCard && { needsCardReminder: true }),
-      ...(!(await approvals.isAllowed(workspaceSlug, folder)) && { awaitsApproval: true }),
-    };
-    return info;
+  async function describe(workspaceSlug: string, folders: readonly WorkspaceSkillFolder[]): Promise<WorkspaceSkill[]> {
+    const dismissed = reminders.dismissed();
+    const allowed = await approvals.areAllowed(workspaceSlug, folders);
+    return folders.map((folder, position) => {
+      const { slug, path, isActive, copy, mark } = folder;
+      const { scope: _, name: __, path: ___, version: ____, ...place } = copy;
+      const { frontmatter, hasManifest } = describeSkill(path);
+      const importSource = importSourceOf(mark);
+      const reminder = reminders.keyOf("workspace", copy.workspaceSkillId, workspaceSlug);
+      return {
+        ...place,
+        name: slug,
+        ...frontmatter,
+        enabled: isActive,
+        actualSource: isActive ? "workspace" : "none",
+        ...(importSource && { importSource, hasUpdate: hasUpdate(folder, importSource) }),
+        ...(!hasManifest && !dismissed.has(reminder) && { needsCardReminder: true }),
+        ...(!allowed[position] && { awaitsApproval: true }),
+      };
+    });
   }
 
   return {
     listGlobalSkills,
-    infoOf: (workspaceSlug: string, folder: WorkspaceSkillFolder) =>
-      infoOf(workspaceSlug, folder, reminders.dismissed()),
+
+    async skillAt(workspaceSlug: string, skillSlug: string): Promise<WorkspaceSkill> {
+      const folders = store.foldersOf(workspaceSlug).filter(({ slug }) => slug === skillSlug);
+      const [skill] = await describe(workspaceSlug, folders);
+      if (!skill) throw new Error(`Skill 不存在: ${workspaceSlug}/${skillSlug}`);
+      return skill;
+    },
 
     /** Its own, and then all global ones. */
     async listWorkspaceSkills(workspaceSlug: string): Promise<WorkspaceSkill[]> {
-      const dismissed = reminders.dismissed();
-      const own = store.foldersOf(workspaceSlug).map((folder) => infoOf(workspaceSlug, folder, dismissed));
+      const own = await describe(workspaceSlug, store.foldersOf(workspaceSlug));
       const shared = listGlobalSkills(workspaceSlug).map((skill): WorkspaceSkill => {
         const { group, icon } = describeSkill(globals.pathOf(skill.skillId, skill.type)).frontmatter;
         const enabled = skill.enabledInWorkspace === true;
@@ -91,7 +97,7 @@ export function createSkillLists(store: SkillStore, reminders: CardReminders) {
           sourceStatus: "available",
         };
       });
-      return [...(await Promise.all(own)), ...shared];
+      return [...own, ...shared];
     },
   };
 }

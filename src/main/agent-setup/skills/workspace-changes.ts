@@ -32,11 +32,6 @@ export function createWorkspaceChanges(store: SkillStore, lists: SkillLists) {
   const { workspaces, globals, approvals } = store;
   const log = (done: string, ...steps: string[]) => console.info(`[Agent 工作区] ${done}: ${steps.join("/")}`);
 
-  const infoAt = async (workspaceSlug: string, skillSlug: string): Promise<WorkspaceSkill> => {
-    const folder = store.foldersOf(workspaceSlug).find(({ slug }) => slug === skillSlug);
-    return lists.infoOf(workspaceSlug, folder!);
-  };
-
   async function create(given: {
     workspaceSlug: string;
     skillSlug: string;
@@ -124,7 +119,7 @@ export function createWorkspaceChanges(store: SkillStore, lists: SkillLists) {
     });
     await approvals.allow(targetSlug, { slug: source.slug, path });
     log(`已从 ${sourceSlug} 导入 Skill`, targetSlug, source.slug);
-    return infoAt(targetSlug, source.slug);
+    return lists.skillAt(targetSlug, source.slug);
   }
 
   async function updateFromSource(targetSlug: string, skillSlug: string): Promise<WorkspaceSkill> {
@@ -149,7 +144,7 @@ export function createWorkspaceChanges(store: SkillStore, lists: SkillLists) {
     });
     await approvals.allow(targetSlug, skill);
     log("已从源更新 Skill", targetSlug, skill.slug);
-    return infoAt(targetSlug, skill.slug);
+    return lists.skillAt(targetSlug, skill.slug);
   }
 
   /** What could be imported from elsewhere. */
