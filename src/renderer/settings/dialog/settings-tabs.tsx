@@ -43,7 +43,7 @@ const settingsTabs: readonly SettingsTab[] = [
     label: "通用",
     group: "工作偏好",
     icon: <Settings2 />,
-    keywords: ["启动", "开机", "登录", "general"],
+    keywords: ["启动", "开机", "登录", "帮助", "教程", "引导", "general"],
     Panel: GeneralTab,
   },
   {

@@ -4,11 +4,13 @@ import { useHostData } from "../../lib/use-host-data";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { Switch } from "../../ui/switch";
+import { HelpSettings } from "./help-settings";
 
 export function GeneralTab() {
   return (
     <div className="flex flex-col gap-6">
       <StartSettings />
+      <HelpSettings />
     </div>
   );
 }

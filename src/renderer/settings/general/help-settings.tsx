@@ -1,0 +1,30 @@
+import { useSetAtom, useStore } from "jotai";
+import { openHere } from "../../state";
+import { coachTourOpenAtom, onboardingReplayAtom } from "../../state/guide/guide";
+import { settingsOpenAtom } from "../../state/settings/settings-dialog";
+import { Button } from "../../ui/button";
+import { SettingGroup } from "../../ui/setting-group";
+import { SettingRow } from "../../ui/setting-row";
+
+/** What a newcomer was shown can be seen again. */
+export function HelpSettings() {
+  const store = useStore();
+  const close = useSetAtom(settingsOpenAtom);
+  const leaveFor = (show: () => void) => () => {
+    close(false);
+    show();
+  };
+  return (
+    <SettingGroup title="帮助">
+      <SettingRow label="Riziro 教程" description="从 Chat 到 Agent，随时可以再读">
+        <Button onClick={leaveFor(() => openHere(store, { type: "tutorial" }))}>打开</Button>
+      </SettingRow>
+      <SettingRow label="重新播放界面引导" description="高亮每一个入口，跟着点一遍">
+        <Button onClick={leaveFor(() => store.set(coachTourOpenAtom, true))}>播放</Button>
+      </SettingRow>
+      <SettingRow label="重看欢迎页" description="再看一遍 Riziro 能做什么">
+        <Button onClick={leaveFor(() => store.set(onboardingReplayAtom, true))}>播放</Button>
+      </SettingRow>
+    </SettingGroup>
+  );
+}
