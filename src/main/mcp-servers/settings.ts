@@ -103,8 +103,11 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
     reconcile,
 
     show(slug: string): ShownMcpConfig {
-      workspaceBySlug(slug);
-      return configs.show(slug);
+      const workspace = workspaceBySlug(slug);
+      const waiting = Object.entries(configs.read(slug)).filter(
+        ([name, entry]) => entry.enabled && !isApproved(workspace, name, entry),
+      );
+      return { ...configs.show(slug), awaitingApproval: waiting.map(([name]) => name) };
     },
     save(slug: string, config: ShownMcpConfig, seen?: ShownMcpConfig): void {
       const workspace = workspaceBySlug(slug);

@@ -30,11 +30,13 @@ export function applyChanges(current: Fields, seen: Fields, next: Fields): Field
   return result;
 }
 
-/** The same for a page's servers. One that is gone by now stays gone, whatever was changed in it. */
+/** The same for a page's servers. Nothing comes back that was deleted meanwhile, and no other's new one is replaced. */
 export function applyServerChanges(current: StoredServers, seen: Fields, next: Fields): StoredServers {
-  const names = Object.keys(next).filter((name) => !(name in seen && !(name in current)));
-  const wanted = Object.fromEntries(names.map((name) => [name, next[name]]));
-  return applyChanges(current, seen, wanted) as StoredServers;
+  for (const [name, entry] of Object.entries(next)) {
+    if (isDeepStrictEqual(entry, seen[name]) || name in seen === name in current) continue;
+    throw new Error(name in seen ? `MCP 服务器「${name}」已经被删除` : `已经有名为「${name}」的 MCP 服务器`);
+  }
+  return applyChanges(current, seen, next) as StoredServers;
 }
 
 /** An entry that a page sends whole, with the values that it does not know. */

@@ -41,7 +41,10 @@ export interface GlobalMcpDefinition<Value = string> {
 }
 
 export type ShownMcpEntry = McpServerEntry<string | null>;
-export type ShownMcpConfig = WorkspaceMcpConfig<string | null>;
+export type ShownMcpConfig = WorkspaceMcpConfig<string | null> & {
+  /** Servers of a project that no agent gets before the person has allowed them. */
+  awaitingApproval?: string[];
+};
 export type ShownGlobalMcp = GlobalMcpDefinition<string | null>;
 
 export interface WorkspaceGlobalMcpItem {

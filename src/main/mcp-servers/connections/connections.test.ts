@@ -1,0 +1,114 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createProcessGuard } from "@riziro/agent-core/processes";
+import { createHttpClient } from "@riziro/desktop/network";
+import type { McpServerEntry } from "@riziro/shared/messages";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { createMcpConnections } from ".";
+import { testMcpServerConnection } from "../test-server";
+import { classifyMcpFailure } from "./failure";
+
+const PROGRAM = join(import.meta.dirname, "../testing/server-program.mjs");
+
+beforeEach(() => {
+  for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+
+function open() {
+  const folder = mkdtempSync(join(tmpdir(), "riziro-mcp-"));
+  const processes = createProcessGuard();
+  const http = createHttpClient({ proxyUrl: async () => undefined, userAgent: "test" });
+  const ports = { processes, programEnvironment: async () => process.env, httpFor: () => http };
+  const connections = createMcpConnections(ports);
+  onTestFinished(async () => {
+    await connections.dispose();
+    await Promise.all([processes.end(), http.close()]);
+    rmSync(folder, { recursive: true });
+  });
+  const pidFile = join(folder, "pids");
+  writeFileSync(pidFile, "");
+  const entry = (manner: string, more = {}): McpServerEntry => ({
+    ...{ type: "stdio", enabled: true, command: process.execPath, args: [PROGRAM, manner, pidFile] },
+    ...more,
+  });
+  return {
+    ports,
+    folder,
+    connections,
+    entry,
+    server: (manner: string, more = {}) => ({
+      ...{ name: manner, workspaceSlug: "w", cwd: folder },
+      entry: entry(manner, more),
+    }),
+    starts: () => readFileSync(pidFile, "utf8").split("\n").length - 1,
+  };
+}
+
+test.each<[manner: string, entry: Partial<McpServerEntry>, reason: string | undefined, message: RegExp]>([
+  ["works", {}, undefined, /^连接成功，发现 3 个工具$/],
+  ["crashes", {}, "unknown", /^服务器程序退出了（退出码 3）：Error: DATABASE_URL is not set$/],
+  ["hangs", { timeout: 1 }, "handshake-timeout", /^服务器在 1 秒内没有完成连接$/],
+  ["babbles", { timeout: 1 }, "protocol-incompatible", /^这个程序输出的不是 MCP 消息/],
+  ["missing", { command: "no-such-program" }, "command-missing", /^找不到启动命令/],
+  ["unreachable", { type: "http", url: "http://127.0.0.1:9/mcp" }, "network", /拒绝连接/],
+  ["unreachable", { type: "sse", url: "http://127.0.0.1:9/sse" }, "network", /拒绝连接/],
+])("the test of a server that %s says so: %j", async (manner, more, reason, message) => {
+  const { ports, entry, folder } = open();
+  const result = await testMcpServerConnection(entry(manner, more), folder, ports);
+  expect(result).toMatchObject({ success: !reason, message: expect.stringMatching(message) });
+  expect(result.reason).toBe(reason);
+});
+
+test("connections are shared, stay as long as a run needs them, and start anew when their server has changed", async () => {
+  const { connections, server, starts } = open();
+  const [first, same] = [server("works"), server("works")];
+  const ofFile = (
+    await Promise.all([connections.toolsWithin(first, 20_000), connections.toolsWithin(same, 20_000)])
+  )[0];
+  expect(ofFile.map(({ name }) => name)).toEqual(["echo", "画图", "leave"]);
+  expect([starts(), connections.snapshots()]).toMatchObject([1, [{ state: "connected", toolCount: 3 }]]);
+
+  const endRun = connections.beginRun("w");
+  connections.reconcile("w", [server("works", { env: { A: "b" } })]);
+  expect(connections.restart("works", "w").message).toBe("已请求重启（活跃运行结束后生效） 1 个连接（仅工作区 w）");
+  expect(connections.snapshots()).toHaveLength(1);
+  endRun();
+  expect(connections.snapshots()).toEqual([]);
+});
+
+test("a call that may have arrived is repeated only when the tool just reads", async () => {
+  const { connections, server, starts } = open();
+  const { signal } = new AbortController();
+  const call = (name: string, isReadOnly: boolean) =>
+    connections.callTool(server("works"), { name, isReadOnly }, {}, signal);
+  await expect(call("leave", false)).rejects.toThrow("MCP调用失败；结果未知，不会自动重放");
+  expect(starts()).toBe(1);
+  await expect(call("leave", true)).rejects.toThrow();
+  expect(starts()).toBe(4);
+});
+
+test("a turn does not wait longer than its limit, and hardly at all for a server that has just failed", async () => {
+  const { connections, server } = open();
+  const hanging = server("hangs", { timeout: 1 });
+  const waited = async (limitMs: number) => {
+    const began = performance.now();
+    await expect(connections.toolsWithin(hanging, limitMs)).rejects.toThrow("秒内没有");
+    return performance.now() - began;
+  };
+  expect(await waited(200)).toBeLessThan(900);
+  await expect.poll(() => connections.snapshots()).toMatchObject([{ state: "failed" }]);
+  expect(await waited(20_000)).toBeLessThan(1_900);
+});
+
+test.each([
+  [new Error("spawn x ENOENT, timeout"), "command-missing"],
+  [Object.assign(new Error("no"), { cause: { status: 401 } }), "unauthorized"],
+  [new Error("HTTP 403"), "forbidden"],
+  [new Error("Unexpected token <"), "protocol-incompatible"],
+  [new Error("fetch failed"), "network"],
+  [{ error: { data: "connect ETIMEDOUT" } }, "handshake-timeout"],
+  [new Error("嗯"), "unknown"],
+])("%s is %s", (error, kind) => {
+  expect(classifyMcpFailure(error)).toBe(kind);
+});

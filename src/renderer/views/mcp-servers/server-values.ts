@@ -1,0 +1,96 @@
+/** A server as it is typed into the form, and as it is stored. */
+import type { McpServerTestResult, ShownMcpEntry } from "@riziro/shared/messages";
+
+export interface ServerValues {
+  name: string;
+  type: ShownMcpEntry["type"];
+  enabled: boolean;
+  command: string;
+  /** With commas between them. */
+  args: string;
+  /** `NAME=value`, one a line. */
+  env: string;
+  timeout: string;
+  url: string;
+  /** `Name: value`, one a line. */
+  headers: string;
+}
+
+/** Stands for a value that is stored and that no page gets. */
+export const STORED_VALUE = "••••••";
+
+const EMPTY: ServerValues = {
+  ...{ name: "", type: "stdio", enabled: true },
+  ...{ command: "", args: "", env: "", timeout: "", url: "", headers: "" },
+};
+
+type Pairs = Record<string, string | null>;
+
+const textOf = (pairs: Pairs = {}, separator: string) =>
+  Object.entries(pairs)
+    .map(([name, value]) => `${name}${separator}${value ?? STORED_VALUE}`)
+    .join("\n");
+
+export function valuesOf(name: string, entry: ShownMcpEntry): ServerValues {
+  const { type, enabled } = entry;
+  if (entry.type !== "stdio") {
+    return { ...EMPTY, name, type, enabled, url: entry.url, headers: textOf(entry.headers, ": ") };
+  }
+  return {
+    ...{ ...EMPTY, name, type, enabled, command: entry.command },
+    args: entry.args?.join(", ") ?? "",
+    env: textOf(entry.env, "="),
+    timeout: entry.timeout?.toString() ?? "",
+  };
+}
+
+export const emptyValues = (): ServerValues => EMPTY;
+
+/** Lines without the separator say nothing yet. */
+function pairsIn(text: string, separator: "=" | ":"): Pairs {
+  const pairs: Pairs = {};
+  for (const line of text.split("\n")) {
+    const place = line.indexOf(separator);
+    const name = line.slice(0, Math.max(place, 0)).trim();
+    const value = line.slice(place + 1).trim();
+    if (name) pairs[name] = value === STORED_VALUE ? null : value;
+  }
+  return pairs;
+}
+
+const unlessEmpty = <Key extends string, Value extends object>(key: Key, value: Value) =>
+  Object.keys(value).length > 0 ? ({ [key]: value } as Record<Key, Value>) : {};
+
+/** What the form does not show stays as it is in `stored`; so do arguments that hold commas, until they are edited. */
+export function toMcpServerEntry(
+  values: ServerValues,
+  stored?: ShownMcpEntry,
+  testResult?: McpServerTestResult,
+): ShownMcpEntry {
+  const common = {
+    enabled: values.enabled,
+    ...(stored?.isBuiltin && { isBuiltin: true }),
+    ...(stored?.externalStatePaths && { externalStatePaths: stored.externalStatePaths }),
+    ...(testResult && { lastTestResult: testResult }),
+  };
+  if (values.type !== "stdio") {
+    const headers = pairsIn(values.headers, ":");
+    return { type: values.type, ...common, url: values.url.trim(), ...unlessEmpty("headers", headers) };
+  }
+  const storedArgs = stored?.type === "stdio" ? stored.args : undefined;
+  const typedArgs = values.args
+    .split(",")
+    .map((one) => one.trim())
+    .filter(Boolean);
+  const args = storedArgs && values.args === storedArgs.join(", ") ? storedArgs : typedArgs;
+  const timeout = Number.parseInt(values.timeout, 10);
+  return {
+    ...{ type: "stdio", ...common, command: values.command.trim() },
+    ...unlessEmpty("args", args),
+    ...unlessEmpty("env", pairsIn(values.env, "=")),
+    ...(timeout > 0 && { timeout }),
+  };
+}
+
+export const isComplete = ({ name, type, command, url }: ServerValues): boolean =>
+  name.trim() !== "" && (type === "stdio" ? command : url).trim() !== "";

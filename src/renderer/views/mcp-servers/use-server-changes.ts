@@ -1,0 +1,40 @@
+import type { ShownMcpConfig, ShownMcpEntry } from "@riziro/shared/messages";
+import { useSetAtom } from "jotai";
+import { useState } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../lib/desktop-api";
+import { useAction } from "../../lib/use-action";
+import { capabilityRevisionAtom } from "../../state";
+import type { StoredServer } from "./server-form";
+
+const only = (server: StoredServer | undefined): ShownMcpConfig => ({
+  servers: server ? { [server.name]: server.entry } : {},
+});
+
+/** What can be done with the servers of one workspace. Each names only the server that it changes, as it was seen. */
+export function useServerChanges(workspaceSlug: string, onDeleted: () => void) {
+  const tellOthers = useSetAtom(capabilityRevisionAtom);
+  const [togglingName, setTogglingName] = useState<string>();
+
+  async function store(before: StoredServer | undefined, after: StoredServer | undefined): Promise<void> {
+    await desktopAPI.saveWorkspaceMcpConfig(workspaceSlug, only(after), only(before));
+    tellOthers((count) => count + 1);
+  }
+  const toggling = useAction("切换 MCP 状态失败", async (server: StoredServer, enabled: boolean) => {
+    setTogglingName(server.name);
+    await store(server, { name: server.name, entry: { ...server.entry, enabled } });
+  });
+  const deleting = useAction("删除 MCP 服务器失败", async (server: StoredServer) => {
+    if (server.entry.isBuiltin) return;
+    await store(server, undefined);
+    onDeleted();
+    toast.success(`已删除 MCP 服务器：${server.name}`);
+  });
+  return {
+    save: (before: StoredServer | undefined, name: string, entry: ShownMcpEntry) => store(before, { name, entry }),
+    toggle: toggling.run,
+    isToggling: (name: string) => toggling.isBusy && togglingName === name,
+    remove: deleting.run,
+    isDeleting: deleting.isBusy,
+  };
+}
