@@ -3,6 +3,7 @@ import { fullToolName, type AgentTool } from "@riziro/agent-core/contract";
 import { isMcpServerAllowed, type AgentPresetPolicy } from "@riziro/shared/presets";
 import * as z from "zod";
 import { connectTimeoutOf, type McpConnections, type ServerInUse } from "../connections";
+import { classifyMcpFailure } from "../connections/failure";
 import { outcomeOf } from "./call-outcome";
 import { callableServerName, callableToolName } from "./tool-names";
 
@@ -47,7 +48,8 @@ async function toolsOf(server: ServerInUse, connections: Pick<McpConnections, "t
       return { tool, canonicalName: `mcp__${serverName}__${name}` };
     });
   } catch (error) {
-    console.warn("[Pi MCP] 连接或列出 MCP 服务器工具失败，已跳过:", serverName, (error as Error).message);
+    // Its own words may hold a key, and the page shows them.
+    console.warn("[Pi MCP] 连接或列出 MCP 服务器工具失败，已跳过:", serverName, classifyMcpFailure(error));
     return [];
   }
 }

@@ -16,17 +16,15 @@ import { LEAVING, serverSheetWidthAtom } from "./server-sheet";
 
 interface GlobalMcpServersProps {
   workspaces: readonly AgentWorkspace[];
-  /** Null until they have been read. */
-  servers: readonly ShownGlobalMcp[] | null;
-  failure: string | null;
-  onReload(): void;
+  servers: ReturnType<typeof useGlobalMcpServers>;
   search: string;
 }
 
 export const useGlobalMcpServers = () => useCapabilityData("全局 MCP", desktopAPI.listGlobalMcpServers);
 
 /** The servers that are described once for several workspaces. */
-export function GlobalMcpServers({ workspaces, servers, failure, onReload, search }: GlobalMcpServersProps) {
+export function GlobalMcpServers({ workspaces, search, ...props }: GlobalMcpServersProps) {
+  const { value: servers, failure, reload } = props.servers;
   const tellOthers = useSetAtom(capabilityRevisionAtom);
   const changed = () => tellOthers((count) => count + 1);
   const [editor, setEditor] = useState<{ isOpen: boolean; definition?: ShownGlobalMcp; count: number }>({
@@ -56,7 +54,7 @@ export function GlobalMcpServers({ workspaces, servers, failure, onReload, searc
       <p className="text-control text-muted-foreground">
         只有勾选的工作区会使用此配置；新工作区不会自动继承。同名时使用完整的工作区配置。
       </p>
-      {failure && <StatusNotice message={`读取所属 Core 的全局 MCP 失败：${failure}`} onRetry={onReload} />}
+      {failure && <StatusNotice message={`读取所属 Core 的全局 MCP 失败：${failure}`} onRetry={reload} />}
       {!servers && !failure && <StatusNotice isLoading message="正在读取所属 Core 的全局 MCP…" />}
       {servers && rows.length === 0 && (
         <EmptyState
@@ -69,7 +67,7 @@ export function GlobalMcpServers({ workspaces, servers, failure, onReload, searc
         <ul className="divide-y divide-border rounded-lg border border-border">
           {rows.map((definition) => (
             <li key={definition.name} className="flex flex-wrap items-center gap-2 px-4 py-3 text-control">
-              <div className="min-w-0 flex-1 basis-48">
+              <div className="flex min-w-0 flex-1 basis-48 flex-col gap-2.5 py-1">
                 <p className="one-line font-medium">{definition.name}</p>
                 <p className="one-line text-caption text-muted-foreground">
                   {definition.entry.type} · {definition.entry.enabled ? "已启用" : "已停用"} ·{" "}

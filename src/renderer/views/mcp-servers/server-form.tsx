@@ -6,13 +6,15 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { useAction } from "../../lib/use-action";
 import { UnsavedEditsGuard } from "../../state";
+import { Badge } from "../../ui/badge";
 import { Button } from "../../ui/button";
+import { Disclosure } from "../../ui/disclosure";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { Switch } from "../../ui/switch";
 import { TestResult } from "../../ui/test-result";
 import { TextArea } from "../../ui/text-area";
 import { TextField } from "../../ui/text-field";
-import { emptyValues, isComplete, toMcpServerEntry, valuesOf, type ServerValues } from "./server-values";
+import { emptyValues, isComplete, STORED_VALUE, toMcpServerEntry, valuesOf, type ServerValues } from "./server-values";
 
 export interface StoredServer {
   name: string;
@@ -49,7 +51,7 @@ const HINTS = {
   sse: "通过 SSE 连接一个已经在运行的服务。较新的服务大多使用 HTTP。",
 };
 
-const SECRET_HINT = "••••••表示已保存的值，不用改动。";
+const SECRET_HINT = `${STORED_VALUE} 表示已保存的值，不用改动。`;
 
 export function McpServerForm({ server, workspaceSlug, hasOtherChanges = false, ...props }: McpServerFormProps) {
   const [initial] = useState(() => (server ? valuesOf(server.name, server.entry) : emptyValues()));
@@ -124,7 +126,9 @@ export function McpServerForm({ server, workspaceSlug, hasOtherChanges = false, 
           maxLength={64}
           disabled={server !== undefined}
           placeholder="例如 filesystem"
-          {...(server && { description: "名称是服务器的标识。要改名，请添加一个新的服务器。" })}
+          description={
+            server ? "要改名，请添加一个新的服务器。" : "Agent 用它称呼这个服务器，最好只用英文字母、数字和连字符。"
+          }
         />
         <SegmentedChoice
           label="连接方式"
@@ -154,7 +158,7 @@ export function McpServerForm({ server, workspaceSlug, hasOtherChanges = false, 
               label="环境变量"
               minHeight={64}
               placeholder="API_KEY=你的密钥"
-              description={`每行一个，写成 名称=值。${values.env ? SECRET_HINT : ""}`}
+              description={`每行一个，写成 名称=值。${values.env.includes(STORED_VALUE) ? SECRET_HINT : ""}`}
             />
             <TextField
               {...fieldOf("timeout")}
@@ -173,7 +177,7 @@ export function McpServerForm({ server, workspaceSlug, hasOtherChanges = false, 
               label="请求头"
               minHeight={64}
               placeholder="Authorization: Bearer 你的令牌"
-              description={`每行一个，写成 名称: 值。${values.headers ? SECRET_HINT : ""}`}
+              description={`每行一个，写成 名称: 值。${values.headers.includes(STORED_VALUE) ? SECRET_HINT : ""}`}
             />
           </>
         )}
@@ -186,9 +190,17 @@ export function McpServerForm({ server, workspaceSlug, hasOtherChanges = false, 
             onChange={(enabled) => change({ enabled })}
           />
         </label>
-        {testResult && <TestOutcome result={testResult} />}
-        {restartResult && <TestResult success={restartResult.ok} message={restartResult.message} />}
       </div>
+      {(testResult || restartResult) && (
+        // Always in sight: whoever presses a button below looks here for what came of it.
+        <div
+          role="status"
+          className="flex max-h-2/5 shrink-0 flex-col gap-2 overflow-y-auto border-t border-border px-5 py-3"
+        >
+          {testResult && <TestOutcome result={testResult} />}
+          {restartResult && <TestResult success={restartResult.ok} message={restartResult.message} />}
+        </div>
+      )}
       <footer className="flex shrink-0 flex-wrap gap-2 border-t border-border px-5 py-3">
         <Button
           icon={<PlugZap />}
@@ -223,21 +235,22 @@ export function McpServerForm({ server, workspaceSlug, hasOtherChanges = false, 
 
 function TestOutcome({ result: { success, message, tools = [] } }: { result: McpServerTestResult }) {
   return (
-    <div role="status" className="flex flex-col gap-2 rounded-md border border-border p-3">
+    <>
       <TestResult success={success} message={message} />
       {tools.length > 0 && (
-        <ul aria-label="工具" className="flex flex-wrap gap-1 pl-6">
-          {tools.map(({ name, readOnly }) => (
-            <li
-              key={name}
-              className="max-w-full truncate rounded-sm bg-muted px-1.5 py-0.5 font-mono text-caption text-muted-foreground"
-            >
-              {name}
-              {readOnly && "（只读）"}
-            </li>
-          ))}
-        </ul>
+        <Disclosure title="查看工具">
+          <ul aria-label="工具" className="flex flex-wrap gap-1">
+            {tools.map(({ name, readOnly }) => (
+              <li key={name} className="max-w-full">
+                <Badge>
+                  {name}
+                  {readOnly && "（只读）"}
+                </Badge>
+              </li>
+            ))}
+          </ul>
+        </Disclosure>
       )}
-    </div>
+    </>
   );
 }

@@ -4,7 +4,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { useCapabilityData } from "../sharing";
 import { splitMcpServers } from "./server-list";
 
-export interface WorkspaceServers {
+interface WorkspaceServers {
   config: ShownMcpConfig;
   globalItems: WorkspaceGlobalMcpItem[];
   statuses: McpConnectionStatus[];

@@ -14,19 +14,17 @@ import type { StoredServer } from "./server-form";
 import { splitMcpServers } from "./server-list";
 import { McpServerSheet } from "./server-sheet";
 import { useServerChanges } from "./use-server-changes";
-import type { WorkspaceServers } from "./use-workspace-servers";
+import type { useWorkspaceMcpServers } from "./use-workspace-servers";
 
 interface WorkspaceMcpServersProps {
   workspace: AgentWorkspace;
-  /** Null until they have been read. */
-  servers: WorkspaceServers | null;
-  failure: string | null;
-  onReload(): void;
+  servers: ReturnType<typeof useWorkspaceMcpServers>;
   search: string;
 }
 
 /** The servers that bring the agents of one workspace their tools. */
-export function WorkspaceMcpServers({ workspace, servers, failure, onReload, search }: WorkspaceMcpServersProps) {
+export function WorkspaceMcpServers({ workspace, search, ...props }: WorkspaceMcpServersProps) {
+  const { value: servers, failure, reload } = props.servers;
   const review = useSetAtom(reviewedProjectIdAtom);
   const [sheet, setSheet] = useState<{ isOpen: boolean; server?: StoredServer }>({ isOpen: false });
   // The server stays while its question fades, so that the words do not change.
@@ -47,7 +45,7 @@ export function WorkspaceMcpServers({ workspace, servers, failure, onReload, sea
   return (
     <div className="flex flex-col gap-6">
       <SectionActions>{addButton}</SectionActions>
-      {failure && <StatusNotice message={failure} onRetry={onReload} />}
+      {failure && <StatusNotice message={failure} onRetry={reload} />}
       {!servers && !failure && <StatusNotice isLoading message="加载中..." />}
       {waiting.length > 0 && (
         <Notice
@@ -96,7 +94,7 @@ export function WorkspaceMcpServers({ workspace, servers, failure, onReload, sea
           await changes.save(...change);
           closeSheet();
         }}
-        onTried={onReload}
+        onTried={reload}
         onClose={closeSheet}
       />
       <Confirmation

@@ -1,6 +1,6 @@
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
-import { BookOpen } from "lucide-react";
+import { BookOpen, Plug } from "lucide-react";
 import { useCallback, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { activeMainViewAtom, leaveEditsAtom } from "../../state";
@@ -8,6 +8,7 @@ import { agentWorkspacesAtom, chosenWorkspaceIdAtom, currentWorkspaceIdAtom } fr
 import { EmptyState } from "../../ui/empty-state";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { AgentWorkspaceSwitcher, FullScreenFrame, FullScreenHeader } from "../frame";
+import { GlobalMcpServers, useGlobalMcpServers, useWorkspaceMcpServers, WorkspaceMcpServers } from "../mcp-servers";
 import { useCapabilityData } from "../sharing";
 import { CapabilityDomains } from "./capability-domains";
 import { GlobalSkills } from "./global-skills";
@@ -55,7 +56,7 @@ export function AgentSkillsView() {
         }
       />
       {scope === "global" ? (
-        <GlobalCapabilities />
+        <GlobalCapabilities workspaces={workspaces} />
       ) : workspace ? (
         <WorkspaceCapabilities key={workspace.slug} workspace={workspace} />
       ) : (
@@ -69,6 +70,7 @@ function WorkspaceCapabilities({ workspace }: { workspace: AgentWorkspace }) {
   const { slug } = workspace;
   const load = useCallback(() => desktopAPI.getWorkspaceSkills(slug), [slug]);
   const skills = useCapabilityData("Agent 技能", load);
+  const servers = useWorkspaceMcpServers(slug);
   return (
     <CapabilityDomains
       label="Agent 技能领域"
@@ -81,6 +83,14 @@ function WorkspaceCapabilities({ workspace }: { workspace: AgentWorkspace }) {
           searchLabel: "搜索 Skill",
           render: (search) => <WorkspaceSkills workspace={workspace} skills={skills} search={search} />,
         },
+        {
+          value: "mcp",
+          label: "MCP 服务器",
+          icon: <Plug />,
+          count: servers.count,
+          searchLabel: "搜索 MCP 服务器",
+          render: (search) => <WorkspaceMcpServers workspace={workspace} servers={servers} search={search} />,
+        },
       ]}
     />
   );
@@ -88,8 +98,9 @@ function WorkspaceCapabilities({ workspace }: { workspace: AgentWorkspace }) {
 
 const listGlobalSkills = () => desktopAPI.globalSkill.list();
 
-function GlobalCapabilities() {
+function GlobalCapabilities({ workspaces }: { workspaces: readonly AgentWorkspace[] }) {
   const skills = useCapabilityData("全局 Skill", listGlobalSkills);
+  const servers = useGlobalMcpServers();
   return (
     <CapabilityDomains
       label="全局能力领域"
@@ -101,6 +112,14 @@ function GlobalCapabilities() {
           count: skills.value?.length,
           searchLabel: "搜索全局 Skill",
           render: (search) => <GlobalSkills skills={skills} search={search} />,
+        },
+        {
+          value: "mcp",
+          label: "MCP 服务器",
+          icon: <Plug />,
+          count: servers.value?.length,
+          searchLabel: "搜索全局 MCP",
+          render: (search) => <GlobalMcpServers workspaces={workspaces} servers={servers} search={search} />,
         },
       ]}
     />
