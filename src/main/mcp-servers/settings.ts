@@ -3,8 +3,10 @@ import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import { HIDDEN_MCP_SERVER } from "@riziro/shared/mcp-servers";
 import type {
   AgentWorkspace,
+  GlobalMcpDefinition,
   McpServerEntry,
   McpTestResult,
+  ProjectClaim,
   ShownGlobalMcp,
   ShownMcpConfig,
   ShownMcpEntry,
@@ -38,15 +40,14 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
     return workspace;
   }
 
-  const claimsOf = (servers: ServerMap) =>
-    Object.entries(servers).flatMap(([name, entry]) => (entry.enabled ? [claimOfServer(name, entry)] : []));
   const isApproved = (workspace: AgentWorkspace, name: string, entry: McpServerEntry) =>
     approvals.isApproved(workspace, claimOfServer(name, entry));
 
   /** A damaged file must not keep the person from seeing the rest of what a project asks for. */
   approvals.addSource(({ slug, name }) => {
     try {
-      return claimsOf(configs.read(slug));
+      const { [HIDDEN_MCP_SERVER]: _, ...servers } = configs.read(slug);
+      return Object.entries(servers).flatMap(([name, entry]) => (entry.enabled ? [claimOfServer(name, entry)] : []));
     } catch (error) {
       console.warn(`[Agent 工作区] 无法读取 MCP 配置: ${name}`, error);
       return [];
@@ -54,8 +55,15 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
   });
   approvals.onDecided(() => reconcileAll());
 
-  const globalFor = ({ id }: AgentWorkspace) =>
-    definitions.read().filter(({ workspaceIds }) => workspaceIds.includes(id));
+  /** A fault in the global file costs a workspace none of its own servers. */
+  function globalFor({ id }: AgentWorkspace): GlobalMcpDefinition[] {
+    try {
+      return definitions.read().filter(({ workspaceIds }) => workspaceIds.includes(id));
+    } catch (error) {
+      console.warn("[Agent 工作区] 无法读取全局 MCP 配置:", error);
+      return [];
+    }
+  }
 
   /** Of two with the same name the workspace's own one counts, also when it is switched off. */
   function allOf(workspace: AgentWorkspace): ServerMap {
@@ -85,16 +93,13 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
     }
   }
 
-  /** What the person enters here themselves needs no further approval. */
+  /** What the person enters here themselves needs no further approval. What they replace or delete would, once more. */
   function approveOwnChanges(workspace: AgentWorkspace, before: ServerMap, after: ServerMap): void {
-    const former = Object.entries(before).map(([name, entry]) => claimOfServer(name, entry));
-    for (const [name, entry] of Object.entries(after)) {
-      const claim = claimOfServer(name, entry);
-      if (former.some(({ value }) => value === claim.value)) continue;
-      const replaced = before[name] && claimOfServer(name, before[name]);
-      if (replaced) approvals.withdraw(workspace, replaced);
-      approvals.approve(workspace, claim);
-    }
+    const claims = (servers: ServerMap) => Object.entries(servers).map(([name, entry]) => claimOfServer(name, entry));
+    const [former, own] = [claims(before), claims(after)];
+    const isIn = (list: typeof own) => (claim: ProjectClaim) => list.some(({ value }) => value === claim.value);
+    for (const claim of former) if (!isIn(own)(claim)) approvals.withdraw(workspace, claim);
+    for (const claim of own) if (!isIn(former)(claim)) approvals.approve(workspace, claim);
   }
 
   return {

@@ -9,7 +9,7 @@ export type Environment = Readonly<Record<string, string | undefined>>;
  */
 export function findProgram(name: string, environment: Environment = process.env): string | undefined {
   const isWindows = process.platform === "win32";
-  const extensions = isWindows && !/\.(exe|com)$/i.test(name) ? [".exe", ".com"] : [""];
+  const extensions = isWindows && !/\.(exe|com|cmd|bat)$/i.test(name) ? [".exe", ".com"] : [""];
   for (const folder of pathEntries(environment, isWindows)) {
     for (const extension of extensions) {
       const candidate = path.join(folder, name + extension);

@@ -14,6 +14,8 @@ export interface ProcessPlace {
 export interface StartOptions extends ProcessPlace {
   /** The program can read it once from file descriptor 3. Unlike a variable, it is not passed on to others. */
   secret?: string;
+  /** On Windows: the arguments are passed on without quotes of ours. */
+  isVerbatim?: boolean;
 }
 
 export interface ProcessExit {
@@ -44,13 +46,14 @@ process.on("exit", () => endTreesNow([...running]));
 export async function startProcess(
   command: string,
   args: readonly string[],
-  { cwd, env, secret }: StartOptions = {},
+  { cwd, env, secret, isVerbatim = false }: StartOptions = {},
 ): Promise<OwnedProcess> {
   const child = spawn(resolveProgram(command, env), args, {
     cwd,
     env: env as NodeJS.ProcessEnv | undefined,
     stdio: secret === undefined ? "pipe" : ["pipe", "pipe", "pipe", "pipe"],
     windowsHide: true,
+    windowsVerbatimArguments: isVerbatim,
     // A process group of its own, so that all of it can be ended at once.
     detached: process.platform !== "win32",
   });

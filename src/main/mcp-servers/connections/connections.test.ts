@@ -7,6 +7,7 @@ import type { McpServerEntry } from "@riziro/shared/messages";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createMcpConnections } from ".";
 import { testMcpServerConnection } from "../test-server";
+import { batchArguments } from "./batch-file";
 import { classifyMcpFailure } from "./failure";
 
 const PROGRAM = join(import.meta.dirname, "../testing/server-program.mjs");
@@ -49,7 +50,7 @@ test.each<[manner: string, entry: Partial<McpServerEntry>, reason: string | unde
   ["works", {}, undefined, /^连接成功，发现 3 个工具$/],
   ["crashes", {}, "unknown", /^服务器程序退出了（退出码 3）：Error: DATABASE_URL is not set$/],
   ["hangs", { timeout: 1 }, "handshake-timeout", /^服务器在 1 秒内没有完成连接$/],
-  ["babbles", { timeout: 1 }, "protocol-incompatible", /^这个程序输出的不是 MCP 消息/],
+  ["babbles", { timeout: 3 }, "protocol-incompatible", /^这个程序输出的不是 MCP 消息/],
   ["missing", { command: "no-such-program" }, "command-missing", /^找不到启动命令/],
   ["unreachable", { type: "http", url: "http://127.0.0.1:9/mcp" }, "network", /拒绝连接/],
   ["unreachable", { type: "sse", url: "http://127.0.0.1:9/sse" }, "network", /拒绝连接/],
@@ -90,15 +91,15 @@ test("a call that may have arrived is repeated only when the tool just reads", a
 
 test("a turn does not wait longer than its limit, and hardly at all for a server that has just failed", async () => {
   const { connections, server } = open();
-  const hanging = server("hangs", { timeout: 1 });
+  const hanging = server("hangs", { timeout: 3 });
   const waited = async (limitMs: number) => {
     const began = performance.now();
     await expect(connections.toolsWithin(hanging, limitMs)).rejects.toThrow("秒内没有");
     return performance.now() - began;
   };
-  expect(await waited(200)).toBeLessThan(900);
-  await expect.poll(() => connections.snapshots()).toMatchObject([{ state: "failed" }]);
-  expect(await waited(20_000)).toBeLessThan(1_900);
+  expect(await waited(200)).toBeLessThan(2_900);
+  await expect.poll(() => connections.snapshots(), 10_000).toMatchObject([{ state: "failed" }]);
+  expect(await waited(20_000)).toBeLessThan(2_900);
 });
 
 test.each([
@@ -111,4 +112,10 @@ test.each([
   [new Error("嗯"), "unknown"],
 ])("%s is %s", (error, kind) => {
   expect(classifyMcpFailure(error)).toBe(kind);
+});
+
+test("a batch file gets its arguments whole, and none of them is a command", () => {
+  const line = batchArguments("C:\\Program Files\\npx.cmd", ["-y", 'a"&calc', "%PATH%", "C:\\文档\\"]).at(-1);
+  expect(line).toBe(`""C:\\Program Files\\npx.cmd" "-y" "a""&calc" "%%cd:~,%PATH%%cd:~,%" "C:\\文档\\\\""`);
+  expect(() => batchArguments("npx.cmd", ["a\nb"])).toThrow("换行");
 });

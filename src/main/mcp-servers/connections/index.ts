@@ -26,6 +26,8 @@ interface Slot extends ServerInUse {
   toolCount: number;
   connectedAt: number;
   lastUsedAt: number;
+  /** Under way. A server that does one thing at a time answers no ping meanwhile. */
+  calls: number;
   /** Why it is closed after the last run. */
   retired?: string;
 }
@@ -97,7 +99,16 @@ export function createMcpConnections(ports: ConnectionPorts) {
       },
       ports,
     );
-    const slot: Slot = { ...server, key, stopper, connecting, toolCount: 0, connectedAt: 0, lastUsedAt: Date.now() };
+    const slot: Slot = {
+      ...server,
+      key,
+      stopper,
+      connecting,
+      toolCount: 0,
+      connectedAt: 0,
+      lastUsedAt: Date.now(),
+      calls: 0,
+    };
     slots.set(key, slot);
     connecting.then(
       (connection) => {
@@ -137,6 +148,7 @@ export function createMcpConnections(ports: ConnectionPorts) {
     for (let attempt = 1; ; attempt++) {
       if (signal.aborted) throw new Error("MCP调用已取消");
       const { slot, connection } = await connectionTo(server);
+      slot.calls++;
       try {
         return await connection.callTool(tool.name, input, signal);
       } catch (error) {
@@ -149,11 +161,15 @@ export function createMcpConnections(ports: ConnectionPorts) {
         }
         if (attempt > RECONNECTS) throw error;
         console.warn(`[Pi MCP] MCP 调用失败，尝试重连 (${attempt}/${RECONNECTS}): ${server.name}/${tool.name}`);
+      } finally {
+        slot.calls--;
+        slot.lastUsedAt = Date.now();
       }
     }
   }
 
   async function checkHealth(slot: Slot): Promise<void> {
+    if (slot.calls > 0) return;
     try {
       await slot.connection?.ping();
     } catch {

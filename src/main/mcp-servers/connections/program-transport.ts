@@ -6,6 +6,7 @@ import type { ProcessScope } from "@riziro/agent-core/processes";
 import type { OwnedProcess } from "@riziro/desktop/processes";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
+import { launchOf } from "./batch-file";
 import { McpFailure } from "./failure";
 import type { McpLibrary } from "./library";
 
@@ -58,7 +59,8 @@ export function createProgramTransport(
     },
     async start() {
       const { command, args, env, cwd } = program;
-      child = await scope.start(command, args, { env, cwd });
+      const { isVerbatim = false, ...launch } = launchOf(command, args, env);
+      child = await scope.start(launch.command, launch.args, { env, cwd, isVerbatim });
       child.stdout.on("data", (chunk: Buffer) => {
         try {
           buffer.append(chunk);

@@ -1,8 +1,5 @@
 /** A small server of agent tools, and ways for one to be of no use. It notes its process in the file that it is given. */
 import { appendFileSync } from "node:fs";
-import { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js";
-import { StdioServerTransport } from "@modelcontextprotocol/sdk/server/stdio.js";
-import { z } from "zod";
 
 const [manner, file] = process.argv.slice(2);
 if (file) appendFileSync(file, `${process.pid}\n`);
@@ -16,6 +13,9 @@ if (manner === "crashes") {
 if (manner === "babbles") setInterval(() => console.log("starting up, please wait"), 50);
 if (manner === "hangs") process.stdin.resume();
 if (manner === "works" || manner === "stays") {
+  const { McpServer } = await import("@modelcontextprotocol/sdk/server/mcp.js");
+  const { StdioServerTransport } = await import("@modelcontextprotocol/sdk/server/stdio.js");
+  const { z } = await import("zod");
   // Some greet their user where only messages belong.
   console.log("Welcome!");
   const server = new McpServer({ name: "small", version: "1.0.0" });
