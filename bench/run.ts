@@ -1,5 +1,6 @@
 /** `npm run bench -- [words of a title …]`: without words, every measurement. */
 import { provideDisplay } from "../e2e/frame/display";
+import { manyAbilitiesAsked } from "./agent-abilities";
 import { memoryAfterManyRounds } from "./agent-memory";
 import { eightStreams, firstLoad } from "./agent-streams";
 import { lateRound, tenToolCalls } from "./agent-turn";
@@ -36,6 +37,7 @@ const measurements: Measurement[] = [
   longConversationOpened,
   ...tenToolCalls,
   ...lateRound,
+  ...manyAbilitiesAsked,
   ...memoryAfterManyRounds,
   longSessionOpened,
   ...eightStreams,
