@@ -1,5 +1,7 @@
+import { UserRound } from "lucide-react";
+
 interface UserAvatarProps {
-  /** The address of a picture, or an emoji. */
+  /** The address of a picture, an emoji or a letter. Without one a figure stands for the person. */
   avatar: string;
   size?: number;
   onClick?(): void;
@@ -13,7 +15,7 @@ export function UserAvatar({ avatar, size = 35, onClick }: UserAvatarProps) {
     children: isPicture ? (
       <img src={avatar} alt="用户头像" draggable={false} className="size-full object-cover" />
     ) : (
-      avatar
+      avatar || <UserRound aria-hidden className="size-1/2 text-muted-foreground" />
     ),
   };
   if (!onClick) return <span {...look} />;

@@ -5,6 +5,8 @@ import { activeMainViewAtom, appModeAtom, openHere } from "../../state";
 import { mainViews } from "../../views/main-views";
 import { environmentNeedsAttentionAtom } from "../../state/environment/environment";
 import { openSettingsAtom } from "../../state/settings/settings-dialog";
+import { userProfileAtom } from "../../state/user-profile/user-profile";
+import { UserAvatar } from "../../ui/user-avatar";
 import { IconButton } from "../../ui/icon-button";
 import { shortcutOf, type ShortcutId } from "../../state/keys";
 import { sessionKinds, sessionTypes } from "../session-kinds";
@@ -22,6 +24,7 @@ export function Rail() {
   const store = useStore();
   const mode = useAtomValue(appModeAtom);
   const needsAttention = useAtomValue(environmentNeedsAttentionAtom);
+  const profile = useAtomValue(userProfileAtom);
   const { modeName, noun } = sessionKinds[mode];
   return (
     <div data-riziro-rail className="flex w-12 shrink-0 flex-col items-center gap-1 py-1">
@@ -83,7 +86,7 @@ export function Rail() {
           hint="设置"
           data-tour="settings"
           shortcut="open-settings"
-          icon={<Settings />}
+          icon={profile.avatar ? <UserAvatar avatar={profile.avatar} size={24} /> : <Settings />}
           onClick={() => openSettings()}
         />
       </WithDot>

@@ -4,6 +4,7 @@ import { followCoreTarget } from "../core-target/core-target-atoms";
 import { keepDrafts } from "../sessions/keep-drafts";
 import { restoreSessions } from "../sessions/restore-sessions";
 import { keepScratchPad } from "../scratch-pad/scratch-pad";
+import { followUserProfile } from "../user-profile/user-profile";
 import { joinWindows } from "./window-sessions";
 import { nameWindow } from "./window-title";
 
@@ -20,6 +21,7 @@ export function WindowState() {
       keepDrafts(store, "chat"),
       keepDrafts(store, "agent"),
       nameWindow(store),
+      followUserProfile(store),
     ];
     return () => ends.forEach((end) => end());
   }, [store]);

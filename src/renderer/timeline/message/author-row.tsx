@@ -2,6 +2,8 @@ import { useAtomValue } from "jotai";
 import { memo } from "react";
 import { knownModelsAtom } from "../../state/channels/channel-list";
 import { ProviderLogo } from "../../state/channels/provider-logo";
+import { userAvatarAtom, userProfileAtom } from "../../state/user-profile/user-profile";
+import { UserAvatar } from "../../ui/user-avatar";
 import { formatMessageTime } from "./message-time";
 
 /** Who has replied, and when. */
@@ -16,6 +18,19 @@ export const MessageAuthorRow = memo(function MessageAuthorRow({ model, time }: 
           {time !== undefined && formatMessageTime(time)}
         </time>
       </div>
+    </header>
+  );
+});
+
+/** Only for people who have said how they want to appear: for all others it would be the same word over each question. */
+export const UserAuthorRow = memo(function UserAuthorRow() {
+  const { userName } = useAtomValue(userProfileAtom);
+  const avatar = useAtomValue(userAvatarAtom);
+  if (!avatar) return null;
+  return (
+    <header className="mb-1.5 flex max-w-full items-center gap-2.5 group-data-[side=right]/message:flex-row-reverse">
+      <UserAvatar avatar={avatar} />
+      <span className="min-w-0 truncate text-control font-medium">{userName}</span>
     </header>
   );
 });

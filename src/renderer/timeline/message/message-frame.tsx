@@ -4,6 +4,7 @@ import { MessageAttachments, type ShownAttachment } from "../../attachments";
 import { useAppSetting } from "../../state/settings/app-settings";
 import { decideUserMessagePopIn } from "../scroller/pop-in";
 import { CollapsibleMessageBubble } from "./collapsible-bubble";
+import { UserAuthorRow } from "./author-row";
 import { QuoteChips } from "./quote-chips";
 
 export const messageFooter =
@@ -51,6 +52,7 @@ interface QuestionBodyProps {
 export function QuestionBody({ id, attachments, quotes, text, children }: QuestionBodyProps) {
   return (
     <div className="-mb-2 flex flex-col items-start group-data-[side=right]/message:ml-[12%] group-data-[side=right]/message:items-end">
+      <UserAuthorRow />
       <div className="flex max-w-full flex-col [align-items:inherit] gap-2">
         {attachments.length > 0 && <MessageAttachments attachments={attachments} />}
         {quotes.length > 0 && <QuoteChips quotes={quotes} />}

@@ -1,6 +1,9 @@
+import { useAtomValue } from "jotai";
 import { ArrowUpToLine } from "lucide-react";
 import { memo, useEffect, useMemo, useState } from "react";
 import { useAppSetting } from "../../state/settings/app-settings";
+import { userAvatarAtom } from "../../state/user-profile/user-profile";
+import { UserAvatar } from "../../ui/user-avatar";
 import type { ListedMessage } from "../one-line/message-line";
 import { messagePreview } from "../one-line/message-preview";
 import { useConversationScroll } from "../scroller/conversation";
@@ -16,6 +19,7 @@ export const StickyUserMessageBanner = memo(function StickyUserMessageBanner(pro
 }) {
   const { items } = props;
   const { scrollRef, navigate } = useConversationScroll();
+  const avatar = useAtomValue(userAvatarAtom);
   const id = useQuestionAbove(useAppSetting("stickyUserMessageEnabled") !== false);
   const question = useMemo(() => id && items.findLast((item) => item.id === id), [items, id]);
   if (!question) return null;
@@ -38,6 +42,7 @@ export const StickyUserMessageBanner = memo(function StickyUserMessageBanner(pro
           onClick={goBack}
           className="flex h-8 w-full items-center gap-2 rounded-md bg-muted px-3 text-start text-control text-muted-foreground -outline-offset-2 transition-colors hover:text-foreground"
         >
+          {avatar && <UserAvatar avatar={avatar} size={18} />}
           <span className="min-w-0 flex-1 truncate">{messagePreview(question) || "(空消息)"}</span>
           <ArrowUpToLine aria-hidden className="size-3.5 shrink-0" />
         </button>

@@ -4,6 +4,8 @@ import { CircleAlert, MessageSquare, User } from "lucide-react";
 import type { ReactNode } from "react";
 import { knownModelsAtom } from "../../state/channels/channel-list";
 import { ProviderLogo } from "../../state/channels/provider-logo";
+import { userAvatarAtom } from "../../state/user-profile/user-profile";
+import { UserAvatar } from "../../ui/user-avatar";
 import { messagePreview, type Previewed } from "./message-preview";
 
 /** As much of a message as it takes to name it in a list. Its `content` may be only the beginning. */
@@ -16,13 +18,18 @@ export function MessageLine({ message, children }: { message: ListedMessage; chi
   return (
     <div className="flex gap-2 text-caption">
       <span className="mt-px flex shrink-0 text-muted-foreground *:size-4">
-        {isQuestion ? <User aria-label="你" /> : <ReplyIcon message={message} />}
+        {isQuestion ? <AskerIcon /> : <ReplyIcon message={message} />}
       </span>
       <span className={`line-clamp-2 min-w-0 wrap-anywhere ${text && isQuestion ? "" : "text-muted-foreground"}`}>
         {text || (isQuestion ? "(空消息)" : "(空回复)")}
       </span>
     </div>
   );
+}
+
+function AskerIcon() {
+  const avatar = useAtomValue(userAvatarAtom);
+  return avatar ? <UserAvatar avatar={avatar} size={16} /> : <User aria-label="你" />;
 }
 
 function ReplyIcon({ message: { model, error } }: { message: ListedMessage }) {

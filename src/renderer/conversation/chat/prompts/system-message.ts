@@ -1,5 +1,6 @@
 import type { Store } from "../../../state";
 import { chosenPrompt, promptConfigFailureAtom, systemPromptConfigAtom } from "../../../state/prompts/prompt-state";
+import { userProfileAtom } from "../../../state/user-profile/user-profile";
 import { promptChoiceOf } from "./prompt-choice";
 
 /** What the model is told before a conversation's messages; nothing when there is nothing to tell. */
@@ -7,8 +8,10 @@ export function systemMessageFor(store: Store, conversationId: string): string |
   const config = store.get(systemPromptConfigAtom);
   const { content } = chosenPrompt(config, store.get(promptChoiceOf(conversationId)));
   // At the end, where it changes least of what a provider has cached.
+  const { userName } = store.get(userProfileAtom);
   const now = config.appendDateTimeAndUserName && `当前日期时间：${describeMoment(new Date())}`;
-  return [content.trim(), now].filter(Boolean).join("\n\n") || undefined;
+  const name = config.appendDateTimeAndUserName && userName && `用户名：${userName}`;
+  return [content.trim(), [name, now].filter(Boolean).join("\n")].filter(Boolean).join("\n\n") || undefined;
 }
 
 /** A conversation that has begun keeps its prompt when another one becomes the default. */
