@@ -9,6 +9,7 @@ export type { ChatTimelineProps } from "./chat/chat-timeline";
 export { noReplyAtom, type LiveReply, type LiveReplyAtom } from "./chat/live-reply";
 export type { InlineEditResult, MessageActions } from "./chat/message/message-actions";
 export { Markdown } from "./markdown/lazy-markdown";
+export { WikilinkNavigationContext } from "./markdown/wiki-links";
 export { formatMessageTime } from "./message/message-time";
 export { LaterMessagesLoader } from "./navigation/later-messages-loader";
 export { MessageRevealer, revealRequestAtom } from "./navigation/message-revealer";

@@ -1,4 +1,4 @@
-import { Blocks, type LucideIcon } from "lucide-react";
+import { Blocks, BookUser, Brain, type LucideIcon } from "lucide-react";
 import { lazy, type ComponentType } from "react";
 import type { MainView, SessionType } from "../state";
 
@@ -31,5 +31,25 @@ export const mainViews: readonly MainViewRow[] = [
     region: "agent-skills",
     entrances: ["[data-agent-skill-tab][aria-selected=true]", "[data-agent-skill-tab=skills]"],
     rail: { icon: Blocks, onlyIn: "agent", useText: () => ({ label: "Agent 技能" }) },
+  },
+  {
+    id: "agent-memory",
+    Page: lazy(async () => ({ default: (await import("./memory/agent-memory-view")).AgentMemoryView })),
+    region: "agent-memory",
+    entrances: ["[role=treeitem][tabindex='0']", "[data-view-search=agent-memory]"],
+    rail: { icon: Brain, onlyIn: "agent", useText: () => ({ label: "Agent 记忆" }) },
+  },
+  {
+    id: "user-profile",
+    Page: lazy(async () => ({ default: (await import("./profile/user-profile-view")).UserProfileView })),
+    region: "user-profile",
+    entrances: ["[data-user-profile-primary-action]"],
+    rail: { icon: BookUser, useText: () => ({ label: "我的画像", tooltip: "我的画像（所有工作区共享）" }) },
+  },
+  {
+    id: "user-profile-files",
+    Page: lazy(async () => ({ default: (await import("./memory/global-memory-files-view")).GlobalMemoryFilesView })),
+    region: "user-profile",
+    entrances: ["[role=treeitem][tabindex='0']"],
   },
 ];

@@ -9,6 +9,7 @@ import { sourceLines } from "./block-copy/copied-blocks";
 import { MarkdownLink } from "./markdown-link";
 import { isInlinePicture, MarkdownPicture } from "./markdown-picture";
 import { holdMentions, MentionChip } from "./mention-chips";
+import { WikiLink, wikiLinks, WikilinkNavigationContext } from "./wiki-links";
 import { writtenText } from "./written-text";
 import "./reading.css";
 
@@ -24,6 +25,7 @@ const textPlugins: Plugins = [
 
 export const readingComponents: Components = {
   a: ({ href, children }) => <MarkdownLink href={href}>{children}</MarkdownLink>,
+  cite: WikiLink,
   data: MentionChip,
   pre: ({ children }) => <CodeElement>{children}</CodeElement>,
   img: ({ src, alt }) => <MarkdownPicture address={typeof src === "string" ? src : ""} name={alt || "图片"} />,
@@ -48,9 +50,10 @@ export function MarkdownRenderer({
   components,
 }: MarkdownRendererProps) {
   const { source, plugins } = holdMentions(children);
+  const linkPlugins = use(WikilinkNavigationContext) ? [wikiLinks] : [];
   return (
     <Markdown
-      remarkPlugins={[...textPlugins, ...markdownPlugins, ...plugins]}
+      remarkPlugins={[...textPlugins, ...linkPlugins, ...markdownPlugins, ...plugins]}
       urlTransform={allowedAddress}
       rehypePlugins={elementPlugins}
       components={components ?? readingComponents}

@@ -84,6 +84,7 @@ export function TextFileList({ files, title, emptyHint }: TextFileTreeProps) {
                 isRenamed={renamed === entry.relativePath}
                 onOpen={() => files.open(entry.relativePath)}
                 onToggle={() => setOpen(entry.relativePath, !isExpanded)}
+                canCreateFolders={!folder.onlyEnding}
                 onCreate={folder.create && ((type) => startCreating(entry.relativePath, type))}
                 onRename={folder.rename && (() => setRenamed(entry.relativePath))}
                 onRenamed={(name) => endRenaming(entry, name)}
@@ -105,12 +106,14 @@ export function TextFileList({ files, title, emptyHint }: TextFileTreeProps) {
         {folder.create && (
           <>
             <IconButton size="small" label="新建文件" icon={<FilePlus />} onClick={() => startCreating("", "file")} />
-            <IconButton
-              size="small"
-              label="新建目录"
-              icon={<FolderPlus />}
-              onClick={() => startCreating("", "directory")}
-            />
+            {!folder.onlyEnding && (
+              <IconButton
+                size="small"
+                label="新建目录"
+                icon={<FolderPlus />}
+                onClick={() => startCreating("", "directory")}
+              />
+            )}
           </>
         )}
       </header>

@@ -16,6 +16,7 @@ interface TextFileRowProps {
   isRenamed: boolean;
   onOpen(): void;
   onToggle(): void;
+  canCreateFolders: boolean;
   onCreate: ((type: EntryType) => void) | undefined;
   onRename: (() => void) | undefined;
   /** False when the name was refused. */
@@ -77,12 +78,14 @@ export function TextFileRow(props: TextFileRowProps) {
             {isDirectory && onCreate && (
               <>
                 <IconButton size="small" label="在此新建文件" icon={<FilePlus />} onClick={() => onCreate("file")} />
-                <IconButton
-                  size="small"
-                  label="在此新建目录"
-                  icon={<FolderPlus />}
-                  onClick={() => onCreate("directory")}
-                />
+                {props.canCreateFolders && (
+                  <IconButton
+                    size="small"
+                    label="在此新建目录"
+                    icon={<FolderPlus />}
+                    onClick={() => onCreate("directory")}
+                  />
+                )}
               </>
             )}
             {onRename && <IconButton size="small" label="重命名" icon={<Pencil />} onClick={onRename} />}

@@ -7,10 +7,13 @@ import type { TextFileContent, TextFileFolder, TextFileLeaf, TextFileTree } from
 export interface TextFolder {
   list(): Promise<TextFileTree>;
   read(path: string): Promise<TextFileContent>;
-  write(path: string, content: string): Promise<unknown>;
+  /** `basedOn` is the text that was changed, for a folder that refuses to write over another one. */
+  write(path: string, content: string, basedOn?: string): Promise<unknown>;
   create?(path: string, type: EntryType): Promise<unknown>;
   rename?(from: string, to: string): Promise<unknown>;
   remove?(path: string): Promise<unknown>;
+  /** Only files with this ending can be created, and no folders. People may leave it out. */
+  onlyEnding?: string;
 }
 
 export type TextFileEntry = TextFileFolder | TextFileLeaf;

@@ -63,8 +63,8 @@ export function useTextFiles(folder: TextFolder, openAtFirst?: string) {
     if (file && !isDirty) void show(file.path, file.mode);
   }
 
-  async function write({ path, text }: OpenTextFile): Promise<void> {
-    await folder.write(path, text);
+  async function write({ path, text }: OpenTextFile, basedOn?: string): Promise<void> {
+    await folder.write(path, text, basedOn);
     setIsInConflict(false);
     setFile((now) => now && { ...now, ...(now.path === path && { stored: text, size: new Blob([text]).size }) });
     reloadTree();
@@ -79,7 +79,7 @@ export function useTextFiles(folder: TextFolder, openAtFirst?: string) {
       setIsInConflict(true);
       return false;
     }
-    await write(file);
+    await write(file, file.stored);
     return true;
   }
   const saving = useAction("保存失败", async () => void (await save()));
@@ -88,7 +88,8 @@ export function useTextFiles(folder: TextFolder, openAtFirst?: string) {
   });
 
   async function create(parent: string, name: string, type: EntryType): Promise<boolean> {
-    const path = pathIn(parent, name);
+    const { onlyEnding = "" } = folder;
+    const path = pathIn(parent, name.toLowerCase().endsWith(onlyEnding) ? name : name + onlyEnding);
     if (!(await aloud("创建失败", folder.create!(path, type)))) return false;
     toast.success(`已创建${type === "directory" ? "目录" : "文件"}: ${name}`);
     reloadTree();

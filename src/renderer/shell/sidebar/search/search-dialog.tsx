@@ -4,6 +4,7 @@ import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNod
 import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
+import { splitAtMatches } from "../../../lib/split-at-matches";
 import { MarkedText } from "../../../ui/marked-text";
 import { SearchField } from "../../../ui/search-field";
 import { StatusNotice } from "../../../ui/status-notice";
@@ -14,14 +15,7 @@ import { sessionKinds } from "../../session-kinds";
 import { WorkspaceName } from "../../workspace-name";
 import { searchOpenAtom } from "../sidebar-atoms";
 import { startAgentAssistedSearch } from "./agent-search";
-import {
-  contentResults,
-  searchTitles,
-  SHORTEST_QUERY,
-  splitAtMatches,
-  type SearchResult,
-  type TypedHit,
-} from "./search-sessions";
+import { contentResults, searchTitles, SHORTEST_QUERY, type SearchResult, type TypedHit } from "./search-sessions";
 
 /** Long enough that a word is not searched letter by letter. */
 const TYPING_PAUSE_MS = 180;

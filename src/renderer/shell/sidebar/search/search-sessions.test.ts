@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { contentResults, searchTitles, splitAtMatches } from "./search-sessions";
+import { contentResults, searchTitles } from "./search-sessions";
 
 const titles = [
   { id: "a", title: "周报 Draft", createdAt: 0, updatedAt: 1 },
@@ -31,13 +31,4 @@ test("titles in any letter case, the newest first; their conversations are not f
     snippet: { text: "a draft", start: 2, length: 5 },
   });
   expect(contentResults([hit("a"), hit("c"), hit("c")], found).map(({ id }) => id)).toEqual(["c", "c"]);
-});
-
-test.each([
-  ["周报和周报表", "周报", ["", "周报", "和", "周报", "表"]],
-  ["Draft", "draft", ["", "Draft", ""]],
-  ["没有", "周报", ["没有"]],
-  ["İstanbul", "stan", ["İstanbul"]],
-])("%s is split at %s", (text, query, pieces) => {
-  expect(splitAtMatches(text, query)).toEqual(pieces);
 });

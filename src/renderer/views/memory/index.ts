@@ -1,0 +1,2 @@
+export { changeMemoryTopic, globalMemoryFolder, type MemoryTopic } from "./global-memory-folder";
+export { openMemoryFilesAtom } from "./requested-file";

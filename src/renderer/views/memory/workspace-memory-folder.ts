@@ -1,0 +1,71 @@
+import type { MemoryArchiveHit, TextFileTree, WorkspaceMemoryKind } from "@riziro/shared/messages";
+import { desktopAPI } from "../../lib/desktop-api";
+import type { TextFolder } from "../text-files";
+
+const PROFILE = "工作区资料.md";
+const INDEX = "MEMORY.md";
+
+/** What agents keep of a workspace lies in several places; people see it as one folder with these in it. */
+const folderOf: Record<WorkspaceMemoryKind, string> = { "auto-memory": "记忆", "memory-archive": "归档" };
+
+/** As the path is shown. */
+export const shownPathOf = (note: Pick<MemoryArchiveHit, "kind" | "relativePath">) =>
+  `${folderOf[note.kind]}/${note.relativePath}`;
+
+export function createWorkspaceMemoryFolder(slug: string): TextFolder {
+  const places = {
+    [folderOf["auto-memory"]]: {
+      list: async () => ensureMemoryIndexEntry(await desktopAPI.listWorkspaceAutoMemoryFiles(slug)),
+      read: (path: string) => desktopAPI.readWorkspaceAutoMemoryFile(slug, path),
+      write: (path: string, text: string) => desktopAPI.writeWorkspaceAutoMemoryFile(slug, path, text),
+    },
+    [folderOf["memory-archive"]]: {
+      list: () => desktopAPI.listWorkspaceMemoryArchiveFiles(slug),
+      read: (path: string) => desktopAPI.readWorkspaceMemoryArchiveFile(slug, path),
+      write: (path: string, text: string) => desktopAPI.writeWorkspaceMemoryArchiveFile(slug, path, text),
+    },
+  };
+  function at(path: string) {
+    const [folder, ...steps] = path.split("/");
+    return { place: places[folder!]!, path: steps.join("/") };
+  }
+  return {
+    async list() {
+      const profile = await desktopAPI.readWorkspaceProfile(slug);
+      const folders = await Promise.all(
+        Object.entries(places).map(async ([name, { list }]) => ({
+          type: "directory" as const,
+          ...{ name, relativePath: name },
+          children: below(name, await list()),
+        })),
+      );
+      return [
+        { type: "file", name: PROFILE, relativePath: PROFILE, size: profile.size, isText: profile.isText },
+        ...folders.filter(({ name, children }) => name === folderOf["auto-memory"] || children.length > 0),
+      ];
+    },
+    async read(given) {
+      if (given === PROFILE) return desktopAPI.readWorkspaceProfile(slug);
+      const { place, path } = at(given);
+      return place.read(path);
+    },
+    async write(given, text) {
+      if (given === PROFILE) return desktopAPI.writeWorkspaceProfile(slug, text);
+      const { place, path } = at(given);
+      return place.write(path, text);
+    },
+  };
+}
+
+/** The index can always be opened: the host answers an empty one. */
+export function ensureMemoryIndexEntry(tree: TextFileTree): TextFileTree {
+  if (tree.some(({ relativePath }) => relativePath === INDEX)) return tree;
+  return [{ type: "file", relativePath: INDEX, name: INDEX, size: 0, isText: true }, ...tree];
+}
+
+const below = (folder: string, tree: TextFileTree): TextFileTree =>
+  tree.map((entry) => ({
+    ...entry,
+    relativePath: `${folder}/${entry.relativePath}`,
+    ...(entry.type === "directory" && { children: below(folder, entry.children ?? []) }),
+  }));

@@ -1,0 +1,80 @@
+import { Brain, Sparkles } from "lucide-react";
+import { useStore } from "jotai";
+import { useCallback, useState } from "react";
+import { toast } from "sonner";
+import { aloud } from "../../lib/aloud";
+import { desktopAPI } from "../../lib/desktop-api";
+import { useAction } from "../../lib/use-action";
+import { WikilinkNavigationContext } from "../../timeline";
+import { Button } from "../../ui/button";
+import { EmptyState } from "../../ui/empty-state";
+import { Select } from "../../ui/select";
+import { TextFileEditor, TextFileList, useTextFiles } from "../text-files";
+import { FilesBesideEditor } from "./files-beside-editor";
+import { historyRanges, startMemoryInitSession, type MemoryHistoryRange } from "./memory-init";
+import { MemorySearchResults } from "./memory-search";
+import { createWorkspaceMemoryFolder, shownPathOf } from "./workspace-memory-folder";
+
+const MOST_HITS = 20;
+
+/** Another workspace needs another key. */
+export function WorkspaceMemoryPanel({ workspaceSlug, search }: { workspaceSlug: string; search: string }) {
+  const [folder] = useState(() => createWorkspaceMemoryFolder(workspaceSlug));
+  const files = useTextFiles(folder);
+  const find = useCallback(
+    async (query: string) =>
+      (await desktopAPI.searchMemoryArchive(workspaceSlug, query, MOST_HITS)).map((hit) => ({
+        path: shownPathOf(hit),
+        excerpt: hit.content,
+      })),
+    [workspaceSlug],
+  );
+
+  function openLinked(name: string): void {
+    const opened = desktopAPI.resolveMemoryWikilink(workspaceSlug, name).then((note) => {
+      if (note) files.open(shownPathOf(note));
+      else toast.info(`没有叫“${name}”的记忆`);
+    });
+    void aloud("没能打开记忆", opened);
+  }
+  return (
+    <FilesBesideEditor
+      files={
+        search.trim() ? (
+          <MemorySearchResults query={search} search={find} selected={files.file?.path} onOpen={files.open} />
+        ) : (
+          <TextFileList files={files} title="记忆文件" emptyHint="还没有记忆" />
+        )
+      }
+      footer={<MemoryInit />}
+    >
+      <WikilinkNavigationContext value={openLinked}>
+        <TextFileEditor
+          files={files}
+          empty={
+            <EmptyState
+              icon={<Brain />}
+              title="选择一个文件来阅读"
+              description="Agent 在工作中把规则、偏好和经验写在这里；你可以随时查看和修改。"
+            />
+          }
+        />
+      </WikilinkNavigationContext>
+    </FilesBesideEditor>
+  );
+}
+
+function MemoryInit() {
+  const store = useStore();
+  const [range, setRange] = useState<MemoryHistoryRange>("1m");
+  const start = useAction("创建初始化会话失败", () => startMemoryInitSession(store, range));
+  return (
+    <div className="flex flex-col gap-2 [--choice-width:100%]">
+      <p className="text-caption text-muted-foreground">让 Agent 从过去的会话中整理这个工作区的记忆。</p>
+      <Select<MemoryHistoryRange> aria-label="读取哪段历史" options={historyRanges} value={range} onChange={setRange} />
+      <Button icon={<Sparkles />} isBusy={start.isBusy} onClick={start.run}>
+        整理记忆
+      </Button>
+    </div>
+  );
+}

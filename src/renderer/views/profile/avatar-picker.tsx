@@ -1,0 +1,100 @@
+import { ImageUp, Pencil } from "lucide-react";
+import { useRef, useState } from "react";
+import { toast } from "sonner";
+import { Button } from "../../ui/button";
+import { Popover } from "../../ui/popover";
+import { Spinner } from "../../ui/spinner";
+import { UserAvatar } from "../../ui/user-avatar";
+
+interface AvatarPickerProps {
+  avatar: string;
+  isSaving: boolean;
+  /** A character, or a picture as a data address. */
+  onSave(avatar: string): void;
+}
+
+const MOST_BYTES = 5 * 1024 * 1024;
+const pictureTypes = ["image/png", "image/jpeg", "image/gif", "image/webp"];
+
+const emoji = [
+  "😀 😄 😊 🙂 😎 🤓 🧐 🤠 🥳 😴 👩 👨 🧑 👧 👦 👵 👴 🧔 👩‍💻 👨‍💻 👩‍🎨 👨‍🎨 👩‍🔬 👨‍🔬 👩‍🏫 👨‍🏫 👩‍🚀 👨‍🚀 🧙 🥷",
+  "🐶 🐱 🐭 🐹 🐰 🦊 🐻 🐼 🐨 🐯 🦁 🐮 🐷 🐸 🐵 🐔 🐧 🐦 🦉 🦄 🐝 🦋 🐢 🐙 🐳 🐬",
+  "🌱 🌿 🍀 🎋 🌵 🌲 🌸 🌻 🌹 🌙 ⭐ ☀️ 🌈 🌊 🔥 ❄️ ⛰️ 🏝️",
+  "🍎 🍊 🍋 🍉 🍓 🍑 🥑 🌽 🍞 🍜 🍣 🍵 ☕ 🍰 🎂",
+  "⚽ 🏀 🎾 🏸 🏓 🎸 🎹 🎧 🎨 🎬 📷 📚 ✏️ 🚲 🚀 💡 💎 ❤️",
+].map((row) => row.split(" "));
+
+export function AvatarPicker({ avatar, isSaving, onSave }: AvatarPickerProps) {
+  const [isOpen, setIsOpen] = useState(false);
+  const chooser = useRef<HTMLInputElement>(null);
+
+  function save(next: string): void {
+    onSave(next);
+    setIsOpen(false);
+  }
+  function readPicture(file: File | undefined): void {
+    if (!file) return;
+    if (!pictureTypes.includes(file.type)) return void toast.error("请选择 PNG、JPEG、GIF 或 WebP 图片");
+    if (file.size > MOST_BYTES) return void toast.error("头像图片不能超过 5MB");
+    const reader = new FileReader();
+    reader.onload = () => save(reader.result as string);
+    reader.onerror = () => toast.error("无法读取头像图片，请重新选择");
+    reader.readAsDataURL(file);
+  }
+  return (
+    <Popover
+      label="选择头像"
+      isOpen={isOpen}
+      onOpenChange={setIsOpen}
+      trigger={
+        <button
+          type="button"
+          aria-label="更换头像"
+          disabled={isSaving}
+          className="group/avatar relative flex shrink-0 rounded-lg"
+        >
+          <UserAvatar avatar={avatar} size={88} />
+          <span className="absolute -right-1 -bottom-1 flex size-6 items-center justify-center rounded-full border border-border bg-field text-muted-foreground transition-colors group-hover/avatar:text-foreground *:size-3.5">
+            {isSaving ? <Spinner /> : <Pencil aria-hidden />}
+          </span>
+        </button>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        <div role="group" aria-label="表情" className="flex max-h-60 flex-col gap-2 overflow-y-auto">
+          {emoji.map((row) => (
+            <div key={row[0]} className="grid grid-cols-8">
+              {row.map((each) => (
+                <button
+                  key={each}
+                  type="button"
+                  aria-label={`用 ${each} 作头像`}
+                  onClick={() => save(each)}
+                  className="flex aspect-square items-center justify-center rounded-sm text-title hover:bg-hover"
+                >
+                  {each}
+                </button>
+              ))}
+            </div>
+          ))}
+        </div>
+        <Button icon={<ImageUp />} disabled={isSaving} onClick={() => chooser.current?.click()}>
+          上传自定义图片
+        </Button>
+        <input
+          ref={chooser}
+          type="file"
+          hidden
+          aria-label="上传头像图片"
+          accept={pictureTypes.join(",")}
+          onChange={({ target }) => {
+            const [file] = target.files ?? [];
+            // The same file can be chosen again.
+            target.value = "";
+            readPicture(file);
+          }}
+        />
+      </div>
+    </Popover>
+  );
+}
