@@ -6,6 +6,7 @@ import { channelScreens } from "./channel-screens";
 import { composerScreens } from "./composer-screens";
 import { fileScreens } from "./file-screens";
 import { longWorkScreens } from "./long-work-screens";
+import { memoryScreens } from "./memory-screens";
 import { navigationScreens } from "./navigation-screens";
 import { projectScreens } from "./project-screens";
 import { readingScreens } from "./reading-screens";
@@ -60,6 +61,7 @@ export const screens: Screen[] = [
   ...rewindScreens,
   ...longWorkScreens,
   ...viewScreens,
+  ...memoryScreens,
 ];
 
 export const sizes = [

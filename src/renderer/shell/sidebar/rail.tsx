@@ -101,7 +101,8 @@ function MainViewButton({ view, rail }: { view: MainView; rail: NonNullable<Main
   const [active, setActive] = useAtom(activeMainViewAtom);
   const mode = useAtomValue(appModeAtom);
   const { label, tooltip = label, hasNews = false } = rail.useText();
-  const isActive = active === view.id;
+  // A page that this one has opened belongs to it.
+  const isActive = mainViews.find(({ id }) => id === active)?.region === view.region;
   if (rail.onlyIn && rail.onlyIn !== mode) return null;
   return (
     <WithDot isShown={hasNews}>
@@ -114,7 +115,7 @@ function MainViewButton({ view, rail }: { view: MainView; rail: NonNullable<Main
         data-riziro-navigation-item={view.id}
         data-riziro-navigation-active={isActive || undefined}
         data-tour={view.id}
-        onClick={() => setActive(isActive ? "conversations" : view.id)}
+        onClick={() => setActive(active === view.id ? "conversations" : view.id)}
       />
     </WithDot>
   );

@@ -52,7 +52,7 @@ export function MemorySearchResults({ query, search, selected, onOpen }: MemoryS
           >
             <span className="flex max-w-full items-center gap-1.5 text-control">
               <FileText aria-hidden className="size-3.5 shrink-0 text-muted-foreground" />
-              <span className="one-line">{path}</span>
+              <span className="min-w-0 one-line">{path}</span>
             </span>
             <span className="line-clamp-2 text-caption wrap-anywhere text-muted-foreground">
               <MarkedText pieces={splitAtMatches(aroundMatch(excerpt, value.query), value.query)} />

@@ -69,8 +69,8 @@ function MemoryInit() {
   const [range, setRange] = useState<MemoryHistoryRange>("1m");
   const start = useAction("创建初始化会话失败", () => startMemoryInitSession(store, range));
   return (
-    <div className="flex flex-col gap-2 [--choice-width:100%]">
-      <p className="text-caption text-muted-foreground">让 Agent 从过去的会话中整理这个工作区的记忆。</p>
+    <div className="flex flex-wrap items-center gap-2 px-1 [--choice-width:112px]">
+      <p className="hidden w-full text-caption text-muted-foreground @2xl:block">让 Agent 从过去的会话中整理记忆：</p>
       <Select<MemoryHistoryRange> aria-label="读取哪段历史" options={historyRanges} value={range} onChange={setRange} />
       <Button icon={<Sparkles />} isBusy={start.isBusy} onClick={start.run}>
         整理记忆

@@ -20,7 +20,7 @@ test.each([
 
 test("free text is what the short values do not say", () => {
   const document = "# 用户背景\n\n爱喝茶\n\n## 职业\n\n设计师\n\n- 住在上海\n\n## 团队约定\n\n先评审\n";
-  expect(readFreeText(document, ["职业"])).toEqual({ text: "爱喝茶 住在上海", sections: ["团队约定"] });
+  expect(readFreeText(document, ["职业"])).toEqual({ text: "爱喝茶 住在上海 先评审", sections: ["团队约定"] });
 });
 
 test("a list changes its own lines, and notes among them stay", () => {

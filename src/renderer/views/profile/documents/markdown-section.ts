@@ -101,18 +101,12 @@ export function readFreeText(document: string, titles: readonly string[]): { tex
   const lines = linesOf(document);
   const isComment = commentLines(lines);
   const sections = sectionsIn(lines);
-  const own = sections.filter(({ title }) => !titles.includes(title));
   const values = sections.map((section) => titles.includes(section.title) && valueLineOf(lines, section));
   const text = lines.filter(
-    (line, place) =>
-      !isBlank(line) &&
-      !isComment[place] &&
-      !/^#{1,2}\s/.test(line) &&
-      !values.includes(place) &&
-      !own.some(({ start, end }) => place > start && place < end),
+    (line, place) => !isBlank(line) && !isComment[place] && !/^#{1,2}\s/.test(line) && !values.includes(place),
   );
   return {
     text: text.map((line) => line.replace(/^\s*([-*+>]|#{3,})\s+/, "").trim()).join(" "),
-    sections: own.map(({ title }) => title),
+    sections: sections.flatMap(({ title }) => (titles.includes(title) ? [] : title)),
   };
 }
