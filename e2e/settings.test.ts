@@ -30,7 +30,8 @@ test("a theme chosen by keyboard alone survives a restart", async ({ startRiziro
   const returned = await second.mainWindow();
   expect(await returned.evaluate(() => document.documentElement.className)).toContain("dark");
   await returned.getByRole("button", { name: "打开设置" }).click();
-  await returned.getByRole("button", { name: "深色", pressed: true }).waitFor();
+  await returned.getByRole("option", { name: "外观" }).click();
+  await returned.getByRole("button", { name: "深色", exact: true, pressed: true }).waitFor();
 });
 
 test("a channel with unsaved changes is not left without a word", async ({ startRiziro }) => {

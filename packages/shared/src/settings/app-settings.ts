@@ -61,6 +61,9 @@ export interface AppSettings {
   sessionHoverPreviewEnabled?: boolean;
   /** The question stays in sight above its answer, unless this is false. */
   stickyUserMessageEnabled?: boolean;
+  /** A plain mouse wheel scrolls smoothly; forced, the smooth ones are taken over too. */
+  smoothScrollEnabled?: boolean;
+  smoothScrollForceEnabled?: boolean;
   scratchPadActive?: boolean;
   /** The tabs of the main window, by the Core whose sessions they show. */
   coreTabStates?: Record<string, SavedTabState>;

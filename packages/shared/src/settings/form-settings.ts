@@ -54,6 +54,8 @@ const rules: { [Key in keyof AppSettings]-?: (stored: unknown) => AppSettings[Ke
   inputCompactMaxHeight: number,
   sessionHoverPreviewEnabled: flag,
   stickyUserMessageEnabled: flag,
+  smoothScrollEnabled: flag,
+  smoothScrollForceEnabled: flag,
   scratchPadActive: flag,
   coreTabStates: record,
   tabState: record,

@@ -2,6 +2,7 @@ import { ArchiveSettings } from "./archive-settings";
 import { HoverPreviewSetting } from "./hover-preview-setting";
 import { NoticeSettings } from "./notice-settings";
 import { ReadingSettings } from "./reading-settings";
+import { ScrollingSettings } from "./scrolling-settings";
 import { WritingSettings } from "./writing-settings";
 
 export function UsageTab() {
@@ -9,6 +10,7 @@ export function UsageTab() {
     <div className="flex flex-col gap-6">
       <WritingSettings />
       <ReadingSettings />
+      <ScrollingSettings />
       <HoverPreviewSetting />
       <ArchiveSettings />
       <NoticeSettings />

@@ -10,6 +10,7 @@ import { TextMenu } from "../text-menu/text-menu";
 import { App } from "./app";
 import { CoreTargetGate } from "./core-target-gate";
 import { LostLineBar } from "./lost-line-bar";
+import { SmoothScrolling } from "../../state/scrolling/smooth-scrolling";
 import { ThemeInitializer } from "../../state/theme/theme-initializer";
 
 /**
@@ -26,6 +27,7 @@ export function AppTree() {
         <KeyboardShortcuts />
         <KeyboardNavigation />
         <ChannelCatalog />
+        <SmoothScrolling />
         <WindowState />
         <GlobalChatListeners />
         <GlobalAgentListeners />

@@ -37,6 +37,7 @@ export async function loadSkinStyles(id: string, { force = false } = {}): Promis
   const styles = await desktopAPI.getSkinCss(id).catch(() => null);
   if (load !== latestLoad) return;
   if (!styles) {
+    present?.remove();
     document.documentElement.classList.remove(`skin-${id}`);
     return;
   }

@@ -29,9 +29,10 @@ export function SkinSection() {
   const [conflict, setConflict] = useState<{ kind: ImportKind; path: string; name: string } | null>(null);
   const [doomed, setDoomed] = useState<SkinInfo | null>(null);
 
-  const select = useAction("皮肤没能应用", (themeStyle: string) =>
-    chooseTheme(store, { themeMode: "special", themeStyle }),
-  );
+  const select = useAction("皮肤没能应用", async (themeStyle: string) => {
+    if (!(await desktopAPI.getSkinCss(themeStyle))) throw new Error("它的 skin.css 缺失，或没有通过安全检查");
+    await chooseTheme(store, { themeMode: "special", themeStyle });
+  });
   const refresh = useAction("皮肤库没能读取", async () => {
     setError(null);
     await refreshSkins(store).catch((failure: unknown) => setError(`皮肤库读取失败：${failureText(failure)}`));
