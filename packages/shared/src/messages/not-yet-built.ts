@@ -107,7 +107,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "execution-environment:update",
 
   // desktop-services
-  "app-icon:set",
   "pen:recognize",
 
   // files

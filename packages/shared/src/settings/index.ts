@@ -1,2 +1,3 @@
 export * from "./app-settings";
 export * from "./form-settings";
+export * from "./app-icons";

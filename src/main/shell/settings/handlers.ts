@@ -1,7 +1,7 @@
 /** What pages ask about the app settings, and what every window hears when they or the system's theme change. */
 import type { DesktopRuntime } from "@riziro/desktop";
 import type { SettingsStore } from "@riziro/session-store/settings";
-import type { AppSettings } from "@riziro/shared/settings";
+import { APP_ICONS, type AppSettings } from "@riziro/shared/settings";
 import type { AutoLaunch } from "./auto-launch";
 
 export interface SettingsHandlerPorts {
@@ -41,6 +41,13 @@ export function registerSettingsHandlers({ desktop, settings, autoLaunch }: Sett
   appearance.onChanged((isDark) => {
     console.info(`[设置] 系统主题变化: ${isDark ? "深色" : "浅色"}`);
     messages.sendToAll("settings:system-theme-changed", isDark);
+  });
+
+  // Every window gets its icon from its page, which reads the setting.
+  messages.handle("app-icon:set", (_, id) => {
+    if (!APP_ICONS.some((icon) => icon.id === id)) return false;
+    settings.update({ appIconVariant: id });
+    return true;
   });
 
   messages.handle("settings:get-auto-launch", () => autoLaunch.isOn());

@@ -6,6 +6,7 @@ import { interfaceVariantAtom } from "../../state/theme/theme-state";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
+import { IconChoice } from "./icon-choice";
 
 const variants = [
   { value: "classic", label: "经典" },
@@ -36,6 +37,8 @@ export function InterfaceSettings() {
           onChange={(userMessagePosition) => void update({ userMessagePosition })}
         />
       </SettingRow>
+      {/* A Mac takes the icon in its dock from the program, not from a window. */}
+      {document.documentElement.dataset.platform !== "darwin" && <IconChoice />}
     </SettingGroup>
   );
 }

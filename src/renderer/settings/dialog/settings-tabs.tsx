@@ -84,6 +84,7 @@ const settingsTabs: readonly SettingsTab[] = [
       "跟随系统",
       "颜色",
       "界面风格",
+      "图标",
       "经典",
       "现代",
       "theme",

@@ -10,6 +10,7 @@ import { TextMenu } from "../text-menu/text-menu";
 import { App } from "./app";
 import { CoreTargetGate } from "./core-target-gate";
 import { LostLineBar } from "./lost-line-bar";
+import { WindowIcon } from "../../state/app-icon/app-icon";
 import { SmoothScrolling } from "../../state/scrolling/smooth-scrolling";
 import { ThemeInitializer } from "../../state/theme/theme-initializer";
 
@@ -28,6 +29,7 @@ export function AppTree() {
         <KeyboardNavigation />
         <ChannelCatalog />
         <SmoothScrolling />
+        <WindowIcon />
         <WindowState />
         <GlobalChatListeners />
         <GlobalAgentListeners />
