@@ -10,8 +10,8 @@ interface KeyRecorderProps {
   /** Null is a shortcut without keys. */
   keys: string | null;
   isDisabled: boolean;
-  /** Answers whether the keys hold now. */
-  save(id: ShortcutId, keys: string): Promise<boolean>;
+  /** Answers whether the keys hold now. Null takes them away. */
+  save(id: ShortcutId, keys: string | null): Promise<boolean>;
   /** The row records, holds keys that are not saved, or saves them. */
   onActivity(isActive: boolean): void;
 }
@@ -59,9 +59,11 @@ export function KeyRecorder({ id, keys, isDisabled, save, onActivity }: KeyRecor
     };
   }, [isRecording]);
 
-  async function confirm(): Promise<void> {
+  async function confirm(next: string | null): Promise<void> {
     setPhase("saving");
-    if (await save(id, captured)) enter("idle");
+    const isSaved = await save(id, next);
+    // What was recorded stays, to be tried again.
+    if (isSaved || next === null) enter("idle");
     else setPhase("recorded");
   }
 
@@ -98,10 +100,19 @@ export function KeyRecorder({ id, keys, isDisabled, save, onActivity }: KeyRecor
           重录
         </Button>
       )}
+      {keys && captured === "" && (
+        <Button disabled={phase === "saving"} onClick={() => void confirm(null)}>
+          停用
+        </Button>
+      )}
       <Button disabled={phase === "saving"} onClick={() => enter("idle")}>
         取消
       </Button>
-      <Button kind="primary" disabled={phase !== "recorded" || conflict !== undefined} onClick={() => void confirm()}>
+      <Button
+        kind="primary"
+        disabled={phase !== "recorded" || conflict !== undefined}
+        onClick={() => void confirm(captured)}
+      >
         {phase === "saving" ? "保存中" : "保存"}
       </Button>
     </div>

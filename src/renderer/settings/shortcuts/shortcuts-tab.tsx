@@ -1,5 +1,5 @@
 import { useSetAtom } from "jotai";
-import { Ban, RotateCcw } from "lucide-react";
+import { RotateCcw } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
@@ -74,16 +74,6 @@ export function ShortcutsTab() {
                         icon={<RotateCcw />}
                         disabled={isWaiting}
                         onClick={() => void save(id, undefined)}
-                      />
-                    )}
-                    {activeId !== id && keys && (
-                      <IconButton
-                        size="small"
-                        label={`停用${shortcut.name}的快捷键`}
-                        tooltip="停用"
-                        icon={<Ban />}
-                        disabled={isWaiting}
-                        onClick={() => void save(id, null)}
                       />
                     )}
                     <KeyRecorder

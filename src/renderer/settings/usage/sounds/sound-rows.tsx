@@ -50,7 +50,9 @@ export function SoundRows({ isDisabled }: { isDisabled: boolean }) {
               align="end"
               trigger={
                 <Button aria-label={`${label}的提示音`} icon={<ChevronsUpDown />} disabled={isDisabled}>
-                  {options.find(({ value }) => value === sound)?.label}
+                  <span className="inline-block min-w-9 text-left">
+                    {options.find(({ value }) => value === sound)?.label}
+                  </span>
                 </Button>
               }
             >
