@@ -42,6 +42,7 @@ export function wireAgentSetup(base: Base, sessions: SessionsArea) {
     layout,
     builtinDirectory: join(builtDirectory, "default-skills"),
     sessions,
+    dialogs: desktop.dialogs,
     skillsChanged: () => desktop.messages.sendToAll("agent:capabilities-changed"),
   });
   skills.registerHandlers(scopedMessages);

@@ -114,6 +114,8 @@ export const skillMessages = {
     [targetSlug: string, sourceSlug: string, skillSlug: string],
     WorkspaceSkill
   >().scoped("importSkillFromWorkspace"),
+  /** The person chooses the folder, on this machine. Null when they chose none. */
+  "agent:import-skill-folder": request<[workspaceSlug: string], WorkspaceSkill[] | null>().as("importSkillFolder"),
   "agent:update-skill-from-source": request<[targetSlug: string, skillSlug: string], WorkspaceSkill>().scoped(
     "updateSkillFromSource",
   ),

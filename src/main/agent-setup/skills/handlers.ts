@@ -3,6 +3,7 @@ import { readSkillText } from "@riziro/session-store/skills";
 import type { CardReminders } from "./card-reminders";
 import { readCard, resolveCardReminder, writeCard } from "./cards";
 import { createGlobalChanges } from "./global-changes";
+import { importSkillFolder } from "./folder-import";
 import type { SkillLists } from "./lists";
 import type { SkillStore } from "./store";
 import { setGlobalEnabled, toggleSkill } from "./switching";
@@ -41,6 +42,11 @@ export function registerSkillHandlers(messages: PageMessages, parts: SkillParts)
   );
   messages.handle("agent:get-other-workspace-skills", (_, slug) => own.listOthers(slug));
   messages.handle("agent:import-skill-from-workspace", (_, ...names) => change(() => own.importFrom(...names)));
+  messages.handle("agent:import-skill-folder", async ({ window }, workspaceSlug) => {
+    store.workspaceOf(workspaceSlug);
+    const [folder] = await store.ports.dialogs.openFiles({ window, title: "选择 Skill 文件夹", directories: true });
+    return folder ? change(() => importSkillFolder(store, lists, workspaceSlug, folder)) : null;
+  });
   messages.handle("agent:update-skill-from-source", (_, ...names) => change(() => own.updateFromSource(...names)));
   messages.handle("agent:resolve-skill-card-reminder", (_, target, decision) =>
     change(() => resolveCardReminder(store, reminders, target, decision)),

@@ -1,6 +1,7 @@
 /** What all of this feature stands on: where Skills lie, who may use them, and one change at a time. */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import type { Dialogs } from "@riziro/desktop";
 import { resolveWithoutLinks } from "@riziro/session-store/files";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import {
@@ -36,6 +37,7 @@ export interface SkillsPorts {
   sessions: Pick<Sessions, "listWorkspaces" | "approvals"> & {
     storageOf(workspace: AgentWorkspace): WorkspaceStorage;
   };
+  dialogs: Pick<Dialogs, "openFiles">;
   /** Every window must load them again. */
   skillsChanged(): void;
 }

@@ -1,14 +1,19 @@
 import type { AgentWorkspace, WorkspaceSkill } from "@riziro/shared/messages";
-import { Import, Plus } from "lucide-react";
+import { Boxes, FileDown, FolderInput, Import, Plus } from "lucide-react";
 import { useState } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../lib/desktop-api";
+import { useAction } from "../../lib/use-action";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
 import { EmptyState } from "../../ui/empty-state";
+import { Menu, MenuItem } from "../../ui/menu";
 import { Notice } from "../../ui/notice";
 import { CapabilityDataState, SectionActions, type CapabilityData } from "../sharing";
 import { CardReminderBanner } from "./card-reminder-banner";
 import { CreateSkillDialog } from "./create-skill-dialog";
 import { SkillDetail } from "./detail/skill-detail";
+import { importMarkdownSkill } from "./import-markdown-skill";
 import { ImportSkillDialog } from "./import-skill-dialog";
 import { PromoteSkillDialog } from "./promote-skill-dialog";
 import { SkillCard } from "./skill-card";
@@ -30,6 +35,14 @@ export function WorkspaceSkills({ workspace, skills: data, search }: WorkspaceSk
   const [dialog, setDialog] = useState<"create" | "import" | null>(null);
   const [openKey, setOpenKey] = useState<string | null>(null);
   const [promoted, setPromoted] = useState<WorkspaceSkill | null>(null);
+  const importing = useAction("导入 Skill 失败", async (work: () => Promise<boolean>) => {
+    if (await work()) changes.changed();
+  });
+  async function importFolder(): Promise<boolean> {
+    const imported = await desktopAPI.importSkillFolder(workspace.slug);
+    if (imported) toast.success(`已导入 Skill：${imported.map(({ name }) => name).join("、")}`);
+    return imported !== null;
+  }
   const opened = skills.find((skill) => keyOf(skill) === openKey);
   const sections = sectionsOf(skills.filter((skill) => matches(skill, search)));
   const updateCount = skills.filter(({ hasUpdate }) => hasUpdate).length;
@@ -38,9 +51,24 @@ export function WorkspaceSkills({ workspace, skills: data, search }: WorkspaceSk
   return (
     <div className="flex flex-col gap-6">
       <SectionActions>
-        <Button icon={<Import />} onClick={() => setDialog("import")}>
-          导入
-        </Button>
+        <Menu
+          align="end"
+          trigger={
+            <Button icon={<Import />} isBusy={importing.isBusy}>
+              {importing.isBusy ? "导入中…" : "导入"}
+            </Button>
+          }
+        >
+          <MenuItem icon={<FolderInput />} onSelect={() => importing.run(importFolder)}>
+            从文件夹导入…
+          </MenuItem>
+          <MenuItem icon={<Boxes />} onSelect={() => setDialog("import")}>
+            从其他工作区导入…
+          </MenuItem>
+          <MenuItem icon={<FileDown />} onSelect={() => importing.run(importMarkdownSkill)}>
+            从 Markdown 导入为全局 Skill…
+          </MenuItem>
+        </Menu>
         <Button kind="primary" icon={<Plus />} onClick={() => setDialog("create")}>
           新建 Skill
         </Button>

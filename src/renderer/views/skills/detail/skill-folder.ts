@@ -1,5 +1,5 @@
 import type { TextFileContent, WorkspaceSkill } from "@riziro/shared/messages";
-import { composeSkillMd, patchSkillMdFrontmatter, splitFrontmatter } from "@riziro/shared/skills";
+import { patchSkillMdFrontmatter, splitFrontmatter, withFrontmatter } from "@riziro/shared/skills";
 import { desktopAPI } from "../../../lib/desktop-api";
 import type { TextFolder } from "../../text-files";
 import { isOwn } from "../skill-list";
@@ -53,9 +53,7 @@ function skillTextOf(file: { read(): Promise<string>; write(text: string): Promi
       await file.write(hasFrontmatter ? patchSkillMdFrontmatter(whole, { body }) : body);
     },
     async describe(about: { name: string; description: string }): Promise<void> {
-      const whole = await file.read();
-      const { frontmatter, body } = splitFrontmatter(whole);
-      await file.write(frontmatter === null ? composeSkillMd(about, body) : patchSkillMdFrontmatter(whole, about));
+      await file.write(withFrontmatter(await file.read(), about));
     },
   };
 }
