@@ -46,6 +46,8 @@ export interface WindowPorts {
   onClosed(): void;
 }
 
+/** By then a new page has what it needs to be used. */
+const calmMs = 2_000;
 /** How long a page may save before it goes. */
 const saveLimitMs = 3_000;
 /** How long a browser that hangs may keep the window from closing. */
@@ -102,7 +104,11 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
     page = createWindowPage(target, {
       address: ports.address,
       admissionScript: line.admissionScript,
-      onLoaded: () => events.loaded.call(),
+      onLoaded() {
+        events.loaded.call();
+        // Another window opens sooner with it, but the first one must not wait for it.
+        setTimeout(() => void target.browser.findCompanion(), calmMs).unref();
+      },
       onMessage: hear,
       onConsole: (consoleLine) => events.console.call(consoleLine),
       onCrashed: (reason) => events.crashed.call(reason),

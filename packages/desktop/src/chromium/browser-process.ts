@@ -1,11 +1,13 @@
 import { spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
+import { setTimeout as delay } from "node:timers/promises";
 import { runProcess } from "../processes";
 import { endTree } from "../processes/end-tree";
 import { browserFlags, type BrowserSettings } from "./browser-flags";
-import { loadCompanion } from "./companion";
-import { startPage, type FirstFrame, type Tone } from "./first-frame";
+import { loadCompanion, type Companion } from "./companion";
+import type { FirstFrame, Tone } from "./first-frame";
 import { freeProfile, hostFlag } from "./left-over-browser";
+import { startAddress } from "./page-server";
 import { preparePreferences } from "./profile-preferences";
 import { createDevToolsPipe, type DevToolsPipe } from "./devtools-pipe";
 
@@ -18,6 +20,7 @@ export interface Browser {
   readonly ended: Promise<boolean>;
   /** Asks the browser for an application window. Its empty page announces itself on the pipe, by an address with this mark. */
   openApplicationWindow(mark: string): Promise<void>;
+  findCompanion(): Promise<Companion | undefined>;
   end(): Promise<void>;
 }
 
@@ -36,15 +39,15 @@ async function browserEnvironment(): Promise<NodeJS.ProcessEnv> {
   return { ...process.env, LANGUAGE: "zh_CN", ...(isAscii && { LC_ALL: "C.UTF-8" }) };
 }
 
-/** Nobody serves this address; the system's desktop shows its name until the page has a title. */
-const emptyPage = "http://riziro/";
-
 const startLimitMs = 30_000;
 const openLimitMs = 15_000;
 const endLimitMs = 3_000;
 
+/** Marks the window that a browser opens by itself when it starts. */
+export const firstWindowMark = "#first";
+
 /**
- * Starts the browser without any window. It lives as long as its pipe: when this process ends in whatever way, the
+ * Starts the browser, with one empty window where there is a display. It lives as long as its pipe: when this process ends in whatever way, the
  * browser ends too.
  */
 export async function startBrowser(
@@ -69,7 +72,8 @@ export async function startBrowser(
     [
       ...flags,
       `${hostFlag}${process.pid}`,
-      "--no-startup-window",
+      // The first window opens with the browser. Without a display a page is opened later, and ends with its host.
+      settings.isHeadless ? "--no-startup-window" : `--app=${startAddress}${firstWindowMark}`,
       "--remote-debugging-pipe",
       ...(port === undefined ? [] : [`--remote-debugging-port=${port}`]),
     ],
@@ -98,29 +102,34 @@ export async function startBrowser(
   const answered = pipe.send("Browser.getVersion").catch(() => failed);
   meanwhile?.();
   await Promise.race([answered, failed]).finally(() => clearTimeout(timer));
-  // A browser without a display opens its windows in another way, and an administrator may forbid extensions.
-  const companion = settings.isHeadless
-    ? Promise.resolve(undefined)
-    : loadCompanion(pipe, settings.profileDirectory).catch((error: unknown) => {
-        console.warn("[浏览器] 无法装入伴随扩展:", error);
-        return undefined;
-      });
+
+  let companion: Promise<Companion | undefined> | undefined;
+  /** Undefined without a display, and where an administrator forbids extensions. */
+  function findCompanion(): Promise<Companion | undefined> {
+    return (companion ??= settings.isHeadless
+      ? Promise.resolve(undefined)
+      : loadCompanion(pipe, settings.profileDirectory).catch(async (error: unknown) => {
+          // The pipe of a browser that ends closes a little before that.
+          await Promise.race([ended, delay(500)]);
+          if (!gone.signal.aborted) console.warn("[浏览器] 无法装入伴随扩展:", error);
+          return undefined;
+        }));
+  }
 
   return {
     isHeadless: settings.isHeadless,
     systemTone: firstFrame.forced && (await systemTone),
     pipe,
     ended,
+    findCompanion,
     async openApplicationWindow(mark) {
-      const opener = await companion;
+      const address = startAddress + mark;
+      const opener = await findCompanion();
       if (opener) {
-        const url = opener.addressOf(startPage) + mark;
-        await opener.ask(
-          `chrome.windows.create(${JSON.stringify({ type: "popup", focused: true, url })}).then(() => {})`,
-        );
+        const window = { type: "popup", focused: true, url: address };
+        await opener.ask(`chrome.windows.create(${JSON.stringify(window)}).then(() => {})`);
         return;
       }
-      const address = emptyPage + mark;
       if (settings.isHeadless) {
         // A headless browser does not listen to a second start; nobody sees that this window has browser controls.
         await pipe.send("Target.createTarget", { url: address, newWindow: true });

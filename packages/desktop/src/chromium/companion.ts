@@ -1,15 +1,12 @@
 /** A small extension of ours in the browser. Through it the host uses what only extensions may ask a browser for. */
-import { writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { applicationIcon } from "../icon";
 import type { DevToolsPipe } from "./devtools-pipe";
-import { companionFolder } from "./first-frame";
 
 export interface Companion {
   /** Evaluates an expression in the extension's worker, and resolves with the value that it resolves with. */
   ask(expression: string): Promise<unknown>;
-  /** Address of a page of the extension. */
-  addressOf(page: string): string;
 }
 
 const manifest = {
@@ -24,7 +21,8 @@ const manifest = {
 export const targetFilter = [{ type: "page" }, { type: "service_worker" }, { exclude: true }];
 
 export async function loadCompanion(pipe: DevToolsPipe, profileDirectory: string): Promise<Companion> {
-  const folder = companionFolder(profileDirectory);
+  const folder = path.join(profileDirectory, "riziro", "companion");
+  mkdirSync(folder, { recursive: true });
   writeFileSync(path.join(folder, "manifest.json"), JSON.stringify(manifest));
   writeFileSync(path.join(folder, "icon.png"), applicationIcon);
   writeFileSync(path.join(folder, "worker.js"), "");
@@ -38,7 +36,7 @@ export async function loadCompanion(pipe: DevToolsPipe, profileDirectory: string
   });
   try {
     await pipe.send("Target.setDiscoverTargets", { discover: true, filter: targetFilter });
-    const { id } = await pipe.send("Extensions.loadUnpacked", { path: folder });
+    await pipe.send("Extensions.loadUnpacked", { path: folder });
     // The browser lets a worker sleep when nobody is attached to it.
     const attached = await pipe.send("Target.attachToTarget", { targetId: await worker.promise, flatten: true });
     const session = pipe.session(attached.sessionId);
@@ -51,7 +49,7 @@ export async function loadCompanion(pipe: DevToolsPipe, profileDirectory: string
     }
     // Before its script has loaded, a worker answers without the abilities of an extension.
     if (!(await ask("Boolean(self.chrome?.windows)"))) await running.promise;
-    return { ask, addressOf: (page) => `chrome-extension://${id}/${page}` };
+    return { ask };
   } finally {
     release();
   }

@@ -1,7 +1,6 @@
 /**
- * What a window shows before its page has painted. Without a word from us that is the browser's own white, title and
- * icon. So a window begins with a page of our companion extension, which has the colour of our pages, and the frames
- * before that one get the colour from the browser's theme.
+ * What a window shows before its page has painted. Without a word from us that is the browser's own white. So the browser
+ * gets the colour of our pages as its theme, and every window begins with an empty page of that colour.
  */
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
@@ -19,19 +18,14 @@ export interface FirstFrame {
   readonly preferences: Preferences;
 }
 
-/** Every window begins with this page of the companion. */
-export const startPage = "start.html";
 const themeName = "Riziro";
 
-export const companionFolder = (profileDirectory: string) => path.join(profileDirectory, "riziro", "companion");
 const dataFolder = (profileDirectory: string) => path.join(profileDirectory, "riziro", "share");
 const toneFile = (profileDirectory: string) => path.join(profileDirectory, "riziro", "tone");
 
 /** Prepares what the last windows looked like, for a browser that starts now. */
 export function prepareFirstFrame(profileDirectory: string, colours: WindowColours): FirstFrame {
   const forced = readTone(profileDirectory);
-  mkdirSync(companionFolder(profileDirectory), { recursive: true });
-  writeStartPage(profileDirectory, colours, forced);
   const isLinux = process.platform === "linux";
   return {
     forced,
@@ -42,14 +36,16 @@ export function prepareFirstFrame(profileDirectory: string, colours: WindowColou
   };
 }
 
-/** Keeps the tone for the next window, and for the next start when it is not the system's own. */
-export function rememberTone(profileDirectory: string, colours: WindowColours, tone: Tone, systemTone: Tone): void {
+/** Keeps the tone for the next start when it is not the system's own. */
+export function rememberTone(profileDirectory: string, tone: Tone, systemTone: Tone): void {
   try {
-    writeStartPage(profileDirectory, colours, tone);
     if (tone === systemTone) rmSync(toneFile(profileDirectory), { force: true });
-    else writeFileSync(toneFile(profileDirectory), tone);
+    else {
+      mkdirSync(path.dirname(toneFile(profileDirectory)), { recursive: true });
+      writeFileSync(toneFile(profileDirectory), tone);
+    }
   } catch {
-    // On a full disk the next window begins in the former colour.
+    // On a full disk the next start begins in the former colour.
   }
 }
 
@@ -62,12 +58,12 @@ function readTone(profileDirectory: string): Tone | undefined {
   }
 }
 
-function writeStartPage(profileDirectory: string, colours: WindowColours, tone: Tone | undefined): void {
+/** The empty page that every window begins with. */
+export function startPage(colours: WindowColours, tone: Tone | undefined): string {
   const style = tone
     ? `html { background: ${colours[tone]} }`
     : `html { background: ${colours.light} } @media (prefers-color-scheme: dark) { html { background: ${colours.dark} } }`;
-  const page = `<!doctype html><title>Riziro</title><style>${style}</style>`;
-  writeFileSync(path.join(companionFolder(profileDirectory), startPage), page);
+  return `<!doctype html><title>Riziro</title><link rel="icon" href="data:,"><style>${style}</style>`;
 }
 
 /** On Linux the browser takes its colours from the desktop's widget theme, and such a theme is a small file. */

@@ -1,4 +1,4 @@
-import type { Browser } from "./browser-process";
+import { firstWindowMark, type Browser } from "./browser-process";
 
 /** A page of the browser, held before its first document. */
 export interface PageTarget {
@@ -13,7 +13,10 @@ export interface PageTarget {
 export interface PageArrivals {
   /** Opens an application window with an empty page, because a page may run before we reach it and ours must not. */
   open(): Promise<PageTarget>;
-  /** The same in a browser that is just starting; the next who opens a window gets this one. */
+  /**
+   * The first window of a browser that is just starting; the next who opens a window gets this one. A window that the
+   * browser opens by itself has to be awaited before the browser is asked for its pages.
+   */
   openAhead(browser: Browser): Promise<PageTarget>;
   /** A page has appeared. False when nobody asked for it. */
   arrive(page: PageTarget, address: string): boolean;
@@ -26,14 +29,13 @@ export function createPageArrivals(currentBrowser: () => Promise<Browser>): Page
   let lastNumber = 0;
   let spare: PageTarget | undefined;
 
-  async function openIn(browser: Browser): Promise<PageTarget> {
-    const mark = `#${++lastNumber}`;
+  async function openIn(browser: Browser, mark = `#${++lastNumber}`): Promise<PageTarget> {
     let timer: NodeJS.Timeout | undefined;
     try {
       return await new Promise((resolve, reject) => {
         timer = setTimeout(() => reject(new Error("浏览器没有打开窗口")), arrivalLimitMs);
         awaited.set(mark, resolve);
-        browser.openApplicationWindow(mark).catch(reject);
+        if (mark !== firstWindowMark) browser.openApplicationWindow(mark).catch(reject);
       });
     } finally {
       clearTimeout(timer);
@@ -42,7 +44,10 @@ export function createPageArrivals(currentBrowser: () => Promise<Browser>): Page
   }
 
   return {
-    openAhead: async (browser) => (spare = { ...(await openIn(browser)), isRunning: true }),
+    openAhead: async (browser) => {
+      const page = await openIn(browser, browser.isHeadless ? undefined : firstWindowMark);
+      return (spare = { ...page, isRunning: true });
+    },
     async open() {
       const browser = await currentBrowser();
       const page = spare?.browser === browser ? spare : undefined;

@@ -5,7 +5,7 @@ import { createAppearance } from "./appearance";
 import { createApplication } from "./application";
 import { createBrowserLife } from "./browser-life";
 import { startBrowser, type Browser } from "./browser-process";
-import { prepareFirstFrame, rememberTone, type Tone, type WindowColours } from "./first-frame";
+import { prepareFirstFrame, rememberTone, startPage, type Tone, type WindowColours } from "./first-frame";
 import { withBrowserFolderPicker } from "./folder-picker";
 import { createNotices } from "./notices";
 import { createPageServer } from "./page-server";
@@ -42,8 +42,11 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   const prefersDark = systemPrefersDark();
   const systemTone = prefersDark.then((isDark): Tone => (isDark ? "dark" : "light"));
   const appearance = createAppearance(prefersDark);
+  /** Of the page that told last; unknown before the first one. */
+  let tone: Tone | undefined;
   const server = await createPageServer({
     folder: profileDirectory,
+    startPage: () => startPage(windowColours, tone),
     filePath: async (window, expression) => pathOfPickedFile(targetOf(window), expression),
     navigationRefused: (window, address) => windows.find(window)?.refuseNavigation(address),
   });
@@ -64,12 +67,14 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   async function startProvenBrowser(): Promise<Browser> {
     const { proxyAddress, proofAddress } = server;
     const settings = { profileDirectory: usedProfile, proxyAddress, isHeadless };
+    const firstFrame = prepareFirstFrame(usedProfile, windowColours);
+    tone ??= firstFrame.forced;
     for (const isDirect of [false, true]) {
       if (isDirect) server.acceptDirectRequests();
       const browser = await startBrowser(
         browserPath,
         { ...settings, isDirect, devtoolsPort },
-        prepareFirstFrame(usedProfile, windowColours),
+        firstFrame,
         systemTone,
         options.whileBrowserStarts,
       );
@@ -104,7 +109,10 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     admit: server.admit,
     mayReload: (window) => mayReloadSilentPage(services.dialogs, window),
     onDark: appearance.report,
-    onTone: (tone) => rememberTone(usedProfile, windowColours, tone, appearance.isDark ? "dark" : "light"),
+    onTone(shown) {
+      tone = shown;
+      rememberTone(usedProfile, shown, appearance.isDark ? "dark" : "light");
+    },
     onAllClosed: () => life.allWindowsClosed(),
   });
   const life = createApplication({

@@ -77,6 +77,8 @@ export function createWindows({
   return {
     async connect(browser) {
       browser.pipe.onEvent((event) => receive(browser, event));
+      const first = browser.isHeadless ? undefined : arrivals.openAhead(browser);
+      first?.catch(() => {});
       await Promise.all([
         browser.pipe.send("Target.setDiscoverTargets", { discover: true, filter: targetFilter }),
         browser.pipe.send("Target.setAutoAttach", {
@@ -84,7 +86,7 @@ export function createWindows({
           filter: [{ type: "page" }, { exclude: true }],
         }),
       ]);
-      return arrivals.openAhead(browser);
+      return first ?? arrivals.openAhead(browser);
     },
 
     async open({ address, bounds, sender = "app" }) {

@@ -44,6 +44,8 @@ export interface PageLine {
 export interface PageServerPorts {
   /** A folder that stays over restarts and that only this user can read; the server keeps a small key there. */
   readonly folder: string;
+  /** The empty page that a window begins with. Everybody may see it. */
+  startPage(): string;
   /** Path of the file that the expression yields in the window's main frame, as `DOM.getFileInfo` tells it. */
   filePath(window: DesktopWindow, expression: string): Promise<string>;
   /** The window's page tried to leave its address or to open another window; the bridge has prevented it. */

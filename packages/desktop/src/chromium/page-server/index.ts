@@ -1,2 +1,3 @@
 export * from "./contract";
 export { createPageServer } from "./server";
+export { startAddress } from "./addresses";

@@ -23,6 +23,7 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "page-server-"));
   server = await createPageServer({
     folder,
+    startPage: () => "",
     filePath: async (_, expression) => `path of ${expression}`,
     navigationRefused,
   });
@@ -104,7 +105,7 @@ test.each(["0f6f0a3e-1c9d-4f7e-9f57-3a1d1f0e4b11", "", "Ocean 海洋.x", "x-1", 
 );
 
 test("addresses are the same at every start", async () => {
-  const again = await createPageServer({ folder, filePath: async () => "", navigationRefused });
+  const again = await createPageServer({ folder, startPage: () => "", filePath: async () => "", navigationRefused });
   expect(again.schemes.addressOf("riziro-plugin", "a", "notes")).toBe(
     server.schemes.addressOf("riziro-plugin", "a", "notes"),
   );

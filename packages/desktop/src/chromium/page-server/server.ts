@@ -8,7 +8,7 @@ import { createMessageRegistry } from "../../messages";
 import type { PageMessages, PageScheme } from "../../runtime";
 import { createAppAccess } from "./access";
 import { readAddressKey } from "./address-key";
-import { appHost, appOrigin, createAddresses, isSameSecret } from "./addresses";
+import { appHost, appOrigin, createAddresses, isSameSecret, startAddress } from "./addresses";
 import type { PageServer, PageServerPorts } from "./contract";
 import { refuse, respond, type SchemeServer } from "./scheme-response";
 import { createStrangers } from "./strangers";
@@ -36,6 +36,10 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const url = addressAskedFor(request, acceptsDirect);
     if (url?.href === proofAddress) return void response.writeHead(204, { "cache-control": "no-store" }).end();
+    if (url?.href === startAddress) {
+      response.writeHead(200, { "cache-control": "no-store", "content-type": "text/html; charset=utf-8" });
+      return void response.end(ports.startPage());
+    }
     const place = url && addresses.placeOf(url.hostname);
     if (!place || (place.scheme === "app" && !access.mayLoad(request.headers))) return refuse(response, 403);
     strangers.trust(request.socket);
