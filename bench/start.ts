@@ -36,12 +36,16 @@ async function openRiziro(home?: string): Promise<{ home: string; elapsed: numbe
   return { home: riziro.home, elapsed: usableAt - startedAt };
 }
 
-/** The page itself notes the moment, so that the time does not contain how we look. */
+/**
+ * The page itself notes the moment, so that the time does not contain how we look. Undefined while the window still has
+ * the empty page that it begins with.
+ */
 const whenUncovered = (page: Page): Promise<number | undefined> =>
   page
     .evaluate(
       () =>
-        new Promise<number>((resolve) => {
+        new Promise<number | undefined>((resolve) => {
+          if (!document.querySelector("#root")) return resolve(undefined);
           const look = () => {
             if (!document.querySelector("#boot-sheet")) resolve(performance.timeOrigin + performance.now());
           };

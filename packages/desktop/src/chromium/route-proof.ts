@@ -12,16 +12,15 @@ export async function reachesServer(page: PageTarget, proofAddress: string, serv
   const session = pipe.session(page.sessionId);
   const outcome = Promise.withResolvers<boolean>();
   const timer = setTimeout(outcome.resolve, LIMIT_MS, false);
-  let answeredBy: string | undefined;
   const release = pipe.onEvent(({ name, payload, sessionId }) => {
     if (sessionId !== page.sessionId || name !== "Network.responseReceived") return;
     const { url, remoteIPAddress, remotePort } = payload.response;
-    if (url === proofAddress) answeredBy = `${remoteIPAddress}:${remotePort}`;
+    if (url === proofAddress) outcome.resolve(`${remoteIPAddress}:${remotePort}` === serverAddress);
   });
   session.tell("Network.enable", {});
   session
     .send("Page.navigate", { url: proofAddress })
-    .then(() => outcome.resolve(answeredBy === serverAddress), outcome.reject);
+    .then(() => outcome.resolve(false), outcome.reject); // after the answer, if there was one
   session.tell("Runtime.runIfWaitingForDebugger"); // nothing of ours is in it yet
   try {
     return await outcome.promise;

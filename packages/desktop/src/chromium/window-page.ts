@@ -4,6 +4,7 @@ import { createCrashLimit } from "./crash-limit";
 import type { DevToolsEvent } from "./devtools-pipe";
 import { keepFramedContent } from "./framed-content";
 import { createLeaveReasons, type LeaveReason } from "./leave-reason";
+import { startAddress } from "./page-server";
 import type { PageTarget } from "./page-arrivals";
 import { watchBinding, watchScript, watchWorld, type WatchMessage } from "./page-watch";
 import { watchForSilence } from "./silent-page";
@@ -124,7 +125,7 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
         case "Page.frameNavigated":
           if (payload.frame.parentId) return;
           leaving = undefined;
-          isOurs = payload.frame.securityOrigin === origin;
+          isOurs = payload.frame.securityOrigin === origin && payload.frame.url !== startAddress;
           return;
         case "Page.loadEventFired":
           if (!isOurs) return;

@@ -4,8 +4,8 @@ import type { PageScheme, PageSchemes } from "../../runtime";
 /** Where pages find us: names that browsers resolve to this machine, never to a real host. */
 export const appHost = "app.localhost";
 export const appOrigin = `http://${appHost}`;
-/** Every window begins with this empty page. The system's desktop shows the name until the page has a title. */
-export const startAddress = "http://riziro/";
+/** Every window begins with this empty page. It is of the same site, so that the page after it needs no new process. */
+export const startAddress = `${appOrigin}/-/start`;
 
 export interface SchemePlace {
   readonly scheme: PageScheme;
