@@ -18,9 +18,7 @@ export async function reachesServer(page: PageTarget, proofAddress: string, serv
     if (url === proofAddress) outcome.resolve(`${remoteIPAddress}:${remotePort}` === serverAddress);
   });
   session.tell("Network.enable", {});
-  session
-    .send("Page.navigate", { url: proofAddress })
-    .then(() => outcome.resolve(false), outcome.reject); // after the answer, if there was one
+  session.send("Page.navigate", { url: proofAddress }).then(() => outcome.resolve(false), outcome.reject); // after the answer, if there was one
   session.tell("Runtime.runIfWaitingForDebugger"); // nothing of ours is in it yet
   try {
     return await outcome.promise;
