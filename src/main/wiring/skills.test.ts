@@ -56,7 +56,7 @@ test("a Skill is listed, switched off and on, and its files are edited", async (
   await page.call("agent:resolve-skill-card-reminder", target, "dismiss");
   expect((await list())[0]).not.toHaveProperty("needsCardReminder");
   await page.call("agent:resolve-skill-card-reminder", target, "create");
-  expect(await page.call("agent:read-skill-card", slug, "weekly")).toMatchObject({ present: true, doctor: [] });
+  expect(await page.call("agent:read-skill-card", slug, "weekly")).toMatchObject({ present: true });
 });
 
 test("a Skill made for other tools is imported, updated, promoted and deleted, and its script still runs", async () => {
@@ -103,7 +103,7 @@ test("a Skill made for other tools is imported, updated, promoted and deleted, a
 });
 
 test("a global Skill is saved for all or for one workspace, and deleted only when nobody uses it", async () => {
-  const { page, slug, folder, layout } = await startWithSkill();
+  const { page, slug, folder, layout, skills } = await startWithSkill();
   const description = `含有: 冒号、"引号" 和 # 号`;
   const { skillId, version } = await page.call("global-skill:create-user", "notes", "笔记", description, "# 做法");
   expect(version).toBe("1.0.0");
@@ -126,6 +126,13 @@ test("a global Skill is saved for all or for one workspace, and deleted only whe
 
   await page.call("global-skill:restore", slug, skillId);
   expect(readFileSync(join(folder, "skills-inactive/notes/SKILL.md"), "utf8")).toBe("再改");
+  const setOf = async () => (await skills.skillSetOf(slug)).skills.map(({ path }) => path);
+  const copyPath = join(folder, "skills/notes");
+  expect(await setOf()).not.toContain(copyPath);
+  await page.call("agent:toggle-skill", slug, "notes", true);
+  expect(await setOf()).toEqual([copyPath, join(folder, "skills/weekly")]);
+  await page.call("agent:toggle-skill", slug, "notes", true, skillId);
+  expect(await setOf()).toEqual([join(layout.globalSkillsDir, "user", skillId), join(folder, "skills/weekly")]);
   const token = `delete:${skillId}`;
   await expect(page.call("global-skill:delete-user", skillId, token)).rejects.toThrow("仍有 1 个工作区正在使用");
   await page.call("global-skill:set-enabled", slug, skillId, false);

@@ -60,6 +60,9 @@ async function hashText(path: string, hash: Hash): Promise<void> {
 
 const CARRIAGE_RETURN = 13;
 
+/** Read at once: a stream for each of a thousand scripts takes three times as long. */
+const SMALL_BYTES = 2 ** 20;
+
 type Transform = (path: string, bytes: Buffer) => Uint8Array;
 
 /** The hash of each file that a copy of the Skill would have. `transform` may replace a file's bytes. */
@@ -68,9 +71,11 @@ export async function hashSkillFiles(folder: string, transform?: Transform): Pro
   for (const { path, isLink } of await filesIn(folder, isHashed)) {
     if (isLink) continue;
     const file = join(folder, path);
-    const isProgram = ((await stat(file)).mode & 0o100) !== 0;
+    const { mode, size } = await stat(file);
+    const isProgram = (mode & 0o100) !== 0;
     const content = createHash("sha256");
     if (transform) content.update(transform(path, await readFile(file)));
+    else if (size < SMALL_BYTES) content.update(await readFile(file));
     else for await (const chunk of createReadStream(file) as AsyncIterable<Buffer>) content.update(chunk);
     hashes.set(path, `${isProgram ? "program " : ""}${content.digest("hex")}`);
   }

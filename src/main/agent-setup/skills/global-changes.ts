@@ -4,8 +4,10 @@ import { removeFolder, replaceFolder } from "@riziro/session-store/files";
 import {
   buildGlobalSkillRecord,
   copySkillDirectory,
+  describeSkill,
   GLOBAL_BOOKKEEPING,
   markOfCopy,
+  patchSkillManifest,
   readSkillText,
   writeInitialCard,
   writeSourceMark,
@@ -23,7 +25,7 @@ import {
   type StoredGlobalSkill,
 } from "@riziro/shared/skills";
 import type { SkillStore, WorkspaceSkillFolder } from "./store";
-import { moveSkill, setGlobalEnabled } from "./switching";
+import { replacedBy } from "./switching";
 import { writeSkillText } from "./texts";
 
 const FIRST_VERSION = "1.0.0";
@@ -83,13 +85,6 @@ export function createGlobalChanges(store: SkillStore) {
       }),
     );
   }
-
-  const replacedBy = (slug: string, id: string, before?: GlobalSkillOverride): GlobalSkillOverride => ({
-    ...(before ?? { disabledReason: "replaced-by-workspace-copy", updatedAt: new Date().toISOString() }),
-    enabled: false,
-    replacementWorkspaceSkillSlug: slug,
-    replacementWorkspaceSkillId: id,
-  });
 
   function resultOf(
     skill: GlobalSkill,
@@ -168,6 +163,8 @@ export function createGlobalChanges(store: SkillStore) {
       await globals.put(record, async (folder) => {
         await copySkillDirectory(source.path, folder, { exclude: GLOBAL_BOOKKEEPING });
         await writeSkillText(folder, text);
+        // Its card may say otherwise who it is, and has the first word.
+        if (describeSkill(source.path).manifest) patchSkillManifest(folder, { name: null, slug: null });
       }),
     );
   }
@@ -241,14 +238,6 @@ export function createGlobalChanges(store: SkillStore) {
     deleteBlockersOf,
     remove,
     findWorkspaceSkillCopy,
-
-    /** The global Skill is in force again. The copy may hold the person's work, so it only rests. */
-    restore(workspaceSlug: string, skillId: string): void {
-      const override = workspaces.readWorkspaceSkillOverrides(workspaceSlug).globalSkills[skillId];
-      const copy = store.foldersOf(workspaceSlug).find((each) => isReplacementOf(skillId, override, each.copy));
-      if (copy?.isActive) moveSkill(store, workspaceSlug, copy, false);
-      setGlobalEnabled(store, workspaceSlug, skillId, true);
-    },
   };
 }
 

@@ -78,7 +78,7 @@ export function registerSkillHandlers(messages: PageMessages, parts: SkillParts)
   messages.handle("global-skill:copy-to-workspace", (_, ...names) => change(() => shared.copyToWorkspace(...names)));
   messages.handle("global-skill:get-delete-blockers", (_, skillId) => shared.deleteBlockersOf(skillId));
   messages.handle("global-skill:delete-user", (_, ...request) => change(() => shared.remove(...request)));
-  messages.handle("global-skill:restore", (_, ...names) => change(() => shared.restore(...names)));
+  messages.handle("global-skill:restore", (_, ...names) => change(() => setGlobalEnabled(store, ...names, true)));
   messages.handle("global-skill:read-workspace-copy", (_, ...names) =>
     readSkillText(shared.findWorkspaceSkillCopy(...names).path),
   );
