@@ -8,7 +8,9 @@ import type { SkillStore } from "./store";
 
 /** The workspace's copy is what agents get there. */
 export const replacedBy = (slug: string, id: string, before?: GlobalSkillOverride): GlobalSkillOverride => ({
-  ...(isReplaced(before) ? before : { disabledReason: "replaced-by-workspace-copy", updatedAt: new Date().toISOString() }),
+  ...(isReplaced(before)
+    ? before
+    : { disabledReason: "replaced-by-workspace-copy", updatedAt: new Date().toISOString() }),
   enabled: false,
   replacementWorkspaceSkillSlug: slug,
   replacementWorkspaceSkillId: id,
