@@ -77,7 +77,7 @@ test("the view follows a reply, stays where the reader turns to, and follows aga
   const mark = page.getByText("续第 5 段。", { exact: true });
   const top = await topOf(mark);
   await page.getByRole("tab", { name: "乙" }).click();
-  await page.getByRole("heading", { name: /^用户，/ }).waitFor();
+  await page.getByRole("heading", { name: /^(早上好|下午好|晚上好|夜深了)$/ }).waitFor();
   await page.getByRole("tab", { name: "甲" }).click();
   await expect.poll(async () => Math.abs((await topOf(mark)) - top)).toBeLessThan(1);
 
@@ -210,7 +210,7 @@ test("a reply that failed or never began leads on, and deleting says how much go
   await messagesOf(page, "user").getByRole("button", { name: "删除" }).press("Enter");
   await page.getByRole("alertdialog").getByText("将删除 3 条消息").waitFor();
   await page.keyboard.press("Enter");
-  await page.getByRole("heading", { name: /^用户，/ }).waitFor();
+  await page.getByRole("heading", { name: /^(早上好|下午好|晚上好|夜深了)$/ }).waitFor();
   expect(storedMessages(riziro)).toEqual([]);
   await expect.poll(() => composerOf(page).evaluate((field) => field === document.activeElement)).toBe(true);
 });

@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { askAgent } from "../frame/agent";
 import type { Screen } from "./screen";
 
 const notes = ".riziro/agent-workspaces/default/.riziro/memory";
@@ -64,6 +65,14 @@ export const memoryScreens: Screen[] = [
     async show(page) {
       await openPage(page, "我的画像");
       await page.getByText("最近半年的活动").waitFor();
+    },
+  },
+  {
+    name: "agent-knows-name",
+    agent: { homeFiles },
+    replies: [{ steps: [{ say: "你好，李明！" }] }],
+    async show(page) {
+      await askAgent(page, "帮我看看下周的安排，有没有撞期的会");
     },
   },
   {

@@ -48,7 +48,11 @@ const think = "用户想比较两种还款方式。先给结论，再用表格�
 const question = "贷款 100 万，30 年，等额本息和等额本金哪个更划算？";
 
 export const readingScreens: Screen[] = [
-  { name: "chat-empty", chat: {}, show: (page) => page.getByRole("heading", { name: /^用户，/ }).waitFor() },
+  {
+    name: "chat-empty",
+    chat: {},
+    show: (page) => page.getByRole("heading", { name: /^(早上好|下午好|晚上好|夜深了)$/ }).waitFor(),
+  },
   {
     name: "chat-prose",
     chat: {},
