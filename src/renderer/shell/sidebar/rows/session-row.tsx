@@ -18,6 +18,9 @@ import { RenamedRow } from "./renamed-row";
 import { focusNextRow } from "./row-focus";
 import { RowMenu, type TabClosing } from "./row-menu";
 
+const accentBar =
+  "classic:before:absolute classic:before:inset-y-2 classic:before:left-0 classic:before:w-0.5 classic:before:rounded-full classic:before:bg-primary";
+
 interface SessionRowProps {
   list: ListName;
   type: SessionType;
@@ -69,7 +72,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
           onMouseUp={(event) => event.button === 1 && event.preventDefault()}
           onAuxClick={(event) => event.button === 1 && tab?.close()}
           className={`group relative flex h-8 items-center rounded-md pr-1 text-control transition-colors ${
-            isActive ? "session-item-selected bg-selected" : "hover:bg-hover"
+            isActive ? `session-item-selected bg-selected ${accentBar}` : "hover:bg-hover"
           }`}
         >
           {showsPin && (
