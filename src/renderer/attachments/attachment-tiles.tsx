@@ -78,7 +78,7 @@ function FileTile({ entry: { filename, attachment, problem }, removal }: TilePro
             {problem ? <TriangleAlert aria-hidden /> : attachment ? <FileTypeIcon name={filename} /> : <Spinner />}
           </span>
           <span className="flex min-w-0 flex-col gap-2.5">
-            <span className="one-line">{filename}</span>
+            <span className="pr-0.5 one-line">{filename}</span>
             <span className={`text-caption one-line ${problem ? "text-warning" : "text-muted-foreground"}`}>
               {problem ? "无法读取" : attachment ? formatBytes(attachment.size) : "正在添加…"}
             </span>

@@ -19,7 +19,7 @@ import { focusNextRow } from "./row-focus";
 import { RowMenu, type TabClosing } from "./row-menu";
 
 const accentBar =
-  "classic:before:absolute classic:before:inset-y-2 classic:before:left-0 classic:before:w-0.5 classic:before:rounded-full classic:before:bg-primary";
+  "classic:before:absolute classic:before:inset-y-2 classic:before:left-0.5 classic:before:w-0.5 classic:before:rounded-full classic:before:bg-primary";
 
 interface SessionRowProps {
   list: ListName;
