@@ -48,6 +48,7 @@ const bookkeepingTools = [
   "TaskStop",
   "CompactContext",
   "plan_ppt_visuals",
+  "list_mcp_servers",
   "mcp__memory-archive__search_memory",
   "mcp__global-memory__search_global_memory",
   "mcp__global-memory__read_global_memory",

@@ -7,6 +7,13 @@ export interface ToolOutcome {
   isError?: boolean;
 }
 
+export interface ForeignTool {
+  /** As the person has named it. `server` is what a model can call. */
+  server: { name: string; type: string };
+  /** As the server describes them. It checks them too, so `input` takes anything. */
+  parameters: Record<string, unknown>;
+}
+
 /** A tool that the host runs, defined once. Each runtime turns it into its own form. */
 export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
   /** The tool server that it belongs to. */
@@ -19,8 +26,8 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
   knownAs?: string;
   description: string;
   input: Input;
-  /** For a tool of somebody else's, as they describe its parameters. They check them too, so `input` takes anything. */
-  foreignSchema?: Record<string, unknown>;
+  /** For a tool of a person's own server. */
+  foreign?: ForeignTool;
   run(input: z.output<Input>, call: { toolUseId: string; signal: AbortSignal }): Promise<ToolOutcome>;
 }
 
@@ -28,8 +35,9 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
 export const fullToolName = ({ server, name }: Pick<AgentTool, "server" | "name">): string => `mcp__${server}__${name}`;
 
 /** What a model is told of a tool's parameters. */
-export function parametersOf({ input, foreignSchema }: Pick<AgentTool, "input" | "foreignSchema">) {
-  const { $schema: _, ...parameters } = foreignSchema ?? z.toJSONSchema(input, { io: "input", unrepresentable: "any" });
+export function parametersOf({ input, foreign }: Pick<AgentTool, "input" | "foreign">) {
+  const { $schema: _, ...parameters } =
+    foreign?.parameters ?? z.toJSONSchema(input, { io: "input", unrepresentable: "any" });
   return parameters as Record<string, unknown>; // some providers refuse a schema that names its own
 }
 

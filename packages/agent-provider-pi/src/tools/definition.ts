@@ -30,7 +30,7 @@ export function defineTool<Input extends z.ZodObject>(tool: {
   name: string;
   description: string;
   input: Input;
-  foreignSchema?: Record<string, unknown> | undefined;
+  foreign?: AgentTool["foreign"];
   run(
     input: z.output<Input>,
     call: { toolUseId: string; signal: AbortSignal; approvedInput: Record<string, unknown> },
@@ -54,7 +54,7 @@ export function toPiTool(tool: AgentTool): PiTool {
     name: tool.knownAs ? tool.name : fullToolName(tool),
     description: tool.description,
     input: tool.input,
-    foreignSchema: tool.foreignSchema,
+    ...(tool.foreign && { foreign: tool.foreign }),
     run: async (input, { toolUseId, signal }) => ({
       ...(await unlessAborted(tool.run(input, { toolUseId, signal }), signal)),
       details: undefined,

@@ -1,11 +1,11 @@
-/** How a message names a file, a Skill or another session. */
-const prefixes = { file: "@file:", skill: "/skill:", session: "&session:" };
+/** How a message names a file, a Skill, a server of tools or another session. */
+const prefixes = { file: "@file:", skill: "/skill:", mcp: "#mcp:", session: "&session:" };
 
 export type MentionKind = keyof typeof prefixes;
 
 export interface Mention {
   kind: MentionKind;
-  /** A path, the slug of a Skill, or the id of a session. */
+  /** A path, the slug of a Skill, the name of a server, or the id of a session. */
   id: string;
 }
 

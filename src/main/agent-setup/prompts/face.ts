@@ -40,11 +40,12 @@ export interface TurnToPrompt {
   /** What has become of background tasks without the agent's knowing. It is given out once. */
   takeBackgroundNews?(): string;
   mentionedSkills?: readonly string[] | undefined;
+  mentionedMcpServers?: readonly string[] | undefined;
   mentionedSessionIds?: readonly string[] | undefined;
 }
 
 /** What a message names beside its words. */
-export type Mentions = Pick<TurnToPrompt, "mentionedSkills" | "mentionedSessionIds">;
+export type Mentions = Pick<TurnToPrompt, "mentionedSkills" | "mentionedMcpServers" | "mentionedSessionIds">;
 
 export interface Attempt {
   /**

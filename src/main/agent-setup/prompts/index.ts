@@ -17,6 +17,7 @@ import { assembleAgentSystemPrompt } from "./system-prompt";
 import {
   buildAgentTurnContext,
   buildConversationHistoryBlock,
+  buildMentionedToolsBlock,
   buildRecoveryBlock,
   buildReferencedSessionsBlock,
   EMPTY_OUTPUT_RETRY_BLOCK,
@@ -81,8 +82,9 @@ export function createPrompts(ports: PromptPorts): Prompts {
       promptsFor: () => ({ systemPrompt: buildLightBasePrompt(policy.preset.name) }),
       promptOf: ({ followsEmptyOutput }) =>
         Promise.resolve(paragraphs(followsEmptyOutput && EMPTY_OUTPUT_RETRY_BLOCK, message)),
-      async queuedPromptOf(text, { mentionedSkills, mentionedSessionIds } = {}) {
-        if (isSmallTalk(text) && !mentionedSkills?.length && !mentionedSessionIds?.length) return { text };
+      async queuedPromptOf(text, { mentionedSkills, mentionedMcpServers, mentionedSessionIds } = {}) {
+        const mentioned = [mentionedSkills, mentionedMcpServers, mentionedSessionIds];
+        if (isSmallTalk(text) && !mentioned.some((names) => names?.length)) return { text };
         throw new Error("当前简短对话即将结束；请在回复结束后发送任务，以加载完整的任务上下文。");
       },
     };
@@ -99,6 +101,9 @@ export function createPrompts(ports: PromptPorts): Prompts {
       ports.skills?.forTurn({ workspaceSlug: workspace?.slug, runtime, policy, toolNames: toolsOfServers }),
     ]);
     const routed = message.trim() === "/compact" ? undefined : await skills?.route(message, turn.mentionedSkills);
+    const servers = [
+      ...new Map(tools.flatMap(({ foreign }) => foreign ?? []).map(({ server }) => [server.name, server])),
+    ].map(([, server]) => server);
     const info = { sessionId: session.id, cwd, historyPath: historyPathOf(session.id) };
     let toolNames: readonly string[] = [];
     let backgroundNews: string | undefined;
@@ -128,16 +133,25 @@ export function createPrompts(ports: PromptPorts): Prompts {
           session.pendingRewindNotice && buildWorkspaceRewindNotice(session.pendingRewindNotice),
           memory === "lost" && buildRecoveryBlock(session.title, info),
           buildConversationHistoryBlock(await (memory === "kept" ? unheardMessages : earlierMessages)(turn), info),
-          buildAgentTurnContext({ ...turn, globalMemoryIndex: await globalMemoryIndex(policy), now: new Date() }),
+          buildAgentTurnContext({
+            ...turn,
+            servers,
+            globalMemoryIndex: await globalMemoryIndex(policy),
+            now: new Date(),
+          }),
           (backgroundNews ??= turn.takeBackgroundNews?.()),
+          buildMentionedToolsBlock(servers, turn.mentionedMcpServers),
           referencedSessions(turn, turn.mentionedSessionIds),
           routed?.prompt,
           message,
         );
       },
-      async queuedPromptOf(queued, { mentionedSkills, mentionedSessionIds } = {}) {
+      async queuedPromptOf(queued, { mentionedSkills, mentionedMcpServers, mentionedSessionIds } = {}) {
         const { prompt, notice } = (await skills?.route(queued, mentionedSkills)) ?? {};
-        const named = referencedSessions(turn, mentionedSessionIds);
+        const named = paragraphs(
+          buildMentionedToolsBlock(servers, mentionedMcpServers),
+          referencedSessions(turn, mentionedSessionIds),
+        );
         return { text: paragraphs(assemble(queued).taskPrompt, named, prompt, queued), notice };
       },
     };

@@ -14,9 +14,10 @@ export function mayBeLight({
   message,
   additionalDirectories,
   mentionedSkills,
+  mentionedMcpServers,
   mentionedSessionIds,
 }: TurnToPrompt): boolean {
-  const mentioned = [mentionedSkills, mentionedSessionIds];
+  const mentioned = [mentionedSkills, mentionedMcpServers, mentionedSessionIds];
   const brought = [additionalDirectories, session.attachedFiles, policy.preset.promptSections, ...mentioned];
   return (
     initiator === "user" &&

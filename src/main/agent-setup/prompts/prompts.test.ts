@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
+import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentSessionRecord } from "@riziro/shared/messages";
 import { BUILTIN_AGENT_PRESETS, buildAgentPresetPolicy, type AgentPreset } from "@riziro/shared/presets";
@@ -183,6 +184,19 @@ test("a turn gets the tools of the servers that its preset leaves, also when one
   const { tools } = await turnOf({}, { disabledToolGroups: ["automation"], disabledTools: ["drop"] }, { toolServers });
   expect(tools.map(({ name }) => name)).toEqual(["add"]);
   expect((await turnOf({ message: "hi" }, {}, { toolServers })).tools).toEqual([]);
+});
+
+test("a turn is told which of the person's servers it has, and which of them the message asks for", async () => {
+  const echo: AgentTool = {
+    ...{ server: "notes_1a", name: "echo", description: "", input: z.object({}), run: vi.fn() },
+    foreign: { server: { name: "笔记", type: "http" }, parameters: {} },
+  };
+  const workspace = { name: "周报", slug: "w", storage: {} as WorkspaceStorage };
+  const ports = { toolServers: { "user-mcp": () => [echo, { ...echo, name: "list" }] } };
+  const turn = await turnOf({ workspace, mentionedMcpServers: ["笔记", "没有的"] }, {}, ports);
+  const prompt = await turn.promptOf({ memory: "none" });
+  expect(prompt).toContain("工作区: 周报\nMCP 服务器:\n- 笔记 (http, 已启用)\n</workspace_state>");
+  expect(prompt.match(/- MCP 服务器: .*/g)).toEqual(["- MCP 服务器: 笔记（请使用此 MCP 服务器的工具来完成任务）"]);
 });
 
 test("after a crash, a runtime that goes on is told the message that got no reply", async () => {

@@ -1,4 +1,5 @@
 /** What stands in front of a message: facts that change from turn to turn, and what the runtime's session does not hold. */
+import type { ForeignTool } from "@riziro/agent-core/contract";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentSessionRecord } from "@riziro/shared/messages";
 import { normalizeMessageProvenance } from "@riziro/shared/provenance";
@@ -22,12 +23,16 @@ export function buildGlobalMemoryIndexBlock(indexText: string): string {
   );
 }
 
+type UserServer = ForeignTool["server"];
+
 interface TurnFacts extends Pick<TurnToPrompt, "workspace" | "cwd"> {
+  /** Those whose tools the agent has. */
+  servers: readonly UserServer[];
   globalMemoryIndex: string;
   now: Date;
 }
 
-export function buildAgentTurnContext({ workspace, cwd, globalMemoryIndex, now }: TurnFacts): string {
+export function buildAgentTurnContext({ workspace, cwd, servers, globalMemoryIndex, now }: TurnFacts): string {
   const time = now.toLocaleString("en-US", {
     weekday: "long",
     year: "numeric",
@@ -39,9 +44,28 @@ export function buildAgentTurnContext({ workspace, cwd, globalMemoryIndex, now }
   });
   return paragraphs(
     `**当前时间: ${time}**`,
-    workspace?.name && lines("<workspace_state>", `工作区: ${escapeMarkup(workspace.name)}`, "</workspace_state>"),
+    workspace?.name &&
+      lines(
+        "<workspace_state>",
+        `工作区: ${escapeMarkup(workspace.name)}`,
+        servers.length > 0 && "MCP 服务器:",
+        ...servers.map(({ name, type }) => `- ${escapeMarkup(name)} (${type}, 已启用)`),
+        "</workspace_state>",
+      ),
     buildGlobalMemoryIndexBlock(globalMemoryIndex),
     `<working_directory>${cwd}</working_directory>`,
+  );
+}
+
+/** One that the agent does not have cannot be used, and is left out. */
+export function buildMentionedToolsBlock(servers: readonly UserServer[], mentioned: readonly string[] = []): string {
+  const named = servers.filter(({ name }) => mentioned.includes(name));
+  if (named.length === 0) return "";
+  return lines(
+    "<mentioned_tools>",
+    "用户在消息中明确引用了以下当前预设可用的工具，请在本次回复中主动调用：",
+    ...named.map(({ name }) => `- MCP 服务器: ${escapeMarkup(name)}（请使用此 MCP 服务器的工具来完成任务）`),
+    "</mentioned_tools>",
   );
 }
 

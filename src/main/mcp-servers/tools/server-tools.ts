@@ -32,17 +32,23 @@ export async function toolsOfServers(
 
 async function toolsOf(server: ServerInUse, connections: Pick<McpConnections, "toolsWithin" | "callTool">) {
   const { entry, name: serverName } = server;
+  const callableName = callableServerName(serverName);
+  const isRenamed = callableName !== serverName;
   const hasOwnLimit = entry.type === "stdio" && entry.timeout !== undefined;
   try {
     const listed = await connections.toolsWithin(server, hasOwnLimit ? connectTimeoutOf(entry) : TURN_WAIT_MS);
     return listed.map(({ name, description, inputSchema, annotations }) => {
       const called = { name, isReadOnly: annotations?.readOnlyHint === true };
       const tool: AgentTool = {
-        server: callableServerName(serverName),
+        server: callableName,
         name: callableToolName(serverName, name),
-        description: description || `Call MCP tool ${name} from server ${serverName}`,
+        // Where the model cannot use the person's name for the server, it still learns it.
+        description: `${isRenamed ? `[${serverName}] ` : ""}${description || `Call MCP tool ${name} from server ${serverName}`}`,
         input: z.looseObject({}),
-        foreignSchema: { ...inputSchema, properties: inputSchema.properties ?? {} },
+        foreign: {
+          server: { name: serverName, type: entry.type },
+          parameters: { ...inputSchema, properties: inputSchema.properties ?? {} },
+        },
         run: async (input, { signal }) => outcomeOf(await connections.callTool(server, called, input, signal)),
       };
       return { tool, canonicalName: `mcp__${serverName}__${name}` };

@@ -48,6 +48,7 @@ export async function prepareProviderQuery(
     messageUuid: request.uuid,
     takeBackgroundNews: processes.takeNews,
     mentionedSkills: request.mentionedSkills,
+    mentionedMcpServers: request.mentionedMcpServers,
     mentionedSessionIds: request.mentionedSessionIds,
   });
   const ofProcesses = processes.forQuery({ cwd, executionEnv, credentials });

@@ -147,8 +147,9 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
   /** Prepared anew: hours may have passed, and a token does not last that long. */
   async function resume({ request: added, context }: TakenInput): Promise<AttemptEnd> {
     stream.emitEvent(sessionId, { type: "run_resumed", sessionId, resumedAt: Date.now() });
-    const { uuid, userMessage, internalPrompt, mentionedSkills, mentionedSessionIds } = added;
-    const asked = { ...request, uuid, userMessage, internalPrompt, mentionedSkills, mentionedSessionIds };
+    const { uuid, userMessage, internalPrompt, mentionedSkills, mentionedMcpServers, mentionedSessionIds } = added;
+    const mentions = { mentionedSkills, mentionedMcpServers, mentionedSessionIds };
+    const asked = { ...request, uuid, userMessage, internalPrompt, ...mentions };
     binder.catchUp();
     const now = sessions.getSession(sessionId) ?? session;
     return ask(await prepare({ ...order, session: now, request: asked, context }), Date.now());

@@ -9,6 +9,8 @@ test.each([
   ["?a=1&b", undefined, undefined],
   ["/", "skill", ""],
   ["请用/周报", "skill", "周报"],
+  ["用#数据库", "mcp", "数据库"],
+  ["C#", undefined, undefined],
   ["看 src/main", undefined, undefined],
   ["</p", undefined, undefined],
   ["@资料/一月", "file", "资料/一月"],

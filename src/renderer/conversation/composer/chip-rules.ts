@@ -26,6 +26,8 @@ const triggers: readonly { kind: MentionKind; signs: string; notAfter?: RegExp }
   { kind: "file", signs: "@＠" },
   // "R&D", "a && b" and addresses ask for no session.
   { kind: "session", signs: "&＆", notAfter: /[\w&=%]$/ },
+  // "C#", "#12" behind a word, and "##".
+  { kind: "mcp", signs: "#＃", notAfter: /[\w#＃]$/ },
   // Nor do paths, dates, addresses and tags for a Skill, also when a file is being asked for.
   { kind: "skill", signs: "/／", notAfter: /[\w.~:/\\<>*-]$|[@＠]\S*$/ },
 ];
@@ -41,8 +43,8 @@ export function findTrigger(before: string): Pick<TypedMention, "kind" | "query"
     const trigger = triggers.find(
       ({ signs, notAfter }) => signs.includes(sign) && !notAfter?.test(before.slice(0, place)),
     );
-    // "是/否" is no question, but "请用/周报" is.
-    const isGuess = trigger?.kind === "skill" && /\p{L}$/u.test(before.slice(0, place));
+    // "是/否" is no question, but "请用/周报" is. And a "#" begins headings and tags.
+    const isGuess = trigger?.kind === "mcp" || (trigger?.kind === "skill" && /\p{L}$/u.test(before.slice(0, place)));
     if (trigger) return { kind: trigger.kind, query: before.slice(place + 1), isGuess };
   }
   return undefined;

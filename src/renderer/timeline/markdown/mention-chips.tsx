@@ -1,5 +1,5 @@
 import { mayMention, mentionsIn, type Mention, type MentionKind } from "@riziro/shared/quotes";
-import { Blocks, MessagesSquare } from "lucide-react";
+import { Blocks, MessagesSquare, Plug } from "lucide-react";
 import type { Root, RootContent } from "mdast";
 import type { ComponentProps } from "react";
 import { useMentionName } from "../../state/agents";
@@ -45,6 +45,7 @@ export function holdMentions(written: string) {
 
 const looks = {
   skill: { Icon: Blocks, colours: "bg-primary-soft text-primary" },
+  mcp: { Icon: Plug, colours: "bg-primary-soft text-primary" },
   session: { Icon: MessagesSquare, colours: "bg-success-soft text-success" },
 } satisfies Record<Exclude<MentionKind, "file">, unknown>;
 

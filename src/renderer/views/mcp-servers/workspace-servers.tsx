@@ -50,10 +50,10 @@ export function WorkspaceMcpServers({ workspace, search, ...props }: WorkspaceMc
       {waiting.length > 0 && (
         <Notice
           tone="warning"
-          title={`${waiting.length} 个服务器等待你确认`}
+          title={`${waiting.length} 个服务器还没有得到你的允许`}
           actions={<Button onClick={() => review(workspace.id)}>查看并确认</Button>}
         >
-          它们写在项目的配置里，可能来自别人。你允许之前，Riziro 不会启动它们。
+          它们写在项目的配置里，可能来自别人。在你允许之前，Riziro 不会连接它们。
         </Notice>
       )}
       {servers && empty === "unconfigured" && (

@@ -1,6 +1,6 @@
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useStore } from "jotai";
-import { Blocks, ChevronRight, FileText, Folder, MessagesSquare } from "lucide-react";
+import { Blocks, ChevronRight, FileText, Folder, MessagesSquare, Plug } from "lucide-react";
 import {
   Fragment,
   useEffect,
@@ -30,7 +30,7 @@ interface MentionListProps {
 }
 
 const typingPauseMs = 60;
-const icons = { file: FileText, folder: Folder, session: MessagesSquare, skill: Blocks };
+const icons = { file: FileText, folder: Folder, session: MessagesSquare, skill: Blocks, mcp: Plug };
 
 /** What a mention may become. The focus stays in the editor, which hands the keys on. */
 export function MentionList({ ref, session, typed }: MentionListProps) {

@@ -52,6 +52,19 @@ export const mentionSources: Record<MentionKind, MentionSource> = {
           }));
     },
   },
+  mcp: {
+    label: "MCP 服务",
+    emptyText: "无匹配 MCP 服务",
+    open(store, { workspaceId }) {
+      const workspace = store.get(agentWorkspacesAtom).find(({ id }) => id === workspaceId);
+      const capabilities = workspace && desktopAPI.getWorkspaceCapabilities(workspace.slug);
+      return async (query) =>
+        ((await capabilities)?.mcpServers ?? [])
+          .filter(({ name, enabled }) => enabled && name.toLowerCase().includes(query))
+          .slice(0, mostHits)
+          .map(({ name, type }) => ({ id: name, label: name, icon: "mcp", description: type, group: "MCP 服务" }));
+    },
+  },
   session: {
     label: "引用会话",
     emptyText: "无匹配会话",

@@ -27,6 +27,7 @@ export function mentionsOf({ text, mentionedSessionIds = [] }: AgentMessage) {
   const listed = (names: string[]) => (names.length > 0 ? names : undefined);
   return {
     mentionedSkills: listed(mentionedIn(text, "skill")),
+    mentionedMcpServers: listed(mentionedIn(text, "mcp")),
     mentionedSessionIds: listed([...mentionedSessionIds, ...mentionedIn(text, "session")]),
   };
 }

@@ -30,6 +30,8 @@ function mentionHtml({ kind, id }: Mention, label: string): DOMOutputSpec {
   if (kind === "file") return ["span", { ...marks, class: "mention-chip", title: id }, ["span", `@${label}`]];
   if (kind === "skill")
     return ["span", { ...marks, class: "skill-mention-chip", title: `Skill：${id}` }, ["span", label]];
+  if (kind === "mcp")
+    return ["span", { ...marks, class: "mcp-mention-chip", title: `MCP 服务器：${id}` }, ["span", label]];
   return [
     "span",
     { ...marks, class: "session-mention-chip", title: label },

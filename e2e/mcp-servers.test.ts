@@ -1,0 +1,54 @@
+import path from "node:path";
+import { expect } from "vitest";
+import { projectFolder } from "../tools/setup/project.mjs";
+import { askAgent, reply } from "./frame/agent";
+import { composerOf, lastAsked } from "./frame/chat";
+import { test } from "./frame/test";
+
+const PROGRAM = path.join(projectFolder, "src/main/mcp-servers/testing/server-program.mjs");
+
+test("a server that a person adds brings their agent its tools, until they switch it off", async ({ startAgent }) => {
+  const { page, provider } = await startAgent();
+  const dialog = page.getByRole("dialog");
+  const open = async () => {
+    await page.getByRole("button", { name: "Agent 技能" }).click();
+    await page.getByRole("tab", { name: "MCP 服务器" }).click();
+  };
+  const back = () => page.getByRole("button", { name: "返回当前 Agent 会话" }).click();
+
+  await open();
+  await page.getByRole("button", { name: "添加服务器" }).first().click();
+  await dialog.getByLabel("名称").fill("small");
+  await dialog.getByLabel("启动命令").fill(process.execPath);
+  await dialog.getByLabel("参数").fill(`${PROGRAM}, crashes`);
+  await dialog.getByLabel("环境变量").fill("SECRET=暗号");
+  await dialog.getByRole("button", { name: "测试连接" }).click();
+  await dialog.getByText("服务器程序退出了（退出码 3）：Error: DATABASE_URL is not set").waitFor();
+  await dialog.getByLabel("参数").fill(`${PROGRAM}, works`);
+  await dialog.getByRole("button", { name: "测试连接" }).click();
+  await dialog.getByText("连接成功，发现 3 个工具").waitFor();
+  await dialog.getByRole("button", { name: "添加", exact: true }).click();
+  await page.locator("[data-mcp-server=small]").click();
+  expect(await dialog.getByLabel("环境变量").inputValue()).toBe("SECRET=••••••");
+  await dialog.getByRole("button", { name: "取消" }).click();
+  await back();
+
+  await composerOf(page).pressSequentially("用#sm");
+  await page.getByRole("option", { name: "small" }).waitFor();
+  await page.keyboard.press("Enter");
+  provider.play(reply({ call: "mcp__small__echo", with: { text: "回声" } }), reply({ say: "听到了" }));
+  await page.keyboard.type("说一遍");
+  await page.keyboard.press("Enter");
+  await page.getByText("听到了").waitFor();
+  const asked = lastAsked(provider);
+  expect(asked).toContain('"name":"mcp__small__echo"');
+  expect(asked).toContain("回声 暗号");
+  expect(asked).toContain("- MCP 服务器: small（");
+
+  await open();
+  await page.getByRole("switch", { name: "停用 small" }).click();
+  await page.getByRole("switch", { name: "启用 small" }).waitFor();
+  await back();
+  await askAgent(page, "再说一遍刚才的话");
+  expect(lastAsked(provider)).not.toContain('"name":"mcp__small__echo"');
+});
