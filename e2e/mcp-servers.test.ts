@@ -40,15 +40,14 @@ test("a server that a person adds brings their agent its tools, until they switc
   await page.keyboard.type("说一遍");
   await page.keyboard.press("Enter");
   await page.getByText("听到了").waitFor();
-  const asked = lastAsked(provider);
-  expect(asked).toContain('"name":"mcp__small__echo"');
-  expect(asked).toContain("回声 暗号");
-  expect(asked).toContain("- MCP 服务器: small（");
+  const isAsked = (text: string) => lastAsked(provider).includes(text);
+  const offered = '"name":"mcp__small__echo","description"';
+  expect([offered, "回声 暗号", "- MCP 服务器: small（"].map(isAsked)).toEqual([true, true, true]);
 
   await open();
   await page.getByRole("switch", { name: "停用 small" }).click();
   await page.getByRole("switch", { name: "启用 small" }).waitFor();
   await back();
   await askAgent(page, "再说一遍刚才的话");
-  expect(lastAsked(provider)).not.toContain('"name":"mcp__small__echo"');
+  expect(isAsked(offered)).toBe(false);
 });
