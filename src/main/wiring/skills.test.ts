@@ -1,5 +1,16 @@
 import { execFileSync } from "node:child_process";
-import { chmodSync, existsSync, mkdtempSync, readFileSync, realpathSync, rmSync, statSync, symlinkSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import {
+  chmodSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { parseFrontmatterFields } from "@riziro/shared/skills";
@@ -61,6 +72,9 @@ test("a Skill is listed, switched off and on, and its files are edited", async (
 
 test("a Skill made for other tools is imported, updated, promoted and deleted, and its script still runs", async () => {
   const { page, layout, slug, skill } = await startWithSkill();
+  // The program was killed in the middle of a replacement.
+  renameSync(skill, `${skill}.${randomUUID()}.previous`);
+  await page.call("agent:get-skills", slug);
   const { slug: other } = await page.call("agent:create-workspace", "Other");
   const copy = join(layout.agentWorkspacesDir, other, "skills/weekly");
   const run = (folder: string) => execFileSync(join(folder, "scripts/run.sh"), { encoding: "utf8" });

@@ -36,7 +36,17 @@ export async function replaceFolder(
     throw error;
   }
   await flushFolder(parent);
-  await rm(previous, { recursive: true, force: true });
+  if (!hasPrevious) return;
+  // Under its old name it would come back when the new folder has been deleted.
+  renamePatiently(previous, next);
+  await removeLeftOver(next);
+}
+
+/** It is out of the way already, and is removed at the next start if it cannot be now. */
+async function removeLeftOver(path: string): Promise<void> {
+  await rm(path, { recursive: true, force: true }).catch((error: unknown) => {
+    console.warn(`[文件] 暂时无法清理被替换的文件夹，已保留: ${path}`, error);
+  });
 }
 
 /** Takes a folder away in one moment, with all that `commit` changes; when that fails, the folder is back. */
@@ -49,9 +59,7 @@ export async function removeFolder(target: string, commit?: () => void): Promise
     renamePatiently(removed, target);
     throw error;
   }
-  await rm(removed, { recursive: true, force: true }).catch((error: unknown) => {
-    console.warn(`[文件] 暂时无法清理已移除的文件夹，下次启动时再试: ${removed}`, error);
-  });
+  await removeLeftOver(removed);
 }
 
 /** Finishes or takes back what a process left behind that was killed while it replaced a folder in `parent`. */

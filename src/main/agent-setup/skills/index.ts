@@ -35,7 +35,7 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
 
   async function prepare(): Promise<void> {
     await seedDefaults();
-    await globals.settle();
+    await store.settleReplacements();
     await globals.syncBuiltinGlobalSkills(ports.builtinDirectory);
     const { skillMigrationPath: statePath, defaultSkillsDir: masterDirectory } = ports.layout;
     if (!isSkillMigrationNeeded(statePath)) return;

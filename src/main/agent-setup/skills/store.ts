@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Dialogs } from "@riziro/desktop";
-import { resolveWithoutLinks } from "@riziro/session-store/files";
+import { resolveWithoutLinks, settleReplacements } from "@riziro/session-store/files";
 import type { ConfigLayout } from "@riziro/session-store/root";
 import {
   createGlobalSkills,
@@ -91,6 +91,19 @@ export function createSkillStore(ports: SkillsPorts) {
       return changes.run("", work).finally(skillsChanged);
     },
     settled: changes.settled,
+
+    /** A Skill that was being replaced when the program was killed is whole again. */
+    async settleReplacements(): Promise<void> {
+      await globals.settle();
+      for (const slug of workspaces.listSkillWorkspaceSlugs()) {
+        try {
+          const { active, inactive } = placesOf(slug);
+          for (const folder of [active, inactive]) await settleReplacements(folder);
+        } catch (error) {
+          console.warn(`[Skill] 无法整理工作区的 Skill 目录 (${slug}):`, error);
+        }
+      }
+    },
 
     foldersOf: (slug: string): WorkspaceSkillFolder[] => workspaces.skillFoldersOf(slug).map(identified),
 
