@@ -46,7 +46,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const chat = wireChat(base, services);
   const sessions = wireSessions(base, services, chat, (): Presets => agentSetup.presets);
   const files = wireFiles(base, { sessions, environment });
-  const agentSetup = wireAgentSetup(base, sessions);
+  const agentSetup = wireAgentSetup(base, services, sessions);
   const captures = wireCaptures(base, { environment, sessions, files }, shadowThreadProgram);
   const mcpServers = wireMcpServers(base, { services, environment, sessions, agentSetup });
   const toolServers = {

@@ -9,7 +9,7 @@ export interface SessionsPorts {
   layout: ConfigLayout;
   windows: Pick<PageMessages, "sendToAll">;
   dialogs: Pick<Dialogs, "openFiles">;
-  presets(): Pick<Presets, "policyOf" | "referenceOf" | "bindingForNewSession">;
+  presets(): Pick<Presets, "policyOf" | "referenceOf" | "bindingForNewSession" | "modelForNewSession">;
   attachments: Pick<Attachments, "backUp">;
   /** The one that the person has chosen for new sessions. */
   preferredRuntime(): AgentRuntime;

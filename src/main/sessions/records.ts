@@ -61,6 +61,7 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
     index.read(); // a list that cannot be read refuses before any folder is made
     const { title, workspaceId, channelId, modelId, agentRuntime, presetId, draft } = input;
     const workspace = workspaceId ? workspaces.known(workspaceId) : undefined;
+    const preset = presets().bindingForNewSession(workspace?.slug, presetId);
     const now = Date.now();
     const session: StoredAgentSession = {
       id: randomUUID(),
@@ -71,7 +72,8 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
       agentRuntime: agentRuntime ?? ports.preferredRuntime(),
       agentRuntimeLocked: false,
       storageLayout: workspace?.rootPath ? layoutIn(workspace.rootPath) : "managed",
-      ...presets().bindingForNewSession(workspace?.slug, presetId),
+      ...preset,
+      ...(preset && presets().modelForNewSession(workspace?.slug, preset.presetReference)),
       ...(draft && { draft }),
       createdAt: now,
       updatedAt: now,

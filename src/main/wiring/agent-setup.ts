@@ -1,11 +1,14 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { PresetResolutionError } from "@riziro/shared/presets";
+import { channelSupportsAgentRuntime } from "@riziro/shared/providers";
+import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { createMemory } from "../agent-setup/memory";
 import { createPresets } from "../agent-setup/presets";
 import { createSkills } from "../agent-setup/skills";
 import { createUserProfile } from "../user-profile";
 import type { Base } from "./base";
+import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
 
 export type AgentSetupArea = ReturnType<typeof wireAgentSetup>;
@@ -15,8 +18,8 @@ const noAutomations = (id: string) => {
 };
 
 /** What shapes an agent before it runs. */
-export function wireAgentSetup(base: Base, sessions: SessionsArea) {
-  const { layout, core, scopedMessages, catalogChanged, builtDirectory, desktop } = base;
+export function wireAgentSetup(base: Base, services: Services, sessions: SessionsArea) {
+  const { layout, core, scopedMessages, catalogChanged, builtDirectory, desktop, settings } = base;
   const presets = createPresets({
     globalPresetsPath: layout.agentPresetsPath,
     auditLogPath: layout.agentPresetAuditPath,
@@ -26,7 +29,16 @@ export function wireAgentSetup(base: Base, sessions: SessionsArea) {
     dialogs: desktop.dialogs,
     homeDir: homedir(),
     isOwnedByCore: core.ownsBusinessData,
-    presetsChanged: () => catalogChanged("presets"),
+    canUseModel({ channelId, modelId }) {
+      const channel = services.channels.store.find(channelId);
+      const isOffered = channel?.models.some(({ id, enabled }) => enabled && id === modelId);
+      const runtime = normalizeAgentRuntime(settings.get().agentRuntime);
+      return Boolean(channel?.enabled && isOffered && channelSupportsAgentRuntime(channel, runtime));
+    },
+    presetsChanged() {
+      catalogChanged("presets");
+      desktop.messages.sendToAll("agent:capabilities-changed");
+    },
   });
   presets.registerHandlers(scopedMessages);
   const memory = createMemory({

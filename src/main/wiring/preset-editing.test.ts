@@ -113,6 +113,22 @@ test("withdrawing a shared preset moves default and sessions to another one, or 
   expect(await inList()).toBe(true);
 });
 
+test("a new session begins with its preset's model, and one that is at work keeps its own", async () => {
+  const { page, create, newSession, sessions } = await start();
+  const channel = await page.call("channel:create", {
+    ...{ name: "本机", provider: "anthropic-compatible", baseUrl: "http://127.0.0.1:9", apiKey: "k", enabled: true },
+    models: [{ id: "deep", name: "deep", enabled: true }],
+  });
+  const { id: atWork } = await newSession();
+  const { id } = await create({ channelId: channel.id, modelId: "deep" });
+  await page.call("agent:set-default-preset", "default", id);
+  expect(await newSession()).toMatchObject({ channelId: channel.id, modelId: "deep" });
+  await page.call("agent:rebind-session-preset-reference", atWork, own(id));
+  expect(sessions.getSession(atWork)).toMatchObject({ presetId: id, channelId: "channel", modelId: "model" });
+  await page.call("agent:update-preset", "default", id, { modelId: "gone" });
+  expect(await newSession()).toMatchObject({ presetId: id, modelId: "model" });
+});
+
 test("a promoted preset goes on in the same sessions, and other workspaces can take a copy", async () => {
   const { page, sessions, newSession, create, presetOf } = await start();
   const preset = await create({ disabledTools: ["Bash"] });

@@ -96,7 +96,12 @@ export const sessionPlaces: Subject<Sessions, Step> = {
       windows: { sendToAll() {} },
       dialogs: { openFiles: unused },
       attachments: { backUp: unused },
-      presets: () => ({ policyOf: unused, referenceOf: unused, bindingForNewSession: () => undefined }),
+      presets: () => ({
+        policyOf: unused,
+        referenceOf: unused,
+        bindingForNewSession: () => undefined,
+        modelForNewSession: () => undefined,
+      }),
       preferredRuntime: () => "pi",
       isOwnedByCore: () => false,
       countArchivedConversations: unused,

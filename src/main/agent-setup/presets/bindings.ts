@@ -16,7 +16,16 @@ import { isSamePreset } from "./references";
 export type PresetBindings = ReturnType<typeof createPresetBindings>;
 type SessionsPort = Pick<Sessions, "getSession" | "listSessions" | "updateSession">;
 
-export function createPresetBindings(catalog: PresetCatalog, sessions: SessionsPort) {
+export interface ModelChoice {
+  channelId: string;
+  modelId: string;
+}
+
+export function createPresetBindings(
+  catalog: PresetCatalog,
+  sessions: SessionsPort,
+  canUseModel: (choice: ModelChoice) => boolean,
+) {
   const { listAll, slugOf, defaultOf, bindingTo } = catalog;
 
   /** To the named preset if the workspace can use it, else to its default; undefined when it can use none. */
@@ -24,6 +33,12 @@ export function createPresetBindings(catalog: PresetCatalog, sessions: SessionsP
     const usable = listAll(slug).filter(isUsable);
     const preset = usable.find(({ id }) => id === presetId) ?? defaultOf(slug) ?? usable[0];
     return preset && bindingTo(presetReferenceTo(preset), slug);
+  }
+
+  /** Only for a session in which nothing was said: what was, goes to another provider by nobody's choice but the person's. */
+  function modelForNewSession(slug: string | undefined, reference: PresetReference): ModelChoice | undefined {
+    const { channelId, modelId } = catalog.resolve(reference, slug);
+    return channelId && modelId && canUseModel({ channelId, modelId }) ? { channelId, modelId } : undefined;
   }
 
   /** The session takes the preset's mode with it, unless the person has chosen one that is at least as strict. */
@@ -38,12 +53,14 @@ export function createPresetBindings(catalog: PresetCatalog, sessions: SessionsP
     const { presetId, presetReference, ...mode } = bindingTo(chosen(slug), slug);
     const own = session.permissionModeSource === "user" && session.permissionMode;
     const keepsOwn = own && stricterPermissionMode(own, mode.permissionMode) === own;
-    const patch = { presetId, presetReference, ...(!keepsOwn && mode) };
+    const model = session.draft && modelForNewSession(slug, presetReference);
+    const patch = { presetId, presetReference, ...(!keepsOwn && mode), ...model };
     return sessions.updateSession(sessionId, patch, { expectedRevision });
   }
 
   return {
     forNewSession,
+    modelForNewSession,
     rebind,
 
     /** A session in which nothing was sent has the default, old or new, unless its preset was chosen for it. */

@@ -24,6 +24,11 @@ export interface PresetBinding {
 export interface Presets {
   /** To the named preset if the workspace can use it, else to its default; undefined when it can use none. */
   bindingForNewSession(workspaceSlug: string | undefined, presetId?: string): PresetBinding | undefined;
+  /** The model that a preset wants for it, if that can be used here. */
+  modelForNewSession(
+    workspaceSlug: string | undefined,
+    reference: PresetReference,
+  ): { channelId: string; modelId: string } | undefined;
   /**
    * What a run of the session may do: its own preset or else the default of its workspace, with the session's mode.
    * Throws "AGENT_PRESET_REQUIRED: …" when the workspace has no preset that can be used.

@@ -11,7 +11,7 @@ import {
 } from "@riziro/shared/presets";
 import type { Sessions } from "../../sessions";
 import { createAgentPresetTools } from "./agent";
-import { createPresetBindings } from "./bindings";
+import { createPresetBindings, type ModelChoice } from "./bindings";
 import { createPresetCatalog, type CatalogPorts } from "./catalog";
 import { isUsable } from "./choice";
 import { createPresetEditing } from "./editing";
@@ -28,6 +28,7 @@ export type * from "./face";
 export interface PresetsPorts extends CatalogPorts, TransferPorts {
   sessions: CatalogPorts["sessions"] & Pick<Sessions, "getSession" | "listSessions" | "updateSession">;
   automations: AutomationsPort;
+  canUseModel(choice: ModelChoice): boolean;
   auditLogPath: string;
   migrationReportPath: string;
   /** Every window must load them again. */
@@ -53,7 +54,7 @@ export function createPresets(ports: PresetsPorts): PresetsFeature {
   const { sessions, automations } = ports;
   const catalog = createPresetCatalog(ports);
   const references = createReferenceReports(catalog, { sessions, ...automations });
-  const bindings = createPresetBindings(catalog, sessions);
+  const bindings = createPresetBindings(catalog, sessions, ports.canUseModel);
   const enablement = createPresetEnablement({ catalog, references, bindings, sessions });
   const rebinding = createPresetRebinding({ catalog, references, bindings, enablement, sessions, automations });
   const editing = createPresetEditing({ catalog, references, enablement, rebinding });
@@ -93,6 +94,7 @@ export function createPresets(ports: PresetsPorts): PresetsFeature {
       return buildAgentPresetPolicy(resolve(reference, slugOf(session)), reference, { ...options, ...modes });
     },
     bindingForNewSession: bindings.forNewSession,
+    modelForNewSession: bindings.modelForNewSession,
     toolsFor: agent.toolsFor,
     ensurePresetSystemReady,
     registerHandlers: (messages) =>
