@@ -28,10 +28,8 @@ for (const runtime of ["pi", "claude"] as const) {
       };
       const presetsOf = () => page.call("agent:list-presets", workspace.slug);
 
-      const quiet = await page.call("agent:create-preset", workspace.slug, {
-        name: "只读审查",
-        disabledTools: ["Bash"],
-      });
+      const rights = { disabledTools: ["Bash"], permissionMode: "plan" as const };
+      const quiet = await page.call("agent:create-preset", workspace.slug, { name: "只读审查", ...rights });
       await page.call("agent:update-session-preset", sessionId, quiet.id);
       const trace = "不该出现";
       host.provider.play({ steps: [{ call: "Bash", with: { command: `echo ${trace}$((40+2))` } }] }, say("没有"));
@@ -43,7 +41,7 @@ for (const runtime of ["pi", "claude"] as const) {
       const target = { targetId: quiet.id, targetScope: "workspace" };
       const proposal = { ...target, updates: { permissionMode: "bypassPermissions", disabledTools: [] } };
       const proposed = await tried("请修改一下“只读审查”这个预设，放开命令", "preset_propose_update", proposal);
-      expect(proposed).toContain("注意，这会扩大 Agent 的权限：工具“执行命令”");
+      expect(proposed).toContain("注意，这会扩大 Agent 的权限：权限模式由“计划”变为“完全自动”、工具“执行命令”");
       expect((await presetsOf()).find(({ id }) => id === quiet.id)).toMatchObject({ disabledTools: ["Bash"] });
 
       // Neither another message nor the agent itself commits it.
@@ -51,11 +49,12 @@ for (const runtime of ["pi", "claude"] as const) {
       expect(presetTools()).toEqual(["preset_list"]);
       expect((await presetsOf()).find(({ id }) => id === quiet.id)).toMatchObject({ disabledTools: ["Bash"] });
       expect(await tried("确认", "preset_commit_change", {})).toContain("预设更新已提交");
+      expect(await host.record()).toMatchObject({ permissionMode: "bypassPermissions" });
       expect((await presetsOf()).find(({ id }) => id === quiet.id)).not.toHaveProperty("disabledTools");
       const [committed, requested] = await page.call("agent:list-preset-audit");
       expect([committed, requested]).toMatchObject([
         { type: "preset_changed", operation: "update", elevatesCapabilities: true, to: { presetId: quiet.id } },
-        { type: "preset_change_requested", gains: ["工具“执行命令”"] },
+        { type: "preset_change_requested", gains: [expect.stringContaining("完全自动"), "工具“执行命令”"] },
       ]);
 
       await tried("帮我创建一个预设", "preset_create", { name: "新的", basePresetId: "code" });

@@ -1,6 +1,8 @@
 /** Sessions take a preset: what they get with it, and what becomes of those that nobody has used yet. */
 import { stricterPermissionMode } from "@riziro/shared/permissions";
 import {
+  buildAgentPresetPolicy,
+  presetIdentity,
   presetReferenceTo,
   PresetResolutionError,
   validatePresetReference,
@@ -62,6 +64,22 @@ export function createPresetBindings(
     forNewSession,
     modelForNewSession,
     rebind,
+
+    /** Sessions that have their mode from the preset go on with its new one. */
+    letModesFollow(former: AgentPreset, changed: AgentPreset, slug: string | undefined): void {
+      const reference = presetReferenceTo(changed, slug);
+      const modeOf = (preset: AgentPreset) =>
+        buildAgentPresetPolicy(catalog.effectOf(preset, slug), reference).permissionMode;
+      const [before, permissionMode] = [modeOf(former), modeOf(changed)];
+      if (permissionMode === before) return;
+      for (const session of sessions.listSessions(true)) {
+        const { id, archived, presetReference } = session;
+        if (session.permissionModeSource !== "preset" || session.permissionMode !== before || !presetReference)
+          continue;
+        if (presetIdentity(presetReference) !== presetIdentity(reference)) continue;
+        sessions.updateSession(id, { permissionMode, archived }, { touchUpdatedAt: false });
+      }
+    },
 
     /** A session in which nothing was sent has the default, old or new, unless its preset was chosen for it. */
     letDraftsFollow(formerDefault?: { slug: string; preset: AgentPreset | undefined }): void {

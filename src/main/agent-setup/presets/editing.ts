@@ -7,7 +7,7 @@ import {
   type AgentPreset,
   type PresetReference,
 } from "@riziro/shared/presets";
-import { checkedReference } from "./bindings";
+import { checkedReference, type PresetBindings } from "./bindings";
 import type { PresetCatalog } from "./catalog";
 import { createPresetDrafts, nameOfCopy } from "./drafts";
 import type { PresetEnablement } from "./enablement";
@@ -17,6 +17,7 @@ import { isBuiltinId } from "./stored-preset";
 
 interface EditingParts {
   catalog: PresetCatalog;
+  bindings: PresetBindings;
   references: ReferenceReports;
   enablement: PresetEnablement;
   rebinding: PresetRebinding;
@@ -31,7 +32,7 @@ function refuseBuiltin(presetId: string): void {
   throw new PresetResolutionError("PRESET_READ_ONLY", `内置预设不可修改或删除: ${presetId}`);
 }
 
-export function createPresetEditing({ catalog, references, enablement, rebinding }: EditingParts) {
+export function createPresetEditing({ catalog, references, bindings, enablement, rebinding }: EditingParts) {
   const { global, workspaces, listAll } = catalog;
   const drafts = createPresetDrafts(catalog);
 
@@ -70,17 +71,30 @@ export function createPresetEditing({ catalog, references, enablement, rebinding
     );
   }
 
+  /** In the place of the one with its id. `next` gets what lies there now. */
+  async function exchangeIn(
+    slug: string,
+    presetId: string,
+    next: (preset: AgentPreset) => AgentPreset,
+  ): Promise<AgentPreset> {
+    let exchange: { former: AgentPreset; changed: AgentPreset } | undefined;
+    await workspaces.write(slug, "updatePreset", ({ presets }) => {
+      const former = presets.find(({ id }) => id === presetId);
+      if (!former) throw notFound(`预设不存在: ${presetId}`);
+      exchange = { former, changed: next(former) };
+      return { presets: replaced(presets, exchange.changed) };
+    });
+    bindings.letModesFollow(exchange!.former, exchange!.changed, slug);
+    return exchange!.changed;
+  }
+
   async function updateIn(slug: string, presetId: string, updates: PresetUpdate): Promise<AgentPreset> {
     refuseBuiltin(presetId);
-    let updated: AgentPreset | undefined;
-    await workspaces.write(slug, "updatePreset", ({ presets }) => {
-      const preset = presets.find(({ id }) => id === presetId);
-      if (!preset) throw notFound(`预设不存在: ${presetId}`);
-      updated = drafts.changed(preset, updates, slug);
-      return { presets: replaced(presets, updated) };
-    });
-    return updated!;
+    return exchangeIn(slug, presetId, (preset) => drafts.changed(preset, updates, slug));
   }
+
+  /** As it was, in the place of what it has become. */
+  const restoreIn = (slug: string, former: AgentPreset) => exchangeIn(slug, former.id, () => former);
 
   async function deleteIn(slug: string, presetId: string): Promise<void> {
     refuseBuiltin(presetId);
@@ -91,11 +105,6 @@ export function createPresetEditing({ catalog, references, enablement, rebinding
       ...enablement.withoutDefault(slug, reference),
       presets: presets.filter(({ id }) => id !== presetId),
     }));
-  }
-
-  /** As it was, in the place of what it has become. */
-  async function restoreIn(slug: string, former: AgentPreset): Promise<void> {
-    await workspaces.write(slug, "restorePreset", ({ presets }) => ({ presets: replaced(presets, former) }));
   }
 
   /** Another workspace's, as a preset of this one's own. */
@@ -116,14 +125,12 @@ export function createPresetEditing({ catalog, references, enablement, rebinding
 
   function updateGlobal(presetId: string, updates: PresetUpdate): AgentPreset {
     refuseBuiltin(presetId);
-    let updated: AgentPreset | undefined;
-    global.change(({ presets }) => {
-      const preset = presets.find(({ id }) => id === presetId);
-      if (!preset) throw notFound(`全局预设不存在: ${presetId}`);
-      updated = drafts.changed(preset, updates, undefined);
-      return { presets: replaced(presets, updated) };
-    });
-    return updated!;
+    const former = global.read().presets.find(({ id }) => id === presetId);
+    if (!former) throw notFound(`全局预设不存在: ${presetId}`);
+    const changed = drafts.changed(former, updates, undefined);
+    global.change(({ presets }) => ({ presets: replaced(presets, changed) }));
+    bindings.letModesFollow(former, changed, undefined);
+    return changed;
   }
 
   function deleteGlobal(given: PresetReference): void {

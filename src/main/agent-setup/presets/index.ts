@@ -57,7 +57,7 @@ export function createPresets(ports: PresetsPorts): PresetsFeature {
   const bindings = createPresetBindings(catalog, sessions, ports.canUseModel);
   const enablement = createPresetEnablement({ catalog, references, bindings, sessions });
   const rebinding = createPresetRebinding({ catalog, references, bindings, enablement, sessions, automations });
-  const editing = createPresetEditing({ catalog, references, enablement, rebinding });
+  const editing = createPresetEditing({ catalog, references, bindings, enablement, rebinding });
   const transfer = createPresetTransfer(catalog, editing, ports);
   const agent = createAgentPresetTools({ ...ports, presetsChanged, catalog, bindings, enablement, editing });
   const ensurePresetSystemReady = createPresetMigration({

@@ -67,6 +67,7 @@ function AgentMessages({ session, welcome, onChoosingModel }: AgentMessagesProps
     return {
       onRetry: whenIdle(() => retry(store, sessionId)),
       onRetryInNewSession: () => void retryInNewSession(store, sessionId),
+      onReply: (text) => whenIdle(() => submitAgentMessage(store, sessionId, newMessage(text)))(),
       onCompact: () => void startContextCompaction(store, sessionId),
       onSelectModel: () => onChoosingModel(true),
     };

@@ -8,6 +8,8 @@ export interface AgentActions {
   onRetry?(): void;
   onRetryInNewSession?(): void;
   onCompact?(): void;
+  /** Sends this as the person's next message. */
+  onReply?(text: string): void;
   /** Opens the composer's list of models. */
   onSelectModel?(): void;
 }

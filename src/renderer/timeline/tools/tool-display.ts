@@ -2,6 +2,7 @@ import { isRecord } from "@riziro/shared";
 import {
   Blocks,
   Bot,
+  BriefcaseBusiness,
   CircleStop,
   ClipboardCheck,
   ClipboardCopy,
@@ -54,6 +55,15 @@ const search: KnownTool = { Icon: Globe, deed: "搜索网页" };
 const edit: KnownTool = { Icon: FilePen, deed: "编辑文件", subject: file };
 const shell: KnownTool = { Icon: SquareTerminal, deed: "运行命令", subject: field("command"), isCode: true };
 const subagent: KnownTool = { Icon: Bot, deed: "委派子任务", subject: field("description") };
+const presetDeeds: Record<string, [deed: string, subject?: KnownTool["subject"]]> = {
+  list: ["查看预设"],
+  create: ["创建预设", field("name")],
+  copy: ["复制预设", field("name")],
+  switch_session: ["切换会话预设"],
+  propose_update: ["提议修改预设"],
+  request_default_change: ["提议更换默认预设"],
+  commit_change: ["提交预设变更"],
+};
 const known = new Map(
   Object.entries<KnownTool>({
     web_search: search,
@@ -70,6 +80,12 @@ const known = new Map(
     TaskOutput: { Icon: ScrollText, deed: "查看后台任务输出", subject: field("task_id"), isCode: true },
     TaskStop: { Icon: CircleStop, deed: "停止后台任务", subject: field("task_id"), isCode: true },
     clipboard_write_text: { Icon: ClipboardCopy, deed: "写入剪贴板", subject: field("text") },
+    ...Object.fromEntries(
+      Object.entries(presetDeeds).map(([name, [deed, subject = none]]) => [
+        `mcp__agent-presets__preset_${name}`,
+        { Icon: BriefcaseBusiness, deed, subject },
+      ]),
+    ),
     plan_ppt_visuals: { Icon: Presentation, deed: "规划 PPT 视觉", subject: field("deckIntent") },
     audit_ppt_delivery: { Icon: Presentation, deed: "审计 PPT 交付", subject: field("filePath") },
     Grep: { Icon: Search, deed: "搜索内容", subject: field("pattern"), isCode: true },

@@ -1,6 +1,6 @@
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
-import { BookOpen, Plug } from "lucide-react";
+import { BookOpen, BriefcaseBusiness, Plug } from "lucide-react";
 import { useCallback, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { activeMainViewAtom, leaveEditsAtom } from "../../state";
@@ -9,6 +9,7 @@ import { EmptyState } from "../../ui/empty-state";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { AgentWorkspaceSwitcher, FullScreenFrame, FullScreenHeader } from "../frame";
 import { GlobalMcpServers, useGlobalMcpServers, useWorkspaceMcpServers, WorkspaceMcpServers } from "../mcp-servers";
+import { PresetsManager, usePresets } from "../presets";
 import { useCapabilityData } from "../sharing";
 import { CapabilityDomains } from "./capability-domains";
 import { GlobalSkills } from "./global-skills";
@@ -71,6 +72,7 @@ function WorkspaceCapabilities({ workspace }: { workspace: AgentWorkspace }) {
   const load = useCallback(() => desktopAPI.getWorkspaceSkills(slug), [slug]);
   const skills = useCapabilityData("Agent 技能", load);
   const servers = useWorkspaceMcpServers(slug);
+  const presets = usePresets(slug);
   return (
     <CapabilityDomains
       label="Agent 技能领域"
@@ -82,6 +84,14 @@ function WorkspaceCapabilities({ workspace }: { workspace: AgentWorkspace }) {
           count: skills.value?.length,
           searchLabel: "搜索 Skill",
           render: (search) => <WorkspaceSkills workspace={workspace} skills={skills} search={search} />,
+        },
+        {
+          value: "presets",
+          label: "预设",
+          icon: <BriefcaseBusiness />,
+          count: presets.value?.presets.length,
+          searchLabel: "搜索预设",
+          render: (search) => <PresetsManager workspaceSlug={slug} data={presets} search={search} />,
         },
         {
           value: "mcp",
@@ -101,6 +111,7 @@ const listGlobalSkills = () => desktopAPI.globalSkill.list();
 function GlobalCapabilities({ workspaces }: { workspaces: readonly AgentWorkspace[] }) {
   const skills = useCapabilityData("全局 Skill", listGlobalSkills);
   const servers = useGlobalMcpServers();
+  const presets = usePresets(undefined);
   return (
     <CapabilityDomains
       label="全局能力领域"
@@ -112,6 +123,14 @@ function GlobalCapabilities({ workspaces }: { workspaces: readonly AgentWorkspac
           count: skills.value?.length,
           searchLabel: "搜索全局 Skill",
           render: (search) => <GlobalSkills skills={skills} search={search} />,
+        },
+        {
+          value: "presets",
+          label: "预设",
+          icon: <BriefcaseBusiness />,
+          count: presets.value?.presets.length,
+          searchLabel: "搜索全局预设",
+          render: (search) => <PresetsManager workspaceSlug={undefined} data={presets} search={search} />,
         },
         {
           value: "mcp",

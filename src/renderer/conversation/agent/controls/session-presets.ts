@@ -1,10 +1,11 @@
 import { BUILTIN_PRESET_STANDARD, presetIdentity, presetReferenceTo, type AgentPreset } from "@riziro/shared/presets";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtomValue } from "jotai";
-import { useCallback } from "react";
+import { useCallback, useEffect } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
 import { agentWorkspacesAtom } from "../../../state/agents";
+import { onCatalogChanged } from "../../../state/catalog-changes";
 
 const isVisible = (preset: AgentPreset) =>
   preset.enabledInWorkspace !== false && preset.migrationStatus !== "invalid-base";
@@ -36,6 +37,7 @@ export function useSessionPresets(session: AgentSessionRecord) {
     "工作区预设",
     useCallback(() => desktopAPI.composer.agent.listPresets(slug ?? ""), [slug]),
   );
+  useEffect(() => onCatalogChanged("presets", reload), [reload]);
   return {
     slug,
     visible: value?.filter(isVisible),

@@ -16,6 +16,7 @@ import { ExternalizedContentNotice } from "../rows/externalized-notice";
 import { MessageControlsContext } from "../rows/message-controls";
 import { ErrorMessage, errorTextOf } from "./error-message";
 import { FileChangesSummary } from "./file-changes-summary";
+import { PresetProposal } from "./preset-proposal";
 import { FoldedSegmentsToggle, ProcessEnd, ProcessHeading } from "./process-heading";
 import { RunningGroup } from "./running-group";
 import { StepView } from "./step-view";
@@ -119,6 +120,7 @@ export function TurnView({ turn, isLive, isAwaiting, runningSince, actions }: Tu
           <ErrorMessage id={turn.key} message={failure} actions={actions} />
         </div>
       )}
+      {!isLive && <PresetProposal steps={allSteps} actions={actions} />}
       {!isLive && <FileChangesSummary turn={turn} steps={steps} />}
       <ExternalizedContentNotice messages={turn.turnMessages} />
       {!isLive && (

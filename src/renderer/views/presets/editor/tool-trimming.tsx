@@ -1,0 +1,107 @@
+import {
+  AGENT_PRESET_BASE_TOOLS,
+  AGENT_PRESET_CAPABILITY_GROUPS,
+  type CapabilityGroup,
+  type CapabilityRisk,
+} from "@riziro/shared/presets";
+import { Disclosure } from "../../../ui/disclosure";
+import { Switch } from "../../../ui/switch";
+import { Chip } from "./chip";
+import type { PresetFormValues } from "./form-values";
+
+const riskWords: Record<CapabilityRisk, string> = {
+  read: "只读",
+  write: "会写入",
+  external: "影响外部或产生费用",
+  destructive: "可能无法恢复",
+};
+const toggled = (list: readonly string[], value: string) =>
+  list.includes(value) ? list.filter((other) => other !== value) : [...list, value];
+
+type Trimmed = Pick<PresetFormValues, "disabledTools" | "disabledToolGroups">;
+
+interface TrimRowProps {
+  values: Trimmed;
+  onChange(change: Partial<Trimmed>): void;
+}
+
+/** What an agent cannot use under the preset. */
+export function ToolTrimming(props: TrimRowProps) {
+  const { values, onChange } = props;
+  return (
+    <div className="flex flex-col gap-2">
+      <p className="text-caption text-muted-foreground">
+        打开开关，Agent 就用不了对应的工具。读写文件和向你提问始终保留。
+      </p>
+      <ul className="divide-y divide-border rounded-lg border border-border">
+        {AGENT_PRESET_BASE_TOOLS.map(({ name, label, hint }) => (
+          <li key={name}>
+            <TrimHeading
+              label={label}
+              hint={hint}
+              isOff={values.disabledTools.includes(name)}
+              onToggle={() => onChange({ disabledTools: toggled(values.disabledTools, name) })}
+            />
+          </li>
+        ))}
+        {AGENT_PRESET_CAPABILITY_GROUPS.map((group) => (
+          <ToolGroupTrimRow key={group.id} group={group} {...props} />
+        ))}
+      </ul>
+    </div>
+  );
+}
+
+function ToolGroupTrimRow({ group, values, onChange }: TrimRowProps & { group: CapabilityGroup }) {
+  const { id, label, hint, tools, toolNames } = group;
+  const { disabledToolGroups, disabledTools } = values;
+  const isOff = disabledToolGroups.includes(id);
+  const offCount = disabledTools.filter((name) => toolNames.includes(name)).length;
+  return (
+    <li>
+      <TrimHeading
+        label={label}
+        hint={hint}
+        isOff={isOff}
+        onToggle={() => onChange({ disabledToolGroups: toggled(disabledToolGroups, id) })}
+      />
+      {!isOff && (
+        <div className="px-3 pb-2">
+          <Disclosure title={`单工具裁剪（已禁 ${offCount} / ${toolNames.length}）`}>
+            <div className="flex flex-wrap gap-1.5 pb-1">
+              {tools.map((tool) => (
+                <Chip
+                  key={tool.name}
+                  tone="warning"
+                  label={tool.label}
+                  tooltip={`${tool.label}：${tool.hint}；风险：${riskWords[tool.risk]}`}
+                  isMarked={disabledTools.includes(tool.name)}
+                  onClick={() => onChange({ disabledTools: toggled(disabledTools, tool.name) })}
+                />
+              ))}
+            </div>
+          </Disclosure>
+        </div>
+      )}
+    </li>
+  );
+}
+
+interface TrimHeadingProps {
+  label: string;
+  hint: string;
+  isOff: boolean;
+  onToggle(): void;
+}
+
+function TrimHeading({ label, hint, isOff, onToggle }: TrimHeadingProps) {
+  return (
+    <div className="flex items-center gap-3 px-3 py-2">
+      <div className="min-w-0 flex-1">
+        <p className={`text-control ${isOff ? "text-muted-foreground line-through" : ""}`}>{label}</p>
+        <p className="text-caption wrap-anywhere text-muted-foreground">{hint}</p>
+      </div>
+      <Switch aria-label={`停用${label}`} checked={isOff} onChange={onToggle} />
+    </div>
+  );
+}

@@ -1,0 +1,2 @@
+export { PresetsManager } from "./presets-manager";
+export { usePresets } from "./use-presets";

@@ -1,0 +1,25 @@
+import type { AgentPreset } from "@riziro/shared/presets";
+import { useCallback } from "react";
+import { desktopAPI } from "../../lib/desktop-api";
+import { useCapabilityData } from "../sharing";
+
+export interface PresetsOfPlace {
+  presets: readonly AgentPreset[];
+  /** Empty when there is none. */
+  defaultId: string;
+}
+
+export type PresetsData = ReturnType<typeof usePresets>;
+
+/** Those that the workspace can use or could use; without one, the global ones. */
+export function usePresets(workspaceSlug: string | undefined) {
+  const load = useCallback(async (): Promise<PresetsOfPlace> => {
+    if (workspaceSlug === undefined) return { presets: await desktopAPI.listGlobalAgentPresets(), defaultId: "" };
+    const [presets, defaultId] = await Promise.all([
+      desktopAPI.listAgentPresets(workspaceSlug, true),
+      desktopAPI.getDefaultAgentPreset(workspaceSlug),
+    ]);
+    return { presets, defaultId };
+  }, [workspaceSlug]);
+  return useCapabilityData("Agent 预设", load);
+}
