@@ -48,7 +48,7 @@ function Events({ presets }: Pick<AuditDialogProps, "presets">) {
           </p>
           <p className="text-caption wrap-anywhere text-muted-foreground">
             {new Date(event.timestamp).toLocaleString("zh-CN")}
-            {event.gains.length > 0 && `　新增：${event.gains.join("、")}`}
+            {event.gains.length > 0 && ` · 新增：${event.gains.join("、")}`}
           </p>
         </li>
       ))}
