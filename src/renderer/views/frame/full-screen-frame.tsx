@@ -56,7 +56,7 @@ export function FullScreenHeader({
   return (
     <header
       data-tour={tourId}
-      className={`${widths[width]} flex shrink-0 flex-wrap items-center gap-x-3 gap-y-2 pt-5 pb-4`}
+      className={`${widths[width]} flex shrink-0 flex-wrap items-center gap-x-3 gap-y-2 pt-4 pb-3`}
     >
       {back && (
         <Button kind="quiet" icon={<ArrowLeft />} aria-label={back.label} title={back.label} onClick={back.onClick}>

@@ -1,6 +1,6 @@
 import type { GlobalSkillRecord, WorkspaceSkill } from "@riziro/shared/messages";
 import { useSetAtom } from "jotai";
-import { BookOpen, Copy, FileDown, Plus, Trash2 } from "lucide-react";
+import { Copy, FileDown, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
@@ -9,6 +9,7 @@ import { capabilityRevisionAtom } from "../../state";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
 import { EmptyState } from "../../ui/empty-state";
+import { Notice } from "../../ui/notice";
 import { CapabilityDataState, SectionActions, type CapabilityData } from "../sharing";
 import { CardReminderBanner } from "./card-reminder-banner";
 import { CreateSkillDialog } from "./create-skill-dialog";
@@ -47,18 +48,15 @@ export function GlobalSkills({ skills: data, search }: GlobalSkillsProps) {
   const importing = useAction("导入全局 Skill 失败", async () => {
     if (await importMarkdownSkill()) changed();
   });
-  const createButton = (
-    <Button kind="primary" icon={<Plus />} onClick={() => setIsCreating(true)}>
-      新建全局 Skill
-    </Button>
-  );
   return (
     <div className="flex flex-col gap-6">
       <SectionActions>
         <Button icon={<FileDown />} isBusy={importing.isBusy} onClick={() => importing.run()}>
           {importing.isBusy ? "导入中…" : "从 Markdown 导入"}
         </Button>
-        {createButton}
+        <Button kind="primary" icon={<Plus />} onClick={() => setIsCreating(true)}>
+          新建全局 Skill
+        </Button>
       </SectionActions>
       <CapabilityDataState data={data} />
       <CardReminderBanner
@@ -70,14 +68,7 @@ export function GlobalSkills({ skills: data, search }: GlobalSkillsProps) {
         onResolved={changed}
       />
       {skills && !shown.some((skill) => !isBuiltin(skill)) && !search && (
-        <div className="rounded-lg border border-dashed border-line">
-          <EmptyState
-            icon={<BookOpen />}
-            title="暂无全局 Skill"
-            description="全局 Skill 可跨工作区使用，创建后可在详情中管理生效范围。"
-            action={createButton}
-          />
-        </div>
+        <Notice title="暂无全局 Skill">全局 Skill 可跨工作区使用，创建后可在详情中管理生效范围。</Notice>
       )}
       {shown.length > 0 && sections.length === 0 && <EmptyState title="没有匹配的 Skill，试试更换搜索关键词。" />}
       {sections.map((section) => (

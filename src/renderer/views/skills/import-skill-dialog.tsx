@@ -88,7 +88,7 @@ function OtherSkills({ workspaceSlug, installed, onImported, onClose }: ImportSk
       </p>
       <ul className="grid gap-3 sm:grid-cols-2">
         {chosen.skills.map(({ slug, name, version, description }) => (
-          <li key={slug} className="flex flex-col gap-1.5 rounded-md border border-border bg-background p-3">
+          <li key={slug} className="flex flex-col gap-1.5 rounded-md border border-border p-3">
             <p className="flex min-h-5 items-center gap-1.5">
               <span className="min-w-0 one-line font-medium">{name}</span>
               {version && <Badge>v{version}</Badge>}

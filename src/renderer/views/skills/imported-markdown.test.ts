@@ -16,8 +16,9 @@ test("Chinese names have slugs of their own, the same for the same name", () => 
   for (const slug of slugs) expect(slug).toMatch(/^(imported|v2)-[a-z0-9]+$/);
 });
 
-test("name and description come from the front matter, else the name is the slug", () => {
+test("name and description come from the front matter, else the name is the file's", () => {
   const text = "---\nname: 'Code Review'\ndescription: 审查\n---\n# 正文";
   expect(readImportedMarkdown("a.md", text)).toEqual({ slug: "a", name: "Code Review", description: "审查", text });
   expect(readImportedMarkdown("a.md", "# 正文")).toMatchObject({ name: "a", description: "" });
+  expect(readImportedMarkdown("月报 7.md", "# 正文").name).toBe("月报 7");
 });

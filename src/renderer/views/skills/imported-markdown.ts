@@ -11,7 +11,8 @@ export interface ImportedMarkdown {
 export function readImportedMarkdown(filename: string, text: string): ImportedMarkdown {
   const { name, description = "" } = parseFrontmatterFields(text);
   const slug = slugOf(filename);
-  return { slug, name: name || slug, description, text };
+  const title = filename.replace(/\.md$/i, "").trim();
+  return { slug, name: name || (hasLostLetters(title) ? title : slug), description, text };
 }
 
 /** Letters that cannot stand in a slug leave a mark of their own, or two Chinese names would have the same one. */
@@ -19,10 +20,11 @@ export function slugOf(filename: string): string {
   const title = filename.replace(/\.md$/i, "").trim().toLowerCase();
   if (!title) return `imported-${Date.now()}`;
   const readable = title.replace(/[^a-z0-9_-]+/g, "-");
-  const hasLostLetters = /[^\p{ASCII}]/u.test(title);
-  if (!hasLostLetters) return readable;
+  if (!hasLostLetters(title)) return readable;
   return [readable.replace(/^-+|-+$/g, "") || "imported", markOf(title)].join("-");
 }
+
+const hasLostLetters = (title: string) => /[^\p{ASCII}]/u.test(title);
 
 /** The same for the same name, so that a file is not imported twice. */
 function markOf(title: string): string {

@@ -45,7 +45,7 @@ export function TextFileEditor({ files, empty, actions, isReadOnly = false, rend
           <span className="one-line font-medium">{file.path}</span>
         </h3>
         <span className="text-caption text-muted-foreground tabular-nums" role="status">
-          {isDirty ? "未保存" : formatFileSize(file.size)}
+          {isDirty ? "未保存" : file.isSaved ? "已保存" : formatFileSize(file.size)}
         </span>
         {canPreview && file.isText && (
           <SegmentedChoice<OpenTextFile["mode"]>

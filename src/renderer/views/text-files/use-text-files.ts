@@ -17,6 +17,8 @@ export interface OpenTextFile {
   /** As it stands in the editor. */
   text: string;
   mode: "preview" | "edit";
+  /** By the person, since it was opened. */
+  isSaved?: true;
 }
 
 export type TextFiles = ReturnType<typeof useTextFiles>;
@@ -66,9 +68,9 @@ export function useTextFiles(folder: TextFolder, openAtFirst?: string) {
   async function write({ path, text }: OpenTextFile, basedOn?: string): Promise<void> {
     await folder.write(path, text, basedOn);
     setIsInConflict(false);
-    setFile((now) => now && { ...now, ...(now.path === path && { stored: text, size: new Blob([text]).size }) });
+    const saved = { stored: text, size: new Blob([text]).size, isSaved: true as const };
+    setFile((now) => now && { ...now, ...(now.path === path && saved) });
     reloadTree();
-    toast.success("已保存");
   }
 
   /** An agent may have written the file since it was opened. Nobody's text is overwritten without a question. */
@@ -89,7 +91,8 @@ export function useTextFiles(folder: TextFolder, openAtFirst?: string) {
 
   async function create(parent: string, name: string, type: EntryType): Promise<boolean> {
     const { onlyEnding = "" } = folder;
-    const path = pathIn(parent, name.toLowerCase().endsWith(onlyEnding) ? name : name + onlyEnding);
+    const isComplete = type === "directory" || name.toLowerCase().endsWith(onlyEnding);
+    const path = pathIn(parent, isComplete ? name : name + onlyEnding);
     if (!(await aloud("创建失败", folder.create!(path, type)))) return false;
     toast.success(`已创建${type === "directory" ? "目录" : "文件"}: ${name}`);
     reloadTree();
