@@ -5,6 +5,7 @@ import type { SchemeRequest, SchemeResponse } from "@riziro/desktop";
 import { errorCode, fileStamp, resolveWithoutLinks } from "@riziro/session-store/files";
 import type { SkinInfo } from "@riziro/shared/messages";
 import { auditSkinCss, isAssetReference, withAssetAddresses } from "./css-audit";
+import { drawPreview } from "./drawn-preview";
 import { isSkinId, skinInfoOf, validateSkinManifest } from "./manifest";
 import { LIMITS } from "./package-files";
 
@@ -96,12 +97,15 @@ export function createSkinLibrary({ builtinDirectory, userDirectory, addressOf }
     loadCss,
 
     async previewOf(id: unknown): Promise<string | null> {
-      const directory = await directoryOf(id);
-      if (directory === undefined) return null;
+      const skin = isSkinId(id) ? (await installed()).get(id) : undefined;
+      if (!skin) return null;
+      const { directory, info } = skin;
       try {
         const name = (await readdir(directory)).find((each) => each.startsWith("preview.") && isPictureName(each));
         const bytes = name && (await readPlainFile(join(directory, name), LIMITS.preview));
-        return bytes ? `data:${PICTURE_TYPES[extname(name)]};base64,${bytes.toString("base64")}` : null;
+        if (bytes) return `data:${PICTURE_TYPES[extname(name)]};base64,${bytes.toString("base64")}`;
+        const css = await loadCss(id);
+        return css && `data:image/svg+xml,${encodeURIComponent(drawPreview(info.tone, css))}`;
       } catch (error) {
         console.error("[皮肤] 读取 preview 失败:", id, error);
         return null;

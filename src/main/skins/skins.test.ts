@@ -113,6 +113,16 @@ test("links are refused, in a folder and in an archive", async () => {
   expect(await installer.installZip(zip(ocean, { os: 3, attrs: 0o100644 << 16 }), false)).toMatchObject({ ok: true });
 });
 
+test("a skin shows the picture that it brought, or is drawn in its own colours", async () => {
+  await installer.installFolder(put("source", { ...ocean, "preview.png": PNG }), false);
+  expect(await library.previewOf("ocean")).toBe(`data:image/png;base64,${PNG.toString("base64")}`);
+  const css = `:root { --primary: 190 80% 35%; --card: <script>; }`;
+  await installer.installFolder(put("other", { "manifest.json": manifest({ id: "lake" }), "skin.css": css }), false);
+  const drawing = decodeURIComponent((await library.previewOf("lake")) ?? "");
+  expect(drawing).toContain('fill="hsl(190 80% 35%)"');
+  expect(drawing).not.toContain("script");
+});
+
 test("a sheet that somebody changes on the disk is looked at again", async () => {
   await installer.installFolder(put("source", ocean), false);
   expect(await library.loadCss("ocean")).toContain("skin:ocean");
