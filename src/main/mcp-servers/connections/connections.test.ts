@@ -48,7 +48,7 @@ function open() {
 
 test.each<[manner: string, entry: Partial<McpServerEntry>, reason: string | undefined, message: RegExp]>([
   ["works", {}, undefined, /^连接成功，发现 3 个工具$/],
-  ["crashes", {}, "unknown", /^服务器程序退出了（退出码 3）：Error: DATABASE_URL is not set$/],
+  ["crashes", { env: { A: "DATABASE_URL" } }, "unknown", /^服务器程序退出了（退出码 3）：Error: •+ is not set$/],
   ["hangs", { timeout: 1 }, "handshake-timeout", /^服务器在 1 秒内没有完成连接$/],
   ["babbles", { timeout: 3 }, "protocol-incompatible", /^这个程序输出的不是 MCP 消息/],
   ["missing", { command: "no-such-program" }, "command-missing", /^找不到启动命令/],

@@ -129,7 +129,9 @@ async function openLine(
     const command = entry.command.trim();
     if (!command) throw new McpFailure("command-missing", "未配置启动命令");
     const env = { ...(await programEnvironment()), ...entry.env };
-    const program = { command, args: entry.args ?? [], env, cwd };
+    // A short value such as "1" is no secret, and stands in many words.
+    const secrets = Object.values(entry.env ?? {}).filter(({ length }) => length >= 6);
+    const program = { command, args: entry.args ?? [], env, cwd, secrets };
     const transport = createProgramTransport(program, processes.openScope(), { ReadBuffer, serializeMessage });
     return { transport, pid: () => transport.pid, failure: transport.failure, end: transport.close };
   }

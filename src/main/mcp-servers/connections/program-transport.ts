@@ -15,6 +15,8 @@ export interface ServerProgram {
   args: readonly string[];
   env: Readonly<Record<string, string | undefined>>;
   cwd: string;
+  /** Not repeated to anybody when the program has printed them. */
+  secrets: readonly string[];
 }
 
 const LARGEST_MESSAGE_BYTES = 64 * 2 ** 20;
@@ -92,7 +94,8 @@ export function createProgramTransport(
         transport.onclose?.();
       })()),
     failure() {
-      const words = lastWords.trim().split("\n").slice(-3).join(" ").slice(-LONGEST_LAST_WORDS);
+      const told = program.secrets.reduce((text, secret) => text.replaceAll(secret, "••••••"), lastWords);
+      const words = told.trim().split("\n").slice(-3).join(" ").slice(-LONGEST_LAST_WORDS);
       if (exit) return new McpFailure("unknown", `服务器程序退出了（${exit}）${words && `：${words}`}`);
       if (!hasStrayed || hasSpoken) return undefined;
       return new McpFailure("protocol-incompatible", "这个程序输出的不是 MCP 消息。请检查命令和参数");

@@ -3,3 +3,4 @@ export { PromoteToGlobalDialog } from "./promote-to-global-dialog";
 export { SectionActions, SectionActionsPlace } from "./section-actions";
 export { useCapabilityData, type CapabilityData } from "./use-capability-data";
 export { WorkspaceMultiPicker } from "./workspace-multi-picker";
+export { CapabilityCard, CardControl } from "./capability-card";
