@@ -105,7 +105,7 @@ export async function migrateWorkspaceCopy(
     writeSourceMark(path, { ...own, sourceStatus: "unknown-legacy", migrationReason });
     return "unknown";
   }
-  if (!mark?.workspaceSkillId || !mark.scope) writeSourceMark(path, own);
+  identifySkill(path);
   return "kept";
 
   /** The default Skill that the workspace's copy was made of, as it is now. */
