@@ -17,6 +17,8 @@ const SETTINGS: Options["settings"] = {
   includeGitInstructions: false,
   attribution: { commit: "", pr: "" },
   disableBundledSkills: true,
+  // With the library's own share of the context, from some thirty Skills on the model sees only the names.
+  skillListingBudgetFraction: 0.05,
   // Otherwise a line of a SKILL.md runs as a command as soon as the Skill is read, and nobody is asked.
   disableSkillShellExecution: true,
   // A session's record goes when the session is deleted, not after a month.

@@ -64,6 +64,12 @@ const presetDeeds: Record<string, [deed: string, subject?: KnownTool["subject"]]
   request_default_change: ["提议更换默认预设"],
   commit_change: ["提交预设变更"],
 };
+/** The name may have the folder of the turn's Skills in front. */
+const skill: KnownTool = {
+  Icon: Blocks,
+  deed: "使用技能",
+  subject: (input) => textField(input, "skill").replace(/^.*:/, ""),
+};
 const known = new Map(
   Object.entries<KnownTool>({
     web_search: search,
@@ -91,8 +97,7 @@ const known = new Map(
     Grep: { Icon: Search, deed: "搜索内容", subject: field("pattern"), isCode: true },
     Glob: { Icon: FolderSearch, deed: "查找文件", subject: field("pattern"), isCode: true },
     LS: { Icon: FolderOpen, deed: "查看目录", subject: file },
-    // One runtime puts the folder that the Skill came from in front of its name.
-    Skill: { Icon: Blocks, deed: "使用技能", subject: (input) => textField(input, "skill").replace(/^.*:/, "") },
+    Skill: skill,
     Agent: subagent,
     Task: subagent,
     AskUserQuestion: {
@@ -127,6 +132,11 @@ export function toolDisplay(
   { toolName, input, details }: Pick<ToolCall, "toolName" | "input" | "details">,
   ownName?: string,
 ): ToolDisplay {
+  // On a runtime without a tool for Skills, reading its text is how the agent takes one up.
+  const readSkill =
+    toolName === "Read" &&
+    /[\\/]runtime-skills[\\/][0-9a-f]{16}[\\/]skills[\\/]([^\\/]+)[\\/]SKILL\.md$/.exec(pathOf(input))?.[1];
+  if (readSkill) return { ...skill, subject: readSkill };
   const name = toolName.replace(/^mcp__(.+?)__/, "$1 / ");
   const { subject = anySubject, ...tool } = known.get(toolName) ?? { Icon: Wrench, deed: `调用 ${ownName ?? name}` };
   return { ...tool, subject: subject(input, details).slice(0, 200) };
