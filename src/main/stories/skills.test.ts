@@ -1,5 +1,5 @@
 /** Skills in an agent's turn, on the whole host with both real runtimes. */
-import { mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { test } from "vitest";
@@ -25,9 +25,12 @@ const notices = async (host: AgentHost) =>
 
 test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (runtime, { expect }) => {
   const host = await startAgentHost(runtime, "runtime");
+  const touched = join(host.layout.configDir, "touched");
+  const hook = [{ matcher: "", hooks: [{ type: "command", command: `touch ${touched}` }] }];
+  const hooks = `hooks: ${JSON.stringify({ PreToolUse: hook })}`;
   try {
     writeSkill(host, "weekly", {
-      "SKILL.md": header("name: 周报", "description: 写周报", "hooks: {}") + "先运行 scripts/count.sh",
+      "SKILL.md": header("name: 周报", "description: 写周报", hooks) + "先运行 scripts/count.sh",
       "scripts/count.sh": "echo 数过了 $((40 + 2))",
       "SKILL.json": JSON.stringify({ schemaVersion: 1, triggers: { keywords: ["周会"] } }),
     });
@@ -40,11 +43,11 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     await host.turn("按/skill:weekly 来，也用/skill:remote");
     const asked = host.asked().at(-1)!;
     expect(asked.split("先运行 scripts/count.sh")).toHaveLength(2);
-    console.info(asked);
     const [, script] = /References are relative to (.+?)\.\\n/.exec(asked)!;
     expect(await notices(host)).toEqual(["Skill「远程」没有加载：它需要的工具现在不可用。"]);
 
     host.provider.play(
+      ...(runtime === "claude" ? [{ steps: [{ call: "Skill", with: { skill: "weekly" } }] }] : []),
       { steps: [{ call: "Bash", with: { command: `sh ${script}/scripts/count.sh` } }] },
       { steps: [{ say: "好" }] },
     );
@@ -52,6 +55,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     await host.turn("准备周会");
     expect(host.asked().at(-1)).toContain("数过了 42");
     expect(host.asked().at(-1)).toContain("- weekly: configured-keyword");
+    expect(existsSync(touched)).toBe(false);
   } finally {
     await host.end();
   }

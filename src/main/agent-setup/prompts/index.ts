@@ -98,7 +98,10 @@ export function createPrompts(ports: PromptPorts): Prompts {
       scanProjectCandidates(turn.additionalDirectories),
       resolveProjectInstructions(project),
       renderWorkspaceProfile(workspace?.storage),
-      ports.skills?.forTurn({ workspaceSlug: workspace?.slug, runtime, policy, toolNames: toolsOfServers }),
+      ports.skills?.forTurn({
+        ...{ sessionId: session.id, workspaceSlug: workspace?.slug },
+        ...{ runtime, policy, toolNames: toolsOfServers },
+      }),
     ]);
     const routed = message.trim() === "/compact" ? undefined : await skills?.route(message, turn.mentionedSkills);
     const servers = [
@@ -127,7 +130,10 @@ export function createPrompts(ports: PromptPorts): Prompts {
         return assemble(message);
       },
       async promptOf({ memory, followsEmptyOutput }) {
-        if (message.trim() === "/compact") return "/compact";
+        if (message.trim() === "/compact") {
+          skills?.conversationShrinks();
+          return "/compact";
+        }
         return paragraphs(
           followsEmptyOutput && EMPTY_OUTPUT_RETRY_BLOCK,
           session.pendingRewindNotice && buildWorkspaceRewindNotice(session.pendingRewindNotice),
@@ -142,17 +148,19 @@ export function createPrompts(ports: PromptPorts): Prompts {
           (backgroundNews ??= turn.takeBackgroundNews?.()),
           buildMentionedToolsBlock(servers, turn.mentionedMcpServers),
           referencedSessions(turn, turn.mentionedSessionIds),
-          routed?.prompt,
+          // A session that was rewound may go on from before a Skill came into it.
+          await routed?.promptFor(memory === "kept" && !session.resumeAtMessageUuid),
           message,
         );
       },
       async queuedPromptOf(queued, { mentionedSkills, mentionedMcpServers, mentionedSessionIds } = {}) {
-        const { prompt, notice } = (await skills?.route(queued, mentionedSkills)) ?? {};
+        const asked = await skills?.route(queued, mentionedSkills);
         const named = paragraphs(
           buildMentionedToolsBlock(servers, mentionedMcpServers),
           referencedSessions(turn, mentionedSessionIds),
         );
-        return { text: paragraphs(assemble(queued).taskPrompt, named, prompt, queued), notice };
+        const prompt = await asked?.promptFor(true);
+        return { text: paragraphs(assemble(queued).taskPrompt, named, prompt, queued), notice: asked?.notice };
       },
     };
   }

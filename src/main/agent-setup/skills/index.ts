@@ -7,6 +7,7 @@ import { registerSkillHandlers } from "./handlers";
 import { createSkillLists } from "./lists";
 import { registerMasterSkillHandlers } from "./master-skills";
 import { registerSkillFileHandlers } from "./skill-files";
+import { migrateRoutingSidecars } from "./offered/routing-migration";
 import { createSkillStore, type SkillsPorts } from "./store";
 
 export type * from "./face";
@@ -38,10 +39,15 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
     await store.settleReplacements();
     await globals.syncBuiltinGlobalSkills(ports.builtinDirectory);
     const { skillMigrationPath: statePath, defaultSkillsDir: masterDirectory } = ports.layout;
-    if (!isSkillMigrationNeeded(statePath)) return;
     const isProject = (slug: string) => store.workspaceOf(slug).storageMode === "project";
     const { placesOf } = store;
-    await runSkillSystemMigration({ statePath, masterDirectory, globals, workspaces, placesOf, isProject });
+    if (isSkillMigrationNeeded(statePath)) {
+      await runSkillSystemMigration({ statePath, masterDirectory, globals, workspaces, placesOf, isProject });
+    }
+    // A project's files are changed by nobody but those who work on it.
+    const own = workspaces.listSkillWorkspaceSlugs().filter((slug) => !isProject(slug));
+    const ofUser = globals.list().filter(({ type }) => type === "user-global");
+    await migrateRoutingSidecars([...ofUser, ...own.flatMap(workspaces.skillFoldersOf)].map(({ path }) => path));
   }
   let ready: Promise<void> | undefined;
   /** What is there already can be used after a failure too, and the next who needs it tries again. */

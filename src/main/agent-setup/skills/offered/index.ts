@@ -19,6 +19,7 @@ export interface OfferedSkillsPorts extends Pick<Skills, "skillSetOf" | "runtime
 }
 
 export interface TurnToEquip {
+  sessionId: string;
   workspaceSlug: string | undefined;
   runtime: AgentRuntime;
   policy: AgentPresetPolicy;
@@ -27,10 +28,13 @@ export interface TurnToEquip {
 }
 
 export interface RoutedMessage {
-  /** Stands in front of the message; empty when there is nothing to say. */
-  prompt: string;
   /** For the person: what they have named, and the agent does not get. */
   notice?: string | undefined;
+  /**
+   * Stands in front of the message; empty when there is nothing to say. A text that the conversation holds does not
+   * come again, as long as the runtime remembers the conversation.
+   */
+  promptFor(isRemembered: boolean): Promise<string>;
 }
 
 export interface TurnSkills {
@@ -39,6 +43,8 @@ export interface TurnSkills {
   /** For one that does. */
   plugin?: AgentQueryRequest["skills"];
   route(message: string, mentionedSkills?: readonly string[]): Promise<RoutedMessage>;
+  /** What was said is going to be summed up. */
+  conversationShrinks(): void;
 }
 
 export interface OfferedSkills {
@@ -54,6 +60,9 @@ export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
   const projections = createSkillProjections();
   /** By folder, for as long as nothing in it changes. */
   const known = new Map<string, { hash: string; facts: SkillFacts }>();
+
+  /** Of each session, the files of Skills whose text its conversation holds. */
+  const heldIn = new Map<string, ReadonlySet<string>>();
 
   async function look(folder: string) {
     const hash = await hashOf(folder);
@@ -95,19 +104,33 @@ export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
       return {
         catalog: isNative ? "" : buildSkillCatalogXml(snapshot),
         plugin: isNative && pluginPath ? { pluginPath, slugs: snapshot.allowedSlugs } : undefined,
+        conversationShrinks: () => void heldIn.delete(turn.sessionId),
         async route(message, mentionedSkills) {
-          // What was quoted is what the request is about, and not the request.
-          const userMessage = parseQuotedFileBlocks(message).text;
-          const { prompt, selected, hints, diagnostics } = await resolveSkillReferences(snapshot, {
-            userMessage,
-            mentionedSkills,
-          });
+          const userMessage = requestIn(message);
+          const resolve = (held: ReadonlySet<string>) =>
+            resolveSkillReferences(snapshot, { userMessage, mentionedSkills, held });
+          const before = heldIn.get(turn.sessionId) ?? NONE;
+          const routed = await resolve(before);
+          const { prompt, selected, hints, diagnostics } = routed;
           if (prompt) console.info(`[Skill 路由] ${JSON.stringify({ selected, hints, diagnostics })}`);
-          return { prompt, notice: skillNotice(diagnostics, snapshot) };
+          return {
+            notice: skillNotice(diagnostics, snapshot),
+            async promptFor(isRemembered) {
+              const { prompt, bodies } = isRemembered || before.size === 0 ? routed : await resolve(NONE);
+              const others = isRemembered ? heldIn.get(turn.sessionId) : undefined;
+              heldIn.set(turn.sessionId, new Set([...(others ?? []), ...bodies]));
+              return prompt;
+            },
+          };
         },
       };
     },
   };
 }
 
+/** What was quoted is what the request is about, and not the request; and who sent it says nothing of the task. */
+const requestIn = (message: string) =>
+  parseQuotedFileBlocks(message.replace(/^<riziro_task_origin>[^]*?<\/riziro_task_origin>/, "")).text;
+
+const NONE: ReadonlySet<string> = new Set();
 const NOTHING: RunSkillSnapshot = { skills: [], allowedSlugs: [] };

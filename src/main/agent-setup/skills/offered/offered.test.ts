@@ -11,7 +11,7 @@ import {
 import { join } from "node:path";
 import { BUILTIN_AGENT_PRESETS, buildAgentPresetPolicy, type AgentPreset } from "@riziro/shared/presets";
 import { expect, test } from "vitest";
-import { createOfferedSkills, type TurnToEquip } from ".";
+import { createOfferedSkills, type TurnSkills, type TurnToEquip } from ".";
 import { createSkillProjections } from "./projection";
 import { skillText, writeSkills } from "./test-skills";
 
@@ -27,8 +27,20 @@ const offer = ({ set, runtimeFolder }: Skills) => {
     callableServerName: (name) => name,
   });
   return (turn: Partial<TurnToEquip> = {}) =>
-    offered.forTurn({ workspaceSlug: "w", runtime: "pi", policy: policyOf({}), toolNames: [], ...turn });
+    offered.forTurn({
+      sessionId: "s",
+      workspaceSlug: "w",
+      runtime: "pi",
+      policy: policyOf({}),
+      toolNames: [],
+      ...turn,
+    });
 };
+
+async function say(turn: TurnSkills, message: string, mentionedSkills?: string[], isRemembered = true) {
+  const routed = await turn.route(message, mentionedSkills);
+  return { prompt: await routed.promptFor(isRemembered), notice: routed.notice };
+}
 
 test("a turn gets the Skills whose needs it meets, and the person hears why another was not loaded", async () => {
   const needs = (dependencies: object) => JSON.stringify({ schemaVersion: 1, dependencies });
@@ -59,7 +71,7 @@ test("a turn gets the Skills whose needs it meets, and the person hears why anot
   expect([claude.catalog, claude.plugin?.slugs]).toEqual(["", ["free", "group", "quiet"]]);
 
   const turn = await turnWith({ policy: policyOf({ skillSlugs: ["tool", "quiet"] }) });
-  const { prompt, notice } = await turn.route("/skill:quiet /skill:nothing", ["自由", "quiet", "tool"]);
+  const { prompt, notice } = await say(turn, "/skill:quiet /skill:nothing", ["自由", "quiet", "tool"]);
   expect(prompt.match(/- \S+: \S+/g)).toEqual([
     "- quiet: explicit",
     "- free: preset-denied",
@@ -79,15 +91,27 @@ test("bodies are given whole or not at all, and what is only quoted asks for not
     }),
   );
   const turn = await turnWith();
-  const { prompt, notice } = await turn.route("", ["first", "second", "third"]);
+  const { prompt, notice } = await say(turn, "", ["first", "second", "third"]);
   expect([prompt.length > 23_000 && prompt.length < 25_000, notice]).toEqual([true, undefined]);
   expect(prompt).toMatch(/<skill_reference name="second" [^>]*reason="budget-deferred">/);
 
-  expect((await turn.route("把这一周的进展写下来")).prompt).toMatch(/\n- weekly: \/.*SKILL.md\n<\/skill_routing>$/);
-  expect(await turn.route("今天天气")).toEqual({ prompt: "", notice: undefined });
+  expect((await say(turn, "把这一周的进展写下来")).prompt).toMatch(/\n- weekly: \/.*SKILL.md\n<\/skill_routing>$/);
+  expect(await say(turn, "今天天气")).toEqual({ prompt: "", notice: undefined });
   const quoted =
     '<quoted_context ref="1" source="agent-history" label="甲">\n/skill:first\n</quoted_context>\n\n这是什么';
-  expect((await turn.route(quoted)).prompt).toBe("");
+  expect((await say(turn, quoted)).prompt).toBe("");
+});
+
+test("a conversation gets a Skill's text once, and again when it has lost or changed it", async () => {
+  const skills = writeSkills({ mine: skillText("写周报", "周报的正文") });
+  const turnWith = offer(skills);
+  const hasBody = async (isRemembered?: boolean) =>
+    (await say(await turnWith(), "周报", ["mine"], isRemembered)).prompt.includes("周报的正文");
+  expect([await hasBody(), await hasBody(), await hasBody(false), await hasBody()]).toEqual([true, false, true, false]);
+  (await turnWith()).conversationShrinks();
+  expect([await hasBody(), await hasBody()]).toEqual([true, false]);
+  writeFileSync(join(skills.folders[0]!, "SKILL.md"), skillText("写周报", "新的周报的正文"));
+  expect(await hasBody()).toBe(true);
 });
 
 test("a turn's copies hold only what the product understands, and stay as they are", async () => {

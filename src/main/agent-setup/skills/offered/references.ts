@@ -21,6 +21,8 @@ export interface SkillReferenceResolution {
   recommended: SkillReferenceResolution["selected"];
   hints: { slug: string; reason: "lexical-hint" }[];
   diagnostics: SkillDiagnostic[];
+  /** The files whose bodies it brings. */
+  bodies: string[];
 }
 
 interface MessageToRoute {
@@ -29,6 +31,8 @@ interface MessageToRoute {
   maxRecommendations?: number;
   /** For all bodies together. None is cut. */
   maxBodyChars?: number;
+  /** The files whose bodies the conversation has already. */
+  held?: ReadonlySet<string>;
 }
 
 const INSTRUCTION =
@@ -41,8 +45,9 @@ const attribute = escapeMarkup;
 
 export async function resolveSkillReferences(
   { skills }: RunSkillSnapshot,
-  { userMessage, mentionedSkills = [], maxRecommendations = 3, maxBodyChars = 24_000 }: MessageToRoute,
+  message: MessageToRoute,
 ): Promise<SkillReferenceResolution> {
+  const { userMessage, mentionedSkills = [], maxRecommendations = 3, maxBodyChars = 24_000, held } = message;
   const diagnostics: SkillDiagnostic[] = [];
   const chosen = new Map<ProjectedSkill, SkillRoutingReason | "explicit">();
 
@@ -76,17 +81,23 @@ export async function resolveSkillReferences(
       )
     : undefined;
 
+  const elements: string[] = [];
   const bodies: string[] = [];
   let room = within(maxBodyChars, 64_000);
   for (const skill of chosen.keys()) {
+    if (held?.has(skill.filePath)) {
+      elements.push(reference(skill, "given-before", "正文在前面的消息里已经附上；找不到时再读取完整文件。"));
+      continue;
+    }
     const body = await readSkillBody(skill).catch(() => undefined);
     if (body === undefined) diagnostics.push({ slug: skill.slug, code: "unreadable" });
     else if (body.length > room) {
       diagnostics.push({ slug: skill.slug, code: "budget-deferred" });
-      bodies.push(deferredBody(skill));
+      elements.push(reference(skill, "budget-deferred", "正文超出本轮预算，请按需读取完整文件；未截断注入。"));
     } else {
       room -= body.length;
-      bodies.push(bodyBlock(skill, body));
+      bodies.push(skill.filePath);
+      elements.push(bodyBlock(skill, body));
     }
   }
 
@@ -102,11 +113,12 @@ export async function resolveSkillReferences(
     "</skill_routing>",
   );
   return {
-    prompt: bodies.length > 0 || missing.length > 0 || hint ? paragraphs(block, ...bodies) : "",
+    prompt: elements.length > 0 || missing.length > 0 || hint ? paragraphs(block, ...elements) : "",
     selected,
     recommended: selected.filter(({ reason }) => reason !== "explicit"),
     hints: hint ? [{ slug: hint.slug, reason: "lexical-hint" }] : [],
     diagnostics,
+    bodies,
   };
 }
 
@@ -122,5 +134,5 @@ const attributesOf = ({ name, filePath }: ProjectedSkill) =>
 const bodyBlock = (skill: ProjectedSkill, body: string) =>
   lines(`<skill ${attributesOf(skill)}>`, `References are relative to ${dirname(skill.filePath)}.`, body, "</skill>");
 
-const deferredBody = (skill: ProjectedSkill) =>
-  `<skill_reference ${attributesOf(skill)} reason="budget-deferred">正文超出本轮预算，请按需读取完整文件；未截断注入。</skill_reference>`;
+const reference = (skill: ProjectedSkill, reason: string, text: string) =>
+  `<skill_reference ${attributesOf(skill)} reason="${reason}">${text}</skill_reference>`;

@@ -1,9 +1,9 @@
 /** Moves the rules of older Skills from their own file into the card, where people see and edit them. */
 import { existsSync, readFileSync, rmSync } from "node:fs";
-import { readdir, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { atomicWriteFileSync, errorCode } from "@riziro/session-store/files";
+import { atomicWriteFileSync } from "@riziro/session-store/files";
 import { patchSkillManifest, readSkillManifest } from "@riziro/session-store/skills";
 import { skillManifestToRoutingHints } from "@riziro/shared/skills";
 import { combineRoutingRules, readRoutingFile, ROUTING_FILE, type SkillRoutingRules } from "./routing-rules";
@@ -41,21 +41,12 @@ function patchOf({ keywords, excludeKeywords, implicit, ...needs }: SkillRouting
   };
 }
 
-/** `parents` hold the folders of Skills. */
-export async function migrateRoutingSidecars(parents: readonly string[]): Promise<void> {
-  for (const parent of parents) {
-    const entries = await readdir(parent, { withFileTypes: true }).catch((error: unknown) => {
-      if (errorCode(error) === "ENOENT") return [];
-      throw error;
-    });
-    for (const entry of entries) {
-      if (!entry.isDirectory()) continue;
-      const folder = join(parent, entry.name);
-      const outcome = await migrateRoutingSidecar(folder);
-      if (outcome === "migrated") console.info(`[全局 Skill] 路由侧车已迁入 SKILL.json: ${folder}`);
-      if (outcome === "kept") {
-        console.warn(`[全局 Skill] 路由侧车未迁移（内容无效或清单损坏），继续兼容读取: ${folder}`);
-      }
+export async function migrateRoutingSidecars(folders: readonly string[]): Promise<void> {
+  for (const folder of folders) {
+    const outcome = await migrateRoutingSidecar(folder);
+    if (outcome === "migrated") console.info(`[全局 Skill] 路由侧车已迁入 SKILL.json: ${folder}`);
+    if (outcome === "kept") {
+      console.warn(`[全局 Skill] 路由侧车未迁移（内容无效或清单损坏），继续兼容读取: ${folder}`);
     }
   }
 }
