@@ -47,13 +47,15 @@ test("an agent gets what is dropped, mentioned and quoted, and a draft keeps all
   await expect.poll(chips).toHaveLength(2);
   await page.keyboard.type("和&周报\n");
   await expect.poll(chips).toHaveLength(3);
+  await page.keyboard.type("用/excel\n");
+  await expect.poll(chips).toHaveLength(4);
 
   const passage = messagesOf(page, "assistant").getByText("了三成");
   await passage.selectText();
   await passage.click({ button: "right", position: { x: 8, y: 12 } });
   await page.getByRole("menuitem", { name: "引用到输入框" }).click();
   await page.locator(".quote-source-marker__num").getByText("1").waitFor();
-  const written = ["@年度 报告.md", "@__init__.py", "上周周报×", "1收入增长了三成。×"];
+  const written = ["@年度 报告.md", "@__init__.py", "上周周报×", "Excel 表格", "1收入增长了三成。×"];
   expect(await chips()).toEqual(written);
   await page.reload();
   await expect.poll(chips).toEqual(written);
@@ -64,7 +66,10 @@ test("an agent gets what is dropped, mentioned and quoted, and a draft keeps all
   await page.getByText("比较好了").waitFor();
   await turnHasEnded(page);
   const asked = lastAsked(provider).replaceAll("\\n", "\n").replaceAll('\\"', '"');
-  expect(asked).toContain(`比较@file:"资料/年度 报告.md" @file:__init__.py 和&session:${other.id} [引用 1]`);
+  expect(asked).toContain(
+    `比较@file:"资料/年度 报告.md" @file:__init__.py 和&session:${other.id} 用/skill:xlsx [引用 1]`,
+  );
+  expect(asked).toContain("- xlsx: explicit");
   expect(asked).toMatch(/<quoted_context ref="1" [^>]*role="assistant">\n收入增长了三成。\n<\/quoted_context>/);
   for (const told of [folder, `- 大.bin: ${large}\n`, `<session id="${other.id}"`]) expect(asked).toContain(told);
   expect(readFileSync(/- 小\.csv: (.+)/.exec(asked)![1]!, "utf8")).toBe("a,1");

@@ -11,17 +11,18 @@ import type { SkillCard, SkillCardPatch, SkillCardTarget } from "@riziro/shared/
 import { isRecord } from "@riziro/shared";
 import type { CardReminders } from "./card-reminders";
 import { examineSkill } from "./offered/lint";
+import type { SkillPlace } from "./offered/skill-facts";
 import type { SkillStore } from "./store";
 
-export async function readCard(folder: string): Promise<SkillCard> {
-  const { present, manifest } = readSkillManifest(folder);
-  return { present, ...(manifest && { manifest }), doctor: await examineSkill(folder) };
+export async function readCard({ slug, path }: SkillPlace): Promise<SkillCard> {
+  const { present, manifest } = readSkillManifest(path);
+  return { present, ...(manifest && { manifest }), doctor: await examineSkill({ slug, path }) };
 }
 
-export async function writeCard(folder: string, patch: SkillCardPatch): Promise<SkillCard> {
+export async function writeCard(skill: SkillPlace, patch: SkillCardPatch): Promise<SkillCard> {
   if (!isRecord(patch)) throw new Error("请求的参数无效");
-  patchSkillManifest(folder, patch);
-  return readCard(folder);
+  patchSkillManifest(skill.path, patch);
+  return readCard(skill);
 }
 
 export async function resolveCardReminder(

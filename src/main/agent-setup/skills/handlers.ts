@@ -57,9 +57,9 @@ export function registerSkillHandlers(messages: PageMessages, parts: SkillParts)
     return lists.listGlobalSkills(workspaceSlug);
   });
   messages.handle("global-skill:read", (_, skillId) => readSkillText(globals.find(skillId).path));
-  messages.handle("global-skill:read-card", (_, skillId) => readCard(globals.find(skillId).path));
+  messages.handle("global-skill:read-card", (_, skillId) => readCard(globals.find(skillId)));
   messages.handle("global-skill:write-card", (_, skillId, patch) =>
-    change(() => writeCard(store.findOwnGlobal(skillId).path, patch)),
+    change(() => writeCard(store.findOwnGlobal(skillId), patch)),
   );
   messages.handle("global-skill:set-enabled", (_, workspaceSlug, skillId, enabled) =>
     change(() => setGlobalEnabled(store, workspaceSlug, skillId, enabled === true)),

@@ -55,9 +55,9 @@ export function registerSkillFileHandlers(messages: PageMessages, store: SkillSt
   messages.handle("agent:write-skill-content", (_, workspaceSlug, skillSlug, content) =>
     editing(workspaceSlug, skillSlug, ({ path }) => writeSkillText(path, content)),
   );
-  messages.handle("agent:read-skill-card", (_, ...names) => readCard(skillAt(...names).path));
+  messages.handle("agent:read-skill-card", (_, ...names) => readCard(skillAt(...names)));
   messages.handle("agent:write-skill-card", (_, workspaceSlug, skillSlug, patch) =>
-    editing(workspaceSlug, skillSlug, ({ path }) => writeCard(path, patch)),
+    editing(workspaceSlug, skillSlug, (skill) => writeCard(skill, patch)),
   );
 
   messages.handle("agent:list-skill-files", async (_, ...names) =>

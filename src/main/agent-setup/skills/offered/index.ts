@@ -10,7 +10,7 @@ import { buildSkillCatalogXml } from "./catalog";
 import { skillNotice } from "./notice";
 import { createSkillProjections } from "./projection";
 import { resolveSkillReferences } from "./references";
-import { readSkillFacts, type SkillFacts } from "./skill-facts";
+import { readSkillFacts, type SkillFacts, type SkillPlace } from "./skill-facts";
 import { evaluateProjectedSkills, type RunSkillSnapshot } from "./snapshot";
 
 export interface OfferedSkillsPorts extends Pick<Skills, "skillSetOf" | "runtimeFolderOf"> {
@@ -64,19 +64,19 @@ export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
   /** Of each session, the files of Skills whose text its conversation holds. */
   const heldIn = new Map<string, ReadonlySet<string>>();
 
-  async function look(folder: string) {
-    const hash = await hashOf(folder);
-    const before = known.get(folder);
+  async function look(place: SkillPlace) {
+    const hash = await hashOf(place.path);
+    const before = known.get(place.path);
     if (before?.hash === hash) return before;
-    const looked = { hash, facts: await readSkillFacts(folder) };
-    known.set(folder, looked);
+    const looked = { hash, facts: await readSkillFacts(place) };
+    known.set(place.path, looked);
     return looked;
   }
 
   async function snapshotOf({ workspaceSlug, policy, toolNames }: TurnToEquip) {
     if (!workspaceSlug) return undefined;
     const { skills: entries } = await skillSetOf(workspaceSlug);
-    const looked = await Promise.all(entries.map(({ path }) => look(path)));
+    const looked = await Promise.all(entries.map(look));
     const found = evaluateProjectedSkills(
       looked.map(({ facts }) => facts),
       { policy, toolNames: [...BASIC_TOOLS, ...toolNames], callableServerName },

@@ -8,13 +8,13 @@ import type { AgentPresetPolicy } from "@riziro/shared/presets";
 import { skillManifestToRoutingHints } from "@riziro/shared/skills";
 import { builtinRulesOf } from "./routing";
 import { combineRoutingRules, readRoutingFile, type SkillRoutingRules } from "./routing-rules";
+import type { SkillPlace } from "./skill-facts";
 import { readSkillHeader } from "./skill-text";
 import { isToolAvailable } from "./snapshot";
 
 export type SkillLintDiagnostic = SkillCard["doctor"][number];
 
-export interface SkillToLint {
-  dir: string;
+export interface SkillToLint extends SkillPlace {
   /** Why the lines at the top of its SKILL.md cannot be read. */
   frontmatterError?: string | undefined;
   /** Those of its routing file. */
@@ -32,7 +32,7 @@ const HOST_CLASSES = ["desktop"];
 
 export function lintSkill(input: SkillToLint): SkillLintDiagnostic[] {
   const { frontmatterError, sidecar = {} } = input;
-  const skill = describeSkill(input.dir);
+  const skill = { ...describeSkill(input.path), slug: input.slug };
   const hints = skillManifestToRoutingHints(skill.manifest);
   const rules = combineRoutingRules(builtinRulesOf(toSlugKey(skill.slug)), sidecar, hints, input.rules ?? {});
   const findings: SkillLintDiagnostic[] = [];
@@ -52,7 +52,7 @@ export function lintSkill(input: SkillToLint): SkillLintDiagnostic[] {
   lintDescription(skill.description, report);
   lintKeywords(rules, skill.description, report);
   lintNeeds(skill, rules, input, report);
-  const kib = (statSync(join(input.dir, "SKILL.md"), { throwIfNoEntry: false })?.size ?? 0) / 1024;
+  const kib = (statSync(join(input.path, "SKILL.md"), { throwIfNoEntry: false })?.size ?? 0) / 1024;
   if (kib > LARGEST_KIB) {
     report("body-oversize", "warning", `SKILL.md 体积 ${Math.round(kib)} KiB，超过建议上限 ${LARGEST_KIB} KiB`);
   }
@@ -169,10 +169,10 @@ export async function checkSkillFrontmatter(folder: string): Promise<string | un
 }
 
 /** All that can be said of a Skill without a turn. */
-export async function examineSkill(folder: string): Promise<SkillLintDiagnostic[]> {
+export async function examineSkill(skill: SkillPlace): Promise<SkillLintDiagnostic[]> {
   const [frontmatterError, sidecar] = await Promise.all([
-    checkSkillFrontmatter(folder),
-    readRoutingFile(folder).catch(() => undefined),
+    checkSkillFrontmatter(skill.path),
+    readRoutingFile(skill.path).catch(() => undefined),
   ]);
-  return lintSkill({ dir: folder, frontmatterError, sidecar });
+  return lintSkill({ ...skill, frontmatterError, sidecar });
 }

@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { expect, test } from "vitest";
 import { lintSkill } from "./lint";
 import { isExcluded, resolveSkillRoutingReason } from "./routing";
@@ -74,12 +74,16 @@ test("what could keep a Skill from being found is told", () => {
     words: { "SKILL.md": skillText(long), "SKILL.json": manifest({ slug: "other", triggers: { keywords: ["周报"] } }) },
     quiet: { "SKILL.md": skillText(long), "SKILL.json": manifest({ policy: { implicit: false }, colour: 1 }) },
   });
-  const codes = folders.map((dir) => lintSkill({ dir }).map(({ code }) => code));
+  const codes = folders.map((path) =>
+    lintSkill({ path, slug: basename(path).replace("folder-of-", "") }).map(({ code }) => code),
+  );
   expect(codes).toEqual([
     ["manifest-missing", "keywords-missing"],
     ["description-too-short", "description-no-usage-marker", "keywords-deprecated", "triggers-in-manifest"],
     ["manifest-slug-mismatch", "keywords-deprecated", "keywords-redundant"],
     ["manifest-unknown-field"],
   ]);
-  expect(lintSkill({ dir: folders[1]! }).at(-1)!.message).toContain("有 1 个词表词描述里没写（如 图表）");
+  expect(lintSkill({ path: folders[1]!, slug: "short" }).at(-1)!.message).toContain(
+    "有 1 个词表词描述里没写（如 图表）",
+  );
 });

@@ -1,11 +1,17 @@
 /** What a Skill's files say of it, whoever may use it. */
-import { basename, dirname, join } from "node:path";
+import { dirname, join } from "node:path";
 import { describeSkill } from "@riziro/session-store/skills";
 import { toSlugKey } from "@riziro/shared/paths";
 import { skillManifestToRoutingHints } from "@riziro/shared/skills";
 import { builtinRulesOf } from "./routing";
 import { combineRoutingRules, readRoutingFile, type SkillRoutingRules } from "./routing-rules";
 import { readSkillHeader, resolveSkillFileWithinBudget, SKILL_READ_BUDGET } from "./skill-text";
+
+/** The folder of a global Skill is not named after it. */
+export interface SkillPlace {
+  slug: string;
+  path: string;
+}
 
 export interface SkillFacts {
   slug: string;
@@ -21,13 +27,18 @@ export interface SkillFacts {
 }
 
 /** Never rejects: a Skill that cannot be used says why. */
-export async function readSkillFacts(folder: string): Promise<SkillFacts> {
-  const slug = basename(folder);
+export async function readSkillFacts({ slug, path: folder }: SkillPlace): Promise<SkillFacts> {
   const filePath = join(folder, "SKILL.md");
   const rootPath = dirname(folder);
-  const { name, description, manifest, issues } = describeSkill(folder);
+  const { name, description, manifest, issues, sources } = describeSkill(folder);
   const builtin = builtinRulesOf(toSlugKey(slug));
-  const facts = { slug, name, description: description.trim(), filePath, rootPath };
+  const facts = {
+    slug,
+    name: sources.name === "directory" ? slug : name,
+    description: description.trim(),
+    filePath,
+    rootPath,
+  };
   try {
     const { path } = await resolveSkillFileWithinBudget(rootPath, filePath, SKILL_READ_BUDGET);
     const header = await readSkillHeader(path);

@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { basename, dirname, join } from "node:path";
+import { dirname, join } from "node:path";
 import type { SkillSet } from "@riziro/shared/skills";
 import { onTestFinished } from "vitest";
 
@@ -11,8 +11,10 @@ export const skillText = (description: string, body = "正文", ...lines: string
 export function writeSkills(skills: Record<string, string | Record<string, string>>) {
   const root = mkdtempSync(join(tmpdir(), "riziro-skills-"));
   onTestFinished(() => rmSync(root, { recursive: true, force: true }));
+  const slugs = Object.keys(skills);
   const folders = Object.entries(skills).map(([slug, files]) => {
-    const folder = join(root, "skills", slug);
+    // As the folders of global Skills, whose names are their own.
+    const folder = join(root, "skills", `folder-of-${slug}`);
     for (const [name, text] of Object.entries(typeof files === "string" ? { "SKILL.md": files } : files)) {
       mkdirSync(dirname(join(folder, name)), { recursive: true });
       writeFileSync(join(folder, name), text);
@@ -22,9 +24,9 @@ export function writeSkills(skills: Record<string, string | Record<string, strin
   const set = (): SkillSet => ({
     path: "",
     diagnostics: [],
-    skills: folders.map((path) => ({
-      ...{ slug: basename(path), name: basename(path), version: "1.0.0", path },
-      ...{ scope: "workspace", actualSource: "workspace", workspaceSkillId: basename(path) },
+    skills: slugs.map((slug, place) => ({
+      ...{ slug, name: slug, version: "1.0.0", path: folders[place]! },
+      ...{ scope: "workspace", actualSource: "workspace", workspaceSkillId: slug },
     })),
   });
   return { root, folders, set, runtimeFolder: join(root, "runtime-skills") };
