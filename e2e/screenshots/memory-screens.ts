@@ -4,6 +4,16 @@ import type { Screen } from "./screen";
 
 const notes = ".riziro/agent-workspaces/default/.riziro/memory";
 const memory = ".riziro/global-memory";
+
+/** Half a year, with weekends and a busy month. */
+function tokenUsage(): string {
+  const day = (back: number) => new Date(Date.now() - back * 86_400_000).toISOString().slice(0, 10);
+  const daily = Array.from({ length: 180 }, (_, place) => 180 - place).flatMap((back) =>
+    back % 7 < 2 ? [] : { date: day(back), tokens: ((back * 7919) % 90_000) + (back < 40 ? 60_000 : 0) },
+  );
+  return JSON.stringify({ version: 1, lastFinalizedDate: day(1), daily, cachedAt: Date.now() });
+}
+
 const homeFiles = {
   [`${notes}/MEMORY.md`]: "# 索引\n\n- [[发布流程]]：上线前要做的检查\n- [[客户]]：谁负责什么\n",
   [`${notes}/发布流程.md`]:
@@ -18,6 +28,7 @@ const homeFiles = {
   [`${memory}/inferences.md`]: "# 推断\n\n- [推断] 习惯晚上工作\n",
   [`${memory}/devices.md`]:
     "# 设备\n\n<!-- riziro:devices -->\n- [device-a]|computer 书房里那台名字特别长、用来剪视频和跑模型的台式电脑\n- [device-b]|phone 工作手机\n<!-- /riziro:devices -->\n",
+  ".riziro/agent-workspaces/default/token-usage.json": tokenUsage(),
   ".riziro/user-profile.json": JSON.stringify({ userName: "李明", avatar: "" }),
 };
 
@@ -56,7 +67,7 @@ export const memoryScreens: Screen[] = [
     agent: { homeFiles },
     async show(page) {
       await openPage(page, "我的画像");
-      await page.getByText("最近半年的活动").waitFor();
+      await page.getByText("设备与基础设施").waitFor();
     },
   },
   {
@@ -64,7 +75,7 @@ export const memoryScreens: Screen[] = [
     agent: {},
     async show(page) {
       await openPage(page, "我的画像");
-      await page.getByText("最近半年的活动").waitFor();
+      await page.getByText("设备与基础设施").waitFor();
     },
   },
   {

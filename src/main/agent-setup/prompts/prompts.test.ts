@@ -215,3 +215,15 @@ test("after a crash, a runtime that goes on is told the message that got no repl
   };
   expect([await promptAfter("unknown"), await promptAfter()]).toEqual([["新任务"], null]);
 });
+
+test("an agent is told of the memory of the person only when it can use it", async () => {
+  const ports = { indexOfGlobalMemory: async () => "- <b>\n- 设备" };
+  const indexIn = async (disabledToolGroups: string[]) =>
+    /<global_user_memory_index>\n.*\n([^]*)\n<\/global/.exec(
+      await (await turnOf({}, { disabledToolGroups } as Partial<AgentPreset>, ports)).promptOf({ memory: "kept" }),
+    )?.[1];
+  expect([await indexIn([]), await indexIn(["memory"])]).toEqual(["- &lt;b&gt;\n- 设备", undefined]);
+  const marker = "## 全局用户记忆";
+  expect(await systemPromptOf(turnOf())).not.toContain(marker);
+  expect(await systemPromptOf(turnOf(), ["mcp__global-memory__append_global_memory"])).toContain(marker);
+});

@@ -10,16 +10,13 @@ const shades = ["bg-muted", "bg-primary/25", "bg-primary/50", "bg-primary/75", "
 export function ProfileActivityCard() {
   const { value: totals } = useHostData("每日用量", loadDailyTotals);
   const { weeks, months } = useMemo(() => buildActivityGrid(totals ?? []), [totals]);
-  const total = weeks.flat().reduce((sum, cell) => sum + (cell?.tokens ?? 0), 0);
+  if (!totals?.length) return null;
   return (
-    <ProfileCard
-      title="最近半年的活动"
-      description={`所有工作区的 Agent 一共用了 ${total.toLocaleString("zh-CN")} 个 Token`}
-    >
+    <ProfileCard title="最近半年的活动" description="所有工作区的 Agent 每天用了多少 Token，到昨天为止。">
       <div
         role="img"
         aria-label="每天的 Token 用量"
-        className="grid auto-cols-fr grid-flow-col grid-rows-[auto_repeat(7,1fr)] gap-0.5 px-5 pb-5"
+        className="grid max-w-130 auto-cols-fr grid-flow-col grid-rows-[auto_repeat(7,1fr)] gap-0.5 px-5 pb-5"
       >
         {weeks.map((days, week) => [
           <span key={`month-${week}`} className="h-4.5 w-0 text-caption whitespace-nowrap text-muted-foreground">

@@ -12,7 +12,7 @@ export interface QueryTerm {
 
 export function queryTermsOf(query: string): QueryTerm[] {
   return query
-    .split(/\s+/)
+    .split(/[\s，。、；：！？]+/)
     .filter((word) => /[\p{L}\p{N}]/u.test(word))
     .map((word) => ({ word, match: `"${segmentMemoryText(word).replaceAll('"', '""')}"*` }));
 }
