@@ -71,6 +71,15 @@ export const memoryScreens: Screen[] = [
     },
   },
   {
+    name: "user-profile-end",
+    agent: { homeFiles },
+    async show(page) {
+      await openPage(page, "我的画像");
+      await page.getByRole("button", { name: "添加服务器" }).click();
+      await page.getByRole("button", { name: "管理记忆文件" }).scrollIntoViewIfNeeded();
+    },
+  },
+  {
     name: "user-profile-empty",
     agent: {},
     async show(page) {

@@ -20,7 +20,8 @@ export function ProfileActivityCard() {
       >
         {weeks.map((days, week) => [
           <span key={`month-${week}`} className="h-4.5 w-0 text-caption whitespace-nowrap text-muted-foreground">
-            {months.find((month) => month.week === week)?.label}
+            {/* Two names side by side would run into each other. */}
+            {!months.some((month) => month.week === week + 1) && months.find((month) => month.week === week)?.label}
           </span>,
           ...days.map((cell, day) => (
             <span
