@@ -13,7 +13,7 @@ import { createConnectionTools } from "./tools/connection-tools";
 import { toolsOfServers } from "./tools/server-tools";
 
 export interface McpServersPorts extends HandlerPorts, SettingsPorts {
-  sessions: SettingsPorts["sessions"] & Pick<Sessions, "getSession" | "getWorkspace">;
+  sessions: SettingsPorts["sessions"] & Pick<Sessions, "getSession" | "getWorkspace" | "onWorkspaceDeleted">;
 }
 
 export interface McpServers {
@@ -37,6 +37,7 @@ export function createMcpServers(ports: McpServersPorts): McpServers {
   const connections = createMcpConnections(ports);
   const settings = createMcpSettings(ports, connections);
   const turns = new Map<string, RunningTurn>();
+  ports.sessions.onWorkspaceDeleted(({ slug }) => connections.closeWorkspace(slug));
 
   function workspaceOf({ sessionId }: ToolServerTurn): AgentWorkspace | undefined {
     const { workspaceId } = ports.sessions.getSession(sessionId) ?? {};

@@ -76,6 +76,11 @@ test("connections are shared, stay as long as a run needs them, and start anew w
   expect(connections.snapshots()).toHaveLength(1);
   endRun();
   expect(connections.snapshots()).toEqual([]);
+
+  await connections.toolsWithin(first, 20_000);
+  const { pid } = connections.snapshots()[0]!;
+  await connections.closeWorkspace("w");
+  expect(() => process.kill(pid!, 0)).toThrow("ESRCH");
 });
 
 test("a call that may have arrived is repeated only when the tool just reads", async () => {

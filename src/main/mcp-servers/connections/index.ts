@@ -248,6 +248,11 @@ export function createMcpConnections(ports: ConnectionPorts) {
       for (const slot of stale) retire(slot, "外部配置已变更");
     },
 
+    /** Resolves when nothing of it runs in the workspace's folder any more. */
+    async closeWorkspace(workspaceSlug: string): Promise<void> {
+      await Promise.all(slotsOf(workspaceSlug).map((slot) => closeSlot(slot, "工作区已删除")));
+    },
+
     /** The next use connects anew. */
     restart(serverName: string, workspaceSlug?: string): { ok: true; message: string } {
       const isActive = workspaceSlug ? activeRuns.has(workspaceSlug) : activeRuns.size > 0;
