@@ -1,9 +1,11 @@
 import type { AgentWorkspace, WorkspaceSkill } from "@riziro/shared/messages";
+import { useSetAtom } from "jotai";
 import { Boxes, FileDown, FolderInput, Import, Plus } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
+import { reviewedProjectIdAtom } from "../../state/agents";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
 import { EmptyState } from "../../ui/empty-state";
@@ -46,6 +48,8 @@ export function WorkspaceSkills({ workspace, skills: data, search }: WorkspaceSk
   const opened = skills.find((skill) => keyOf(skill) === openKey);
   const sections = sectionsOf(skills.filter((skill) => matches(skill, search)));
   const updateCount = skills.filter(({ hasUpdate }) => hasUpdate).length;
+  const awaitingCount = skills.filter(({ awaitsApproval }) => awaitsApproval).length;
+  const reviewProject = useSetAtom(reviewedProjectIdAtom);
   const reminders = skills.filter((skill) => isOwn(skill) && skill.needsCardReminder);
 
   return (
@@ -75,6 +79,15 @@ export function WorkspaceSkills({ workspace, skills: data, search }: WorkspaceSk
       </SectionActions>
       <CapabilityDataState data={data} />
       {updateCount > 0 && <Notice>有 {updateCount} 个 Skill 可更新到来源最新版本</Notice>}
+      {awaitingCount > 0 && (
+        <Notice
+          tone="warning"
+          actions={<Button onClick={() => reviewProject(workspace.id)}>查看请求</Button>}
+          title={`有 ${awaitingCount} 个 Skill 随项目而来，等待你确认`}
+        >
+          它们可能来自别人，在你允许之前 Agent 不会使用。
+        </Notice>
+      )}
       <CardReminderBanner
         candidates={reminders.map((skill) => ({
           key: keyOf(skill),
