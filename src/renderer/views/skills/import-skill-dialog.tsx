@@ -1,4 +1,4 @@
-import type { OtherWorkspaceSkills, WorkspaceSkill } from "@riziro/shared/messages";
+import type { WorkspaceSkill } from "@riziro/shared/messages";
 import { useCallback, useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
@@ -9,6 +9,7 @@ import { Button } from "../../ui/button";
 import { Dialog } from "../../ui/dialog";
 import { Select } from "../../ui/select";
 import { StatusNotice } from "../../ui/status-notice";
+import { importable } from "./skill-list";
 
 interface ImportSkillDialogProps {
   isOpen: boolean;
@@ -29,14 +30,6 @@ export function ImportSkillDialog(props: ImportSkillDialogProps) {
       <OtherSkills {...props} />
     </Dialog>
   );
-}
-
-/** What the workspace does not have yet. */
-export function importable(groups: readonly OtherWorkspaceSkills[], installed: readonly { slug: string }[]) {
-  const known = new Set(installed.map(({ slug }) => slug));
-  return groups
-    .map((group) => ({ ...group, skills: group.skills.filter(({ slug }) => !known.has(slug)) }))
-    .filter(({ skills }) => skills.length > 0);
 }
 
 function OtherSkills({ workspaceSlug, installed, onImported, onClose }: ImportSkillDialogProps) {

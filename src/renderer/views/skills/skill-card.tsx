@@ -1,5 +1,5 @@
 import type { WorkspaceSkill } from "@riziro/shared/messages";
-import { BadgeCheck, BookOpen, RefreshCw } from "lucide-react";
+import { BadgeCheck, BookOpen, Link2, RefreshCw } from "lucide-react";
 import { Badge } from "../../ui/badge";
 import { Button } from "../../ui/button";
 import { CapabilityCard, CardControl } from "../sharing";
@@ -42,6 +42,9 @@ export function SkillCard({ skill, onOpen, onToggle, isToggling, onUpdate, isUpd
               >
                 {isUpdating ? "更新中" : "有更新"}
               </Button>
+            )}
+            {skill.importSource && !skill.hasUpdate && !onPromote && (
+              <Link2 aria-hidden className="size-4 self-center text-muted-foreground/60" />
             )}
             {onPromote && (
               <Button size="small" kind="quiet" onClick={onPromote}>

@@ -1,15 +1,23 @@
 /** Rules for the list of a workspace's Skills: its own ones, and the global ones as it sees them. */
-import type { WorkspaceSkill } from "@riziro/shared/messages";
+import type { OtherWorkspaceSkills, WorkspaceSkill } from "@riziro/shared/messages";
 
-export const isOwn = ({ workspaceSkillId }: WorkspaceSkill) => workspaceSkillId !== undefined;
+type Identity = Pick<WorkspaceSkill, "workspaceSkillId" | "sourceSkillId">;
+
+export const isOwn = ({ workspaceSkillId }: Identity) => workspaceSkillId !== undefined;
 
 /** Several entries may share a slug; the key tells them apart. */
-export const keyOf = (skill: WorkspaceSkill) =>
+export const keyOf = (skill: Identity) =>
   isOwn(skill) ? `workspace:${skill.workspaceSkillId}` : `global:${skill.sourceSkillId}`;
 
-/** What the page calls `skill` once it is on, while another one with its name is on too. */
+/** Another Skill of this name that is on too. Of a global Skill and its copy the host keeps only one on. */
 export const rivalOf = (skills: readonly WorkspaceSkill[], skill: WorkspaceSkill) =>
-  skills.find((other) => other.enabled && other.slug === skill.slug && keyOf(other) !== keyOf(skill));
+  skills.find(
+    (other) =>
+      other.enabled &&
+      other.slug === skill.slug &&
+      keyOf(other) !== keyOf(skill) &&
+      (other.sourceSkillId === undefined || other.sourceSkillId !== skill.sourceSkillId),
+  );
 
 export function matches({ name, slug, description = "" }: SearchedText, search: string): boolean {
   return `${name} ${slug} ${description}`.toLowerCase().includes(search.trim().toLowerCase());
@@ -27,3 +35,11 @@ export function sectionsOf(skills: readonly WorkspaceSkill[]) {
 
 export const isBuiltin = ({ sourceSkillType }: Pick<WorkspaceSkill, "sourceSkillType">) =>
   sourceSkillType === "builtin-meta";
+
+/** What other workspaces have and this one does not. */
+export function importable(groups: readonly OtherWorkspaceSkills[], installed: readonly { slug: string }[]) {
+  const known = new Set(installed.map(({ slug }) => slug));
+  return groups
+    .map((group) => ({ ...group, skills: group.skills.filter(({ slug }) => !known.has(slug)) }))
+    .filter(({ skills }) => skills.length > 0);
+}

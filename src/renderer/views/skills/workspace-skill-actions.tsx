@@ -1,9 +1,11 @@
 import type { WorkspaceSkill } from "@riziro/shared/messages";
+import { useSetAtom } from "jotai";
 import { Copy, Globe, RefreshCw, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
+import { leaveEditsAtom } from "../../state";
 import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
 import { Switch } from "../../ui/switch";
@@ -15,11 +17,20 @@ interface WorkspaceSkillActionsProps {
   workspaceSlug: string;
   changes: ReturnType<typeof useSkillChanges>;
   onPromote(): void;
+  /** The copy is there, and it can be edited. */
+  onCopied(workspaceSkillId: string): void;
 }
 
 /** What can be done with an open Skill in its workspace. */
-export function WorkspaceSkillActions({ skill, workspaceSlug, changes, onPromote }: WorkspaceSkillActionsProps) {
+export function WorkspaceSkillActions({
+  skill,
+  workspaceSlug,
+  changes,
+  onPromote,
+  onCopied,
+}: WorkspaceSkillActionsProps) {
   const { name, slug, enabled, hasUpdate } = skill;
+  const leave = useSetAtom(leaveEditsAtom);
   const [isAsked, setIsAsked] = useState(false);
 
   const remove = useAction("删除 Skill 失败", async () => {
@@ -32,9 +43,10 @@ export function WorkspaceSkillActions({ skill, workspaceSlug, changes, onPromote
     }
   });
   const copy = useAction("复制到工作区失败", async () => {
-    await desktopAPI.globalSkill.copyToWorkspace(skill.sourceSkillId!, workspaceSlug);
+    const { workspaceSkillId } = await desktopAPI.globalSkill.copyToWorkspace(skill.sourceSkillId!, workspaceSlug);
     toast.success(`已在当前工作区创建「${name}」的副本`);
     changes.changed();
+    onCopied(workspaceSkillId);
   });
   return (
     <>
@@ -73,7 +85,7 @@ export function WorkspaceSkillActions({ skill, workspaceSlug, changes, onPromote
           icon={<Copy />}
           title="副本只属于这个工作区，可以自由修改，并代替全局的那一份"
           isBusy={copy.isBusy}
-          onClick={() => copy.run()}
+          onClick={() => leave(copy.run)}
         >
           复制到工作区修改
         </Button>

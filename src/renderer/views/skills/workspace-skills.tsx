@@ -35,7 +35,8 @@ export function WorkspaceSkills({ workspace, skills: data, search }: WorkspaceSk
   const skills = data.value ?? [];
   const changes = useSkillChanges(workspace.slug, skills);
   const [dialog, setDialog] = useState<"create" | "import" | null>(null);
-  const [openKey, setOpenKey] = useState<string | null>(null);
+  /** The first of these that is there: a copy takes over from its original once it is listed. */
+  const [openKeys, setOpenKeys] = useState<readonly string[]>([]);
   const [promoted, setPromoted] = useState<WorkspaceSkill | null>(null);
   const importing = useAction("导入 Skill 失败", async (work: () => Promise<boolean>) => {
     if (await work()) changes.changed();
@@ -45,12 +46,12 @@ export function WorkspaceSkills({ workspace, skills: data, search }: WorkspaceSk
     if (imported) toast.success(`已导入 Skill：${imported.map(({ name }) => name).join("、")}`);
     return imported !== null;
   }
-  const opened = skills.find((skill) => keyOf(skill) === openKey);
+  const opened = openKeys.flatMap((key) => skills.find((skill) => keyOf(skill) === key) ?? [])[0];
   const sections = sectionsOf(skills.filter((skill) => matches(skill, search)));
   const updateCount = skills.filter(({ hasUpdate }) => hasUpdate).length;
   const awaitingCount = skills.filter(({ awaitsApproval }) => awaitsApproval).length;
   const reviewProject = useSetAtom(reviewedProjectIdAtom);
-  const reminders = skills.filter((skill) => isOwn(skill) && skill.needsCardReminder);
+  const reminders = skills.filter((skill) => isOwn(skill) && skill.needsCardReminder && !skill.awaitsApproval);
 
   return (
     <div className="flex flex-col gap-6">
@@ -119,7 +120,7 @@ export function WorkspaceSkills({ workspace, skills: data, search }: WorkspaceSk
             <SkillCard
               key={keyOf(skill)}
               skill={skill}
-              onOpen={() => setOpenKey(keyOf(skill))}
+              onOpen={() => setOpenKeys([keyOf(skill)])}
               onToggle={(enabled) => changes.toggle(skill, enabled)}
               isToggling={changes.isToggling(skill)}
               onUpdate={() => changes.update(skill)}
@@ -138,10 +139,11 @@ export function WorkspaceSkills({ workspace, skills: data, search }: WorkspaceSk
             workspaceSlug={workspace.slug}
             changes={changes}
             onPromote={() => setPromoted(skill)}
+            onCopied={(workspaceSkillId) => setOpenKeys([keyOf({ workspaceSkillId }), ...openKeys])}
           />
         )}
         onChanged={changes.changed}
-        onClose={() => setOpenKey(null)}
+        onClose={() => setOpenKeys([])}
       />
       <CreateSkillDialog
         isOpen={dialog === "create"}

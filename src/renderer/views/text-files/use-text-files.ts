@@ -62,7 +62,15 @@ export function useTextFiles(folder: TextFolder, openAtFirst?: string) {
   /** After others may have changed the folder. What is being edited stays. */
   function reload(): void {
     reloadTree();
-    if (file && !isDirty) void show(file.path, file.mode);
+    if (!file || isDirty) return;
+    void folder.read(file.path).then(
+      ({ content = "", isText, size }) =>
+        setFile((now) => {
+          const isUntouched = now?.path === file.path && now.text === now.stored;
+          return isUntouched ? { ...now, isText, size, stored: content, text: content } : now;
+        }),
+      () => {}, // It may have gone, and what shows is then all that is left of it.
+    );
   }
 
   async function write({ path, text }: OpenTextFile, basedOn?: string): Promise<void> {

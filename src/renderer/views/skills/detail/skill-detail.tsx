@@ -1,7 +1,8 @@
 import type { WorkspaceSkill } from "@riziro/shared/messages";
 import { useAtom, useSetAtom } from "jotai";
 import { BookOpen, FileText, Pencil, Route } from "lucide-react";
-import { useState, type ReactNode } from "react";
+import { useEffect, useEffectEvent, useState, type ReactNode } from "react";
+import { desktopAPI } from "../../../lib/desktop-api";
 import { remembered } from "../../../lib/remembered";
 import { leaveEditsAtom } from "../../../state";
 import { Badge } from "../../../ui/badge";
@@ -70,6 +71,9 @@ function OpenSkill({
     };
   });
   const files = useTextFiles(folder, SKILL_TEXT);
+  // An agent may be at work on it.
+  const follow = useEffectEvent(files.reload);
+  useEffect(() => desktopAPI.onCapabilitiesChanged(() => follow()), []);
   const [isCardWanted, setIsCardWanted] = useState(false);
   const isCardShown = isCardWanted && files.file === null;
   const [isDescribing, setIsDescribing] = useState(false);
