@@ -29,4 +29,14 @@ export const viewScreens: Screen[] = [
       await page.getByRole("heading", { name: "Agent 技能" }).waitFor();
     },
   },
+  {
+    name: "agent-skill",
+    agent: {},
+    async show(page) {
+      await page.getByRole("button", { name: /^Agent 技能/ }).click();
+      await page.getByRole("button", { name: "Word 文档", exact: true }).click();
+      await page.getByRole("button", { name: "复制到工作区修改" }).click();
+      await page.getByRole("treeitem", { name: "scripts" }).waitFor();
+    },
+  },
 ];
