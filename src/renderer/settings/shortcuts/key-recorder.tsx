@@ -28,6 +28,8 @@ export function KeyRecorder({ id, keys, isDisabled, save, onActivity }: KeyRecor
     setPhase(next);
     setCaptured(nextKeys);
     if ((next === "idle") !== (phase === "idle")) onActivity(next !== "idle");
+    // The buttons that had the focus are gone then.
+    if (next === "idle") requestAnimationFrame(() => button.current?.focus());
   }
 
   const onPress = useEffectEvent((event: KeyboardEvent) => {

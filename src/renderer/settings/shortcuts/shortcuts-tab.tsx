@@ -1,10 +1,11 @@
-import { useSetAtom } from "jotai";
+import type { AppSettings } from "@riziro/shared/settings";
+import { useAtomValue, useSetAtom } from "jotai";
 import { RotateCcw } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
-import { categoryNames, shortcuts, type Shortcut, type ShortcutId } from "../../state/keys";
-import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
+import { categoryNames, shortcuts, shortcutWith, type Shortcut, type ShortcutId } from "../../state/keys";
+import { appSettingsAtom, updateAppSettingsAtom } from "../../state/settings/app-settings";
 import { IconButton } from "../../ui/icon-button";
 import { keyText } from "../../ui/key-text";
 import { KeyHint } from "../../ui/key-hint";
@@ -25,8 +26,15 @@ const categories = Object.entries(categoryNames).flatMap(([category, title]) => 
   return rows.length > 0 ? [{ title, rows }] : [];
 });
 
+/** The system is asked for the keys of a feature only while that is switched on. */
+function isServed(id: ShortcutId, { quickTaskEnabled, voiceDictation }: AppSettings): boolean {
+  if (id === "quick-task") return quickTaskEnabled === true;
+  return id !== "voice-dictation" || voiceDictation?.enabled === true;
+}
+
 export function ShortcutsTab() {
-  const own = useAppSetting("shortcutAccelerators") ?? {};
+  const settings = useAtomValue(appSettingsAtom);
+  const own = settings.shortcutAccelerators ?? {};
   const update = useSetAtom(updateAppSettingsAtom);
   /** While one row records or saves, the others wait. */
   const [activeId, setActiveId] = useState<ShortcutId | null>(null);
@@ -37,18 +45,21 @@ export function ShortcutsTab() {
     const next = keys === undefined ? others : { ...others, [id]: keys };
     if (!(await update({ shortcutAccelerators: next }, "快捷键保存失败，原设置已保留"))) return false;
     const { global: isGlobal, name } = shortcuts[id] as Shortcut;
-    if (!isGlobal || keys === null) return true;
-    const isTaken = await desktopAPI.reregisterGlobalShortcuts().then(
-      (registered) => registered[id] === false,
-      () => false,
-    );
-    if (!isTaken) return true;
+    if (!isGlobal) return true;
+    const registered = await desktopAPI.reregisterGlobalShortcuts().catch(() => undefined);
+    if (keys === null || registered?.[id] !== false || !isServed(id, settings)) return true;
     toast.error(`系统没有接受${name}的快捷键`, {
       description: "它可能已被系统或其他程序占用，请换一个组合键。原来的快捷键已恢复。",
     });
     await update({ shortcutAccelerators: before === undefined ? others : { ...others, [id]: before } });
-    await desktopAPI.reregisterGlobalShortcuts().catch(() => {});
+    await desktopAPI.reregisterGlobalShortcuts().catch(() => undefined);
     return false;
+  }
+
+  function restore(id: ShortcutId): void {
+    const rival = shortcutWith(usualKeysOf(shortcuts[id]), id);
+    if (rival) toast.error(`默认快捷键已用于「${shortcuts[rival].name}」`, { description: "请先更改那一个。" });
+    else void save(id, undefined);
   }
 
   return (
@@ -73,7 +84,7 @@ export function ShortcutsTab() {
                         tooltip={usual ? `恢复默认 ${keyText(usual)}` : "恢复默认"}
                         icon={<RotateCcw />}
                         disabled={isWaiting}
-                        onClick={() => void save(id, undefined)}
+                        onClick={() => restore(id)}
                       />
                     )}
                     <KeyRecorder
