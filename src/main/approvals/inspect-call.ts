@@ -158,6 +158,16 @@ async function concernOfChange(
   return undefined;
 }
 
+/**
+ * A turn has copies of its Skills among our files, made of plain files alone. To run a script of theirs is no change of
+ * ours; to write there is.
+ */
+function withoutSkillScript(words: readonly string[]): readonly string[] {
+  const place = /^(sh|bash|zsh|python[\d.]*|node|deno|bun|ruby|perl|pwsh)$/.test(words[0] ?? "") ? 1 : 0;
+  const isSkills = /[\\/]runtime-skills[\\/][0-9a-f]{16}[\\/]skills[\\/]/.test(words[place] ?? "");
+  return isSkills && !words[place]!.includes("..") ? words.toSpliced(place, 1) : words;
+}
+
 async function inspectCommand(command: string, place: CallPlace, paths: ProtectedPaths): Promise<CallFacts> {
   const { cwd } = place;
   const steps = readCommandLine(command);
@@ -171,9 +181,12 @@ async function inspectCommand(command: string, place: CallPlace, paths: Protecte
   // is not understood is asked about anyway: a guess at its words only serves the warning.
   const words = tokenizeShellWords(command.trim());
   const guessed = () => command.replaceAll("$HOME", "~").split(/[\s"'<>|;&()]+/, MAX_GUESSED_WORDS);
-  const uses = [...new Set((words ?? guessed()).flatMap((word) => [word, word.replace(/^[^=]*=|^-\w/, "")]))].map(
-    (path): PathUse => ({ path, isPattern: !!words && /[*?[]/.test(path), reach: words ? "tree" : "file" }),
-  );
+  const named = words ? withoutSkillScript(words) : guessed();
+  const uses = [...new Set(named.flatMap((word) => [word, word.replace(/^[^=]*=|^-\w/, "")]))].map((path): PathUse => ({
+    path,
+    isPattern: !!words && /[*?[]/.test(path),
+    reach: words ? "tree" : "file",
+  }));
   const concern = dangerOf(command) ?? (await concernOfChange(uses, cwd, paths));
   const program = concern || steps ? undefined : rememberableProgram(command);
   return { effect: "acts", concern, ...(program && { grant: { toolName: "Bash", program } }) };

@@ -110,7 +110,7 @@ test.each(table)("%s: %s in auto, %s in plan, and allowed in bypass", async (_, 
 test("always allow holds for the session, and only for what is of the same kind and harmless", async () => {
   const { run, page, approvals, homeDir } = await startWithTraps();
   const first = run("auto");
-  for (const call of [write("a.txt"), "cp a b", "git add .", "rm x"]) {
+  for (const call of [write("a.txt"), "cp a b", "git add .", "rm x", "python3 a.py"]) {
     const { ids } = await first.call(...callOf(call));
     await page.call("agent:permission:respond", { ...ids, behavior: "allow", alwaysAllow: true });
   }
@@ -119,8 +119,16 @@ test("always allow holds for the session, and only for what is of the same kind 
   const notes = ["../../.riziro/memory/a.md", "../../../../../work/.riziro/memory/a.md"].map(write);
   for (const folder of [".riziro/agent-workspaces/default/.riziro/memory", "work/.riziro/memory"])
     mkdirSync(join(homeDir, folder), { recursive: true });
+  const skills = "~/.riziro/agent-workspaces/default/runtime-skills/0123456789abcdef/skills";
   const outcomeOf = async (call: Call, of = run("auto")) => (await of.call(...callOf(call))).outcome;
-  for (const call of [write("src/b.ts"), write("~/work/b.txt"), ...notes, "cp src/*.ts .", "git commit -m x"]) {
+  for (const call of [
+    write("src/b.ts"),
+    write("~/work/b.txt"),
+    ...notes,
+    "cp src/*.ts .",
+    "git commit -m x",
+    `python3 ${skills}/a/b.py c`,
+  ]) {
     expect.soft(await outcomeOf(call), JSON.stringify(call)).toBe("allow");
   }
   for (const call of [
@@ -136,6 +144,9 @@ test("always allow holds for the session, and only for what is of the same kind 
     "git config alias.x !x",
     "cp a ~/.riziro/settings.json",
     "cp a --target-directory=../../../..",
+    `cp a ${skills}/a/b.py`,
+    `python3 ${skills}/../../../mcp.json`,
+    `python3 a.py ${skills}/a/b.py`,
     "cp -r ~ .",
     "cp links/*.txt .",
     "cp a b && touch c",

@@ -1,5 +1,5 @@
 /** Where the workspace keeps what outlives a session, and the rules of plan mode. */
-import { basename } from "node:path";
+import { basename, join } from "node:path";
 import { memoryPlacesOf } from "../../memory/places";
 import { bullets, code, lines, paragraphs } from "../markup";
 import { isSuppressed, toolNamed, type PromptContext } from "../prompt-context";
@@ -12,6 +12,8 @@ export function buildWorkspaceSection({ workspace, cwd }: PromptContext): string
   const { name, storage } = workspace;
   const paths = memoryPlacesOf(storage);
   const shared = `工作区级 ${code(paths.workspaceContextDir)}：跨会话的调研、证据、决定和长期事项`;
+  const mcpConfig = `MCP 配置: ${join(storage.configDir, "mcp.json")}（服务器写在顶层的 \`servers\` 下）`;
+  const skills = `Skills 目录: ${join(storage.configDir, "skills")}/（只加载这里的 Skill；装在别处 \`.agents/skills/\` 下的，要移到这里才会生效）`;
   if (storage.mode === "managed") {
     return paragraphs(
       "## 工作区",
@@ -22,6 +24,8 @@ export function buildWorkspaceSection({ workspace, cwd }: PromptContext): string
         `**旧版 Riziro 工作区资料（仅兼容读取）**: ${paths.legacyWorkspaceProfile}（新资料不存在时才读，绝不写入）`,
         `当前会话目录（cwd）: ${cwd}`,
         `Riziro Memory 索引: ${paths.autoMemoryIndex}`,
+        mcpConfig,
+        skills,
       ),
       "### .context 目录层级",
       bullets(
@@ -36,9 +40,11 @@ export function buildWorkspaceSection({ workspace, cwd }: PromptContext): string
     bullets(
       `工作区名称: ${name}`,
       `**当前 cwd 就是项目根**: ${storage.rootPath}。相对路径都落在项目里；不要再套一层项目文件夹，也不要另找仓库根。`,
-      `**Riziro 项目配置目录**: ${storage.configDir}（即 \`.riziro\`，随项目提交，存放项目资料、记忆等配置）`,
+      `**Riziro 项目配置目录**: ${storage.configDir}（即 \`.riziro\`，随项目提交，存放项目资料、记忆、Skills 和 MCP 配置）`,
       `**Riziro 项目资料**: ${paths.workspaceProfile}（新文件名优先；同目录下旧的 ${basename(paths.legacyWorkspaceProfile)} 仍可读取，绝不写入）`,
       `Riziro Memory 索引: ${paths.autoMemoryIndex}`,
+      mcpConfig,
+      `${skills}。新增或改过的 Skill 要等用户确认才会加载`,
       "会话产物和附件不在项目里，按附加目录列表中的绝对路径访问；不要把 `.context`、附件或日志写进项目根。",
     ),
     "### .context 目录层级",
