@@ -39,4 +39,14 @@ export const viewScreens: Screen[] = [
       await page.getByRole("treeitem", { name: "scripts" }).waitFor();
     },
   },
+  {
+    name: "agent-preset",
+    agent: {},
+    async show(page) {
+      await page.getByRole("button", { name: /^Agent 技能/ }).click();
+      await page.getByRole("tab", { name: /^预设/ }).click();
+      await page.getByRole("button", { name: "新建预设" }).click();
+      await page.getByRole("tab", { name: "工具", exact: true }).click();
+    },
+  },
 ];

@@ -1,9 +1,23 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { PresetReference, PresetUpdate } from "@riziro/shared/messages";
 import { presetReferenceTo } from "@riziro/shared/presets";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { fileAt, startTestSessions } from "./test-sessions";
+
+/** The end of the path that the disk takes no more writes for. */
+const disk = vi.hoisted(() => ({ refuses: "" }));
+vi.mock("@riziro/session-store/files", async (original) => {
+  const files = await original<typeof import("@riziro/session-store/files")>();
+  return {
+    ...files,
+    atomicWriteFileSync(...write: Parameters<typeof files.atomicWriteFileSync>) {
+      if (disk.refuses && write[0].endsWith(disk.refuses)) throw new Error("磁盘已满");
+      files.atomicWriteFileSync(...write);
+    },
+  };
+});
 
 async function start() {
   const host = await startTestSessions();
@@ -57,6 +71,40 @@ test.each([
   const { create, folder } = await start();
   await expect(create(input)).rejects.toThrow(refusal);
   expect(readdirSync(folder)).toEqual([]);
+});
+
+test("a write that fails half-way leaves every file as it was", async () => {
+  const { page, folder, create } = await start();
+  const path = fileAt(join(folder, "mine.json"), { id: "mine", name: "我的" });
+  const before = readFileSync(path, "utf8");
+  disk.refuses = "_config.json";
+  try {
+    await expect(page.call("agent:update-preset", "default", "mine", { name: "新" })).rejects.toThrow("磁盘已满");
+    await expect(create({})).rejects.toThrow("工作区预设写入失败");
+  } finally {
+    disk.refuses = "";
+  }
+  expect([readdirSync(folder), readFileSync(path, "utf8")]).toEqual([["mine.json"], before]);
+});
+
+test("what a person makes in a project needs no approval, and what came with it goes on waiting", async () => {
+  const { page } = await start();
+  const project = mkdtempSync(join(tmpdir(), "riziro-presets-"));
+  onTestFinished(() => rmSync(project, { recursive: true }));
+  const own = fileAt(join(project, ".riziro/presets/own.json"), { id: "own", name: "自带" });
+  fileAt(join(project, ".riziro/presets/_config.json"), { disabledGlobalPresetIds: ["code"] });
+  const { workspace } = await page.call("agent:open-project-workspace", { rootPath: project });
+  const { slug } = workspace;
+  const made = await page.call("agent:create-preset", slug, { name: "我的" });
+  await page.call("agent:disable-global-preset-in-workspace", slug, builtin("minimal"));
+  const listed = await page.call("agent:list-presets", slug);
+  expect(listed.map(({ id, enabledInWorkspace }) => [id, enabledInWorkspace])).toEqual([
+    ["standard", true],
+    ["code", true],
+    ["minimal", false],
+    [made.id, true],
+  ]);
+  expect(JSON.parse(readFileSync(own, "utf8"))).toEqual({ id: "own", name: "自带" });
 });
 
 test("a preset that sessions use is neither switched off nor deleted, until they have another", async () => {

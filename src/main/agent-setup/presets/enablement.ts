@@ -71,6 +71,18 @@ export function createPresetEnablement({ catalog, references, bindings, sessions
   const limitTo = (presetId: string, slugs: string[]) =>
     global.change(({ workspaceScopes }) => ({ workspaceScopes: { ...workspaceScopes, [presetId]: slugs } }));
 
+  function forgetWorkspace(slug: string): void {
+    const { workspaceScopes } = global.read();
+    if (!Object.values(workspaceScopes).some((slugs) => slugs.includes(slug))) return;
+    const without = ([id, slugs]: [string, readonly string[]]) => [id, slugs.filter((other) => other !== slug)];
+    global.change((current) => ({
+      workspaceScopes: Object.fromEntries(Object.entries(current.workspaceScopes).map(without)) as Record<
+        string,
+        string[]
+      >,
+    }));
+  }
+
   async function enable(slug: string, given: PresetReference): Promise<void> {
     const { presetId, presetScope } = sharedReference(given, "添加");
     catalog.find({ presetId, presetScope });
@@ -130,7 +142,17 @@ export function createPresetEnablement({ catalog, references, bindings, sessions
     });
   }
 
-  return { setDefaultId, setDefault, storeDefault, enable, disable, setOwnEnabled, withoutDefault, refuseWhileUsed };
+  return {
+    setDefaultId,
+    setDefault,
+    storeDefault,
+    enable,
+    disable,
+    forgetWorkspace,
+    setOwnEnabled,
+    withoutDefault,
+    refuseWhileUsed,
+  };
 }
 
 /** Of a preset that several workspaces can have. */

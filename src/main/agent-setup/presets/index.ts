@@ -26,7 +26,8 @@ import { createPresetTransfer, type TransferPorts } from "./transfer";
 export type * from "./face";
 
 export interface PresetsPorts extends CatalogPorts, TransferPorts {
-  sessions: CatalogPorts["sessions"] & Pick<Sessions, "getSession" | "listSessions" | "updateSession">;
+  sessions: CatalogPorts["sessions"] &
+    Pick<Sessions, "getSession" | "listSessions" | "updateSession" | "onWorkspaceDeleted">;
   automations: AutomationsPort;
   canUseModel(choice: ModelChoice): boolean;
   auditLogPath: string;
@@ -64,10 +65,16 @@ export function createPresets(ports: PresetsPorts): PresetsFeature {
     ...{ sessions, automations, reportPath: ports.migrationReportPath },
   });
   function presetsChanged(): void {
-    bindings.letDraftsFollow();
+    try {
+      bindings.letDraftsFollow();
+    } catch (error) {
+      console.warn("[Agent 预设] 新会话的草稿还没有换上现在的预设:", error);
+    }
     ports.presetsChanged();
   }
   sessions.approvals.onDecided(presetsChanged);
+  // Another workspace may get its name one day.
+  sessions.onWorkspaceDeleted(async ({ slug }) => enablement.forgetWorkspace(slug));
   const { slugOf, listAll, defaultOf, resolve } = catalog;
 
   function referenceOf(session: PresetHolder): PresetReference | undefined {
