@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createProcessGuard } from "@riziro/agent-core/processes";
@@ -80,7 +80,8 @@ test("connections are shared, stay as long as a run needs them, and start anew w
   await connections.toolsWithin(first, 20_000);
   const { pid } = connections.snapshots()[0]!;
   await connections.closeWorkspace("w");
-  expect(() => process.kill(pid!, 0)).toThrow("ESRCH");
+  // Its entry stays for a moment, until this process has taken its exit code.
+  await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
 });
 
 test("a call that may have arrived is repeated only when the tool just reads", async () => {
