@@ -42,6 +42,7 @@ test("what an agent remembers can be read, found and corrected, and the profile 
   await page.getByRole("button", { name: /发布\.md/ }).click();
   await page.getByRole("button", { name: "名单", exact: true }).click();
   await page.getByText("王芳负责发布。").waitFor();
+  await page.getByRole("button", { name: "发布", exact: true }).waitFor();
   await page.getByRole("button", { name: "编辑", exact: true }).click();
   await page.getByRole("textbox", { name: "编辑 记忆/客户.md" }).fill("李雷负责发布。");
   await page.keyboard.press("Control+s");

@@ -1,4 +1,9 @@
-import type { MemoryArchiveHit, TextFileTree, WorkspaceMemoryKind } from "@riziro/shared/messages";
+import type {
+  MemoryArchiveHit,
+  TextFileTree,
+  WorkspaceMemoryKind,
+  WorkspaceMemorySummary,
+} from "@riziro/shared/messages";
 import { desktopAPI } from "../../lib/desktop-api";
 import type { TextFolder } from "../text-files";
 
@@ -11,6 +16,19 @@ const folderOf: Record<WorkspaceMemoryKind, string> = { "auto-memory": "记忆",
 /** As the path is shown. */
 export const shownPathOf = (note: Pick<MemoryArchiveHit, "kind" | "relativePath">) =>
   `${folderOf[note.kind]}/${note.relativePath}`;
+
+/** On disk; undefined for what lies in neither of the folders. */
+export function absolutePathOf({ autoMemory }: WorkspaceMemorySummary, path: string): string | undefined {
+  const [folder, ...steps] = path.split("/");
+  const directory =
+    folder === folderOf["auto-memory"]
+      ? autoMemory.directory
+      : folder === folderOf["memory-archive"]
+        ? autoMemory.memoryArchivePath
+        : undefined;
+  const separator = directory?.includes("\\") && !directory.includes("/") ? "\\" : "/";
+  return directory && [directory.replace(/[\\/]+$/, ""), ...steps].join(separator);
+}
 
 export function createWorkspaceMemoryFolder(slug: string): TextFolder {
   const places = {

@@ -1,19 +1,22 @@
-import { Brain, Sparkles } from "lucide-react";
+import { Brain, ExternalLink, Sparkles } from "lucide-react";
 import { useStore } from "jotai";
 import { useCallback, useState } from "react";
 import { toast } from "sonner";
 import { aloud } from "../../lib/aloud";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
+import { useHostData } from "../../lib/use-host-data";
 import { WikilinkNavigationContext } from "../../timeline";
 import { Button } from "../../ui/button";
 import { EmptyState } from "../../ui/empty-state";
+import { IconButton } from "../../ui/icon-button";
 import { Select } from "../../ui/select";
 import { TextFileEditor, TextFileList, useTextFiles } from "../text-files";
 import { FilesBesideEditor } from "./files-beside-editor";
 import { historyRanges, startMemoryInitSession, type MemoryHistoryRange } from "./memory-init";
 import { MemorySearchResults } from "./memory-search";
-import { createWorkspaceMemoryFolder, shownPathOf } from "./workspace-memory-folder";
+import { LinkedNote } from "./note-links";
+import { absolutePathOf, createWorkspaceMemoryFolder, shownPathOf } from "./workspace-memory-folder";
 
 const MOST_HITS = 20;
 
@@ -29,6 +32,11 @@ export function WorkspaceMemoryPanel({ workspaceSlug, search }: { workspaceSlug:
       })),
     [workspaceSlug],
   );
+
+  const loadSummary = useCallback(() => desktopAPI.getWorkspaceMemorySummary(workspaceSlug), [workspaceSlug]);
+  const { value: summary } = useHostData("工作区记忆", loadSummary);
+  const { file } = files;
+  const absolutePath = summary && file ? absolutePathOf(summary, file.path) : undefined;
 
   function openLinked(name: string): void {
     const opened = desktopAPI.resolveMemoryWikilink(workspaceSlug, name).then((note) => {
@@ -51,6 +59,20 @@ export function WorkspaceMemoryPanel({ workspaceSlug, search }: { workspaceSlug:
       <WikilinkNavigationContext value={openLinked}>
         <TextFileEditor
           files={files}
+          actions={
+            absolutePath && (
+              <IconButton
+                label="用默认应用打开"
+                icon={<ExternalLink />}
+                onClick={() => void aloud("没能打开文件", desktopAPI.systemOpenFile(absolutePath))}
+              />
+            )
+          }
+          renderMarkdown={(body) =>
+            file && absolutePath ? (
+              <LinkedNote {...{ workspaceSlug, file, absolutePath, body }} onOpen={files.open} />
+            ) : undefined
+          }
           empty={
             <EmptyState
               icon={<Brain />}
