@@ -6,6 +6,9 @@ import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
 import { heldLeavingAtom, unsavedEditsAtom, type UnsavedEdits } from "./unsaved-edits";
 
+/** Who closes the window again so soon has read that their edits will be lost. */
+const GIVING_UP_MS = 15_000;
+
 /** Stands beside an editor. While `isDirty`, nothing takes its text away without asking. */
 export function UnsavedEditsGuard({ isDirty, save, discard }: UnsavedEdits & { isDirty: boolean }) {
   const setEdits = useSetAtom(unsavedEditsAtom);
@@ -16,7 +19,10 @@ export function UnsavedEditsGuard({ isDirty, save, discard }: UnsavedEdits & { i
   useEffect(() => {
     if (!isDirty) return;
     setEdits({ save: () => saveEdits(), discard: () => discardEdits() });
+    let heldAt = -Infinity;
     const onClosing = (event: Event) => {
+      if (event.timeStamp - heldAt < GIVING_UP_MS) return;
+      heldAt = event.timeStamp;
       event.preventDefault();
       toast.warning("当前文件有未保存的修改", { description: "保存它，或再关闭一次窗口，放弃修改。" });
     };
