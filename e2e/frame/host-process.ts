@@ -41,7 +41,13 @@ export interface HostProcess {
 
 export function startHostProcess(options: HostOptions = {}): HostProcess {
   const home = options.home ?? mkdtempSync(path.join(tmpdir(), "riziro-home-"));
-  const environment = { ...surroundings(), HOME: home, RIZIRO_DEVTOOLS_PORT: "0", ...options.environment };
+  const environment = {
+    ...surroundings(),
+    HOME: home,
+    RIZIRO_DEVTOOLS_PORT: "0",
+    RIZIRO_LOG_IN_TERMINAL: "1",
+    ...options.environment,
+  };
   const root = rootOf(environment, options.npm === "dev");
   for (const [name, content] of Object.entries(options.files ?? {})) {
     const file = path.join(home, name);

@@ -51,7 +51,11 @@ export async function takeGround(environment: NodeJS.ProcessEnv): Promise<Ground
     moveFormerRoot(homeDirectory, root.directoryName);
     const releaseLock = acquireCoreExecutionLock(root.path);
     const layout = layoutOf(root.path);
-    const stopLogFile = startLogFile(layout.logsDir);
+    const stopLogFile = startLogFile(layout.logsDir, {
+      showsInTerminal: !isPackaged || environment.RIZIRO_LOG_IN_TERMINAL === "1",
+    });
+    const mode = isPackaged ? "正式版本" : "开发模式";
+    console.info(`[配置] 默认配置目录名: ~/${root.directoryName}/（${mode}）；实际路径可由 RIZIRO_CONFIG_DIR 覆盖`);
     return {
       layout,
       isPackaged,

@@ -1,8 +1,10 @@
+import { join } from "node:path";
 import { findBrowser, showFailedStart, startChromiumDesktop } from "@riziro/desktop/chromium";
 import { diskReason } from "@riziro/session-store/files";
 import type { Host } from "./app";
 import { takeGround, type Ground } from "./ground";
 import { prepareProcess, quitOnSignals } from "./process";
+import { tellTerminal } from "./shell/log/log-file";
 
 /**
  * The whole life of the program: takes the ground, starts the desktop, composes the host and runs until its end.
@@ -17,7 +19,8 @@ export async function run(adjust: (host: Host) => void = () => {}): Promise<void
     await runOn(ground, adjust);
   } catch (error) {
     const text = describeFailedStart(error);
-    console.error(`[启动] ${text}`);
+    if (ground) console.error("[启动]", error);
+    tellTerminal(`Riziro 无法启动：${text}`);
     await ground?.release();
     await showFailedStart("Riziro 无法启动", text).catch(() => {});
     process.exit(1);
@@ -39,6 +42,7 @@ async function runOn(ground: Ground, adjust: (host: Host) => void): Promise<void
   const desktop = await startChromiumDesktop({
     profileDirectory: ground.layout.browserProfileDir,
     browserPath: browser.path,
+    hasDeveloperTools: !ground.isPackaged,
     // The paper of the sheet that lies over every page at first.
     windowColours: { light: "#f6f4ee", dark: "#101114" },
     devtoolsPort: portFrom(process.env.RIZIRO_DEVTOOLS_PORT),
@@ -55,6 +59,8 @@ async function runOn(ground: Ground, adjust: (host: Host) => void): Promise<void
   const host = createHost({ ground, desktop, developmentServer: developmentServer(process.env) });
   adjust(host);
   await host.start();
+  const log = join(ground.layout.logsDir, "riziro.log");
+  tellTerminal(`Riziro 正在运行。在这里按 Ctrl+C 或关闭终端，Riziro 也会退出。日志：${log}`);
 }
 
 /** In development the pages come from the server that follows every edit. */

@@ -5,6 +5,8 @@ export interface BrowserSettings {
   /** A policy forbids our proxy: our names lead to the server directly, and all others nowhere. */
   isDirect?: boolean;
   isHeadless: boolean;
+  /** For developers of the pages: the browser's keys do what they do in a browser. */
+  hasDeveloperTools?: boolean;
   /** Opens a DevTools port on loopback for tests and people; none without it. */
   devtoolsPort?: number;
 }

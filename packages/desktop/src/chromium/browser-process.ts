@@ -13,6 +13,7 @@ import { createDevToolsPipe, type DevToolsPipe } from "./devtools-pipe";
 
 export interface Browser {
   readonly isHeadless: boolean;
+  readonly hasDeveloperTools: boolean;
   /** What pages must be told that the system prefers, since the browser itself was told otherwise. */
   readonly systemTone: Tone | undefined;
   readonly pipe: DevToolsPipe;
@@ -118,6 +119,7 @@ export async function startBrowser(
 
   return {
     isHeadless: settings.isHeadless,
+    hasDeveloperTools: settings.hasDeveloperTools === true,
     systemTone: firstFrame.forced && (await systemTone),
     pipe,
     ended,

@@ -22,6 +22,8 @@ export interface ChromiumDesktopOptions {
   browserPath: string;
   /** Opens a DevTools port on loopback, so that tests and people can attach. */
   devtoolsPort?: number | undefined;
+  /** Lets people open the browser's developer tools. */
+  hasDeveloperTools?: boolean;
   /** Runs without a display. By default only when there is none. */
   isHeadless?: boolean;
   /** What covers a page until it is ready, in each tone. */
@@ -33,7 +35,13 @@ export interface ChromiumDesktopOptions {
 }
 
 export async function startChromiumDesktop(options: ChromiumDesktopOptions): Promise<DesktopRuntime> {
-  const { profileDirectory, browserPath, devtoolsPort, isHeadless = !hasDisplay() } = options;
+  const {
+    profileDirectory,
+    browserPath,
+    devtoolsPort,
+    isHeadless = !hasDisplay(),
+    hasDeveloperTools = false,
+  } = options;
   const startCommand = options.startCommand ?? [process.execPath, ...process.execArgv, process.argv[1]!];
   const { whyUnavailable, ...services } = createSystemServices({ startCommand });
   void services.secureStorage.open();
@@ -66,7 +74,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   /** It gets no secret before its way to the server is proven. */
   async function startProvenBrowser(): Promise<Browser> {
     const { proxyAddress, proofAddress } = server;
-    const settings = { profileDirectory: usedProfile, proxyAddress, isHeadless };
+    const settings = { profileDirectory: usedProfile, proxyAddress, isHeadless, hasDeveloperTools };
     const firstFrame = prepareFirstFrame(usedProfile, windowColours);
     tone ??= firstFrame.forced;
     for (const isDirect of [false, true]) {

@@ -1,4 +1,5 @@
 import type { ConsoleLine } from "../runtime";
+import { browserKeysScript } from "./browser-keys";
 import { consoleLineOf } from "./console-line";
 import { createCrashLimit } from "./crash-limit";
 import type { DevToolsEvent } from "./devtools-pipe";
@@ -60,6 +61,9 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
   }
   session.tell("Runtime.addBinding", { name: watchBinding, executionContextName: watchWorld });
   session.tell("Page.addScriptToEvaluateOnNewDocument", { source: watchScript, worldName: watchWorld });
+  if (!target.browser.hasDeveloperTools) {
+    session.tell("Page.addScriptToEvaluateOnNewDocument", { source: browserKeysScript, worldName: watchWorld });
+  }
   const prepared = session.send("Page.addScriptToEvaluateOnNewDocument", { source: options.admissionScript }).then(
     () => true,
     () => false, // the window has closed

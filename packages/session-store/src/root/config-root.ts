@@ -20,8 +20,6 @@ const DEVELOPMENT_NAME = ".dazedo-dez";
 export function chooseConfigRoot({ isPackaged, environment, homeDirectory }: ConfigRootInput): ConfigRoot {
   const isDevelopment = environment.RIZIRO_DEV === "1" || isPackaged === false;
   const directoryName = isDevelopment ? DEVELOPMENT_NAME : RELEASE_NAME;
-  const mode = isDevelopment ? "开发模式" : "正式版本";
-  console.info(`[配置] 默认配置目录名: ~/${directoryName}/（${mode}）；实际路径可由 RIZIRO_CONFIG_DIR 覆盖`);
   const chosen = environment.RIZIRO_CONFIG_DIR;
   return { directoryName, path: chosen ? resolve(chosen) : join(homeDirectory, directoryName) };
 }

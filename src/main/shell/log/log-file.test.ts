@@ -7,7 +7,7 @@ import { startLogFile } from "./log-file";
 test("console lines reach a capped file without secrets", () => {
   const directory = mkdtempSync(join(tmpdir(), "riziro-log-"));
   const quiet = vi.spyOn(console, "info").mockImplementation(() => {});
-  const stop = startLogFile(directory, 4096);
+  const stop = startLogFile(directory, { maximumBytes: 4096 });
   try {
     for (let index = 0; index < 200; index++) console.info("[测试] 第 %d 行 apiKey=secret-%d", index, index);
   } finally {

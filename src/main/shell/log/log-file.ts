@@ -1,6 +1,6 @@
 /**
- * Everything that the host writes to its console also stands in a file, where people look when something went wrong.
- * The file is capped: when it is full it becomes the previous one and a new one begins.
+ * What the host writes to its console stands in a file, where people look when something went wrong. The file is capped:
+ * when it is full it becomes the previous one and a new one begins. The terminal shows the same to developers only.
  */
 import { appendFileSync, mkdirSync, renameSync, statSync } from "node:fs";
 import { join } from "node:path";
@@ -10,8 +10,11 @@ import { redact } from "./redact";
 const MAXIMUM_BYTES = 5 * 1024 * 1024;
 const METHODS = ["debug", "log", "info", "warn", "error"] as const;
 
-/** Returns the operation that ends the copying. */
-export function startLogFile(directory: string, maximumBytes = MAXIMUM_BYTES): () => void {
+/** Returns the operation that ends the writing. */
+export function startLogFile(
+  directory: string,
+  { showsInTerminal = true, maximumBytes = MAXIMUM_BYTES } = {},
+): () => void {
   mkdirSync(directory, { recursive: true, mode: 0o700 });
   const path = join(directory, "riziro.log");
   let size = sizeOf(path);
@@ -34,13 +37,18 @@ export function startLogFile(directory: string, maximumBytes = MAXIMUM_BYTES): (
   const originals = METHODS.map((method) => [method, console[method]] as const);
   for (const [method, original] of originals) {
     console[method] = (...values: unknown[]) => {
-      original.apply(console, values);
+      if (showsInTerminal) original.apply(console, values);
       write(method, values);
     };
   }
   return () => {
     for (const [method, original] of originals) console[method] = original;
   };
+}
+
+/** The few words that are meant for the person who started Riziro in a terminal. */
+export function tellTerminal(text: string): void {
+  process.stdout.write(`${text}\n`);
 }
 
 function sizeOf(path: string): number {
