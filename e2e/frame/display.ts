@@ -11,12 +11,18 @@ const programs: ChildProcess[] = [];
  */
 export async function provideDisplay(): Promise<void> {
   if (process.platform !== "linux" || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return;
+  const display = await startDisplay();
+  if (display) process.env.DISPLAY = display;
+}
+
+/** A screen of its own, for tests of what only one program on a screen can have: the focus, and the system's keys. */
+export async function startDisplay(): Promise<string | undefined> {
   const screen = start("Xvfb", ["-displayfd", "1", "-screen", "0", "1920x1200x24", "-nolisten", "tcp"]);
   const number = await screen.firstLine;
-  if (number === undefined) return;
+  if (number === undefined) return undefined;
   const display = `:${number}`;
   const manager = start("openbox", ["--sm-disable", "--startup", "echo ready"], { DISPLAY: display });
-  if (await manager.firstLine) process.env.DISPLAY = display;
+  return (await manager.firstLine) ? display : undefined;
 }
 
 export function endDisplay(): void {

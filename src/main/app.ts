@@ -16,6 +16,7 @@ import { wireEnvironment } from "./wiring/environment";
 import { wireFiles } from "./wiring/files";
 import { wireHousekeeping } from "./wiring/housekeeping";
 import { wireMcpServers } from "./wiring/mcp-servers";
+import { wirePresence } from "./wiring/presence";
 import { wireRewind } from "./wiring/rewind";
 import { wireServices } from "./wiring/services";
 import { wireSessions } from "./wiring/sessions";
@@ -59,6 +60,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   });
   const rewind = wireRewind(base, { sessions, captures, runs: agents.runs, context: agents.context });
   const diagnosis = wireDiagnosis(base, { sessions, captures, rewind, runs: agents.runs });
+  const presence = wirePresence(base, { shell, sessions, runs: agents.runs });
   const housekeeping = wireHousekeeping(base, { chat, sessions, files });
 
   const startup: StartupStep[] = [
@@ -77,6 +79,9 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "startChatToolsWatcher", kind: "after-start", run: chat.startToolsWatcher },
     { label: "reconcileWorkspaceShadowOnStartup", kind: "after-start", afterMs: 3000, run: captures.reconcile },
     { label: "runStartupAgentTranscriptAudit", kind: "after-start", afterMs: 8000, run: diagnosis.auditTranscripts },
+    { label: "createTray", kind: "after-start", afterMs: 500, run: presence.showTray },
+    { label: "registerGlobalShortcuts", kind: "after-start", afterMs: 500, run: presence.registerShortcuts },
+    { label: "maintainLauncher", kind: "after-start", afterMs: 1000, run: presence.maintainLauncher },
     { label: "applyAutoLaunch", kind: "after-start", run: () => shell.autoLaunch.apply() },
   ];
 
@@ -103,6 +108,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
       { label: "network", run: () => services.channels.close() },
       { label: "documents", run: () => services.documents.close() },
       { label: "housekeeping", run: housekeeping.stop },
+      { label: "tray", run: presence.end },
       { label: "workspaceWatchers", run: files.stopWatchers },
       { label: "chatToolsWatcher", run: chat.stopToolsWatcher },
       { label: "debugChannel", run: diagnosis.closeDebugChannel },

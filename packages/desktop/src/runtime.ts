@@ -24,6 +24,7 @@ export interface DesktopRuntime {
   readonly secureStorage: SecureStorage;
   readonly system: SystemServices;
   readonly notices: Notices;
+  readonly presence: Presence;
   readonly appearance: Appearance;
   /** The browser's own table of what it draws with the hardware: feature name to "enabled", "disabled_software" … */
   graphicsFeatures(): Promise<Readonly<Record<string, string>>>;
@@ -91,9 +92,28 @@ export interface WindowOptions {
   bounds?: Rectangle | { width: number; height: number } | ((workAreas: readonly Rectangle[]) => Rectangle);
   /** What this window may send: see `Sender` in the message catalog. */
   sender?: "app" | "agent-preview";
+  /** The application ends although this window is still there. */
+  isPopup?: boolean;
+}
+
+export interface PopupOptions {
+  address: string;
+  /** Where it goes, on the display that the pointer is on. */
+  place(workArea: Rectangle): Rectangle;
+}
+
+/** A small window without a frame, above all others, that is called up again and again. It keeps no application alive. */
+export interface Popup {
+  readonly isShown: boolean;
+  /** Resolves with its window when it is there, in front. */
+  show(): Promise<DesktopWindow>;
+  /** Where a system cannot hide windows it closes, and the next call opens it anew. */
+  hide(): Promise<void>;
+  close(): Promise<void>;
 }
 
 export interface Windows {
+  createPopup(options: PopupOptions): Popup;
   /**
    * Resolves when the window exists; its page may still be loading. Rejects with a `WindowClosedError` when the user
    * has closed it by then.
@@ -291,8 +311,40 @@ export interface SystemServices {
   programsHolding(path: string): Promise<string[]>;
   opensAtLogin(): Promise<boolean>;
   setOpensAtLogin(enabled: boolean): Promise<void>;
+  /** Puts Riziro among the system's programs, which then also brings it the links that begin with `riziro://`. */
+  installLauncher(): Promise<void>;
   /** Shows a number at the application's icon in the dock or taskbar; 0 shows none. */
   showBadge(count: number): Promise<void>;
+}
+
+export type MenuItem =
+  | "separator"
+  | {
+      readonly label: string;
+      /** An entry that does nothing and has no entries of its own is only read. */
+      run?(): void;
+      readonly items?: readonly MenuItem[];
+    };
+
+export interface TrayOptions {
+  title: string;
+  /** Asked again whenever the menu opens. */
+  menu(): readonly MenuItem[];
+  onActivate(): void;
+}
+
+export type PowerEvent = "resumed" | "locked" | "unlocked";
+
+/** How the application is there while no window of it is in front. */
+export interface Presence {
+  /** Shows an icon among the system's status icons until it is released. Rejects where the system has none. */
+  showTray(options: TrayOptions): Promise<Release>;
+  /**
+   * Runs something whenever these keys are pressed, whatever program is in front. The keys read like "Ctrl+Shift+P".
+   * Resolves with undefined when another program has them.
+   */
+  registerShortcut(keys: string, run: () => void): Promise<Release | undefined>;
+  onPower(listener: (event: PowerEvent) => void): Release;
 }
 
 /** Plain text, both. */

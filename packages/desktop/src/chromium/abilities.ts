@@ -5,11 +5,7 @@ const beyondBrowsers: Partial<Record<Ability, string>> = {
   "hidden-windows": "浏览器的窗口一打开就会显示，无法隐藏。",
   "minimum-window-size": "浏览器的窗口无法限制最小尺寸。",
   "window-icon": "窗口图标取自页面自己的图标。",
-  "link-scheme": "系统不会把 riziro:// 链接交给 Riziro。",
-  tray: "浏览器无法在系统托盘中显示图标。",
   "application-menu": "浏览器的窗口没有应用菜单。",
-  "global-shortcuts": "浏览器无法登记全局快捷键。",
-  "power-events": "浏览器无法得知系统休眠和唤醒。",
 };
 
 export function whyBrowserLacks(ability: Ability, isHeadless: boolean): string | undefined {

@@ -46,8 +46,6 @@ export interface WindowPorts {
   onClosed(): void;
 }
 
-/** By then a new page has what it needs to be used. */
-const calmMs = 2_000;
 /** How long a page may save before it goes. */
 const saveLimitMs = 3_000;
 /** How long a browser that hangs may keep the window from closing. */
@@ -104,11 +102,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
     page = createWindowPage(target, {
       address: ports.address,
       admissionScript: line.admissionScript,
-      onLoaded() {
-        events.loaded.call();
-        // Another window opens sooner with it, but the first one must not wait for it.
-        setTimeout(() => void target.browser.findCompanion(), calmMs).unref();
-      },
+      onLoaded: () => events.loaded.call(),
       onMessage: hear,
       onConsole: (consoleLine) => events.console.call(consoleLine),
       onCrashed: (reason) => events.crashed.call(reason),
@@ -191,7 +185,9 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
       case "place":
         return place?.settle();
       case "dark":
-        return ports.onDark(message.isDark);
+        // A browser that was told of other colours says nothing about the system.
+        if (!page?.target.browser.systemTone) ports.onDark(message.isDark);
+        return;
       case "tone":
         return ports.onTone(message.isDark ? "dark" : "light");
       case "focus":

@@ -14,6 +14,7 @@ const manifest = {
   name: "Riziro",
   version: "1",
   icons: { 128: "icon.png" },
+  permissions: ["idle"],
   background: { service_worker: "worker.js" },
 };
 

@@ -10,6 +10,7 @@ import { withBrowserFolderPicker } from "./folder-picker";
 import { createNotices } from "./notices";
 import { createPageServer } from "./page-server";
 import { pathOfPickedFile } from "./picked-file";
+import { createPower } from "./power";
 import { systemPrefersDark } from "./prefers-dark";
 import { reachesServer } from "./route-proof";
 import { mayReloadSilentPage } from "./silent-page";
@@ -59,6 +60,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     navigationRefused: (window, address) => windows.find(window)?.refuseNavigation(address),
   });
 
+  const power = createPower();
   const browserLife = createBrowserLife({
     start: startProvenBrowser,
     onCrashed: () => void windows.reopenAll().catch(() => windows.endAll()),
@@ -89,6 +91,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
       try {
         if (await reachesServer(await windows.connect(browser), proofAddress, proxyAddress)) {
           await admitBrowser(browser);
+          power.follow(browser);
           return browser;
         }
       } catch (error) {
@@ -129,6 +132,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     closeWindows: windows.closeAll,
     async end() {
       services.secureStorage.close();
+      power.end();
       await browserLife.end();
       await server.close();
     },
@@ -150,6 +154,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     schemes: server.schemes,
     appearance,
     notices: createNotices(targetOf),
+    presence: { ...services.presence, onPower: power.onPower },
     async graphicsFeatures() {
       const { pipe } = await browserLife.current();
       return (await pipe.send("SystemInfo.getInfo")).gpu.featureStatus as Record<string, string>;

@@ -4,6 +4,7 @@ import type { Browser } from "./browser-process";
 import { targetFilter } from "./companion";
 import type { DevToolsEvent } from "./devtools-pipe";
 import { createPageArrivals, type PageTarget } from "./page-arrivals";
+import { createPopup } from "./popup";
 import type { PageServer } from "./page-server";
 import { readWorkAreas } from "./work-areas";
 
@@ -41,6 +42,8 @@ export function createWindows({
   onAllClosed,
 }: WindowSetPorts): WindowSet {
   const windows = new Map<string, ApplicationWindow>();
+  /** Those of them that keep no application alive. */
+  const popups = new Set<string>();
   const arrivals = createPageArrivals(currentBrowser);
   let lastNumber = 0;
   let isEnding = false;
@@ -74,7 +77,7 @@ export function createWindows({
     }
   }
 
-  return {
+  const set: WindowSet = {
     async connect(browser) {
       browser.pipe.onEvent((event) => receive(browser, event));
       const first = browser.isHeadless ? undefined : arrivals.openAhead(browser);
@@ -89,7 +92,9 @@ export function createWindows({
       return first ?? arrivals.openAhead(browser);
     },
 
-    async open({ address, bounds, sender = "app" }) {
+    createPopup: (options) => createPopup(set, options),
+
+    async open({ address, bounds, sender = "app", isPopup = false }) {
       if (isEnding) throw new WindowClosedError();
       const id = `window-${++lastNumber}`;
       const opened = createApplicationWindow(id, {
@@ -103,16 +108,19 @@ export function createWindows({
           for (const other of all()) if (other !== opened) other.loseFocus();
         },
         onClosed() {
-          if (windows.delete(id) && windows.size === 0) onAllClosed();
+          popups.delete(id);
+          if (windows.delete(id) && !isPopup && windows.size === popups.size) onAllClosed();
         },
       });
       windows.set(id, opened);
+      if (isPopup) popups.add(id);
       try {
         await opened.open(bounds);
         return opened.window;
       } catch (error) {
         // A window that never was there is not the last one that closed.
         windows.delete(id);
+        popups.delete(id);
         opened.end();
         throw error;
       }
@@ -148,4 +156,5 @@ export function createWindows({
 
     endAll: () => all().forEach((window) => window.end()),
   };
+  return set;
 }

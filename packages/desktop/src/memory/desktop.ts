@@ -10,6 +10,7 @@ import type {
   WindowOptions,
   Windows,
 } from "../runtime";
+import { createMemoryPresence, type MemoryPresence } from "./presence";
 import { createMemorySchemes, type MemorySchemes } from "./schemes";
 import {
   createMemoryClipboard,
@@ -38,6 +39,7 @@ export interface MemoryDesktop extends DesktopRuntime {
   readonly clipboard: MemoryClipboard;
   readonly system: MemorySystem;
   readonly notices: MemoryNotices;
+  readonly presence: MemoryPresence;
   readonly appearance: Appearance & { prefer(isDark: boolean): void };
   /** Abilities that this desktop lacks, each with its sentence. May change at any time. */
   readonly missing: MissingAbilities;
@@ -55,6 +57,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
   const registry = createMessageRegistry();
 
   const open: MemoryWindow[] = [];
+  const popups = new Set<MemoryWindow>();
   let opened = 0;
   let focused: MemoryWindow | undefined;
 
@@ -90,7 +93,19 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
   };
 
   const windows: MemoryWindows = {
-    async open({ address, bounds, sender = "app" }) {
+    createPopup({ address, place }) {
+      let popup: MemoryWindow | undefined;
+      const close = async () => popup?.destroy();
+      return {
+        get isShown() {
+          return popup !== undefined && !popup.isClosed;
+        },
+        show: async () => (popup = await windows.open({ address, isPopup: true, bounds: place(workAreas[0]!) })),
+        hide: close,
+        close,
+      };
+    },
+    async open({ address, bounds, sender = "app", isPopup = false }) {
       const window = createMemoryWindow(
         {
           id: `window-${++opened}`,
@@ -110,11 +125,13 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
             open.splice(open.indexOf(gone), 1);
             if (focused === gone) focused = undefined;
             gone.emit("closed");
-            if (open.length === 0) allWindowsClosed.call();
+            popups.delete(gone);
+            if (!isPopup && open.length === popups.size) allWindowsClosed.call();
           },
         },
       );
       open.push(window);
+      if (isPopup) popups.add(window);
       focused = window;
       return window;
     },
@@ -142,6 +159,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
     secureStorage: createMemorySecureStorage(missing),
     system: createMemorySystem(missing),
     notices: createMemoryNotices(),
+    presence: createMemoryPresence(missing),
     appearance: {
       get isDark() {
         return isDark;

@@ -134,6 +134,9 @@ export function createMemorySystem(missing: MissingAbilities): MemorySystem {
       need(missing, "open-at-login");
       opensAtLogin = enabled;
     },
+    async installLauncher() {
+      need(missing, "link-scheme");
+    },
     async showBadge(count) {
       need(missing, "badge");
       system.badge = count;

@@ -1,4 +1,11 @@
-import { UnavailableError, type Ability, type Clipboard, type Dialogs, type SystemServices } from "../runtime";
+import {
+  UnavailableError,
+  type Ability,
+  type Clipboard,
+  type Dialogs,
+  type Presence,
+  type SystemServices,
+} from "../runtime";
 import { externalAddress } from "./external-address";
 import { createLinux } from "./linux";
 import { createMacos } from "./macos";
@@ -12,11 +19,18 @@ export interface SystemParts {
   readonly clipboard: Clipboard;
   readonly secureStorage: SystemSecureStorage;
   readonly system: SystemServices;
-  /** Knows dialogs, clipboard, secure storage, start at login and badge; undefined for every other ability. */
+  readonly presence: Omit<Presence, "onPower">;
+  /** Undefined for what other parts of the runtime know. */
   whyUnavailable(ability: Ability): string | undefined;
 }
 
-const whyNoBadge = "任务栏中的图标属于浏览器，无法显示角标。";
+/** Where a system has no way of ours to one of these. */
+const whyNo = {
+  "link-scheme": "macOS 只把链接交给打包安装的应用。",
+  badge: "任务栏中的图标属于浏览器，无法显示角标。",
+  tray: "这个系统的托盘只接受打包安装的应用。",
+  "global-shortcuts": "这个系统的全局快捷键只接受打包安装的应用。",
+};
 
 /** Nothing runs yet: programs are looked for, and the keychain asked, when they are first needed. */
 export function createSystemServices(options: {
@@ -26,6 +40,15 @@ export function createSystemServices(options: {
   const platform = createPlatform();
   const secureStorage = createSecureStorage(platform.keychain);
   const { loginItem } = platform;
+
+  function whyUnavailable(ability: Ability): string | undefined {
+    if (ability === "link-scheme" && !platform.installLauncher) return whyNo[ability];
+    if (ability === "badge" && !platform.showBadge) return whyNo[ability];
+    if (ability === "tray" && !platform.showTray) return whyNo[ability];
+    if (ability === "global-shortcuts" && !platform.registerShortcut) return whyNo[ability];
+    return ability === "secure-storage" ? secureStorage.whyUnavailable() : platform.whyUnavailable(ability);
+  }
+
   return {
     dialogs: platform.dialogs,
     clipboard: platform.clipboard,
@@ -39,14 +62,30 @@ export function createSystemServices(options: {
       programsHolding: platform.programsHolding,
       opensAtLogin: loginItem.isSet,
       setOpensAtLogin: (enabled) => (enabled ? loginItem.set(options.startCommand) : loginItem.clear()),
-      async showBadge() {
-        throw new UnavailableError("badge", whyNoBadge);
+      async installLauncher() {
+        if (!platform.installLauncher) throw new UnavailableError("link-scheme", whyNo["link-scheme"]);
+        await platform.installLauncher(options.startCommand);
+      },
+      async showBadge(count) {
+        const why = whyUnavailable("badge");
+        if (why || !platform.showBadge) throw new UnavailableError("badge", why ?? whyNo.badge);
+        await platform.showBadge(count);
       },
     },
-    whyUnavailable(ability) {
-      if (ability === "badge") return whyNoBadge;
-      return ability === "secure-storage" ? secureStorage.whyUnavailable() : platform.whyUnavailable(ability);
+    presence: {
+      async showTray(options) {
+        const why = whyUnavailable("tray");
+        if (why || !platform.showTray) throw new UnavailableError("tray", why ?? whyNo.tray);
+        return platform.showTray(options);
+      },
+      async registerShortcut(keys, run) {
+        const why = whyUnavailable("global-shortcuts");
+        if (why || !platform.registerShortcut)
+          throw new UnavailableError("global-shortcuts", why ?? whyNo["global-shortcuts"]);
+        return platform.registerShortcut(keys, run);
+      },
     },
+    whyUnavailable,
   };
 }
 

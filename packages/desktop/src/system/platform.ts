@@ -1,4 +1,4 @@
-import type { Ability, Clipboard, Dialogs, SystemServices } from "../runtime";
+import type { Ability, Clipboard, Dialogs, Presence, Release, SystemServices, TrayOptions } from "../runtime";
 import type { Keychain } from "./keychain";
 
 /** What each operating system answers with programs of its own. */
@@ -11,6 +11,11 @@ export interface Platform extends Pick<SystemServices, "moveToTrash" | "defaultA
   openPath(path: string): Promise<void>;
   showInFolder(path: string): Promise<void>;
   loginItem: LoginItem;
+  showBadge?(count: number): Promise<void>;
+  showTray?(options: TrayOptions): Promise<Release>;
+  registerShortcut?: Presence["registerShortcut"];
+  /** Undefined where a program of ours cannot be one of the system's. */
+  installLauncher?(startCommand: readonly string[]): Promise<void>;
   whyUnavailable(ability: Ability): string | undefined;
 }
 

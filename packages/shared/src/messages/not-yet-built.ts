@@ -266,9 +266,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "visualization:view-state",
 
   // quick-input
-  "quick-task:hide",
-  "quick-task:reregister-global-shortcuts",
-  "quick-task:submit",
   "voice-dictation:cancel",
   "voice-dictation:check-mic-permission",
   "voice-dictation:commit",

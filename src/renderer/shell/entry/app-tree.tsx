@@ -9,6 +9,7 @@ import { WindowState } from "../../state";
 import { TextMenu } from "../text-menu/text-menu";
 import { App } from "./app";
 import { CoreTargetGate } from "./core-target-gate";
+import { DesktopCalls } from "./desktop-calls";
 import { LostLineBar } from "./lost-line-bar";
 import { WindowIcon } from "../../state/app-icon/app-icon";
 import { SmoothScrolling } from "../../state/scrolling/smooth-scrolling";
@@ -34,6 +35,7 @@ export function AppTree() {
         <GlobalChatListeners />
         <GlobalAgentListeners />
         <AgentQueues />
+        <DesktopCalls />
         <App />
         <SessionSwitcher />
         <NoticeStack />

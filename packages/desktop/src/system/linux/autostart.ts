@@ -2,6 +2,7 @@ import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import type { LoginItem } from "../platform";
+import { desktopEntry } from "./launcher";
 
 /** The desktops start every entry in this folder after login. */
 function entryFile(): string {
@@ -21,13 +22,3 @@ export const autostartEntry: LoginItem = {
   },
   clear: () => rm(entryFile(), { force: true }),
 };
-
-export function desktopEntry(startCommand: readonly string[]): string {
-  return `[Desktop Entry]\nType=Application\nName=Riziro\nExec=${startCommand.map(quoted).join(" ")}\nTerminal=false\n`;
-}
-
-/** An argument is read twice: as text of the file, then as part of a command line. */
-function quoted(argument: string): string {
-  const inCommandLine = argument.replace(/["`$\\]/g, "\\$&").replaceAll("%", "%%");
-  return `"${inCommandLine.replaceAll("\\", "\\\\").replaceAll("\n", "\\n")}"`;
-}

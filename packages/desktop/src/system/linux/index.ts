@@ -1,11 +1,16 @@
 import type { Platform } from "../platform";
 import { autostartEntry } from "./autostart";
+import { showBadge } from "./badge";
 import { createLinuxClipboard } from "./clipboard";
 import { defaultApplicationFor } from "./default-application";
 import { createLinuxDialogs } from "./dialogs";
+import { installLauncher } from "./launcher";
 import { openWithDefault, showInFolder } from "./open";
 import { secretTool } from "./secret-tool";
 import { moveToTrash } from "./trash";
+import { showTray } from "./tray";
+import { hasScreenServer } from "./x11/connection";
+import { grabShortcut } from "./x11/shortcuts";
 
 export function createLinux(): Platform {
   const dialogs = createLinuxDialogs();
@@ -21,9 +26,16 @@ export function createLinux(): Platform {
     defaultApplicationFor,
     programsHolding: async () => [],
     loginItem: autostartEntry,
+    installLauncher,
+    showBadge,
+    showTray,
+    registerShortcut: grabShortcut,
     whyUnavailable(ability) {
       if (ability === "file-dialogs") return dialogs.whyUnavailable();
       if (ability === "clipboard" || ability === "clipboard-images") return clipboard.whyUnavailable(ability);
+      const needsBus = ability === "tray" || ability === "badge";
+      if (needsBus && !process.env["DBUS_SESSION_BUS_ADDRESS"]) return "没有会话总线，桌面收不到托盘图标和角标。";
+      if (ability === "global-shortcuts" && !hasScreenServer()) return "没有 X11 显示器，无法登记全局快捷键。";
       return undefined;
     },
   };

@@ -3,7 +3,7 @@ import path from "node:path";
 import { describe, expect, test, vi } from "vitest";
 import { createSystemServices } from "..";
 import { useFakePrograms } from "../fake-programs";
-import { desktopEntry } from "./autostart";
+import { desktopEntry } from "./launcher";
 
 const gtk = vi.hoisted(() => ({ isInstalled: false }));
 vi.mock(import("./gtk"), async (original) => ({ ...(await original()), hasGtk: () => gtk.isInstalled }));

@@ -3,6 +3,7 @@ import { windowsClipboard } from "./clipboard";
 import { dataProtection } from "./data-protection";
 import { windowsDialogs } from "./dialogs";
 import { defaultApplicationFor, moveToTrash, programsHolding } from "./files";
+import { installLauncher } from "./launcher";
 import { runPowershell } from "./powershell";
 import { runKey } from "./run-key";
 
@@ -32,6 +33,7 @@ export function createWindows(): Platform {
     defaultApplicationFor,
     programsHolding,
     loginItem: runKey,
+    installLauncher,
     whyUnavailable: () => undefined,
   };
 }

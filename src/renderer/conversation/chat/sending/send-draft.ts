@@ -1,6 +1,7 @@
 import { toast } from "sonner";
 import { attachmentsIn, draftTrayOf } from "../../../attachments";
-import { markCore, type Store } from "../../../state";
+import { chatDraftsAtom, markCore, type Store } from "../../../state";
+import { draftAtomOf, putBack } from "../../composer/draft";
 import { isSameModel } from "../../models/model-options";
 import { modelOf } from "../model-state";
 import { sendChatMessage } from "./send-message";
@@ -40,4 +41,10 @@ async function waitForFiles(store: Store, conversationId: string, arrival: Promi
   if (!model || isSameModel(modelOf(store, conversationId), model)) return true;
   toast.error("模型配置已变化，请重新发送");
   return false;
+}
+
+/** Sends what was written elsewhere. When it cannot go, it waits in the composer. */
+export async function sendFirstMessage(store: Store, conversationId: string, text: string): Promise<void> {
+  if (await sendChatMessage(store, conversationId, { text, attachments: [] })) return;
+  putBack(store, draftAtomOf(chatDraftsAtom, conversationId), text);
 }

@@ -1,3 +1,5 @@
+import { globalShortcutKeys } from "@riziro/shared/global-shortcuts";
+
 /** One thing that a key does. Menus, tooltips, keys and the settings read this table; views say what happens. */
 export interface Shortcut {
   readonly name: string;
@@ -189,20 +191,16 @@ export const shortcuts = {
   "quick-task": {
     name: "快速任务",
     description: "唤起浮动快速任务输入窗口",
-    mac: "Cmd+Shift+Space",
-    other: "Alt+Space",
+    ...globalShortcutKeys["quick-task"],
     category: "global",
     global: true,
-    isComing: true,
   },
   "show-main-window": {
     name: "显示主窗口",
     description: "显示并聚焦 Riziro 主窗口",
-    mac: "Cmd+Shift+P",
-    other: "Ctrl+Shift+P",
+    ...globalShortcutKeys["show-main-window"],
     category: "global",
     global: true,
-    isComing: true,
   },
   "voice-dictation": {
     name: "语音输入",

@@ -1,0 +1,41 @@
+import { expect, onTestFinished } from "vitest";
+import { messagesOf } from "./frame/chat";
+import { startDisplay } from "./frame/display";
+import { pressKeys } from "./frame/pressed-keys";
+import { startStatusPanel } from "./frame/status-panel";
+import { test } from "./frame/test";
+import { until } from "./frame/until";
+
+test("a sentence written into the quick task from anywhere becomes a session, and the tray opens it", async ({
+  startAgent,
+  skip,
+}) => {
+  const display = await startDisplay();
+  if (!display) return skip("There is no program for a screen of our own.");
+  const panel = await startStatusPanel();
+  onTestFinished(panel.close);
+  const { page, riziro } = await startAgent({
+    environment: { ...panel.environment, DISPLAY: display },
+    settings: { quickTaskEnabled: true, shortcutAccelerators: { "quick-task": "Ctrl+Alt+Space" } },
+  });
+  await riziro.logged("注册成功: quick-task");
+
+  await pressKeys(display, ["Ctrl", "Alt", "Space"]);
+  const popup = await until("the quick task is there", () => riziro.windows().find((each) => each !== page));
+  const field = popup.getByRole("textbox", { name: "任务" });
+  await field.fill("你好，快速任务");
+  await field.press("Enter");
+  await messagesOf(page, "user").getByText("你好，快速任务").waitFor();
+  await messagesOf(page, "assistant").first().waitFor();
+
+  const title = await page.getByRole("tab", { selected: true }).innerText();
+  await page.getByRole("button", { name: "Chat", exact: true }).click();
+  await until("the menu lists the session", async () =>
+    (await panel.labels()).some((label) => label.startsWith(title.trim().slice(0, 8))),
+  );
+  expect(await panel.labels()).toEqual(
+    expect.arrayContaining(["新建对话", "新建 Agent 会话", "打开 Riziro", "退出 Riziro"]),
+  );
+  await panel.choose(title.trim().slice(0, 8));
+  await messagesOf(page, "user").getByText("你好，快速任务").waitFor();
+});

@@ -1,0 +1,73 @@
+import type { DesktopWindow, Popup, PopupOptions, Rectangle, Windows } from "../runtime";
+import { hasScreenServer } from "../system/linux/x11/connection";
+import { browserWindows, floatWindow, pointerPlace, type FloatingWindow } from "../system/linux/x11/windows";
+
+interface Shown {
+  readonly window: DesktopWindow;
+  /** Undefined where nobody can hide it. */
+  readonly floating: FloatingWindow | undefined;
+}
+
+export function createPopup(windows: Pick<Windows, "open" | "workAreas">, { address, place }: PopupOptions): Popup {
+  let popup: Promise<Shown> | undefined;
+  let isShown = false;
+
+  async function open(): Promise<Shown> {
+    const before = new Set(await knownWindows());
+    const workArea = await workAreaAtPointer();
+    const window = await windows.open({ address, isPopup: true, ...(workArea && { bounds: place(workArea) }) });
+    window.on("closed", () => {
+      popup = undefined;
+      isShown = false;
+    });
+    const added = (await knownWindows()).find((id) => !before.has(id));
+    const floating = added === undefined ? undefined : await floatWindow(added).catch(() => undefined);
+    return { window, floating };
+  }
+
+  async function workAreaAtPointer(): Promise<Rectangle | undefined> {
+    const areas = await windows.workAreas();
+    const pointer = hasScreenServer() ? await pointerPlace().catch(() => undefined) : undefined;
+    return (pointer && nearest(areas, pointer)) ?? areas[0];
+  }
+
+  return {
+    get isShown() {
+      return isShown;
+    },
+    async show() {
+      const isThere = popup !== undefined;
+      popup ??= open().catch((error: unknown) => {
+        popup = undefined;
+        throw error;
+      });
+      const { window, floating } = await popup;
+      isShown = true;
+      if (isThere) {
+        await floating?.show();
+        const workArea = await workAreaAtPointer();
+        if (workArea) await window.setBounds(place(workArea));
+      }
+      await window.focus();
+      return window;
+    },
+    async hide() {
+      if (!popup) return;
+      const { window, floating } = await popup;
+      isShown = false;
+      if (floating) await floating.hide();
+      else await window.destroy();
+    },
+    async close() {
+      await (await popup)?.window.destroy();
+    },
+  };
+}
+
+const knownWindows = () => (hasScreenServer() ? browserWindows().catch(() => []) : Promise.resolve([]));
+
+export function nearest(areas: readonly Rectangle[], { x, y }: { x: number; y: number }): Rectangle | undefined {
+  const distance = (area: Rectangle) =>
+    Math.hypot(Math.max(area.x - x, 0, x - area.x - area.width), Math.max(area.y - y, 0, y - area.y - area.height));
+  return areas.toSorted((one, other) => distance(one) - distance(other))[0];
+}

@@ -1,0 +1,50 @@
+/** Sleep and lock, without a word of any one system: time that is missing was slept through, and the browser sees locks. */
+import { setTimeout as delay } from "node:timers/promises";
+import { createListeners } from "../listeners";
+import type { PowerEvent, Presence } from "../runtime";
+import type { Browser } from "./browser-process";
+
+const tickMs = 10_000;
+/** A host that is merely busy never misses that much. */
+const sleptMs = 60_000;
+/** By then the first window has what it needs. */
+const calmMs = 3_000;
+
+const nextState = `new Promise((resolve) => {
+  const tell = (state) => (chrome.idle.onStateChanged.removeListener(tell), resolve(state));
+  chrome.idle.onStateChanged.addListener(tell);
+})`;
+
+export interface Power {
+  readonly onPower: Presence["onPower"];
+  /** Hears of locks from this browser for as long as it lives. */
+  follow(browser: Browser): void;
+  end(): void;
+}
+
+export function createPower(): Power {
+  const happened = createListeners<[event: PowerEvent]>();
+  let last = Date.now();
+  const timer = setInterval(() => {
+    const now = Date.now();
+    if (now - last > sleptMs) happened.call("resumed");
+    last = now;
+  }, tickMs).unref();
+
+  async function hearLocks(browser: Browser): Promise<void> {
+    await delay(calmMs, undefined, { ref: false });
+    const companion = await browser.findCompanion();
+    if (!companion) return;
+    for (let isLocked = false; ;) {
+      const isLockedNow = (await companion.ask(nextState)) === "locked";
+      if (isLockedNow !== isLocked) happened.call(isLockedNow ? "locked" : "unlocked");
+      isLocked = isLockedNow;
+    }
+  }
+
+  return {
+    onPower: happened.add,
+    follow: (browser) => void hearLocks(browser).catch(() => {}), // it has ended
+    end: () => clearInterval(timer),
+  };
+}

@@ -1,0 +1,43 @@
+import { createListeners } from "../listeners";
+import { UnavailableError, type PowerEvent, type Presence, type TrayOptions } from "../runtime";
+import type { MissingAbilities } from "./services";
+
+export interface MemoryPresence extends Presence {
+  /** What the system's status icon shows now. */
+  readonly tray: TrayOptions | undefined;
+  /** The user presses these keys; false when nobody listens to them. */
+  press(keys: string): boolean;
+  /** Keys that another program has. */
+  readonly taken: Set<string>;
+  happens(event: PowerEvent): void;
+}
+
+export function createMemoryPresence(missing: MissingAbilities): MemoryPresence {
+  const power = createListeners<[event: PowerEvent]>();
+  const shortcuts = new Map<string, () => void>();
+  const taken = new Set<string>();
+  let tray: TrayOptions | undefined;
+  return {
+    get tray() {
+      return tray;
+    },
+    async showTray(options) {
+      const why = missing.get("tray");
+      if (why) throw new UnavailableError("tray", why);
+      tray = options;
+      return () => (tray = undefined);
+    },
+    taken,
+    async registerShortcut(keys, run) {
+      if (taken.has(keys) || shortcuts.has(keys)) return undefined;
+      shortcuts.set(keys, run);
+      return () => void shortcuts.delete(keys);
+    },
+    press(keys) {
+      shortcuts.get(keys)?.();
+      return shortcuts.has(keys);
+    },
+    onPower: power.add,
+    happens: (event) => void power.call(event),
+  };
+}

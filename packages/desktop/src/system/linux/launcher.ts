@@ -1,0 +1,38 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import path from "node:path";
+import { applicationIcon } from "../../icon";
+import { runProcess } from "../../processes";
+
+export const launcherName = "riziro.desktop";
+const linkType = "x-scheme-handler/riziro";
+
+/** Puts Riziro among the desktop's programs, and makes it the one for its links. */
+export async function installLauncher(startCommand: readonly string[]): Promise<void> {
+  const data = process.env["XDG_DATA_HOME"] || path.join(homedir(), ".local", "share");
+  const icon = path.join(data, "icons", "hicolor", "128x128", "apps", "riziro.png");
+  const entry = path.join(data, "applications", launcherName);
+  for (const file of [icon, entry]) await mkdir(path.dirname(file), { recursive: true });
+  await writeFile(icon, applicationIcon);
+  await writeFile(
+    entry,
+    `${desktopEntry(startCommand, " %u")}Icon=${icon}
+Comment=和 AI 智能体一起处理自己的文件
+Categories=Development;Utility;
+StartupWMClass=Riziro
+MimeType=${linkType};
+`,
+  );
+  const { exitCode, stderr } = await runProcess("xdg-mime", ["default", launcherName, linkType]);
+  if (exitCode !== 0) throw new Error(stderr.trim() || "xdg-mime 失败");
+}
+
+export function desktopEntry(startCommand: readonly string[], place = ""): string {
+  return `[Desktop Entry]\nType=Application\nName=Riziro\nExec=${startCommand.map(quoted).join(" ")}${place}\nTerminal=false\n`;
+}
+
+/** An argument is read twice: as text of the file, then as part of a command line. */
+function quoted(argument: string): string {
+  const inCommandLine = argument.replace(/["`$\\]/g, "\\$&").replaceAll("%", "%%");
+  return `"${inCommandLine.replaceAll("\\", "\\\\").replaceAll("\n", "\\n")}"`;
+}

@@ -1,0 +1,70 @@
+// eslint-disable-next-line @typescript-eslint/triple-slash-reference -- the library has no types that could be imported
+/// <reference path="./library.d.ts" />
+import type { Client, Display } from "x11";
+
+/** Our own way to the X server, beside the browser's. */
+export interface ScreenServer {
+  readonly client: Client;
+  readonly root: number;
+  readonly firstKey: number;
+  readonly lastKey: number;
+  /** One answer of the server. */
+  ask<Result>(question: (answer: (error: unknown, result: Result) => true) => void): Promise<Result>;
+  atom(name: string): Promise<number>;
+  /** Does something, and resolves with whether the server has refused a part of it. */
+  isRefused(work: () => void): Promise<boolean>;
+}
+
+export const hasScreenServer = (): boolean => process.platform === "linux" && Boolean(process.env["DISPLAY"]);
+
+let connecting: Promise<ScreenServer> | undefined;
+
+/** One connection for the life of the process; it does not keep it alive. */
+export function screenServer(): Promise<ScreenServer> {
+  return (connecting ??= connect().catch((error: unknown) => {
+    connecting = undefined;
+    throw error;
+  }));
+}
+
+async function connect(): Promise<ScreenServer> {
+  const { default: x11 } = await import("x11");
+  const display = await new Promise<Display>((resolve, reject) => {
+    x11
+      .createClient((error, found) => (error ? reject(asError(error)) : resolve(found)))
+      .on("error", (error) => reject(asError(error)));
+  });
+  const { client } = display;
+  const root = display.screen[0]!.root;
+  let refusals = 0;
+  // A window that has gone meanwhile is refused too, and nothing is wrong with that.
+  client.on("error", () => refusals++);
+  client.on("end", () => (connecting = undefined));
+  client.stream.unref?.();
+
+  const ask: ScreenServer["ask"] = (question) =>
+    new Promise((resolve, reject) => {
+      question((error, result) => {
+        if (error) reject(asError(error));
+        else resolve(result);
+        return true;
+      });
+    });
+  return {
+    client,
+    root,
+    firstKey: display.min_keycode,
+    lastKey: display.max_keycode,
+    ask,
+    atom: (name) => ask<number>((answer) => client.InternAtom(false, name, answer)),
+    async isRefused(work) {
+      await client.sync();
+      const before = refusals;
+      work();
+      await client.sync();
+      return refusals > before;
+    },
+  };
+}
+
+const asError = (error: unknown) => (error instanceof Error ? error : new Error(String(error)));

@@ -1,0 +1,83 @@
+/** What the browser cannot do with its windows: take the frame away, keep one above all others, hide it, name it early. */
+import { screenServer, type ScreenServer } from "./connection";
+
+const className = "Riziro";
+/** Window managers put a window into frames of their own. */
+const frameWindows = 3;
+
+export interface FloatingWindow {
+  hide(): Promise<void>;
+  /** Shows it again, in front and with the keyboard. */
+  show(): Promise<void>;
+}
+
+/** The windows of our browsers, as the X server numbers them. */
+export async function browserWindows(): Promise<number[]> {
+  const server = await screenServer();
+  return findBelow(server, server.root, frameWindows);
+}
+
+async function findBelow(server: ScreenServer, window: number, depth: number): Promise<number[]> {
+  const { client, ask } = server;
+  // Windows come and go while we look.
+  const tree = await ask<{ children: number[] }>((answer) => client.QueryTree(window, answer)).catch(() => undefined);
+  const found = (tree?.children ?? []).map(async (child) => {
+    const [, name] = (await textOf(server, child, "WM_CLASS")).split("\0");
+    if (name === className) return [child];
+    return depth > 1 ? findBelow(server, child, depth - 1) : [];
+  });
+  return (await Promise.all(found)).flat();
+}
+
+async function textOf({ client, ask, atom }: ScreenServer, window: number, property: string): Promise<string> {
+  const name = await atom(property);
+  const answer = await ask<{ data: Buffer }>((tell) => client.GetProperty(0, window, name, 0, 0, 256, tell)).catch(
+    () => undefined,
+  );
+  return answer?.data.toString() ?? "";
+}
+
+/** Until a page has loaded, the browser shows its address as the title. */
+export async function nameNewWindows(title: string, isNew: (shown: string) => boolean): Promise<void> {
+  const server = await screenServer();
+  const [name, text] = await Promise.all([server.atom("_NET_WM_NAME"), server.atom("UTF8_STRING")]);
+  for (const window of await browserWindows()) {
+    if (!isNew(await textOf(server, window, "_NET_WM_NAME"))) continue;
+    server.client.ChangeProperty(0, window, name, text, 8, Buffer.from(title));
+  }
+}
+
+/** Takes the frame of a window away and keeps it above all others and out of their lists. */
+export async function floatWindow(window: number): Promise<FloatingWindow> {
+  const { client, root, atom } = await screenServer();
+  const [atoms, hints, state, active] = await Promise.all(
+    ["ATOM", "_MOTIF_WM_HINTS", "_NET_WM_STATE", "_NET_ACTIVE_WINDOW"].map(atom),
+  );
+  const floating = await Promise.all(
+    ["_NET_WM_STATE_ABOVE", "_NET_WM_STATE_SKIP_TASKBAR", "_NET_WM_STATE_SKIP_PAGER"].map(atom),
+  );
+  const withoutFrame = [2, 0, 0, 0, 0];
+  client.ChangeProperty(0, window, hints!, hints!, 32, withoutFrame);
+  for (const each of floating) client.SendClientMessage(root, window, state!, 32, [1, each, 0, 2, 0]);
+  await client.sync();
+
+  return {
+    async hide() {
+      client.UnmapWindow(window);
+      await client.sync();
+    },
+    async show() {
+      // A window manager forgets these when a window is taken away.
+      client.ChangeProperty(0, window, state!, atoms!, 32, floating);
+      client.MapWindow(window);
+      client.SendClientMessage(root, window, active!, 32, [2, 0, 0, 0, 0]);
+      await client.sync();
+    },
+  };
+}
+
+export async function pointerPlace(): Promise<{ x: number; y: number }> {
+  const { client, root, ask } = await screenServer();
+  const { rootX, rootY } = await ask<{ rootX: number; rootY: number }>((answer) => client.QueryPointer(root, answer));
+  return { x: rootX, y: rootY };
+}

@@ -1,0 +1,63 @@
+import { createMemoryDesktop } from "@riziro/desktop/memory";
+import type { AgentWorkspace } from "@riziro/shared/messages";
+import type { AgentSessionRecord } from "@riziro/shared/sessions";
+import type { AppSettings } from "@riziro/shared/settings";
+import { expect, test, vi } from "vitest";
+import { createGlobalShortcuts } from "./global-shortcuts";
+import { placeInWorkArea } from "./quick-task";
+import { buildTrayMenu, groupTraySessions, type TrayActions } from "./tray-menu";
+
+const session = (id: string, updatedAt: number, more: Partial<AgentSessionRecord> = {}) =>
+  ({ id, title: `会话 ${id}`, updatedAt, workspaceId: "w", ...more }) as AgentSessionRecord;
+const workspaces = [{ id: "w", name: "默认" } as AgentWorkspace];
+
+test("the tray lists running sessions first, archived ones only while they run, and drafts never", () => {
+  const openAgentSession = vi.fn();
+  const sessions = [
+    session("old", 1, { archived: true }),
+    session("draft", 9, { draft: true }),
+    session("archived at work", 2, { archived: true }),
+    ...Array.from({ length: 7 }, (_, place) => session(`${place}`, 10 + place)),
+  ];
+  const groups = groupTraySessions(sessions, workspaces, (id) => id === "archived at work");
+  const menu = buildTrayMenu(groups, { openAgentSession } as unknown as TrayActions);
+  const labels = menu.map((item) => (item === "separator" ? "-" : item.label));
+  expect(labels).toEqual([
+    ...["运行中", "会话 archived at work · 默认", "-"],
+    ...["最近", ...["6", "5", "4", "3", "2"].map((id) => `会话 ${id} · 默认`), "更多", "-"],
+    ...["新建对话", "新建 Agent 会话", "-", "打开 Riziro", "-", "退出 Riziro"],
+  ]);
+  const first = menu[1]!;
+  if (first !== "separator") first.run?.();
+  expect(openAgentSession).toHaveBeenCalledWith("archived at work", "会话 archived at work");
+
+  const empty = buildTrayMenu(
+    groupTraySessions([], [], () => false),
+    {} as TrayActions,
+  );
+  expect(empty[0]).toEqual({ label: "暂无最近会话" });
+});
+
+test("the system's keys follow the settings, and the answer says which of them work", async () => {
+  vi.spyOn(console, "info").mockImplementation(() => {});
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { presence } = createMemoryDesktop();
+  const run = { "quick-task": vi.fn(), "show-main-window": vi.fn() };
+  let settings = {} as AppSettings;
+  const shortcuts = createGlobalShortcuts({ presence, settings: () => settings, platform: "linux", run });
+
+  expect(await shortcuts.registerAll()).toEqual({ "quick-task": false, "show-main-window": true });
+  expect(presence.press("Alt+Space")).toBe(false);
+
+  settings = { quickTaskEnabled: true, shortcutAccelerators: { "show-main-window": null } } as unknown as AppSettings;
+  expect(await shortcuts.registerAll()).toEqual({ "quick-task": true, "show-main-window": false });
+  expect([presence.press("Alt+Space"), presence.press("Ctrl+Shift+P")]).toEqual([true, false]);
+  expect(run["quick-task"]).toHaveBeenCalledOnce();
+
+  presence.taken.add("Alt+Space");
+  expect(await shortcuts.registerAll()).toMatchObject({ "quick-task": false });
+});
+
+test("the quick task stands in the middle, a quarter below the top of its display", () => {
+  expect(placeInWorkArea({ x: 1920, y: 30, width: 1281, height: 1001 })).toMatchObject({ x: 2241, y: 280 });
+});

@@ -1,0 +1,33 @@
+import type { QuickTask } from "@riziro/shared/messages";
+import { useStore } from "jotai";
+import { useEffect } from "react";
+import { sendFirstMessage } from "../../conversation/chat";
+import { desktopAPI } from "../../lib/desktop-api";
+import { createAgentSession, createSession, openSession, type Store } from "../../state";
+import { pendingAgentMessageAtom } from "../../state/agents";
+
+/** Shows nothing; does in this window what the tray and the quick task ask for. */
+export function DesktopCalls() {
+  const store = useStore();
+  useEffect(() => {
+    const releases = [
+      desktopAPI.onQuickTaskOpenSession((task) => void startQuickTask(store, task)),
+      desktopAPI.onTrayCreateSession(({ mode }) => void createSession(store, mode)),
+      desktopAPI.onTrayOpenAgentSession(({ sessionId, title }) => {
+        void openSession(store, { type: "agent", sessionId, title });
+      }),
+    ];
+    return () => releases.forEach((release) => release());
+  }, [store]);
+  return null;
+}
+
+async function startQuickTask(store: Store, { mode, text }: QuickTask): Promise<void> {
+  if (mode === "agent") {
+    const sessionId = await createAgentSession(store);
+    if (sessionId) store.set(pendingAgentMessageAtom, { sessionId, message: text });
+    return;
+  }
+  const conversationId = await createSession(store, "chat");
+  if (conversationId) await sendFirstMessage(store, conversationId, text);
+}

@@ -1,0 +1,80 @@
+import { useAtom } from "jotai";
+import { useEffect, useRef, useState, type KeyboardEvent } from "react";
+import { desktopAPI } from "../../lib/desktop-api";
+import { remembered } from "../../lib/remembered";
+import { useAction } from "../../lib/use-action";
+import { ThemeInitializer } from "../../state/theme/theme-initializer";
+import { Button } from "../../ui/button";
+import { NoticeStack } from "../../ui/notice-stack";
+import { SegmentedChoice } from "../../ui/segmented-choice";
+import { announcePageReady } from "../entry/boot-sheet";
+
+type Mode = "agent" | "chat";
+
+const modes: readonly { value: Mode; label: string }[] = [
+  { value: "agent", label: "Agent" },
+  { value: "chat", label: "Chat" },
+];
+const modeAtom = remembered<Mode>(
+  "riziro-quick-task-mode",
+  "agent",
+  (stored) => stored === "agent" || stored === "chat",
+);
+
+/** The small window that opens from anywhere. A sentence written here becomes a session of the main window. */
+export function QuickTaskApp() {
+  const field = useRef<HTMLTextAreaElement>(null);
+  const [mode, setMode] = useAtom(modeAtom);
+  const [text, setText] = useState("");
+  const submit = useAction("任务没有发出", async () => {
+    if (!text.trim()) return;
+    await desktopAPI.submitQuickTask({ mode, text, files: [] });
+    setText("");
+  });
+
+  useEffect(() => {
+    document.title = "快速任务";
+    announcePageReady();
+    field.current?.focus();
+    const hide = () => void desktopAPI.hideQuickTask().catch(() => {});
+    const stopFocusing = desktopAPI.onQuickTaskFocus(() => field.current?.focus());
+    window.addEventListener("blur", hide);
+    return () => {
+      stopFocusing();
+      window.removeEventListener("blur", hide);
+    };
+  }, []);
+
+  function answerKey(event: KeyboardEvent): void {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === "Escape") void desktopAPI.hideQuickTask().catch(() => {});
+    else if (event.key === "Enter" && !event.shiftKey) submit.run();
+    else return;
+    event.preventDefault();
+  }
+
+  return (
+    <>
+      <ThemeInitializer />
+      <main className="flex h-full flex-col gap-3 border border-border bg-card p-4">
+        <textarea
+          ref={field}
+          aria-label="任务"
+          placeholder="想做什么？写一句话，按 Enter 开始"
+          spellCheck={false}
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+          onKeyDown={answerKey}
+          className="min-h-0 flex-1 resize-none bg-transparent text-reading outline-none select-text placeholder:text-muted-foreground"
+        />
+        <div className="flex items-center justify-between gap-3">
+          <SegmentedChoice<Mode> aria-label="用什么处理" options={modes} value={mode} onChange={setMode} />
+          <Button kind="primary" disabled={!text.trim()} isBusy={submit.isBusy} onClick={submit.run}>
+            开始
+          </Button>
+        </div>
+      </main>
+      <NoticeStack />
+    </>
+  );
+}
