@@ -18,7 +18,17 @@ import { windowScreens } from "./window-screens";
 
 export const screens: Screen[] = [
   { name: "main-window", show: async () => {} },
+  { name: "settings-usage", show: (page) => openSettings(page, "使用偏好") },
   { name: "settings-appearance", show: (page) => openSettings(page, "外观") },
+  {
+    name: "settings-shortcuts",
+    async show(page) {
+      await openSettings(page, "快捷键");
+      await page.getByRole("button", { name: "录制 toggle-sidebar 的快捷键" }).click();
+      await page.keyboard.press("Control+N");
+    },
+  },
+  { name: "settings-composer-toolbar", show: (page) => openSettings(page, "输入工具栏") },
   {
     name: "settings-proxy",
     async show(page) {
