@@ -1,9 +1,10 @@
 /** Skills in an agent's turn, on the whole host with both real runtimes. */
+import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { test } from "vitest";
-import { startAgentHost, type AgentHost } from "./test-agent-host";
+import { startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome();
@@ -56,6 +57,20 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     expect(host.asked().at(-1)).toContain("数过了 42");
     expect(host.asked().at(-1)).toContain("- weekly: configured-keyword");
     expect(existsSync(touched)).toBe(false);
+
+    writeSkill(host, "later", { "SKILL.md": header("name: 稍后", "description: 稍后才用") + "稍后的正文" });
+    host.provider.play(
+      { steps: [{ call: "Bash", with: { command: "touch begun; until [ -e go ]; do sleep 0.1; done" } }] },
+      ...[1, 2].map(() => ({ steps: [{ say: "好" }] })),
+    );
+    const turn = await host.send("先等一等");
+    await until(() => existsSync(join(host.cwd, "begun")));
+    const words = { userMessage: "再用/skill:later 和/skill:none", interrupt: false };
+    const queued = host.page.call("agent:queue-message", { sessionId: host.sessionId, uuid: randomUUID(), ...words });
+    await until(async () => (await notices(host)).length === 2);
+    writeFileSync(join(host.cwd, "go"), "");
+    await Promise.all([queued, turn.end()]);
+    expect(host.asked().at(-1)!.split("稍后的正文")).toHaveLength(2);
   } finally {
     await host.end();
   }
