@@ -34,13 +34,13 @@ export function createMemory({ globalMemoryDirectory, storageOf }: MemoryPorts) 
     const folders = foldersOf(slug);
     const known = searchers.get(slug);
     const current = known && isDeepStrictEqual(known.folders, folders) ? known : undefined;
-    if (!current) known?.searcher.close();
+    if (!current) void known?.searcher.close();
     const entry = current ?? { folders, searcher: createMemoryArchiveSearcher(folders) };
     searchers.delete(slug);
     searchers.set(slug, entry);
     const [oldest] = searchers.keys();
     if (searchers.size > KEPT_INDEXES) {
-      searchers.get(oldest!)!.searcher.close();
+      void searchers.get(oldest!)!.searcher.close();
       searchers.delete(oldest!);
     }
     return entry.searcher;

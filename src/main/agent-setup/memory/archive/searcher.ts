@@ -12,7 +12,8 @@ export type MemoryFolders = Record<MemoryArchiveHit["kind"], string>;
 export interface MemoryArchiveSearcher {
   /** Best first. */
   search(query: string, topK?: number): Promise<MemoryArchiveHit[]>;
-  close(): void;
+  /** After the search under way. A later one begins anew. */
+  close(): Promise<void>;
 }
 
 interface IndexedFile {
@@ -92,11 +93,12 @@ export function createMemoryArchiveSearcher(folders: MemoryFolders): MemoryArchi
 
   return {
     search: (query, topK = 5) => queue.run("search", () => search(query, topK)),
-    close() {
-      database?.close();
-      database = undefined;
-      files.clear();
-    },
+    close: () =>
+      queue.run("search", () => {
+        database?.close();
+        database = undefined;
+        files.clear();
+      }),
   };
 }
 
