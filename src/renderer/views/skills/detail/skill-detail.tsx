@@ -14,6 +14,7 @@ import { isBuiltin, isOwn, keyOf } from "../skill-list";
 import { AboutSkillDialog } from "./about-skill-dialog";
 import { RoutingCard } from "./routing-card";
 import { SKILL_TEXT, skillFolderOf } from "./skill-folder";
+import { SkillHistory } from "./skill-history";
 import { SkillScopeBar } from "./skill-scope-bar";
 
 interface SkillDetailProps {
@@ -119,6 +120,7 @@ function OpenSkill({
             >
               路由卡片
             </NavigationButton>
+            {isReadOnly && <SkillHistory slug={slug} />}
             {isWorkspaceSkill && (
               <div className="mt-2">
                 <TextFileList
