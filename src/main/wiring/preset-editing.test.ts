@@ -62,6 +62,35 @@ test("a preset keeps what is set, loses what is cleared, and takes its base's pa
   await expect(update({ basePresetReference: own(derived.id) })).rejects.toThrow("检测到预设继承循环");
 });
 
+test("a preset whose base is broken can be repaired, and a base stays while others are built on it", async () => {
+  const { page, folder, create, presetOf, newSession, sessions, refusal } = await start();
+  fileAt(join(folder, "torn.json"), { id: "torn", name: "旧", basePresetId: "gone" });
+  const update = (id: string, updates: PresetUpdate) => page.call("agent:update-preset", "default", id, updates);
+  expect(await update("torn", { name: "改名" })).toMatchObject({ migrationStatus: "invalid-base" });
+  expect(await update("torn", { basePresetId: null })).not.toHaveProperty("migrationStatus");
+  expect(await presetOf("torn")).toMatchObject({ name: "改名" });
+  const session = await newSession();
+  await page.call("agent:rebind-session-preset-reference", session.id, own("torn"));
+
+  const { id } = await create({ permissionMode: "plan" });
+  const derived = await create({ name: "派生", basePresetReference: own(id) });
+  const remove = () => page.call("agent:delete-preset", "default", id);
+  expect(await refusal(remove())).toBe("预设仍是「派生」的基座，请先为它们更换基座");
+  await page.call("agent:rebind-session-preset-reference", session.id, own(derived.id));
+  await update(id, { permissionMode: "auto" });
+  expect(sessions.getSession(session.id)).toMatchObject({ permissionMode: "auto", permissionModeSource: "preset" });
+  await update(derived.id, { basePresetId: null });
+  await remove();
+  expect(await presetOf(derived.id)).toMatchObject({ permissionMode: "auto" });
+});
+
+test("a preset of a newer version is not said to be deleted while its file stays", async () => {
+  const { page, folder, presetOf, refusal } = await start();
+  fileAt(join(folder, "newer.json"), { schema: "riziro.preset/2", id: "newer", name: "新" });
+  expect(await refusal(page.call("agent:delete-preset", "default", "newer"))).toContain("已按只读处理");
+  expect(await presetOf("newer")).toBeDefined();
+});
+
 test.each([
   [{ name: " " }, "预设名称不能为空"],
   [{ disabledTools: ["Bash", "x", "y"] }, "预设的 disabledTools 含非法单工具短名: x, y"],

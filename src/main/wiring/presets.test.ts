@@ -90,6 +90,20 @@ test.each([
   expect(policyOf(id).permissionMode).toBe(mode);
 });
 
+test("what a hand has misspelt in a preset never loosens it, and its sessions run", async () => {
+  const { at, page, newSession, policyOf } = await start();
+  const limits = { disabledTools: "Bash", skillSlugs: "weekly", allowSubagents: "no", promptSections: "先看改动" };
+  const wrong = { version: 2, effort: "most", channelId: 5, modelId: [] };
+  fileAt(at("presets", "hand.json"), { id: "hand", name: "手写", ...limits, ...wrong });
+  await page.call("agent:set-default-preset", "default", "hand");
+  const { id } = await newSession();
+  expect(policyOf(id)).toMatchObject({
+    ...{ disabledTools: ["Bash"], allowedSkillSlugs: ["weekly"], allowSubagents: false },
+    preset: { promptSections: ["先看改动"] },
+  });
+  expect(policyOf(id)).not.toHaveProperty("effort");
+});
+
 test("the first write takes over the one file of earlier versions and loses nothing of it", async () => {
   const { page, at, configPath } = await start();
   fileAt(at("agent-presets.json"), {

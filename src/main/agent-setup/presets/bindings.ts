@@ -1,5 +1,5 @@
 /** Sessions take a preset: what they get with it, and what becomes of those that nobody has used yet. */
-import { stricterPermissionMode } from "@riziro/shared/permissions";
+import { stricterPermissionMode, type PermissionMode } from "@riziro/shared/permissions";
 import {
   buildAgentPresetPolicy,
   presetIdentity,
@@ -60,23 +60,41 @@ export function createPresetBindings(
     return sessions.updateSession(sessionId, patch, { expectedRevision });
   }
 
+  /** Undefined when it cannot be used. */
+  function modeOf(preset: AgentPreset, slug: string | undefined, given: PresetReference): PermissionMode | undefined {
+    const { presetVersion: _, ...reference } = given;
+    try {
+      return buildAgentPresetPolicy(catalog.effectOf(preset, slug, reference), reference).permissionMode;
+    } catch (error) {
+      if (error instanceof PresetResolutionError) return undefined;
+      throw error;
+    }
+  }
+
   return {
     forNewSession,
     modelForNewSession,
     rebind,
 
-    /** Sessions that have their mode from the preset go on with its new one. */
-    letModesFollow(former: AgentPreset, changed: AgentPreset, slug: string | undefined): void {
-      const reference = presetReferenceTo(changed, slug);
-      const modeOf = (preset: AgentPreset) =>
-        buildAgentPresetPolicy(catalog.effectOf(preset, slug), reference).permissionMode;
-      const [before, permissionMode] = [modeOf(former), modeOf(changed)];
-      if (permissionMode === before) return;
+    /** Sessions that have their mode from the preset, or from one that is built on it, go on with its new one. */
+    letModesFollow(former: AgentPreset, changed: AgentPreset, changedIn: string | undefined): void {
+      const choiceIn = (preset: AgentPreset) =>
+        JSON.stringify([preset.permissionMode, preset.basePresetId, preset.basePresetReference]);
+      if (choiceIn(former) === choiceIn(changed)) return;
+      const modes = new Map<string, (PermissionMode | undefined)[]>();
+      function modesUnder(reference: PresetReference, slug: string | undefined): (PermissionMode | undefined)[] {
+        const key = `${slug} ${presetIdentity(reference)}`;
+        const known = modes.get(key) ?? [former, changed].map((preset) => modeOf(preset, slug, reference));
+        modes.set(key, known);
+        return known;
+      }
       for (const session of sessions.listSessions(true)) {
-        const { id, archived, presetReference } = session;
-        if (session.permissionModeSource !== "preset" || session.permissionMode !== before || !presetReference)
-          continue;
-        if (presetIdentity(presetReference) !== presetIdentity(reference)) continue;
+        const { id, archived, presetReference, permissionModeSource } = session;
+        const slug = slugOf(session);
+        if (permissionModeSource !== "preset" || !presetReference || (changedIn && slug !== changedIn)) continue;
+        const [before, permissionMode] = modesUnder(presetReference, slug);
+        // Without a mode before, its base was broken, and no session could work under it.
+        if (!permissionMode || permissionMode === before || (before && before !== session.permissionMode)) continue;
         sessions.updateSession(id, { permissionMode, archived }, { touchUpdatedAt: false });
       }
     },

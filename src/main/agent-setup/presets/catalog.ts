@@ -49,12 +49,19 @@ export function createPresetCatalog({ globalPresetsPath, sessions, isOwnedByCore
     slugOf: ({ workspaceId }: PresetHolder) => (workspaceId ? sessions.getWorkspace(workspaceId)?.slug : undefined),
     defaultOf: (slug: string | undefined) => defaultPreset(listAll(slug), workspaces.read(slug).config),
 
-    /** What a preset comes to, whether it is switched off or not even stored. Throws when its base leads nowhere. */
-    effectOf(preset: AgentPreset, slug: string | undefined): Readonly<AgentPreset> {
+    /**
+     * What a preset comes to, whether it is switched off or not even stored; or what another one comes to that is built
+     * on it. Throws when a base leads nowhere.
+     */
+    effectOf(
+      preset: AgentPreset,
+      slug: string | undefined,
+      reference = presetReferenceTo(preset, slug),
+    ): Readonly<AgentPreset> {
       const scope = presetScopeOf(preset);
       const withIt = (presets: readonly AgentPreset[], place: PresetScope) =>
         place === scope ? [preset, ...presets] : presets;
-      return resolvePresetReference(presetReferenceTo(preset, slug), slug, {
+      return resolvePresetReference(reference, slug, {
         readGlobal: () => ({ presets: withIt(global.read().presets, "user-global"), workspaceScopes: {} }),
         readWorkspace: (named) => ({
           presets: withIt(workspaces.read(named).config.presets, "workspace"),

@@ -17,8 +17,13 @@ export type PresetPlace = { scope: "user-global" } | { scope: "workspace"; works
 export function createPresetDrafts({ effectOf }: Pick<PresetCatalog, "effectOf">) {
   /** With what it had from its bases, and without them. */
   function detached(preset: AgentPreset, slug: string | undefined): AgentPreset {
-    const withoutBase = (given: AgentPreset) =>
-      withoutAbsent({ ...given, basePresetId: undefined, basePresetReference: undefined });
+    const withoutBase = ({
+      basePresetId: _id,
+      basePresetReference: _reference,
+      migrationStatus: _status,
+      migrationReason: _reason,
+      ...own
+    }: AgentPreset): AgentPreset => own;
     try {
       return withoutBase(effectOf(preset, slug));
     } catch (error) {

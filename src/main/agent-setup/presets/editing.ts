@@ -101,6 +101,7 @@ export function createPresetEditing({ catalog, references, bindings, enablement,
     if (!slug) throw new PresetResolutionError("PRESET_WORKSPACE_REQUIRED", "删除工作区预设需要工作区");
     const reference: PresetReference = { presetId, presetScope: "workspace", workspaceSlug: slug };
     enablement.refuseWhileUsed(reference, () => true, "预设仍被会话或自动任务引用，请先改绑");
+    references.refuseWhileBase(reference);
     await workspaces.write(slug, "deletePreset", ({ presets }) => ({
       ...enablement.withoutDefault(slug, reference),
       presets: presets.filter(({ id }) => id !== presetId),
@@ -144,6 +145,7 @@ export function createPresetEditing({ catalog, references, bindings, enablement,
       const message = "预设仍被工作区有效引用，请先解除或改绑";
       throw new PresetResolutionError("PRESET_DELETE_BLOCKED", message, report);
     }
+    references.refuseWhileBase(reference);
     global.change(({ presets, workspaceScopes: { [presetId]: _, ...workspaceScopes } }) => ({
       presets: presets.filter(({ id }) => id !== presetId),
       workspaceScopes,
@@ -154,8 +156,9 @@ export function createPresetEditing({ catalog, references, bindings, enablement,
   async function promote(slug: string, presetId: string, targetSlugs: readonly string[], keepsCopy: boolean) {
     const preset = workspaces.read(slug).config.presets.find(({ id }) => id === presetId);
     if (!preset) throw notFound(`工作区预设不存在: ${presetId}`);
-    const promoted = createGlobal(drafts.portable(preset, slug), targetSlugs);
     const own = presetReferenceTo(preset, slug);
+    if (!keepsCopy) references.refuseWhileBase(own);
+    const promoted = createGlobal(drafts.portable(preset, slug), targetSlugs);
     const isOffered = targetSlugs.includes(slug);
     if (isOffered) {
       const { blockers } = references.reportOn(own);

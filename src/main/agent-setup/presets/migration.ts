@@ -1,5 +1,5 @@
 /** Once, the presets of earlier versions are brought into the form of this one, and sessions name theirs exactly. */
-import { copyFileSync, existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { atomicWriteFileSync, createJsonDocument } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
@@ -62,13 +62,13 @@ function runPresetMigration({ reportPath, sessions, automations }: MigrationPort
     if (rootPath || !existsSync(path)) continue;
     const note = (diagnostic: LegacyDiagnostic) => report.diagnostics.push({ workspaceSlug: slug, ...diagnostic });
     try {
-      const text = readFileSync(path, "utf8");
-      const former = JSON.parse(text) as Record<string, unknown>;
+      const content = readFileSync(path);
+      const former = JSON.parse(content.toString().trim()) as Record<string, unknown>;
       const migrated = migrateLegacyPresets(former, slug, note);
       if (!migrated) continue;
       if (JSON.stringify(migrated.document) !== JSON.stringify(former)) {
         const backup = `${path}.before-v${VERSION}`;
-        if (!existsSync(backup)) copyFileSync(path, backup);
+        if (!existsSync(backup)) atomicWriteFileSync(backup, content);
         atomicWriteFileSync(path, JSON.stringify(migrated.document, null, 2));
         report.result = "migrated";
       }

@@ -69,7 +69,6 @@ export function createPresetRebinding(parts: RebindingParts) {
     givenReplacement?: PresetReference,
   ): Promise<PresetScopeRebindResult> {
     const source = sharedReference(givenSource, "解除");
-    catalog.resolve(source, slug);
     const report = references.reportOn(source);
     const blockers = report.blockers.filter(({ workspaceSlug }) => workspaceSlug === slug);
     const replacement = givenReplacement && checkedReference(givenReplacement, slug);

@@ -2,6 +2,7 @@
 import type { PresetReferenceBlocker, PresetReferenceReport } from "@riziro/shared/messages";
 import {
   presetReferenceTo,
+  PresetResolutionError,
   validatePresetReference,
   type AgentPreset,
   type PresetReference,
@@ -76,9 +77,25 @@ export function createReferenceReports(catalog: PresetCatalog, { sessions, listA
     });
   }
 
+  /** Those that are built on it. They could not be used without it. */
+  function derivedFrom(reference: PresetReference): AgentPreset[] {
+    const { presetScope, workspaceSlug } = reference;
+    const slugs = presetScope === "workspace" ? [workspaceSlug] : sessions.listWorkspaces().map(({ slug }) => slug);
+    const ofWorkspaces = slugs.flatMap((slug) => catalog.workspaces.read(slug).config.presets);
+    return [...catalog.global.read().presets, ...ofWorkspaces].filter(({ basePresetReference }) =>
+      isSamePreset(basePresetReference, reference),
+    );
+  }
+
   return {
     reportOn,
     referenceOf,
+    refuseWhileBase(reference: PresetReference): void {
+      const names = derivedFrom(reference).map(({ name }) => `「${name}」`);
+      if (names.length === 0) return;
+      const message = `预设仍是${names.join("、")}的基座，请先为它们更换基座`;
+      throw new PresetResolutionError("PRESET_DELETE_BLOCKED", message);
+    },
     /** A workspace's default alone can be another preset at any time. */
     isWorkedWith: (reference: PresetReference) =>
       reportOn(reference).blockers.some(({ reason }) => reason !== "workspace-default"),

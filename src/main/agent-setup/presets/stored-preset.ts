@@ -3,6 +3,7 @@ import {
   AGENT_PRESET_TOOL_GROUPS,
   BUILTIN_AGENT_PRESETS,
   isPresetToolName,
+  PRESET_FIELDS,
   SUPPRESSIBLE_PROMPT_SECTIONS,
   type AgentPreset,
 } from "@riziro/shared/presets";
@@ -54,17 +55,24 @@ export function presetFrom(
   const description = typeof stored.description === "string" ? stored.description : "";
   const preset = { ...stored, id: String(stored.id).trim(), description, isBuiltin: false, ...place } as AgentPreset;
   for (const [field, isKnown] of Object.entries(knownValues) as [keyof typeof knownValues, typeof isPresetId][]) {
-    preset[field] = textsOf(stored[field]).filter(isKnown);
+    preset[field] = textsOf([stored[field]].flat()).filter(isKnown);
     if (preset[field].length === 0) delete preset[field];
   }
   for (const field of ["promptSections", "skillSlugs", "mcpServerNames"] as const) {
     if (stored[field] == null) delete preset[field];
-    else preset[field] = textsOf(stored[field]);
+    else preset[field] = textsOf([stored[field]].flat());
   }
-  // Whoever names a mode wants a limit; a misspelt one must not mean that there is none.
+  // A session that is bound to the preset would carry such a value on, and could not run.
+  for (const field of ["channelId", "modelId", "effort"] as const) {
+    if (PRESET_FIELDS[field].faultOf(stored[field])) delete preset[field];
+  }
+  if (textsOf([stored.version]).length === 0) delete preset.version;
+  // Whoever names a limit wants one; a misspelt one must not mean that there is none.
   if (preset.permissionMode && !["plan", "bypassPermissions"].includes(preset.permissionMode)) {
     preset.permissionMode = "auto";
   }
+  if (stored.allowSubagents == null) delete preset.allowSubagents;
+  else preset.allowSubagents = stored.allowSubagents === true;
   if (preset.basePresetId && !preset.basePresetReference && !isBuiltinId(preset.basePresetId)) {
     console.warn(`[Agent 预设] 保留非法派生基座待诊断: ${preset.name || preset.id} → ${preset.basePresetId}`);
     return { ...preset, migrationStatus: "invalid-base", migrationReason: `非法派生基座: ${preset.basePresetId}` };

@@ -12,6 +12,7 @@ import {
   PRESET_SCHEMA,
   readWorkspacePresetFiles,
   signatureOf,
+  type PresetSource,
   type WorkspacePresetFiles,
 } from "./workspace-files";
 
@@ -76,6 +77,12 @@ type Exchange = [fileName: string, text: string | undefined];
 
 const textOf = (value: object) => JSON.stringify(value, null, 2);
 
+/** Who asks for it must not think that it was done. */
+function refuseNewer({ fileName }: PresetSource, presetId: string): never {
+  const message = `预设文件 schema 版本未知，已按只读处理，拒绝改写: ${fileName}`;
+  throw new PresetResolutionError("PRESET_WRITE_FAILED", message, { presetId, reason: "read-only-schema" });
+}
+
 function filesAfter(folder: string, files: WorkspacePresetFiles, change: WorkspacePresetChange): Exchange[] {
   const { config, document, sources, isLegacy } = files;
   const presets = change.presets ?? config.presets;
@@ -83,20 +90,16 @@ function filesAfter(folder: string, files: WorkspacePresetFiles, change: Workspa
     const source = sources.get(preset.id);
     const former = config.presets.find(({ id }) => id === preset.id);
     const isChanged = !former || textOf(former) !== textOf(preset);
-    if (isChanged && source?.isReadOnly) {
-      const message = `预设文件 schema 版本未知，已按只读处理，拒绝改写: ${source.fileName}`;
-      throw new PresetResolutionError("PRESET_WRITE_FAILED", message, {
-        presetId: preset.id,
-        reason: "read-only-schema",
-      });
-    }
+    if (isChanged && source?.isReadOnly) refuseNewer(source, preset.id);
     const fileName = source?.fileName ?? `${preset.id}.json`;
     if (!isChanged && (!isLegacy || existsSync(join(folder, fileName)))) return [];
     return [[fileName, textOf({ schema: PRESET_SCHEMA, ...storedPreset(isChanged ? preset : source!.stored) })]];
   });
-  const removed = [...sources].flatMap(([id, { fileName, isReadOnly }]): Exchange[] =>
-    !fileName || isReadOnly || presets.some((preset) => preset.id === id) ? [] : [[fileName, undefined]],
-  );
+  const removed = [...sources].flatMap(([id, source]): Exchange[] => {
+    if (presets.some((preset) => preset.id === id)) return [];
+    if (source.isReadOnly) refuseNewer(source, id);
+    return source.fileName ? [[source.fileName, undefined]] : [];
+  });
 
   const { defaultReference } = change;
   const ofDefault = defaultReference !== undefined && {
