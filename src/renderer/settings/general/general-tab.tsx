@@ -1,7 +1,6 @@
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
-import { shortcuts, type Shortcut } from "../../state/keys";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { Switch } from "../../ui/switch";
@@ -12,7 +11,7 @@ export function GeneralTab() {
   return (
     <div className="flex flex-col gap-6">
       <StartSettings />
-      {!(shortcuts["quick-task"] as Shortcut).isComing && <QuickTaskSetting />}
+      <QuickTaskSetting />
       <HelpSettings />
     </div>
   );
