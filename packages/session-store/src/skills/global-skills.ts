@@ -6,7 +6,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { isRecord } from "@riziro/shared";
-import { assertSafePathSegment, toSlugKey } from "@riziro/shared/paths";
+import { assertSafePathSegment, isSafePathSegment, toSlugKey } from "@riziro/shared/paths";
 import type { GlobalSkillType, LocatedGlobalSkill, SkillOrigin, StoredGlobalSkill } from "@riziro/shared/skills";
 import {
   assertPlainFile,
@@ -141,7 +141,7 @@ export function createGlobalSkills(directory: string) {
     for (const type of TYPES) {
       const folder = join(directory, FOLDERS[type]);
       await settleReplacements(folder);
-      for (const skillId of existsSync(folder) ? await readdir(folder) : []) {
+      for (const skillId of (existsSync(folder) ? await readdir(folder) : []).filter(isSafePathSegment)) {
         const record = readGlobalSkillRecord(skillId, type);
         if (record) found[skillId] = { skillId, slug: record.slug, type, version: record.version };
       }

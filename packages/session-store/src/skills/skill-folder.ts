@@ -1,4 +1,5 @@
 /** A Skill's folder as content that is copied. */
+import { createReadStream } from "node:fs";
 import { mkdir, open, readdir, readFile, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve, win32 } from "node:path";
 import { assertSafePathSegment } from "@riziro/shared/paths";
@@ -22,26 +23,42 @@ export async function copySkillDirectory(
   options: SkillCopyOptions = {},
 ): Promise<void> {
   if (!(await stat(source).catch(() => undefined))?.isDirectory()) throw new Error(`Skill 来源不是目录: ${source}`);
-  await mkdir(target, { recursive: true, mode: 0o700 });
-  const entries = (await readdir(source, { withFileTypes: true })).filter(
-    ({ name }) => isSkillContent(name) && !options.exclude?.includes(name),
-  );
+  const files = (await copyFolders(source, target, options)).values();
+  // Some Skills bring thousands of files along, and a process may only have so many open.
   const copies = await Promise.allSettled(
-    entries.map(async (entry) => {
-      const [from, to] = [join(source, entry.name), join(target, entry.name)];
-      if (entry.isDirectory()) await copySkillDirectory(from, to, options);
-      else if (entry.isFile()) await copyFile(from, to, options);
+    Array.from({ length: OPEN_AT_ONCE }, async () => {
+      for (const [from, to] of files) await copyFile(from, to, options);
     }),
   );
   // Only now that nothing is written any more: whoever learns of a failure removes the folder.
   for (const copy of copies) if (copy.status === "rejected") throw copy.reason;
 }
 
+const OPEN_AT_ONCE = 32;
+const LARGE_BYTES = 2 ** 20;
+
+/** Answers the files that belong in them. */
+async function copyFolders(source: string, target: string, { exclude }: SkillCopyOptions): Promise<CopiedFile[]> {
+  await mkdir(target, { recursive: true, mode: 0o700 });
+  const entries = (await readdir(source, { withFileTypes: true })).filter(
+    ({ name }) => isSkillContent(name) && !exclude?.includes(name),
+  );
+  const files = entries.map(async (entry): Promise<CopiedFile[]> => {
+    const [from, to] = [join(source, entry.name), join(target, entry.name)];
+    if (entry.isDirectory()) return copyFolders(from, to, { exclude });
+    return entry.isFile() ? [[from, to]] : [];
+  });
+  return (await Promise.all(files)).flat();
+}
+
+type CopiedFile = [from: string, to: string];
+
 async function copyFile(from: string, to: string, { isCache }: SkillCopyOptions): Promise<void> {
-  const isProgram = ((await stat(from)).mode & 0o100) !== 0;
+  const { mode, size } = await stat(from);
+  const isProgram = (mode & 0o100) !== 0;
   const file = await open(to, "wx", isProgram ? 0o700 : 0o600);
   try {
-    await file.writeFile(await readFile(from));
+    await file.writeFile(size < LARGE_BYTES ? await readFile(from) : createReadStream(from));
     if (!isCache) await file.sync();
   } finally {
     await file.close();

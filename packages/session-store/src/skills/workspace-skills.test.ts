@@ -108,7 +108,9 @@ test("a workspace's Skills keep the id that they got when they were first seen",
   vi.restoreAllMocks();
 
   mkdirSync(at("skills/CON"));
-  expect(() => listWorkspaceSkillCopies("w")).toThrow("workspace Skill slug 使用了 Windows 保留设备名");
+  expect(() => listWorkspaceSkillCopies("w")).toThrow(
+    `workspace Skill slug 使用了 Windows 保留设备名。请给这个文件夹改名: ${at("skills/CON")}`,
+  );
   expect(() => listWorkspaceSkillCopies("../w")).toThrow("workspaceSlug 包含非法路径片段");
   expect(() => resolveInsideDirectory(root, ".", "Skill slug")).toThrow("Skill slug 包含非法路径片段");
 });

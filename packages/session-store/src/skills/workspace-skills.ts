@@ -61,7 +61,8 @@ export function createWorkspaceSkills({ listWorkspaces, placesOf }: WorkspaceSki
     const { active, inactive } = placesOf(assertSafePathSegment(workspaceSlug, "workspaceSlug"));
     return [active, inactive].flatMap((folder) =>
       foldersIn(folder).flatMap((slug) => {
-        const path = join(folder, assertSafePathSegment(slug, "workspace Skill slug"));
+        const path = join(folder, slug);
+        assertUsableName(slug, path);
         return hasSkillText(path) ? [{ slug, path, isActive: folder === active }] : [];
       }),
     );
@@ -123,6 +124,15 @@ export function workspaceCopyOf({ slug, path }: FoundSkillFolder, mark = identif
     ...(replacementForSkillId && { replacementForSkillId }),
     ...(sourceStatus && { sourceStatus }),
   };
+}
+
+/** Such a folder keeps agents from all Skills of the workspace, so the person has to learn which one it is. */
+function assertUsableName(slug: string, path: string): void {
+  try {
+    assertSafePathSegment(slug, "workspace Skill slug");
+  } catch (error) {
+    throw new Error(`${(error as Error).message}。请给这个文件夹改名: ${path}`, { cause: error });
+  }
 }
 
 /** A damaged mark names nothing. */

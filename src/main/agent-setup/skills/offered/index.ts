@@ -96,9 +96,11 @@ export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
 
   return {
     async forTurn(turn) {
+      let failure: string | undefined;
       const { snapshot = NOTHING, pluginPath } =
         (await snapshotOf(turn).catch((error: unknown) => {
           console.error("[Agent Runtime] Skill 目录构建失败，本轮不注入 catalog:", error);
+          failure = `这一轮没有加载任何 Skill：${(error as Error).message}`;
         })) ?? {};
       const isNative = turn.runtime === "claude";
       return {
@@ -114,7 +116,7 @@ export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
           const { prompt, selected, hints, diagnostics } = routed;
           if (prompt) console.info(`[Skill 路由] ${JSON.stringify({ selected, hints, diagnostics })}`);
           return {
-            notice: skillNotice(diagnostics, snapshot),
+            notice: failure ?? skillNotice(diagnostics, snapshot),
             async promptFor(isRemembered) {
               const { prompt, bodies } = isRemembered || before.size === 0 ? routed : await resolve(NONE);
               const others = isRemembered ? heldIn.get(turn.sessionId) : undefined;

@@ -79,6 +79,9 @@ test("a turn gets the Skills whose needs it meets, and the person hears why anot
     "- nothing: not-found",
   ]);
   expect(notice).toMatch(/^Skill「自由」没有加载：当前预设不允许使用它；.*「nothing」没有加载：[^；]+。$/);
+
+  const without = offer({ ...writeSkills({}), set: () => expect.fail("请改名") });
+  expect(await say(await without(), "你好")).toMatchObject({ notice: "这一轮没有加载任何 Skill：请改名" });
 });
 
 test("bodies are given whole or not at all, and what is only quoted asks for nothing", async () => {
