@@ -53,7 +53,7 @@ for (const runtime of ["pi", "claude"] as const) {
       expect((await presetsOf()).find(({ id }) => id === quiet.id)).not.toHaveProperty("disabledTools");
       const [committed, requested] = await page.call("agent:list-preset-audit");
       expect([committed, requested]).toMatchObject([
-        { type: "preset_changed", operation: "update", elevatesCapabilities: true, to: { presetId: quiet.id } },
+        { type: "preset_changed", operation: "update", elevatesCapabilities: true, toName: "只读审查" },
         { type: "preset_change_requested", gains: [expect.stringContaining("完全自动"), "工具“执行命令”"] },
       ]);
 

@@ -90,6 +90,18 @@ test.each([
   expect(policyOf(id).permissionMode).toBe(mode);
 });
 
+test("a preset that came from somebody else finds its base in this workspace", async () => {
+  const { at, page, newSession, policyOf } = await start();
+  fileAt(at("presets", "careful.json"), careful);
+  const basePresetReference = { presetId: "careful", presetScope: "workspace", workspaceSlug: "theirs" };
+  fileAt(at("presets", "derived.json"), { id: "derived", name: "派生", basePresetReference });
+  await page.call("agent:set-default-preset", "default", "derived");
+  expect(policyOf((await newSession()).id)).toMatchObject({
+    permissionMode: "plan",
+    preset: { basePresetReference: { workspaceSlug: "default" } },
+  });
+});
+
 test("what a hand has misspelt in a preset never loosens it, and its sessions run", async () => {
   const { at, page, newSession, policyOf } = await start();
   const limits = { disabledTools: "Bash", skillSlugs: "weekly", allowSubagents: "no", promptSections: "先看改动" };

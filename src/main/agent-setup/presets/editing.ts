@@ -36,6 +36,16 @@ export function createPresetEditing({ catalog, references, bindings, enablement,
   const { global, workspaces, listAll } = catalog;
   const drafts = createPresetDrafts(catalog);
 
+  function ownIn(slug: string, presetId: string, refusal: string): AgentPreset {
+    const preset = workspaces.read(slug).config.presets.find(({ id }) => id === presetId);
+    if (!preset) throw notFound(`${refusal}: ${presetId}`);
+    return preset;
+  }
+  function globalOne(presetId: string): AgentPreset {
+    const preset = global.read().presets.find(({ id }) => id === presetId);
+    if (!preset) throw notFound(`全局预设不存在: ${presetId}`);
+    return preset;
+  }
   const replaced = (presets: readonly AgentPreset[], next: AgentPreset) =>
     presets.map((preset) => (preset.id === next.id ? next : preset));
 
@@ -99,7 +109,7 @@ export function createPresetEditing({ catalog, references, bindings, enablement,
   async function deleteIn(slug: string, presetId: string): Promise<void> {
     refuseBuiltin(presetId);
     if (!slug) throw new PresetResolutionError("PRESET_WORKSPACE_REQUIRED", "删除工作区预设需要工作区");
-    const reference: PresetReference = { presetId, presetScope: "workspace", workspaceSlug: slug };
+    const reference = presetReferenceTo(ownIn(slug, presetId, "预设不存在"));
     enablement.refuseWhileUsed(reference, () => true, "预设仍被会话或自动任务引用，请先改绑");
     references.refuseWhileBase(reference);
     await workspaces.write(slug, "deletePreset", ({ presets }) => ({
@@ -110,8 +120,7 @@ export function createPresetEditing({ catalog, references, bindings, enablement,
 
   /** Another workspace's, as a preset of this one's own. */
   function takeOver(slug: string, sourceSlug: string, presetId: string): Promise<AgentPreset> {
-    const source = workspaces.read(sourceSlug).config.presets.find(({ id }) => id === presetId);
-    if (!source) throw notFound(`源预设不存在: ${presetId}`);
+    const source = ownIn(sourceSlug, presetId, "源工作区中不存在自定义预设");
     return createIn(slug, drafts.portable(source, sourceSlug));
   }
 
@@ -126,8 +135,7 @@ export function createPresetEditing({ catalog, references, bindings, enablement,
 
   function updateGlobal(presetId: string, updates: PresetUpdate): AgentPreset {
     refuseBuiltin(presetId);
-    const former = global.read().presets.find(({ id }) => id === presetId);
-    if (!former) throw notFound(`全局预设不存在: ${presetId}`);
+    const former = globalOne(presetId);
     const changed = drafts.changed(former, updates, undefined);
     global.change(({ presets }) => ({ presets: replaced(presets, changed) }));
     bindings.letModesFollow(former, changed, undefined);
@@ -140,6 +148,7 @@ export function createPresetEditing({ catalog, references, bindings, enablement,
     if (presetScope !== "user-global") {
       throw new PresetResolutionError("PRESET_READ_ONLY", "只有 user-global 预设可以删除");
     }
+    globalOne(presetId);
     const report = references.reportOn(reference);
     if (!report.canDelete) {
       const message = "预设仍被工作区有效引用，请先解除或改绑";
@@ -154,8 +163,7 @@ export function createPresetEditing({ catalog, references, bindings, enablement,
 
   /** The workspace's sessions go on under the new preset, which says the same. Where it is not offered they stay. */
   async function promote(slug: string, presetId: string, targetSlugs: readonly string[], keepsCopy: boolean) {
-    const preset = workspaces.read(slug).config.presets.find(({ id }) => id === presetId);
-    if (!preset) throw notFound(`工作区预设不存在: ${presetId}`);
+    const preset = ownIn(slug, presetId, "工作区预设不存在");
     const own = presetReferenceTo(preset, slug);
     if (!keepsCopy) references.refuseWhileBase(own);
     const promoted = createGlobal(drafts.portable(preset, slug), targetSlugs);

@@ -73,6 +73,11 @@ export function presetFrom(
   }
   if (stored.allowSubagents == null) delete preset.allowSubagents;
   else preset.allowSubagents = stored.allowSubagents === true;
+  const { basePresetReference: base } = preset;
+  if (base?.presetScope === "workspace" && place.workspaceSlug) {
+    // Others, whose presets arrive with the project, call their workspace otherwise.
+    preset.basePresetReference = { ...base, workspaceSlug: place.workspaceSlug };
+  }
   if (preset.basePresetId && !preset.basePresetReference && !isBuiltinId(preset.basePresetId)) {
     console.warn(`[Agent 预设] 保留非法派生基座待诊断: ${preset.name || preset.id} → ${preset.basePresetId}`);
     return { ...preset, migrationStatus: "invalid-base", migrationReason: `非法派生基座: ${preset.basePresetId}` };

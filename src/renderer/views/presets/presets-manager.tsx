@@ -170,7 +170,10 @@ export function PresetsManager({ workspaceSlug, data, search }: PresetsManagerPr
       <RebindDialog
         {...changes.rebinding}
         replacements={bases.filter(
-          (preset) => preset.enabledInWorkspace !== false && preset.id !== changes.rebinding.request?.preset.id,
+          ({ id, enabledInWorkspace, migrationStatus }) =>
+            enabledInWorkspace !== false &&
+            migrationStatus !== "invalid-base" &&
+            id !== changes.rebinding.request?.preset.id,
         )}
       />
       <Confirmation
@@ -185,7 +188,7 @@ export function PresetsManager({ workspaceSlug, data, search }: PresetsManagerPr
         description="当前工作区同时存在同名的工作区预设与全局/元预设，同时启用可能导致配置重复或行为冲突，不推荐这样使用。是否仍要继续启用？"
         confirmLabel="继续启用"
       />
-      <AuditDialog isOpen={dialog === "audit"} presets={bases} onClose={close} />
+      <AuditDialog isOpen={dialog === "audit"} onClose={close} />
       <ScopeDialog isOpen={dialog === "scope"} preset={subject} onClose={close} onChanged={changes.changed} />
       {!isGlobal && (
         <>

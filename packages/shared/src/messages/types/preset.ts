@@ -60,6 +60,9 @@ export interface PresetAuditEvent {
   /** None where the workspace had no default. */
   from?: PresetReference | undefined;
   to: PresetReference;
+  /** What they were called then. */
+  fromName?: string | undefined;
+  toName?: string | undefined;
   elevatesCapabilities: boolean;
   /** What the agent may do afterwards and could not before, in words. */
   gains: readonly string[];

@@ -1,7 +1,7 @@
 /** Whether the person has asked for it: the host looks at their message, not at what the model makes of it. */
 import { randomUUID } from "node:crypto";
 import type { PresetAuditEvent } from "@riziro/shared/messages";
-import type { AgentPreset, PresetReference } from "@riziro/shared/presets";
+import { presetReferenceTo, type AgentPreset, type PresetReference } from "@riziro/shared/presets";
 import { isSamePreset } from "../references";
 import type { PresetOperation } from "./intents";
 import type { AgentPresetPorts, PresetTarget } from "./ports";
@@ -47,15 +47,20 @@ export const referenceOf = ({ id, scope }: PresetTarget, slug: string): PresetRe
 
 /** Answers the event's id. Throws when it is not stored, so that nothing happens that the log does not know. */
 export function record(
-  { appendAudit }: Pick<AgentPresetPorts, "appendAudit">,
+  { appendAudit, listPresets }: Pick<AgentPresetPorts, "appendAudit" | "listPresets">,
   { sessionId }: PresetToolContext,
   event: Omit<PresetAuditEvent, "version" | "eventId" | "timestamp" | "sessionId" | "elevatesCapabilities">,
   failure: string,
 ): string {
   const eventId = randomUUID();
-  const elevatesCapabilities = event.gains.length > 0;
-  const stored = { version: 1, eventId, timestamp: Date.now(), sessionId, ...event, elevatesCapabilities } as const;
-  if (!appendAudit(stored)) throw new Error(failure);
+  const presets = listPresets(event.workspaceSlug);
+  const nameOf = (reference: PresetReference | undefined) =>
+    presets.find((preset) => isSamePreset(presetReferenceTo(preset), reference))?.name;
+  const isStored = appendAudit({
+    ...{ version: 1, eventId, timestamp: Date.now(), sessionId, ...event },
+    ...{ fromName: nameOf(event.from), toName: nameOf(event.to), elevatesCapabilities: event.gains.length > 0 },
+  });
+  if (!isStored) throw new Error(failure);
   return eventId;
 }
 
