@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { readdirSync, readFileSync, rmSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -27,6 +28,9 @@ test("a workspace lists built-in, global and its own presets, and passes over wh
     up: { id: "../up", name: "上" },
   };
   for (const [name, content] of Object.entries(files)) fileAt(at("presets", `${name}.json`), content);
+  // The host would stand still in front of a pipe, and a run through such depths ends in the middle.
+  execFileSync("mkfifo", [at("presets", "pipe.json")]);
+  fileAt(at("presets", "deep.json"), `{"id":"deep","name":"深","x":${"[".repeat(50_000)}${"]".repeat(50_000)}}`);
   fileAt(configPath, { disabledGlobalPresetIds: ["minimal"], disabledWorkspacePresetIds: ["off"] });
   const list = async (slug: string, all?: boolean) =>
     (await page.call("agent:list-presets", slug, all)).map(({ id, enabledInWorkspace }) =>

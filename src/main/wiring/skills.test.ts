@@ -160,6 +160,16 @@ test("a global Skill is saved for all or for one workspace, and deleted only whe
   expect((await page.call("global-skill:get-overrides", slug)).globalSkills).toEqual({});
 });
 
+test("rubbish in the index of global Skills hides none of them", async () => {
+  const { page, layout } = await startWithSkill();
+  const { skillId } = await page.call("global-skill:create-user", "notes", "笔记", "", "# 做法");
+  const index = join(layout.globalSkillsDir, "index.json");
+  const { skills } = JSON.parse(readFileSync(index, "utf8")) as { skills: object };
+  const climbing = { type: "user-global", skillId: "../up" };
+  fileAt(index, { skills: { a: null, b: 3, "../up": climbing, c: { type: "user-global" }, ...skills } });
+  expect((await page.call("global-skill:list"))[0]).toMatchObject({ skillId });
+});
+
 test("a project's Skill reaches no agent before the person has allowed it, nor after a pull has changed it", async () => {
   const { page, skills } = await startTestSessions();
   const project = realpathSync(mkdtempSync(join(tmpdir(), "riziro-project-")));

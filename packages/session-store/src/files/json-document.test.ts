@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import * as fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -29,7 +30,7 @@ vi.mock("node:fs", async (original) => {
   return { ...actual, ...(Object.fromEntries(guarded) as object) };
 });
 
-const { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } = fs;
+const { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } = fs;
 
 let folder: string;
 let path: string;
@@ -227,6 +228,20 @@ test("a folder in the file's place is damage too, and is kept", () => {
   openDocument().write({ version: 1 });
   const kept = readdirSync(folder).find((name) => name.includes("damaged"));
   expect(readFileSync(join(folder, kept ?? "", "note"), "utf8")).toBe("mine");
+});
+
+test("in a folder that others fill, no pipe holds up the host and no link brings in a file of somebody else's", () => {
+  const foreign = join(folder, "foreign");
+  writeFileSync(foreign, json(7));
+  symlinkSync(foreign, `${path}.bak`);
+  for (const name of [path, `${path}.tmp`]) execFileSync("mkfifo", [name]);
+  const document = openDocument();
+  expect(document.read()).toEqual({ state: "damaged", value: { version: 0 } });
+  document.write({ version: 1 });
+  expect([document.read(), readFileSync(foreign, "utf8")]).toEqual([
+    { state: "stored", value: { version: 1 } },
+    json(7),
+  ]);
 });
 
 test.each(["EPERM", "EIO", "EACCES"])("a passing %s is no damage: the file is not rolled back", (code) => {

@@ -4,7 +4,7 @@
  *
  * Reading and writing are synchronous: nothing comes between reading a document, changing it and writing it back.
  */
-import { copyFileSync, linkSync, readFileSync, rmSync } from "node:fs";
+import { copyFileSync, linkSync, lstatSync, readFileSync, rmSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import { createFlushedFile, ensureFolder, flushFolderSync } from "./durable-write";
 import { diskReason, errorCode } from "./error-code";
@@ -120,7 +120,7 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
       if (!isSettled) [candidate, backup].forEach(assertNoRefusal);
       return { state: "stored", value: main.value, unreadable: [] };
     }
-    const companions = [candidate, backup].map((source) => ({ source, version: readVersion(source, options.parse) }));
+    const companions = [candidate, backup].map((source) => ({ source, version: readCompanion(source, options.parse) }));
     if (main.kind === "damaged") console.warn(`[数据恢复] 主索引文件损坏: ${path}`);
     const unreadable = main.kind === "missing" ? [] : [path];
 
@@ -140,7 +140,7 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
   /** A companion that is not needed may be anything, but one that refuses must not be written over. */
   function assertNoRefusal(companion: string): void {
     try {
-      readVersion(companion, options.parse);
+      readCompanion(companion, options.parse);
     } catch (error) {
       if (error instanceof DocumentRefusal) throw error;
     }
@@ -176,14 +176,21 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
 
 type Version<Value> = { kind: "good"; value: Value } | { kind: "missing" | "blank" | "damaged"; cause?: unknown };
 
+/** These are always our own. In a folder that others fill, a link in their place would show us what is not theirs. */
+function readCompanion<Value>(path: string, parse: (stored: unknown) => Value): Version<Value> {
+  const isLink = lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink();
+  return isLink ? { kind: "damaged", cause: new Error(`不是普通文件: ${path}`) } : readVersion(path, parse);
+}
+
 function readVersion<Value>(path: string, parse: (stored: unknown) => Value): Version<Value> {
   let text: string;
   try {
+    // The host would stand still for ever in front of a pipe.
+    if (!statSync(path).isFile()) return { kind: "damaged", cause: new Error(`不是普通文件: ${path}`) };
     text = readFileSync(path, "utf8").trim();
   } catch (error) {
     const code = errorCode(error);
     if (code === "ENOENT") return { kind: "missing" };
-    if (code === "EISDIR") return { kind: "damaged", cause: error };
     // What could not be read says nothing about its content.
     throw Object.assign(new Error(`暂时无法读取 ${path}：${diskReason(error)}`, { cause: error }), { code });
   }

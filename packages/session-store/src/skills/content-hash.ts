@@ -87,13 +87,17 @@ export async function hashSkillFiles(folder: string, transform?: Transform): Pro
  * files. What is unreadable equals nothing readable.
  */
 export async function hashSkillDirectory(folder: string, transform?: Transform): Promise<string> {
-  const hash = createHash("sha256");
+  return (await hashIfReadable(folder, transform)) ?? createHash("sha256").update("unreadable").digest("hex");
+}
+
+async function hashIfReadable(folder: string, transform?: Transform): Promise<string | undefined> {
   try {
+    const hash = createHash("sha256");
     for (const [path, content] of await hashSkillFiles(folder, transform)) hash.update(`${path}\0${content}\0`);
+    return hash.digest("hex");
   } catch {
-    hash.update("unreadable");
+    return undefined;
   }
-  return hash.digest("hex");
 }
 
 /** The same for two folders that differ only in their version numbers. */
@@ -120,21 +124,24 @@ export type SkillHashes = ReturnType<typeof createSkillHashes>;
 
 const SLICE_MS = 8;
 
-/** `hashSkillDirectory` for who asks in every turn: a folder is read again only when something in it has changed. */
+/**
+ * `hashSkillDirectory` for who asks in every turn: a folder is read again only when something in it has changed.
+ * Undefined while anything in it cannot be read: what it holds is not known then, and it cannot be copied.
+ */
 export function createSkillHashes() {
-  const known = new Map<string, { stamp: string; hash: Promise<string> }>();
-  return async (folder: string): Promise<string> => {
+  const known = new Map<string, { stamp: string; hash: Promise<string | undefined> }>();
+  return async (folder: string): Promise<string | undefined> => {
     const stamp = await stampOf(folder);
     const found = known.get(folder);
-    if (found?.stamp === stamp) return found.hash;
-    const hash = hashSkillDirectory(folder);
-    known.set(folder, { stamp, hash });
+    if (stamp !== undefined && found?.stamp === stamp) return found.hash;
+    const hash = hashIfReadable(folder);
+    if (stamp !== undefined) known.set(folder, { stamp, hash });
     return hash;
   };
 }
 
 /** At once for all small folders: a thousand looks that each wait for a thread take ten times as long. */
-async function stampOf(root: string): Promise<string> {
+async function stampOf(root: string): Promise<string | undefined> {
   const stamps: string[] = [];
   const folders = [root];
   let since = performance.now();
@@ -155,7 +162,7 @@ async function stampOf(root: string): Promise<string> {
         }
       }
     } catch {
-      stamps.push(`${folder} unreadable`);
+      return undefined;
     }
   }
   return stamps.join("|");

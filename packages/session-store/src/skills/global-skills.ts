@@ -32,13 +32,21 @@ const builtinId = (slug: string) => `builtin-${slug}`;
 
 type IndexEntry = Pick<StoredGlobalSkill, "skillId" | "slug" | "type" | "version">;
 
+/** Anything else in the index says nothing, and must not keep the others from being found. */
+const isEntryOf = (skillId: string, entry: unknown) =>
+  isSafePathSegment(skillId) &&
+  isRecord(entry) &&
+  entry.skillId === skillId &&
+  TYPES.some((type) => type === entry.type);
+
 export function createGlobalSkills(directory: string) {
   const index = createJsonDocument<{ skills: Record<string, IndexEntry> }>({
     path: join(directory, "index.json"),
     initial: () => ({ skills: {} }),
     parse(stored) {
       if (!isRecord(stored) || !isRecord(stored.skills)) throw new Error("no index of global Skills");
-      return { skills: stored.skills as Record<string, IndexEntry> };
+      const entries = Object.entries(stored.skills).filter(([skillId, entry]) => isEntryOf(skillId, entry));
+      return { skills: Object.fromEntries(entries) as Record<string, IndexEntry> };
     },
   });
   const records = new Map<string, { stamp: string; record: StoredGlobalSkill }>();

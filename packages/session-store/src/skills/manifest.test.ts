@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -41,6 +42,12 @@ test.each<[what: string, damage: () => void, code: string, message: string]>([
   const before = readFileSync(card, "utf8");
   expect(() => patchSkillManifest(skill, { name: "新" })).toThrow("SKILL.json");
   expect(readFileSync(card, "utf8")).toBe(before);
+});
+
+test("a pipe in the card's place holds up nobody", () => {
+  execFileSync("mkfifo", [card]);
+  expect(readSkillManifest(skill)).toMatchObject({ present: true, issues: [{ message: "SKILL.json 不是普通文件" }] });
+  expect(() => patchSkillManifest(skill, { name: "新" })).toThrow("不是普通文件");
 });
 
 function linkOutside() {

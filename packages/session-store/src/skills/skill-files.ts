@@ -56,7 +56,10 @@ export function readManifestText(manifestPath: string): string {
     if (error instanceof PathOutsideError) throw new ManifestRefusal("unsafe-path", "SKILL.json 越出 Skill 目录");
     throw error;
   }
-  if (statSync(path).size > MAXIMUM_MANIFEST_BYTES) {
+  const found = statSync(path);
+  // The host would stand still for ever in front of a pipe.
+  if (!found.isFile()) throw new ManifestRefusal("unreadable", "SKILL.json 不是普通文件");
+  if (found.size > MAXIMUM_MANIFEST_BYTES) {
     throw new ManifestRefusal("too-large", `SKILL.json 超过 ${MAXIMUM_MANIFEST_BYTES} 字节`);
   }
   return readFileSync(path, "utf8");

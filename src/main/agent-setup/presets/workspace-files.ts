@@ -133,12 +133,23 @@ export function configFrom(document: Record<string, unknown>, presets: AgentPres
 /** Undefined when it cannot be read. */
 export function readJson(path: string): unknown {
   try {
-    if (statSync(path).size > LARGEST_BYTES) return undefined;
-    return JSON.parse(readFileSync(path, "utf8").trim());
+    const found = statSync(path);
+    // The host would stand still for ever in front of a pipe.
+    if (!found.isFile() || found.size > LARGEST_BYTES) return undefined;
+    const value: unknown = JSON.parse(readFileSync(path, "utf8").trim());
+    return isDeeperThan(DEEPEST, value) ? undefined : value;
   } catch {
     return undefined;
   }
 }
+
+/** What we do not know is carried along, also to pages, and nothing could walk through ten thousand levels of it. */
+const DEEPEST = 32;
+
+const isDeeperThan = (levels: number, value: unknown): boolean =>
+  typeof value === "object" &&
+  value !== null &&
+  (levels === 0 || Object.values(value).some((one) => isDeeperThan(levels - 1, one)));
 
 function jsonFilesIn(folder: string): string[] {
   try {

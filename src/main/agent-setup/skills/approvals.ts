@@ -19,15 +19,18 @@ export function createSkillApprovals(
 ) {
   const hashOf = createSkillHashes();
 
-  async function claimOf({ slug, path }: SkillPlace): Promise<ProjectClaim> {
+  /** Undefined when it cannot be read whole: nobody could say what they allow. */
+  async function claimOf({ slug, path }: SkillPlace): Promise<ProjectClaim | undefined> {
+    const hash = await hashOf(path);
+    if (!hash) return undefined;
     const { name, description } = describeSkill(path);
     const about = `${slug}（${name}）：${description.slice(0, 300)}`.replace(/\s+/g, " ");
-    return { kind: "skill", value: `${about} · SHA-256 ${await hashOf(path)}` };
+    return { kind: "skill", value: `${about} · SHA-256 ${hash}` };
   }
 
   approvals.addSource(async ({ slug }) => {
     try {
-      return await Promise.all(skillFoldersOf(slug).map(claimOf));
+      return (await Promise.all(skillFoldersOf(slug).map(claimOf))).filter((claim) => claim !== undefined);
     } catch (error) {
       console.warn(`[Skill] 无法读取项目的 Skill (${slug}):`, error);
       return [];
@@ -38,13 +41,19 @@ export function createSkillApprovals(
   async function areAllowed(workspaceSlug: string, skills: readonly SkillPlace[]): Promise<boolean[]> {
     const workspace = workspaceOf(workspaceSlug);
     if (!workspace.rootPath) return skills.map(() => true);
-    return Promise.all(skills.map(async (skill) => approvals.isApproved(workspace, await claimOf(skill))));
+    return Promise.all(
+      skills.map(async (skill) => {
+        const claim = await claimOf(skill);
+        return claim !== undefined && approvals.isApproved(workspace, claim);
+      }),
+    );
   }
 
   /** For what the person has just put there themselves. */
   async function allow(workspaceSlug: string, skill: SkillPlace): Promise<void> {
     const workspace = workspaceOf(workspaceSlug);
-    if (workspace.rootPath) approvals.approve(workspace, await claimOf(skill));
+    const claim = workspace.rootPath ? await claimOf(skill) : undefined;
+    if (claim) approvals.approve(workspace, claim);
   }
 
   return {
@@ -67,7 +76,7 @@ export function createSkillApprovals(
       const workspace = workspaceOf(workspaceSlug);
       if (!workspace.rootPath) return edit();
       const before = await claimOf(skill);
-      const wasAllowed = approvals.isApproved(workspace, before);
+      const wasAllowed = before !== undefined && approvals.isApproved(workspace, before);
       const result = await edit();
       if (wasAllowed) {
         approvals.withdraw(workspace, before);

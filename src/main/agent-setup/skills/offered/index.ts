@@ -66,6 +66,8 @@ export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
 
   async function look(place: SkillPlace) {
     const hash = await hashOf(place.path);
+    // Its copy would fail, and take the other Skills of the turn with it.
+    if (!hash) return { hash: "", facts: { ...(await readSkillFacts(place)), fault: "unreadable" as const } };
     const before = known.get(place.path);
     if (before?.hash === hash) return before;
     const looked = { hash, facts: await readSkillFacts(place) };

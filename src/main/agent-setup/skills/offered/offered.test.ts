@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import {
   existsSync,
   lstatSync,
@@ -140,6 +141,23 @@ test("a turn's copies hold only what the product understands, and stay as they a
   const next = await pathNow();
   expect([next === path, existsSync(path)]).toEqual([false, true]);
   await expect.poll(() => readlinkSync(join(runtimeFolder, "mine"))).toBe(join(next, "skills", "mine"));
+});
+
+test("a Skill that cannot be read whole takes no other with it", async () => {
+  const skills = writeSkills({
+    good: skillText("好的"),
+    named: skillText("文件名不是 UTF-8"),
+    piped: skillText("管道"),
+  });
+  const [, named, piped] = skills.folders;
+  // As some archives from Chinese systems leave them.
+  writeFileSync(Buffer.concat([Buffer.from(`${named}/`), Buffer.from([0xd6, 0xdc, 0xb1, 0xa8])]), "");
+  execFileSync("mkfifo", [join(piped!, "riziro-routing.json")]);
+  const turn = await offer(skills)({ runtime: "claude" });
+  expect(turn.plugin?.slugs).toEqual(["good"]);
+  expect((await say(turn, "/skill:named")).notice).toBe(
+    "Skill「named」没有加载：它的文件无法读取，或者没有写名称和描述。",
+  );
 });
 
 test("older paths lead to a Skill's present copy, and nothing else is touched", async () => {

@@ -16,7 +16,10 @@ export async function resolveSkillFileWithinBudget(
 ): Promise<{ path: string; size: number }> {
   const [realRoot, path] = await Promise.all([realpath(root), realpath(file)]);
   if (path === realRoot || !isWithin(realRoot, path)) throw new Error("Skill 路径越界");
-  const { size } = await stat(path);
+  const found = await stat(path);
+  const { size } = found;
+  // A pipe would keep one of the few threads that read files for ever.
+  if (!found.isFile()) throw new Error("Skill 文件不是普通文件");
   if (size > budget) throw new Error("Skill 文件超出读取预算");
   return { path, size };
 }
