@@ -1,5 +1,5 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { join, sep } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import { expect, test } from "vitest";
 import { fileAt, startTestSessions } from "./test-sessions";
@@ -37,6 +37,7 @@ test("the memory begins with its topics, and what the person deletes stays delet
   await page.call("agent:delete-global-memory-file", "servers.md");
   fileAt(join(folder, "picture.png"));
   symlinkSync(join(folder, "devices.md"), join(folder, "link.md"));
+  if (sep === "/") fileAt(join(folder, "a\\b.md"));
   await write("工作/项目/甲.md", "甲项目");
   expect(await names()).toEqual([
     "工作",
@@ -47,6 +48,7 @@ test("the memory begins with its topics, and what the person deletes stays delet
     "user-profile.md",
   ]);
   expect(await page.call("agent:get-global-memory-summary")).toMatchObject({ indexExists: true, fileCount: 6 });
+  expect(await page.call("agent:search-global-memory", "甲项目")).toMatchObject([{ relativePath: "工作/项目/甲.md" }]);
 
   await page.call("agent:delete-global-memory-file", "工作/项目/甲.md");
   expect(existsSync(join(folder, "工作"))).toBe(false);

@@ -84,6 +84,8 @@ export function createGlobalMemory(directory: string) {
   async function list(): Promise<TextFileTree> {
     const onlyNotes = (tree: TextFileTree): TextFileTree =>
       tree.flatMap((entry): TextFileTree => {
+        // No path of ours leads to such a name, so it cannot be opened.
+        if (entry.name.includes("\\")) return [];
         if (entry.type === "directory") return [{ ...entry, children: onlyNotes(entry.children ?? []) }];
         return /\.md$/i.test(entry.name) ? [{ ...entry, isText: true }] : [];
       });
@@ -126,12 +128,12 @@ export function createGlobalMemory(directory: string) {
 
     async summary(): Promise<MemorySummary> {
       const files = await listFiles();
-      const times = await Promise.all(files.map(async (file) => (await stat(pathOf(file.relativePath))).mtimeMs));
+      const found = await Promise.all(files.map((file) => stat(join(directory, file.relativePath)).catch(() => [])));
       return {
         indexExists: files.some(({ relativePath }) => relativePath === INDEX),
         fileCount: files.length,
         totalSize: files.reduce((sum, { size }) => sum + size, 0),
-        updatedAt: Math.max(0, ...times),
+        updatedAt: Math.max(0, ...found.flat().map(({ mtimeMs }) => mtimeMs)),
       };
     },
 
@@ -179,9 +181,9 @@ export function createGlobalMemory(directory: string) {
         if (hits.length === most) break;
         if (size > MAX_BYTES) continue;
         // One that cannot be read hides none of the others.
-        const content = await textAt(pathOf(relativePath), relativePath).catch(() => undefined);
-        const place = content?.toLowerCase().indexOf(wanted) ?? -1;
-        if (content === undefined || place < 0) continue;
+        const { content } = await read(relativePath).catch(() => ({ content: "" }));
+        const place = content.toLowerCase().indexOf(wanted);
+        if (place < 0) continue;
         const startIndex = Math.max(0, place - 300);
         const endIndex = Math.min(content.length, place + wanted.length + 700);
         hits.push({
