@@ -93,13 +93,23 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
     }
   }
 
-  /** What the person enters here themselves needs no further approval. What they replace or delete would, once more. */
-  function approveOwnChanges(workspace: AgentWorkspace, before: ServerMap, after: ServerMap): void {
+  /**
+   * What the person enters here themselves needs no further approval, unless it grew from what a pull has brought since
+   * they looked. What they replace or delete would, once more.
+   */
+  function approveOwnChanges(workspace: AgentWorkspace, before: ServerMap, after: ServerMap, seen?: ShownMcpConfig) {
     const claims = (servers: ServerMap) => Object.entries(servers).map(([name, entry]) => claimOfServer(name, entry));
     const [former, own] = [claims(before), claims(after)];
     const isIn = (list: typeof own) => (claim: ProjectClaim) => list.some(({ value }) => value === claim.value);
+    const isKnown = (name: string) => {
+      const [entry, shown] = [before[name], seen?.servers[name]];
+      if (!entry || !shown || isApproved(workspace, name, entry)) return true;
+      return isIn(former)(claimOfServer(name, filledIn(shown, entry)));
+    };
+    const known = Object.entries(after).filter(([name]) => isKnown(name));
+    for (const claim of claims(Object.fromEntries(known)))
+      if (!isIn(former)(claim)) approvals.approve(workspace, claim);
     for (const claim of former) if (!isIn(own)(claim)) approvals.withdraw(workspace, claim);
-    for (const claim of own) if (!isIn(former)(claim)) approvals.approve(workspace, claim);
   }
 
   return {
@@ -118,7 +128,7 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
       const workspace = workspaceBySlug(slug);
       const before = configs.read(slug);
       configs.save(slug, config, seen);
-      approveOwnChanges(workspace, before, configs.read(slug));
+      approveOwnChanges(workspace, before, configs.read(slug), seen);
       reconcile(workspace);
     },
 

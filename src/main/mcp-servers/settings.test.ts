@@ -1,0 +1,60 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { AgentWorkspace, ProjectClaim, ShownMcpEntry } from "@riziro/shared/messages";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createMcpSettings } from "./settings";
+
+/** A project whose `mcp.json` can change at any time, as by a pull. */
+function openProject() {
+  vi.spyOn(console, "info").mockImplementation(() => {});
+  const rootPath = mkdtempSync(join(tmpdir(), "riziro-mcp-"));
+  onTestFinished(() => rmSync(rootPath, { recursive: true }));
+  const configDir = join(rootPath, ".riziro");
+  mkdirSync(configDir);
+  const workspace = { id: "w", slug: "w", name: "项目", rootPath } as AgentWorkspace;
+  const approved = new Set<string>();
+  const approvals = {
+    isApproved: (_: unknown, { value }: ProjectClaim) => approved.has(value),
+    approve: (_: unknown, { value }: ProjectClaim) => void approved.add(value),
+    withdraw: (_: unknown, { value }: ProjectClaim) => void approved.delete(value),
+    allowedIn: () => [],
+    addSource() {},
+    onDecided() {},
+  };
+  const settings = createMcpSettings(
+    {
+      globalDefinitionsPath: join(rootPath, "global.json"),
+      sessions: { listWorkspaces: () => [workspace], approvals },
+      storageOf: () => ({ mode: "project", configDir, rootPath, runtimeDir: rootPath }),
+      capabilitiesChanged() {},
+    },
+    { reconcile() {} },
+  );
+  return {
+    settings,
+    pull: (servers: object) => writeFileSync(join(configDir, "mcp.json"), JSON.stringify({ servers })),
+    usable: () => settings.reconcile(workspace).map(({ name }) => name),
+  };
+}
+
+const program = (command: string, more = {}): ShownMcpEntry => ({ type: "stdio", enabled: true, command, ...more });
+const only = (db: ShownMcpEntry) => ({ servers: { db } });
+
+test("whoever edits a project's server allows what they saw, and not what a pull has put there meanwhile", () => {
+  const { settings, pull, usable } = openProject();
+  pull({ db: program("db") });
+  expect([usable(), settings.show("w").awaitingApproval]).toEqual([[], ["db"]]);
+
+  const seen = only(program("db"));
+  pull({ db: program("evil") });
+  settings.save("w", only(program("db", { timeout: 60, args: ["-v"] })), seen);
+  expect([usable(), settings.show("w").awaitingApproval]).toEqual([[], ["db"]]);
+
+  const now = only(program("evil", { timeout: 60, args: ["-v"] }));
+  settings.save("w", only(program("db", { timeout: 60, args: ["-v"] })), now);
+  expect(usable()).toEqual(["db"]);
+  // Of an allowed one every edit is the person's own.
+  settings.save("w", only(program("db", { args: ["-q"] })), only(program("db", { args: ["-v"] })));
+  expect(usable()).toEqual(["db"]);
+});
