@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { appendFileSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { askAgent, reply } from "./frame/agent";
 import { expect } from "vitest";
@@ -36,6 +36,15 @@ test("what an agent remembers can be read, found and corrected, and the profile 
   await until("all is stored", () => Object.values(fields).every((value) => stored("user-profile.md").includes(value)));
   expect(stored("user-profile.md")).toContain("- 正在学日语");
   expect(stored("devices.md")).toContain("|computer 书房的电脑");
+
+  await open("管理记忆文件");
+  await page.getByText("preferences.md", { exact: true }).click();
+  await open("编辑");
+  // A line end that somebody has added meanwhile is no other text.
+  appendFileSync(path.join(riziro.root, "global-memory/preferences.md"), "\n");
+  await page.getByRole("textbox", { name: "编辑 preferences.md" }).fill("先给结论");
+  await page.keyboard.press("Control+s");
+  await until("the preference is stored", () => stored("preferences.md") === "先给结论");
 
   await open("Agent 记忆");
   await page.getByRole("searchbox", { name: "搜索记忆正文" }).fill("证书");

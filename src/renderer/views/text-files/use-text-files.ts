@@ -89,7 +89,8 @@ export function useTextFiles(folder: TextFolder, openAtFirst?: string) {
       setIsInConflict(true);
       return false;
     }
-    await write(file, file.stored);
+    // Not on `stored`: another line end at the end is no other text, and would be refused for ever.
+    await write(file, found && (found.content ?? ""));
     return true;
   }
   const saving = useAction("保存失败", async () => void (await save()));
