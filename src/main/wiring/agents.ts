@@ -55,10 +55,11 @@ export function wireAgents(
     storeMode: (sessionId, permissionMode) =>
       sessions.updateSession(sessionId, { permissionMode, permissionModeSource: "user" }),
   });
+  const offeredSkills = createOfferedSkills({ ...agentSetup.skills, callableServerName });
   const prompts = createPrompts({
     toolServers,
     indexOfGlobalMemory: agentSetup.memory.indexOfGlobalMemory,
-    skills: createOfferedSkills({ ...agentSetup.skills, callableServerName }),
+    skills: offeredSkills,
     findSession: sessions.getSession,
     recentMessages: async (sessionId, tail) => (await sessions.readPage(sessionId, { tail })).messages,
     logPathOf: sessions.logPathOf,
@@ -83,6 +84,7 @@ export function wireAgents(
       captures.companion,
       forks.companion,
       createNoticeCompanion(sessions),
+      offeredSkills.companion,
       ...context.companions,
       wireSuggestions(base, shell, services, sessions),
       ...companions,

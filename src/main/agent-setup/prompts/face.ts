@@ -18,7 +18,7 @@ export interface PromptPorts {
   indexOfGlobalMemory?(): Promise<string>;
   /** The rows of the features that offer tools. */
   toolServers?: ToolServers;
-  skills?: OfferedSkills;
+  skills?: Pick<OfferedSkills, "forTurn">;
 }
 
 export interface TurnToPrompt {

@@ -130,10 +130,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
         return assemble(message);
       },
       async promptOf({ memory, followsEmptyOutput }) {
-        if (message.trim() === "/compact") {
-          skills?.conversationShrinks();
-          return "/compact";
-        }
+        if (message.trim() === "/compact") return "/compact";
         return paragraphs(
           followsEmptyOutput && EMPTY_OUTPUT_RETRY_BLOCK,
           session.pendingRewindNotice && buildWorkspaceRewindNotice(session.pendingRewindNotice),

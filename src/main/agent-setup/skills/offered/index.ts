@@ -5,6 +5,7 @@ import { createSkillHashes } from "@riziro/session-store/skills";
 import type { AgentPresetPolicy } from "@riziro/shared/presets";
 import { parseQuotedFileBlocks } from "@riziro/shared/quotes";
 import type { AgentRuntime } from "@riziro/shared/sessions";
+import type { TurnCompanion } from "../../../runs";
 import type { Skills } from "../face";
 import { buildSkillCatalogXml } from "./catalog";
 import { skillNotice } from "./notice";
@@ -43,12 +44,12 @@ export interface TurnSkills {
   /** For one that does. */
   plugin?: AgentQueryRequest["skills"];
   route(message: string, mentionedSkills?: readonly string[]): Promise<RoutedMessage>;
-  /** What was said is going to be summed up. */
-  conversationShrinks(): void;
 }
 
 export interface OfferedSkills {
   forTurn(turn: TurnToEquip): Promise<TurnSkills>;
+  /** Hears when a conversation is summed up. The texts of its Skills go with what was said. */
+  companion: TurnCompanion;
 }
 
 /** On both runtimes, under these names. */
@@ -108,7 +109,6 @@ export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
       return {
         catalog: isNative ? "" : buildSkillCatalogXml(snapshot),
         plugin: isNative && pluginPath ? { pluginPath, slugs: snapshot.allowedSlugs } : undefined,
-        conversationShrinks: () => void heldIn.delete(turn.sessionId),
         async route(message, mentionedSkills) {
           const userMessage = requestIn(message);
           const resolve = (held: ReadonlySet<string>) =>
@@ -128,6 +128,14 @@ export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
           };
         },
       };
+    },
+    companion: {
+      name: "Skill 正文",
+      join: ({ session }) => ({
+        hear(message) {
+          if (message.type === "system" && message.subtype === "compact_boundary") heldIn.delete(session.id);
+        },
+      }),
     },
   };
 }

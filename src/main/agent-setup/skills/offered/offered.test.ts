@@ -10,8 +10,10 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { BUILTIN_AGENT_PRESETS, buildAgentPresetPolicy, type AgentPreset } from "@riziro/shared/presets";
 import { expect, test } from "vitest";
+import type { AccompaniedTurn } from "../../../runs";
 import { createOfferedSkills, type TurnSkills, type TurnToEquip } from ".";
 import { createSkillProjections } from "./projection";
 import { skillText, writeSkills } from "./test-skills";
@@ -27,7 +29,7 @@ const offer = ({ set, runtimeFolder }: Skills) => {
     runtimeFolderOf: () => runtimeFolder,
     callableServerName: (name) => name,
   });
-  return (turn: Partial<TurnToEquip> = {}) =>
+  const turnWith = (turn: Partial<TurnToEquip> = {}) =>
     offered.forTurn({
       sessionId: "s",
       workspaceSlug: "w",
@@ -36,6 +38,12 @@ const offer = ({ set, runtimeFolder }: Skills) => {
       toolNames: [],
       ...turn,
     });
+  return Object.assign(turnWith, {
+    async sumUp() {
+      const company = await offered.companion.join({ session: { id: "s" } } as AccompaniedTurn);
+      company!.hear!({ type: "system", subtype: "compact_boundary" } as SDKMessage);
+    },
+  });
 };
 
 async function say(turn: TurnSkills, message: string, mentionedSkills?: string[], isRemembered = true) {
@@ -112,7 +120,7 @@ test("a conversation gets a Skill's text once, and again when it has lost or cha
   const hasBody = async (isRemembered?: boolean) =>
     (await say(await turnWith(), "周报", ["mine"], isRemembered)).prompt.includes("周报的正文");
   expect([await hasBody(), await hasBody(), await hasBody(false), await hasBody()]).toEqual([true, false, true, false]);
-  (await turnWith()).conversationShrinks();
+  await turnWith.sumUp();
   expect([await hasBody(), await hasBody()]).toEqual([true, false]);
   writeFileSync(join(skills.folders[0]!, "SKILL.md"), skillText("写周报", "新的周报的正文"));
   expect(await hasBody()).toBe(true);
