@@ -1,7 +1,8 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { createSmallDisk } from "../../../../tools/torture/small-disk";
 import { FileLockTimeout, whileFileLocked } from "./file-lock";
 
 let folder: string;
@@ -36,4 +37,13 @@ test("another's lock is waited for, taken over when it is old, and never removed
   await whileFileLocked(lock, () => writeFileSync(lock, "another's"));
   expect(readFileSync(lock, "utf8")).toBe("another's");
   expect(readdirSync(folder)).toEqual([".lock"]);
+});
+
+test("a full disk leaves no lock behind", async ({ skip }) => {
+  const disk = createSmallDisk();
+  onTestFinished(disk.remove);
+  skip(!disk.isMounted, "a limit for the size of files would hit the test runner too");
+  disk.fill(process.pid, 0);
+  await expect(whileFileLocked(join(disk.folder, ".lock"), () => {})).rejects.toThrow("ENOSPC");
+  expect(existsSync(join(disk.folder, ".lock"))).toBe(false);
 });

@@ -1,6 +1,6 @@
 /** One writer at a time, also among processes: whoever creates the lock file may write. */
 import { randomUUID } from "node:crypto";
-import { link, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { link, open, readFile, rename, rm, stat, type FileHandle } from "node:fs/promises";
 import { setTimeout as pause } from "node:timers/promises";
 import { createKeyedQueue } from "../work";
 import { errorCode } from "./error-code";
@@ -42,12 +42,22 @@ export function whileFileLocked<Result>(
 }
 
 async function take(lockPath: string, text: string): Promise<boolean> {
+  let file: FileHandle;
   try {
-    await writeFile(lockPath, text, { flag: "wx", mode: 0o600 });
-    return true;
+    file = await open(lockPath, "wx", 0o600);
   } catch (error) {
     if (errorCode(error) === "EEXIST") return false;
     throw error;
+  }
+  try {
+    await file.writeFile(text);
+    return true;
+  } catch (error) {
+    // On a full disk it would stay there empty, and keep everybody out.
+    await rm(lockPath, { force: true });
+    throw error;
+  } finally {
+    await file.close();
   }
 }
 
