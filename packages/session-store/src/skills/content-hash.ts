@@ -120,8 +120,6 @@ function withoutVersion(path: string, bytes: Buffer): Uint8Array {
   }
 }
 
-export type SkillHashes = ReturnType<typeof createSkillHashes>;
-
 const SLICE_MS = 8;
 
 /**

@@ -46,7 +46,7 @@ export function patchSkillManifest(skillDir: string, patch: JsonRecord): SkillMa
 }
 
 /** The card as it is stored, also with fields that this version does not know. */
-export function readSkillManifestForPatch(path: string): JsonRecord {
+function readSkillManifestForPatch(path: string): JsonRecord {
   if (!lstatSync(path, { throwIfNoEntry: false })) return {};
   const text = readManifestText(path);
   let stored: unknown;

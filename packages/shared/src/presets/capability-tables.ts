@@ -10,10 +10,6 @@ export const AGENT_PRESET_TOOL_GROUPS: readonly CapabilityGroupId[] = AGENT_PRES
 /** For questions about ids from outside. */
 export const AGENT_PRESET_CAPABILITY_GROUP_IDS: ReadonlySet<string> = new Set(AGENT_PRESET_TOOL_GROUPS);
 
-export const AGENT_PRESET_GROUP_TOOL_NAMES = Object.fromEntries(
-  AGENT_PRESET_CAPABILITY_GROUPS.map(({ id, toolNames }) => [id, toolNames]),
-) as Readonly<Record<CapabilityGroupId, readonly string[]>>;
-
 export const AGENT_PRESET_TOOL_NAMES: readonly string[] = AGENT_PRESET_CAPABILITY_GROUPS.flatMap(
   ({ toolNames }) => toolNames,
 );

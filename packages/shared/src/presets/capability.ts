@@ -31,7 +31,7 @@ export interface CapabilityGroup<Id extends string = string> {
   readonly suppressPromptSection?: PromptSectionId;
 }
 
-export const ALL_AGENT_RUNTIMES: readonly AgentRuntime[] = ["claude", "pi"];
+const ALL_AGENT_RUNTIMES: readonly AgentRuntime[] = ["claude", "pi"];
 
 export function capabilityTool(
   name: string,

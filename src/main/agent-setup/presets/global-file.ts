@@ -4,7 +4,6 @@ import { isRecord } from "@riziro/shared";
 import { PresetResolutionError, type AgentPreset, type GlobalPresets } from "@riziro/shared/presets";
 import { presetFrom, storedPreset, textsOf } from "./stored-preset";
 
-export type GlobalPresetFile = ReturnType<typeof openGlobalPresetFile>;
 type Stored = Record<string, unknown> & { presets: unknown[] };
 
 const isPreset = (stored: unknown): stored is Record<string, unknown> =>

@@ -71,7 +71,7 @@ export function createPresetTransfer(catalog: PresetCatalog, editing: PresetEdit
 }
 
 /** All of it is looked at before anything is made of it. */
-export function readPresetFile(text: string): PresetDraft[] {
+function readPresetFile(text: string): PresetDraft[] {
   const refuse = (message: string) => {
     throw new PresetImportError(message);
   };

@@ -18,7 +18,7 @@ export type PresetOperations = ReturnType<typeof createPresetOperations>;
 
 const HIDDEN_FIELDS = ["name", "description", "channelId", "modelId"];
 
-export function toPresetToolSummary(preset: AgentPreset, defaultPresetId: string | undefined) {
+function toPresetToolSummary(preset: AgentPreset, defaultPresetId: string | undefined) {
   const { id, name, description, isBuiltin = false } = preset;
   const shown = PRESET_FIELD_NAMES.filter((field) => !HIDDEN_FIELDS.includes(field));
   return {
