@@ -94,8 +94,9 @@ test("a Skill made for other tools is imported, updated, promoted and deleted, a
   await page.call("agent:write-skill-card", other, "weekly", { interface: { displayName: "周报" } });
   await page.call("agent:write-skill-content", slug, "weekly", "---\nname: weekly\nversion: 2.0.0\n---\n新的\n");
   expect(await infoOf(other)).toMatchObject({ hasUpdate: true });
+  await page.call("agent:write-skill-content", slug, "weekly", "---\nname: weekly\nversion: 2.0.0\n---\n更新的\n");
   const updated = await page.call("agent:update-skill-from-source", other, "weekly");
-  expect(updated).toMatchObject({ version: "2.0.0", hasUpdate: false, workspaceSkillId: imported.workspaceSkillId });
+  expect(updated).toMatchObject({ version: "2.0.1", hasUpdate: false, workspaceSkillId: imported.workspaceSkillId });
   expect(await page.call("agent:read-skill-card", other, "weekly")).toMatchObject({ present: true });
 
   symlinkSync(skill, join(copy, "link"));

@@ -7,7 +7,7 @@ import { importSkillFolder } from "./folder-import";
 import type { SkillLists } from "./lists";
 import type { SkillStore } from "./store";
 import { setGlobalEnabled, toggleSkill } from "./switching";
-import { writeSkillText } from "./texts";
+import { reviseSkillText } from "./texts";
 import { createWorkspaceChanges } from "./workspace-changes";
 
 export interface SkillParts {
@@ -85,7 +85,7 @@ export function registerSkillHandlers(messages: PageMessages, parts: SkillParts)
   messages.handle("global-skill:save-workspace-copy", (_, workspaceSlug, workspaceSkillId, content) =>
     change(() => {
       const copy = shared.findWorkspaceSkillCopy(workspaceSlug, workspaceSkillId);
-      return store.approvals.whileEditing(workspaceSlug, copy, () => writeSkillText(copy.path, content));
+      return store.approvals.whileEditing(workspaceSlug, copy, () => reviseSkillText(copy.path, content));
     }),
   );
 }

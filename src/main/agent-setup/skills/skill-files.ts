@@ -17,7 +17,7 @@ import {
 } from "../memory/text-files";
 import { readCard, writeCard } from "./cards";
 import type { SkillStore } from "./store";
-import { writeSkillText } from "./texts";
+import { reviseSkillText } from "./texts";
 
 const isSkillText = (relativePath: string) => relativePath.toLowerCase() === "skill.md";
 
@@ -53,7 +53,7 @@ export function registerSkillFileHandlers(messages: PageMessages, store: SkillSt
 
   messages.handle("agent:read-skill-content", (_, ...names) => readSkillText(skillAt(...names).path));
   messages.handle("agent:write-skill-content", (_, workspaceSlug, skillSlug, content) =>
-    editing(workspaceSlug, skillSlug, ({ path }) => writeSkillText(path, content)),
+    editing(workspaceSlug, skillSlug, ({ path }) => reviseSkillText(path, content)),
   );
   messages.handle("agent:read-skill-card", (_, ...names) => readCard(skillAt(...names)));
   messages.handle("agent:write-skill-card", (_, workspaceSlug, skillSlug, patch) =>
