@@ -90,10 +90,11 @@ test("a Skill made for other tools is imported, updated, promoted and deleted, a
     "当前工作区已存在同名 Skill: weekly",
   );
   expect(run(copy)).toBe("ok\n");
+  expect(await infoOf(other)).not.toHaveProperty("losesChanges");
 
   await page.call("agent:write-skill-card", other, "weekly", { interface: { displayName: "周报" } });
   await page.call("agent:write-skill-content", slug, "weekly", "---\nname: weekly\nversion: 2.0.0\n---\n新的\n");
-  expect(await infoOf(other)).toMatchObject({ hasUpdate: true });
+  expect(await infoOf(other)).toMatchObject({ hasUpdate: true, losesChanges: true });
   await page.call("agent:write-skill-content", slug, "weekly", "---\nname: weekly\nversion: 2.0.0\n---\n更新的\n");
   const updated = await page.call("agent:update-skill-from-source", other, "weekly");
   expect(updated).toMatchObject({ version: "2.0.1", hasUpdate: false, workspaceSkillId: imported.workspaceSkillId });

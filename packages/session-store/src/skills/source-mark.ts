@@ -22,6 +22,8 @@ export interface SkillSourceMark extends SkillOrigin {
   sourceWorkspaceSlug?: string;
   sourceWorkspaceName?: string;
   importedAt?: string;
+  /** Of its files, as they came from there. */
+  importedHash?: string;
 }
 
 export type IdentifiedSkillMark = SkillSourceMark & { workspaceSkillId: string };

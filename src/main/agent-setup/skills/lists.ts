@@ -1,5 +1,10 @@
 /** The Skills as a workspace's page lists them. */
-import { describeSkill, parseSkillVersion, type SkillSourceMark } from "@riziro/session-store/skills";
+import {
+  createSkillHashes,
+  describeSkill,
+  parseSkillVersion,
+  type SkillSourceMark,
+} from "@riziro/session-store/skills";
 import type { GlobalSkillRecord, WorkspaceSkill } from "@riziro/shared/messages";
 import { isNewerSkillVersion, isReplaced, isReplacementOf } from "@riziro/shared/skills";
 import type { CardReminders } from "./card-reminders";
@@ -9,6 +14,7 @@ export type SkillLists = ReturnType<typeof createSkillLists>;
 
 export function createSkillLists(store: SkillStore, reminders: CardReminders) {
   const { workspaces, globals, approvals } = store;
+  const hashOf = createSkillHashes();
 
   /** With the state that each has in the workspace. */
   function listGlobalSkills(workspaceSlug?: string): GlobalSkillRecord[] {
@@ -47,11 +53,13 @@ export function createSkillLists(store: SkillStore, reminders: CardReminders) {
   async function describe(workspaceSlug: string, folders: readonly WorkspaceSkillFolder[]): Promise<WorkspaceSkill[]> {
     const dismissed = reminders.dismissed();
     const allowed = await approvals.areAllowed(workspaceSlug, folders);
-    return folders.map((folder, position) => {
+    const described = folders.map(async (folder, position): Promise<WorkspaceSkill> => {
       const { slug, path, isActive, copy, mark } = folder;
       const { scope: _, name: __, path: ___, version: ____, ...place } = copy;
       const { frontmatter, hasManifest } = describeSkill(path);
       const importSource = importSourceOf(mark);
+      const isOutdated = importSource && hasUpdate(folder, importSource);
+      const losesChanges = isOutdated && (await hashOf(path)) !== mark.importedHash;
       const reminder = reminders.keyOf("workspace", copy.workspaceSkillId, workspaceSlug);
       return {
         ...place,
@@ -59,11 +67,13 @@ export function createSkillLists(store: SkillStore, reminders: CardReminders) {
         ...frontmatter,
         enabled: isActive,
         actualSource: isActive ? "workspace" : "none",
-        ...(importSource && { importSource, hasUpdate: hasUpdate(folder, importSource) }),
+        ...(importSource && { importSource, hasUpdate: isOutdated }),
+        ...(losesChanges && { losesChanges }),
         ...(!hasManifest && !dismissed.has(reminder) && { needsCardReminder: true }),
         ...(!allowed[position] && { awaitsApproval: true }),
       };
     });
+    return Promise.all(described);
   }
 
   return {

@@ -8,6 +8,7 @@ import {
   copySkillDirectory,
   describeSkill,
   GLOBAL_BOOKKEEPING,
+  hashSkillDirectory,
   identifySkill,
   linksIn,
   parseSkillVersion,
@@ -114,6 +115,7 @@ export function createWorkspaceChanges(store: SkillStore, lists: SkillLists) {
         sourceWorkspaceSlug: sourceSlug,
         sourceWorkspaceName: store.workspaceOf(sourceSlug).name,
         importedAt: new Date().toISOString(),
+        importedHash: await hashSkillDirectory(folder),
         sourceVersion: parseSkillVersion(source.path),
       });
     });
@@ -140,7 +142,8 @@ export function createWorkspaceChanges(store: SkillStore, lists: SkillLists) {
       const isFile = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isFile() === true;
       if (!isFile(card) && isFile(ownCard)) await cp(ownCard, card);
       const sourceVersion = parseSkillVersion(source.path);
-      writeSourceMark(folder, { ...mark, sourceWorkspaceName: workspace.name, sourceVersion });
+      const importedHash = await hashSkillDirectory(folder);
+      writeSourceMark(folder, { ...mark, sourceWorkspaceName: workspace.name, sourceVersion, importedHash });
     });
     await approvals.allow(targetSlug, skill);
     log("已从源更新 Skill", targetSlug, skill.slug);

@@ -12,8 +12,10 @@ export function useSkillChanges(workspaceSlug: string, skills: readonly Workspac
   const tellOthers = useSetAtom(capabilityRevisionAtom);
   const changed = () => tellOthers((count) => count + 1);
   const [busyKey, setBusyKey] = useState<string | null>(null);
-  /** Waits for an answer: another Skill of its name is on. */
-  const [doubtful, setDoubtful] = useState<{ skill?: WorkspaceSkill; isOpen: boolean }>({ isOpen: false });
+  /** Waits for an answer. */
+  const [doubtful, setDoubtful] = useState<{ skill?: WorkspaceSkill; deed: keyof typeof questions; isOpen: boolean }>({
+    ...{ deed: "enable", isOpen: false },
+  });
   const closeQuestion = () => setDoubtful({ ...doubtful, isOpen: false });
 
   const switching = useAction("切换 Skill 状态失败", async (skill: WorkspaceSkill, enabled: boolean) => {
@@ -40,19 +42,40 @@ export function useSkillChanges(workspaceSlug: string, skills: readonly Workspac
   return {
     changed,
     toggle(skill: WorkspaceSkill, enabled: boolean): void {
-      if (enabled && rivalOf(skills, skill)) setDoubtful({ skill, isOpen: true });
+      if (enabled && rivalOf(skills, skill)) setDoubtful({ skill, deed: "enable", isOpen: true });
       else switching.run(skill, enabled);
     },
-    update: updating.run,
+    update(skill: WorkspaceSkill): void {
+      if (skill.losesChanges) setDoubtful({ skill, deed: "update", isOpen: true });
+      else updating.run(skill);
+    },
     isToggling: (skill: WorkspaceSkill) => switching.isBusy && busyKey === keyOf(skill),
     isUpdating: (skill: WorkspaceSkill) => updating.isBusy && busyKey === keyOf(skill),
     question: {
+      ...questions[doubtful.deed],
       isOpen: doubtful.isOpen,
       onCancel: closeQuestion,
       onConfirm() {
         closeQuestion();
-        if (doubtful.skill) switching.run(doubtful.skill, true);
+        if (!doubtful.skill) return;
+        if (doubtful.deed === "update") updating.run(doubtful.skill);
+        else switching.run(doubtful.skill, true);
       },
     },
   };
 }
+
+const questions = {
+  enable: {
+    title: "仍要继续启用？",
+    description:
+      "当前工作区同时存在该 Skill 的工作区副本与全局/元 Skill，同时启用可能导致能力重复或行为冲突，不推荐这样使用。是否仍要继续启用？",
+    confirmLabel: "继续启用",
+  },
+  update: {
+    title: "更新会覆盖这里的修改",
+    description: "这个 Skill 导入后在当前工作区改过。更新会用来源的最新版本替换它的文件，无法恢复。",
+    confirmLabel: "覆盖并更新",
+    tone: "danger",
+  },
+} as const;

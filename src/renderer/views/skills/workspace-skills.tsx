@@ -164,12 +164,7 @@ export function WorkspaceSkills({ workspace, skills: data, search }: WorkspaceSk
         onClose={() => setPromoted(null)}
         onPromoted={changes.changed}
       />
-      <Confirmation
-        {...changes.question}
-        title="仍要继续启用？"
-        description="当前工作区同时存在该 Skill 的工作区副本与全局/元 Skill，同时启用可能导致能力重复或行为冲突，不推荐这样使用。是否仍要继续启用？"
-        confirmLabel="继续启用"
-      />
+      <Confirmation {...changes.question} />
     </div>
   );
 }

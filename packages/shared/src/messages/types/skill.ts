@@ -27,6 +27,8 @@ export interface WorkspaceSkill {
     sourceVersion?: string;
   };
   hasUpdate?: boolean;
+  /** The update would replace what was changed here since the import. */
+  losesChanges?: boolean;
   needsCardReminder?: boolean;
   /** It came with a project, and no agent gets it before the person has allowed it. */
   awaitsApproval?: boolean;
