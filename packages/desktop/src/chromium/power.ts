@@ -32,6 +32,8 @@ export function createPower(): Power {
   }, tickMs).unref();
 
   async function hearLocks(browser: Browser): Promise<void> {
+    // Where the browser cannot ask the desktop, it takes every screen for a locked one.
+    if (process.platform === "linux" && !process.env["DBUS_SESSION_BUS_ADDRESS"]) return;
     await delay(calmMs, undefined, { ref: false });
     const companion = await browser.findCompanion();
     if (!companion) return;

@@ -13,13 +13,13 @@ const saved = (x: number, y: number, width = 1000, height = 700) => ({
 });
 
 test.each([
-  ["no saved place", undefined, [laptop, second], { x: 20, y: 0, width: 1400, height: 800 }],
-  ["a damaged one", { x: "12", y: 3 }, [laptop], { x: 20, y: 0, width: 1400, height: 800 }],
+  ["no saved place", undefined, [laptop, second], { x: 20, y: 40, width: 1400, height: 720 }],
+  ["a damaged one", { x: "12", y: 3 }, [laptop], { x: 20, y: 40, width: 1400, height: 720 }],
   ["on the second display", saved(1500, -100), [laptop, second], { x: 1500, y: -100, width: 1000, height: 700 }],
   ["the second display is gone", saved(1500, -100), [laptop], { x: 220, y: 50, width: 1000, height: 700 }],
   ["partly outside stays", saved(-300, 20), [laptop], { x: -300, y: 20, width: 1000, height: 700 }],
   ["the title bar above the screen", saved(10, -40, 1000, 700), [laptop], { x: 10, y: 0, width: 1000, height: 700 }],
-  ["larger than its display", saved(0, 0, 5000, 3000), [laptop], { x: 0, y: 0, width: 1440, height: 800 }],
+  ["larger than its display", saved(0, 0, 5000, 3000), [laptop], { x: 0, y: 40, width: 1440, height: 720 }],
   ["smaller than allowed", saved(10, 10, 200, 100), [laptop], { x: 10, y: 10, width: 800, height: 600 }],
 ])("%s", (_, place, workAreas, expected) => {
   expect(mainWindowBounds(place, workAreas)).toEqual(expected);

@@ -5,6 +5,8 @@ export const MINIMUM_WINDOW_SIZE = { width: 800, height: 600 };
 const FIRST_WINDOW_SIZE = { width: 1400, height: 900 };
 /** So much of a window stays on its display that it can be taken hold of. */
 const REACHABLE_PIXELS = 120;
+/** The system's frame lies around the bounds, and its title bar must not end up above the display. */
+const FRAME_PIXELS = 40;
 
 /** Bounds for a new main window: the saved ones, brought back when their display is gone or has become smaller. */
 export function mainWindowBounds(saved: unknown, workAreas: readonly Rectangle[]): Rectangle {
@@ -69,7 +71,7 @@ function reachableIn(area: Rectangle, bounds: Rectangle): Rectangle {
 
 function centredIn(area: Rectangle, size: { width: number; height: number }): Rectangle {
   const width = Math.min(size.width, area.width);
-  const height = Math.min(size.height, area.height);
+  const height = Math.min(size.height, area.height - 2 * FRAME_PIXELS);
   return {
     x: Math.round(area.x + (area.width - width) / 2),
     y: Math.round(area.y + (area.height - height) / 2),

@@ -33,6 +33,8 @@ export function desktopEntry(startCommand: readonly string[], place = ""): strin
 
 /** An argument is read twice: as text of the file, then as part of a command line. */
 function quoted(argument: string): string {
+  // Where there is no desktop, `xdg-open` reads the entry itself and understands no quotes.
+  if (/^[\w@+=:,./-]+$/.test(argument)) return argument;
   const inCommandLine = argument.replace(/["`$\\]/g, "\\$&").replaceAll("%", "%%");
   return `"${inCommandLine.replaceAll("\\", "\\\\").replaceAll("\n", "\\n")}"`;
 }
