@@ -1,5 +1,7 @@
 import { WindowClosedError, type DesktopRuntime, type DesktopWindow } from "../runtime";
 import { createSystemServices } from "../system";
+import { hasScreenServer } from "../system/linux/x11/connection";
+import { introduceWindow } from "../system/linux/x11/windows";
 import { whyBrowserLacks } from "./abilities";
 import { createAppearance } from "./appearance";
 import { createApplication } from "./application";
@@ -8,7 +10,7 @@ import { startBrowser, type Browser } from "./browser-process";
 import { prepareFirstFrame, rememberTone, startPage, type Tone, type WindowColours } from "./first-frame";
 import { withBrowserFolderPicker } from "./folder-picker";
 import { createNotices } from "./notices";
-import { createPageServer } from "./page-server";
+import { createPageServer, startAddress } from "./page-server";
 import { pathOfPickedFile } from "./picked-file";
 import { createPower } from "./power";
 import { systemPrefersDark } from "./prefers-dark";
@@ -78,6 +80,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     const { proxyAddress, proofAddress } = server;
     const settings = { profileDirectory: usedProfile, proxyAddress, isHeadless, hasDeveloperTools };
     const firstFrame = prepareFirstFrame(usedProfile, windowColours);
+    if (!isHeadless && hasScreenServer()) introduceWindow("Riziro", showsAddress).catch(() => {});
     tone ??= firstFrame.forced;
     for (const isDirect of [false, true]) {
       if (isDirect) server.acceptDirectRequests();
@@ -162,6 +165,8 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     whyUnavailable: (ability) => whyBrowserLacks(ability, isHeadless) ?? whyUnavailable(ability),
   };
 }
+
+const showsAddress = (title: string) => title.startsWith(new URL(startAddress).host);
 
 export function hasDisplay(): boolean {
   return process.platform !== "linux" || Boolean(process.env["DISPLAY"] || process.env["WAYLAND_DISPLAY"]);

@@ -1,9 +1,13 @@
 /** What the browser cannot do with its windows: take the frame away, keep one above all others, hide it, name it early. */
+import { setTimeout as delay } from "node:timers/promises";
+import { statusIconPixels } from "../../../icon";
 import { screenServer, type ScreenServer } from "./connection";
 
 const className = "Riziro";
 /** Window managers put a window into frames of their own. */
 const frameWindows = 3;
+const lookMs = 40;
+const looks = 200;
 
 export interface FloatingWindow {
   hide(): Promise<void>;
@@ -37,13 +41,25 @@ async function textOf({ client, ask, atom }: ScreenServer, window: number, prope
   return answer?.data.toString() ?? "";
 }
 
-/** Until a page has loaded, the browser shows its address as the title. */
-export async function nameNewWindows(title: string, isNew: (shown: string) => boolean): Promise<void> {
+/**
+ * Until its first page has loaded, a window shows the page's address and the browser's icon. Waits for such a window and
+ * gives it ours.
+ */
+export async function introduceWindow(title: string, isNew: (shown: string) => boolean): Promise<void> {
   const server = await screenServer();
-  const [name, text] = await Promise.all([server.atom("_NET_WM_NAME"), server.atom("UTF8_STRING")]);
-  for (const window of await browserWindows()) {
-    if (!isNew(await textOf(server, window, "_NET_WM_NAME"))) continue;
-    server.client.ChangeProperty(0, window, name, text, 8, Buffer.from(title));
+  const { client, atom } = server;
+  const [name, text, icon, cardinal] = await Promise.all(
+    ["_NET_WM_NAME", "UTF8_STRING", "_NET_WM_ICON", "CARDINAL"].map(atom),
+  );
+  const pixels = Buffer.from(statusIconPixels());
+  const picture = Array.from({ length: pixels.length / 4 }, (_, place) => pixels.readUInt32BE(place * 4));
+  for (let look = 0; look < looks; look++, await delay(lookMs, undefined, { ref: false })) {
+    for (const window of await browserWindows()) {
+      if (!isNew(await textOf(server, window, "_NET_WM_NAME"))) continue;
+      client.ChangeProperty(0, window, name!, text!, 8, Buffer.from(title));
+      client.ChangeProperty(0, window, icon!, cardinal!, 32, [32, 32, ...picture]);
+      return;
+    }
   }
 }
 
