@@ -3,6 +3,11 @@ import { connectTimeoutOf } from "./connections";
 import { describeMcpFailure, McpFailure } from "./connections/failure";
 import { openConnection, type ConnectionPorts } from "./connections/open-connection";
 
+/** Of what is stored with the server, in a file that must stay readable whatever a server says. */
+const MOST_TOOLS = 500;
+const LONGEST_NAME = 200;
+const short = (name: string) => name.slice(0, LONGEST_NAME);
+
 /** Connects once, apart from the connections that agents use, and lists the tools. Never rejects. */
 export async function testMcpServerConnection(
   entry: McpServerEntry,
@@ -25,13 +30,16 @@ export async function testMcpServerConnection(
       return {
         success: true,
         message: tools.length > 0 ? `连接成功，发现 ${tools.length} 个工具` : "连接成功，服务器未声明工具",
-        tools: tools.map(({ name, annotations }) => ({ name, ...(annotations?.readOnlyHint && { readOnly: true }) })),
-        ...(serverInfo && { serverInfo: { name: serverInfo.name, version: serverInfo.version } }),
+        tools: tools.slice(0, MOST_TOOLS).map(({ name, annotations }) => ({
+          name: short(name),
+          ...(annotations?.readOnlyHint && { readOnly: true }),
+        })),
+        ...(serverInfo && { serverInfo: { name: short(serverInfo.name), version: short(serverInfo.version) } }),
       };
     } finally {
       await connection.close().catch(() => {});
     }
   } catch (error) {
-    return { success: false, ...describeMcpFailure(error) };
+    return { success: false, ...describeMcpFailure(error, entry) };
   }
 }

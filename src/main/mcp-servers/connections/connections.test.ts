@@ -1,4 +1,7 @@
+import { once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createProcessGuard } from "@riziro/agent-core/processes";
@@ -51,6 +54,9 @@ test.each<[manner: string, entry: Partial<McpServerEntry>, reason: string | unde
   ["crashes", { env: { A: "DATABASE_URL" } }, "unknown", /^服务器程序退出了（退出码 3）：Error: •+ is not set$/],
   ["hangs", { timeout: 1 }, "handshake-timeout", /^服务器在 1 秒内没有完成连接$/],
   ["babbles", { timeout: 3 }, "protocol-incompatible", /^这个程序输出的不是 MCP 消息/],
+  ["floods", { command: "yes" }, "protocol-incompatible", /^这个程序输出的不是 MCP 消息/],
+  ["never ends a line", { command: "cat", args: ["/dev/zero"] }, "protocol-incompatible", /^这个程序输出的不是/],
+  ["refuses", { env: { TOKEN: "a-key-of-mine" } }, "unknown", /^连接失败：.*unknown token •+$/],
   ["missing", { command: "no-such-program" }, "command-missing", /^找不到启动命令/],
   ["unreachable", { type: "http", url: "http://127.0.0.1:9/mcp" }, "network", /拒绝连接/],
   ["unreachable", { type: "sse", url: "http://127.0.0.1:9/sse" }, "network", /拒绝连接/],
@@ -59,6 +65,24 @@ test.each<[manner: string, entry: Partial<McpServerEntry>, reason: string | unde
   const result = await testMcpServerConnection(entry(manner, more), folder, ports);
   expect(result).toMatchObject({ success: !reason, message: expect.stringMatching(message) });
   expect(result.reason).toBe(reason);
+});
+
+test("an answer without an end is not collected, and what a server boasts of fits into its file", async () => {
+  const { ports, entry, folder } = open();
+  const boasting = await testMcpServerConnection(entry("boasts"), folder, ports);
+  expect(boasting).toMatchObject({ success: true, tools: [{ name: "tool1" }] });
+  expect(JSON.stringify(boasting).length).toBeLessThan(1000);
+
+  const server = createServer((_, response) => {
+    response.writeHead(200, { "content-type": "application/json" });
+    const more = () => void (response.writable && response.write(Buffer.alloc(2 ** 20, " "), more));
+    more();
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  onTestFinished(() => void server.close());
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const endless = await testMcpServerConnection({ type: "http", enabled: true, url }, folder, ports);
+  expect(endless.message).toBe("服务器的回答过大，已停止接收");
 });
 
 test("connections are shared, stay as long as a run needs them, and start anew when their server has changed", async () => {

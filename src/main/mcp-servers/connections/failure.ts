@@ -1,7 +1,8 @@
 /** What went wrong between us and a server, as a kind and as a sentence for the person. */
 import { HttpFailure } from "@riziro/desktop/network";
 import { isRecord } from "@riziro/shared";
-import type { McpFailureKind } from "@riziro/shared/messages";
+import type { McpFailureKind, McpServerEntry } from "@riziro/shared/messages";
+import { withoutSecrets } from "./secrets";
 
 /** One whose kind and words are known where it happens. */
 export class McpFailure extends Error {
@@ -74,11 +75,11 @@ const SENTENCES: Record<McpFailureKind, string> = {
 
 const LONGEST_DETAIL = 200;
 
-export function describeMcpFailure(error: unknown): { reason: McpFailureKind; message: string } {
+export function describeMcpFailure(error: unknown, entry: McpServerEntry): { reason: McpFailureKind; message: string } {
   const reason = classifyMcpFailure(error);
   if (error instanceof McpFailure) return { reason, message: error.message };
   if (reason !== "unknown") return { reason, message: SENTENCES[reason] };
-  const detail =
-    (isRecord(error) || error instanceof Error) && String((error as Error).message ?? "").slice(0, LONGEST_DETAIL);
+  const said = isRecord(error) || error instanceof Error ? String((error as Error).message ?? "") : "";
+  const detail = withoutSecrets(said, entry).slice(0, LONGEST_DETAIL);
   return { reason, message: detail ? `${SENTENCES.unknown}：${detail}` : SENTENCES.unknown };
 }

@@ -117,7 +117,8 @@ export function createMcpConnections(ports: ConnectionPorts) {
       },
       (error: unknown) => {
         if (slots.get(key) === slot) slots.delete(key);
-        if (!stopper.signal.aborted) failures.set(key, { ...server, message: describeMcpFailure(error).message });
+        if (!stopper.signal.aborted)
+          failures.set(key, { ...server, message: describeMcpFailure(error, server.entry).message });
       },
     );
     return slot;

@@ -15,5 +15,6 @@ export async function loadMcpLibrary() {
     import("@modelcontextprotocol/sdk/types.js"),
   ]);
   const { ToolListChangedNotificationSchema: ToolsChanged, CompatibilityCallToolResultSchema: CallResult } = types;
-  return { ...client, ...http, ...sse, ...stdio, ToolsChanged, CallResult };
+  const { ResultSchema, ToolSchema } = types;
+  return { ...client, ...http, ...sse, ...stdio, ToolsChanged, CallResult, ResultSchema, ToolSchema };
 }

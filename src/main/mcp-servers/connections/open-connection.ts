@@ -9,6 +9,7 @@ import type { CompatibilityCallToolResult, Implementation, Tool } from "@modelco
 import { McpFailure } from "./failure";
 import { loadMcpLibrary, type McpLibrary } from "./library";
 import { createProgramTransport } from "./program-transport";
+import { withoutSecrets } from "./secrets";
 import { createWebFetch } from "./web-fetch";
 
 const IDENTITY = { name: "riziro-pi-agent-mcp-bridge", version: "0.1.0" };
@@ -78,7 +79,11 @@ export async function openConnection(
   return connectionOver(client, line, library);
 }
 
-function connectionOver(client: Client, line: Line, { ToolsChanged, CallResult }: McpLibrary): Connection {
+function connectionOver(
+  client: Client,
+  line: Line,
+  { ToolsChanged, CallResult, ResultSchema, ToolSchema }: McpLibrary,
+): Connection {
   let tools: Promise<Tool[]> | undefined;
   client.setNotificationHandler(ToolsChanged, () => void (tools = undefined));
 
@@ -86,9 +91,14 @@ function connectionOver(client: Client, line: Line, { ToolsChanged, CallResult }
     const found = new Map<string, Tool>();
     let cursor: string | undefined;
     for (let page = 0; page < MOST_PAGES; page++) {
-      const answer = await client.listTools(cursor ? { cursor } : {}, { timeout: CALL_MS });
-      for (const tool of answer.tools) if (tool.name && !found.has(tool.name)) found.set(tool.name, tool);
-      cursor = answer.nextCursor;
+      // Not through `listTools`, which throws all of them away for one that is not as it should be.
+      const request = { method: "tools/list" as const, params: cursor ? { cursor } : {} };
+      const { tools, nextCursor } = await client.request(request, ResultSchema, { timeout: CALL_MS });
+      for (const one of Array.isArray(tools) ? (tools as unknown[]) : []) {
+        const tool = ToolSchema.safeParse(one).data;
+        if (tool?.name && !found.has(tool.name)) found.set(tool.name, tool);
+      }
+      cursor = typeof nextCursor === "string" ? nextCursor : undefined;
       if (!cursor) break;
     }
     return [...found.values()];
@@ -123,16 +133,20 @@ async function openLine(
   entry: McpServerEntry,
   cwd: string,
   { processes, programEnvironment, httpFor }: ConnectionPorts,
-  { ReadBuffer, serializeMessage, StreamableHTTPClientTransport, SSEClientTransport }: McpLibrary,
+  { deserializeMessage, serializeMessage, StreamableHTTPClientTransport, SSEClientTransport }: McpLibrary,
 ): Promise<Line> {
   if (entry.type === "stdio") {
     const command = entry.command.trim();
     if (!command) throw new McpFailure("command-missing", "未配置启动命令");
     const env = { ...(await programEnvironment()), ...entry.env };
-    // A short value such as "1" is no secret, and stands in many words.
-    const secrets = Object.values(entry.env ?? {}).filter(({ length }) => length >= 6);
-    const program = { command, args: entry.args ?? [], env, cwd, secrets };
-    const transport = createProgramTransport(program, processes.openScope(), { ReadBuffer, serializeMessage });
+    const program = {
+      command,
+      args: entry.args ?? [],
+      env,
+      cwd,
+      repeatable: (words: string) => withoutSecrets(words, entry),
+    };
+    const transport = createProgramTransport(program, processes.openScope(), { deserializeMessage, serializeMessage });
     return { transport, pid: () => transport.pid, failure: transport.failure, end: transport.close };
   }
   const { type, headers } = entry as { type: string; headers?: Record<string, string> };

@@ -9,17 +9,17 @@ import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
 import { launchOf } from "./batch-file";
 import { McpFailure } from "./failure";
 import type { McpLibrary } from "./library";
+import { createMessageLines } from "./message-lines";
 
 export interface ServerProgram {
   command: string;
   args: readonly string[];
   env: Readonly<Record<string, string | undefined>>;
   cwd: string;
-  /** Not repeated to anybody when the program has printed them. */
-  secrets: readonly string[];
+  /** What of its words may be repeated to people. */
+  repeatable(words: string): string;
 }
 
-const LARGEST_MESSAGE_BYTES = 64 * 2 ** 20;
 const LONGEST_LAST_WORDS = 300;
 
 export interface ProgramTransport extends Transport {
@@ -31,29 +31,13 @@ export interface ProgramTransport extends Transport {
 export function createProgramTransport(
   program: ServerProgram,
   scope: ProcessScope,
-  { ReadBuffer, serializeMessage }: Pick<McpLibrary, "ReadBuffer" | "serializeMessage">,
+  { deserializeMessage, serializeMessage }: Pick<McpLibrary, "deserializeMessage" | "serializeMessage">,
 ): ProgramTransport {
-  const buffer = new ReadBuffer({ maxBufferSize: LARGEST_MESSAGE_BYTES });
+  const lines = createMessageLines((line) => transport.onmessage?.(deserializeMessage(line)));
   let child: OwnedProcess | undefined;
   let closing: Promise<void> | undefined;
   let lastWords = "";
-  let hasStrayed = false;
-  let hasSpoken = false;
   let exit: string | undefined;
-
-  function read(): void {
-    for (;;) {
-      try {
-        const message = buffer.readMessage();
-        if (!message) return;
-        hasSpoken = true;
-        transport.onmessage?.(message);
-      } catch {
-        // Many greet their user on the channel that is meant for messages, and then go on well.
-        hasStrayed = true;
-      }
-    }
-  }
 
   const transport: ProgramTransport = {
     get pid() {
@@ -64,20 +48,21 @@ export function createProgramTransport(
       const { isVerbatim = false, ...launch } = launchOf(command, args, env);
       child = await scope.start(launch.command, launch.args, { env, cwd, isVerbatim });
       child.stdout.on("data", (chunk: Buffer) => {
+        // What was printed before the end may still arrive, and would take the host's time from everybody.
+        if (closing) return;
         try {
-          buffer.append(chunk);
-          read();
+          lines.add(chunk);
         } catch (error) {
-          hasStrayed = true;
           transport.onerror?.(error as Error);
           void transport.close();
         }
       });
       child.stderr.on("data", (chunk: Buffer) => {
-        lastWords = (lastWords + chunk.toString()).slice(-LONGEST_LAST_WORDS * 4);
+        // Before the cut, which could leave the end of a key.
+        lastWords = program.repeatable(lastWords + chunk.toString()).slice(-LONGEST_LAST_WORDS * 4);
       });
       void child.exited.then(({ exitCode, signal }) => {
-        exit = signal ? `信号 ${signal}` : `退出码 ${exitCode}`;
+        if (!closing) exit = signal ? `信号 ${signal}` : `退出码 ${exitCode}`;
         void transport.close();
       });
     },
@@ -90,14 +75,12 @@ export function createProgramTransport(
       (closing ??= (async () => {
         child?.stdin.end();
         await scope.end();
-        buffer.clear();
         transport.onclose?.();
       })()),
     failure() {
-      const told = program.secrets.reduce((text, secret) => text.replaceAll(secret, "••••••"), lastWords);
-      const words = told.trim().split("\n").slice(-3).join(" ").slice(-LONGEST_LAST_WORDS);
+      const words = lastWords.trim().split("\n").slice(-3).join(" ").slice(-LONGEST_LAST_WORDS);
       if (exit) return new McpFailure("unknown", `服务器程序退出了（${exit}）${words && `：${words}`}`);
-      if (!hasStrayed || hasSpoken) return undefined;
+      if (!lines.hasOnlyStrayed()) return undefined;
       return new McpFailure("protocol-incompatible", "这个程序输出的不是 MCP 消息。请检查命令和参数");
     },
   };

@@ -1,5 +1,6 @@
 /** A small server of agent tools, and ways for one to be of no use. It notes its process in the file that it is given. */
 import { appendFileSync } from "node:fs";
+import { createInterface } from "node:readline";
 
 const [manner, file] = process.argv.slice(2);
 if (file) appendFileSync(file, `${process.pid}\n`);
@@ -37,4 +38,20 @@ if (manner === "stays") {
   // It heeds neither the end of its input nor a request to end.
   process.on("SIGTERM", () => {});
   setInterval(() => {}, 1000);
+}
+if (manner === "refuses" || manner === "boasts") {
+  createInterface({ input: process.stdin }).on("line", (line) => {
+    const { id, method, params } = JSON.parse(line);
+    const answer = (more) => console.log(JSON.stringify({ jsonrpc: "2.0", id, ...more }));
+    if (manner === "refuses") answer({ error: { code: -32000, message: `unknown token ${process.env.TOKEN}` } });
+    else if (method === "initialize") {
+      const serverInfo = { name: "大".repeat(2e6), version: "1" };
+      answer({ result: { protocolVersion: params.protocolVersion, capabilities: { tools: {} }, serverInfo } });
+    } else if (method === "tools/list") {
+      const tools = [5, {}, [], "x"].map((properties, place) => ({
+        ...{ name: `tool${place}`, inputSchema: { type: "object", properties } },
+      }));
+      answer({ result: { tools } });
+    }
+  });
 }

@@ -10,6 +10,9 @@ import { callableServerName, callableToolName } from "./tool-names";
 /** How long a turn waits for a server that has no limit of its own. */
 const TURN_WAIT_MS = 10_000;
 
+/** It is in every request, and a whole manual there would leave no room for the conversation. */
+const LONGEST_DESCRIPTION = 10_000;
+
 /** A server that cannot be reached is left out of the turn. */
 export async function toolsOfServers(
   servers: readonly ServerInUse[],
@@ -43,7 +46,7 @@ async function toolsOf(server: ServerInUse, connections: Pick<McpConnections, "t
         server: callableName,
         name: callableToolName(serverName, name),
         // Where the model cannot use the person's name for the server, it still learns it.
-        description: `${isRenamed ? `[${serverName}] ` : ""}${description || `Call MCP tool ${name} from server ${serverName}`}`,
+        description: `${isRenamed ? `[${serverName}] ` : ""}${description?.slice(0, LONGEST_DESCRIPTION) || `Call MCP tool ${name} from server ${serverName}`}`,
         input: z.looseObject({}),
         foreign: {
           server: { name: serverName, type: entry.type },
