@@ -114,6 +114,10 @@ test("a Skill made for other tools is imported, updated, promoted and deleted, a
     "全局 Skill slug 已存在: weekly",
   );
   expect(existsSync(skill)).toBe(true);
+  const namesake = join(skill, "../../skills-inactive/weekly");
+  commonSkillAt(namesake);
+  await expect(page.call("agent:delete-skill", slug, "weekly")).rejects.toThrow("有 2 个名为 weekly 的 Skill");
+  rmSync(namesake, { recursive: true });
   await page.call("agent:delete-skill", slug, "weekly");
   expect(existsSync(skill)).toBe(false);
 });

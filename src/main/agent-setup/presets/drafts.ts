@@ -42,6 +42,9 @@ export function createPresetDrafts({ effectOf }: Pick<PresetCatalog, "effectOf">
       return detached({ ...sound, basePresetId, basePresetReference, migrationStatus, migrationReason }, slug);
     }
     const base = basePresetReference && checkedReference(basePresetReference, slug);
+    if (base?.presetScope === "workspace" && !slug) {
+      throw new PresetResolutionError("PRESET_INVALID_BASE", "全局预设不能以某个工作区的预设为基座");
+    }
     const isBuiltin = base?.presetScope === "builtin-meta";
     const derived = withoutAbsent({
       ...sound,

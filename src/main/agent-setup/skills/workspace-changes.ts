@@ -57,6 +57,13 @@ export function createWorkspaceChanges(store: SkillStore, lists: SkillLists) {
   async function remove(workspaceSlug: string, skillSlug: string): Promise<void> {
     const folder = store.findFolder(workspaceSlug, skillSlug);
     if (!folder) throw new Error(`Skill 不存在: ${workspaceSlug}/${skillSlug}`);
+    const key = toSlugKey(folder.slug);
+    const namesakes = workspaces.skillFoldersOf(workspaceSlug).filter(({ slug }) => toSlugKey(slug) === key);
+    if (namesakes.length > 1) {
+      // Whoever puts files there, git for one, can make two of them, and nobody has said which one is meant.
+      const paths = namesakes.map(({ path }) => path).join("、");
+      throw new Error(`有 ${namesakes.length} 个名为 ${folder.slug} 的 Skill，请先给其中一个文件夹改名: ${paths}`);
+    }
     await removeFolder(folder.path);
     log("已删除 Skill", workspaceSlug, folder.slug);
   }
