@@ -79,6 +79,12 @@ test("a preset adds to its base and has the last word; the result cannot be chan
 
 test.each<[what: string, reference: PresetReference, code: string, message: string]>([
   ["an unknown preset", global("nowhere"), "PRESET_NOT_FOUND", "预设不存在: user-global/nowhere"],
+  [
+    "a preset whose base is gone",
+    global("orphan"),
+    "PRESET_NOT_FOUND",
+    "预设不存在: user-global/gone。它是「orphan」的基座，请为「orphan」更换基座",
+  ],
   ["a built-in preset that is off here", builtin("code"), "PRESET_NOT_FOUND", "预设不存在或已在当前工作区禁用: code"],
   ["a preset of the workspace that is off", local("off"), "PRESET_NOT_FOUND", "预设不存在或已在当前工作区禁用: off"],
   [
@@ -104,6 +110,7 @@ test.each<[what: string, reference: PresetReference, code: string, message: stri
         preset("elsewhere"),
         preset("lost", { migrationStatus: "invalid-base" }),
         preset("self", { basePresetReference: global("self") }),
+        preset("orphan", { basePresetReference: global("gone") }),
       ],
       workspaceScopes: { elsewhere: ["other"] },
     },

@@ -56,22 +56,28 @@ function resolveChain(
   workspaceSlug: string | undefined,
   store: PresetStoreView,
   visited: readonly string[],
+  /** The name of the one that is built on it. */
+  derived?: string,
 ): AgentPreset {
   const reference = validatePresetReference(given, workspaceSlug);
   const identity = presetIdentity(reference);
   if (visited.includes(identity)) {
     throw new PresetResolutionError("PRESET_INVALID_BASE", `检测到预设继承循环: ${identity}`, identity);
   }
-  const preset = findUsable(reference, store);
+  const preset = findUsable(reference, store, derived);
   const base = baseOf(preset);
   if (!base) return preset;
-  return mergePresetWithBase(resolveChain(base, reference.workspaceSlug, store, [...visited, identity]), preset);
+  const bases = resolveChain(base, reference.workspaceSlug, store, [...visited, identity], preset.name);
+  return mergePresetWithBase(bases, preset);
 }
 
-function findUsable(reference: PresetReference, store: PresetStoreView): AgentPreset {
+function findUsable(reference: PresetReference, store: PresetStoreView, derived: string | undefined): AgentPreset {
   const { presetId, presetScope, presetVersion } = reference;
   const preset = presetsIn(reference, store).find(({ id }) => id === presetId);
-  if (!preset) throw new PresetResolutionError("PRESET_NOT_FOUND", `预设不存在: ${presetScope}/${presetId}`);
+  if (!preset) {
+    const remedy = derived ? `。它是「${derived}」的基座，请为「${derived}」更换基座` : "";
+    throw new PresetResolutionError("PRESET_NOT_FOUND", `预设不存在: ${presetScope}/${presetId}${remedy}`);
+  }
   if (preset.migrationStatus === "invalid-base") {
     throw new PresetResolutionError(
       "PRESET_INVALID_BASE",
