@@ -4,6 +4,7 @@
  */
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { applicationIcon } from "../icon";
 import type { Preferences } from "./profile-preferences";
 
 export type Tone = "light" | "dark";
@@ -63,7 +64,8 @@ export function startPage(colours: WindowColours, tone: Tone | undefined): strin
   const style = tone
     ? `html { background: ${colours[tone]} }`
     : `html { background: ${colours.light} } @media (prefers-color-scheme: dark) { html { background: ${colours.dark} } }`;
-  return `<!doctype html><title>Riziro</title><link rel="icon" href="data:,"><style>${style}</style>`;
+  const icon = `data:image/png;base64,${Buffer.from(applicationIcon).toString("base64")}`;
+  return `<!doctype html><title>Riziro</title><link rel="icon" href="${icon}"><style>${style}</style>`;
 }
 
 /** On Linux the browser takes its colours from the desktop's widget theme, and such a theme is a small file. */
