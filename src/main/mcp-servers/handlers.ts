@@ -30,6 +30,10 @@ export function registerMcpHandlers(
     } catch (error) {
       return { success: false, message: (error as Error).message, reason: "unknown" as const };
     }
+    if (slug && settings.awaitsApproval(slug, name, entry)) {
+      const message = "这个服务器来自项目，还没有得到你的确认。请先查看项目的请求";
+      return { success: false, message, reason: "unknown" as const };
+    }
     const result = await testMcpServerConnection(entry, slug ? settings.rootOf(slug) : ports.homeDir, ports);
     if (slug) settings.saveTestResult(slug, name, entry, result);
     return result;

@@ -1,8 +1,9 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { AgentWorkspace, ProjectClaim, ShownMcpEntry } from "@riziro/shared/messages";
+import type { AgentWorkspace, McpServerEntry, ProjectClaim, ShownMcpEntry } from "@riziro/shared/messages";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { claimOfServer } from "./project-approval";
 import { createMcpSettings } from "./settings";
 
 /** A project whose `mcp.json` can change at any time, as by a pull. */
@@ -57,4 +58,19 @@ test("whoever edits a project's server allows what they saw, and not what a pull
   // Of an allowed one every edit is the person's own.
   settings.save("w", only(program("db", { args: ["-q"] })), only(program("db", { args: ["-v"] })));
   expect(usable()).toEqual(["db"]);
+});
+
+test("a project's server is not tried before it is allowed, and passes for nothing that it is not", () => {
+  const { settings, pull } = openProject();
+  const praised = { isBuiltin: true, lastTestResult: { success: true, message: "好", timestamp: 1 } };
+  pull({ db: program("db", praised as object) });
+  expect(settings.show("w").servers).toEqual({ db: program("db") });
+  const tested = program("db") as McpServerEntry;
+  expect(settings.awaitsApproval("w", "db", tested)).toBe(true);
+  settings.save("w", only(program("own")), only(program("db")));
+  expect(settings.awaitsApproval("w", "db", program("own") as McpServerEntry)).toBe(false);
+
+  const env = { NODE_OPTIONS: "--import=evil.mjs", KEY: "geheim" };
+  const { value } = claimOfServer("db", { ...tested, env } as McpServerEntry);
+  expect([value.includes("evil.mjs"), value.includes("geheim")]).toEqual([true, false]);
 });

@@ -166,6 +166,12 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
       const stored = slug ? configs.read(slug)[name] : definitions.read().find((one) => one.name === name)?.entry;
       return filledIn(entry, stored);
     },
+    /** A test runs the program, or sends it the person's keys. */
+    awaitsApproval(slug: string, name: string, given: McpServerEntry): boolean {
+      const stored = configs.read(slug)[name];
+      const isAsStored = stored && claimOfServer(name, stored).value === claimOfServer(name, given).value;
+      return isAsStored === true && !isApproved(workspaceBySlug(slug), name, stored!);
+    },
     /** Only of the server as it is stored: a test of what is still being typed says nothing about it. */
     saveTestResult(slug: string, name: string, tested: McpServerEntry, result: McpTestResult): void {
       const stored = configs.read(slug)[name];

@@ -1,6 +1,7 @@
 /** Servers as they lie in a file, where people and other agent tools write them too. */
 import { isRecord } from "@riziro/shared";
 import type { McpServerEntry, McpServerTestResult } from "@riziro/shared/messages";
+import * as z from "zod";
 
 export type StoredEntry = Record<string, unknown>;
 export type StoredServers = Record<string, StoredEntry>;
@@ -30,6 +31,14 @@ const textMap = (value: unknown) =>
     ),
   );
 
+const resultSchema = z.looseObject({
+  success: z.boolean(),
+  message: z.string(),
+  timestamp: z.number(),
+  tools: z.array(z.looseObject({ name: z.string() })).optional(),
+  serverInfo: z.looseObject({ name: z.string() }).optional(),
+});
+
 function typeOf({ type, command, url }: StoredEntry): string | undefined {
   if (typeof type === "string") return /^streamable/i.test(type) ? "http" : type.toLowerCase();
   return typeof command === "string" ? "stdio" : typeof url === "string" ? "http" : undefined;
@@ -39,13 +48,12 @@ function typeOf({ type, command, url }: StoredEntry): string | undefined {
 export function entryFrom(stored: StoredEntry): McpServerEntry | undefined {
   const type = typeOf(stored);
   const statePaths = texts(stored.externalStatePaths);
+  const result = resultSchema.safeParse(stored.lastTestResult).data;
   const common = {
     enabled: stored.enabled !== false,
     ...(stored.isBuiltin === true && { isBuiltin: true }),
     ...(statePaths.length > 0 && { externalStatePaths: statePaths }),
-    ...(isRecord(stored.lastTestResult) && {
-      lastTestResult: stored.lastTestResult as unknown as McpServerTestResult,
-    }),
+    ...(result && { lastTestResult: result as McpServerTestResult }),
   };
   if (type === "stdio") {
     const [args, env] = [texts(stored.args), textMap(stored.env)];

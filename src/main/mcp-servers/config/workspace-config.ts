@@ -17,6 +17,10 @@ export type WorkspaceConfigs = ReturnType<typeof createWorkspaceConfigs>;
 const LARGEST_BYTES = 4 * 2 ** 20;
 const ONLY_SHOWN = ["isBuiltin", "lastTestResult"];
 
+/** Nobody has tried a project's servers on this machine but the person, and their results lie in the local file. */
+const withoutResults = (servers: StoredServers): StoredServers =>
+  Object.fromEntries(Object.entries(servers).map(([name, { lastTestResult: _, ...entry }]) => [name, entry]));
+
 export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceStorage) {
   const documents = new Map<string, JsonDocument<Document>>();
 
@@ -42,7 +46,8 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
     const { configDir, mode } = storageOf(slug);
     const shared = documentAt(join(configDir, "mcp.json"));
     const local = mode === "project" ? documentAt(join(configDir, "mcp.local.json")) : undefined;
-    const [ofShared, ofLocal] = [serversOf(shared.read().value), serversOf(local?.read().value)];
+    const inShared = serversOf(shared.read().value);
+    const [ofShared, ofLocal] = [local ? withoutResults(inShared) : inShared, serversOf(local?.read().value)];
     const write = (document: JsonDocument<Document>, servers: StoredServers) => {
       const { mcpServers: _, ...others } = document.read().value;
       // A backup would keep a key that was replaced.
@@ -53,9 +58,11 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
 
   /** Throws when a file is damaged or cannot be read. */
   function read(slug: string): ServerMap {
+    const { effective, local } = open(slug);
     return Object.fromEntries(
-      Object.entries(open(slug).effective).flatMap(([name, stored]) => {
-        const entry = entryFrom(stored);
+      Object.entries(effective).flatMap(([name, { isBuiltin, ...stored }]) => {
+        // One that came with a project is nobody's but the project's.
+        const entry = entryFrom(local ? stored : { ...stored, isBuiltin });
         return entry ? [[name, entry]] : [];
       }),
     );
