@@ -63,4 +63,5 @@ export function wireMcpServers(
   };
 }
 
-const isOnThisMachine = (url: string) => /^(localhost|.+\.localhost|127\..+|\[::1\])$/.test(new URL(url).hostname);
+const isOnThisMachine = (url: string) =>
+  /^(localhost|.+\.localhost|127(\.\d+){3}|\[::1\])$/.test(new URL(url).hostname);

@@ -53,7 +53,7 @@ test("notes are found by a word inside their text, wherever the agent was told t
   const found = async (query: string, topK?: number) =>
     (await page.call("agent:search-memory-archive", slug, query, topK)).map(({ relativePath }) => relativePath);
 
-  for (const query of ["部署", "证书", "deploy.sh", "DEPLOY 证书", "证书、部署", "发布", "务器上部"]) {
+  for (const query of ["部署", "证书", "deploy.sh", "DEPLOY 证书", "证书、部署", "发布", "务器上部", "部署\0"]) {
     expect.soft(await found(query), query).toEqual(["发布.md"]);
   }
   for (const query of ["署部", "部署 周会", " ", "——", '" OR "部署'])

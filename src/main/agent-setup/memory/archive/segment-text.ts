@@ -12,6 +12,7 @@ export interface QueryTerm {
 
 export function queryTermsOf(query: string): QueryTerm[] {
   return query
+    .replaceAll("\0", " ") // FTS5 would read no further.
     .split(/[\s，。、；：！？]+/)
     .filter((word) => /[\p{L}\p{N}]/u.test(word))
     .map((word) => ({ word, match: `"${segmentMemoryText(word).replaceAll('"', '""')}"*` }));
