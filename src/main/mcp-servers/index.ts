@@ -21,7 +21,7 @@ export interface McpServers {
   toolServers: Pick<ToolServers, "mcp" | "user-mcp">;
   /** Keeps the connections of a workspace open as long as one of its turns runs. */
   companion: TurnCompanion;
-  /** What a workspace has, for lists such as those of mentions. Throws when its file cannot be read. */
+  /** What a workspace has, for lists such as those of mentions: one that waits for approval counts as switched off. Throws when its file cannot be read. */
   serversIn(workspaceSlug: string): WorkspaceCapabilities["mcpServers"];
   registerHandlers(messages: PageMessages): void;
   /** Resolves when none of the servers that we have started is left. */
@@ -80,9 +80,9 @@ export function createMcpServers(ports: McpServersPorts): McpServers {
       },
     },
     serversIn: (slug) =>
-      Object.entries(settings.allOf(settings.workspaceBySlug(slug))).map(([name, { type, enabled }]) => ({
-        ...{ name, type, enabled },
-      })),
+      settings
+        .listFor(settings.workspaceBySlug(slug))
+        .map(({ name, entry: { type }, isUsable }) => ({ name, type, enabled: isUsable })),
     registerHandlers: (messages) => registerMcpHandlers(messages, settings, connections, ports),
     dispose: connections.dispose,
   };

@@ -35,6 +35,7 @@ function openProject() {
   return {
     settings,
     pull: (servers: object) => writeFileSync(join(configDir, "mcp.json"), JSON.stringify({ servers })),
+    listed: () => settings.listFor(workspace).map(({ name, isUsable }) => [name, isUsable]),
     usable: () => settings.reconcile(workspace).map(({ name }) => name),
   };
 }
@@ -43,9 +44,9 @@ const program = (command: string, more = {}): ShownMcpEntry => ({ type: "stdio",
 const only = (db: ShownMcpEntry) => ({ servers: { db } });
 
 test("whoever edits a project's server allows what they saw, and not what a pull has put there meanwhile", () => {
-  const { settings, pull, usable } = openProject();
+  const { settings, pull, usable, listed } = openProject();
   pull({ db: program("db") });
-  expect([usable(), settings.show("w").awaitingApproval]).toEqual([[], ["db"]]);
+  expect([usable(), listed(), settings.show("w").awaitingApproval]).toEqual([[], [["db", false]], ["db"]]);
 
   const seen = only(program("db"));
   pull({ db: program("evil") });

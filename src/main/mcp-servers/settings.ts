@@ -72,13 +72,21 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
     return servers;
   }
 
+  /** All of them, and whether agents may use each now. */
+  function listFor(workspace: AgentWorkspace): { name: string; entry: McpServerEntry; isUsable: boolean }[] {
+    const own = configs.read(workspace.slug);
+    return Object.entries(allOf(workspace)).map(([name, entry]) => ({
+      ...{ name, entry },
+      isUsable: entry.enabled && (!own[name] || isApproved(workspace, name, entry)),
+    }));
+  }
+
   /** What agents may use now. What is no longer among it ends when nobody uses it. */
   function reconcile(workspace: AgentWorkspace): ServerInUse[] {
-    const own = configs.read(workspace.slug);
     const cwd = ports.storageOf(workspace).rootPath;
-    const servers = Object.entries(allOf(workspace))
-      .filter(([name, entry]) => entry.enabled && (!own[name] || isApproved(workspace, name, entry)))
-      .map(([name, entry]) => ({ name, entry, cwd, workspaceSlug: workspace.slug }));
+    const servers = listFor(workspace)
+      .filter(({ isUsable }) => isUsable)
+      .map(({ name, entry }) => ({ name, entry, cwd, workspaceSlug: workspace.slug }));
     connections.reconcile(workspace.slug, servers);
     return servers;
   }
@@ -115,6 +123,7 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
   return {
     workspaceBySlug,
     allOf,
+    listFor,
     reconcile,
 
     show(slug: string): ShownMcpConfig {

@@ -10,8 +10,6 @@ import type { Sessions } from "../../sessions";
 
 type SkillPlace = Pick<FoundSkillFolder, "slug" | "path">;
 
-export type SkillApprovals = ReturnType<typeof createSkillApprovals>;
-
 export function createSkillApprovals(
   { approvals }: Pick<Sessions, "approvals">,
   workspaceOf: (slug: string) => AgentWorkspace,

@@ -5,8 +5,6 @@ import { isMcpServerName, isReservedMcpName } from "@riziro/shared/mcp-servers";
 import type { GlobalMcpDefinition } from "@riziro/shared/messages";
 import { assertServerEntry } from "./entry-rules";
 
-export type GlobalDefinitions = ReturnType<typeof openGlobalDefinitions>;
-
 const FIELDS = ["name", "entry", "workspaceIds"];
 
 export function validateGlobalMcpDefinition(value: unknown): asserts value is GlobalMcpDefinition {

@@ -18,7 +18,7 @@ type Fields = Record<string, unknown>;
  * Takes from `next` what differs from what the page had `seen`, and leaves everything else as it is by now. A null means
  * a value that the page does not know, and stays.
  */
-export function applyChanges(current: Fields, seen: Fields, next: Fields): Fields {
+function applyChanges(current: Fields, seen: Fields, next: Fields): Fields {
   const result = { ...current };
   for (const key of new Set([...Object.keys(seen), ...Object.keys(next)])) {
     const [then, now, wanted] = [seen[key], current[key], next[key]];

@@ -13,8 +13,11 @@ export async function loadSkills(store: Store, workspaceId: string | null | unde
   const workspace = store.get(agentWorkspacesAtom).find(({ id }) => id === workspaceId);
   if (!workspace) return [];
   const { skills } = await desktopAPI.getWorkspaceCapabilities(workspace.slug);
-  store.set(skillNamesAtom, (known) => new Map([...known, ...skills.map(({ slug, name }) => [slug, name] as const)]));
-  return skills.filter(({ enabled }) => enabled);
+  const usable = skills.filter(({ enabled, awaitsApproval }) => enabled && !awaitsApproval);
+  const names = [...skills, ...usable.toReversed()].map(({ slug, name }) => [slug, name] as const);
+  store.set(skillNamesAtom, (known) => new Map([...known, ...names]));
+  // The workspace's own ones come first, and win over a global one of the same name.
+  return usable.filter(({ slug }, place) => usable.findIndex((other) => other.slug === slug) === place);
 }
 
 export function useSkillNames(store: Store, workspaceId: string | null | undefined): void {

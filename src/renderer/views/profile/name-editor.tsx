@@ -10,7 +10,7 @@ interface NameEditorProps {
   onSave(name: string): void;
 }
 
-export const MOST_CHARACTERS_OF_NAME = 40;
+const MOST_CHARACTERS_OF_NAME = 40;
 
 export function ProfileNameEditor({ name, isSaving, onSave }: NameEditorProps) {
   /** Null while nobody edits it. */

@@ -151,7 +151,7 @@ function lintNeeds(
 }
 
 /** Other agent tools read these lines more strictly than we do. */
-export async function checkSkillFrontmatter(folder: string): Promise<string | undefined> {
+async function checkSkillFrontmatter(folder: string): Promise<string | undefined> {
   const header = await readSkillHeader(join(folder, "SKILL.md")).catch(() => undefined);
   const { parse } = await import("yaml");
   try {

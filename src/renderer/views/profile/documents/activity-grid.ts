@@ -12,7 +12,7 @@ export interface ActivityGrid {
   months: { week: number; label: string }[];
 }
 
-export const ACTIVITY_WEEKS = 26;
+const ACTIVITY_WEEKS = 26;
 
 export function buildActivityGrid(
   totals: readonly { date: string; tokens: number }[],
