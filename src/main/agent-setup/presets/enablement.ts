@@ -35,7 +35,9 @@ export function createPresetEnablement({ catalog, references, bindings, sessions
     const id = presetId.trim();
     const preset = listAll(slug).find((other) => other.id === id && isUsable(other));
     if (id && !preset) throw new PresetResolutionError("PRESET_NOT_FOUND", `预设不存在或未在当前工作区生效: ${id}`);
-    await storeDefault(slug, preset ? presetReferenceTo(preset, slug) : null);
+    const reference = preset ? presetReferenceTo(preset, slug) : null;
+    if (reference) resolve(reference, slug); // with one that is broken, no session could begin
+    await storeDefault(slug, reference);
     return id;
   }
 
