@@ -12,12 +12,14 @@ import { shortcutOf, type ShortcutId } from "../../state/keys";
 import { sessionKinds, sessionTypes } from "../session-kinds";
 import { chooseMode } from "./mode-switcher";
 import { useNewSession } from "./new-session";
-import { searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
+import { isListHiddenAtom, searchOpenAtom, sidebarCollapsedAtom } from "./sidebar-atoms";
 import { ProjectHoverMenu } from "./workspaces/project-hover-menu";
 
 /** What can be reached whether the list is shown or not. */
 export function Rail() {
   const [isCollapsed, setIsCollapsed] = useAtom(sidebarCollapsedAtom);
+  // A page that covers the list must not move the button that has opened it: the pointer is still there.
+  const isHidden = useAtomValue(isListHiddenAtom);
   const setSearchOpen = useSetAtom(searchOpenAtom);
   const openSettings = useSetAtom(openSettingsAtom);
   const createSession = useNewSession();
@@ -26,6 +28,43 @@ export function Rail() {
   const needsAttention = useAtomValue(environmentNeedsAttentionAtom);
   const profile = useAtomValue(userProfileAtom);
   const { modeName, noun } = sessionKinds[mode];
+  const ofTheList = (
+    <>
+      <RailButton
+        label={`新建 ${modeName} ${noun}`}
+        hint={`新${noun}`}
+        shortcut="new-session"
+        icon={<Plus />}
+        data-riziro-navigation-item="new-session"
+        onClick={createSession}
+      />
+      <RailButton
+        label="搜索"
+        hint="搜索会话"
+        shortcut="global-search"
+        icon={<Search />}
+        onClick={() => setSearchOpen(true)}
+      />
+      <hr className="my-1 w-4.5 border-border" />
+      {sessionTypes.map((type) => {
+        const { icon: Icon, modeName: name } = sessionKinds[type];
+        const button = (
+          <RailButton
+            key={type}
+            label={`切换到 ${name} 模式`}
+            hint={`${name} 模式`}
+            shortcut="toggle-mode"
+            aria-pressed={type === mode}
+            // Its menu stands to the right.
+            tooltipSide={type === "agent" ? "top" : "right"}
+            icon={<Icon />}
+            onClick={() => chooseMode(store, type)}
+          />
+        );
+        return type === "agent" ? <ProjectHoverMenu key={type}>{button}</ProjectHoverMenu> : button;
+      })}
+    </>
+  );
   return (
     <div data-riziro-rail className="flex w-12 shrink-0 flex-col items-center gap-1 py-1">
       <RailButton
@@ -35,44 +74,14 @@ export function Rail() {
         icon={isCollapsed ? <PanelLeftOpen /> : <PanelLeftClose />}
         onClick={() => setIsCollapsed(!isCollapsed)}
       />
-      {isCollapsed && (
+      {isCollapsed && isHidden && ofTheList}
+      {mainViews.map((view) => view.rail && <MainViewButton key={view.id} view={view} rail={view.rail} />)}
+      {isCollapsed && !isHidden && (
         <>
-          <RailButton
-            label={`新建 ${modeName} ${noun}`}
-            hint={`新${noun}`}
-            shortcut="new-session"
-            icon={<Plus />}
-            data-riziro-navigation-item="new-session"
-            onClick={createSession}
-          />
-          <RailButton
-            label="搜索"
-            hint="搜索会话"
-            shortcut="global-search"
-            icon={<Search />}
-            onClick={() => setSearchOpen(true)}
-          />
           <hr className="my-1 w-4.5 border-border" />
-          {sessionTypes.map((type) => {
-            const { icon: Icon, modeName: name } = sessionKinds[type];
-            const button = (
-              <RailButton
-                key={type}
-                label={`切换到 ${name} 模式`}
-                hint={`${name} 模式`}
-                shortcut="toggle-mode"
-                aria-pressed={type === mode}
-                // Its menu stands to the right.
-                tooltipSide={type === "agent" ? "top" : "right"}
-                icon={<Icon />}
-                onClick={() => chooseMode(store, type)}
-              />
-            );
-            return type === "agent" ? <ProjectHoverMenu key={type}>{button}</ProjectHoverMenu> : button;
-          })}
+          {ofTheList}
         </>
       )}
-      {mainViews.map((view) => view.rail && <MainViewButton key={view.id} view={view} rail={view.rail} />)}
       <span className="flex-1" />
       <IconButton
         label="使用教程"
