@@ -27,6 +27,9 @@ const readCard = (target: SkillCardTarget) =>
     ? desktopAPI.globalSkill.readCard(target.skillId)
     : desktopAPI.readSkillCard(target.workspaceSlug, target.skillSlug);
 
+/** What is only said for information needs nobody's attention. */
+const faultsOf = ({ doctor }: SkillCard) => doctor.filter(({ severity }) => severity !== "info");
+
 /** When a Skill is used and what it needs, as its card says. */
 export function RoutingCard({ target, isReadOnly, onChanged }: RoutingCardProps) {
   // The same Skill in other words is the same Skill.
@@ -77,6 +80,7 @@ interface CardEditorProps extends Omit<RoutingCardProps, "onChanged"> {
 
 function CardEditor({ card, target, isReadOnly, onSaved }: CardEditorProps) {
   const stored = cardFormOf(card.manifest ?? {});
+  const faults = faultsOf(card);
   const [edits, setEdits] = useState<Partial<CardForm>>({});
   const form = { ...stored, ...edits };
   const isDirty = JSON.stringify(form) !== JSON.stringify(stored);
@@ -90,9 +94,7 @@ function CardEditor({ card, target, isReadOnly, onSaved }: CardEditorProps) {
     setEdits({});
     onSaved(saved);
     toast.success(saved.present ? "路由卡片已保存" : "路由卡片已清空（回到只读正文元数据）");
-    for (const { message } of saved.doctor.filter(({ severity }) => severity !== "info").slice(0, 2)) {
-      toast.warning(message);
-    }
+    for (const { message } of faultsOf(saved).slice(0, 2)) toast.warning(message);
   }
   const save = useAction("保存失败", write);
 
@@ -106,10 +108,10 @@ function CardEditor({ card, target, isReadOnly, onSaved }: CardEditorProps) {
     >
       <ScrollRegion className="min-h-0 flex-1 px-6 py-5">
         <fieldset disabled={isReadOnly} className="flex max-w-160 flex-col gap-5">
-          {card.doctor.length > 0 && (
+          {faults.length > 0 && (
             <Notice tone="warning" title="这张卡片有需要留意的地方">
               <ul>
-                {card.doctor.map(({ code, field = "", message }) => (
+                {faults.map(({ code, field = "", message }) => (
                   <li key={code + field}>{message}</li>
                 ))}
               </ul>
