@@ -25,6 +25,8 @@ export class NoGitError extends Error {
   }
 }
 
+const realPathOf = (path: string) => realpath(path).catch(() => path);
+
 const SAVE_AFTER_MS = 5000;
 const REST_AFTER_MS = 5 * 60_000;
 
@@ -43,12 +45,11 @@ export function createWorkspaceShadow(ports: CapturesPorts, workspaceId: string)
     if (!git) throw new NoGitError();
     const workspace = ports.sessions.getWorkspace(workspaceId);
     if (!workspace || isClosed) throw new Error("工作区不存在");
-    // A project may be the home folder, and a managed workspace has the keys of its servers beside its files.
-    const own = [
-      configDir,
-      ...["mcp.json", "mcp.local.json"].map((name) => join(ports.storageOf(workspace).runtimeDir, name)),
-    ];
-    const excludedPaths = await Promise.all(own.map((path) => realpath(path).catch(() => path)));
+    // A project may be the home folder, and a managed workspace has the keys of its servers, and the copies of Skills
+    // that turns work with, beside its files. These may not be there yet.
+    const runtimeDir = await realPathOf(ports.storageOf(workspace).runtimeDir);
+    const own = ["mcp.json", "mcp.local.json", "runtime-skills"].map((name) => join(runtimeDir, name));
+    const excludedPaths = [await realPathOf(configDir), ...own];
     try {
       thread = await startShadowThread(ports.threadProgram, {
         gitPath: git.path,
