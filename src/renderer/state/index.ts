@@ -1,7 +1,7 @@
 // What the window's page is about: its tabs, its lists of sessions, and how to open, create and close.
 
 export { coreTargetStateAtom, markCore, type Store } from "./core-target/core-target-atoms";
-export { activeMainViewAtom, capabilityRevisionAtom, type MainView } from "./main-view/main-view";
+export { activeMainViewAtom, capabilityDomainAtom, capabilityRevisionAtom, type MainView } from "./main-view/main-view";
 export { leaveEditsAtom } from "./main-view/unsaved-edits";
 export { UnsavedEditsGuard } from "./main-view/unsaved-edits-guard";
 export {

@@ -14,5 +14,8 @@ export const activeMainViewAtom = atom(
   },
 );
 
+/** Which of an agent's capabilities their page shows. Stays through a change of workspace. */
+export const capabilityDomainAtom = atom<"skills" | "presets" | "mcp">("skills");
+
 /** Counts the changes that this page made to Skills, presets and MCP servers. Whoever shows them loads them again. */
 export const capabilityRevisionAtom = atom(0);

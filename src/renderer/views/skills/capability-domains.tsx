@@ -1,5 +1,6 @@
-import { atom, useAtom } from "jotai";
+import { useAtom } from "jotai";
 import { useState, type KeyboardEvent, type ReactNode } from "react";
+import { capabilityDomainAtom } from "../../state";
 import { FullScreenBody, FullScreenSearchBox, FullScreenToolbar } from "../frame";
 import { SectionActionsPlace } from "../sharing";
 
@@ -12,12 +13,9 @@ export interface CapabilityDomain {
   render(search: string): ReactNode;
 }
 
-/** Stays through a change of workspace. */
-const chosenDomainAtom = atom<CapabilityDomain["value"]>("skills");
-
 /** The kinds of things that agents can be given, of which one shows. */
 export function CapabilityDomains({ label, domains }: { label: string; domains: readonly CapabilityDomain[] }) {
-  const [chosen, choose] = useAtom(chosenDomainAtom);
+  const [chosen, choose] = useAtom(capabilityDomainAtom);
   const [search, setSearch] = useState("");
   const [actionsPlace, setActionsPlace] = useState<HTMLElement | null>(null);
   const domain = domains.find(({ value }) => value === chosen) ?? domains[0]!;

@@ -1,4 +1,5 @@
 import { useRef, useState, type ReactElement, type ReactNode } from "react";
+import { Button } from "../../../ui/button";
 import type { Option } from "../../../ui/option";
 import { OptionChooser } from "../../../ui/option-chooser";
 import { Popover } from "../../../ui/popover";
@@ -15,12 +16,17 @@ interface ChoiceToolProps<Value extends string> {
   /** The user has chosen and wants to go on writing. */
   onChosen(): void;
   onOpen?(): void;
+  /** Stands beside the name. */
+  aside?: ReactNode;
   /** Stands under the list. */
   children?: ReactNode;
+  /** Where the person changes what is offered. */
+  management?: { label: string; open(): void };
 }
 
 /** A tool of the composer that offers a short list. */
-export function ChoiceTool<Value extends string>({ name, trigger, options, value, ...props }: ChoiceToolProps<Value>) {
+export function ChoiceTool<Value extends string>(props: ChoiceToolProps<Value>) {
+  const { name, trigger, options, value, management } = props;
   const [isOpen, setIsOpen] = useState(false);
   const hasChosen = useRef(false);
   return (
@@ -41,7 +47,10 @@ export function ChoiceTool<Value extends string>({ name, trigger, options, value
       }}
       trigger={trigger}
     >
-      <p className="shrink-0 px-3 pt-2.5 text-caption text-muted-foreground">{name}</p>
+      <div className="flex shrink-0 items-center justify-between px-3 pt-2.5 text-caption text-muted-foreground">
+        <p>{name}</p>
+        {props.aside}
+      </div>
       <OptionChooser
         name={name}
         options={options}
@@ -56,6 +65,19 @@ export function ChoiceTool<Value extends string>({ name, trigger, options, value
       {props.children && (
         <div className="shrink-0 border-t border-border px-3 py-2 text-caption text-muted-foreground">
           {props.children}
+        </div>
+      )}
+      {management && (
+        <div className="flex shrink-0 flex-col border-t border-border p-1">
+          <Button
+            kind="quiet"
+            onClick={() => {
+              setIsOpen(false);
+              management.open();
+            }}
+          >
+            {management.label}
+          </Button>
         </div>
       )}
     </Popover>

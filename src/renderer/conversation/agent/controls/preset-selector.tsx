@@ -8,6 +8,7 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { remembered } from "../../../lib/remembered";
 import { useAction } from "../../../lib/use-action";
+import { activeMainViewAtom, capabilityDomainAtom } from "../../../state";
 import { showAgentSession } from "../../../state/agents";
 import { Switch } from "../../../ui/switch";
 import { ToolChip } from "../../composer/toolbar/tool-chip";
@@ -66,6 +67,19 @@ export function PresetSelector({ session, presets, onChosen }: PresetSelectorPro
       onOpen={presets.reload}
       onChange={change.run}
       onChosen={onChosen}
+      aside={
+        <label className="flex items-center gap-2">
+          极简
+          <Switch aria-label="极简" checked={compact === 1} onChange={(isOn) => setCompact(Number(isOn))} />
+        </label>
+      }
+      management={{
+        label: "管理工作区预设",
+        open() {
+          store.set(capabilityDomainAtom, "presets");
+          store.set(activeMainViewAtom, "agent-skills");
+        },
+      }}
       trigger={
         <ToolChip
           icon={hasFailed ? <TriangleAlert className="text-warning" /> : <BriefcaseBusiness />}
@@ -80,13 +94,8 @@ export function PresetSelector({ session, presets, onChosen }: PresetSelectorPro
         <p role="alert" className="text-danger">
           预设加载失败，请重新打开菜单重试
         </p>
-      ) : !visible?.length ? (
-        <p role="status">{visible ? "当前工作区暂无可用预设" : "正在加载预设"}</p>
       ) : (
-        <label className="flex items-center justify-end gap-2">
-          极简
-          <Switch aria-label="极简" checked={compact === 1} onChange={(isOn) => setCompact(Number(isOn))} />
-        </label>
+        !visible?.length && <p role="status">{visible ? "当前工作区暂无可用预设" : "正在加载预设"}</p>
       )}
     </ChoiceTool>
   );
