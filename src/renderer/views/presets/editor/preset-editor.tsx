@@ -5,6 +5,7 @@ import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
 import { Confirmation } from "../../../ui/confirmation";
 import { Dialog } from "../../../ui/dialog";
+import { ScrollRegion } from "../../../ui/scroll-region";
 import { Tabs } from "../../../ui/tabs";
 import { CapabilityPart } from "./capability-part";
 import { buildPresetBaseOptions, changesBetween, toPresetFormValues, type PresetFormValues } from "./form-values";
@@ -97,20 +98,27 @@ export function PresetEditor(props: PresetEditorProps) {
         }
       >
         <Tabs<Tab> label="预设" tabs={tabs} value={tab} onChange={setTab}>
-          <fieldset disabled={isFixed} className="flex min-h-113 min-w-0 flex-col gap-4">
-            {tab === "text" && (
-              <TextPart
-                {...{ values, bases, isNew: !preset }}
-                onChange={change}
-                error={hasNoName && !values.name.trim() ? "请填写预设名称" : undefined}
-              />
-            )}
-            {tab === "work" && <WorkingChoices values={values} onChange={change} />}
-            {tab === "tools" && <ToolTrimming values={values} onChange={change} />}
-            {tab === "more" && (
-              <CapabilityPart values={values} onChange={change} workspaceSlug={isGlobal ? undefined : workspaceSlug} />
-            )}
-          </fieldset>
+          {/* Of one height, so that the tabs stay where they are. */}
+          <ScrollRegion className="-mx-1 h-113 px-1">
+            <fieldset disabled={isFixed} className="flex min-w-0 flex-col gap-4">
+              {tab === "text" && (
+                <TextPart
+                  {...{ values, bases, isNew: !preset }}
+                  onChange={change}
+                  error={hasNoName && !values.name.trim() ? "请填写预设名称" : undefined}
+                />
+              )}
+              {tab === "work" && <WorkingChoices values={values} onChange={change} />}
+              {tab === "tools" && <ToolTrimming values={values} onChange={change} />}
+              {tab === "more" && (
+                <CapabilityPart
+                  values={values}
+                  onChange={change}
+                  workspaceSlug={isGlobal ? undefined : workspaceSlug}
+                />
+              )}
+            </fieldset>
+          </ScrollRegion>
         </Tabs>
       </Dialog>
       <Confirmation

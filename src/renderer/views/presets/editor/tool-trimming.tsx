@@ -101,6 +101,10 @@ function TrimHeading({ label, hint, isOff, onToggle }: TrimHeadingProps) {
         <p className={`text-control ${isOff ? "text-muted-foreground line-through" : ""}`}>{label}</p>
         <p className="text-caption wrap-anywhere text-muted-foreground">{hint}</p>
       </div>
+      {/* Beside the name alone, a switch that takes away would read as one that allows. */}
+      <span aria-hidden className={`text-caption ${isOff ? "text-foreground" : "text-muted-foreground"}`}>
+        停用
+      </span>
       <Switch aria-label={`停用${label}`} checked={isOff} onChange={onToggle} />
     </div>
   );
