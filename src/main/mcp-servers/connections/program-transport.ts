@@ -4,6 +4,7 @@
  */
 import type { ProcessScope } from "@riziro/agent-core/processes";
 import type { OwnedProcess } from "@riziro/desktop/processes";
+import { errorCode } from "@riziro/session-store/files";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
 import { launchOf } from "./batch-file";
@@ -28,6 +29,12 @@ export interface ProgramTransport extends Transport {
   failure(): McpFailure | undefined;
 }
 
+function missing(command: string, cause: Error): McpFailure {
+  // Instructions give a whole line, and people paste it.
+  const advice = /\s/.test(command) ? "这里只填程序本身，后面的内容写在“参数”里" : "请确认它已经安装，或者填写完整路径";
+  return new McpFailure("command-missing", `找不到启动命令“${command}”。${advice}`, { cause });
+}
+
 export function createProgramTransport(
   program: ServerProgram,
   scope: ProcessScope,
@@ -46,7 +53,9 @@ export function createProgramTransport(
     async start() {
       const { command, args, env, cwd } = program;
       const { isVerbatim = false, ...launch } = launchOf(command, args, env);
-      child = await scope.start(launch.command, launch.args, { env, cwd, isVerbatim });
+      child = await scope.start(launch.command, launch.args, { env, cwd, isVerbatim }).catch((error: Error) => {
+        throw errorCode(error) === "ENOENT" ? missing(program.repeatable(command), error) : error;
+      });
       child.stdout.on("data", (chunk: Buffer) => {
         // What was printed before the end may still arrive, and would take the host's time from everybody.
         if (closing) return;
@@ -59,7 +68,7 @@ export function createProgramTransport(
       });
       child.stderr.on("data", (chunk: Buffer) => {
         // Before the cut, which could leave the end of a key.
-        lastWords = program.repeatable(lastWords + chunk.toString()).slice(-LONGEST_LAST_WORDS * 4);
+        lastWords = program.repeatable(lastWords + chunk.toString()).slice(-LONGEST_LAST_WORDS * 12);
       });
       void child.exited.then(({ exitCode, signal }) => {
         if (!closing) exit = signal ? `信号 ${signal}` : `退出码 ${exitCode}`;
@@ -78,7 +87,10 @@ export function createProgramTransport(
         transport.onclose?.();
       })()),
     failure() {
-      const words = lastWords.trim().split("\n").slice(-3).join(" ").slice(-LONGEST_LAST_WORDS);
+      const said = lastWords.trim().split("\n");
+      // Node.js tells where it happened, and its own version, after what happened.
+      const reason = said.findLast((line) => /^[\w.]*(Error|Exception)( \[\w+\])?: /.test(line));
+      const words = reason?.slice(0, LONGEST_LAST_WORDS) ?? said.slice(-3).join(" ").slice(-LONGEST_LAST_WORDS);
       if (exit) return new McpFailure("unknown", `服务器程序退出了（${exit}）${words && `：${words}`}`);
       if (!lines.hasOnlyStrayed()) return undefined;
       return new McpFailure("protocol-incompatible", "这个程序输出的不是 MCP 消息。请检查命令和参数");

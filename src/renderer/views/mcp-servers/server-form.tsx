@@ -122,6 +122,7 @@ export function McpServerForm({ server, workspaceSlug, hasOtherChanges = false, 
         {props.children}
         <TextField
           {...fieldOf("name")}
+          autoFocus={!server}
           label="名称"
           maxLength={64}
           disabled={server !== undefined}
@@ -151,7 +152,9 @@ export function McpServerForm({ server, workspaceSlug, hasOtherChanges = false, 
               label="参数"
               minHeight={64}
               placeholder="例如 -y, @modelcontextprotocol/server-filesystem, /home/me/文档"
-              description="用英文逗号分隔。"
+              description={
+                values.args.includes("，") ? "用英文逗号分隔。中文逗号“，”不会分开参数。" : "用英文逗号分隔。"
+              }
             />
             <TextArea
               {...fieldOf("env")}
