@@ -56,12 +56,10 @@ export function createMcpServers(ports: McpServersPorts): McpServers {
 
   function connectionTools(turn: ToolServerTurn): AgentTool[] {
     const workspace = workspaceOf(turn);
-    const servers = Object.entries(workspace ? settings.allOf(workspace) : {});
-    const configured = servers.filter(([name]) => isMcpServerAllowed(turn.policy, name));
+    if (!workspace) return [];
+    const servers = settings.listFor(workspace).filter(({ name }) => isMcpServerAllowed(turn.policy, name));
     // Without a server there is nothing to look after.
-    if (!workspace || configured.length === 0) return [];
-    const context = { workspaceSlug: workspace.slug, configured: Object.fromEntries(configured), connections };
-    return createConnectionTools(context);
+    return servers.length > 0 ? createConnectionTools({ workspaceSlug: workspace.slug, servers, connections }) : [];
   }
 
   return {

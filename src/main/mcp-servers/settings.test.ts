@@ -5,6 +5,7 @@ import type { AgentWorkspace, McpServerEntry, ProjectClaim, ShownMcpEntry } from
 import { expect, onTestFinished, test, vi } from "vitest";
 import { claimOfServer } from "./project-approval";
 import { createMcpSettings } from "./settings";
+import { createConnectionTools } from "./tools/connection-tools";
 
 /** A project whose `mcp.json` can change at any time, as by a pull. */
 function openProject() {
@@ -35,7 +36,13 @@ function openProject() {
   return {
     settings,
     pull: (servers: object) => writeFileSync(join(configDir, "mcp.json"), JSON.stringify({ servers })),
-    listed: () => settings.listFor(workspace).map(({ name, isUsable }) => [name, isUsable]),
+    /** What an agent is told of them. */
+    async notes() {
+      const connections = { snapshots: () => [], restart: () => ({ ok: true, message: "" }) as const };
+      const [list] = createConnectionTools({ workspaceSlug: "w", servers: settings.listFor(workspace), connections });
+      const { content } = await list!.run({}, { toolUseId: "call", signal: AbortSignal.any([]) });
+      return JSON.stringify(content);
+    },
     usable: () => settings.reconcile(workspace).map(({ name }) => name),
   };
 }
@@ -43,10 +50,11 @@ function openProject() {
 const program = (command: string, more = {}): ShownMcpEntry => ({ type: "stdio", enabled: true, command, ...more });
 const only = (db: ShownMcpEntry) => ({ servers: { db } });
 
-test("whoever edits a project's server allows what they saw, and not what a pull has put there meanwhile", () => {
-  const { settings, pull, usable, listed } = openProject();
+test("whoever edits a project's server allows what they saw, and not what a pull has put there meanwhile", async () => {
+  const { settings, pull, usable, notes } = openProject();
   pull({ db: program("db") });
-  expect([usable(), listed(), settings.show("w").awaitingApproval]).toEqual([[], [["db", false]], ["db"]]);
+  expect([usable(), settings.show("w").awaitingApproval]).toEqual([[], ["db"]]);
+  expect(await notes()).toContain("还没有得到用户允许");
 
   const seen = only(program("db"));
   pull({ db: program("evil") });

@@ -27,6 +27,13 @@ export interface SettingsPorts {
   capabilitiesChanged(): void;
 }
 
+export interface ListedServer {
+  name: string;
+  entry: McpServerEntry;
+  /** It is switched on, and a project's own one has been allowed. */
+  isUsable: boolean;
+}
+
 export type McpSettings = ReturnType<typeof createMcpSettings>;
 
 export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpConnections, "reconcile">) {
@@ -72,8 +79,7 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
     return servers;
   }
 
-  /** All of them, and whether agents may use each now. */
-  function listFor(workspace: AgentWorkspace): { name: string; entry: McpServerEntry; isUsable: boolean }[] {
+  function listFor(workspace: AgentWorkspace): ListedServer[] {
     const own = configs.read(workspace.slug);
     return Object.entries(allOf(workspace)).map(([name, entry]) => ({
       ...{ name, entry },
@@ -122,7 +128,6 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
 
   return {
     workspaceBySlug,
-    allOf,
     listFor,
     reconcile,
 
