@@ -7,6 +7,8 @@ export const browserKeysScript = `
 if (window === top) {
   const lettersOfText = "acvxyz";
   const isBrowserKey = ({ key, ctrlKey, metaKey, altKey, shiftKey }) => {
+    // Shift+F10 opens the menu of what has the focus.
+    if (key === "F10") return !shiftKey;
     if (/^F([1-9]|1[0-9])$/.test(key)) return key !== "F5" && key !== "F11";
     if (key === "Escape") return shiftKey;
     if (altKey && !ctrlKey) return key === "Home" || /^[a-z]$/i.test(key);
