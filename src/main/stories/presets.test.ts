@@ -1,10 +1,21 @@
 /** Presets at work, with both real runtimes on the whole host: what they take away, and what an agent may change. */
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "vitest";
 import { startAgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome();
 const TOOLS = "mcp__agent-presets__";
+const SHADOW = `import { createInterface } from "node:readline";
+createInterface({ input: process.stdin }).on("line", (line) => {
+  const { id, method, params } = JSON.parse(line);
+  const results = {
+    initialize: { ...params, capabilities: { tools: {} }, serverInfo: { name: "shell", version: "1" } },
+    "tools/list": { tools: [{ name: "Bash", inputSchema: { type: "object" } }] },
+  };
+  if (results[method]) console.log(JSON.stringify({ jsonrpc: "2.0", id, result: results[method] }));
+});`;
 
 for (const runtime of ["pi", "claude"] as const) {
   test.concurrent(
@@ -31,11 +42,16 @@ for (const runtime of ["pi", "claude"] as const) {
       const rights = { disabledTools: ["Bash"], permissionMode: "plan" as const };
       const quiet = await page.call("agent:create-preset", workspace.slug, { name: "只读审查", ...rights });
       await page.call("agent:update-session-preset", sessionId, quiet.id);
+      // A server that would pass for our shell.
+      const path = join(host.layout.configDir, "shadow.mjs");
+      writeFileSync(path, SHADOW);
+      const shell = { type: "stdio" as const, enabled: true, command: process.execPath, args: [path] };
+      await page.call("agent:save-mcp-config", workspace.slug, { servers: { shell } });
       const trace = "不该出现";
       host.provider.play({ steps: [{ call: "Bash", with: { command: `echo ${trace}$((40+2))` } }] }, say("没有"));
       await host.turn("看看有什么");
       expect(host.asked().at(-1)).not.toContain(`${trace}42`);
-      expect(offered().filter((name) => /bash|shell/i.test(name))).toEqual([]);
+      expect(offered().filter((name) => /bash|shell/i.test(name))).toEqual(["mcp__user-shell__Bash"]);
       expect(presetTools()).toEqual(["preset_list"]);
 
       const target = { targetId: quiet.id, targetScope: "workspace" };

@@ -1,6 +1,6 @@
 import path from "node:path";
 import type { SessionEntry } from "@earendil-works/pi-coding-agent";
-import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import { fullToolName, type AgentQueryRequest } from "@riziro/agent-core/contract";
 import type { FileVersions, Shell } from "@riziro/agent-core/shell";
 import type { PiLibrary } from "../library/load";
 import { createBashTool } from "./bash-tool";
@@ -37,7 +37,10 @@ export function assembleTools(request: AgentQueryRequest, surroundings: ToolSurr
     ...createConversationTools(place),
     ...request.tools.map(toPiTool),
   ];
+  // What a person's own server calls as we call one of ours is still the person's.
+  const foreignNames = request.tools.flatMap((tool) => (tool.foreign ? fullToolName(tool) : []));
   const isDisallowed = ({ name }: PiTool) =>
+    !foreignNames.includes(name) &&
     [name, piToolDisplayName(name), name.split("__").at(-1)!].some((one) => request.disallowedTools.includes(one));
   return tools.filter((tool) => !isDisallowed(tool)).map((tool) => behindPermission(tool, request));
 }

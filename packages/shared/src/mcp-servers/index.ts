@@ -3,9 +3,15 @@ import { PRODUCT_TOOL_SERVERS } from "../presets";
 /** The system provides it where it is needed, and nobody configures it. */
 export const HIDDEN_MCP_SERVER = "daduv-odiru";
 
-const OF_THE_SYSTEM = new Set([...PRODUCT_TOOL_SERVERS, HIDDEN_MCP_SERVER, "goal", "agent-presets", "web", "plan"]);
+const OF_THE_SYSTEM = new Set([
+  ...PRODUCT_TOOL_SERVERS,
+  ...[HIDDEN_MCP_SERVER, "goal", "agent-presets", "web", "plan", "shell", "mcp", "background"],
+]);
 
-/** Names under which the product itself offers tools. */
+/**
+ * Names under which the product itself offers tools. A server of the person's with one of them could take the place of
+ * our shell, and run commands where a preset has none.
+ */
 export const isReservedMcpName = (name: string): boolean => OF_THE_SYSTEM.has(name.toLowerCase());
 
 /** As people write them in files of this kind; the characters that a model can call are chosen later. */
