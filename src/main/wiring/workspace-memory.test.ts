@@ -16,7 +16,8 @@ test("a workspace's profile and notes are read and written, and no path or link 
   expect(await page.call("agent:read-workspace-profile", slug)).toMatchObject({ content: "新的" });
 
   const read = (path: string) => page.call("agent:read-workspace-auto-memory-file", slug, path);
-  const write = (path: string, text = "笔记") => page.call("agent:write-workspace-auto-memory-file", slug, path, text);
+  const write = (path: string, text = "笔记", basedOn?: string) =>
+    page.call("agent:write-workspace-auto-memory-file", slug, path, text, basedOn);
   expect(await read("MEMORY.md")).toMatchObject({ content: "" });
   await expect(read("a.md")).rejects.toThrow("文件不存在: a.md");
   for (const path of ["a.md", "MEMORY.md", "z\\b.md", ".hidden"]) await write(path);
@@ -38,6 +39,9 @@ test("a workspace's profile and notes are read and written, and no path or link 
   ] as const) {
     await expect(write(path)).rejects.toThrow(refusal);
   }
+  await expect(write("a.md", "新的", "旧的")).rejects.toThrow("刚刚在别处改过");
+  await write("a.md", "新的", "笔记");
+  await expect(page.call("agent:write-workspace-profile", slug, "更新的", "旧的")).rejects.toThrow("刚刚在别处改过");
   await expect(write("a.md", "x".repeat(10 * 1024 * 1024 + 1))).rejects.toThrow("内容过大（10.00 MB）");
 });
 

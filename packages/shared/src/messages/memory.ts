@@ -15,7 +15,8 @@ export const memoryMessages = {
     "getWorkspaceMemorySummary",
   ),
   "agent:read-workspace-profile": request<[workspaceSlug: string], TextFileContent>().scoped("readWorkspaceProfile"),
-  "agent:write-workspace-profile": request<[workspaceSlug: string, content: string]>().scoped("writeWorkspaceProfile"),
+  "agent:write-workspace-profile":
+    request<[workspaceSlug: string, content: string, basedOn?: string]>().scoped("writeWorkspaceProfile"),
   "agent:read-workspace-claude-md": request<unknown[]>(),
   "agent:write-workspace-claude-md": request<unknown[]>(),
   "agent:list-workspace-auto-memory-files": request<[workspaceSlug: string], TextFileTree>().scoped(
@@ -26,7 +27,9 @@ export const memoryMessages = {
     TextFileContent
   >().scoped("readWorkspaceAutoMemoryFile"),
   "agent:write-workspace-auto-memory-file":
-    request<[workspaceSlug: string, relativePath: string, content: string]>().scoped("writeWorkspaceAutoMemoryFile"),
+    request<[workspaceSlug: string, relativePath: string, content: string, basedOn?: string]>().scoped(
+      "writeWorkspaceAutoMemoryFile",
+    ),
   "agent:list-workspace-memory-archive-files": request<[workspaceSlug: string], TextFileTree>().scoped(
     "listWorkspaceMemoryArchiveFiles",
   ),
@@ -35,7 +38,7 @@ export const memoryMessages = {
     TextFileContent
   >().scoped("readWorkspaceMemoryArchiveFile"),
   "agent:write-workspace-memory-archive-file": request<
-    [workspaceSlug: string, relativePath: string, content: string]
+    [workspaceSlug: string, relativePath: string, content: string, basedOn?: string]
   >().scoped("writeWorkspaceMemoryArchiveFile"),
   "agent:search-memory-archive": request<
     [workspaceSlug: string, query: string, topK?: number],

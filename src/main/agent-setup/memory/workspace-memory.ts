@@ -8,7 +8,7 @@ import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type { TextFileContent, TextFileTree } from "@riziro/shared/messages";
 import type { MemoryFolders } from "./archive/searcher";
 import { memoryPlacesOf } from "./places";
-import { listTextFiles, readTextFile, resolveTextPath, writeTextFile } from "./text-files";
+import { assertUnchanged, listTextFiles, readTextFile, resolveTextPath, writeTextFile } from "./text-files";
 
 const INDEX = "MEMORY.md";
 
@@ -56,8 +56,10 @@ export function registerWorkspaceMemoryHandlers(
   storageOf: (slug: string) => WorkspaceStorage,
 ): void {
   messages.handle("agent:read-workspace-profile", (_, slug) => readWorkspaceProfile(storageOf(slug)));
-  messages.handle("agent:write-workspace-profile", async (_, slug, content) => {
-    const path = placeIn(storageOf(slug), "workspaceProfile");
+  messages.handle("agent:write-workspace-profile", async (_, slug, content, basedOn) => {
+    const storage = storageOf(slug);
+    if (basedOn !== undefined) assertUnchanged((await readWorkspaceProfile(storage)).content, basedOn);
+    const path = placeIn(storage, "workspaceProfile");
     await writeTextFile(path, content);
     console.info(`[Agent 工作区] 已更新 Riziro 工作区资料 (${basename(path)}): ${slug}`);
   });
@@ -79,8 +81,10 @@ export function registerWorkspaceMemoryHandlers(
       if (!file && !(kind === "auto-memory" && given === INDEX)) throw new Error(`文件不存在: ${given}`);
       return file ?? emptyText(INDEX);
     });
-    messages.handle(`agent:write-workspace-${kind}-file`, async (_, ...[slug, given, content]) => {
-      await writeTextFile(resolveMemoryFilePath(folderOf(slug), given).path, content);
+    messages.handle(`agent:write-workspace-${kind}-file`, async (_, ...[slug, given, content, basedOn]) => {
+      const { path, relativePath } = resolveMemoryFilePath(folderOf(slug), given);
+      if (basedOn !== undefined) assertUnchanged((await readTextFile(path, relativePath))?.content, basedOn);
+      await writeTextFile(path, content);
       console.info(`[Agent 工作区] 已更新 ${name} 文件: ${slug}/${given}`);
     });
   }

@@ -35,12 +35,14 @@ export function createWorkspaceMemoryFolder(slug: string): TextFolder {
     [folderOf["auto-memory"]]: {
       list: async () => ensureMemoryIndexEntry(await desktopAPI.listWorkspaceAutoMemoryFiles(slug)),
       read: (path: string) => desktopAPI.readWorkspaceAutoMemoryFile(slug, path),
-      write: (path: string, text: string) => desktopAPI.writeWorkspaceAutoMemoryFile(slug, path, text),
+      write: (path: string, text: string, basedOn?: string) =>
+        desktopAPI.writeWorkspaceAutoMemoryFile(slug, path, text, basedOn),
     },
     [folderOf["memory-archive"]]: {
       list: () => desktopAPI.listWorkspaceMemoryArchiveFiles(slug),
       read: (path: string) => desktopAPI.readWorkspaceMemoryArchiveFile(slug, path),
-      write: (path: string, text: string) => desktopAPI.writeWorkspaceMemoryArchiveFile(slug, path, text),
+      write: (path: string, text: string, basedOn?: string) =>
+        desktopAPI.writeWorkspaceMemoryArchiveFile(slug, path, text, basedOn),
     },
   };
   function at(path: string) {
@@ -67,10 +69,10 @@ export function createWorkspaceMemoryFolder(slug: string): TextFolder {
       const { place, path } = at(given);
       return place.read(path);
     },
-    async write(given, text) {
-      if (given === PROFILE) return desktopAPI.writeWorkspaceProfile(slug, text);
+    async write(given, text, basedOn) {
+      if (given === PROFILE) return desktopAPI.writeWorkspaceProfile(slug, text, basedOn);
       const { place, path } = at(given);
-      return place.write(path, text);
+      return place.write(path, text, basedOn);
     },
   };
 }

@@ -19,7 +19,7 @@ import type {
   TextFileLeaf,
   TextFileTree,
 } from "@riziro/shared/messages";
-import { listTextFiles, readTextFile } from "../text-files";
+import { assertUnchanged, listTextFiles, readTextFile } from "../text-files";
 import { prepareEntry, type RememberedEntry } from "./remembered-entry";
 import { STARTER_FILES } from "./starter-files";
 
@@ -137,19 +137,12 @@ export function createGlobalMemory(directory: string) {
       };
     },
 
-    /**
-     * `basedOn` is the text that the writer has changed. When another stands there by now, an agent's new entry for
-     * example, nothing is written.
-     */
     write(relativePath: string, content: string, basedOn?: string): Promise<void> {
       const refusal = "全局记忆内容无效或超过 10 MB";
       return whileLocked(async () => {
         if (typeof content !== "string") throw new Error(refusal);
         const path = pathOf(relativePath);
-        const present = await textAt(path, relativePath);
-        if (basedOn !== undefined && basedOn !== (present ?? "")) {
-          throw Object.assign(new Error("这个文件刚刚在别处改过，请先查看新的内容"), { code: "TEXT_CHANGED" });
-        }
+        assertUnchanged(await textAt(path, relativePath), basedOn);
         await store(path, content, refusal);
       });
     },
