@@ -19,10 +19,19 @@ const browser = {
   isNeeded: true,
 };
 
+const hasNoFontFor = (language) => isLinux && !spawnSync("fc-list", [`:lang=${language}`, "family"]).stdout?.length;
+
 const chineseFont = {
-  isMissing: () => isLinux && !spawnSync("fc-list", [":lang=zh", "family"]).stdout?.length,
+  isMissing: () => hasNoFontFor("zh"),
   packageNames: ["fonts-noto-cjk"],
   advice: "没有找到中文字体，界面文字可能显示为方块。请安装 Noto Sans CJK 或其他中文字体。",
+};
+
+/** Models like to write them, and people choose one as their picture. */
+const emojiFont = {
+  isMissing: () => hasNoFontFor("und-zsye"),
+  packageNames: ["fonts-noto-color-emoji"],
+  advice: "没有找到表情符号字体，表情可能显示为方块。请安装 Noto Color Emoji。",
 };
 
 /** Tests open real windows also where no screen is. */
@@ -66,5 +75,5 @@ async function install(names) {
   await run("apt-get", [...patience, "install", "-y", "--no-install-recommends", ...names], { environment, failure });
 }
 
-export const systemPackages = step([browser, chineseFont]);
-export const systemPackagesForTests = step([browser, chineseFont, virtualScreen, windowManager]);
+export const systemPackages = step([browser, chineseFont, emojiFont]);
+export const systemPackagesForTests = step([browser, chineseFont, emojiFont, virtualScreen, windowManager]);
