@@ -14,7 +14,15 @@ import { Switch } from "../../ui/switch";
 import { TestResult } from "../../ui/test-result";
 import { TextArea } from "../../ui/text-area";
 import { TextField } from "../../ui/text-field";
-import { emptyValues, isComplete, STORED_VALUE, toMcpServerEntry, valuesOf, type ServerValues } from "./server-values";
+import {
+  emptyValues,
+  faultIn,
+  isComplete,
+  STORED_VALUE,
+  toMcpServerEntry,
+  valuesOf,
+  type ServerValues,
+} from "./server-values";
 
 export interface StoredServer {
   name: string;
@@ -67,9 +75,15 @@ export function McpServerForm({ server, workspaceSlug, hasOtherChanges = false, 
     if (!("enabled" in changes)) setTestResult(undefined);
   }
 
+  function entryWith(result?: McpServerTestResult): ShownMcpEntry {
+    const fault = faultIn(values);
+    if (fault) throw new Error(fault);
+    return toMcpServerEntry(values, server?.entry, result);
+  }
+
   const test = useAction("测试失败", async () => {
+    const entry = entryWith();
     setTestResult(undefined);
-    const entry = toMcpServerEntry(values, server?.entry);
     const result = await desktopAPI
       .testMcpServer(name, entry, workspaceSlug)
       .catch((error: unknown) => ({ success: false, message: failureText(error, "测试失败") }));
@@ -90,7 +104,7 @@ export function McpServerForm({ server, workspaceSlug, hasOtherChanges = false, 
       console.warn("[MCP 表单] 保存了未验证的 MCP 服务器，运行时仍按 enabled 加载");
     }
     try {
-      await props.onSave(name, toMcpServerEntry(values, server?.entry, testResult));
+      await props.onSave(name, entryWith(testResult));
     } catch (error) {
       console.error("[MCP 表单] 保存失败:", error);
       throw error;

@@ -1,7 +1,7 @@
 import type { ShownMcpEntry } from "@riziro/shared/messages";
 import { expect, test } from "vitest";
 import { splitMcpServers } from "./server-list";
-import { emptyValues, toMcpServerEntry, valuesOf } from "./server-values";
+import { emptyValues, faultIn, toMcpServerEntry, valuesOf } from "./server-values";
 
 const program = (more: object): ShownMcpEntry => ({ type: "stdio", enabled: true, command: "db", ...more });
 
@@ -9,7 +9,7 @@ test("what was stored comes back from the form as it was, and what is typed as i
   const stored = program({ args: ["--a, b", "c"], env: { KEY: null }, timeout: 30, externalStatePaths: ["/x"] });
   const values = valuesOf("db", stored);
   expect(toMcpServerEntry(values, stored)).toEqual(stored);
-  expect(toMcpServerEntry({ ...values, args: "--a, b, , c ", env: "KEY=新=的\nNEW=1\n说明" }, stored)).toEqual({
+  expect(toMcpServerEntry({ ...values, args: "--a, b, , c ", env: "KEY=新=的\nNEW=1\n" }, stored)).toEqual({
     ...stored,
     args: ["--a", "b", "c"],
     env: { KEY: "新=的", NEW: "1" },
@@ -20,6 +20,13 @@ test("what was stored comes back from the form as it was, and what is typed as i
     ...{ type: "http", enabled: true, url: "https://x/mcp" },
     headers: { Authorization: "Bearer a:b" },
   });
+});
+
+test("a line that could not be stored is named, and not lost", () => {
+  const values = emptyValues();
+  expect(faultIn({ ...values, env: "KEY=1\n\n说明" })).toBe("环境变量的第 3 行不是“名称=值”的形式");
+  expect(faultIn({ ...values, type: "http", headers: "X-Key=1" })).toContain("请求头的第 1 行");
+  expect(faultIn({ ...values, type: "http", env: "说明", headers: "X-Key: 1\n" })).toBeUndefined();
 });
 
 test.each([

@@ -46,7 +46,6 @@ export function valuesOf(name: string, entry: ShownMcpEntry): ServerValues {
 
 export const emptyValues = (): ServerValues => EMPTY;
 
-/** Lines without the separator say nothing yet. */
 function pairsIn(text: string, separator: "=" | ":"): Pairs {
   const pairs: Pairs = {};
   for (const line of text.split("\n")) {
@@ -56,6 +55,14 @@ function pairsIn(text: string, separator: "=" | ":"): Pairs {
     if (name) pairs[name] = value === STORED_VALUE ? null : value;
   }
   return pairs;
+}
+
+/** Why the text could not be stored whole: a line without its separator would be lost without a word. */
+export function faultIn({ type, env, headers }: ServerValues): string | undefined {
+  const [title, text, separator, form] =
+    type === "stdio" ? ["环境变量", env, "=", "名称=值"] : ["请求头", headers, ":", "名称: 值"];
+  const place = text.split("\n").findIndex((line) => line.trim() && line.trim().indexOf(separator) < 1);
+  return place < 0 ? undefined : `${title}的第 ${place + 1} 行不是“${form}”的形式`;
 }
 
 const unlessEmpty = <Key extends string, Value extends object>(key: Key, value: Value) =>
