@@ -1,11 +1,12 @@
 import { Brain, ExternalLink, Sparkles } from "lucide-react";
-import { useStore } from "jotai";
+import { useSetAtom, useStore } from "jotai";
 import { useCallback, useState } from "react";
 import { toast } from "sonner";
 import { aloud } from "../../lib/aloud";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
+import { activeMainViewAtom } from "../../state";
 import { WikilinkNavigationContext } from "../../timeline";
 import { Button } from "../../ui/button";
 import { EmptyState } from "../../ui/empty-state";
@@ -24,6 +25,7 @@ const MOST_HITS = 20;
 export function WorkspaceMemoryPanel({ workspaceSlug, search }: { workspaceSlug: string; search: string }) {
   const [folder] = useState(() => createWorkspaceMemoryFolder(workspaceSlug));
   const files = useTextFiles(folder);
+  const show = useSetAtom(activeMainViewAtom);
   const find = useCallback(
     async (query: string) =>
       (await desktopAPI.searchMemoryArchive(workspaceSlug, query, MOST_HITS)).map((hit) => ({
@@ -77,7 +79,8 @@ export function WorkspaceMemoryPanel({ workspaceSlug, search }: { workspaceSlug:
             <EmptyState
               icon={<Brain />}
               title="选择一个文件来阅读"
-              description="Agent 在工作中把规则、偏好和经验写在这里；你可以随时查看和修改。"
+              description="Agent 在工作中把规则、偏好和经验写在这里；你可以随时查看和修改。关于你本人的记忆由所有工作区共享，另放一处。"
+              action={<Button onClick={() => show("user-profile-files")}>关于我的记忆</Button>}
             />
           }
         />

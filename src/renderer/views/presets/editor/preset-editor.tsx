@@ -70,6 +70,12 @@ export function PresetEditor(props: PresetEditorProps) {
         isOpen={isOpen}
         onClose={() => !save.isBusy && leave()}
         size="large"
+        onOpenAutoFocus={(event) => {
+          if (preset) return;
+          // Its name comes first, not the tabs.
+          event.preventDefault();
+          (event.target as HTMLElement).querySelector("input")?.focus();
+        }}
         title={preset ? preset.name : isGlobal ? "新建全局预设" : "新建预设"}
         description={
           isFixed
