@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import { createReadStream, createWriteStream } from "node:fs";
 import { mkdir, rename, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
@@ -38,7 +38,8 @@ export async function downloadInstaller(
 
   await mkdir(folder, { recursive: true });
   const filePath = join(folder, filename);
-  const partPath = `${filePath}.part`;
+  // Another window may fetch the same file now.
+  const partPath = `${filePath}.${randomUUID()}.part`;
   let failure: unknown;
   for (const url of sources as string[]) {
     try {

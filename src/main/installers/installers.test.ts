@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { createServer, type RequestListener } from "node:http";
+import { createServer, type RequestListener, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -95,6 +95,21 @@ test("a cancelled download says so and asks no other address", async () => {
   const running = download({ ...entry, fallbackUrl: `${url}/other` }, "k", () => cancel("k"));
   await expect(running).rejects.toThrow(/^cancelled$/);
   expect(addresses).toEqual(["/file"]);
+});
+
+test("two windows can fetch the same installer at once", async () => {
+  const answers: ServerResponse[] = [];
+  const { download, entry, folder } = await start((_, response) => {
+    response.write(content.subarray(0, 100_000));
+    answers.push(response);
+  });
+  const downloads = [download(entry, "k", () => {}), download(entry, "k", () => {})];
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  for (const [place, answer] of answers.entries()) {
+    answer.end(content.subarray(100_000));
+    await downloads[place];
+  }
+  expect(readdirSync(folder)).toEqual(["node.run"]);
 });
 
 test("the list of the service is completed from the built-in one, which also stands in for it", async () => {

@@ -31,7 +31,10 @@ export function InstallerDownloadButton({
   useEffect(() => {
     return desktopAPI.onInstallerProgress(({ key: pushed, ...progress }) => {
       if (pushed !== key) return;
-      setDownloads((all) => ({ ...all, [key]: { ...all[key], ...progress, status: "downloading" } }));
+      // What this page has not begun, or has ended, would never be done here.
+      setDownloads((all) =>
+        all[key]?.status === "downloading" ? { ...all, [key]: { ...all[key], ...progress } } : all,
+      );
     });
   }, [key, setDownloads]);
 
