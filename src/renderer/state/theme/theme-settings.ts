@@ -37,7 +37,11 @@ export function followThemeSettings(store: Store): () => void {
 
 /** Shows a theme at once and saves it; the host tells the other windows. When saving fails the old theme returns. */
 export async function chooseTheme(store: Store, choice: Partial<ThemeSettings>): Promise<void> {
-  const previous = { themeMode: store.get(themeModeAtom), themeStyle: store.get(themeStyleAtom) };
+  const previous = {
+    themeMode: store.get(themeModeAtom),
+    themeStyle: store.get(themeStyleAtom),
+    interfaceVariant: store.get(interfaceVariantAtom),
+  };
   show(store, choice);
   try {
     await desktopAPI.updateSettings(choice);
