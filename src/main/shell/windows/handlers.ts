@@ -1,12 +1,10 @@
 import type { DesktopRuntime } from "@riziro/desktop";
-import type { WindowMoveResult } from "@riziro/shared/messages";
 import { recordEvent } from "../log/events";
 import type { AppWindows } from "./app-windows";
 import type { LocateSession } from "./session-locator";
-import type { MoveSessionHere } from "./session-mover";
+import type { SessionMover } from "./session-mover";
 import { withoutDrafts, type SessionWindows } from "./session-windows";
 import type { WindowReplies } from "./window-replies";
-import { normalizeWindowTab } from "./window-tab";
 
 export interface WindowHandlerPorts {
   desktop: DesktopRuntime;
@@ -15,12 +13,12 @@ export interface WindowHandlerPorts {
   sessionWindows: SessionWindows;
   replies: WindowReplies;
   locateSession: LocateSession;
-  moveSessionHere: MoveSessionHere;
+  sessionMover: SessionMover;
 }
 
 /** What a page asks of its own window and of the windows beside it. */
 export function registerWindowHandlers(ports: WindowHandlerPorts): void {
-  const { desktop, appWindows, sessionWindows, replies, locateSession, moveSessionHere } = ports;
+  const { desktop, appWindows, sessionWindows, replies, locateSession, sessionMover } = ports;
   const { messages } = desktop;
 
   messages.handle("window:minimize", ({ window }) => window.minimize());
@@ -57,19 +55,8 @@ export function registerWindowHandlers(ports: WindowHandlerPorts): void {
   messages.handle("window:focus-session", ({ window }, session, intentId, focusOther) =>
     locateSession(window, session, intentId, focusOther),
   );
-  messages.handle("window:move-session-here", ({ window }, session) => moveSessionHere(window, session));
-  messages.handle("window:return-to-main", async ({ window }, given): Promise<WindowMoveResult> => {
-    const record = appWindows.recordOf(window);
-    if (!record || record.isPrimary) return { ok: false, error: "只有独立会话窗口可以移回主窗口" };
-    const main = appWindows.primary();
-    if (!main) return { ok: false, error: "主窗口不存在或已关闭" };
-    const tab = normalizeWindowTab(given) ?? record.initialTab;
-    if (!tab) return { ok: false, error: "会话信息缺失" };
-    await main.window.focus();
-    main.window.send("window:reattach-tab", tab);
-    window.close();
-    return { ok: true };
-  });
+  messages.handle("window:move-session-here", ({ window }, session) => sessionMover.moveHere(window, session));
+  messages.handle("window:return-to-main", ({ window }, tab) => sessionMover.returnToMain(window, tab));
   messages.onNotice("window:move-reply", ({ window }, handoffId, reply) => replies.receive(window, handoffId, reply));
 
   messages.onNotice("settings:renderer-ready", ({ window }) => {

@@ -38,7 +38,7 @@ export function createShellWindows(ports: ShellWindowsPorts): { mainWindow: Main
   const sessionWindows = createSessionWindows({ openWindow, appWindows, currentCore, sessionsInTransit, recordEvent });
   const replies = createWindowReplies();
   const locateSession = createSessionLocator({ appWindows, replies, currentCore, sessionsInTransit });
-  const moveSessionHere = createSessionMover({ appWindows, replies, currentCore, sessionsInTransit });
+  const sessionMover = createSessionMover({ appWindows, replies, currentCore, sessionsInTransit });
   registerWindowHandlers({
     desktop,
     dataDir: ports.dataDir,
@@ -46,7 +46,7 @@ export function createShellWindows(ports: ShellWindowsPorts): { mainWindow: Main
     sessionWindows,
     replies,
     locateSession,
-    moveSessionHere,
+    sessionMover,
   });
   return { mainWindow, appWindows };
 }

@@ -64,3 +64,19 @@ test("a window that dies while it is asked loses nothing", async () => {
   const moved = await main.call("window:move-session-here", session);
   expect(moved).toEqual({ ok: false, error: "交接窗口已关闭或重新加载" });
 });
+
+test("a window gives its session back to the main one, and keeps it when that does not take it", async () => {
+  const { main, beside, besideWindow } = await twoWindows();
+  beside.on("window:tab-handoff", () => void beside.call("window:report-sessions", []));
+  vi.useFakeTimers();
+  const refused = beside.call("window:return-to-main", tab);
+  await vi.advanceTimersByTimeAsync(6_000);
+  expect(await refused).toMatchObject({ ok: false });
+  expect(beside.received("window:tab-handoff")).toEqual([]);
+  expect(besideWindow.isClosed).toBe(false);
+  vi.useRealTimers();
+
+  main.on("window:reattach-tab", () => void main.call("window:report-sessions", [session]));
+  expect(await beside.call("window:return-to-main", tab)).toEqual({ ok: true });
+  expect(beside.received("window:tab-handoff")).toMatchObject([[{ status: "committed", tab }]]);
+});

@@ -1,19 +1,19 @@
 /**
- * A window fetches a session that another one shows. The page that has it hands the tab over, the page that wants it
- * takes it, and only then does the first one let go: until the end one of them has it.
+ * A session goes from one open window to another. The page that has it hands the tab over, the other page takes it, and
+ * only then does the first one let go: until the end one of them has it.
  */
 import { isDeepStrictEqual } from "node:util";
 import type { DesktopWindow } from "@riziro/desktop";
 import { isRecord } from "@riziro/shared";
-import type { WindowMoveResult, WindowSessionRef, WindowTab } from "@riziro/shared/messages";
+import type { WindowCoreRef, WindowMoveResult, WindowSessionRef, WindowTab } from "@riziro/shared/messages";
 import { randomUUID } from "node:crypto";
-import type { AppWindows } from "./app-windows";
+import type { AppWindowRecord, AppWindows } from "./app-windows";
 import { watchPages } from "./watch-pages";
 import { coreServing, sessionKey, type WindowCore } from "./window-core";
 import type { WindowReplies } from "./window-replies";
 import { normalizeWindowSessions, normalizeWindowTab, sameSession } from "./window-tab";
 
-const RELEASE_LIMIT_MS = 5_000;
+const REPORT_LIMIT_MS = 5_000;
 
 export interface SessionMoverPorts {
   appWindows: AppWindows;
@@ -23,82 +23,131 @@ export interface SessionMoverPorts {
   sessionsInTransit: Set<string>;
 }
 
-export type MoveSessionHere = (target: DesktopWindow, session: unknown) => Promise<WindowMoveResult>;
+export interface SessionMover {
+  /** A window fetches a session that another one shows. */
+  moveHere(target: DesktopWindow, session: unknown): Promise<WindowMoveResult>;
+  /** A window beside the main one gives it a session. */
+  returnToMain(source: DesktopWindow, tab: unknown): Promise<WindowMoveResult>;
+}
 
-export function createSessionMover(ports: SessionMoverPorts): MoveSessionHere {
+export function createSessionMover(ports: SessionMoverPorts): SessionMover {
   const { appWindows, replies, currentCore, sessionsInTransit } = ports;
   const receiving = new Set<DesktopWindow>();
+  const shows = ({ window }: AppWindowRecord, session: WindowSessionRef) =>
+    appWindows.showing(session).some((each) => each.window === window);
 
-  async function move(target: DesktopWindow, given: unknown): Promise<void> {
+  async function moveHere(target: DesktopWindow, given: unknown): Promise<void> {
     const session = normalizeWindowSessions([given])[0]!;
     const record = appWindows.recordOf(target);
     if (!record || record.handoffId) throw new Error("目标窗口不可用");
-    const shows = (window: DesktopWindow) => appWindows.showing(session).some((each) => each.window === window);
-    if (shows(target)) throw new Error("此会话已在当前窗口打开");
+    if (shows(record, session)) throw new Error("此会话已在当前窗口打开");
     const core = coreServing(currentCore(), session);
     if (!core) throw new Error("目标窗口 Core 不匹配或尚未就绪");
     const [source, another] = appWindows.showing(session, target);
     if (!source) throw new Error("源窗口已关闭或不再持有会话");
     if (another) throw new Error("会话在多个窗口中打开，无法确定草稿来源");
-    const key = sessionKey(currentCore(), session);
-    if (sessionsInTransit.has(key) || receiving.has(target)) throw new Error("会话正在移窗");
 
-    const watch = watchPages([source, record]);
-    const check = () => {
-      const isSameCore = isDeepStrictEqual(coreServing(currentCore(), session), core);
-      if (watch.gone.aborted || !isSameCore || !shows(source.window)) {
-        throw new Error("窗口、会话归属或 Core 已变更，未完成交接");
-      }
-    };
-    sessionsInTransit.add(key);
-    receiving.add(target);
-    try {
-      const handed = await replies.ask(source.window, "window:move-prepare", { session, core }, watch.gone);
+    await inTransit(session, source, record, async (gone) => {
+      const check = () => {
+        const isSameCore = isDeepStrictEqual(coreServing(currentCore(), session), core);
+        if (gone.aborted || !isSameCore || !shows(source, session)) {
+          throw new Error("窗口、会话归属或 Core 已变更，未完成交接");
+        }
+      };
+      const handed = await replies.ask(source.window, "window:move-prepare", { session, core }, gone);
       const tab = tabFrom(handed, session);
       check();
-      const taken = await replies.ask(target, "window:move-accept", { tab, core }, watch.gone);
+      const taken = await replies.ask(target, "window:move-accept", { tab, core }, gone);
       if (!isRecord(taken) || taken.ok !== true) throw new Error(errorIn(taken) ?? "目标窗口未接受会话");
       check();
-      if (!shows(target)) throw new Error("目标窗口未确认会话归属");
-      source.window.send("window:tab-handoff", {
-        handoffId: randomUUID(),
-        status: "committed",
-        tab,
-        sourceCore: core,
-        existingWindowMove: true,
-        ...(core.generation !== undefined && { sourceGeneration: core.generation }),
-      });
-      if (!(await isReleased(() => shows(source.window), watch.gone))) {
-        throw new Error("目标已收到会话，但源标签未移除；请检查是否有新草稿或子会话");
-      }
-      if (!shows(target)) throw new Error("目标窗口或 Core 已变化");
+      if (!shows(record, session)) throw new Error("目标窗口未确认会话归属");
+      await release(source, tab, core, gone);
+      if (!shows(record, session)) throw new Error("目标窗口或 Core 已变化");
+    });
+  }
+
+  async function returnToMain(window: DesktopWindow, given: unknown): Promise<void> {
+    const source = appWindows.recordOf(window);
+    if (!source || source.isPrimary) throw new Error("只有独立会话窗口可以移回主窗口");
+    const main = appWindows.primary();
+    if (!main) throw new Error("主窗口不存在或已关闭");
+    const tab = normalizeWindowTab(given) ?? source.initialTab;
+    if (!tab) throw new Error("会话信息缺失");
+    const core = coreServing(currentCore(), tab);
+    if (!core) throw new Error("目标窗口 Core 不匹配或尚未就绪");
+
+    await inTransit(tab, source, main, async (gone) => {
+      await main.window.focus();
+      main.window.send("window:reattach-tab", tab);
+      if (!(await comesTrue(() => shows(main, tab), gone))) throw new Error("主窗口没有接收会话，标签仍在这里");
+      await release(source, tab, core, gone);
+    });
+  }
+
+  /** A session goes one way at a time, and a window takes one at a time. `gone` tells when a page of the two is. */
+  async function inTransit(
+    session: WindowSessionRef,
+    source: AppWindowRecord,
+    target: AppWindowRecord,
+    move: (gone: AbortSignal) => Promise<void>,
+  ): Promise<void> {
+    const key = sessionKey(currentCore(), session);
+    if (sessionsInTransit.has(key) || receiving.has(target.window)) throw new Error("会话正在移窗");
+    const watch = watchPages([source, target]);
+    sessionsInTransit.add(key);
+    receiving.add(target.window);
+    try {
+      await move(watch.gone);
       appWindows.notifyChanged();
     } finally {
       watch.end();
-      receiving.delete(target);
+      receiving.delete(target.window);
       sessionsInTransit.delete(key);
     }
   }
 
-  /** The page reports its sessions as soon as it has closed the tab. A page that is gone shows nothing. */
-  async function isReleased(isShown: () => boolean, gone: AbortSignal): Promise<boolean> {
-    const deadline = performance.now() + RELEASE_LIMIT_MS;
-    while (isShown() && !gone.aborted) {
-      if (performance.now() > deadline) return false;
-      await new Promise((resolve) => setTimeout(resolve, 20));
+  /** The page closes the tab, reports so, and closes its window when that was all. A page that is gone shows nothing. */
+  async function release(
+    source: AppWindowRecord,
+    tab: WindowTab,
+    core: WindowCoreRef,
+    gone: AbortSignal,
+  ): Promise<void> {
+    source.window.send("window:tab-handoff", {
+      handoffId: randomUUID(),
+      status: "committed",
+      tab,
+      sourceCore: core,
+      existingWindowMove: true,
+      ...(core.generation !== undefined && { sourceGeneration: core.generation }),
+    });
+    if (!(await comesTrue(() => !shows(source, tab), gone)) && !gone.aborted) {
+      throw new Error("目标已收到会话，但源标签未移除；请检查是否有新草稿或子会话");
     }
-    return true;
   }
 
-  return async (target, session) => {
+  return { moveHere: answering(moveHere), returnToMain: answering(returnToMain) };
+}
+
+/** Pages report what they show as soon as it changes. */
+async function comesTrue(isTrue: () => boolean, gone: AbortSignal): Promise<boolean> {
+  const deadline = performance.now() + REPORT_LIMIT_MS;
+  while (!isTrue() && !gone.aborted && performance.now() < deadline) {
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+  return isTrue();
+}
+
+const answering =
+  (move: (window: DesktopWindow, given: unknown) => Promise<void>) =>
+  async (window: DesktopWindow, given: unknown): Promise<WindowMoveResult> => {
     try {
-      await move(target, session);
+      await move(window, given);
       return { ok: true };
     } catch (error) {
       return { ok: false, error: (error as Error).message || "移窗失败" };
     }
   };
-}
 
 /** Whole, or not at all: a draft that would not fit must not be cut. */
 function tabFrom(handed: unknown, session: WindowSessionRef): WindowTab {

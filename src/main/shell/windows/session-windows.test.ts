@@ -51,6 +51,17 @@ test("a window that never takes its tab over goes, and the tab stays recoverable
   expect((await source.page.call("window:get-bootstrap")).recoverableHandoffs).toEqual([]);
 });
 
+test("the main window hears of a tab whose old window has closed and whose new one never came up", async () => {
+  const { desktop, source: main, target: beside } = await twoWindows();
+  const { handoffId } = await beside.page.call("window:get-bootstrap");
+  await beside.page.call("window:confirm-bootstrap", handoffId);
+  const other = { id: "c2", type: "chat", sessionId: "c2", title: "计划" } as const;
+  await beside.page.call("window:open-tab-in-new-window", other);
+  await beside.userCloses();
+  await desktop.windows.all().at(-1)!.destroy();
+  expect(main.page.received("window:tab-handoff").at(-1)).toMatchObject([{ status: "failed", tab: other }]);
+});
+
 test("when the primary window closes, the other one takes over and keeps its identity", async () => {
   const { source, target } = await twoWindows();
   const bootstrap = await target.page.call("window:get-bootstrap");

@@ -107,7 +107,9 @@ export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows
         recoverable.set(handoffId, handoff);
         void window.destroy();
       }
-      source.send("window:tab-handoff", handoff);
+      // What came to nothing goes back; when its old window has closed meanwhile, to the main one.
+      const keeper = failure !== undefined && source.isClosed ? appWindows.primary()?.window : source;
+      keeper?.send("window:tab-handoff", handoff);
       appWindows.notifyChanged();
     };
     const timer = setTimeout(() => complete("目标窗口初始化超时"), BOOTSTRAP_LIMIT_MS);

@@ -24,16 +24,28 @@ export function handOver(store: Store, session: WindowSessionRef): { tab: Window
   return { tab: { id, type, sessionId, title } };
 }
 
-/** The tab goes once the new window shows it. */
-export async function moveToNewWindow(store: Store, session: WindowSessionRef): Promise<void> {
+/** The tab goes once the other window shows it. */
+async function give(
+  store: Store,
+  session: WindowSessionRef,
+  hand: (tab: WindowTab) => Promise<{ ok: true } | { ok: false; error: string }>,
+  failure: string,
+): Promise<void> {
   try {
     const handed = handOver(store, session);
-    const answer = "tab" in handed ? await desktopAPI.openTabInNewWindow(handed.tab) : { ok: false, ...handed };
-    if (!answer.ok && "error" in answer) toast.error(answer.error || "移动会话失败");
+    const answer = "tab" in handed ? await hand(handed.tab) : { ok: false as const, ...handed };
+    if (!answer.ok) toast.error(answer.error || "移动会话失败");
   } catch (error) {
-    toast.error(failureText(error, "创建新窗口失败"));
+    toast.error(failureText(error, failure));
   }
 }
+
+export const moveToNewWindow = (store: Store, session: WindowSessionRef) =>
+  give(store, session, desktopAPI.openTabInNewWindow, "创建新窗口失败");
+
+/** With its last session a window beside the main one goes too. */
+export const moveToMainWindow = (store: Store, session: WindowSessionRef) =>
+  give(store, session, desktopAPI.returnTabToMain, "移动会话失败");
 
 /** The session that this window has asked for, until it has come. */
 let awaited: WindowSessionRef | null = null;
@@ -74,17 +86,6 @@ export function closeWhenEmpty(store: Store): void {
 /** A window of its own would not change anything for the only session of a window beside the main one. */
 export const canLeaveAtom = atom((get) => get(isMainWindowAtom) || get(tabsAtom).filter(isSessionTab).length > 1);
 
-/** With its only session the window goes; of several, the main window fetches this one. */
-export async function moveToMainWindow(store: Store, session: WindowSessionRef): Promise<void> {
-  if (store.get(tabsAtom).filter(isSessionTab).length > 1) return landing.postMessage({ fetch: session, at: "main" });
-  const handed = handOver(store, session);
-  if ("error" in handed) return void toast.error(handed.error);
-  const answer = await desktopAPI
-    .returnTabToMain(handed.tab)
-    .catch((error) => ({ ok: false, error: failureText(error) }));
-  if (!answer.ok && "error" in answer) toast.error(answer.error);
-}
-
 const landing = new BroadcastChannel("tab-landing");
 const ANSWER_TIME_MS = 120;
 
@@ -119,7 +120,7 @@ export function catchTabs(store: Store): () => void {
         data.x >= screenX && data.x < screenX + outerWidth && data.y >= screenY && data.y < screenY + outerHeight;
       if (isOver && document.visibilityState === "visible")
         landing.postMessage({ claim: data.drop, by: own, focusedAt });
-    } else if ("fetch" in data && (data.at === own || (data.at === "main" && store.get(isMainWindowAtom)))) {
+    } else if ("fetch" in data && data.at === own) {
       void moveSessionHere(data.fetch);
     }
   };

@@ -5,7 +5,8 @@ import type { Store } from "../core-target/core-target-atoms";
 import { closeTabsOf } from "../sessions/close-tabs-of";
 import { openHere } from "../sessions/open-session";
 import { handleSessionNavigation } from "../sessions/route-session";
-import { conversationsAtom, draftsAtoms, sessionRestoreStatusAtom } from "../sessions/session-atoms";
+import { conversationsAtom, sessionListAtoms, sessionRestoreStatusAtom } from "../sessions/session-atoms";
+import { openTab } from "../tabs/open-tab";
 import { tabsAtom } from "../tabs/tab-atoms";
 import { isSessionTab } from "../tabs/tab-record";
 import { catchTabs, closeWhenEmpty, handOver, takeIn } from "./move-session";
@@ -56,24 +57,30 @@ async function join(store: Store, bootstrap: WindowBootstrap): Promise<void> {
   }
   await report(store);
   await desktopAPI.confirmWindowBootstrap(bootstrap.handoffId);
+  for (const handoff of bootstrap.recoverableHandoffs) await settleHandoff(store, handoff);
 }
 
 /** False when the window was opened for something that it cannot show. */
 function takeOver(store: Store, { initialTab }: WindowBootstrap): boolean {
   if (!initialTab) return true;
-  const { type, sessionId, draft } = initialTab;
+  const { type, sessionId } = initialTab;
   const session = type === "agent" ? initialTab : store.get(conversationsAtom).find(({ id }) => id === sessionId);
   if (!session) return false;
-  if (draft) store.set(draftsAtoms[type], (drafts) => new Map(drafts).set(sessionId, draft));
   openHere(store, { type, sessionId, title: session.title });
   return true;
 }
 
-/** A tab of this window got a window of its own, or did not. Until then it has stayed here. */
+/**
+ * A tab of this window got a window of its own, or did not. Until then it has stayed here. When its window has closed
+ * meanwhile, the main window hears of the failure and takes the tab.
+ */
 async function settleHandoff(store: Store, { handoffId, status, tab, error }: WindowTabHandoff): Promise<void> {
   if (status === "committed") {
     closeTabsOf(store, [tab.sessionId]);
     return closeWhenEmpty(store);
+  }
+  if (store.get(sessionListAtoms[tab.type]).some(({ id }) => id === tab.sessionId)) {
+    store.set(tabsAtom, openTab(store.get(tabsAtom), tab).tabs);
   }
   toast.error(error ?? "移窗失败，会话已恢复");
   await desktopAPI.ackWindowTabHandoff(handoffId);
