@@ -27,4 +27,9 @@ test("a sound of one's own is kept, played and removed, and the events that used
   expect(await page.call("notification-sound:remove", sound.id)).toEqual([]);
   expect(settings.get().notificationSounds).toEqual({ exitPlanMode: "lite" });
   expect(readdirSync(directory)).toEqual([]);
+
+  // A page can write any name into the settings.
+  settings.update({ customNotificationSounds: [{ id: "x", label: "x", fileName: "../叮.MP3", addedAt: 0 }] });
+  await page.call("notification-sound:remove", "x");
+  expect(readdirSync(folder)).toContain("叮.MP3");
 });

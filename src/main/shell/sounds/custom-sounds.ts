@@ -27,6 +27,9 @@ export interface CustomSoundPorts {
 
 export function registerCustomSounds({ messages, settings, directory }: CustomSoundPorts): void {
   const known = () => settings.get().customNotificationSounds ?? [];
+  /** Pages can write the settings too: only a name such as we give leads to a file. */
+  const pathOf = (fileName: unknown) =>
+    typeof fileName === "string" && /^[\da-f-]{36}\.\w+$/.test(fileName) ? join(directory, fileName) : undefined;
 
   async function add(sourcePath: unknown, label: unknown): Promise<CustomNotificationSound> {
     if (typeof sourcePath !== "string" || typeof label !== "string") throw new Error("请求的参数无效");
@@ -57,9 +60,10 @@ export function registerCustomSounds({ messages, settings, directory }: CustomSo
   async function remove(id: unknown): Promise<CustomNotificationSound[]> {
     const sound = known().find((each) => each.id === id);
     if (!sound) return known();
-    await rm(join(directory, sound.fileName), { force: true }).catch((error: unknown) =>
-      console.error("[通知] 删除自定义音效文件失败:", error),
-    );
+    const path = pathOf(sound.fileName);
+    if (path) {
+      await rm(path, { force: true }).catch((error: unknown) => console.error("[通知] 删除自定义音效文件失败:", error));
+    }
     // Events that used it sound as they did before anything was chosen.
     const chosen = Object.entries(settings.get().notificationSounds ?? {}).filter(([, soundId]) => soundId !== id);
     settings.update({
@@ -73,9 +77,8 @@ export function registerCustomSounds({ messages, settings, directory }: CustomSo
   messages.handle("notification-sound:add", (_, sourcePath, label) => add(sourcePath, label));
   messages.handle("notification-sound:remove", (_, id) => remove(id));
   messages.handle("notification-sound:get-url", async (_, fileName) => {
-    const isKnown = known().some((sound) => sound.fileName === fileName) && !/[\\/]/.test(fileName);
-    const path = join(directory, isKnown ? fileName : "");
-    if (!isKnown || !existsSync(path)) throw new Error(`音效文件不存在: ${String(fileName)}`);
+    const path = known().some((sound) => sound.fileName === fileName) ? pathOf(fileName) : undefined;
+    if (!path || !existsSync(path)) throw new Error(`音效文件不存在: ${String(fileName)}`);
     return `data:${AUDIO_TYPES[extname(fileName).toLowerCase()]};base64,${await readFile(path, "base64")}`;
   });
 }
