@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { replaceFolder } from "@riziro/session-store/files";
+import { removeFolder, replaceFolder } from "@riziro/session-store/files";
 import type { SkinInstallResult } from "@riziro/shared/messages";
 import type { SkinLibrary } from "./library";
 import { isSkinId } from "./manifest";
@@ -61,7 +61,7 @@ export function createSkinInstaller(userDirectory: string, library: SkinLibrary)
         if ((await library.find(id))?.builtin) throw new SkinRefusal("内置皮肤不可删除");
         const folder = join(userDirectory, id);
         if (!existsSync(folder)) throw new SkinRefusal("皮肤不存在");
-        await rm(folder, { recursive: true });
+        await removeFolder(folder);
         library.forget();
         return { ok: true, status: "deleted", message: "皮肤已删除" };
       }),

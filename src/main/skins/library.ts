@@ -2,7 +2,13 @@
 import { lstat, readdir, readFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import type { SchemeRequest, SchemeResponse } from "@riziro/desktop";
-import { errorCode, fileStamp, resolveWithoutLinks } from "@riziro/session-store/files";
+import {
+  errorCode,
+  fileStamp,
+  isReplacementName,
+  resolveWithoutLinks,
+  settleReplacements,
+} from "@riziro/session-store/files";
 import type { SkinInfo } from "@riziro/shared/messages";
 import { auditSkinCss, isAssetReference, withAssetAddresses } from "./css-audit";
 import { drawPreview } from "./drawn-preview";
@@ -39,8 +45,12 @@ export function createSkinLibrary({ builtinDirectory, userDirectory, addressOf }
   const sheets = new Map<string, { stamp: string; css: string | undefined }>();
 
   const installed = () => (known ??= findSkins());
+  /** A process that was killed while it replaced a skin has left it under another name. */
+  let settled: Promise<void> | undefined;
 
   async function findSkins(): Promise<ReadonlyMap<string, InstalledSkin>> {
+    settled ??= settleReplacements(userDirectory);
+    await settled.catch((error: unknown) => console.warn("[皮肤] 未能整理皮肤目录:", userDirectory, error));
     const found = new Map<string, InstalledSkin>();
     for (const root of [builtinDirectory, userDirectory]) {
       const isBuiltin = root === builtinDirectory;
@@ -142,7 +152,9 @@ async function readPlainFile(path: string, mostBytes: number): Promise<Buffer | 
 async function foldersIn(root: string): Promise<string[]> {
   try {
     const entries = await readdir(root, { withFileTypes: true });
-    return entries.flatMap((entry) => (entry.isDirectory() && isSkinId(entry.name) ? [entry.name] : [])).sort();
+    return entries
+      .flatMap((entry) => (entry.isDirectory() && !isReplacementName(entry.name) ? [entry.name] : []))
+      .sort();
   } catch (error) {
     if (errorCode(error) !== "ENOENT") console.warn("[皮肤] 扫描目录失败，跳过:", root, error);
     return [];
@@ -162,7 +174,7 @@ async function readSkin(directory: string, name: string, isBuiltin: boolean): Pr
       return undefined;
     }
     const { id } = checked.manifest;
-    if (id === name) return skinInfoOf(checked.manifest, isBuiltin);
+    if (id === name && isSkinId(id)) return skinInfoOf(checked.manifest, isBuiltin);
     console.warn(`[皮肤] 跳过 id 非法或与目录名不一致的皮肤（id: ${id}, 目录: ${name}）:`, directory);
   } catch (error) {
     console.warn("[皮肤] 读取 manifest 失败:", directory, error);

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import {
   existsSync,
   mkdirSync,
@@ -102,6 +103,14 @@ test.each<[files: Record<string, string | Uint8Array>, message: string]>([
     message: expect.stringContaining(message),
   });
   expect(existsSync(userDirectory)).toBe(false);
+});
+
+test("a skin is back whose replacement was cut off by the end of the process", async () => {
+  const left = put(`skins/ocean.${randomUUID()}.previous`, ocean);
+  put(`skins/ocean.${randomUUID()}.next`, { "manifest.json": manifest() });
+  expect((await library.list()).map(({ id }) => id)).toEqual(["paper", "ocean"]);
+  expect(existsSync(left)).toBe(false);
+  expect(readdirSync(userDirectory)).toEqual(["ocean"]);
 });
 
 test("links are refused, in a folder and in an archive", async () => {

@@ -6,7 +6,7 @@ import type { Tone } from "./theme-rules";
  * has answered anything. Without storage the defaults apply.
  */
 export const storedMode = storedText<ThemeMode>("riziro-theme-mode", /^(light|dark|system|special)$/, "light");
-export const storedStyle = storedText<string>("riziro-theme-style", /^[a-z][a-z0-9]*(-[a-z0-9]+)*$/, "default");
+export const storedStyle = storedText<string>("riziro-theme-style", /^[a-z0-9]+(-[a-z0-9]+)*$/, "default");
 export const storedVariant = storedText<AppSettings["interfaceVariant"]>(
   "riziro-interface-variant",
   /^classic$/,
