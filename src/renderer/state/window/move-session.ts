@@ -110,7 +110,7 @@ export async function dropOutside(store: Store, session: WindowSessionRef, x: nu
 }
 
 /** Lets tabs be dropped on this window; returns the end of it. */
-export function catchTabs(store: Store): () => void {
+export function catchTabs(): () => void {
   const own = crypto.randomUUID();
   let focusedAt = 0;
   const onFocus = () => (focusedAt = Date.now());

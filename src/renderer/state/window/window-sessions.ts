@@ -35,7 +35,7 @@ export function joinWindows(store: Store): () => void {
     desktopAPI.onPrepareWindowSessionMove(({ session }) => handOver(store, session)),
     desktopAPI.onAcceptWindowSessionMove((request) => takeIn(store, request, () => report(store))),
     desktopAPI.onReattachTab((tab) => openHere(store, tab)),
-    catchTabs(store),
+    catchTabs(),
     desktopAPI.onAppWindowsChanged((windows) => store.set(openWindowsAtom, windows)),
     store.sub(tabsAtom, follow),
     store.sub(sessionRestoreStatusAtom, follow),
