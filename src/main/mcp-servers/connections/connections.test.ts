@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { createServer } from "node:http";
+import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -90,6 +90,12 @@ test("an answer without an end is not collected, and what a server boasts of fit
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const endless = await testMcpServerConnection({ type: "http", enabled: true, url }, folder, ports);
   expect(endless.message).toBe("服务器的回答过大，已停止接收");
+
+  server.removeAllListeners("request").on("request", (_, response: ServerResponse) => {
+    response.writeHead(404, { "content-type": "text/html" }).end("<!DOCTYPE html><pre>Cannot POST /</pre>");
+  });
+  const page = await testMcpServerConnection({ type: "http", enabled: true, url }, folder, ports);
+  expect(page.message).toBe("对方的回答不是可用的 MCP 协议。请检查地址和连接方式");
 });
 
 test("connections are shared, stay as long as a run needs them, and start anew when their server has changed", async () => {

@@ -45,7 +45,8 @@ const RULES: readonly [McpFailureKind, RegExp, status?: number][] = [
   ["forbidden", /\b403\b|forbidden|insufficient[ _]scope|permission denied/, 403],
   [
     "protocol-incompatible",
-    /protocol version|unsupported protocol|protocol mismatch|json-?rpc|parse error|invalid message|unexpected token|initialize/,
+    /protocol version|unsupported protocol|protocol mismatch|json-?rpc|parse error|invalid message|unexpected token|initialize|<!doctype html|<html/,
+    404,
   ],
   [
     "network",
@@ -68,7 +69,7 @@ const SENTENCES: Record<McpFailureKind, string> = {
   "handshake-timeout": "服务器没有及时响应。请确认它能正常启动，或调大启动超时",
   unauthorized: "服务器没有接受凭据（401）。请检查请求头里的令牌或密钥",
   forbidden: "服务器拒绝访问（403）。请检查凭据是否有足够的权限",
-  "protocol-incompatible": "对方的回答不是可用的 MCP 协议。请检查地址和传输方式",
+  "protocol-incompatible": "对方的回答不是可用的 MCP 协议。请检查地址和连接方式",
   network: "连不上服务器。请检查地址、端口和网络，并确认服务器正在运行",
   unknown: "连接失败",
 };
