@@ -34,7 +34,8 @@ test("a server that a person adds brings their agent its tools, until they switc
   await back();
 
   await composerOf(page).pressSequentially("用#sm");
-  await page.getByRole("option", { name: "small" }).waitFor();
+  // An Enter before the list has answered the last letter is held back, and forgotten when typing goes on.
+  await page.locator("[role=listbox][aria-busy=false]").getByRole("option", { name: "small" }).waitFor();
   await page.keyboard.press("Enter");
   provider.play(reply({ call: "mcp__small__echo", with: { text: "回声" } }), reply({ say: "听到了" }));
   await page.keyboard.type("说一遍");
