@@ -45,8 +45,8 @@ export const channelScreens: Screen[] = [
       await showList(page);
       await page.getByText(longName).click();
       await page.getByLabel("服务端点").fill("gateway.example.com");
-      await page.getByText("智能体设置").click();
-      await page.getByRole("switch", { name: "Pi 智能体" }).scrollIntoViewIfNeeded();
+      await page.getByText("Agent 设置").click();
+      await page.getByRole("switch", { name: "Pi 内核" }).scrollIntoViewIfNeeded();
     },
   },
   {

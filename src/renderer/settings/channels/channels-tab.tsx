@@ -115,7 +115,7 @@ function ChannelList({ channels, cameFrom, onAdd, onEdit }: ChannelListProps) {
   return (
     <div className="flex flex-col gap-3">
       <header className="flex items-center gap-3">
-        <p className="min-w-0 flex-1 text-control text-muted-foreground">对话和智能体使用这里启用的模型。</p>
+        <p className="min-w-0 flex-1 text-control text-muted-foreground">Chat 和 Agent 使用这里启用的模型。</p>
         <Button kind="primary" icon={<Plus />} autoFocus={cameFrom === "new"} onClick={onAdd}>
           添加渠道
         </Button>

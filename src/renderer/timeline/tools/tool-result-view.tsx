@@ -74,7 +74,11 @@ function FileChangeView({ call }: { call: ToolCall }) {
   );
 }
 
-function GenericToolResultView({ call: { result, images = [], inlineImages = [] } }: { call: ToolCall }) {
+/** One runtime tells the model where it keeps a copy of a picture. */
+const pictureRemark = /^\[Image: source: .*\]\n?/gm;
+
+function GenericToolResultView({ call: { images = [], inlineImages = [], ...call } }: { call: ToolCall }) {
+  const result = inlineImages.length > 0 ? call.result?.replace(pictureRemark, "") : call.result;
   return (
     <div className={`${cardPadding} flex flex-col items-start gap-2`}>
       {images.length > 0 && <MessageAttachments attachments={images} />}

@@ -21,12 +21,12 @@ export function AgentFields({ editor, onEnter }: { editor: ChannelEditor; onEnte
   const fault = typing === "agentBaseUrl" ? undefined : describeAddressFaults(values).agentBaseUrl;
   if (runtimes.length === 0) return null;
   return (
-    <Disclosure title="智能体设置" isOpenAtFirst={agentBaseUrl !== ""}>
+    <Disclosure title="Agent 设置" isOpenAtFirst={agentBaseUrl !== ""}>
       <SettingGroup>
         {runtimes.map((runtime) => (
           <SettingRow
             key={runtime}
-            label={`${agentRuntimeLabel(runtime)} 智能体`}
+            label={`${agentRuntimeLabel(runtime)} 内核`}
             description={provider === "xai" ? "实验功能" : undefined}
           >
             <Switch
