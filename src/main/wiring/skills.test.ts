@@ -166,6 +166,18 @@ test("a global Skill is saved for all or for one workspace, and deleted only whe
   expect((await page.call("global-skill:get-overrides", slug)).globalSkills).toEqual({});
 });
 
+test("a project that is not as it should be keeps a Skill from being promoted before anything has changed", async () => {
+  const { page, slug, skill, root } = await startWithSkill();
+  const project = realpathSync(mkdtempSync(join(tmpdir(), "riziro-project-")));
+  onTestFinished(() => rmSync(project, { recursive: true, force: true }));
+  await page.call("agent:open-project-workspace", { rootPath: project });
+  rmSync(join(project, ".riziro/skills"), { recursive: true, force: true });
+  symlinkSync(root, join(project, ".riziro/skills"));
+  const before = await page.call("global-skill:list");
+  await expect(page.call("agent:promote-skill-to-global", slug, "weekly", [slug], false)).rejects.toThrow("符号链接");
+  expect([await page.call("global-skill:list"), existsSync(skill)]).toEqual([before, true]);
+});
+
 test("rubbish in the index of global Skills hides none of them", async () => {
   const { page, layout } = await startWithSkill();
   const { skillId } = await page.call("global-skill:create-user", "notes", "笔记", "", "# 做法");

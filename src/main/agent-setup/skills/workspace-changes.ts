@@ -24,7 +24,7 @@ import { assertSafePathSegment, toSlugKey } from "@riziro/shared/paths";
 import { withFrontmatter, type StoredGlobalSkill } from "@riziro/shared/skills";
 import type { SkillLists } from "./lists";
 import type { SkillStore } from "./store";
-import { assertPlaceFree, moveSkill, setGlobalEnabled } from "./switching";
+import { assertPlaceFree, moveSkill } from "./switching";
 import { writeSkillText } from "./texts";
 
 const NOT_COPIED = [SOURCE_MARK_FILE, ...GLOBAL_BOOKKEEPING];
@@ -94,13 +94,14 @@ export function createWorkspaceChanges(store: SkillStore, lists: SkillLists) {
       version: sources.version === "default" ? "1.0.0" : version,
       ...{ createdAt: now, updatedAt: now },
     };
+    // Before it is there: cut off or refused from here on, it is in force nowhere that was not chosen.
+    for (const slug of workspaces.listSkillWorkspaceSlugs()) {
+      store.setOverride(slug, record.skillId, { enabled: targets.includes(slug), updatedAt: now });
+    }
     const { path: _, ...promoted } = await globals.put(record, async (folder) => {
       await copySkillDirectory(skill.path, folder, { exclude: NOT_COPIED });
       writeInitialCard(folder);
     });
-    for (const slug of workspaces.listSkillWorkspaceSlugs()) {
-      setGlobalEnabled(store, slug, record.skillId, targets.includes(slug));
-    }
     if (keepsCopy) moveSkill(store, workspaceSlug, skill, false);
     else await remove(workspaceSlug, skill.slug);
     return promoted;

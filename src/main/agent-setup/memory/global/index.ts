@@ -4,7 +4,7 @@ import { mkdir, rm, rmdir, stat } from "node:fs/promises";
 import { dirname, extname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import {
   atomicWriteFile,
-  createFlushedFile,
+  atomicWriteFileSync,
   ensureFolder,
   errorCode,
   FileLockTimeout,
@@ -38,11 +38,8 @@ export function createGlobalMemory(directory: string) {
     const marker = join(directory, ".seeded");
     if (existsSync(marker)) return;
     for (const [name, text] of Object.entries({ ...STARTER_FILES, ".seeded": "" })) {
-      try {
-        createFlushedFile(join(directory, name), text);
-      } catch (error) {
-        if (errorCode(error) !== "EEXIST") throw error;
-      }
+      // Whole or not at all: half a text, left by a sudden end, would keep the person's memory from being read.
+      if (!existsSync(join(directory, name))) atomicWriteFileSync(join(directory, name), text);
     }
   }
 
