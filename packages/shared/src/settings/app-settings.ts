@@ -1,4 +1,4 @@
-import type { EnvironmentCheckResult } from "../messages";
+import type { EnvironmentCheckResult } from "../messages/types/environment";
 import type { AgentRuntime } from "../sessions";
 
 /**
