@@ -43,9 +43,8 @@ test("an agent gets what is dropped, mentioned and quoted, and a draft keeps all
   await inputMethod.send("Input.insertText", { text: "报告" });
   await page.getByRole("option", { name: "年度 报告.md" }).waitFor();
   await page.keyboard.press("Enter");
-  await page.keyboard.type("@__in\n");
-  await expect.poll(chips).toHaveLength(2);
-  await page.keyboard.type("和&周报\n");
+  // Nor does who writes on at once lose anything.
+  await page.keyboard.type("@__in\n和&周报\n");
   await expect.poll(chips).toHaveLength(3);
   await page.keyboard.type("用/excel\n");
   await expect.poll(chips).toHaveLength(4);

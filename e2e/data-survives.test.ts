@@ -32,6 +32,9 @@ test("a damaged settings file does not keep Riziro from starting, and is kept", 
   const damaged = '{ "themeMode": "dark", "browserHomeUrl": "http://exam';
   const riziro = await startRiziro({ files: { ".riziro/settings.json": damaged } });
   const page = await riziro.mainWindow();
+  // Nobody knows any more whom it has before it.
+  await page.getByRole("button", { name: "直接开始" }).click();
+  await page.getByRole("button", { name: "跳过" }).click();
   await chooseTheme(page, "深色");
   await expect.poll(() => savedSettings(riziro).themeMode).toBe("dark");
 

@@ -29,6 +29,13 @@ interface MentionListProps {
   typed: TypedMention;
 }
 
+interface Question {
+  /** Nothing else has been typed since. */
+  isCurrent: boolean;
+  /** Came before the answer, which it will take. */
+  enter?: { press: KeyboardEvent; typed: TypedMention };
+}
+
 const typingPauseMs = 60;
 const icons = { file: FileText, folder: Folder, session: MessagesSquare, skill: Blocks, mcp: Plug };
 
@@ -41,35 +48,35 @@ export function MentionList({ ref, session, typed }: MentionListProps) {
   const [found, setFound] = useState<{ query: string; suggestions: Suggestion[] }>();
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const [selected, setSelected] = useState(0);
-  /** Enter came before the answer to what had been typed. */
-  const heldEnter = useRef<KeyboardEvent>(undefined);
+  const asked = useRef<Question>(undefined);
   const popup = useRef<HTMLDivElement>(null);
   const query = typed.query.toLowerCase();
   const rows = useMemo(() => visibleRows(found?.suggestions ?? [], expanded), [found, expanded]);
   const active = Math.min(selected, rows.length - 1);
 
   const show = useEffectEvent((suggestions: Suggestion[]) => {
-    const enter = heldEnter.current;
-    heldEnter.current = undefined;
-    if (enter && suggestions[0]) return typed.choose(suggestions[0].id);
-    if ((enter || typed.isGuess) && !suggestions[0]) return typed.dismiss(enter);
+    if (typed.isGuess && !suggestions[0]) return typed.dismiss();
     setFound({ query, suggestions });
     setSelected(0);
   });
   useEffect(() => {
-    let isCurrent = true;
-    heldEnter.current = undefined;
+    const question: Question = { isCurrent: true };
+    asked.current = question;
     async function ask(): Promise<void> {
       const suggestions = await search(query).catch((error: unknown) => {
         console.error("[FileMention] search failed:", error);
         return [];
       });
-      if (isCurrent) show(suggestions);
+      const { isCurrent, enter } = question;
+      // Whoever has pressed Enter may have written on since.
+      if (enter && suggestions[0]) enter.typed.choose(suggestions[0].id);
+      else if (enter && isCurrent) enter.typed.dismiss(enter.press);
+      else if (isCurrent) show(suggestions);
     }
     const pause = setTimeout(() => void ask(), query ? typingPauseMs : 0);
     return () => {
-      isCurrent = false;
-      clearTimeout(pause);
+      question.isCurrent = false;
+      if (!question.enter) clearTimeout(pause);
     };
   }, [search, query]);
 
@@ -87,7 +94,7 @@ export function MentionList({ ref, session, typed }: MentionListProps) {
     const row = rows[active];
     const step = { ArrowUp: -1, ArrowDown: 1 }[key];
     if (key === "Escape") typed.dismiss();
-    else if (key === "Enter" && found?.query !== query) heldEnter.current = press;
+    else if (key === "Enter" && found?.query !== query) asked.current!.enter = { press, typed };
     else if (!row) return false;
     else if (step) setSelected((active + step + rows.length) % rows.length);
     else if (key === "Tab" && row.icon === "folder") expand(row);

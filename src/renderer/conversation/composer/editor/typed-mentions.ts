@@ -23,6 +23,8 @@ function triggerAtCaret({ selection: { empty, $from } }: EditorState) {
   return found && { ...found, from: pos - found.query.length - 1 };
 }
 
+type Trigger = NonNullable<ReturnType<typeof triggerAtCaret>>;
+
 const isTyped = (change: Transaction) =>
   change.docChanged && !change.getMeta(NOT_TYPED) && !change.getMeta("uiEvent") && !isHistoryTransaction(change);
 
@@ -30,12 +32,16 @@ const isTyped = (change: Transaction) =>
 export function typedMentions(rules: () => ChipRules): Plugin {
   let told: string | undefined;
 
-  function choose(view: EditorView, id: string): void {
-    const { tr, schema, selection } = view.state;
-    const found = triggerAtCaret(view.state);
-    if (!found) return;
-    const chip = chipNode({ mention: { kind: found.kind, id } }, schema);
-    view.dispatch(tr.replaceWith(found.from, selection.from, [chip, schema.text(" ")]).scrollIntoView());
+  /** What was asked for may be answered when its writer is already further on. */
+  function choose(view: EditorView, { kind, query, from }: Trigger, id: string): void {
+    const { tr, schema, doc } = view.state;
+    const end = from + 1 + query.length;
+    const textAt = (start: number, stop: number) =>
+      doc.textBetween(start, Math.min(stop, doc.content.size), null, leafText);
+    if (view.isDestroyed || end > doc.content.size || textAt(from + 1, end) !== query) return;
+    const chip = chipNode({ mention: { kind, id } }, schema);
+    const isApart = /^\s/.test(textAt(end, end + 1));
+    view.dispatch(tr.replaceWith(from, end, isApart ? [chip] : [chip, schema.text(" ")]).scrollIntoView());
   }
 
   function tell(view: EditorView): void {
@@ -50,7 +56,7 @@ export function typedMentions(rules: () => ChipRules): Plugin {
         query: found.query,
         isGuess: found.isGuess,
         locate: () => view.coordsAtPos(Math.min(found.from, view.state.doc.content.size), 1),
-        choose: (id) => choose(view, id),
+        choose: (id) => choose(view, found, id),
         dismiss(press) {
           view.dispatch(view.state.tr.setMeta(key, { from, isDismissed: true }));
           // Not before the list has gone: it would take the key once more.
