@@ -110,3 +110,11 @@ test("files of other agent tools are understood, and damaged or foreign ones are
   symlinkSync("/etc/hostname", at("mcp.json"));
   expect(() => configs.read("w")).toThrow("不是普通文件");
 });
+
+test("a project whose folder has become a link shows no servers of another workspace", () => {
+  const other = openConfig("managed", { servers: { db: program("db", { env: { KEY: "秘密" } }) } });
+  const { configs, at } = openConfig("project");
+  rmSync(at(""), { recursive: true });
+  symlinkSync(other.at(""), at(""));
+  expect(() => configs.show("w")).toThrow("符号链接");
+});

@@ -1,7 +1,13 @@
 /** The servers of one workspace: `mcp.json` in its folder and, in a project, `mcp.local.json` beside it. */
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { assertPlainFile, createJsonDocument, type JsonDocument } from "@riziro/session-store/files";
+import {
+  assertPlainFile,
+  createJsonDocument,
+  resolveWithoutLinks,
+  type JsonDocument,
+} from "@riziro/session-store/files";
 import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import { isRecord } from "@riziro/shared";
 import type { McpServerEntry, McpServerTestResult, ShownMcpConfig } from "@riziro/shared/messages";
@@ -43,9 +49,11 @@ export function createWorkspaceConfigs(storageOf: (slug: string) => WorkspaceSto
   }
 
   function open(slug: string) {
-    const { configDir, mode } = storageOf(slug);
-    const shared = documentAt(join(configDir, "mcp.json"));
-    const local = mode === "project" ? documentAt(join(configDir, "mcp.local.json")) : undefined;
+    const { configDir, rootPath, mode } = storageOf(slug);
+    // A pull can put a link in the place of the folder, too, and lead to the keys of another workspace.
+    const folder = mode === "project" && existsSync(rootPath) ? resolveWithoutLinks(rootPath, configDir) : configDir;
+    const shared = documentAt(join(folder, "mcp.json"));
+    const local = mode === "project" ? documentAt(join(folder, "mcp.local.json")) : undefined;
     const inShared = serversOf(shared.read().value);
     const [ofShared, ofLocal] = [local ? withoutResults(inShared) : inShared, serversOf(local?.read().value)];
     const write = (document: JsonDocument<Document>, servers: StoredServers) => {
