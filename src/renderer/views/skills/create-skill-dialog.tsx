@@ -39,7 +39,10 @@ export function CreateSkillDialog({ isOpen, onClose, workspaceSlug, onCreated }:
   const set = (field: keyof typeof skill) => (value: string) => setSkill({ ...skill, [field]: value });
 
   const create = useAction(text.failure, async () => {
-    const { name, description, content } = skill;
+    const { name } = skill;
+    // No agent gets a Skill that says nothing of itself, or nothing at all.
+    const description = skill.description.trim() || name;
+    const content = skill.content.trim() ? skill.content : `# ${name}\n`;
     const slug = skill.slug.trim();
     if (workspaceSlug === null) await desktopAPI.globalSkill.createUser(slug, name, description, content);
     else await desktopAPI.createWorkspaceSkill(workspaceSlug, slug, name, description, content);
@@ -85,7 +88,7 @@ export function CreateSkillDialog({ isOpen, onClose, workspaceSlug, onCreated }:
         <TextField
           label="描述"
           placeholder="一句话说明这个 Skill"
-          description="Agent 靠它判断什么时候该用这个 Skill，写清楚适用的任务。"
+          description="Agent 靠它判断什么时候该用这个 Skill，写清楚适用的任务。留空时用名称代替。"
           value={skill.description}
           onChange={set("description")}
         />

@@ -164,7 +164,7 @@ test("a Skill that cannot be read whole takes no other with it", async () => {
   const turn = await offer(skills)({ runtime: "claude" });
   expect(turn.plugin?.slugs).toEqual(["good"]);
   expect((await say(turn, "/skill:named")).notice).toBe(
-    "Skill「named」没有加载：它的文件无法读取，或者没有写名称和描述。",
+    "Skill「named」没有加载：它的文件无法读取，或者没有写描述或使用说明。",
   );
 });
 
