@@ -1,7 +1,9 @@
 import type { RuntimeToolStatus } from "@riziro/shared/messages";
-import { RefreshCw } from "lucide-react";
+import { RefreshCw, Wrench } from "lucide-react";
+import { useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useHostData } from "../../lib/use-host-data";
+import { EnvironmentCheckDialog } from "../../state/environment/environment-check-dialog";
 import { Button } from "../../ui/button";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
@@ -15,8 +17,21 @@ const tools = [
 /** What agents' commands run with, as the host has found it. */
 export function RuntimeSummaryCard() {
   const { value: status, failure, isLoading, reload } = useHostData("运行时", desktopAPI.getRuntimeStatus);
+  const [isRepairing, setIsRepairing] = useState(false);
+  function endRepair() {
+    setIsRepairing(false);
+    reload();
+  }
   return (
-    <SettingGroup title="运行环境" description="查看本地 Agent 所需的运行时状态；检测失败可重试。">
+    <SettingGroup
+      title="运行环境"
+      description="查看本地 Agent 所需的运行时状态；检测失败可重试。"
+      actions={
+        <Button size="small" icon={<Wrench />} onClick={() => setIsRepairing(true)}>
+          检测与修复
+        </Button>
+      }
+    >
       <SettingRow label="运行时摘要" description="主进程已检测的本地快照；可用不代表模型渠道已配置。">
         <Button icon={<RefreshCw />} isBusy={isLoading} onClick={reload}>
           {isLoading ? "读取中…" : "重新读取"}
@@ -37,6 +52,7 @@ export function RuntimeSummaryCard() {
           !isLoading && <p className="text-muted-foreground">主进程尚未提供运行时状态。</p>
         )}
       </div>
+      <EnvironmentCheckDialog isOpen={isRepairing} onClose={endRepair} />
     </SettingGroup>
   );
 }
