@@ -5,7 +5,11 @@ import { test } from "./frame/test";
 test("a newcomer is welcomed once, led through the window, and finds a first conversation", async ({ startRiziro }) => {
   const first = await startRiziro({ isNewcomer: true });
   let page = await first.mainWindow();
-  await page.getByRole("button", { name: "看看能做什么" }).click();
+  await page.getByRole("button", { name: "看看能做什么" }).focus();
+  // Held a moment too long.
+  for (let repeat = 0; repeat < 8; repeat++) await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
+  await page.getByRole("heading", { name: "说清目标，它把事做完" }).waitFor();
   await page.keyboard.press("ArrowRight");
   await page.getByRole("heading", { name: "不需要工作区的轻问答" }).waitFor();
   await page.getByRole("button", { name: "上一页" }).press("Enter");

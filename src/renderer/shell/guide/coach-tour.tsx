@@ -43,7 +43,8 @@ function Tour({ onEnd }: { onEnd(): void }) {
       ArrowLeft: () => setPlace(Math.max(place - 1, 0)),
     };
     const move = moves[event.key];
-    if (move) event.preventDefault();
+    // Each step has its button under the key, and one that is held would press them all.
+    if (move || (event.repeat && event.key === "Enter")) event.preventDefault();
     // Nothing behind the tour hears a key.
     event.stopPropagation();
     move?.();
