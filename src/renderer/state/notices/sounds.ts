@@ -40,7 +40,10 @@ export function playSound(id: string, custom: readonly CustomNotificationSound[]
 
 async function playFile(fileName: string): Promise<void> {
   const audio = new Audio(await desktopAPI.getCustomSoundUrl(fileName));
-  const hasEnded = new Promise((resolve) => audio.addEventListener("ended", resolve, { once: true }));
+  // A media key can pause it, and a damaged file breaks off: then it is over too.
+  const hasEnded = new Promise((resolve) => {
+    for (const end of ["ended", "pause", "error"]) audio.addEventListener(end, resolve, { once: true });
+  });
   await audio.play();
   await hasEnded;
 }
