@@ -1,12 +1,19 @@
 import { useRef } from "react";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { useHostData } from "../../../lib/use-host-data";
 import { MessageMarkdown } from "../../../timeline/markdown/message-markdown";
 import { ScrollRegion } from "../../../ui/scroll-region";
-import tutorial from "./tutorial.md?raw";
-
-const chapters = [...tutorial.matchAll(/^## (.+)$/gm)].map(([, title]) => title!);
+import { StatusNotice } from "../../../ui/status-notice";
 
 /** How to work with Riziro, with its chapters beside it where there is room. */
 export function TutorialView() {
+  const { value: tutorial, failure, reload } = useHostData("使用教程", desktopAPI.getTutorialContent);
+  if (tutorial) return <Tutorial text={tutorial} />;
+  return failure && <StatusNotice message={`使用教程没能读取：${failure}`} onRetry={reload} />;
+}
+
+function Tutorial({ text }: { text: string }) {
+  const chapters = [...text.matchAll(/^## (.+)$/gm)].map(([, title]) => title!);
   const article = useRef<HTMLElement>(null);
   const goTo = (title: string) =>
     [...article.current!.querySelectorAll("h1, h2, h3")]
@@ -28,7 +35,7 @@ export function TutorialView() {
       </nav>
       <ScrollRegion className="min-w-0 flex-1 scroll-pt-2">
         <article ref={article} className="tutorial-doc mx-auto max-w-3xl px-6 py-8">
-          <MessageMarkdown>{tutorial}</MessageMarkdown>
+          <MessageMarkdown>{text}</MessageMarkdown>
         </article>
       </ScrollRegion>
     </div>
