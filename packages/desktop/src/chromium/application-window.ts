@@ -42,6 +42,7 @@ export interface WindowPorts {
   onDark(isDark: boolean): void;
   /** The colours of the page itself. */
   onTone(tone: Tone): void;
+  onZoom(step: 1 | -1 | 0): void;
   onFocused(): void;
   onClosed(): void;
 }
@@ -190,6 +191,8 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
         return;
       case "tone":
         return ports.onTone(message.isDark ? "dark" : "light");
+      case "zoom":
+        return ports.onZoom(message.step);
       case "focus":
         return hearFocus(message.isFocused);
       case "title":

@@ -6,6 +6,7 @@ import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import { UnavailableError, type DesktopWindow, type Dialogs } from "../runtime";
 import type { DevToolsPipe } from "./devtools-pipe";
+import { openHiddenPage } from "./hidden-page";
 import type { PageTarget } from "./page-arrivals";
 
 const PREFERENCES = "chrome://prefs-internals/";
@@ -37,18 +38,16 @@ async function pickFolder({ browser, sessionId }: PageTarget, failure: Error): P
 }
 
 async function notedPath(pipe: DevToolsPipe, id: string): Promise<string | undefined> {
-  const { targetId } = await pipe.send("Target.createTarget", { url: PREFERENCES, hidden: true, background: true });
+  const page = await openHiddenPage(pipe, PREFERENCES);
   try {
-    const page = pipe.session((await pipe.send("Target.attachToTarget", { targetId, flatten: true })).sessionId);
-    page.tell("Runtime.runIfWaitingForDebugger");
     const noted = new RegExp(`${id}":\\s*\\{[^]*?"path":\\s*("(?:[^"\\\\]|\\\\.)*")`);
     for (let look = 0; look < LOOKS; look++, await pause(50)) {
-      const text = await page.send("Runtime.evaluate", { expression: "document.body?.textContent" }).catch(() => {});
+      const text = await page.session.send("Runtime.evaluate", { expression: "document.body?.textContent" }).catch(() => {});
       const path = noted.exec(String(text?.result.value))?.[1];
       if (path) return JSON.parse(path) as string;
     }
     return undefined;
   } finally {
-    pipe.tell("Target.closeTarget", { targetId });
+    page.close();
   }
 }

@@ -7,7 +7,9 @@ export type WatchMessage =
   /** What the page shows. */
   | { kind: "tone"; isDark: boolean }
   /** The window may have another place, size or state. */
-  | { kind: "place" };
+  | { kind: "place" }
+  /** Larger, smaller, or back to the normal size. */
+  | { kind: "zoom"; step: 1 | -1 | 0 };
 
 /** The script lives in a world of its own, out of the page's sight. */
 export const watchWorld = "riziro-window";

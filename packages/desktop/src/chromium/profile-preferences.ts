@@ -11,6 +11,8 @@ const ourPreferences: Preferences = {
   credentials_enable_service: false,
   // A page cannot put a file into the user's folders without the user choosing its place.
   download: { prompt_for_download: true },
+  // One size for all our pages: an address with a size of its own would not follow it.
+  partition: { per_host_zoom_levels: null },
   intl: { accept_languages: "zh-CN,zh,en", selected_languages: "zh-CN,zh,en" },
   profile: { exit_type: "Normal", password_manager_enabled: false },
   search: { suggest_enabled: false },

@@ -9,6 +9,7 @@ import { startAddress } from "./page-server";
 import type { PageTarget } from "./page-arrivals";
 import { watchBinding, watchScript, watchWorld, type WatchMessage } from "./page-watch";
 import { watchForSilence } from "./silent-page";
+import { zoomScript } from "./zoom";
 
 /** The page of a window, for as long as one browser lives. */
 export interface WindowPage {
@@ -61,6 +62,7 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
   }
   session.tell("Runtime.addBinding", { name: watchBinding, executionContextName: watchWorld });
   session.tell("Page.addScriptToEvaluateOnNewDocument", { source: watchScript, worldName: watchWorld });
+  session.tell("Page.addScriptToEvaluateOnNewDocument", { source: zoomScript, worldName: watchWorld });
   if (!target.browser.hasDeveloperTools) {
     session.tell("Page.addScriptToEvaluateOnNewDocument", { source: browserKeysScript, worldName: watchWorld });
   }

@@ -7,6 +7,7 @@ import { createPageArrivals, type PageTarget } from "./page-arrivals";
 import { createPopup } from "./popup";
 import type { PageServer } from "./page-server";
 import { readWorkAreas } from "./work-areas";
+import { createZoom } from "./zoom";
 
 export interface WindowSet extends Windows {
   /** Follows the pages of a browser that has just started, and opens the empty page that becomes its first window. */
@@ -45,6 +46,7 @@ export function createWindows({
   /** Those of them that keep no application alive. */
   const popups = new Set<string>();
   const arrivals = createPageArrivals(currentBrowser);
+  const zoom = createZoom(currentBrowser);
   let lastNumber = 0;
   let isEnding = false;
 
@@ -104,6 +106,7 @@ export function createWindows({
         mayReload,
         onDark,
         onTone,
+        onZoom: zoom,
         onFocused() {
           for (const other of all()) if (other !== opened) other.loseFocus();
         },

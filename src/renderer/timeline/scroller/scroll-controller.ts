@@ -1,3 +1,4 @@
+import { findReadingLine, scrollTopOfLine, type ReadingLine } from "./reading-line";
 import { captureScrollPosition, resolveScrollTop, type ConversationScrollPosition } from "./scroll-position";
 
 /** So near the end, the reader is at the end. */
@@ -39,6 +40,8 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
   let following = true;
   /** What stands still while nobody follows. */
   let held: ConversationScrollPosition | null = null;
+  /** What stands still when another width or size wraps all text anew. */
+  let line: ReadingLine | null = null;
   /** Where this controller has put the view; any other place is the reader's doing. */
   let placedTop = viewport.scrollTop;
   let lastTop = viewport.scrollTop;
@@ -46,6 +49,7 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
   /** The end as it was last drawn: a reader cannot scroll to what has been added since. */
   let drawnEnd = Infinity;
   let drawnHeight = 0;
+  let drawnWidth = 0;
   /** On the way to the end because somebody asked for it. What is left of an earlier scroll does not turn it back. */
   let isReturning = false;
 
@@ -95,6 +99,13 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
     }
   }
   function hold() {
+    held = captureScrollPosition(viewport);
+    line = findReadingLine(viewport);
+  }
+  function keepLine() {
+    const top = line && scrollTopOfLine(viewport, line);
+    if (top === null || top === undefined) return keepHeld();
+    place(top);
     held = captureScrollPosition(viewport);
   }
   /** Makes up for what has grown or shrunk above. The reader may have scrolled in the same frame, and that counts too. */
@@ -184,13 +195,15 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
       // Where all has come to fit, there is no other place to return from.
       if (drawnEnd > 0 && endTop() <= 0) setFollowing(true);
       const isSameView = drawnHeight === viewport.clientHeight;
+      const isWrappedAnew = drawnWidth !== viewport.clientWidth;
       drawnEnd = endTop();
       drawnHeight = viewport.clientHeight;
+      drawnWidth = viewport.clientWidth;
       // The browser tells of the move that a shrinking causes a frame later. If more has come by then, it would look
       // as if the reader had turned back.
       if (following && drawnEnd - viewport.scrollTop < 1) placedTop = lastTop = viewport.scrollTop;
       if (following) toEnd(smooth && isSameView);
-      else if (!movement) keepHeld();
+      else if (!movement) (isWrappedAnew ? keepLine : keepHeld)();
     },
     dispose: stop,
   };

@@ -44,7 +44,7 @@ export function captureScrollPosition(region: Element, top = region.scrollTop): 
  * position is taken at every scroll event, however long the conversation is.
  */
 export function firstVisible(
-  elements: NodeListOf<Element>,
+  elements: ArrayLike<Element>,
   view: { top: number; bottom: number },
 ): Element | undefined {
   let low = 0;
