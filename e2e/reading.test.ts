@@ -214,3 +214,29 @@ test("a reply that failed or never began leads on, and deleting says how much go
   expect(storedMessages(riziro)).toEqual([]);
   await expect.poll(() => composerOf(page).evaluate((field) => field === document.activeElement)).toBe(true);
 });
+
+test("another size of the page wraps all text anew around the line that is read", async ({ startChat }) => {
+  const text = "一段很长的文字，换行以后仍要留在原处。".repeat(12);
+  const messages = Array.from({ length: 24 }, (_, index) => `第 ${index} 条。${text}`);
+  const { page } = await startChat({ conversations: [{ title: "长对话", messages }] });
+  await regionOf(page).hover();
+  await page.mouse.wheel(0, -2500);
+  await comesToRest(page);
+  /** The message a third below the upper edge, and how far down in it that is. */
+  const whatIsRead = () =>
+    regionOf(page).evaluate((region) => {
+      const line = region.getBoundingClientRect().top + region.clientHeight / 3;
+      const read = [...region.querySelectorAll("p")].find((each) => each.getBoundingClientRect().bottom > line)!;
+      const { top, height } = read.getBoundingClientRect();
+      return { text: read.textContent.slice(0, 6), share: Math.round(((line - top) / height) * 10) };
+    });
+  const width = () => page.evaluate(() => innerWidth);
+  const [before, normal] = [await whatIsRead(), await width()];
+
+  for (let press = 0; press < 3; press++) await page.keyboard.press("Control+=");
+  await expect.poll(width).toBe(Math.floor(normal / 1.5));
+  expect(await whatIsRead()).toEqual(before);
+  await page.keyboard.press("Control+0");
+  await expect.poll(width).toBe(normal);
+  expect(await whatIsRead()).toEqual(before);
+});

@@ -10,7 +10,7 @@ import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
 import { Button } from "../../ui/button";
 import { Disclosure } from "../../ui/disclosure";
-import { ExternalLink } from "../../lib/external-link";
+import { ExternalLink } from "../../ui/external-link";
 import { Notice } from "../../ui/notice";
 import { SecretInput } from "../../ui/secret-input";
 import { SettingGroup } from "../../ui/setting-group";

@@ -1,8 +1,6 @@
-import { use, type MouseEvent, type ReactNode } from "react";
-import { toast } from "sonner";
+import { use, type ReactNode } from "react";
 import { PictureSessionContext } from "../../attachments";
-import { desktopAPI } from "../../lib/desktop-api";
-import { failureText } from "../../lib/failure-text";
+import { ExternalLink } from "../../ui/external-link";
 import { FilePathChip } from "../files/file-path-chip";
 import { fileNameOf } from "../tools/tool-call";
 import { linkedFile } from "./linked-file";
@@ -21,19 +19,5 @@ export function MarkdownLink({ href, children }: { href: string | undefined; chi
     );
   }
   if (!href || !/^https?:\/\//i.test(href)) return <span title={href || undefined}>{children}</span>;
-  const open = (event: MouseEvent) => {
-    // The right button is for the menu.
-    if (event.button > 1) return;
-    event.preventDefault();
-    // A picture may stand in a link, and one click opens one address.
-    event.stopPropagation();
-    desktopAPI.openExternal(href).catch((error: unknown) => {
-      toast.error("没能打开链接", { description: failureText(error) });
-    });
-  };
-  return (
-    <a href={href} title={href} draggable={false} onClick={open} onAuxClick={open}>
-      {children}
-    </a>
-  );
+  return <ExternalLink href={href}>{children}</ExternalLink>;
 }

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { createScrollController } from "./scroll-controller";
 
 vi.mock("./scroll-position", () => ({ captureScrollPosition: () => ({ top: 0 }), resolveScrollTop: () => 0 }));
-vi.mock("./reading-line", () => ({ findReadingLine: () => null }));
+vi.mock("./reading-line", () => ({ findReadingLine: () => [] }));
 
 test("following outlasts a row that goes just before the reply comes, and ends when the reader turns back", () => {
   vi.stubGlobal("requestAnimationFrame", () => 1).stubGlobal("cancelAnimationFrame", () => {});

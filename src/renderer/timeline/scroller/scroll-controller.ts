@@ -41,7 +41,7 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
   /** What stands still while nobody follows. */
   let held: ConversationScrollPosition | null = null;
   /** What stands still when another width or size wraps all text anew. */
-  let line: ReadingLine | null = null;
+  let line: ReadingLine = [];
   /** Where this controller has put the view; any other place is the reader's doing. */
   let placedTop = viewport.scrollTop;
   let lastTop = viewport.scrollTop;
@@ -54,6 +54,7 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
   let isReturning = false;
 
   const endTop = () => viewport.scrollHeight - viewport.clientHeight;
+  const isWrappedAnew = () => drawnWidth > 0 && drawnWidth !== viewport.clientWidth;
   const isAtEnd = () => endTop() - viewport.scrollTop <= endTolerance;
 
   function setFollowing(next: boolean) {
@@ -103,8 +104,8 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
     line = findReadingLine(viewport);
   }
   function keepLine() {
-    const top = line && scrollTopOfLine(viewport, line);
-    if (top === null || top === undefined) return keepHeld();
+    const top = scrollTopOfLine(viewport, line);
+    if (top === undefined) return keepHeld();
     place(top);
     held = captureScrollPosition(viewport);
   }
@@ -177,6 +178,8 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
       const top = viewport.scrollTop;
       const movedUp = top < lastTop;
       lastTop = top;
+      // Another width moves the view a little by itself, and `resized` is about to make up for all of it.
+      if (isWrappedAnew()) return;
       if (isReturning || Math.abs(top - placedTop) < 1) return;
       placedTop = Number.NaN;
       const hasReachedEnd = !movedUp && Math.min(drawnEnd, endTop()) - top <= endTolerance;
@@ -195,7 +198,7 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
       // Where all has come to fit, there is no other place to return from.
       if (drawnEnd > 0 && endTop() <= 0) setFollowing(true);
       const isSameView = drawnHeight === viewport.clientHeight;
-      const isWrappedAnew = drawnWidth !== viewport.clientWidth;
+      const keep = isWrappedAnew() ? keepLine : keepHeld;
       drawnEnd = endTop();
       drawnHeight = viewport.clientHeight;
       drawnWidth = viewport.clientWidth;
@@ -203,7 +206,7 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
       // as if the reader had turned back.
       if (following && drawnEnd - viewport.scrollTop < 1) placedTop = lastTop = viewport.scrollTop;
       if (following) toEnd(smooth && isSameView);
-      else if (!movement) (isWrappedAnew ? keepLine : keepHeld)();
+      else if (!movement) keep();
     },
     dispose: stop,
   };

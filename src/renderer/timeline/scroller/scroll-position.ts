@@ -43,10 +43,7 @@ export function captureScrollPosition(region: Element, top = region.scrollTop): 
  * Elements of a column stand one below the other, so the first that reaches into the view is found by halving: a
  * position is taken at every scroll event, however long the conversation is.
  */
-export function firstVisible(
-  elements: ArrayLike<Element>,
-  view: { top: number; bottom: number },
-): Element | undefined {
+export function firstVisible(elements: ArrayLike<Element>, view: { top: number; bottom: number }): Element | undefined {
   let low = 0;
   let high = elements.length;
   while (low < high) {

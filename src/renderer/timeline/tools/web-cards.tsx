@@ -1,6 +1,6 @@
 import { Globe } from "lucide-react";
 import { useMemo } from "react";
-import { ExternalLink } from "../../lib/external-link";
+import { ExternalLink } from "../../ui/external-link";
 import { MessageMarkdown } from "../markdown/message-markdown";
 import { OutputCollapse } from "./output-collapse";
 import { cardPadding, PlainOutput } from "./plain-output";

@@ -2,6 +2,7 @@ import { describeProvider, subscriptionOf, type ChannelApiProtocol } from "@rizi
 import { useAtomValue } from "jotai";
 import { RotateCcw } from "lucide-react";
 import type { ReactNode } from "react";
+import { ExternalLink } from "../../../ui/external-link";
 import { IconButton } from "../../../ui/icon-button";
 import { SecretInput } from "../../../ui/secret-input";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
@@ -113,11 +114,7 @@ export function AccessFields({ editor, onEnter }: AccessFieldsProps) {
 function KeyPageLink({ address }: { address: string }) {
   return (
     <>
-      还没有？在{" "}
-      <a href={address} target="_blank" rel="noreferrer">
-        {new URL(address).host}
-      </a>{" "}
-      创建
+      还没有？在 <ExternalLink href={address}>{new URL(address).host}</ExternalLink> 创建
     </>
   );
 }

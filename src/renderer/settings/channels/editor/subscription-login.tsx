@@ -3,6 +3,7 @@ import { useAtomValue } from "jotai";
 import { LogIn } from "lucide-react";
 import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
+import { ExternalLink } from "../../../ui/external-link";
 import { TestResult } from "../../../ui/test-result";
 import type { ChannelEditor } from "./channel-editor";
 import type { EditorState } from "./editor-state";
@@ -58,9 +59,7 @@ function Waiting({ prompt }: Pick<EditorState["signIn"], "prompt">) {
     <div ref={bringIntoView}>
       <p>
         请在浏览器中完成授权。没有打开？
-        <a href={prompt.address} target="_blank" rel="noreferrer">
-          打开授权页面
-        </a>
+        <ExternalLink href={prompt.address}>打开授权页面</ExternalLink>
       </p>
       {prompt.userCode && (
         <p className="mt-1">
