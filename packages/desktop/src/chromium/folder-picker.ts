@@ -42,7 +42,9 @@ async function notedPath(pipe: DevToolsPipe, id: string): Promise<string | undef
   try {
     const noted = new RegExp(`${id}":\\s*\\{[^]*?"path":\\s*("(?:[^"\\\\]|\\\\.)*")`);
     for (let look = 0; look < LOOKS; look++, await pause(50)) {
-      const text = await page.session.send("Runtime.evaluate", { expression: "document.body?.textContent" }).catch(() => {});
+      const text = await page.session
+        .send("Runtime.evaluate", { expression: "document.body?.textContent" })
+        .catch(() => {});
       const path = noted.exec(String(text?.result.value))?.[1];
       if (path) return JSON.parse(path) as string;
     }
