@@ -8,12 +8,10 @@ import type { WindowTab, WindowTabHandoff } from "@riziro/shared/messages";
 import type { AppWindowRecord, AppWindows } from "./app-windows";
 import type { OpenAppWindow } from "./open-app-window";
 import { sessionKey, type WindowCore } from "./window-core";
-import { MINIMUM_WINDOW_SIZE } from "./window-place";
+import { boundsBeside } from "./window-place";
 import { normalizeWindowTab, sameSession } from "./window-tab";
 
 const BOOTSTRAP_LIMIT_MS = 30_000;
-/** Far enough from the old window that both can be seen. */
-const WINDOW_OFFSET = 40;
 
 export interface SessionWindowsPorts {
   openWindow: OpenAppWindow;
@@ -79,7 +77,8 @@ export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows
 
   async function begin(source: DesktopWindow, tab: WindowTab, core: WindowCore, key: string): Promise<string> {
     const startedAt = performance.now();
-    const window = await openWindow({ query: "?window=session", bounds: beside(source.state.normalBounds) });
+    const bounds = (workAreas: readonly Rectangle[]) => boundsBeside(source.state.normalBounds, workAreas);
+    const window = await openWindow({ query: "?window=session", bounds });
     const handoffId = randomUUID();
     const target = appWindows.register(window, { isPrimary: false, initialTab: tab });
     target.handoffId = handoffId;
@@ -163,13 +162,4 @@ export function createSessionWindows(ports: SessionWindowsPorts): SessionWindows
 export function withoutDrafts(tab: WindowTab): WindowTab {
   const { draft: _draft, draftHtml: _draftHtml, ...rest } = tab;
   return rest;
-}
-
-function beside(source: Rectangle): Rectangle {
-  return {
-    x: source.x + WINDOW_OFFSET,
-    y: source.y + WINDOW_OFFSET,
-    width: Math.max(source.width, MINIMUM_WINDOW_SIZE.width),
-    height: Math.max(source.height, MINIMUM_WINDOW_SIZE.height),
-  };
 }

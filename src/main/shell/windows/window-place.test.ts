@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { mainWindowBounds } from "./window-place";
+import { boundsBeside, mainWindowBounds } from "./window-place";
 
 const laptop = { x: 0, y: 0, width: 1440, height: 800 };
 const second = { x: 1440, y: -200, width: 1920, height: 1080 };
@@ -23,4 +23,12 @@ test.each([
   ["smaller than allowed", saved(10, 10, 200, 100), [laptop], { x: 10, y: 10, width: 800, height: 600 }],
 ])("%s", (_, place, workAreas, expected) => {
   expect(mainWindowBounds(place, workAreas)).toEqual(expected);
+});
+
+test.each([
+  ["aside", { x: 100, y: 50, width: 900, height: 620 }, { x: 140, y: 90, width: 900, height: 620 }],
+  ["not beyond the display", { x: 20, y: 40, width: 1400, height: 740 }, { x: 60, y: 80, width: 1380, height: 720 }],
+  ["not too small either", { x: 700, y: 190, width: 800, height: 600 }, { x: 640, y: 200, width: 800, height: 600 }],
+])("a window beside another: %s", (_, source, expected) => {
+  expect(boundsBeside(source, [laptop, second])).toEqual(expected);
 });

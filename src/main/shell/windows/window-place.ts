@@ -7,6 +7,8 @@ const FIRST_WINDOW_SIZE = { width: 1400, height: 900 };
 const REACHABLE_PIXELS = 120;
 /** The system's frame lies around the bounds, and its title bar must not end up above the display. */
 const FRAME_PIXELS = 40;
+/** Far enough from the window beside it that both can be seen. */
+const WINDOW_OFFSET = 40;
 
 /** Bounds for a new main window: the saved ones, brought back when their display is gone or has become smaller. */
 export function mainWindowBounds(saved: unknown, workAreas: readonly Rectangle[]): Rectangle {
@@ -15,6 +17,24 @@ export function mainWindowBounds(saved: unknown, workAreas: readonly Rectangle[]
   const bounds = boundsOf(saved);
   const area = workAreas.length === 0 ? primary : areaUnder(bounds, workAreas);
   return area ? reachableIn(area, bounds) : centredIn(primary, bounds);
+}
+
+/** Bounds for a window that comes out of another one: a little aside, and rather smaller than beyond the display. */
+export function boundsBeside(source: Rectangle, workAreas: readonly Rectangle[]): Rectangle {
+  const area = areaUnder(source, workAreas) ?? workAreas[0];
+  const x = source.x + WINDOW_OFFSET;
+  const y = source.y + WINDOW_OFFSET;
+  if (!area) return { ...source, x, y };
+  const right = area.x + area.width;
+  const bottom = area.y + area.height;
+  const width = Math.max(Math.min(source.width, right - x), MINIMUM_WINDOW_SIZE.width);
+  const height = Math.max(Math.min(source.height, bottom - y), MINIMUM_WINDOW_SIZE.height);
+  return {
+    x: Math.max(area.x, Math.min(x, right - width)),
+    y: Math.max(area.y + FRAME_PIXELS, Math.min(y, bottom - height)),
+    width,
+    height,
+  };
 }
 
 export function hasLostDisplay(saved: unknown, workAreas: readonly Rectangle[]): boolean {
