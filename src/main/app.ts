@@ -2,6 +2,7 @@
 import type { DesktopRuntime } from "@riziro/desktop";
 import type { Presets } from "./agent-setup/presets";
 import { QUIT_ARGUMENT, type Ground } from "./ground";
+import type { Company } from "./runs";
 import { recordEvent } from "./shell/log/events";
 import { createQuitPasses, QUIT_FLUSH_BUDGET_MS, type QuitTable } from "./shell/quit/quit-passes";
 import { enterDegradedStart } from "./shell/startup/degraded-start";
@@ -56,7 +57,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   };
   const agents = wireAgents(base, {
     ...{ shell, services, environment, sessions, files, agentSetup, toolServers, captures },
-    companions: [mcpServers.companion],
+    companions: [mcpServers.companion, { name: "tray", join: (): Company => presence.followTurn() }],
   });
   const rewind = wireRewind(base, { sessions, captures, runs: agents.runs, context: agents.context });
   const diagnosis = wireDiagnosis(base, { sessions, captures, rewind, runs: agents.runs });

@@ -333,12 +333,18 @@ export interface TrayOptions {
   onActivate(): void;
 }
 
+export interface Tray {
+  /** The menu has changed. Panels measure it before they open it, so a menu that grows while it opens is cut. */
+  renew(): void;
+  hide: Release;
+}
+
 export type PowerEvent = "resumed" | "locked" | "unlocked";
 
 /** How the application is there while no window of it is in front. */
 export interface Presence {
-  /** Shows an icon among the system's status icons until it is released. Rejects where the system has none. */
-  showTray(options: TrayOptions): Promise<Release>;
+  /** Shows an icon among the system's status icons until it is hidden. Rejects where the system has none. */
+  showTray(options: TrayOptions): Promise<Tray>;
   /**
    * Runs something whenever these keys are pressed, whatever program is in front. The keys read like "Ctrl+Shift+P".
    * Resolves with undefined when another program has them.

@@ -1,5 +1,5 @@
-import { UnavailableError, WindowClosedError, type DesktopWindow, type Release } from "@riziro/desktop";
-import type { Runs } from "../runs";
+import { UnavailableError, WindowClosedError, type DesktopWindow, type Tray } from "@riziro/desktop";
+import type { Company, Runs } from "../runs";
 import { createGlobalShortcuts } from "../shell/presence/global-shortcuts";
 import { maintainLauncher } from "../shell/presence/launcher";
 import { createQuickTask } from "../shell/presence/quick-task";
@@ -7,6 +7,8 @@ import { buildTrayMenu, groupTraySessions, type TrayActions } from "../shell/pre
 import type { Base } from "./base";
 import type { SessionsArea } from "./sessions";
 import type { ShellArea } from "./shell";
+
+const TRAY_DELAY_MS = 500;
 
 interface AreasBelow {
   shell: ShellArea;
@@ -45,7 +47,9 @@ export function wirePresence({ desktop, settings, isPackaged }: Base, { shell, s
   });
   messages.handle("quick-task:reregister-global-shortcuts", shortcuts.registerAll);
 
-  let hidTray: Release | undefined;
+  let tray: Tray | undefined;
+  /** A turn that ends still counts as running for a moment. */
+  const renewTraySoon = () => void setTimeout(() => tray?.renew(), TRAY_DELAY_MS).unref();
   let isQuickTaskOn = settings.get().quickTaskEnabled === true;
   settings.onChange(() => {
     const isOn = settings.get().quickTaskEnabled === true;
@@ -63,9 +67,13 @@ export function wirePresence({ desktop, settings, isPackaged }: Base, { shell, s
     maintainLauncher: () =>
       maintainLauncher({ system: desktop.system, isPackaged, hasOwnRoot: Boolean(process.env.RIZIRO_CONFIG_DIR) }),
     registerShortcuts: shortcuts.registerAll,
+    followTurn(): Company {
+      renewTraySoon();
+      return { end: renewTraySoon };
+    },
     async showTray(): Promise<void> {
       try {
-        hidTray = await presence.showTray({
+        tray = await presence.showTray({
           title: "Riziro",
           menu: () =>
             buildTrayMenu(
@@ -80,7 +88,7 @@ export function wirePresence({ desktop, settings, isPackaged }: Base, { shell, s
         else console.error("Failed to create system tray:", error);
       }
     },
-    end: () => hidTray?.(),
+    end: () => tray?.hide(),
   };
 }
 

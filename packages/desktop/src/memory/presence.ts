@@ -25,7 +25,7 @@ export function createMemoryPresence(missing: MissingAbilities): MemoryPresence 
       const why = missing.get("tray");
       if (why) throw new UnavailableError("tray", why);
       tray = options;
-      return () => (tray = undefined);
+      return { renew() {}, hide: () => (tray = undefined) };
     },
     taken,
     async registerShortcut(keys, run) {

@@ -1,4 +1,4 @@
-import type { Ability, Clipboard, Dialogs, Presence, Release, SystemServices, TrayOptions } from "../runtime";
+import type { Ability, Clipboard, Dialogs, Presence, SystemServices, Tray, TrayOptions } from "../runtime";
 import type { Keychain } from "./keychain";
 
 /** What each operating system answers with programs of its own. */
@@ -12,7 +12,7 @@ export interface Platform extends Pick<SystemServices, "moveToTrash" | "defaultA
   showInFolder(path: string): Promise<void>;
   loginItem: LoginItem;
   showBadge?(count: number): Promise<void>;
-  showTray?(options: TrayOptions): Promise<Release>;
+  showTray?(options: TrayOptions): Promise<Tray>;
   registerShortcut?: Presence["registerShortcut"];
   /** Undefined where a program of ours cannot be one of the system's. */
   installLauncher?(startCommand: readonly string[]): Promise<void>;

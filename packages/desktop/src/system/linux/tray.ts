@@ -2,7 +2,7 @@
 import type { Socket } from "node:net";
 import type { MessageBus } from "dbus-native";
 import { statusIconPixels } from "../../icon";
-import type { MenuItem, Release, TrayOptions } from "../../runtime";
+import type { MenuItem, Tray, TrayOptions } from "../../runtime";
 
 const watcher = "org.kde.StatusNotifierWatcher";
 const watcherAddress = { destination: watcher, path: "/StatusNotifierWatcher", interface: watcher };
@@ -14,7 +14,7 @@ const menuPath = "/MenuBar";
 type Layout = [id: number, properties: [string, [string, unknown]][], children: ["(ia{sv}av)", Layout][]];
 
 /** Rejects when there is no session bus. A panel that starts later shows the icon then. */
-export async function showTray({ title, menu, onActivate }: TrayOptions): Promise<Release> {
+export async function showTray({ title, menu, onActivate }: TrayOptions): Promise<Tray> {
   const { default: dbus } = await import("dbus-native");
   const bus = dbus.sessionBus();
   const ended = new Promise<never>((_, reject) => {
@@ -37,9 +37,12 @@ export async function showTray({ title, menu, onActivate }: TrayOptions): Promis
   });
   void register();
   (bus.connection.stream as Socket).unref();
-  return () => {
-    menuObject.end();
-    bus.close().catch(() => {});
+  return {
+    renew: menuObject.renew,
+    hide() {
+      menuObject.end();
+      bus.close().catch(() => {});
+    },
   };
 }
 
@@ -94,7 +97,7 @@ function exportItem(bus: MessageBus, title: string, onActivate: () => void): voi
   );
 }
 
-function createMenuObject(bus: MessageBus, readMenu: () => readonly MenuItem[]): { end(): void } {
+function createMenuObject(bus: MessageBus, readMenu: () => readonly MenuItem[]): { renew(): void; end(): void } {
   let revision = 1;
   let actions = new Map<number, () => void>();
   let layout = build(readMenu());
@@ -186,5 +189,5 @@ function createMenuObject(bus: MessageBus, readMenu: () => readonly MenuItem[]):
       },
     },
   );
-  return { end: () => bus.unexportInterface(menuPath) };
+  return { renew, end: () => bus.unexportInterface(menuPath) };
 }
