@@ -16,6 +16,12 @@ test("our preferences join what the browser remembers", async () => {
     await writeFile(file, JSON.stringify({ profile: { exit_type: "Crashed", name: "甲" }, zoom: 2 }));
     await preparePreferences(profile);
     expect(await read()).toMatchObject({ profile: { exit_type: "Normal", name: "甲" }, zoom: 2 });
+
+    const place = { left: 100, top: 67, right: 1500, bottom: 960 };
+    const written = { "app.localhost_/": { left: 1 }, app: { "localhost_/": place } };
+    await writeFile(file, JSON.stringify({ browser: { app_window_placement: written } }));
+    await preparePreferences(profile);
+    expect(await read()).toMatchObject({ browser: { app_window_placement: { "app.localhost_/": place } } });
   } finally {
     await rm(profile, { recursive: true });
   }

@@ -23,13 +23,28 @@ const ourPreferences: Preferences = {
 /** Writes our preferences into the profile before the browser starts. What else it remembers stays. */
 export async function preparePreferences(profileDirectory: string, more: Preferences = {}): Promise<void> {
   const file = path.join(profileDirectory, "Default", "Preferences");
-  const before = await readPreferences(file);
+  const before = withReadablePlaces(await readPreferences(file));
   const after = merge(merge(before, ourPreferences), more);
   if (JSON.stringify(after) === JSON.stringify(before)) return;
   await mkdir(path.dirname(file), { recursive: true });
   const temporary = `${file}.riziro`;
   await writeFile(temporary, JSON.stringify(after), { mode: 0o600 });
   await rename(temporary, file);
+}
+
+/**
+ * The browser writes the last place of a window as if the dots in the window's name were steps of a path, and looks for
+ * it under the whole name. Without that, every start shows the window somewhere else first.
+ */
+function withReadablePlaces(preferences: Preferences): Preferences {
+  const browser = preferences["browser"];
+  const places = isRecord(browser) && browser["app_window_placement"];
+  if (!isRecord(places)) return preferences;
+  const whole = Object.entries(places).flatMap(([host, inner]) =>
+    isRecord(inner) ? Object.entries(inner).map(([rest, place]) => [`${host}.${rest}`, place] as const) : [],
+  );
+  const readable = Object.fromEntries(whole.filter(([, place]) => isRecord(place)));
+  return merge(preferences, { browser: { app_window_placement: readable } });
 }
 
 /** A broken file is the browser's own to report; it starts with ours alone then. */

@@ -77,7 +77,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
 
   /** It gets no secret before its way to the server is proven. */
   async function startProvenBrowser(): Promise<Browser> {
-    const { proxyAddress, proofAddress } = server;
+    const { proxyAddress } = server;
     const settings = { profileDirectory: usedProfile, proxyAddress, isHeadless, hasDeveloperTools };
     const firstFrame = prepareFirstFrame(usedProfile, windowColours);
     if (!isHeadless && hasScreenServer()) introduceWindow("Riziro", showsAddress).catch(() => {});
@@ -92,7 +92,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
         options.whileBrowserStarts,
       );
       try {
-        if (await reachesServer(await windows.connect(browser), proofAddress, proxyAddress)) {
+        if (await reachesServer(await windows.connect(browser), proxyAddress)) {
           await admitBrowser(browser);
           power.follow(browser);
           return browser;

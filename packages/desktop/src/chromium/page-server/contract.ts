@@ -12,8 +12,6 @@ import type { DesktopWindow, PageMessages, PageSchemes } from "../../runtime";
 export interface PageServer {
   /** Host and port for `--proxy-server`. */
   readonly proxyAddress: string;
-  /** Answers everybody, with nothing: a browser can be asked where its way to our pages ends. */
-  readonly proofAddress: string;
   /** Proof that a request comes from our own browser; set there before the first page loads. */
   readonly cookies: readonly { url: string; name: string; value: string }[];
   /** For a browser that may not use us as its proxy, and finds our names at `proxyAddress` instead. */

@@ -17,7 +17,6 @@ import { createWindowLine, toHostMessages, type WindowLine } from "./window-line
 // An `import` reads every export, and so would load the whole client of Node.js before the browser can be started.
 const { createServer } = process.getBuiltinModule("node:http");
 
-const proofAddress = `${appOrigin}/-/way`;
 const largestMessage = 1024 ** 3;
 
 export async function createPageServer(ports: PageServerPorts): Promise<PageServer> {
@@ -35,7 +34,6 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
   /** A proxy is asked for whole addresses. Whoever comes directly, like a page of another browser, is not ours. */
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const url = addressAskedFor(request, acceptsDirect);
-    if (url?.href === proofAddress) return void response.writeHead(204, { "cache-control": "no-store" }).end();
     if (url?.href === startAddress) {
       response.writeHead(200, { "cache-control": "no-store", "content-type": "text/html; charset=utf-8" });
       return void response.end(ports.startPage());
@@ -129,7 +127,6 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
 
   return {
     proxyAddress: `127.0.0.1:${(proxy.address() as AddressInfo).port}`,
-    proofAddress,
     cookies: access.cookies,
     acceptDirectRequests() {
       if (!acceptsDirect) proxy.on("upgrade", openLine);

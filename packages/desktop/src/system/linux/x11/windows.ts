@@ -42,8 +42,8 @@ async function textOf({ client, ask, atom }: ScreenServer, window: number, prope
 }
 
 /**
- * Until its first page has loaded, a window shows the page's address and the browser's icon. Waits for such a window and
- * gives it ours.
+ * Until a page has told its title, a window shows the page's address, at first with the browser's icon. Waits for such a
+ * window and gives it ours: once for the empty page that it begins with, and once for the page itself.
  */
 export async function introduceWindow(title: string, isNew: (shown: string) => boolean): Promise<void> {
   const server = await screenServer();
@@ -53,12 +53,13 @@ export async function introduceWindow(title: string, isNew: (shown: string) => b
   );
   const pixels = Buffer.from(statusIconPixels());
   const picture = Array.from({ length: pixels.length / 4 }, (_, place) => pixels.readUInt32BE(place * 4));
-  for (let look = 0; look < looks; look++, await delay(lookMs, undefined, { ref: false })) {
+  let untitledPages = 2;
+  for (let look = 0; look < looks && untitledPages > 0; look++, await delay(lookMs, undefined, { ref: false })) {
     for (const window of await browserWindows()) {
       if (!isNew(await textOf(server, window, "_NET_WM_NAME"))) continue;
       client.ChangeProperty(0, window, name!, text!, 8, Buffer.from(title));
       client.ChangeProperty(0, window, icon!, cardinal!, 32, [32, 32, ...picture]);
-      return;
+      untitledPages--;
     }
   }
 }
