@@ -8,7 +8,7 @@ import { createMessageRegistry } from "../../messages";
 import type { PageMessages, PageScheme } from "../../runtime";
 import { createAppAccess } from "./access";
 import { readAddressKey } from "./address-key";
-import { appHost, appOrigin, createAddresses, isSameSecret, startAddress } from "./addresses";
+import { appHost, createAddresses, isSameSecret, startAddress } from "./addresses";
 import type { PageServer, PageServerPorts } from "./contract";
 import { refuse, respond, type SchemeServer } from "./scheme-response";
 import { createStrangers } from "./strangers";
