@@ -94,9 +94,14 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
           <Icon aria-hidden className="size-4 text-muted-foreground" />
         )}
       </span>
-      <span className="min-w-0 flex-1 py-2 text-left one-line">{tab.title}</span>
-      <span className="hidden @min-[190px]:contents">
-        <WorkspaceName sessionId={tab.sessionId} />
+      {/* The workspace is named only beside a title that is whole: else it wraps, out of sight. */}
+      <span className="flex h-8 min-w-0 flex-1 flex-wrap content-start items-center gap-x-1.5 overflow-hidden">
+        <span className="flex h-8 max-w-full flex-auto items-center">
+          <span className="min-w-0 flex-1 py-2 text-left one-line">{tab.title}</span>
+        </span>
+        <span className="hidden @min-[190px]:contents">
+          <WorkspaceName sessionId={tab.sessionId} />
+        </span>
       </span>
     </button>
   );
