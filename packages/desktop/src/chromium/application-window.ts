@@ -74,6 +74,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
   let place: WindowPlace | undefined;
   let title = "";
   let isFocused = false;
+  let hasToldFocus = false;
   let isClosed = false;
   /** The browser was told to close it, and may still obey other calls for a moment. */
   let isDoomed = false;
@@ -194,6 +195,9 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
       case "zoom":
         return ports.onZoom(message.step);
       case "focus":
+        // Without a display every page takes itself for the focused one, again and again; only its first word counts.
+        if (page?.target.browser.isHeadless && hasToldFocus) return;
+        hasToldFocus = true;
         return hearFocus(message.isFocused);
       case "title":
         if (message.title === title) return;

@@ -63,11 +63,13 @@ test("windows open, move, refuse to close and end with the application", async (
     request.prevent();
   });
   const release = first.on("close-requested", refuse);
-  first.close();
-  desktop.application.quit();
-  await first.restore();
-  expect(refuse).toHaveBeenCalledOnce();
-  expect(first.isClosed).toBe(false);
+  for (const [index, end] of [() => first.close(), () => desktop.application.quit()].entries()) {
+    end();
+    await vi.waitFor(() => expect(refuse).toHaveBeenCalledTimes(index + 1));
+    // The answer has been taken by the time that the browser has answered something else.
+    await first.restore();
+    expect(first.isClosed).toBe(false);
+  }
   release();
   await second.destroy();
   expect(desktop.windows.all()).toEqual([first]);
