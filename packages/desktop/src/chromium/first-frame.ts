@@ -5,11 +5,12 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { applicationIcon } from "../icon";
+import type { DevToolsPipe } from "./devtools-pipe";
 import type { Preferences } from "./profile-preferences";
 
 export type Tone = "light" | "dark";
 
-/** What covers a page of each tone until it is ready. */
+/** What covers a page of each tone until it is ready, written like "#f6f4ee". */
 export type WindowColours = Readonly<Record<Tone, string>>;
 
 export interface FirstFrame {
@@ -31,10 +32,30 @@ export function prepareFirstFrame(profileDirectory: string, colours: WindowColou
   return {
     forced,
     environment: isLinux && forced ? themeEnvironment(profileDirectory, forced, colours[forced]) : {},
-    preferences: isLinux
-      ? { extensions: { theme: { system_theme: forced ? 1 : 0 } } }
-      : { browser: { theme: { color_scheme2: forced ? { light: 1, dark: 2 }[forced] : 0 } } },
+    preferences: {
+      // What `recolour` has put on during an earlier run comes off.
+      extensions: { theme: { id: "", pack: "", ...(isLinux && { system_theme: forced ? 1 : 0 }) } },
+      ...(!isLinux && { browser: { theme: { color_scheme2: forced ? { light: 1, dark: 2 }[forced] : 0 } } }),
+    },
   };
+}
+
+/** Gives a browser that runs the colour in which its next windows are to begin. */
+export async function recolour(
+  pipe: DevToolsPipe,
+  profileDirectory: string,
+  tone: Tone,
+  colours: WindowColours,
+): Promise<void> {
+  const colour = colours[tone].match(/[\da-f]{2}/gi)?.map((part) => parseInt(part, 16));
+  const folder = path.join(profileDirectory, "riziro", `theme-${tone}`);
+  mkdirSync(folder, { recursive: true });
+  const theme = { colors: { ntp_background: colour, frame: colour, toolbar: colour } };
+  writeFileSync(
+    path.join(folder, "manifest.json"),
+    JSON.stringify({ manifest_version: 3, name: themeName, version: "1", theme }),
+  );
+  await pipe.send("Extensions.loadUnpacked", { path: folder });
 }
 
 /** Keeps the tone for the next start when it is not the system's own. */

@@ -7,7 +7,7 @@ import { createAppearance } from "./appearance";
 import { createApplication } from "./application";
 import { createBrowserLife } from "./browser-life";
 import { startBrowser, type Browser } from "./browser-process";
-import { prepareFirstFrame, rememberTone, startPage, type Tone, type WindowColours } from "./first-frame";
+import { prepareFirstFrame, recolour, rememberTone, startPage, type Tone, type WindowColours } from "./first-frame";
 import { withBrowserFolderPicker } from "./folder-picker";
 import { createNotices } from "./notices";
 import { createPageServer, startAddress } from "./page-server";
@@ -48,7 +48,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   const startCommand = options.startCommand ?? [process.execPath, ...process.execArgv, process.argv[1]!];
   const { whyUnavailable, ...services } = createSystemServices({ startCommand });
   void services.secureStorage.open();
-  const { windowColours = { light: "white", dark: "black" } } = options;
+  const { windowColours = { light: "#ffffff", dark: "#000000" } } = options;
   const usedProfile = usableProfile(browserPath, profileDirectory);
   const prefersDark = systemPrefersDark();
   const systemTone = prefersDark.then((isDark): Tone => (isDark ? "dark" : "light"));
@@ -73,6 +73,15 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     const page = windows.find(window)?.page;
     if (!page) throw new WindowClosedError();
     return page.target;
+  }
+
+  async function recolourWindows(shown: Tone): Promise<void> {
+    try {
+      const { pipe } = await browserLife.current();
+      await recolour(pipe, usedProfile, shown, windowColours);
+    } catch {
+      // Where an administrator forbids extensions, a new window begins in the former colour for a moment.
+    }
   }
 
   /** It gets no secret before its way to the server is proven. */
@@ -124,8 +133,10 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     mayReload: (window) => mayReloadSilentPage(services.dialogs, window),
     onDark: appearance.report,
     onTone(shown) {
+      const systemTone = appearance.isDark ? "dark" : "light";
+      if (shown !== (tone ?? systemTone) && !isHeadless) void recolourWindows(shown);
       tone = shown;
-      rememberTone(usedProfile, shown, appearance.isDark ? "dark" : "light");
+      rememberTone(usedProfile, shown, systemTone);
     },
     onAllClosed: () => life.allWindowsClosed(),
   });
