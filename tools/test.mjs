@@ -55,6 +55,9 @@ mkdirSync(resultsFolder, { recursive: true });
 const counts = await Promise.all(sideBySide.filter(isWanted).map((check) => run(check)));
 if (isWanted(application)) counts.push(await run(application, { shown: true }));
 
+// Once more where everybody looks: at the end.
+for (const { title, message } of counts.flatMap(({ failures = [] }) => failures))
+  console.log(`\n✗ ${title}\n${message}`);
 const sum = (key) => counts.reduce((total, count) => total + count[key], 0);
 console.log(`\n${sum("passed")} passed, ${sum("failed")} failed`);
 process.exitCode = sum("failed") > 0 ? 1 : 0;
@@ -86,9 +89,27 @@ async function run({ title, command: [program, ...args], results }, { shown = fa
 function countOf(results, isFine) {
   if (!results) return isFine ? { passed: 1, failed: 0 } : { passed: 0, failed: 1 };
   try {
-    const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(results, "utf8"));
-    return { passed: numPassedTests, failed: isFine ? 0 : Math.max(1, numFailedTests) };
+    const { numPassedTests, numFailedTests, testResults } = JSON.parse(readFileSync(results, "utf8"));
+    return {
+      passed: numPassedTests,
+      failed: isFine ? 0 : Math.max(1, numFailedTests),
+      failures: testResults.flatMap(failuresIn),
+    };
   } catch {
     return { passed: 0, failed: 1 };
   }
+}
+
+function failuresIn({ name, message, assertionResults }) {
+  const file = path.relative(projectFolder, name);
+  const failed = assertionResults.filter(({ status }) => status === "failed");
+  if (failed.length === 0) return message ? [{ title: file, message: shortened(message) }] : [];
+  return failed.map(({ fullName, failureMessages }) => ({
+    title: `${file}：${fullName}`,
+    message: shortened(failureMessages.join("\n")),
+  }));
+}
+
+function shortened(text) {
+  return text.split("\n").slice(0, 12).join("\n");
 }

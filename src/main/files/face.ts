@@ -32,6 +32,13 @@ export interface Files {
    * Undefined outside, and for keys and sign-ins. Go on with the answer, not with the given path.
    */
   readablePath(path: string, access?: FileAccess): Promise<string | undefined>;
+  /**
+   * The real path of what a text names, for a page that shows it: relative paths are looked for where the session
+   * works. Undefined for what does not exist or may not be shown.
+   */
+  locate(path: unknown, access?: unknown): Promise<string | undefined>;
+  /** Answers, for a moment, whether a real path is neither the system's own nor a key or sign-in. */
+  safetyCheck(): Promise<(real: string) => boolean>;
   /** Where agents work, and the repositories that the workspace lists. */
   repositoryReach(access: FileAccess): Promise<ReachCheck>;
 

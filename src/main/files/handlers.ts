@@ -4,7 +4,7 @@ import { registerAttachedPaths } from "./attached-paths";
 import { readFolderUpload } from "./folder-upload";
 import { registerOpening } from "./opening";
 import { registerOperations } from "./operations";
-import { createPathFinder } from "./path-finder";
+import type { PathFinder } from "./path-finder";
 import type { FilesPorts } from "./ports";
 import { refuse, type Reach } from "./reach";
 import { registerCandidateSearch } from "./search/file-candidates";
@@ -15,6 +15,7 @@ import type { WorkspaceConfigs } from "./workspace-config";
 
 interface HandlerParts {
   reach: Reach;
+  find: PathFinder;
   configs: WorkspaceConfigs;
   watchers: Watchers;
   workspaceFiles: WorkspaceFileSearch;
@@ -22,8 +23,7 @@ interface HandlerParts {
 }
 
 export function registerFileHandlers(messages: PageMessages, ports: FilesPorts, parts: HandlerParts): void {
-  const { reach, configs, watchers, workspaceFiles, follow } = parts;
-  const find = createPathFinder(ports.homeDir, reach);
+  const { reach, find, configs, watchers, workspaceFiles, follow } = parts;
   registerAttachedPaths(messages, ports, { reach, configs, changed: watchers.attachedChanged });
   registerOperations(messages, ports, { reach, follow, changed: watchers.report });
   registerOpening(messages, ports, reach, find);

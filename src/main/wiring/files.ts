@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { createFiles } from "../files";
 import { createGitChanges } from "../git";
+import { createPreviews } from "../previews";
 import type { Base } from "./base";
 import type { EnvironmentArea } from "./environment";
 import type { SessionsArea } from "./sessions";
@@ -26,5 +27,7 @@ export function wireFiles({ layout, desktop, scopedMessages }: Base, { sessions,
   sessions.approvals.addSource(files.outsidePathsOf);
   files.registerHandlers(scopedMessages);
   createGitChanges({ git: environment.git, files }).registerHandlers(scopedMessages);
-  return files;
+  const previews = createPreviews({ desktop, files });
+  previews.registerHandlers(scopedMessages);
+  return { ...files, previews };
 }

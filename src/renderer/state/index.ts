@@ -4,6 +4,8 @@ export { coreTargetStateAtom, markCore, type Store } from "./core-target/core-ta
 export { activeMainViewAtom, capabilityDomainAtom, capabilityRevisionAtom, type MainView } from "./main-view/main-view";
 export { leaveEditsAtom } from "./main-view/unsaved-edits";
 export { UnsavedEditsGuard } from "./main-view/unsaved-edits-guard";
+export { openFilePreview, useOpenFilePreview, type FilePreviewRequest } from "./previews/open-file-preview";
+export { filePreviewStatesAtom, sessionFileRefreshCountersAtom, type FilePreviewState } from "./previews/preview-state";
 export {
   scratchPadContentAtom,
   scratchPadFailureAtom,

@@ -114,9 +114,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "file:office-to-html",
   "file:prepare-pdf-preview",
   "file:read-binary-base64",
-  "file:register-preview-path",
-  "file:resolve-html-preview-path",
-  "file:resolve-path",
   "shell:scan-editors",
 
   // goals

@@ -13,7 +13,8 @@ export function contentPolicy(nonce: string, assetSources: readonly string[]): s
     `img-src ${assets}`,
     `media-src ${assets}`,
     `font-src ${assets}`,
-    "connect-src 'self'",
+    // Viewers of documents read them here.
+    ["connect-src 'self'", ...assetSources].join(" "),
     // What is refused here shows as an error page in the frame. The desktop cancels these instead, so that a link in
     // generated content leaves the content in place.
     "frame-src http: https: mailto: tel:",

@@ -1,7 +1,7 @@
 import type { Store } from "../core-target/core-target-atoms";
 import { activeMainViewAtom } from "../main-view/main-view";
 import { activeTabIdAtom, appModeAtom, tabMruAtom } from "../tabs/tab-atoms";
-import { isSessionTab, type TabRecord } from "../tabs/tab-record";
+import { isSessionTab, mruKeyOf, type TabRecord } from "../tabs/tab-record";
 
 const longestMru = 200;
 
@@ -16,6 +16,6 @@ export function markActiveTab(store: Store, tab: TabRecord | null): void {
   store.set(activeTabIdAtom, tab?.id ?? null);
   if (!tab) return;
   if (isSessionTab(tab)) store.set(appModeAtom, tab.type);
-  const { sessionId } = tab;
-  store.set(tabMruAtom, (mru) => [sessionId, ...mru.filter((key) => key !== sessionId)].slice(0, longestMru));
+  const used = mruKeyOf(tab);
+  store.set(tabMruAtom, (mru) => [used, ...mru.filter((key) => key !== used)].slice(0, longestMru));
 }

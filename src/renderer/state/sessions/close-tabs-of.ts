@@ -1,5 +1,6 @@
 import { readInPassing } from "../agents/unread";
 import type { Store } from "../core-target/core-target-atoms";
+import { filePreviewStatesAtom } from "../previews/preview-state";
 import { closeTabs } from "../tabs/close-tabs";
 import { activeTabIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
 import { withCurrentTitles } from "../tabs/restore-tabs";
@@ -14,6 +15,8 @@ export function closeTabsOf(store: Store, tabIds: readonly string[]): void {
   if (next.tabs === tabs) return;
   store.set(tabsAtom, next.tabs);
   store.set(tabMruAtom, next.mru);
+  const closed = new Set(next.closedTabs.map(({ id }) => id));
+  store.set(filePreviewStatesAtom, (states) => new Map([...states].filter(([tabId]) => !closed.has(tabId))));
   for (const { type, sessionId } of next.closedTabs) if (type === "agent") readInPassing(store, sessionId);
   if (next.activeTabId !== activeTabId) {
     markActiveTab(store, next.tabs.find(({ id }) => id === next.activeTabId) ?? null);

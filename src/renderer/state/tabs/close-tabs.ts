@@ -1,28 +1,42 @@
-import { isSessionTab, scratchTabId, type TabRecord, type TabState } from "./tab-record";
+import {
+  isOnRightSurface,
+  isSessionTab,
+  isWorkTab,
+  mruKeyOf,
+  scratchTabId,
+  type TabRecord,
+  type TabState,
+} from "./tab-record";
 
-/** Closes tabs. Ids without a tab, and that of the scratch tab, change nothing. */
+/**
+ * Closes tabs; an agent's work tabs go with its tab. Ids without a tab, and that of the scratch tab, change nothing.
+ */
 export function closeTabs(
   tabs: readonly TabRecord[],
   activeTabId: string | null,
   tabIds: readonly string[],
   mru: readonly string[],
 ): TabState & { closedTabs: readonly TabRecord[] } {
-  const closedTabs = tabs.filter(({ id }) => id !== scratchTabId && tabIds.includes(id));
+  const isNamed = ({ id }: TabRecord) => id !== scratchTabId && tabIds.includes(id);
+  const closedAgents = new Set(tabs.flatMap((tab) => (tab.type === "agent" && isNamed(tab) ? [tab.sessionId] : [])));
+  const closedTabs = tabs.filter((tab) => isNamed(tab) || (isWorkTab(tab) && closedAgents.has(tab.sessionId)));
   if (closedTabs.length === 0) return { tabs, activeTabId, mru, closedTabs };
 
   const remaining = tabs.filter((tab) => !closedTabs.includes(tab));
   const active = closedTabs.find(({ id }) => id === activeTabId);
+  // When a work tab went with its session, it is the session that was closed.
+  const left = active && (closedTabs.find((tab) => isSessionTab(tab) && tab.sessionId === active.sessionId) ?? active);
   return {
     tabs: remaining,
-    activeTabId: active ? successorOf(active, tabs, remaining, mru) : activeTabId,
-    mru: mru.filter((key) => !closedTabs.some(({ sessionId }) => sessionId === key)),
+    activeTabId: left ? successorOf(left, tabs, remaining, mru) : activeTabId,
+    mru: mru.filter((key) => !closedTabs.some((tab) => mruKeyOf(tab) === key)),
     closedTabs,
   };
 }
 
 /**
- * Whoever closes a session goes on with another one of its kind, and with the scratch tab when there is none: first the
- * one used last, then the one that takes the closed one's place.
+ * Whoever closes a session goes on with another one of its kind, and with the scratch tab when there is none; whoever
+ * closes another tab, with any: first the one used last, then the one that takes the closed one's place.
  */
 function successorOf(
   closed: TabRecord,
@@ -30,10 +44,11 @@ function successorOf(
   remaining: readonly TabRecord[],
   mru: readonly string[],
 ): string | null {
-  const sameType = remaining.filter(({ type }) => type === closed.type);
-  const candidates =
-    sameType.length > 0 ? sameType : isSessionTab(closed) ? remaining.filter((tab) => !isSessionTab(tab)) : remaining;
-  const recent = mru.flatMap((key) => candidates.filter(({ sessionId }) => sessionId === key));
+  const shown = remaining.filter((tab) => !isOnRightSurface(tab));
+  const sameType = shown.filter(({ type }) => type === closed.type);
+  const others = sameType.length > 0 ? sameType : shown.filter((tab) => !isSessionTab(tab));
+  const candidates = isSessionTab(closed) ? others : shown;
+  const recent = mru.flatMap((key) => candidates.filter((tab) => mruKeyOf(tab) === key));
   const following = candidates.find((tab) => tabs.indexOf(tab) > tabs.indexOf(closed));
   return (recent[0] ?? following ?? candidates.at(-1))?.id ?? null;
 }

@@ -1,21 +1,62 @@
-import { scratchTab, scratchTabId, tutorialTab, type SessionType, type TabRecord } from "./tab-record";
+import {
+  isWorkTab,
+  previewTabIdFor,
+  scratchTab,
+  scratchTabId,
+  terminalTabIdFor,
+  tutorialTab,
+  type SessionType,
+  type TabRecord,
+  type WorkSurface,
+} from "./tab-record";
 
 export type OpenTabRequest =
   | { readonly type: SessionType; readonly sessionId: string; readonly title: string }
+  | OpenWorkTabRequest
   | { readonly type: "scratch" }
   | { readonly type: "tutorial" };
 
+export type OpenWorkTabRequest = {
+  readonly sessionId: string;
+  readonly title: string;
+  readonly workSurface?: WorkSurface;
+} & (
+  { readonly type: "preview"; readonly filePath: string } | { readonly type: "terminal"; readonly terminalId: string }
+);
+
+interface OpenedTab {
+  tabs: readonly TabRecord[];
+  activeTabId: string;
+}
+
 /** Opens a tab, or finds it: a tab that is open already keeps its place and its title. */
-export function openTab(
-  tabs: readonly TabRecord[],
-  request: OpenTabRequest,
-): { tabs: readonly TabRecord[]; activeTabId: string } {
+export function openTab(tabs: readonly TabRecord[], request: OpenTabRequest): OpenedTab {
   if (request.type === "scratch") return { tabs: withScratch(tabs), activeTabId: scratchTabId };
+  if (request.type === "preview" || request.type === "terminal") return openWorkTab(tabs, request);
   const { type, sessionId, title } = request.type === "tutorial" ? tutorialTab : request;
   const existing = tabs.find((tab) => tab.type === type && tab.sessionId === sessionId);
   const opened = existing ? tabs : [...tabs, { id: sessionId, type, sessionId, title }];
   return { tabs: withScratch(opened), activeTabId: existing?.id ?? sessionId };
 }
+
+/** A work tab stands behind its session's tab and the work tabs that this one has already. */
+function openWorkTab(tabs: readonly TabRecord[], request: OpenWorkTabRequest): OpenedTab {
+  const { sessionId } = request;
+  const id =
+    request.type === "preview"
+      ? previewTabIdFor(sessionId, request.filePath)
+      : terminalTabIdFor(sessionId, request.terminalId);
+  if (tabs.some((tab) => tab.id === id)) return { tabs: withScratch(tabs), activeTabId: id };
+
+  const owned = tabs.some((tab) => isOwnerOf(sessionId, tab))
+    ? tabs
+    : [...tabs, { id: sessionId, type: "agent" as const, sessionId, title: "Agent 会话" }];
+  let place = owned.findIndex((tab) => isOwnerOf(sessionId, tab)) + 1;
+  while (place < owned.length && isWorkTab(owned[place]!) && owned[place]!.sessionId === sessionId) place++;
+  return { tabs: withScratch(owned.toSpliced(place, 0, { id, ...request })), activeTabId: id };
+}
+
+const isOwnerOf = (sessionId: string, tab: TabRecord) => tab.sessionId === sessionId && !isWorkTab(tab);
 
 /** The scratch tab cannot be closed; where it is missing, it comes first. */
 export function withScratch(tabs: readonly TabRecord[]): readonly TabRecord[] {

@@ -3,14 +3,23 @@ export interface TabRecord {
   /** Unique within the window, and the same after a restart. */
   readonly id: string;
   readonly type: TabType;
-  /** What the tab shows; a tab without a session has its own id here. */
+  /** What the tab shows, or the session that it belongs to; a tab without a session has its own id here. */
   readonly sessionId: string;
   readonly title: string;
+  /** Of a preview: the file. */
+  readonly filePath?: string;
+  readonly terminalId?: string;
+  /** Where a work tab is drawn; absent counts as "main". */
+  readonly workSurface?: WorkSurface;
 }
 
-export type TabType = SessionType | "scratch" | "tutorial";
+export type TabType = SessionType | WorkTabType | "scratch" | "tutorial";
 /** The kinds of tabs that show a session, of which a window has one each. */
 export type SessionType = "chat" | "agent";
+/** Tabs that belong to an agent's session and can stand beside it. */
+export type WorkTabType = "preview" | "terminal";
+/** The main surface shows the active tab, the right one a work tab beside it. */
+export type WorkSurface = "main" | "right";
 
 export interface TabState {
   /** In the order of the tab bar. */
@@ -29,6 +38,18 @@ export const tutorialTab: TabRecord = {
   title: "使用教程",
 };
 
+export const previewTabIdFor = (sessionId: string, filePath: string) => `__preview__:${sessionId}:${filePath}`;
+export const terminalTabIdFor = (sessionId: string, terminalId: string) => `__terminal__:${sessionId}:${terminalId}`;
+
 export function isSessionTab(tab: TabRecord): tab is TabRecord & { type: SessionType } {
   return tab.type === "chat" || tab.type === "agent";
 }
+
+export function isWorkTab(tab: TabRecord): tab is TabRecord & { type: WorkTabType } {
+  return tab.type === "preview" || tab.type === "terminal";
+}
+
+export const isOnRightSurface = (tab: TabRecord) => tab.workSurface === "right";
+
+/** Under which a tab stands in the list of those used last: a session's tab goes by its session. */
+export const mruKeyOf = (tab: TabRecord) => (isWorkTab(tab) ? tab.id : tab.sessionId);

@@ -21,6 +21,25 @@ test("a conversation has one tab, which keeps its place and title", () => {
   expect(lettersOf(openTab(tabsOf("a"), { type: "scratch" }).tabs)).toBe("~a");
 });
 
+test("work tabs stand behind their session's tab, and go with it", () => {
+  const agents: TabRecord[] = ["a", "b"].map((id) => ({ id, type: "agent", sessionId: id, title: id }));
+  const preview = (sessionId: string, filePath: string) =>
+    ({ type: "preview", sessionId, filePath, title: filePath }) as const;
+  let opened = openTab([scratchTab, ...agents], preview("a", "1"));
+  opened = openTab(opened.tabs, { type: "terminal", sessionId: "a", terminalId: "t", title: "bash" });
+  opened = openTab(opened.tabs, preview("c", "1"));
+  const titles = (tabs: readonly TabRecord[]) => tabs.map(({ title }) => title).join();
+  expect(titles(opened.tabs)).toBe("草稿,a,1,bash,b,Agent 会话,1");
+  expect(openTab(opened.tabs, preview("a", "1")).tabs).toBe(opened.tabs);
+
+  const previewOfA = opened.tabs[2]!.id;
+  const backToSession = closeTabs(opened.tabs, previewOfA, [previewOfA], [previewOfA, "a", "b"]);
+  expect(backToSession.activeTabId).toBe("a");
+  const withoutA = closeTabs(opened.tabs, previewOfA, ["a"], [previewOfA, "a", opened.activeTabId, "b"]);
+  expect(titles(withoutA.tabs)).toBe("草稿,b,Agent 会话,1");
+  expect(withoutA).toMatchObject({ activeTabId: "b", mru: [opened.activeTabId, "b"] });
+});
+
 test.each([
   { tabs: "~abc", active: "b", close: "b", mru: "bca", left: "~ac", next: "c", why: "the one used before" },
   { tabs: "~abc", active: "b", close: "b", mru: "b", left: "~ac", next: "c", why: "the one in its place" },

@@ -1,5 +1,5 @@
 import { useAtomValue, useStore } from "jotai";
-import { BookOpen, NotebookPen, X } from "lucide-react";
+import { BookOpen, File, NotebookPen, SquareTerminal, X } from "lucide-react";
 import { useRef, type PointerEvent } from "react";
 import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
@@ -16,6 +16,15 @@ import { TitleField } from "./title-field";
 
 /** Two clicks on a title that follow each other this closely are meant for the title. */
 const doubleClickMs = 320;
+
+const icons = {
+  chat: sessionKinds.chat.icon,
+  agent: sessionKinds.agent.icon,
+  preview: File,
+  terminal: SquareTerminal,
+  scratch: NotebookPen,
+  tutorial: BookOpen,
+};
 
 export interface TabActions {
   activate(tab: TabRecord): void;
@@ -49,7 +58,7 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
   const isMainWindow = useAtomValue(isMainWindowAtom);
   const canLeave = useAtomValue(canLeaveAtom);
   const status = useSessionStatus(tab.type, tab.sessionId);
-  const Icon = isSession ? sessionKinds[tab.type].icon : tab.type === "scratch" ? NotebookPen : BookOpen;
+  const Icon = icons[tab.type];
   const place = tabs.indexOf(tab);
   const { others, right } = closeCandidates(tabs, tab.id);
   const preview = useSessionPreview(

@@ -2,10 +2,12 @@ import { useAtomValue } from "jotai";
 import { lazy, Suspense, type ReactNode } from "react";
 import { ChatView } from "../../../conversation/chat";
 import { tabsAtom, type TabRecord } from "../../../state";
+import { StatusNotice } from "../../../ui/status-notice";
 import { AgentTab } from "./agent-tab";
 import { ScratchPadView } from "./scratch-pad-view";
 import { TabErrorBoundary } from "./tab-error-boundary";
 
+const PreviewTab = lazy(async () => ({ default: (await import("../../../views/preview/preview-tab")).PreviewTab }));
 const TutorialView = lazy(async () => ({ default: (await import("./tutorial-view")).TutorialView }));
 
 export function TabContent({ tabId }: { tabId: string }) {
@@ -15,7 +17,8 @@ export function TabContent({ tabId }: { tabId: string }) {
   return <TabErrorBoundary key={tab.id}>{viewOf(tab)}</TabErrorBoundary>;
 }
 
-function viewOf({ type, sessionId }: TabRecord): ReactNode {
+function viewOf(tab: TabRecord): ReactNode {
+  const { type, sessionId } = tab;
   switch (type) {
     case "scratch":
       return <ScratchPadView />;
@@ -25,6 +28,14 @@ function viewOf({ type, sessionId }: TabRecord): ReactNode {
           <TutorialView />
         </Suspense>
       );
+    case "preview":
+      return (
+        <Suspense>
+          <PreviewTab tab={tab} />
+        </Suspense>
+      );
+    case "terminal":
+      return <StatusNotice message="终端还没有准备好" />;
     case "agent":
       return <AgentTab sessionId={sessionId} />;
     case "chat":

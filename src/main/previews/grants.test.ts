@@ -1,0 +1,61 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { isWithin } from "@riziro/session-store/files";
+import { afterAll, expect, test } from "vitest";
+import { createFileGrants } from "./grants";
+
+const folder = realpathSync(mkdtempSync(join(tmpdir(), "riziro-grants-")));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+mkdirSync(join(folder, "site/docs"), { recursive: true });
+mkdirSync(join(folder, "site/.ssh"));
+writeFileSync(join(folder, "site/docs/a b.html"), "<p>中文");
+writeFileSync(join(folder, "site/.ssh/id"), "key");
+writeFileSync(join(folder, "private.txt"), "private");
+symlinkSync(folder, join(folder, "site/up"));
+
+const grants = createFileGrants({
+  schemes: { addressOf: (_, path, host) => `http://${host}.localhost/${encodeURI(path)}` },
+  safetyCheck: async () => (real) => !isWithin(join(folder, "site/.ssh"), real),
+});
+
+async function fetched(host: string, path: string, range?: string): Promise<string> {
+  const { status, headers, body } = await grants.answer({
+    method: "GET",
+    host,
+    path,
+    query: new URLSearchParams(),
+    range,
+  });
+  const content = typeof body === "object" ? await text(body as NodeJS.ReadableStream) : (body ?? "");
+  return [status, headers?.["content-range"], content].filter(Boolean).join(" ");
+}
+
+test("a granted folder gives its own files, and neither what links lead to nor keys", async () => {
+  const address = await grants.grantFileWithFolder(join(folder, "site/docs/a b.html"), join(folder, "site"));
+  const { hostname, pathname } = new URL(address);
+  const host = hostname.replace(".localhost", "");
+  expect(pathname).toBe("/docs/a%20b.html");
+  expect(await fetched(host, "docs/a b.html")).toBe("200 <p>中文");
+  expect(await fetched(host, "docs/a b.html", "bytes=0-2")).toBe("206 bytes 0-2/9 <p>");
+  expect(await fetched(host, "docs/a b.html", "bytes=-3")).toBe("206 bytes 6-8/9 文");
+  expect(await fetched(host, "docs/a b.html", "bytes=9-")).toBe("416 bytes */9");
+  for (const refused of ["up/private.txt", "../private.txt", ".ssh/id", ".ssh/none"]) {
+    expect(await fetched(host, refused)).toBe("403 Forbidden");
+  }
+  for (const missing of ["none", "docs"]) expect(await fetched(host, missing)).toBe("404 Not Found");
+  expect(await fetched(crypto.randomUUID(), "")).toBe("404 Not Found");
+});
+
+test("a file keeps its address, which is good for nothing else", async () => {
+  const path = join(folder, "private.txt");
+  const address = await grants.grantFile(path);
+  expect(await grants.grantFile(path)).toBe(address);
+  const host = new URL(address).hostname.replace(".localhost", "");
+  expect(await fetched(host, "")).toBe("200 private");
+  expect(await fetched(host, "x")).toBe("404 Not Found");
+  await expect(grants.grantFile(folder)).rejects.toThrow(`不是文件: ${folder}`);
+  await expect(grants.grantFileWithFolder(path, path)).rejects.toThrow(`不是目录: ${path}`);
+  await expect(grants.grantFile(join(folder, "site/.ssh/id"))).rejects.toThrow("不允许访问");
+});

@@ -1,0 +1,116 @@
+/**
+ * Addresses under which pages load local files. A page never learns how to form one, and each has an origin of its own.
+ * Whether a file may be read is decided anew with every request: links change, and keys can lie below a granted folder.
+ */
+import { createReadStream } from "node:fs";
+import { open, stat } from "node:fs/promises";
+import { extname, join, relative, sep } from "node:path";
+import type { PageSchemes, SchemeRequest, SchemeResponse } from "@riziro/desktop";
+import { isWithin, realPathOf } from "@riziro/session-store/files";
+import { contentType } from "mime-types";
+import { byteRange } from "./byte-range";
+
+interface Grant {
+  /** A real path. */
+  readonly root: string;
+  readonly isDirectory: boolean;
+}
+
+export interface FileGrantPorts {
+  schemes: Pick<PageSchemes, "addressOf">;
+  /** Answers for real paths: neither the system's own, nor a key or sign-in. */
+  safetyCheck(): Promise<(real: string) => boolean>;
+}
+
+export type FileGrants = ReturnType<typeof createFileGrants>;
+
+const refusal = (status: number, body: string): SchemeResponse => ({
+  status,
+  headers: { "content-type": "text/plain; charset=utf-8" },
+  body,
+});
+
+export function createFileGrants({ schemes, safetyCheck }: FileGrantPorts) {
+  const grants = new Map<string, Grant>();
+  /** The same place keeps its address, so what is open twice is one thing for the page. */
+  const known = new Map<string, string>();
+
+  async function grant(path: string, isDirectory: boolean): Promise<{ id: string; root: string }> {
+    const root = await realPathOf(path);
+    if (!(await safetyCheck())(root)) throw new Error(`不允许访问系统或凭据路径: ${path}`);
+    const found = await stat(root);
+    if (isDirectory && !found.isDirectory()) throw new Error(`不是目录: ${path}`);
+    if (!isDirectory && !found.isFile()) throw new Error(`不是文件: ${path}`);
+    const key = `${isDirectory}:${root}`;
+    const id = known.get(key) ?? crypto.randomUUID();
+    known.set(key, id);
+    grants.set(id, { root, isDirectory });
+    return { id, root };
+  }
+
+  async function targetOf({ root, isDirectory }: Grant, path: string): Promise<string | SchemeResponse> {
+    if (!isDirectory && path !== "") return refusal(404, "Not Found");
+    const real = await realPathOf(join(root, path));
+    if (!isWithin(root, real) || !(await safetyCheck())(real)) return refusal(403, "Forbidden");
+    return real;
+  }
+
+  return {
+    /** The address of one file. */
+    async grantFile(path: string): Promise<string> {
+      const { id } = await grant(path, false);
+      return schemes.addressOf("riziro-file", "", id);
+    },
+
+    /** The address of a file whose neighbours can be loaded too, by addresses relative to it. */
+    async grantFileWithFolder(path: string, folder: string): Promise<string> {
+      const { id, root } = await grant(folder, true);
+      const place = relative(root, await realPathOf(path));
+      return schemes.addressOf("riziro-file", place.split(sep).join("/"), id);
+    },
+
+    async answer({ host, path, method, range }: SchemeRequest): Promise<SchemeResponse> {
+      const granted = grants.get(host);
+      if (!granted) return refusal(404, "Not Found");
+      const target = await targetOf(granted, path);
+      if (typeof target !== "string") return target;
+      const file = await open(target).catch(() => undefined);
+      try {
+        const found = await file?.stat();
+        if (!found?.isFile()) return refusal(404, "Not Found");
+        const headers = {
+          "content-type": contentType(extname(target)) || "application/octet-stream",
+          "accept-ranges": "bytes",
+          "content-security-policy": policyFor(schemes.addressOf("riziro-file", "", host)),
+        };
+        const part = byteRange(range, found.size);
+        if (part === "unsatisfiable") {
+          return { status: 416, headers: { "content-range": `bytes */${found.size}` } };
+        }
+        const { start, end } = part ?? { start: 0, end: found.size - 1 };
+        return {
+          status: part ? 206 : 200,
+          headers: {
+            ...headers,
+            "content-length": String(end - start + 1),
+            ...(part && { "content-range": `bytes ${start}-${end}/${found.size}` }),
+          },
+          ...(method === "GET" && found.size > 0 && { body: createReadStream(target, { start, end }) }),
+        };
+      } finally {
+        await file?.close();
+      }
+    },
+  };
+}
+
+/** A page from a folder may run and load what lies in that folder, and reaches nothing else. */
+function policyFor(address: string): string {
+  const own = new URL(address).origin;
+  return [
+    `default-src ${own} data: blob: 'unsafe-inline' 'unsafe-eval'`,
+    `form-action ${own}`,
+    `base-uri ${own}`,
+    "object-src 'none'",
+  ].join("; ");
+}

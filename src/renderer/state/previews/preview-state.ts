@@ -1,0 +1,26 @@
+import { atom } from "jotai";
+
+/** What a preview tab shows. A tab whose record is gone says so. */
+export interface FilePreviewState {
+  /** As it was asked for: absolute, or relative to a base directory. */
+  readonly filePath: string;
+  readonly dirPath?: string;
+  /** Of the file's repository; in it changes are compared. */
+  readonly gitRoot?: string;
+  /** The file itself, not its changes. */
+  readonly previewOnly: boolean;
+  readonly readOnly: boolean;
+  /** Where a relative path may be found. */
+  readonly basePaths?: readonly string[];
+  /** What changes are compared with; the repository's head when absent. */
+  readonly baseRef?: string;
+  /** Set when an agent opened the file and waits until the viewer shows this very revision ("sha256:…"). */
+  readonly previewRequestId?: string;
+  readonly previewRevision?: string;
+}
+
+/** By the id of the preview's tab. */
+export const filePreviewStatesAtom = atom<ReadonlyMap<string, FilePreviewState>>(new Map());
+
+/** Counted up by session, so that its previews read their files again. */
+export const sessionFileRefreshCountersAtom = atom<ReadonlyMap<string, number>>(new Map());
