@@ -19,7 +19,7 @@ interface HandlerParts {
   configs: WorkspaceConfigs;
   watchers: Watchers;
   workspaceFiles: WorkspaceFileSearch;
-  follow(access: unknown): Promise<void>;
+  follow(access: unknown, ...folders: string[]): Promise<void>;
 }
 
 export function registerFileHandlers(messages: PageMessages, ports: FilesPorts, parts: HandlerParts): void {
@@ -27,7 +27,7 @@ export function registerFileHandlers(messages: PageMessages, ports: FilesPorts, 
   registerAttachedPaths(messages, ports, { reach, configs, changed: watchers.attachedChanged });
   registerOperations(messages, ports, { reach, follow, changed: watchers.report });
   registerOpening(messages, ports, reach, find);
-  registerTextFiles(messages, reach, find);
+  registerTextFiles(messages, { reach, find, follow });
   registerCandidateSearch(messages, reach);
   messages.handle("agent:search-workspace-files", (_, ...request) => workspaceFiles.search(...request));
 

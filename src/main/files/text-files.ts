@@ -1,13 +1,20 @@
 /** What a page asks about one file that a text names. A refusal is an answer, and only the log says why. */
 import { readFile, stat } from "node:fs/promises";
+import { dirname } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
-import { atomicWriteFile, realPathOf } from "@riziro/session-store/files";
+import { atomicWriteFile, fileStamp, realPathOf } from "@riziro/session-store/files";
 import type { PathFinder } from "./path-finder";
 import type { Reach } from "./reach";
 
 const MAX_TEXT_BYTES = 10 * 1024 * 1024;
 
-export function registerTextFiles(messages: PageMessages, reach: Reach, find: PathFinder): void {
+interface TextFileParts {
+  reach: Reach;
+  find: PathFinder;
+  follow(access: unknown, ...folders: string[]): Promise<void>;
+}
+
+export function registerTextFiles(messages: PageMessages, { reach, find, follow }: TextFileParts): void {
   async function inReach(message: string, path: unknown, access: unknown): Promise<string | undefined> {
     const found = await find(path, access);
     const real = found && (await reach.readablePath(found, access));
@@ -20,7 +27,10 @@ export function registerTextFiles(messages: PageMessages, reach: Reach, find: Pa
     const found = path && (await stat(path).catch(() => undefined));
     if (!path || !found) return { kind: "missing" as const };
     if ((await reach.safetyCheck())(await realPathOf(path))) {
-      return { kind: found.isDirectory() ? ("directory" as const) : ("file" as const) };
+      if (found.isDirectory()) return { kind: "directory" as const };
+      // Whoever shows it wants to hear when it changes.
+      await follow(access, dirname(path));
+      return { kind: "file" as const, revision: fileStamp(path) ?? "", size: found.size };
     }
     console.warn("[IPC] file:describe-path 拒绝系统/凭据敏感路径:", path);
     return { kind: "denied" as const };

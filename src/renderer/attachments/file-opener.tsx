@@ -3,6 +3,7 @@ import { useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../lib/desktop-api";
 import { useAction } from "../lib/use-action";
+import { useOpenFilePreview } from "../state";
 import { ContextMenu, MenuItem } from "../ui/menu";
 import { Spinner } from "../ui/spinner";
 import { Tooltip } from "../ui/tooltip";
@@ -31,7 +32,9 @@ export function FileOpener({ sessionId, path, name, label = name, isGone, classN
     if (found) await deed(found);
     else toast.error(`未找到文件：${name}`);
   });
-  const open = () => withFile.run((found) => desktopAPI.systemOpenFile(found, undefined, { sessionId }));
+  const openPreview = useOpenFilePreview();
+  const open = () => withFile.run(async (found) => openPreview(sessionId, { filePath: found }));
+  const openOutside = () => withFile.run((found) => desktopAPI.systemOpenFile(found, undefined, { sessionId }));
   const reveal = () => withFile.run((found) => desktopAPI.showAttachedInFolder(found, { sessionId }));
   async function copyPath(): Promise<void> {
     try {
@@ -62,7 +65,7 @@ export function FileOpener({ sessionId, path, name, label = name, isGone, classN
         </span>
       }
     >
-      <MenuItem icon={<ExternalLink />} onSelect={open}>
+      <MenuItem icon={<ExternalLink />} onSelect={openOutside}>
         用默认应用打开
       </MenuItem>
       <MenuItem icon={<FolderOpen />} onSelect={reveal}>

@@ -1,5 +1,11 @@
 import { request } from "./row";
-import type { FileAccess, FileCandidateRequest, FileCandidateResult, SystemApplication } from "./types/file";
+import type {
+  FileAccess,
+  FileCandidateRequest,
+  FileCandidateResult,
+  PathDescription,
+  SystemApplication,
+} from "./types/file";
 
 /** Files that a page opens or previews, found by whatever path a text gives. */
 export const fileMessages = {
@@ -19,10 +25,7 @@ export const fileMessages = {
     [filePath: string, access?: FileAccess],
     { url: string; resolvedPath: string } | null
   >().as("resolveFilePath"),
-  "file:describe-path": request<
-    [filePath: string, access?: FileAccess],
-    { kind: "missing" | "denied" | "directory" | "file" }
-  >().as("describePath"),
+  "file:describe-path": request<[filePath: string, access?: FileAccess], PathDescription>().as("describePath"),
   "file:resolve-and-read": request<[filePath: string, access?: FileAccess], { content: string } | null>().as(
     "resolveAndReadFile",
   ),

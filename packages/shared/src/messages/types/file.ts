@@ -8,6 +8,11 @@ export interface FileAccess {
   preflight?: boolean;
 }
 
+export type PathDescription =
+  | { kind: "missing" | "denied" | "directory" }
+  /** The revision is another one whenever the file has changed. */
+  | { kind: "file"; revision: string; size: number };
+
 export interface DirectoryEntry {
   name: string;
   path: string;

@@ -3,6 +3,7 @@ import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtom, useAtomValue, useStore } from "jotai";
 import { useCallback, useMemo } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { useFilesVersion } from "../../../state/files/files-version";
 import { agentStateOf, agentWorkspacesAtom } from "../../../state/agents";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { StatusNotice } from "../../../ui/status-notice";
@@ -11,7 +12,7 @@ import { FileSearchBar, type FileHit } from "./file-search-bar";
 import { SessionFiles, WorkspaceFiles } from "./file-views";
 import { fileViewAtom, panelStateOf, type FileView } from "./panel-state";
 import { ancestorsOf } from "./paths";
-import { PlacesContext, useFileData, useFilesVersion, type SessionPlaces } from "./session-places";
+import { PlacesContext, useFileData, type SessionPlaces } from "./session-places";
 import { openFile } from "./tree/file-actions";
 
 export default function FilePanel({ sessionId }: { sessionId: string }) {

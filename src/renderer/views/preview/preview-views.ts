@@ -1,0 +1,14 @@
+import type { PreviewViewer } from "@riziro/shared/preview";
+import { lazy, type ComponentType } from "react";
+import type { PreviewViewProps } from "./preview-view";
+
+const text = lazy(async () => ({ default: (await import("./text/text-view")).TextView }));
+const image = lazy(async () => ({ default: (await import("./image/image-view")).ImageView }));
+
+/** What shows which files. Each view is loaded when one is first shown. */
+export const previewViews: Partial<Record<PreviewViewer, ComponentType<PreviewViewProps>>> = {
+  text,
+  markdown: text,
+  html: text,
+  image,
+};
