@@ -8,4 +8,4 @@ export { FileOpener } from "./file-opener";
 export { attachFolder, forgetHeldFile, forgetHeldFiles, isHeld, readHeldFile, sessionKeeper } from "./held-files";
 export { MessageAttachments } from "./message-attachments";
 export { InlinePicture } from "./picture";
-export { PictureSessionContext, type ShownAttachment } from "./picture-address";
+export { BasePathsContext, PictureSessionContext, type ShownAttachment } from "./picture-address";

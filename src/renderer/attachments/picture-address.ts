@@ -9,6 +9,9 @@ export type ShownAttachment = Pick<ChatAttachment, "localPath" | "filename" | "m
 /** The agent session whose messages are shown. The host reads from its folders, and from no other session's. */
 export const PictureSessionContext = createContext<string | undefined>(undefined);
 
+/** Where relative paths in a text begin, before the session's own folders: for a document that is its folder. */
+export const BasePathsContext = createContext<readonly string[]>([]);
+
 /** Messages come and go as the reader scrolls; the pictures seen last are there at once when theirs returns. */
 const KEPT_CHARACTERS = 64 * 1024 * 1024;
 const addresses = new Map<string, string>();

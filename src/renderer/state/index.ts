@@ -5,7 +5,12 @@ export { activeMainViewAtom, capabilityDomainAtom, capabilityRevisionAtom, type 
 export { leaveEditsAtom } from "./main-view/unsaved-edits";
 export { UnsavedEditsGuard } from "./main-view/unsaved-edits-guard";
 export { openFilePreview, useOpenFilePreview, type FilePreviewRequest } from "./previews/open-file-preview";
-export { filePreviewStatesAtom, sessionFileRefreshCountersAtom, type FilePreviewState } from "./previews/preview-state";
+export {
+  detachedPreviewsAtom,
+  filePreviewStatesAtom,
+  sessionFileRefreshCountersAtom,
+  type FilePreviewState,
+} from "./previews/preview-state";
 export {
   scratchPadContentAtom,
   scratchPadFailureAtom,

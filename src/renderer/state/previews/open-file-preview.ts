@@ -5,13 +5,18 @@ import { activateTab } from "../sessions/activate-tab";
 import { openTab } from "../tabs/open-tab";
 import { tabsAtom } from "../tabs/tab-atoms";
 import { previewTabIdFor } from "../tabs/tab-record";
-import { filePreviewStatesAtom, type FilePreviewState } from "./preview-state";
+import { detachedPreviewsAtom, filePreviewStatesAtom, type FilePreviewState } from "./preview-state";
 
 export type FilePreviewRequest = Pick<FilePreviewState, "filePath"> & Partial<FilePreviewState>;
 
-/** Shows a file of an agent's session in a tab, and answers the tab's id. */
+/** Shows a file of an agent's session in a tab, and answers the tab's id: in a preview's own window there is none. */
 export function openFilePreview(store: Store, sessionId: string, request: FilePreviewRequest): string {
   const record: FilePreviewState = { previewOnly: true, readOnly: false, ...request };
+  const shownHere = store.get(detachedPreviewsAtom);
+  if (shownHere) {
+    store.set(detachedPreviewsAtom, [...shownHere, record]);
+    return "";
+  }
   const tabId = previewTabIdFor(sessionId, record.filePath);
   store.set(filePreviewStatesAtom, (states) => new Map(states).set(tabId, record));
   const title = record.filePath.split(/[\\/]/).findLast(Boolean) ?? record.filePath;

@@ -14,6 +14,8 @@ export interface FilePreviewState {
   readonly basePaths?: readonly string[];
   /** What changes are compared with; the repository's head when absent. */
   readonly baseRef?: string;
+  /** Where the text that is meant stands, counted from 1: the view begins there. */
+  readonly line?: number;
   /** Set when an agent opened the file and waits until the viewer shows this very revision ("sha256:…"). */
   readonly previewRequestId?: string;
   readonly previewRevision?: string;
@@ -21,6 +23,12 @@ export interface FilePreviewState {
 
 /** By the id of the preview's tab. */
 export const filePreviewStatesAtom = atom<ReadonlyMap<string, FilePreviewState>>(new Map());
+
+/**
+ * The files that a preview in a window of its own has shown; the last one is there now. Null in every other window: a
+ * file that is clicked opens in the window that shows it.
+ */
+export const detachedPreviewsAtom = atom<readonly FilePreviewState[] | null>(null);
 
 /** Counted up by session, so that its previews read their files again. */
 export const sessionFileRefreshCountersAtom = atom<ReadonlyMap<string, number>>(new Map());
