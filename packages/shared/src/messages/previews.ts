@@ -7,6 +7,7 @@ import type {
   CapturedImage,
   DetachedPreviewData,
   DetachedPreviewRequest,
+  FilePreviewInspectionResult,
   FormalPreviewReceipt,
   ScreenshotRequest,
   ScreenshotResult,
@@ -42,7 +43,9 @@ export const previewMessages = {
     "getAgentFilePreviewRevision",
   ),
   "agent:file-preview-report": request<[report: FormalPreviewReceipt]>().as("reportAgentFilePreview"),
-  "agent:file-preview-inspection-result": request<[result: unknown]>().as("reportAgentFilePreviewInspection"),
+  "agent:file-preview-inspection-result": request<[result: FilePreviewInspectionResult]>().as(
+    "reportAgentFilePreviewInspection",
+  ),
   "agent:list-image-generations": request<unknown[]>(),
   "agent:retry-image-generation": request<unknown[]>(),
 };

@@ -47,7 +47,7 @@ export function createBacklogs(): Backlogs {
     },
     append(sessionId, payload) {
       const backlog = backlogs.get(sessionId);
-      if (!backlog || backlog.expiry) return;
+      if (!backlog || backlog.expiry || isForNow(payload)) return;
       const { payloads, subjects } = backlog;
       const subject = subjectOf(payload);
       payloads.set(subject ?? Symbol(), payload);
@@ -65,6 +65,10 @@ export function createBacklogs(): Backlogs {
     forget,
   };
 }
+
+/** What an agent has asked of the page once: a page that has been reloaded must not open a preview again. */
+const isForNow = (payload: AgentStreamPayload) =>
+  payload.kind === "riziro_event" && /^preview_/.test(payload.event.type);
 
 /** Of payloads about the same subject only the newest is kept, in the place of the first. */
 function subjectOf(payload: AgentStreamPayload): string | undefined {

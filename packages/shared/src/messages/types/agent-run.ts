@@ -2,6 +2,7 @@ import type { AgentRuntime } from "../../sessions";
 import type { SDKMessage } from "./agent-message";
 import type { ApprovalEvent } from "./agent-request";
 import type { AgentSessionRecord, PermissionMode } from "./agent-session";
+import type { FilePreviewInspectionRequest, PreviewRequest } from "./preview";
 
 export type { ReasoningCapability } from "../../reasoning";
 
@@ -71,7 +72,11 @@ export type AgentStreamPayload =
     };
 
 /** A notice of the host about a run. */
-export type RiziroEvent = RunEvent | ApprovalEvent;
+export type RiziroEvent = RunEvent | ApprovalEvent | PreviewEvent;
+
+/** An agent needs the page that shows its session. */
+export type PreviewEvent =
+  PreviewRequest | { type: "preview_inspection_requested"; request: FilePreviewInspectionRequest };
 
 /** What the run's own course brings. */
 export type RunEvent =

@@ -55,6 +55,50 @@ export interface VisualizationRecord {
   updatedAt: number;
 }
 
+/** An agent wants the person to see a file. A page that shows the session opens it. */
+export interface PreviewRequest {
+  type: "preview_requested";
+  requestId: string;
+  sessionId: string;
+  /** A real path. */
+  filePath: string;
+  /** "sha256:" and the digest of the file's bytes. */
+  revision: string;
+  /** The folders that the agent works in, the working folder first. */
+  basePaths: string[];
+  readOnly: boolean;
+}
+
+/** An agent wants to see slides as the person sees them, out of the same viewer. */
+export interface FilePreviewInspectionRequest {
+  requestId: string;
+  sessionId: string;
+  filePath: string;
+  revision: string;
+  scope: PreviewScope;
+  /** Only with the scope "page"; from 1. */
+  page?: number;
+}
+
+export type PreviewScope = "overview" | "page" | "all";
+
+/** What a page answers to that: pictures, or why there are none. */
+export type FilePreviewInspectionResult = Pick<
+  FilePreviewInspectionRequest,
+  "requestId" | "sessionId" | "filePath" | "revision"
+> &
+  (
+    | {
+        slideCount: number;
+        currentSlide?: number;
+        scale?: number;
+        images: (CapturedImage & { page: number })[];
+        warnings?: string[];
+        error?: undefined;
+      }
+    | { error: string }
+  );
+
 /** A page tells how the preview went that an agent had asked for. */
 export interface FormalPreviewReceipt {
   requestId: string;
@@ -73,7 +117,7 @@ export interface AgentPreviewTask {
   id: string;
   fileName: string;
   kind: string;
-  scope: "overview" | "page" | "all";
+  scope: PreviewScope;
   page?: number;
   sourceUrl: string;
   text?: string;
