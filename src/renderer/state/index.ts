@@ -27,6 +27,7 @@ export type { SessionRoute } from "./sessions/route-session";
 export * from "./sessions/session-atoms";
 export * from "./tabs/tab-atoms";
 export * from "./tabs/tab-record";
+export * from "./tabs/work-surfaces";
 export { canLeaveAtom, dropOutside, moveSessionHere, moveToMainWindow, moveToNewWindow } from "./window/move-session";
 export * from "./window/window-atoms";
 export { WindowState } from "./window/window-state";

@@ -1,12 +1,18 @@
-import { useAtomValue, useSetAtom } from "jotai";
-import { Suspense, useEffect } from "react";
+import { useAtomValue, useSetAtom, useStore } from "jotai";
+import { Suspense, useEffect, useLayoutEffect, useRef } from "react";
 import { disableDraggingForPen } from "../../lib/pen-guard";
 import { Settings } from "../../settings/dialog/settings";
 import { StatusNotice } from "../../ui/status-notice";
 import { Sidebar } from "../sidebar";
-import { activeMainViewAtom, activeTabIdAtom, sessionRefreshTriggerAtom, sessionRestoreStatusAtom } from "../../state";
+import {
+  activeMainViewAtom,
+  activeTabIdAtom,
+  fitTabsInto,
+  sessionRefreshTriggerAtom,
+  sessionRestoreStatusAtom,
+} from "../../state";
 import { mainViews } from "../../views/main-views";
-import { TabBar, TabContent } from "../tabs";
+import { RightSurface, TabBar, TabContent } from "../tabs";
 import { WelcomeView } from "./welcome-view";
 
 /** What stands beside the sidebar. */
@@ -28,16 +34,36 @@ export function MainLayout() {
             </Suspense>
           </main>
         ) : (
-          <div className={`${room} flex flex-col`}>
-            <TabBar />
-            <main className="min-h-0 flex-1 bg-card">
-              <OpenTab />
-            </main>
-          </div>
+          <Tabs />
         )}
       </div>
       <Settings />
     </>
+  );
+}
+
+/** The tab bar, and below it the open tab with the work beside it. */
+function Tabs() {
+  const store = useStore();
+  const box = useRef<HTMLDivElement>(null);
+  // Before the first picture: what stands where depends on it.
+  useLayoutEffect(() => {
+    const measure = () => fitTabsInto(store, box.current!.clientWidth);
+    const sizes = new ResizeObserver(measure);
+    sizes.observe(box.current!);
+    measure();
+    return () => sizes.disconnect();
+  }, [store]);
+  return (
+    <div ref={box} className={`${room} flex flex-col`}>
+      <TabBar />
+      <div className="flex min-h-0 flex-1">
+        <main className="min-w-0 flex-1 bg-card">
+          <OpenTab />
+        </main>
+        <RightSurface />
+      </div>
+    </div>
   );
 }
 

@@ -20,7 +20,13 @@ export function openFilePreview(store: Store, sessionId: string, request: FilePr
   const tabId = previewTabIdFor(sessionId, record.filePath);
   store.set(filePreviewStatesAtom, (states) => new Map(states).set(tabId, record));
   const title = record.filePath.split(/[\\/]/).findLast(Boolean) ?? record.filePath;
-  const { tabs } = openTab(store.get(tabsAtom), { type: "preview", sessionId, title, filePath: record.filePath });
+  const { tabs } = openTab(store.get(tabsAtom), {
+    type: "preview",
+    sessionId,
+    title,
+    filePath: record.filePath,
+    workSurface: "right",
+  });
   store.set(tabsAtom, tabs);
   activateTab(store, tabs.find(({ id }) => id === tabId) ?? null);
   return tabId;

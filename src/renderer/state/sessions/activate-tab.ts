@@ -1,11 +1,12 @@
 import type { Store } from "../core-target/core-target-atoms";
 import { activeMainViewAtom } from "../main-view/main-view";
-import { activeTabIdAtom, appModeAtom, tabMruAtom } from "../tabs/tab-atoms";
-import { isSessionTab, mruKeyOf, type TabRecord } from "../tabs/tab-record";
+import { activeTabAtom, activeTabIdAtom, appModeAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
+import { isOnRightSurface, isSessionTab, mruKeyOf, type TabRecord } from "../tabs/tab-record";
+import { hasRightSurfaceAtom, isRightSurfaceOpenAtom, roomWidthAtom } from "../tabs/work-surfaces";
 
 const longestMru = 200;
 
-/** Puts a tab in front. Null is a window without an active tab. */
+/** Brings a tab into view, on the surface on which it stands. Null is a window without an active tab. */
 export function activateTab(store: Store, tab: TabRecord | null): void {
   if (tab) store.set(activeMainViewAtom, "conversations");
   markActiveTab(store, tab);
@@ -13,9 +14,32 @@ export function activateTab(store: Store, tab: TabRecord | null): void {
 
 /** Makes a tab the active one, also behind a page that covers the tabs and stays. */
 export function markActiveTab(store: Store, tab: TabRecord | null): void {
+  if (tab && isOnRightSurface(tab) && store.get(hasRightSurfaceAtom)) return showBeside(store, tab);
   store.set(activeTabIdAtom, tab?.id ?? null);
   if (!tab) return;
   if (isSessionTab(tab)) store.set(appModeAtom, tab.type);
+  markUsed(store, tab);
+}
+
+/** Work on the right is seen beside its session. */
+function showBeside(store: Store, tab: TabRecord): void {
+  const active = store.get(activeTabAtom);
+  if (!active || active.sessionId !== tab.sessionId || isOnRightSurface(active)) {
+    const session = store.get(tabsAtom).find((other) => isSessionTab(other) && other.sessionId === tab.sessionId);
+    markActiveTab(store, session ?? null);
+  }
+  store.set(isRightSurfaceOpenAtom, true);
+  markUsed(store, tab);
+}
+
+/** The window or its sidebar has another width: work that stood among the tabs may go back to its place beside them. */
+export function fitTabsInto(store: Store, roomWidth: number): void {
+  store.set(roomWidthAtom, roomWidth);
+  const active = store.get(activeTabAtom);
+  if (active && isOnRightSurface(active) && store.get(hasRightSurfaceAtom)) showBeside(store, active);
+}
+
+function markUsed(store: Store, tab: TabRecord): void {
   const used = mruKeyOf(tab);
   store.set(tabMruAtom, (mru) => [used, ...mru.filter((key) => key !== used)].slice(0, longestMru));
 }

@@ -1,6 +1,6 @@
 import { atom } from "jotai";
 import { remembered } from "../../lib/remembered";
-import { isOnRightSurface, isSessionTab, type SessionType, type TabRecord } from "./tab-record";
+import { isSessionTab, type SessionType, type TabRecord } from "./tab-record";
 
 /** In the order of the tab bar. Every change stores a new list. */
 export const tabsAtom = atom<readonly TabRecord[]>([]);
@@ -9,9 +9,6 @@ export const activeTabIdAtom = atom<string | null>(null);
 export const tabMruAtom = atom<readonly string[]>([]);
 
 export const activeTabAtom = atom((get) => get(tabsAtom).find(({ id }) => id === get(activeTabIdAtom)));
-
-/** The work tabs beside the active one, in the order of their own bar. */
-export const rightSurfaceTabsAtom = atom((get) => get(tabsAtom).filter(isOnRightSurface));
 
 /** The conversation or agent session that the active tab shows. */
 export const currentSessionIdAtom = atom((get) => {

@@ -13,6 +13,7 @@ import {
   closeTabsOf,
   dropOutside,
   isSessionTab,
+  mainSurfaceTabsAtom,
   moveToMainWindow,
   moveToNewWindow,
   tabsAtom,
@@ -28,7 +29,7 @@ import { useIsOverflowing } from "./use-is-overflowing";
 /** The open tabs. Where they do not fit the strip scrolls, and a menu lists all of them. */
 export function TabBar() {
   const store = useStore();
-  const tabs = useAtomValue(tabsAtom);
+  const tabs = useAtomValue(mainSurfaceTabsAtom);
   const activeTabId = useAtomValue(activeTabIdAtom);
   const [renamedTabId, setRenamedTabId] = useState<string | null>(null);
   const strip = useRef<HTMLDivElement>(null);
@@ -69,7 +70,7 @@ export function TabBar() {
       returnToMain: (tab) => isSessionTab(tab) && void moveToMainWindow(store, tab),
       drag(dragged, press) {
         const { id } = dragged;
-        const start = store.get(tabsAtom).findIndex((tab) => tab.id === id);
+        const start = store.get(mainSurfaceTabsAtom).findIndex((tab) => tab.id === id);
         followTabDrag(press.nativeEvent, {
           strip: strip.current!,
           tab: press.currentTarget,
@@ -142,7 +143,7 @@ export function TabBar() {
 }
 
 function moveTo(store: Store, tabId: string, place: number): void {
-  store.set(tabsAtom, (tabs) => moveTab(tabs, tabId, place));
+  store.set(tabsAtom, (tabs) => moveTab(tabs, tabId, place, store.get(mainSurfaceTabsAtom)));
 }
 
 function focusTab(tabId: string | null): void {

@@ -1,5 +1,5 @@
 import { useAtomValue, useStore } from "jotai";
-import { BookOpen, File, NotebookPen, SquareTerminal, X } from "lucide-react";
+import { X } from "lucide-react";
 import { useRef, type PointerEvent } from "react";
 import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
@@ -7,24 +7,15 @@ import { Tooltip } from "../../../ui/tooltip";
 import { shortcutOf } from "../../../state/keys";
 import { useSessionPreview } from "../../preview/session-preview";
 import { canLeaveAtom, isMainWindowAtom, isSessionTab, type TabRecord } from "../../../state";
-import { sessionKinds } from "../../session-kinds";
 import { WorkspaceName } from "../../workspace-name";
 import { renameSession } from "./rename-session";
 import { StatusMark, useSessionStatus } from "./status-mark";
 import { closeCandidates, moveTab } from "./tab-order";
+import { TabTypeIcon } from "./tab-type-icon";
 import { TitleField } from "./title-field";
 
 /** Two clicks on a title that follow each other this closely are meant for the title. */
 const doubleClickMs = 320;
-
-const icons = {
-  chat: sessionKinds.chat.icon,
-  agent: sessionKinds.agent.icon,
-  preview: File,
-  terminal: SquareTerminal,
-  scratch: NotebookPen,
-  tutorial: BookOpen,
-};
 
 export interface TabActions {
   activate(tab: TabRecord): void;
@@ -58,7 +49,6 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
   const isMainWindow = useAtomValue(isMainWindowAtom);
   const canLeave = useAtomValue(canLeaveAtom);
   const status = useSessionStatus(tab.type, tab.sessionId);
-  const Icon = icons[tab.type];
   const place = tabs.indexOf(tab);
   const { others, right } = closeCandidates(tabs, tab.id);
   const preview = useSessionPreview(
@@ -97,11 +87,7 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
       className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-2.5 text-control focus-visible:-outline-offset-2"
     >
       <span className="grid size-4 shrink-0 place-items-center">
-        {isSession && status !== "idle" ? (
-          <StatusMark type={tab.type} status={status} />
-        ) : (
-          <Icon aria-hidden className="size-4 text-muted-foreground" />
-        )}
+        {isSession && status !== "idle" ? <StatusMark type={tab.type} status={status} /> : <TabTypeIcon tab={tab} />}
       </span>
       {/* The workspace is named only beside a title that is whole: else it wraps, out of sight. */}
       <span className="flex h-8 min-w-0 flex-1 flex-wrap content-start items-center gap-x-1.5 overflow-hidden">
