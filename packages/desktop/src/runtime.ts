@@ -5,6 +5,8 @@
 import type {
   AnswerOf,
   ArgumentsOf,
+  MessageCatalog,
+  MessageName,
   NoticeName,
   PushName,
   RequestName,
@@ -17,6 +19,7 @@ export type Release = () => void;
 export interface DesktopRuntime {
   readonly application: Application;
   readonly windows: Windows;
+  readonly hiddenPages: HiddenPages;
   readonly messages: PageMessages;
   readonly schemes: PageSchemes;
   readonly dialogs: Dialogs;
@@ -90,8 +93,6 @@ export interface WindowOptions {
   address: string;
   /** May be worked out from the displays' work areas, which nobody knows before the first window exists. */
   bounds?: Rectangle | { width: number; height: number } | ((workAreas: readonly Rectangle[]) => Rectangle);
-  /** What this window may send: see `Sender` in the message catalog. */
-  sender?: "app" | "agent-preview";
   /** The application ends although this window is still there. */
   isPopup?: boolean;
 }
@@ -186,24 +187,72 @@ export interface DesktopWindow {
   send<Name extends PushName>(name: Name, ...payload: ArgumentsOf<Name>): void;
 }
 
+export interface HiddenPages {
+  /** Opens a page that nobody sees, to take pictures of it. Rejects with a `WindowClosedError` when it is gone by then. */
+  open(options: HiddenPageOptions): Promise<HiddenPage>;
+}
+
+export interface HiddenPageOptions {
+  /** One of our own pages, as `schemes.addressOf` forms it; or a whole HTML document, in which no script ever runs. */
+  content: { address: string } | { document: string };
+  view: PageView;
+}
+
+/** What of a page is laid out at once. */
+export interface PageView {
+  width: number;
+  height: number;
+  /** Dots of the picture for each pixel of the page; 1 when absent. */
+  scale?: number;
+}
+
+/**
+ * It reaches our own addresses and nothing else, and knows nothing of the person: it runs in a browser apart, which is
+ * there only as long as such pages are open.
+ */
+export interface HiddenPage {
+  readonly id: string;
+  readonly isClosed: boolean;
+  /** It was closed, or its browser is gone. */
+  onClosed(listener: () => void): Release;
+  send<Name extends PushName>(name: Name, ...payload: ArgumentsOf<Name>): void;
+
+  // These reject with a `WindowClosedError` once the page is closed.
+  setView(view: PageView): Promise<void>;
+  /** How high all of it is, as soon as its fonts and pictures are there or the time is up. */
+  contentHeight(patienceMs: number): Promise<number>;
+  /** A picture of what is in view, or of an area of the whole page. */
+  capture(picture: { format: "png" | "jpeg"; quality?: number; area?: Rectangle }): Promise<Uint8Array>;
+  close(): void;
+}
+
 /** Who sent a message: always the main frame of one of our own pages. */
 export interface PageRequest {
   readonly window: DesktopWindow;
 }
 
+export interface HiddenPageRequest {
+  readonly page: HiddenPage;
+}
+
+/** Some messages come from hidden pages alone, which in turn may send no others. */
+export type RequestFor<Name extends MessageName> = MessageCatalog[Name]["sender"] extends "agent-preview"
+  ? HiddenPageRequest
+  : PageRequest;
+
 export interface PageMessages {
   /** Each name has exactly one handler; a second one is a programming error and throws. */
   handle<Name extends RequestName>(
     name: Name,
-    handler: (request: PageRequest, ...args: ArgumentsOf<Name>) => AnswerOf<Name> | Promise<AnswerOf<Name>>,
+    handler: (request: RequestFor<Name>, ...args: ArgumentsOf<Name>) => AnswerOf<Name> | Promise<AnswerOf<Name>>,
   ): Release;
   handleSync<Name extends SynchronousName>(
     name: Name,
-    handler: (request: PageRequest, ...args: ArgumentsOf<Name>) => AnswerOf<Name>,
+    handler: (request: RequestFor<Name>, ...args: ArgumentsOf<Name>) => AnswerOf<Name>,
   ): Release;
   onNotice<Name extends NoticeName>(
     name: Name,
-    listener: (request: PageRequest, ...args: ArgumentsOf<Name>) => void,
+    listener: (request: RequestFor<Name>, ...args: ArgumentsOf<Name>) => void,
   ): Release;
   /** Sends to the page of every open window, or to all but one. */
   sendToAll<Name extends PushName>(name: Name, ...payload: ArgumentsOf<Name>): void;

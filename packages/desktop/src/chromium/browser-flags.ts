@@ -5,6 +5,8 @@ export interface BrowserSettings {
   /** A policy forbids our proxy: our names lead to the server directly, and all others nowhere. */
   isDirect?: boolean;
   isHeadless: boolean;
+  /** Its pages are foreign: they find no way past our server by asking for names or sending packets either. */
+  isConfined?: boolean;
   /** For developers of the pages: the browser's keys do what they do in a browser. */
   hasDeveloperTools?: boolean;
   /** Opens a DevTools port on loopback for tests and people; none without it. */
@@ -21,6 +23,7 @@ export function browserFlags(settings: BrowserSettings): string[] {
     ...(settings.isDirect
       ? [`--host-resolver-rules=MAP *.localhost ${settings.proxyAddress}, MAP * ~NOTFOUND`, "--test-type"]
       : []),
+    ...(settings.isConfined ? confiningFlags(settings) : []),
     ...quietFlags,
     ...pageFlags,
     ...(settings.isHeadless ? ["--headless=new"] : []),
@@ -28,6 +31,12 @@ export function browserFlags(settings: BrowserSettings): string[] {
     ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
   ];
 }
+
+const confiningFlags = ({ isDirect }: BrowserSettings) => [
+  ...(isDirect ? [] : ["--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1"]),
+  "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
+  "--mute-audio",
+];
 
 /** The browser neither asks the user anything of its own nor calls its maker. */
 const quietFlags = [

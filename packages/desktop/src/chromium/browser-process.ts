@@ -54,8 +54,8 @@ export const firstWindowMark = "#first";
 export async function startBrowser(
   browserPath: string,
   settings: BrowserSettings,
-  firstFrame: FirstFrame,
-  systemTone: Promise<Tone>,
+  firstFrame?: FirstFrame,
+  systemTone?: Promise<Tone>,
   meanwhile?: () => void,
 ): Promise<Browser> {
   if (!(await freeProfile(settings.profileDirectory))) {
@@ -63,9 +63,9 @@ export async function startBrowser(
   }
   const [environment] = await Promise.all([
     browserEnvironment(),
-    preparePreferences(settings.profileDirectory, firstFrame.preferences),
+    preparePreferences(settings.profileDirectory, firstFrame?.preferences),
   ]);
-  const env = { ...environment, ...firstFrame.environment };
+  const env = { ...environment, ...firstFrame?.environment };
   const flags = browserFlags(settings);
   const port = settings.devtoolsPort;
   const browser = spawn(
@@ -120,7 +120,7 @@ export async function startBrowser(
   return {
     isHeadless: settings.isHeadless,
     hasDeveloperTools: settings.hasDeveloperTools === true,
-    systemTone: firstFrame.forced && (await systemTone),
+    systemTone: firstFrame?.forced && (await systemTone),
     pipe,
     ended,
     findCompanion,

@@ -1,3 +1,5 @@
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
 import { WindowClosedError, type DesktopRuntime, type DesktopWindow } from "../runtime";
 import { createSystemServices } from "../system";
 import { hasScreenServer } from "../system/linux/x11/connection";
@@ -5,16 +7,18 @@ import { introduceWindow } from "../system/linux/x11/windows";
 import { whyBrowserLacks } from "./abilities";
 import { createAppearance } from "./appearance";
 import { createApplication } from "./application";
+import { createBackgroundBrowser } from "./background-browser";
 import { createBrowserLife } from "./browser-life";
 import { startBrowser, type Browser } from "./browser-process";
 import { prepareFirstFrame, recolour, rememberTone, startPage, type Tone, type WindowColours } from "./first-frame";
 import { withBrowserFolderPicker } from "./folder-picker";
+import { createHiddenPages, openEmptyPage } from "./hidden-pages";
 import { createNotices } from "./notices";
 import { createPageServer, startAddress } from "./page-server";
 import { pathOfPickedFile } from "./picked-file";
 import { createPower } from "./power";
 import { systemPrefersDark } from "./prefers-dark";
-import { reachesServer } from "./route-proof";
+import { startProvenBrowser } from "./proven-browser";
 import { mayReloadSilentPage } from "./silent-page";
 import { usableProfile } from "./snap-profile";
 import { createWindows, type WindowSet } from "./windows";
@@ -33,9 +37,13 @@ export interface ChromiumDesktopOptions {
   windowColours?: WindowColours;
   /** The program with its arguments that starts this installation at login; by default this one. */
   startCommand?: readonly string[];
+  /** How long the browser of the hidden pages waits for the next one. */
+  backgroundIdleMs?: number;
   /** Called whenever a browser has been set off. It needs some tenths of a second, in which other work costs nothing. */
   whileBrowserStarts?(): void;
 }
+
+const BACKGROUND_IDLE_MS = 30_000;
 
 export async function startChromiumDesktop(options: ChromiumDesktopOptions): Promise<DesktopRuntime> {
   const {
@@ -64,10 +72,12 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
 
   const power = createPower();
   const browserLife = createBrowserLife({
-    start: startProvenBrowser,
+    start: startWindowBrowser,
     onCrashed: () => void windows.reopenAll().catch(() => windows.endAll()),
     onGone: () => windows.endAll(),
   });
+
+  const background = createBackgroundBrowser(startBackgroundBrowser, options.backgroundIdleMs ?? BACKGROUND_IDLE_MS);
 
   function targetOf(window: DesktopWindow) {
     const page = windows.find(window)?.page;
@@ -84,46 +94,40 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     }
   }
 
-  /** It gets no secret before its way to the server is proven. */
-  async function startProvenBrowser(): Promise<Browser> {
-    const { proxyAddress } = server;
-    const settings = { profileDirectory: usedProfile, proxyAddress, isHeadless, hasDeveloperTools };
+  async function startWindowBrowser(): Promise<Browser> {
+    const settings = { profileDirectory: usedProfile, isHeadless, hasDeveloperTools, devtoolsPort };
     const firstFrame = prepareFirstFrame(usedProfile, windowColours);
     if (!isHeadless && hasScreenServer()) introduceWindow("Riziro", showsAddress).catch(() => {});
     tone ??= firstFrame.forced;
-    for (const isDirect of [false, true]) {
-      if (isDirect) server.acceptDirectRequests();
-      const browser = await startBrowser(
-        browserPath,
-        { ...settings, isDirect, devtoolsPort },
-        firstFrame,
-        systemTone,
-        options.whileBrowserStarts,
-      );
-      try {
-        if (await reachesServer(await windows.connect(browser), proxyAddress)) {
-          await admitBrowser(browser);
-          power.follow(browser);
-          return browser;
-        }
-      } catch (error) {
-        await browser.end();
-        throw error;
-      }
-      await browser.end();
-    }
-    throw new Error(
-      "浏览器的管理策略不让它连接本机的 Riziro（代理设置或网址限制）。请让管理员放行 *.localhost，或用环境变量 RIZIRO_BROWSER 指定另一个浏览器。",
-    );
+    const browser = await startProvenBrowser(server, {
+      start: (isDirect) =>
+        startBrowser(
+          browserPath,
+          { ...settings, proxyAddress: server.proxyAddress, isDirect },
+          firstFrame,
+          systemTone,
+          options.whileBrowserStarts,
+        ),
+      openPage: windows.connect,
+      permissions: {
+        origin: new URL(server.schemes.addressOf("app", "")).origin,
+        // What a desktop program simply has.
+        permissions: ["audioCapture", "clipboardReadWrite", "clipboardSanitizedWrite", "notifications"],
+      },
+    });
+    power.follow(browser);
+    return browser;
   }
 
-  async function admitBrowser({ pipe }: Browser): Promise<void> {
-    const cookies = server.cookies.map((cookie) => ({ ...cookie, httpOnly: true, sameSite: "Strict" as const }));
-    await pipe.send("Storage.setCookies", { cookies });
-    // What a desktop program simply has. Everything else is refused without asking the user.
-    await pipe.send("Browser.grantPermissions", {
-      origin: new URL(server.schemes.addressOf("app", "")).origin,
-      permissions: ["audioCapture", "clipboardReadWrite", "clipboardSanitizedWrite", "notifications"],
+  /** It knows nothing of the person, and what it draws for agents is foreign. */
+  async function startBackgroundBrowser(): Promise<Browser> {
+    const profile = join(usedProfile, "riziro", "background");
+    await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+    const settings = { profileDirectory: profile, proxyAddress: server.proxyAddress, isHeadless: true };
+    return startProvenBrowser(server, {
+      start: (isDirect) => startBrowser(browserPath, { ...settings, isDirect, isConfined: true }),
+      openPage: openEmptyPage,
+      permissions: { permissions: [] },
     });
   }
 
@@ -147,7 +151,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     async end() {
       services.secureStorage.close();
       power.end();
-      await browserLife.end();
+      await Promise.all([browserLife.end(), background.end()]);
       await server.close();
     },
   });
@@ -164,6 +168,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     dialogs: withBrowserFolderPicker(services.dialogs, targetOf),
     application: life.application,
     windows,
+    hiddenPages: createHiddenPages(background, server.admit),
     messages: server.messages,
     schemes: server.schemes,
     appearance,

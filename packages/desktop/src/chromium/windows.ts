@@ -96,12 +96,12 @@ export function createWindows({
 
     createPopup: (options) => createPopup(set, options),
 
-    async open({ address, bounds, sender = "app", isPopup = false }) {
+    async open({ address, bounds, isPopup = false }) {
       if (isEnding) throw new WindowClosedError();
       const id = `window-${++lastNumber}`;
       const opened = createApplicationWindow(id, {
         address,
-        admit: (window) => admit(window, sender),
+        admit: (window) => admit({ window }),
         openPage: arrivals.open,
         mayReload,
         onDark,

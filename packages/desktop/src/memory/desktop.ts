@@ -10,6 +10,7 @@ import type {
   WindowOptions,
   Windows,
 } from "../runtime";
+import { createMemoryHiddenPages, type MemoryHiddenPages } from "./hidden-pages";
 import { createMemoryPresence, type MemoryPresence } from "./presence";
 import { createMemorySchemes, type MemorySchemes } from "./schemes";
 import {
@@ -34,6 +35,7 @@ export interface MemoryWindows extends Windows {
 /** A desktop made of plain objects. What only a test may do stands beside what the application may do. */
 export interface MemoryDesktop extends DesktopRuntime {
   readonly windows: MemoryWindows;
+  readonly hiddenPages: MemoryHiddenPages;
   readonly schemes: MemorySchemes;
   readonly dialogs: MemoryDialogs;
   readonly clipboard: MemoryClipboard;
@@ -105,16 +107,15 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
         close,
       };
     },
-    async open({ address, bounds, sender = "app", isPopup = false }) {
+    async open({ address, bounds, isPopup = false }) {
       const window = createMemoryWindow(
         {
           id: `window-${++opened}`,
           address,
-          sender,
           bounds: { x: 0, y: 0, ...((typeof bounds === "function" ? bounds(workAreas) : bounds) ?? workAreas[0]!) },
         },
         {
-          toHost: (kind, from, name, args) => registry.dispatch(kind, from.sender, { window: from }, name, args),
+          toHost: (kind, from, name, args) => registry.dispatch(kind, { window: from }, name, args),
           isFocused: (asked) => asked === focused,
           focusGoesTo(next) {
             if (focused === next) return;
@@ -152,6 +153,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
   return {
     application,
     windows,
+    hiddenPages: createMemoryHiddenPages(registry),
     messages,
     schemes: createMemorySchemes(),
     dialogs: createMemoryDialogs(missing),

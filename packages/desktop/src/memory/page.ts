@@ -9,7 +9,6 @@ import type {
 import { errorFrom, errorRecord, fromCopy, toCopy } from "@riziro/shared/wire";
 import type { SentKind } from "../messages";
 import type { Release } from "../runtime";
-import type { MemoryWindow } from "./window";
 
 /** The page's side of the messages, with the rules that a real page meets. */
 export interface MemoryPage {
@@ -24,15 +23,15 @@ export interface MemoryPage {
   deliver(name: string, payload: readonly unknown[]): void;
 }
 
-export type ToHost = (kind: SentKind, window: MemoryWindow, name: string, args: readonly unknown[]) => unknown;
+export type ToHost = (kind: SentKind, name: string, args: readonly unknown[]) => unknown;
 
-export function createMemoryPage(window: () => MemoryWindow, toHost: ToHost): MemoryPage {
+export function createMemoryPage(isClosed: () => boolean, toHost: ToHost): MemoryPage {
   const pushes: { name: string; payload: readonly unknown[] }[] = [];
   const listeners = new Set<{ name: string; listener: (...payload: never) => void }>();
 
   function send(kind: SentKind, name: string, args: readonly unknown[]): unknown {
-    if (window().isClosed) throw new Error("A closed window has no page");
-    return toHost(kind, window(), name, copied(args));
+    if (isClosed()) throw new Error("A closed window has no page");
+    return toHost(kind, name, copied(args));
   }
 
   return {

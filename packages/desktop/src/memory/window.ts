@@ -1,11 +1,11 @@
-import type { ArgumentsOf, PushName, Sender } from "@riziro/shared/messages";
+import type { ArgumentsOf, PushName } from "@riziro/shared/messages";
 import { createListeners, type Listeners } from "../listeners";
 import { WindowClosedError, type DesktopWindow, type Rectangle, type WindowEvents, type WindowState } from "../runtime";
-import { createMemoryPage, type MemoryPage, type ToHost } from "./page";
+import type { SentKind } from "../messages";
+import { createMemoryPage, type MemoryPage } from "./page";
 
 export interface MemoryWindow extends DesktopWindow {
   readonly address: string;
-  readonly sender: Sender;
   /** What the page of this window does and what reached it. */
   readonly page: MemoryPage;
   /** The user closes the window. Resolves when the close went through or was prevented. */
@@ -15,7 +15,7 @@ export interface MemoryWindow extends DesktopWindow {
 }
 
 export interface WindowPorts {
-  toHost: ToHost;
+  toHost(kind: SentKind, window: MemoryWindow, name: string, args: readonly unknown[]): unknown;
   isFocused(window: MemoryWindow): boolean;
   focusGoesTo(window: MemoryWindow): void;
   closed(window: MemoryWindow): void;
@@ -25,7 +25,7 @@ export interface WindowPorts {
 const laterInThisProcess = setImmediate;
 
 export function createMemoryWindow(
-  options: { id: string; address: string; sender: Sender; bounds: Rectangle },
+  options: { id: string; address: string; bounds: Rectangle },
   ports: WindowPorts,
 ): MemoryWindow {
   const listeners = new Map<keyof WindowEvents, Listeners<unknown[], unknown>>();
@@ -76,12 +76,14 @@ export function createMemoryWindow(
     });
   }
 
-  const page = createMemoryPage(() => window, ports.toHost);
+  const page = createMemoryPage(
+    () => isClosed,
+    (kind, name, args) => ports.toHost(kind, window, name, args),
+  );
   const plain = { isMaximized: false, isMinimized: false, isFullScreen: false };
   const window: MemoryWindow = {
     id: options.id,
     address: options.address,
-    sender: options.sender,
     page,
     get isClosed() {
       return isClosed;

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { DesktopWindow } from "../runtime";
+import type { DesktopWindow, HiddenPage } from "../runtime";
 import { createMessageRegistry } from "./registry";
 
 const request = { window: {} as DesktopWindow };
@@ -12,7 +12,7 @@ test("a name has one handler until it is released", () => {
   registry.handle("window:is-maximized", () => false);
   release();
   expect(registry.handledNames()).toEqual(["window:is-maximized"]);
-  expect(registry.dispatch("request", "app", request, "window:is-maximized", [])).toBe(false);
+  expect(registry.dispatch("request", request, "window:is-maximized", [])).toBe(false);
 });
 
 test("a message reaches its handler only under its own kind", () => {
@@ -24,20 +24,23 @@ test("a message reaches its handler only under its own kind", () => {
     ["notice", "window:minimize"],
     ["notice", "toString"],
   ] as const) {
-    expect(() => registry.dispatch(kind, "app", request, name, [])).toThrow(`此功能尚未提供`);
+    expect(() => registry.dispatch(kind, request, name, [])).toThrow(`此功能尚未提供`);
   }
-  registry.dispatch("notice", "app", request, "window:move-reply", ["handoff", null]);
+  registry.dispatch("notice", request, "window:move-reply", ["handoff", null]);
   expect(listener.mock.calls).toEqual([[request, "handoff", null]]);
 });
 
-test("a message of one special window is refused from every other page", () => {
+test("what hidden pages send no window may send, and the other way round", () => {
   const registry = createMessageRegistry();
   const listener = vi.fn();
   registry.onNotice("agent-preview:ready", listener);
-  const send = (sender: "app" | "agent-preview") =>
-    registry.dispatch("notice", sender, request, "agent-preview:ready", []);
-  expect(() => send("app")).toThrow("此窗口无权使用“agent-preview:ready”");
+  registry.handle("window:is-maximized", listener);
+  const hidden = { page: {} as HiddenPage };
+  expect(() => registry.dispatch("notice", request, "agent-preview:ready", [])).toThrow(
+    "此窗口无权使用“agent-preview:ready”",
+  );
+  expect(() => registry.dispatch("request", hidden, "window:is-maximized", [])).toThrow("此窗口无权使用");
   expect(listener).not.toHaveBeenCalled();
-  send("agent-preview");
-  expect(listener).toHaveBeenCalledOnce();
+  registry.dispatch("notice", hidden, "agent-preview:ready", []);
+  expect(listener.mock.calls).toEqual([[hidden]]);
 });

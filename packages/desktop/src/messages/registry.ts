@@ -1,5 +1,7 @@
 import { messageRow, type MessageKind, type Sender } from "@riziro/shared/messages";
-import type { PageMessages, PageRequest, Release } from "../runtime";
+import type { HiddenPageRequest, PageMessages, PageRequest, Release } from "../runtime";
+
+export type AnyPageRequest = PageRequest | HiddenPageRequest;
 
 /** What a page may send. */
 export type SentKind = Extract<MessageKind, "request" | "notice" | "sync">;
@@ -10,13 +12,13 @@ export type SentKind = Extract<MessageKind, "request" | "notice" | "sync">;
  */
 export interface MessageRegistry extends Pick<PageMessages, "handle" | "handleSync" | "onNotice" | "handledNames"> {
   /**
-   * Runs the handler of a message that a page sent. `sender` is what the page's window was admitted as. The result
-   * is the handler's own, for a request perhaps a promise; a refusal is thrown with a text for the page.
+   * Runs the handler of a message that a page sent. The result is the handler's own, for a request perhaps a promise;
+   * a refusal is thrown with a text for the page.
    */
-  dispatch(kind: SentKind, sender: Sender, request: PageRequest, name: string, args: readonly unknown[]): unknown;
+  dispatch(kind: SentKind, request: AnyPageRequest, name: string, args: readonly unknown[]): unknown;
 }
 
-type Handler = (request: PageRequest, ...args: never) => unknown;
+type Handler = (request: never, ...args: never) => unknown;
 
 export function createMessageRegistry(): MessageRegistry {
   const handlers = new Map<string, { handler: Handler }>();
@@ -37,12 +39,13 @@ export function createMessageRegistry(): MessageRegistry {
     onNotice: (name, listener) => register("notice", name, listener),
     handledNames: () => [...handlers.keys()],
 
-    dispatch(kind, sender, request, name, args) {
+    dispatch(kind, request, name, args) {
+      const sender: Sender = "page" in request ? "agent-preview" : "app";
       const row = messageRow(name);
       const registration = handlers.get(name);
       if (row?.kind !== kind || !registration) throw new Error("此功能尚未提供");
-      if (row.sender !== "app" && row.sender !== sender) throw new Error(`此窗口无权使用“${name}”`);
-      return registration.handler(request, ...(args as never));
+      if (row.sender !== sender) throw new Error(`此窗口无权使用“${name}”`);
+      return registration.handler(request as never, ...(args as never));
     },
   };
 }

@@ -6,7 +6,7 @@
  * `http://app.localhost/` is the same address at every start whatever port the server has, and the browser of our
  * windows reaches nothing else in the world.
  */
-import type { Sender } from "@riziro/shared/messages";
+import type { AnyPageRequest } from "../../messages";
 import type { DesktopWindow, PageMessages, PageSchemes } from "../../runtime";
 
 export interface PageServer {
@@ -18,8 +18,8 @@ export interface PageServer {
   acceptDirectRequests(): void;
   readonly schemes: PageSchemes;
   readonly messages: PageMessages;
-  /** Lets the pages of a new window speak with the host. */
-  admit(window: DesktopWindow, sender: Sender): PageLine;
+  /** Lets the pages of a new window, or a new hidden page, speak with the host. All that they send comes with this. */
+  admit(request: AnyPageRequest): PageLine;
   close(): Promise<void>;
 }
 

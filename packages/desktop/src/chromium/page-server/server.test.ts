@@ -33,7 +33,7 @@ beforeAll(async () => {
     headers: { "content-type": "text/plain", "cache-control": "max-age=60" },
     body: Readable.from([`${host} ${path}`]),
   }));
-  line = server.admit(window, "app");
+  line = server.admit({ window });
   ours = { host: "app.localhost", cookie: `other=1; ${cookieOf(server)}` };
   speaking = { ...ours, origin: "http://app.localhost", [ticketHeader]: ticketOf(line) };
 });

@@ -117,7 +117,7 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
 
   const sendTo = (except: string | undefined, name: string, payload: readonly unknown[]) => {
     const messages = toHostMessages(["push", name, payload]);
-    for (const [window, line] of lines) if (window !== except) line.push(messages);
+    for (const [id, line] of lines) if (id !== except && !line.isHidden) line.push(messages);
   };
   const messages: PageMessages = {
     ...registry,
@@ -145,13 +145,14 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
     },
     messages,
 
-    admit(window, sender) {
-      const line = createWindowLine(window, sender, registry, ports);
-      lines.set(window.id, line);
+    admit(request) {
+      const line = createWindowLine(request, registry, ports);
+      const { id } = "window" in request ? request.window : request.page;
+      lines.set(id, line);
       return {
         ...line,
         end() {
-          if (lines.get(window.id) === line) lines.delete(window.id);
+          if (lines.get(id) === line) lines.delete(id);
           line.disconnect();
         },
       };

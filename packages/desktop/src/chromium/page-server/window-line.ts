@@ -1,6 +1,5 @@
 import { randomBytes } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
-import type { Sender } from "@riziro/shared/messages";
 import {
   admissionKey,
   errorRecord,
@@ -15,8 +14,7 @@ import {
   type SynchronousMessage,
 } from "@riziro/shared/wire";
 import type { WebSocket } from "ws";
-import type { MessageRegistry, SentKind } from "../../messages";
-import type { DesktopWindow } from "../../runtime";
+import type { AnyPageRequest, MessageRegistry, SentKind } from "../../messages";
 import { appOrigin } from "./addresses";
 import type { PageLine, PageServerPorts } from "./contract";
 import { createConnection, type Connection } from "./connection";
@@ -25,6 +23,8 @@ import { createPushQueue, type Messages } from "./push-queue";
 /** The host's end of the line to one window, over all reloads and connections of its page. */
 export interface WindowLine extends Omit<PageLine, "end"> {
   readonly ticket: string;
+  /** What is told to all windows is not for its page. */
+  readonly isHidden: boolean;
   /** A page of this window has connected; it names itself and says how many pushes it has received. */
   connect(socket: WebSocket, page: string, received: number): void;
   answerSynchronously(text: string): Promise<string>;
@@ -41,8 +41,7 @@ export interface WindowLine extends Omit<PageLine, "end"> {
 const longestWaitForOrder = 100;
 
 export function createWindowLine(
-  window: DesktopWindow,
-  sender: Sender,
+  request: AnyPageRequest,
   registry: Pick<MessageRegistry, "dispatch">,
   ports: Pick<PageServerPorts, "filePath" | "navigationRefused">,
 ): WindowLine {
@@ -52,8 +51,9 @@ export function createWindowLine(
   let framesReceived = 0;
   let saved: ((mayClose?: boolean) => void) | undefined;
 
+  const window = "window" in request ? request.window : undefined;
   const dispatch = (kind: SentKind, name: string, args: readonly unknown[]) =>
-    registry.dispatch(kind, sender, { window }, name, args);
+    registry.dispatch(kind, request, name, args);
 
   async function answer(connection: Connection, id: number, work: () => unknown): Promise<void> {
     let messages: Messages;
@@ -81,14 +81,14 @@ export function createWindowLine(
       case "file-path": {
         const [, id, key] = frame;
         return void answer(connection, id, () => {
-          if (!/^riziroFile\d+$/.test(key)) throw new Error("无效的文件");
+          if (!window || !/^riziroFile\d+$/.test(key)) throw new Error("无效的文件");
           return ports.filePath(window, `globalThis.${key}`);
         });
       }
       case "received":
         return queue.received(frame[1]);
       case "navigation-refused":
-        return ports.navigationRefused(window, String(frame[1]));
+        return window && ports.navigationRefused(window, String(frame[1]));
       case "saved":
         return saved?.(frame[1]);
     }
@@ -105,6 +105,7 @@ export function createWindowLine(
 
   return {
     ticket,
+    isHidden: window === undefined,
     admissionScript: admissionScript({ ticket, platform: process.platform, arch: process.arch }),
 
     connect(socket, page, received) {
