@@ -21,7 +21,7 @@ export const hostBundle = ({ entry = "src/main/index.ts", outputFile = "dist/mai
     ...["undici", "dbus-native", "yaml", "@vscode/ripgrep"],
     ...["@anthropic-ai/*", "@earendil-works/*", "@modelcontextprotocol/*"],
   ],
-  loader: { ".md": "text" },
+  loader: { ".md": "text", ".html": "text" },
   sourcemap: true,
   sourcesContent: false,
   legalComments: "none",

@@ -59,3 +59,17 @@ test("a file keeps its address, which is good for nothing else", async () => {
   await expect(grants.grantFileWithFolder(path, path)).rejects.toThrow(`不是目录: ${path}`);
   await expect(grants.grantFile(join(folder, "site/.ssh/id"))).rejects.toThrow("不允许访问");
 });
+
+test("a page of ours finds its file and the program's library beside it, and no more", async () => {
+  const [document, library] = [join(folder, "private.txt"), join(folder, "site/docs")];
+  const { hostname } = new URL(await grants.grantPage({ page: "<main>", document, library }));
+  const host = hostname.replace(".localhost", "");
+  expect(await fetched(host, "")).toBe("200 <main>");
+  expect(await fetched(host, "document", "bytes=0-1")).toBe("206 bytes 0-1/7 pr");
+  expect(await fetched(host, "library/a b.html")).toBe("200 <p>中文");
+  for (const refused of ["library/../.ssh/id", "library/../../private.txt"]) {
+    expect(await fetched(host, refused)).toBe("403 Forbidden");
+  }
+  expect(await fetched(host, "private.txt")).toBe("404 Not Found");
+  await expect(grants.grantPage({ page: "", document: join(folder, "site/.ssh/id"), library })).rejects.toThrow();
+});

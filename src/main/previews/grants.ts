@@ -14,6 +14,15 @@ interface Grant {
   /** A real path. */
   readonly root: string;
   readonly isDirectory: boolean;
+  readonly viewer?: GrantedPage;
+}
+
+/** A page of ours around one file: it finds the file as "document" and what it needs for it in "library/". */
+export interface GrantedPage {
+  readonly page: string;
+  readonly document: string;
+  /** A folder of the program. */
+  readonly library: string;
 }
 
 export interface FileGrantPorts {
@@ -35,20 +44,29 @@ export function createFileGrants({ schemes, safetyCheck }: FileGrantPorts) {
   /** The same place keeps its address, so what is open twice is one thing for the page. */
   const known = new Map<string, string>();
 
-  async function grant(path: string, isDirectory: boolean): Promise<{ id: string; root: string }> {
+  async function grant(
+    path: string,
+    isDirectory: boolean,
+    viewer?: GrantedPage,
+  ): Promise<{ id: string; root: string }> {
     const root = await realPathOf(path);
     if (!(await safetyCheck())(root)) throw new Error(`不允许访问系统或凭据路径: ${path}`);
     const found = await stat(root);
     if (isDirectory && !found.isDirectory()) throw new Error(`不是目录: ${path}`);
     if (!isDirectory && !found.isFile()) throw new Error(`不是文件: ${path}`);
-    const key = `${isDirectory}:${root}`;
+    const key = `${viewer ? "viewer" : isDirectory}:${root}`;
     const id = known.get(key) ?? crypto.randomUUID();
     known.set(key, id);
-    grants.set(id, { root, isDirectory });
+    grants.set(id, { root, isDirectory, ...(viewer && { viewer }) });
     return { id, root };
   }
 
-  async function targetOf({ root, isDirectory }: Grant, path: string): Promise<string | SchemeResponse> {
+  async function targetOf({ root, isDirectory, viewer }: Grant, path: string): Promise<string | SchemeResponse> {
+    if (viewer && path.startsWith("library/")) {
+      const real = await realPathOf(join(viewer.library, path.slice("library/".length)));
+      return isWithin(await realPathOf(viewer.library), real) ? real : refusal(403, "Forbidden");
+    }
+    if (viewer && path === "document") return targetOf({ root, isDirectory }, "");
     if (!isDirectory && path !== "") return refusal(404, "Not Found");
     const real = await realPathOf(join(root, path));
     if (!isWithin(root, real) || !(await safetyCheck())(real)) return refusal(403, "Forbidden");
@@ -69,9 +87,23 @@ export function createFileGrants({ schemes, safetyCheck }: FileGrantPorts) {
       return schemes.addressOf("riziro-file", place.split(sep).join("/"), id);
     },
 
+    /** The address of a page of ours that shows the file. */
+    async grantPage(viewer: GrantedPage): Promise<string> {
+      const { id } = await grant(viewer.document, false, viewer);
+      return schemes.addressOf("riziro-file", "", id);
+    },
+
     async answer({ host, path, method, range }: SchemeRequest): Promise<SchemeResponse> {
       const granted = grants.get(host);
       if (!granted) return refusal(404, "Not Found");
+      const policy = { "content-security-policy": policyFor(schemes.addressOf("riziro-file", "", host)) };
+      if (granted.viewer && path === "") {
+        return {
+          status: 200,
+          headers: { "content-type": "text/html; charset=utf-8", ...policy },
+          body: granted.viewer.page,
+        };
+      }
       const target = await targetOf(granted, path);
       if (typeof target !== "string") return target;
       const file = await open(target).catch(() => undefined);
@@ -81,7 +113,7 @@ export function createFileGrants({ schemes, safetyCheck }: FileGrantPorts) {
         const headers = {
           "content-type": contentType(extname(target)) || "application/octet-stream",
           "accept-ranges": "bytes",
-          "content-security-policy": policyFor(schemes.addressOf("riziro-file", "", host)),
+          ...policy,
         };
         const part = byteRange(range, found.size);
         if (part === "unsatisfiable") {

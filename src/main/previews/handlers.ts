@@ -2,6 +2,7 @@
 import { dirname } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import type { PreviewsPorts } from ".";
+import { preparePdfPage } from "./documents/pdf-page";
 import type { FileGrants } from "./grants";
 
 export function registerPreviewHandlers(messages: PageMessages, { files }: PreviewsPorts, grants: FileGrants): void {
@@ -26,6 +27,12 @@ export function registerPreviewHandlers(messages: PageMessages, { files }: Previ
       console.warn("[IPC] file:resolve-html-preview-path 无法注册预览目录，跳过:", real, error);
       return null;
     }
+  });
+
+  messages.handle("file:prepare-pdf-preview", async (_, path, access) => {
+    const real = await located("file:prepare-pdf-preview", path, access);
+    const tmpHtmlUrl = real && (await preparePdfPage(grants, real));
+    return tmpHtmlUrl ? { tmpHtmlUrl } : null;
   });
 
   messages.handle("file:register-preview-path", async (_, path) => {

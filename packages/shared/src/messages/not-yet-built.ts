@@ -112,7 +112,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   // files
   "file:docx-to-html",
   "file:office-to-html",
-  "file:prepare-pdf-preview",
   "file:read-binary-base64",
   "shell:scan-editors",
 
