@@ -17,6 +17,7 @@ import { wireEnvironment } from "./wiring/environment";
 import { wireFiles } from "./wiring/files";
 import { wireHousekeeping } from "./wiring/housekeeping";
 import { wireMcpServers } from "./wiring/mcp-servers";
+import { wirePlanning } from "./wiring/planning";
 import { wirePresence } from "./wiring/presence";
 import { wireRewind } from "./wiring/rewind";
 import { wireServices } from "./wiring/services";
@@ -50,9 +51,10 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const files = wireFiles(base, { sessions, environment });
   const agentSetup = wireAgentSetup(base, services, sessions);
   const captures = wireCaptures(base, { environment, sessions, files }, shadowThreadProgram);
+  const planning = wirePlanning(base, { shell, sessions });
   const mcpServers = wireMcpServers(base, { services, environment, sessions, agentSetup });
   const toolServers = {
-    ...wireToolServers(base, { shell, services, chat, files, sessions, agentSetup }),
+    ...wireToolServers(base, { shell, services, chat, files, sessions, agentSetup, planning }),
     ...mcpServers.toolServers,
   };
   const agents = wireAgents(base, {
@@ -76,6 +78,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "initializeAgentRunLedger", kind: "after-start", run: agents.runs.initializeAgentRunLedger },
     { label: "findInterruptedRewinds", kind: "after-start", run: rewind.findInterrupted },
     { label: "startHousekeeping", kind: "after-start", run: housekeeping.start },
+    { label: "startPlanningReminderScheduler", kind: "after-start", run: planning.startReminders },
     { label: "startWorkspaceWatcher", kind: "after-start", run: files.startWatchers },
     { label: "startChatToolsWatcher", kind: "after-start", run: chat.startToolsWatcher },
     { label: "reconcileWorkspaceShadowOnStartup", kind: "after-start", afterMs: 3000, run: captures.reconcile },
@@ -109,6 +112,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
       { label: "network", run: () => services.channels.close() },
       { label: "documents", run: () => services.documents.close() },
       { label: "housekeeping", run: housekeeping.stop },
+      { label: "planning", run: planning.close },
       { label: "tray", run: presence.end },
       { label: "workspaceWatchers", run: files.stopWatchers },
       { label: "chatToolsWatcher", run: chat.stopToolsWatcher },

@@ -52,6 +52,7 @@ const bookkeepingTools = [
   "mcp__memory-archive__search_memory",
   "mcp__global-memory__search_global_memory",
   "mcp__global-memory__read_global_memory",
+  ...["list_todos", "get_todo", "list_calendar_events", "get_calendar_event"].map((name) => `mcp__planning__${name}`),
   ...["list", "propose_update", "request_default_change", "commit_change"].map(
     (name) => `mcp__agent-presets__preset_${name}`,
   ),

@@ -20,10 +20,7 @@ interface AreasBelow {
 export function wirePresence({ desktop, settings, isPackaged }: Base, { shell, sessions, runs }: AreasBelow) {
   const { presence, application, messages } = desktop;
 
-  async function showMainWindow(): Promise<DesktopWindow | undefined> {
-    await shell.mainWindow.show();
-    return shell.appWindows.primary()?.window;
-  }
+  const { showMainWindow } = shell;
   const tellMainWindow = (tell: (window: DesktopWindow) => void) => () =>
     inBackground(showMainWindow().then((window) => window && tell(window)));
 

@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
+import type { DesktopWindow } from "@riziro/desktop";
 import { registerBadgeHandler } from "../shell/badge/handler";
 import { recordEvent } from "../shell/log/events";
 import { registerNoticeHandler } from "../shell/notices/handler";
@@ -27,6 +28,8 @@ export function wireShell(base: Base, isQuitting: () => boolean) {
     isQuitting,
     savedPlace: () => settings.get().mainWindowState,
     savePlace: (mainWindowState) => settings.update({ mainWindowState }),
+    savedPlanningPlace: () => settings.get().planningWindowState,
+    savePlanningPlace: (planningWindowState) => settings.update({ planningWindowState }),
     coreTargets: core.listTargets,
     recordEvent,
   });
@@ -50,6 +53,10 @@ export function wireShell(base: Base, isQuitting: () => boolean) {
 
   return {
     ...windows,
+    async showMainWindow(): Promise<DesktopWindow | undefined> {
+      await windows.mainWindow.show();
+      return windows.appWindows.primary()?.window;
+    },
     autoLaunch,
     skins,
     /** From the build, or in development from the server that follows every edit. */

@@ -6,6 +6,7 @@ import type { AgentSetupArea } from "./agent-setup";
 import type { Base } from "./base";
 import type { ChatArea } from "./chat";
 import type { FilesArea } from "./files";
+import type { PlanningArea } from "./planning";
 import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
 import type { ShellArea } from "./shell";
@@ -17,12 +18,13 @@ interface AreasBelow {
   files: FilesArea;
   sessions: SessionsArea;
   agentSetup: AgentSetupArea;
+  planning: PlanningArea;
 }
 
 /** The features that offer agents tools, a row each. */
 export function wireToolServers(
   { desktop }: Base,
-  { shell, services, chat, files, sessions, agentSetup: { memory, presets } }: AreasBelow,
+  { shell, services, chat, files, sessions, agentSetup: { memory, presets }, planning }: AreasBelow,
 ): ToolServers {
   return {
     "agent-presets": presets.toolsFor,
@@ -36,6 +38,7 @@ export function wireToolServers(
     web: ({ runtime }) => (runtime === "pi" && chat.searchAccount().apiKey ? createWebTools(chat.webSearch) : []),
     "ppt-delivery": (turn) => (turn.policy.pptCapabilityActive ? createPptTools(services.documents, turn) : []),
     "agent-skin": (turn) => [shell.skins.toolFor((path) => files.readPicture(path, turn))],
+    planning: planning.toolsFor,
     clipboard: () => [createClipboardTool(desktop)],
   };
 }

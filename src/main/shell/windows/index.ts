@@ -5,6 +5,7 @@ import { createAppWindows, type AppWindows } from "./app-windows";
 import type { DiagnosticsOptions } from "./diagnostics";
 import { registerWindowHandlers } from "./handlers";
 import { createMainWindow, type MainWindow } from "./main-window";
+import { createPlanningWindow, type PlanningWindow } from "./planning-window";
 import { createOpenAppWindow } from "./open-app-window";
 import { createSessionLocator } from "./session-locator";
 import { createSessionMover } from "./session-mover";
@@ -22,12 +23,18 @@ export interface ShellWindowsPorts {
   isQuitting(): boolean;
   savedPlace(): unknown;
   savePlace(place: SavedWindowState): void;
+  savedPlanningPlace(): unknown;
+  savePlanningPlace(place: SavedWindowState): void;
   coreTargets(): CoreTargetSnapshot;
   recordEvent(name: string, fields: Record<string, unknown>): void;
 }
 
 /** The windows with the app page, and what their pages ask about windows. */
-export function createShellWindows(ports: ShellWindowsPorts): { mainWindow: MainWindow; appWindows: AppWindows } {
+export function createShellWindows(ports: ShellWindowsPorts): {
+  mainWindow: MainWindow;
+  appWindows: AppWindows;
+  planningWindow: PlanningWindow;
+} {
   const { desktop, isPackaged, isQuitting, savedPlace, savePlace, coreTargets, recordEvent } = ports;
   const appWindows = createAppWindows({ isQuitting, onPrimaryChanged: (window) => mainWindow.follow(window) });
   const openWindow = createOpenAppWindow(desktop, isPackaged, ports.diagnostics);
@@ -48,5 +55,10 @@ export function createShellWindows(ports: ShellWindowsPorts): { mainWindow: Main
     locateSession,
     sessionMover,
   });
-  return { mainWindow, appWindows };
+  const planningWindow = createPlanningWindow({
+    openWindow,
+    savedPlace: ports.savedPlanningPlace,
+    savePlace: ports.savePlanningPlace,
+  });
+  return { mainWindow, appWindows, planningWindow };
 }

@@ -1,12 +1,11 @@
 /** The main window: where it stands, how it comes back, and what is saved of it. */
-import type { DesktopRuntime, DesktopWindow, Release } from "@riziro/desktop";
+import type { DesktopRuntime, DesktopWindow } from "@riziro/desktop";
 import type { SavedWindowState } from "@riziro/shared/settings";
 import type { AppWindows } from "./app-windows";
 import { summarizeGraphicsFeatures } from "./graphics-report";
-import { hasLostDisplay, isSavedPlace, mainWindowBounds, placeToSave } from "./window-place";
+import { createPlaceKeeper } from "./place-keeper";
+import { hasLostDisplay, isSavedPlace, restoredBounds } from "./window-place";
 import type { OpenAppWindow } from "./open-app-window";
-
-const SAVE_DELAY_MS = 500;
 
 export interface MainWindowPorts {
   desktop: DesktopRuntime;
@@ -40,7 +39,7 @@ export function createMainWindow({
     const window = await openWindow({
       bounds(workAreas) {
         if (hasLostDisplay(saved, workAreas)) console.info("[窗口] 窗口已重新定位到主显示器");
-        return mainWindowBounds(saved, workAreas);
+        return restoredBounds(saved, workAreas);
       },
     });
     appWindows.register(window, { isPrimary: true });
@@ -78,46 +77,4 @@ function reportGraphicsOnce(window: DesktopWindow, desktop: DesktopRuntime): voi
       console.warn("[图形] 完整 GPU 能力表:", JSON.stringify(status));
     });
   });
-}
-
-/** Saves a window's place once it has been quiet for a moment, and at once when the window closes. */
-function createPlaceKeeper(save: (place: SavedWindowState) => void) {
-  let waiting: { timer: NodeJS.Timeout; window: DesktopWindow } | undefined;
-  let releases: Release[] = [];
-
-  function savePending(): void {
-    if (!waiting) return;
-    const { timer, window } = waiting;
-    clearTimeout(timer);
-    waiting = undefined;
-    try {
-      save(placeToSave(window.state));
-    } catch (error) {
-      console.error("[窗口] 保存窗口位置失败:", error);
-    }
-  }
-
-  return {
-    savePending,
-    follow(window: DesktopWindow | undefined) {
-      for (const release of releases) release();
-      releases = [];
-      if (!window) return;
-      let last = JSON.stringify(placeToSave(window.state));
-      const changed = () => {
-        const now = JSON.stringify(placeToSave(window.state));
-        if (now === last || window.state.isMinimized) return;
-        last = now;
-        clearTimeout(waiting?.timer);
-        waiting = { window, timer: setTimeout(savePending, SAVE_DELAY_MS) };
-      };
-      releases = [
-        window.on("changed", changed),
-        window.on("close-requested", () => {
-          changed();
-          savePending();
-        }),
-      ];
-    },
-  };
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { boundsBeside, mainWindowBounds } from "./window-place";
+import { boundsBeside, restoredBounds } from "./window-place";
 
 const laptop = { x: 0, y: 0, width: 1440, height: 800 };
 const second = { x: 1440, y: -200, width: 1920, height: 1080 };
@@ -22,7 +22,7 @@ test.each([
   ["larger than its display", saved(0, 0, 5000, 3000), [laptop], { x: 0, y: 40, width: 1440, height: 720 }],
   ["smaller than allowed", saved(10, 10, 200, 100), [laptop], { x: 10, y: 10, width: 800, height: 600 }],
 ])("%s", (_, place, workAreas, expected) => {
-  expect(mainWindowBounds(place, workAreas)).toEqual(expected);
+  expect(restoredBounds(place, workAreas)).toEqual(expected);
 });
 
 test.each([

@@ -10,10 +10,14 @@ const FRAME_PIXELS = 40;
 /** Far enough from the window beside it that both can be seen. */
 const WINDOW_OFFSET = 40;
 
-/** Bounds for a new main window: the saved ones, brought back when their display is gone or has become smaller. */
-export function mainWindowBounds(saved: unknown, workAreas: readonly Rectangle[]): Rectangle {
+/** Bounds for a window that comes back: the saved ones, brought back when their display is gone or has become smaller. */
+export function restoredBounds(
+  saved: unknown,
+  workAreas: readonly Rectangle[],
+  firstSize = FIRST_WINDOW_SIZE,
+): Rectangle {
   const primary = workAreas[0] ?? { x: 0, y: 0, width: 1920, height: 1080 };
-  if (!isSavedPlace(saved)) return centredIn(primary, FIRST_WINDOW_SIZE);
+  if (!isSavedPlace(saved)) return centredIn(primary, firstSize);
   const bounds = boundsOf(saved);
   const area = workAreas.length === 0 ? primary : areaUnder(bounds, workAreas);
   return area ? reachableIn(area, bounds) : centredIn(primary, bounds);

@@ -72,15 +72,15 @@ export interface PlanningCalendarEvent extends PlanningItem {
 export interface TodoQuery {
   status?: PlanningTodo["status"];
   dueBefore?: number;
+  /** Null: only those without a workspace. */
+  workspaceId?: string | null;
   limit?: number;
-  [filter: string]: unknown;
 }
 
 export interface CalendarEventQuery {
   from?: number;
   to?: number;
   limit?: number;
-  [filter: string]: unknown;
 }
 
 interface PlanningItemInput {
@@ -88,13 +88,15 @@ interface PlanningItemInput {
   notes?: string | null;
   groupId?: string | null;
   tagIds?: string[];
-  reminders?: unknown[];
+  reminders?: { triggerAt: number }[];
   workspaceId?: string | null;
 }
 
 export interface TodoInput extends PlanningItemInput {
   priority?: PlanningTodo["priority"];
   dueAt?: number | null;
+  /** The agent's session that works on it. */
+  sessionId?: string;
 }
 
 export interface CalendarEventInput extends PlanningItemInput {
@@ -111,7 +113,7 @@ export type TodoUpdate = PlanningUpdate<TodoInput & { status: PlanningTodo["stat
 export interface PlanningGroupInput {
   scope: PlanningScope;
   name: string;
-  color?: string;
+  color?: string | null;
   sortOrder?: number;
 }
 

@@ -1,6 +1,7 @@
 /** Full-text search in notes. The index lives in memory, and before each search it takes in what has changed. */
 import { readFile, stat } from "node:fs/promises";
 import type { DatabaseSync } from "node:sqlite";
+import { openDatabase } from "@riziro/session-store/databases";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { MemoryArchiveHit } from "@riziro/shared/messages";
 import { findMarkdownFiles } from "./markdown-files";
@@ -40,7 +41,7 @@ export function createMemoryArchiveSearcher(folders: MemoryFolders): MemoryArchi
 
   function open(): DatabaseSync {
     if (database) return database;
-    database = openInMemory();
+    database = openDatabase(":memory:");
     database.exec("CREATE VIRTUAL TABLE mem_fts USING fts5(path, content, tokenize = 'unicode61')");
     return database;
   }
@@ -117,16 +118,4 @@ function hitIn(
     content: text.slice(startIndex, endIndex).toWellFormed(),
     matchedTokens: terms.map(({ word }) => word),
   };
-}
-
-/** Node.js warns people that this module of it is young, and they cannot do anything about that. */
-function openInMemory(): DatabaseSync {
-  const { emitWarning } = process;
-  process.emitWarning = () => {};
-  try {
-    const { DatabaseSync } = process.getBuiltinModule("node:sqlite");
-    return new DatabaseSync(":memory:");
-  } finally {
-    process.emitWarning = emitWarning;
-  }
 }

@@ -11,6 +11,8 @@ export async function openShellWindows() {
     isQuitting: () => false,
     savedPlace: () => undefined,
     savePlace: () => {},
+    savedPlanningPlace: () => undefined,
+    savePlanningPlace: () => {},
     coreTargets: () => ({
       currentId: "local",
       generation: 0,

@@ -1,0 +1,63 @@
+import { existsSync } from "node:fs";
+import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
+import { openDatabase } from "../databases";
+import { setAside } from "../files";
+import { indexes, tables } from "./schema";
+
+export type Values = Record<string, SQLInputValue>;
+
+export type PlanningDatabase = ReturnType<typeof openPlanningDatabase>;
+
+/** What SQLite says of a file that is none of its own, or that has lost parts. */
+const DAMAGED = new Set([11, 26]);
+const COMPANIONS = ["", "-wal", "-shm"];
+
+export function openPlanningDatabase(path: string) {
+  const connection = connect(path);
+  const statements = new Map<string, StatementSync>();
+  function prepared(sql: string): StatementSync {
+    const statement = statements.get(sql) ?? connection.prepare(sql);
+    statements.set(sql, statement);
+    return statement;
+  }
+
+  return {
+    /** A column that is null is a field that the record lacks. */
+    all: <Row>(sql: string, values: Values = {}) => prepared(sql).all(values).map(withoutNulls) as Row[],
+    get<Row>(sql: string, values: Values = {}): Row | undefined {
+      const row = prepared(sql).get(values);
+      return row && (withoutNulls(row) as Row);
+    },
+    /** The number of rows that were changed. */
+    run: (sql: string, values: Values = {}): number => Number(prepared(sql).run(values).changes),
+    /** All of it is written, or nothing. */
+    transaction<Result>(work: () => Result): Result {
+      connection.exec("BEGIN IMMEDIATE");
+      try {
+        const result = work();
+        connection.exec("COMMIT");
+        return result;
+      } catch (error) {
+        if (connection.isTransaction) connection.exec("ROLLBACK");
+        throw error;
+      }
+    },
+    close: () => connection.close(),
+  };
+}
+
+function connect(path: string): DatabaseSync {
+  const connection = openDatabase(path);
+  try {
+    connection.exec(`PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; PRAGMA busy_timeout = 2000; ${tables}`);
+    connection.exec(indexes);
+    return connection;
+  } catch (error) {
+    connection.close();
+    if (!DAMAGED.has((error as { errcode?: number }).errcode! & 0xff)) throw error;
+    for (const companion of COMPANIONS) if (existsSync(path + companion)) setAside(path + companion);
+    return connect(path);
+  }
+}
+
+const withoutNulls = (row: object) => Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null));

@@ -1,0 +1,127 @@
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createPlanningStore } from ".";
+
+const folder = mkdtempSync(join(tmpdir(), "riziro-planning-"));
+const minute = 60_000;
+const now = new Date(2026, 4, 6, 10).getTime();
+let store = createPlanningStore({ databasePath: () => join(folder, "planning.db") });
+
+beforeEach(() => void vi.useFakeTimers({ now, toFake: ["Date"] }));
+afterEach(() => {
+  store.closePlanningDatabase();
+  vi.useRealTimers();
+  rmSync(folder, { recursive: true, force: true });
+  store = createPlanningStore({
+    databasePath: () => join(mkdtempSync(join(tmpdir(), "riziro-planning-")), "planning.db"),
+  });
+});
+
+const triggersOf = ({ reminders }: { reminders: readonly { triggerAt: number }[] }) =>
+  reminders.map(({ triggerAt }) => (triggerAt - now) / minute);
+
+test("a todo reminds of its due time by itself, unless its reminders were chosen", () => {
+  const dueAt = now + 60 * minute;
+  const chosen = [{ triggerAt: now + 5 * minute }];
+  const today = new Date(2026, 4, 6).getTime();
+  const tomorrow = new Date(2026, 4, 7).getTime();
+  expect(triggersOf(store.createTodo({ title: "a", dueAt }))).toEqual([60]);
+  expect(triggersOf(store.createTodo({ title: "a", dueAt, reminders: chosen }))).toEqual([5]);
+  expect(triggersOf(store.createTodo({ title: "a", dueAt, reminders: [] }))).toEqual([]);
+  expect(triggersOf(store.createTodo({ title: "today, when the morning is over", dueAt: today }))).toEqual([]);
+  expect(triggersOf(store.createTodo({ title: "tomorrow", dueAt: tomorrow }))).toEqual([23 * 60]);
+
+  const { id } = store.createTodo({ title: "b", dueAt });
+  expect(triggersOf(store.updateTodo({ id, dueAt: dueAt + minute })!)).toEqual([61]);
+  expect(triggersOf(store.updateTodo({ id, dueAt: null })!)).toEqual([]);
+  const [reminder] = store.updateTodo({ id, dueAt })!.reminders;
+  store.snoozePlanningReminder(reminder!.id, 5);
+  expect(triggersOf(store.updateTodo({ id, dueAt: dueAt + minute })!)).toEqual([60]);
+  expect(store.updateTodo({ id, status: "completed" })!.reminders[0]!.status).toBe("completed");
+  expect(store.updateTodo({ id, status: "open" })).toMatchObject({ reminders: [{ status: "completed" }] });
+});
+
+test("a reminder is given once, and again when it was put off", () => {
+  const todo = store.createTodo({ title: "写周报", dueAt: now + minute });
+  const event = store.createCalendarEvent({ title: "gone", startAt: now, reminders: [{ triggerAt: now }] });
+  store.deleteCalendarEvent(event.id);
+  expect(store.claimDuePlanningReminders()).toEqual([]);
+  expect(store.nextPlanningReminderAt()).toBe(now + minute);
+  vi.setSystemTime(now + minute);
+  const [due] = store.claimDuePlanningReminders();
+  expect(due).toMatchObject({ targetId: todo.id, targetTitle: "写周报", lastNotifiedAt: now + minute });
+  expect(store.claimDuePlanningReminders()).toEqual([]);
+  expect(store.listActivePlanningReminders()).toHaveLength(1);
+
+  expect(() => store.snoozePlanningReminder(due!.id, 10081)).toThrow("推迟分钟数必须在 1 到 10080 之间");
+  expect(store.snoozePlanningReminder(due!.id, 5)).toMatchObject({ snoozedUntil: now + 6 * minute, origin: "manual" });
+  expect(store.listActivePlanningReminders()).toEqual([]);
+  vi.setSystemTime(now + 6 * minute);
+  expect(store.claimDuePlanningReminders()).toHaveLength(1);
+  store.acknowledgePlanningReminder(due!.id);
+  expect(store.listActivePlanningReminders()).toEqual([]);
+  expect(store.snoozePlanningReminder(due!.id, 5)).toBeUndefined();
+});
+
+test("nobody writes over what another window has changed", () => {
+  const { id, updatedAt } = store.createTodo({ title: "a" });
+  const changed = store.updateTodo({ id, title: "b", expectedUpdatedAt: updatedAt })!;
+  expect(changed.updatedAt).toBeGreaterThan(updatedAt);
+  const conflict = "日程已被其他窗口修改，请重新加载后再试";
+  expect(() => store.updateTodo({ id, title: "c", expectedUpdatedAt: updatedAt })).toThrow(conflict);
+  expect(() => store.updateTodo({ id, expectedUpdatedAt: 0 })).toThrow("expectedUpdatedAt 必须是有效时间戳");
+  expect(store.getTodo(id)!.title).toBe("b");
+
+  const event = store.createCalendarEvent({ title: "会", startAt: now, endAt: now + minute });
+  expect(() => store.updateCalendarEvent({ id: event.id, expectedUpdatedAt: event.updatedAt - 1 })).toThrow(conflict);
+  expect(() => store.updateCalendarEvent({ id: event.id, startAt: now + 2 * minute })).toThrow("不能早于 startAt");
+  expect(store.updateCalendarEvent({ id: "none" })).toBeUndefined();
+});
+
+test("todos and events are found by what they belong to, with all that belongs to them", () => {
+  const group = store.createPlanningGroup({ scope: "todo", name: "Work" });
+  const tag = store.createPlanningTag({ name: "急" });
+  store.createTodo({ title: "later", workspaceId: "w", dueAt: now + 2 * minute });
+  const first = store.createTodo(
+    { title: "first", workspaceId: "w", dueAt: now + minute, groupId: group.id, tagIds: [tag.id], sessionId: "s" },
+    "goal-1",
+  );
+  store.createTodo({ title: "own" });
+  store.updateTodo({ id: store.createTodo({ title: "done", workspaceId: "w" }).id, status: "completed" });
+  expect(first).toMatchObject({ id: "goal-1", group, tags: [tag], sessionLinks: [{ sessionId: "s" }] });
+  expect(store.createTodo({ title: "again", workspaceId: "w" }, "goal-1")).toEqual(first);
+  expect(() => store.createTodo({ title: "again" }, "goal-1")).toThrow("内部Todo工作区归属不匹配");
+  const titles = (list: readonly { title: string }[]) => list.map(({ title }) => title).join();
+  expect(titles(store.listTodos({ workspaceId: "w" }))).toBe("first,later,done");
+  expect(titles(store.listTodos({ workspaceId: null }))).toBe("own");
+  expect(titles(store.listTodos({ dueBefore: now + minute }))).toBe("first");
+  expect(titles(store.listTodos({ status: "open", limit: 1 }))).toBe("first");
+
+  const hour = 60 * minute;
+  store.createCalendarEvent({ title: "long", startAt: now, endAt: now + 2 * hour, todoId: first.id, allDay: true });
+  store.createCalendarEvent({ title: "moment", startAt: now });
+  expect(titles(store.listCalendarEvents({ from: now + hour, to: now + 3 * hour }))).toBe("long");
+  expect(titles(store.listCalendarEvents({ to: now }))).toBe("long,moment");
+
+  store.deleteTodo(first.id);
+  expect(store.listCalendarEvents()[0]).not.toHaveProperty("todoId");
+  store.deletePlanningGroup("todo", group.id);
+  expect(() => store.createTodo({ title: "x", groupId: group.id })).toThrow("Todo 分组不存在");
+  expect(() => store.createPlanningTag({ name: "急" })).toThrow("“急”已存在");
+});
+
+test("a file that is no database is set aside, and a failed write leaves nothing behind", () => {
+  const path = join(mkdtempSync(join(tmpdir(), "riziro-planning-")), "planning.db");
+  writeFileSync(path, "not a database at all, but longer than a header needs to be ".repeat(20));
+  const anew = createPlanningStore({ databasePath: () => path });
+  expect(anew.listTodos()).toEqual([]);
+  expect(readdirSync(join(path, "..")).some((name) => name.startsWith("planning.db.damaged-"))).toBe(true);
+  expect(() =>
+    anew.createCalendarEvent({ title: "a", startAt: now, todoId: "none", reminders: [{ triggerAt: now }] }),
+  ).toThrow();
+  expect(anew.listCalendarEvents()).toEqual([]);
+  expect(anew.nextPlanningReminderAt()).toBeUndefined();
+  anew.closePlanningDatabase();
+});

@@ -1,0 +1,137 @@
+import type { DuePlanningReminder, PlanningReminder } from "@riziro/shared/messages";
+import { assertTime } from "./checks";
+import type { PlanningDatabase } from "./database";
+import { effectiveTime, relatedTo, reminderColumns, type TargetType } from "./records";
+
+const LONGEST_SNOOZE = 7 * 24 * 60;
+/** A todo may name a day without a time; who plans so is reminded when the day's work begins. */
+const HOUR_OF_DAY_REMINDERS = 9;
+
+const targetTables = {
+  todo: { table: "todos", group: "group_id" },
+  calendar_event: { table: "calendar_events", group: "calendar_group_id" },
+} as const;
+
+export function assertReminders(reminders: readonly { triggerAt: number }[] | undefined): void {
+  for (const { triggerAt } of reminders ?? []) assertTime("提醒 triggerAt", triggerAt);
+}
+
+export function addReminders(
+  database: PlanningDatabase,
+  targetType: TargetType,
+  targetId: string,
+  reminders: readonly { triggerAt: number }[],
+  origin: PlanningReminder["origin"] = "manual",
+): void {
+  for (const { triggerAt } of reminders) {
+    database.run(
+      `INSERT INTO planning_reminders (id, target_type, target_id, trigger_at, status, origin, created_at, updated_at)
+       VALUES (:id, :targetType, :targetId, :triggerAt, 'pending', :origin, :now, :now)`,
+      { id: crypto.randomUUID(), targetType, targetId, triggerAt, origin, now: Date.now() },
+    );
+  }
+}
+
+/** The reminder that a todo gets by itself goes with its due time. One that the person chose or put off stays. */
+export function followDueTime(database: PlanningDatabase, todoId: string, dueAt: number | null | undefined): void {
+  const now = Date.now();
+  const triggerAt = dueAt ? reminderTimeFor(dueAt) : 0;
+  const own = "target_type = 'todo' AND target_id = :todoId AND status = 'pending'";
+  const following = `${own} AND origin = 'todo_due_at' AND snoozed_until IS NULL`;
+  if (triggerAt <= now) {
+    database.run(`DELETE FROM planning_reminders WHERE ${following}`, { todoId });
+    return;
+  }
+  const moved = database.run(
+    `UPDATE planning_reminders SET trigger_at = :triggerAt, last_notified_at = NULL, updated_at = :now WHERE ${following}`,
+    { todoId, triggerAt, now },
+  );
+  if (moved > 0 || database.get(`SELECT id FROM planning_reminders WHERE ${own}`, { todoId })) return;
+  addReminders(database, "todo", todoId, [{ triggerAt }], "todo_due_at");
+}
+
+function reminderTimeFor(dueAt: number): number {
+  const due = new Date(dueAt);
+  const isDay = due.getHours() + due.getMinutes() + due.getSeconds() + due.getMilliseconds() === 0;
+  return isDay ? due.setHours(HOUR_OF_DAY_REMINDERS) : dueAt;
+}
+
+export function createReminders(database: () => PlanningDatabase) {
+  const select = (condition: string, now: number) =>
+    database().all<PlanningReminder>(
+      `SELECT ${reminderColumns} FROM planning_reminders r
+       WHERE r.status = 'pending' AND ${effectiveTime} <= :now ${condition} ORDER BY ${effectiveTime}`,
+      { now },
+    );
+
+  /** Without those whose todo or event is gone. */
+  function withTargets(reminders: readonly PlanningReminder[]): DuePlanningReminder[] {
+    const found = new Map<string, Pick<DuePlanningReminder, "targetTitle" | "group" | "tags">>();
+    for (const type of ["todo", "calendar_event"] as const) {
+      const { table, group } = targetTables[type];
+      const ids = JSON.stringify(reminders.flatMap((one) => (one.targetType === type ? [one.targetId] : [])));
+      const targets = database().all<{ id: string; title: string; groupId?: string }>(
+        `SELECT id, title, ${group} AS groupId FROM ${table} WHERE id IN (SELECT value FROM json_each(:ids))`,
+        { ids },
+      );
+      const relatedOf = relatedTo(database(), type, targets);
+      for (const target of targets) {
+        const { reminders: _, ...related } = relatedOf(target);
+        found.set(type + target.id, { targetTitle: target.title, ...related });
+      }
+    }
+    return reminders.flatMap((reminder) => {
+      const target = found.get(reminder.targetType + reminder.targetId);
+      return target ? [{ ...reminder, ...target }] : [];
+    });
+  }
+
+  return {
+    /** What is due and not dealt with, whether or not anybody has been told. */
+    listActivePlanningReminders: (): DuePlanningReminder[] => withTargets(select("", Date.now())),
+
+    /** What has become due. Each is given once, until it is put off or its time changes. */
+    claimDuePlanningReminders: (now = Date.now()): DuePlanningReminder[] =>
+      database().transaction(() => {
+        const due = select("AND r.last_notified_at IS NULL", now);
+        for (const { id } of due) {
+          database().run("UPDATE planning_reminders SET last_notified_at = :now, updated_at = :now WHERE id = :id", {
+            id,
+            now,
+          });
+        }
+        return withTargets(due.map((reminder) => ({ ...reminder, lastNotifiedAt: now, updatedAt: now })));
+      }),
+
+    /** When the next one becomes due that nobody has been told of. */
+    nextPlanningReminderAt: (): number | undefined =>
+      database().get<{ at?: number }>(
+        `SELECT min(${effectiveTime}) AS at FROM planning_reminders r
+         WHERE r.status = 'pending' AND r.last_notified_at IS NULL`,
+      )?.at,
+
+    acknowledgePlanningReminder(id: string): void {
+      database().run(
+        `UPDATE planning_reminders SET status = 'acknowledged', acknowledged_at = :now, updated_at = :now
+         WHERE id = :id AND status = 'pending'`,
+        { id, now: Date.now() },
+      );
+    },
+
+    /** Undefined when it is no longer pending. */
+    snoozePlanningReminder(id: string, minutes: number): PlanningReminder | undefined {
+      if (!Number.isInteger(minutes) || minutes < 1 || minutes > LONGEST_SNOOZE) {
+        throw new Error(`推迟分钟数必须在 1 到 ${LONGEST_SNOOZE} 之间`);
+      }
+      const now = Date.now();
+      const changed = database().run(
+        `UPDATE planning_reminders
+         SET snoozed_until = :until, last_notified_at = NULL, origin = 'manual', updated_at = :now
+         WHERE id = :id AND status = 'pending'`,
+        { id, now, until: now + minutes * 60_000 },
+      );
+      if (changed === 0) return undefined;
+      return database().get(`SELECT ${reminderColumns} FROM planning_reminders r WHERE r.id = :id`, { id });
+    },
+  };
+}

@@ -1,0 +1,86 @@
+const groups = (table: string) => `
+  CREATE TABLE IF NOT EXISTS ${table} (
+    id TEXT PRIMARY KEY,
+    name TEXT NOT NULL COLLATE NOCASE UNIQUE CHECK (length(name) BETWEEN 1 AND 100),
+    color TEXT,
+    sort_order INTEGER NOT NULL DEFAULT 0,
+    created_at INTEGER NOT NULL,
+    updated_at INTEGER NOT NULL
+  );`;
+
+export const tables = `
+  ${groups("planning_groups")}
+  ${groups("calendar_groups")}
+  CREATE TABLE IF NOT EXISTS tags (
+    id TEXT PRIMARY KEY,
+    name TEXT NOT NULL COLLATE NOCASE UNIQUE CHECK (length(name) BETWEEN 1 AND 100),
+    color TEXT,
+    created_at INTEGER NOT NULL,
+    updated_at INTEGER NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS todos (
+    id TEXT PRIMARY KEY,
+    title TEXT NOT NULL CHECK (length(title) BETWEEN 1 AND 500),
+    notes TEXT,
+    status TEXT NOT NULL CHECK (status IN ('open', 'completed')),
+    priority TEXT NOT NULL CHECK (priority IN ('low', 'medium', 'high')),
+    due_at INTEGER,
+    group_id TEXT REFERENCES planning_groups(id) ON DELETE SET NULL,
+    workspace_id TEXT,
+    created_at INTEGER NOT NULL,
+    updated_at INTEGER NOT NULL,
+    completed_at INTEGER
+  );
+  CREATE TABLE IF NOT EXISTS calendar_events (
+    id TEXT PRIMARY KEY,
+    title TEXT NOT NULL CHECK (length(title) BETWEEN 1 AND 500),
+    notes TEXT,
+    start_at INTEGER NOT NULL,
+    end_at INTEGER CHECK (end_at IS NULL OR end_at >= start_at),
+    all_day INTEGER NOT NULL DEFAULT 0 CHECK (all_day IN (0, 1)),
+    calendar_group_id TEXT REFERENCES calendar_groups(id) ON DELETE SET NULL,
+    workspace_id TEXT,
+    todo_id TEXT REFERENCES todos(id) ON DELETE SET NULL,
+    created_at INTEGER NOT NULL,
+    updated_at INTEGER NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS todo_tags (
+    todo_id TEXT NOT NULL REFERENCES todos(id) ON DELETE CASCADE,
+    tag_id TEXT NOT NULL REFERENCES tags(id) ON DELETE CASCADE,
+    PRIMARY KEY (todo_id, tag_id)
+  );
+  CREATE TABLE IF NOT EXISTS calendar_event_tags (
+    calendar_event_id TEXT NOT NULL REFERENCES calendar_events(id) ON DELETE CASCADE,
+    tag_id TEXT NOT NULL REFERENCES tags(id) ON DELETE CASCADE,
+    PRIMARY KEY (calendar_event_id, tag_id)
+  );
+  CREATE TABLE IF NOT EXISTS planning_reminders (
+    id TEXT PRIMARY KEY,
+    target_type TEXT NOT NULL CHECK (target_type IN ('todo', 'calendar_event')),
+    target_id TEXT NOT NULL,
+    trigger_at INTEGER NOT NULL,
+    snoozed_until INTEGER,
+    status TEXT NOT NULL CHECK (status IN ('pending', 'acknowledged', 'completed')),
+    origin TEXT NOT NULL DEFAULT 'manual' CHECK (origin IN ('manual', 'todo_due_at')),
+    acknowledged_at INTEGER,
+    last_notified_at INTEGER,
+    created_at INTEGER NOT NULL,
+    updated_at INTEGER NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS todo_session_links (
+    todo_id TEXT NOT NULL REFERENCES todos(id) ON DELETE CASCADE,
+    session_id TEXT NOT NULL,
+    first_touched_at INTEGER NOT NULL,
+    last_touched_at INTEGER NOT NULL,
+    PRIMARY KEY (todo_id, session_id)
+  );`;
+
+export const indexes = `
+  CREATE INDEX IF NOT EXISTS todos_status_due_at_idx ON todos(status, due_at);
+  CREATE INDEX IF NOT EXISTS todos_group_id_idx ON todos(group_id);
+  CREATE INDEX IF NOT EXISTS calendar_events_start_at_idx ON calendar_events(start_at);
+  CREATE INDEX IF NOT EXISTS calendar_events_calendar_group_id_idx ON calendar_events(calendar_group_id);
+  CREATE INDEX IF NOT EXISTS calendar_events_todo_id_idx ON calendar_events(todo_id);
+  CREATE INDEX IF NOT EXISTS planning_reminders_due_idx ON planning_reminders(status, snoozed_until, trigger_at);
+  CREATE INDEX IF NOT EXISTS planning_reminders_target_idx ON planning_reminders(target_type, target_id);
+  CREATE INDEX IF NOT EXISTS todo_session_links_recent_idx ON todo_session_links(todo_id, last_touched_at DESC);`;

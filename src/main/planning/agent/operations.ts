@@ -1,0 +1,93 @@
+import type { PlanningStore } from "@riziro/session-store/planning";
+import type {
+  CalendarEventInput,
+  CalendarEventQuery,
+  PlanningCalendarEvent,
+  PlanningChange,
+  PlanningTodo,
+  PlanningUpdate,
+  TodoInput,
+  TodoQuery,
+  TodoUpdate,
+} from "@riziro/shared/messages";
+
+const MOST_ITEMS = 500;
+
+export interface PlanningAgentPorts {
+  store: PlanningStore;
+  changed(...resources: NonNullable<PlanningChange["resources"]>): void;
+  announce(operation: {
+    target: "todo" | "calendar_event";
+    action: "created" | "updated" | "deleted";
+    title: string;
+  }): void;
+  sessionId: string;
+  /** Absent for a session without a workspace: it sees what belongs to none. */
+  workspaceId: string | undefined;
+}
+
+type Item = PlanningTodo | PlanningCalendarEvent;
+
+/**
+ * What an agent may do with the person's planning: only what belongs to its own workspace, and a change only of the
+ * record that it has read.
+ */
+export function createPlanningAgentOperations(ports: PlanningAgentPorts) {
+  const { store, changed, announce, sessionId } = ports;
+  const workspaceId = ports.workspaceId ?? null;
+  const isOwn = (item: Item) => (item.workspaceId ?? null) === workspaceId;
+
+  function owned<Each extends Item>(kind: "Todo " | "日程", item: Each | undefined): Each {
+    if (!item) throw new Error(`${kind}不存在`);
+    if (!isOwn(item)) throw new Error(`${kind}不属于当前${workspaceId === null ? " Agent 项目" : "工作区"}`);
+    return item;
+  }
+  const ownTodo = (id: string) => owned("Todo ", store.getTodo(id));
+  const ownEvent = (id: string) => owned("日程", store.getCalendarEvent(id));
+
+  function todoWritten(action: "created" | "updated", todo: PlanningTodo): PlanningTodo {
+    changed("todos", "reminders");
+    announce({ target: "todo", action, title: todo.title });
+    return todo;
+  }
+  function eventWritten(
+    action: "created" | "updated" | "deleted",
+    event: PlanningCalendarEvent,
+  ): PlanningCalendarEvent {
+    changed("calendar_events", "reminders");
+    announce({ target: "calendar_event", action, title: event.title });
+    return event;
+  }
+
+  return {
+    listTodos: ({ status, dueBefore, limit = MOST_ITEMS }: TodoQuery): PlanningTodo[] =>
+      store.listTodos({ status, dueBefore, workspaceId, limit: Math.min(limit, MOST_ITEMS) }),
+    getTodo: ownTodo,
+    createTodo: (input: TodoInput) => todoWritten("created", store.createTodo({ ...input, workspaceId, sessionId })),
+    updateTodo(update: TodoUpdate): PlanningTodo {
+      ownTodo(update.id);
+      if (!update.expectedUpdatedAt)
+        throw new Error("更新 Todo 前必须提供 expectedUpdatedAt；请先读取 Todo 的最新记录");
+      const todo = owned("Todo ", store.updateTodo({ ...update, workspaceId }));
+      store.touchTodoSession(todo.id, sessionId);
+      return todoWritten("updated", store.getTodo(todo.id)!);
+    },
+
+    listEvents: ({ from, to, limit = MOST_ITEMS }: CalendarEventQuery): PlanningCalendarEvent[] =>
+      store.listCalendarEvents({ from, to }).filter(isOwn).slice(0, Math.min(limit, MOST_ITEMS)),
+    getEvent: ownEvent,
+    createEvent: (input: CalendarEventInput) =>
+      eventWritten("created", store.createCalendarEvent({ ...input, workspaceId })),
+    updateEvent(update: PlanningUpdate<CalendarEventInput>): PlanningCalendarEvent {
+      ownEvent(update.id);
+      if (!update.expectedUpdatedAt) throw new Error("更新日程前必须提供 expectedUpdatedAt；请先读取日程的最新记录");
+      return eventWritten("updated", owned("日程", store.updateCalendarEvent({ ...update, workspaceId })));
+    },
+    deleteEvent(id: string): boolean {
+      const event = ownEvent(id);
+      store.deleteCalendarEvent(id);
+      eventWritten("deleted", event);
+      return true;
+    },
+  };
+}

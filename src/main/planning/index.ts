@@ -1,0 +1,54 @@
+import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
+import { createPlanningStore } from "@riziro/session-store/planning";
+import type { PlanningChange } from "@riziro/shared/messages";
+import type { Sessions } from "../sessions";
+import { createPlanningTools } from "./agent/tools";
+import { guardPlanningStore } from "./guarded-store";
+import { registerPlanningHandlers } from "./handlers";
+import { createReminderScheduler } from "./reminder-scheduler";
+
+export interface PlanningPorts {
+  databasePath: string;
+  /** Another Core keeps the person's planning. */
+  isOwnedByCore(): boolean;
+  windows: Pick<DesktopRuntime["messages"], "sendToAll">;
+  presence: Pick<DesktopRuntime["presence"], "onPower">;
+  sessions: Pick<Sessions, "getSession" | "createSession" | "getWorkspace">;
+  planningWindow: { open(): Promise<void>; isItself(window: DesktopWindow): Promise<boolean> };
+  showMainWindow(): Promise<DesktopWindow | undefined>;
+}
+
+/** The person's todos and calendar, kept by them and their agents together. */
+export function createPlanning(ports: PlanningPorts) {
+  const { databasePath, isOwnedByCore, windows, presence, sessions } = ports;
+  const store = guardPlanningStore(createPlanningStore({ databasePath: () => databasePath }), isOwnedByCore);
+  const reminders = createReminderScheduler({
+    store,
+    presence,
+    due: (found) => windows.sendToAll("planning:reminder-due", found),
+  });
+
+  function changed(...resources: NonNullable<PlanningChange["resources"]>): void {
+    windows.sendToAll("planning:changed", { resources });
+    if (resources.includes("reminders")) reminders.renew();
+  }
+
+  return {
+    store,
+    changed,
+    startReminders: reminders.start,
+    close(): void {
+      reminders.stop();
+      store.closePlanningDatabase();
+    },
+    registerHandlers: (messages: PageMessages) => registerPlanningHandlers(messages, { ...ports, store, changed }),
+    toolsFor: ({ sessionId }: { sessionId: string }) =>
+      createPlanningTools({
+        store,
+        changed,
+        sessionId,
+        workspaceId: sessions.getSession(sessionId)?.workspaceId ?? undefined,
+        announce: (operation) => windows.sendToAll("planning:agent-operation", { sessionId, ...operation }),
+      }),
+  };
+}

@@ -1,0 +1,47 @@
+import type { DesktopWindow, Release } from "@riziro/desktop";
+import type { SavedWindowState } from "@riziro/shared/settings";
+import { placeToSave } from "./window-place";
+
+const SAVE_DELAY_MS = 500;
+
+/** Saves a window's place once it has been quiet for a moment, and at once when the window closes. */
+export function createPlaceKeeper(save: (place: SavedWindowState) => void) {
+  let waiting: { timer: NodeJS.Timeout; window: DesktopWindow } | undefined;
+  let releases: Release[] = [];
+
+  function savePending(): void {
+    if (!waiting) return;
+    const { timer, window } = waiting;
+    clearTimeout(timer);
+    waiting = undefined;
+    try {
+      save(placeToSave(window.state));
+    } catch (error) {
+      console.error("[窗口] 保存窗口位置失败:", error);
+    }
+  }
+
+  return {
+    savePending,
+    follow(window: DesktopWindow | undefined) {
+      for (const release of releases) release();
+      releases = [];
+      if (!window) return;
+      let last = JSON.stringify(placeToSave(window.state));
+      const changed = () => {
+        const now = JSON.stringify(placeToSave(window.state));
+        if (now === last || window.state.isMinimized) return;
+        last = now;
+        clearTimeout(waiting?.timer);
+        waiting = { window, timer: setTimeout(savePending, SAVE_DELAY_MS) };
+      };
+      releases = [
+        window.on("changed", changed),
+        window.on("close-requested", () => {
+          changed();
+          savePending();
+        }),
+      ];
+    },
+  };
+}

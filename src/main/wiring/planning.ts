@@ -1,0 +1,23 @@
+import { createPlanning } from "../planning";
+import type { Base } from "./base";
+import type { SessionsArea } from "./sessions";
+import type { ShellArea } from "./shell";
+
+export type PlanningArea = ReturnType<typeof wirePlanning>;
+
+export function wirePlanning(
+  { layout, core, desktop, scopedMessages }: Base,
+  { shell, sessions }: { shell: ShellArea; sessions: SessionsArea },
+) {
+  const planning = createPlanning({
+    databasePath: layout.planningDatabasePath,
+    isOwnedByCore: core.ownsBusinessData,
+    windows: desktop.messages,
+    presence: desktop.presence,
+    sessions,
+    planningWindow: shell.planningWindow,
+    showMainWindow: shell.showMainWindow,
+  });
+  planning.registerHandlers(scopedMessages);
+  return planning;
+}
