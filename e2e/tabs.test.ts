@@ -110,7 +110,8 @@ test("notes typed just before the window closes are kept", async ({ startRiziro 
 
   const second = await startRiziro({ home: first.home });
   const returned = await second.mainWindow();
-  await expect.poll(() => returned.getByRole("textbox", { name: "草稿" }).inputValue()).toBe("# 今天");
+  await returned.getByRole("textbox", { name: "草稿" }).getByRole("heading", { name: "今天" }).waitFor();
+  expect(readFileSync(path.join(second.root, "scratch-pad.md"), "utf8")).toBe("# 今天");
 });
 
 test("messages that cannot be read are no empty conversation", async ({ startRiziro }) => {

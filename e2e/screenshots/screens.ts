@@ -11,6 +11,7 @@ import { navigationScreens } from "./navigation-screens";
 import { projectScreens } from "./project-screens";
 import { readingScreens } from "./reading-screens";
 import { rewindScreens } from "./rewind-screens";
+import { scratchPadScreens } from "./scratch-pad-screens";
 import type { Screen } from "./screen";
 import { toolScreens } from "./tool-screens";
 import { viewScreens } from "./view-screens";
@@ -71,6 +72,7 @@ export const screens: Screen[] = [
   ...rewindScreens,
   ...longWorkScreens,
   ...viewScreens,
+  ...scratchPadScreens,
   ...memoryScreens,
 ];
 

@@ -54,6 +54,7 @@ const floors = [
   ["state"],
   ["attachments"],
   ["timeline"],
+  ["markdown-editor"],
   ["conversation", "settings", "views"],
   ["conversation/chat", "conversation/agent"],
   ["shell"],

@@ -3,8 +3,8 @@ import { lazy, Suspense, type ReactNode } from "react";
 import { ChatView } from "../../../conversation/chat";
 import { tabsAtom, type TabRecord, type WorkSurface } from "../../../state";
 import { StatusNotice } from "../../../ui/status-notice";
+import { ScratchPadView } from "../../../views/scratch-pad/scratch-pad-view";
 import { AgentTab } from "./agent-tab";
-import { ScratchPadView } from "./scratch-pad-view";
 import { TabErrorBoundary } from "./tab-error-boundary";
 
 const PreviewTab = lazy(async () => ({ default: (await import("../../../views/preview/preview-tab")).PreviewTab }));

@@ -1,0 +1,61 @@
+import { getSchema } from "@tiptap/core";
+import { Transform } from "@tiptap/pm/transform";
+import type { Node } from "@tiptap/pm/model";
+import { expect, test } from "vitest";
+import { readDocument } from "./read-document";
+import { documentExtensions } from "./schema";
+import { createDocumentWriter } from "./write-document";
+
+const schema = getSchema(documentExtensions);
+
+function open(text: string) {
+  const { blocks, ...around } = readDocument(text, schema);
+  const writer = createDocumentWriter(schema);
+  writer.begin(blocks, around);
+  const doc = schema.node("doc", null, blocks);
+  doc.check();
+  return { doc, writer };
+}
+
+/** Types into the document right behind the first place where `mark` stands. */
+function typeBehind(doc: Node, mark: string, text: string): Node {
+  let place = -1;
+  doc.descendants((node, at) => {
+    if (place < 0 && node.text?.includes(mark)) place = at + node.text.indexOf(mark) + mark.length;
+  });
+  return new Transform(doc).insert(place, schema.text(text, doc.resolve(place).marks())).doc;
+}
+
+const documents: Record<string, string> = {
+  "nested lists": "* 甲\n    * 乙§\n\n        续\n* 丙\n\n5) 五§\n6) 六\n   1. 内§\n",
+  "loose lists, and numbered by one": "1. 一\n\n1. 二§\n\n1. 三",
+  tasks: "- [x] 完成§\n- [ ] 没有\n  - [X] 内\n\n+ 混\n+ [ ] 合§",
+  fences: '~~~~js title="a"\n```\n**码§\n~~~~\n\n    缩进§\n\n```\n```',
+  properties: "---\ntitle: a§\n---\n# 题§\n正文",
+  html: "<details>\n<summary>概§</summary>\n\n**内**\n\n</details>\n\n前<kbd>K</kbd>后§<br>行 <!-- 注 -->",
+  tables: "|甲|  乙 |\n|:-|---:|\n| a\\|b§ | `c` |\n|1|2|",
+  "notes and references": "见[^1]和[链][Ref]中§与[Ref]。\n\n[^1]: 注§\n    续\n\n[ref]: https://a.cn 'T'",
+  escapes: "C:\\Users\\_a\\*.txt \\*星§\\* __粗§__ _斜_后§ &amp; &nbsp;x 2 * 3 snake_case a\\\n硬  \n行§",
+  formulas: "价 $5 和 $6，$a\\\\b_c$式§。\n\n$$\nx^2\n$$\n\n\\(y\\)末§",
+  headings: "题§\n===\n\n## 二§ ##\n正文§\n***\n",
+  quotes: "> 引§\n> 文\n>\n> - 列\n>   - 表§\n\n>无空格§\n懒§",
+  "free lines": "\n\n甲§\n\n\n\n乙\n\n\n丙§\n\n",
+  pictures: '![图](a%20b.png "题")\n\n前![小](b.png)后§\n\n<img src="x.png" width="30">',
+  tabs: "1.\t甲§\n\t- 乙§\n",
+  nothing: "",
+};
+
+test.each(Object.entries(documents))("%s come back as they were, and an edit changes only its place", (_, marked) => {
+  const text = marked.replaceAll("§", "");
+  const { doc, writer } = open(text);
+  expect(writer.write(doc)).toBe(text);
+  const parts = marked.split("§");
+  for (let place = 0; place < parts.length - 1; place++) {
+    const before = parts.slice(0, place + 1).join("");
+    const { doc, writer } = open(text);
+    const typed = typeBehind(doc, before.at(-1)!, "新字");
+    expect.soft(writer.write(typed)).toBe(`${before}新字${parts.slice(place + 1).join("")}`);
+    // And what was typed can be taken back.
+    expect.soft(writer.write(doc)).toBe(text);
+  }
+});

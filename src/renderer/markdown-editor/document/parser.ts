@@ -1,0 +1,23 @@
+import type { Root } from "mdast";
+import { toMarkdown, type Options } from "mdast-util-to-markdown";
+import remarkCjkFriendly from "remark-cjk-friendly";
+import remarkGfm from "remark-gfm";
+import remarkMath from "remark-math";
+import remarkParse from "remark-parse";
+import { unified } from "unified";
+
+const processor = unified()
+  .use(remarkParse)
+  .use(remarkGfm, { singleTilde: false, tablePipeAlign: false })
+  .use(remarkMath)
+  .use(remarkCjkFriendly)
+  .freeze();
+
+const extensions = (processor.data() as { toMarkdownExtensions: Options[] }).toMarkdownExtensions;
+
+export const parseMarkdown = (text: string): Root => processor.parse(text);
+
+export function writeTree(tree: Root, handlers: Options["handlers"] = {}): string {
+  const options: Options = { emphasis: "*", bullet: "-", rule: "-", handlers };
+  return toMarkdown(tree, { extensions, ...options }).replace(/\n$/, "");
+}

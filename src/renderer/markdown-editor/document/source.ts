@@ -1,0 +1,15 @@
+import type { Node } from "@tiptap/pm/model";
+
+/**
+ * How a block stands in its text, without the signs of what is around it. A node that nobody has changed stays the same
+ * object, so whoever has a source here is written exactly as it was read.
+ */
+export interface Source {
+  text: string;
+  /** The line feeds between it and the block before it. */
+  gap?: string;
+  /** The type of that block: between others the gap could mean something else. */
+  after?: string;
+}
+
+export const sources = new WeakMap<Node, Source>();

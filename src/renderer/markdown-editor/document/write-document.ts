@@ -1,0 +1,168 @@
+import type { Node, Schema } from "@tiptap/pm/model";
+import { fenceAround, writeCell, writeTextBlock, type WritingContext } from "./write-text";
+import { patchText } from "./patch-text";
+import type { ReadDocument } from "./read-document";
+import { sources } from "./source";
+
+type Frame = Omit<ReadDocument, "blocks">;
+
+/**
+ * Writes back what was read. Blocks that nobody has changed stand as they did; of a changed one, the rest stays where
+ * it can. `before` is the document as it was last written or read.
+ */
+export function createDocumentWriter(schema: Schema) {
+  let last: readonly Node[] = [];
+  let frame: Frame = { before: "", after: "", definitions: "" };
+
+  return {
+    /** The blocks have just been read. */
+    begin(blocks: readonly Node[], around: Frame): void {
+      last = blocks;
+      frame = around;
+    },
+    write(doc: Node): string {
+      const blocks = doc.children.slice(0, doc.children.findLastIndex((block) => !isEmpty(block)) + 1);
+      const text = writeBlocks(blocks, last, { schema, definitions: frame.definitions });
+      last = doc.children;
+      return text && frame.before + text + frame.after;
+    },
+  };
+}
+
+const isEmpty = (block: Node) => block.type.name === "paragraph" && block.childCount === 0;
+
+/** For every block the one that it was made of: the same, or the only one in its place. */
+function pairUp(blocks: readonly Node[], old: readonly Node[]): (Node | undefined)[] {
+  let start = 0;
+  while (start < blocks.length && start < old.length && blocks[start] === old[start]) start++;
+  let end = 0;
+  const most = Math.min(blocks.length, old.length) - start;
+  while (end < most && blocks[blocks.length - 1 - end] === old[old.length - 1 - end]) end++;
+  return blocks.map((block, place) => {
+    if (place < start) return block;
+    return place >= blocks.length - end ? block : old[place] && place < old.length - end ? old[place] : undefined;
+  });
+}
+
+function writeBlocks(blocks: readonly Node[], old: readonly Node[], context: WritingContext): string {
+  const pairs = pairUp(blocks, old);
+  let text = "";
+  for (const [place, block] of blocks.entries()) {
+    const written = writeBlock(block, pairs[place], context);
+    text += place === 0 ? written : gapBetween(blocks[place - 1]!, block) + written;
+  }
+  return text;
+}
+
+function gapBetween(above: Node, block: Node): string {
+  const { gap, after } = sources.get(block) ?? {};
+  if (gap !== undefined && after === above.type.name) return gap;
+  return "\n\n";
+}
+
+function writeBlock(block: Node, old: Node | undefined, context: WritingContext): string {
+  const known = sources.get(block);
+  if (known) return known.text;
+  const before = old && sources.get(old);
+  const same = old?.type === block.type ? old : undefined;
+  const text = (same && patchText(same, block, context)) ?? writeChanged(block, same, context);
+  sources.set(block, { ...before, text });
+  return text;
+}
+
+function writeChanged(block: Node, old: Node | undefined, context: WritingContext): string {
+  const before = old && sources.get(old)?.text;
+  switch (block.type.name) {
+    case "paragraph":
+    case "heading":
+    case "markdownImage":
+    case "markdownVideo":
+      return writeTextBlock(block, context);
+    case "verbatimBlock":
+      return block.textContent;
+    case "codeBlock":
+      return writeCode(block, old, before);
+    case "horizontalRule":
+      return "---";
+    case "blockquote":
+      return writeBlocks(block.children, old?.children ?? [], context).replace(/^(.?)/gm, (first) =>
+        first ? `> ${first}` : ">",
+      );
+    case "table":
+      return writeTable(block, before, context);
+    default:
+      return writeList(block, old, context);
+  }
+}
+
+function writeCode(block: Node, old: Node | undefined, before: string | undefined): string {
+  const code = block.textContent;
+  const info = (block.attrs.language as string | null) ?? "";
+  const [, opening, fence, closing] = /^((`{3,}|~{3,}).*\n)[^]*?(\n?[ \t]*\2[^\n]*)$/.exec(before ?? "") ?? [];
+  if (opening && closing && old?.attrs.language === block.attrs.language && !code.includes(fence!)) {
+    return `${opening}${code}\n${closing.replace(/^\n/, "")}`;
+  }
+  const own = fenceAround(code, 3);
+  return `${own}${info}\n${code}\n${own}`;
+}
+
+const markerPattern = /^([-*+]|\d+([.)]))([ \t]*)/;
+
+/** New items look like those that stand there already. */
+function writeList(list: Node, old: Node | undefined, context: WritingContext): string {
+  const pairs = pairUp(list.children, old?.children ?? []);
+  const settled = [...list.children, ...(old?.children ?? [])].flatMap((item) => sources.get(item) ?? []);
+  const [, bullet = "-", delimiter = ".", blanks = " "] = markerPattern.exec(settled[0]?.text ?? "") ?? [];
+  const gap = settled.find((item) => item.gap !== undefined)?.gap ?? "\n";
+  const isOrdered = list.type.name === "orderedList";
+  const isCounted = settled.length < 2 || /^\d+/.exec(settled[0]!.text)?.[0] !== /^\d+/.exec(settled[1]!.text)?.[0];
+  const start = isOrdered ? (list.attrs.start as number) : 0;
+
+  let text = "";
+  for (const [place, item] of list.children.entries()) {
+    const sign = isOrdered
+      ? `${start + (isCounted ? place : 0)}${/[.)]/.test(delimiter) ? delimiter : "."}`
+      : /\d/.test(bullet)
+        ? "-"
+        : bullet;
+    const known = sources.get(item);
+    const knownSign = known && markerPattern.exec(known.text)?.[1];
+    const isSame = known && knownSign?.length === sign.length && (!isOrdered || !!knownSign) === true;
+    const written = isSame
+      ? sign + known.text.slice(sign.length)
+      : writeItem(item, pairs[place], sign + (blanks || " "), context);
+    if (!isSame || knownSign !== sign)
+      sources.set(item, { gap, ...(pairs[place] && sources.get(pairs[place])), text: written });
+    text += place === 0 ? written : (sources.get(item)?.gap ?? gap) + written;
+  }
+  return text;
+}
+
+function writeItem(item: Node, old: Node | undefined, marker: string, context: WritingContext): string {
+  const box = item.type.name === "taskItem" ? (item.attrs.checked ? "[x] " : "[ ] ") : "";
+  const blocks = isEmpty(item.firstChild!) && item.childCount > 1 ? item.children.slice(1) : item.children;
+  const content = writeBlocks(blocks, old?.children ?? [], context);
+  return (marker + box + content.replace(/\n(?=[^\n])/g, `\n${" ".repeat(marker.length)}`)).trimEnd();
+}
+
+function writeTable(table: Node, before: string | undefined, context: WritingContext): string {
+  const width = Math.max(...table.children.map((row) => row.childCount));
+  const line = (cells: readonly string[]) =>
+    `| ${Array.from({ length: width }, (_, place) => cells[place] ?? "").join(" | ")} |`;
+  const rows = table.children.map((row) => {
+    const known = sources.get(row)?.text;
+    if (known !== undefined) return known;
+    const text = line(row.children.map((cell) => writeCell(cell, context)));
+    sources.set(row, { text });
+    return text;
+  });
+  const rules: Record<string, string> = { left: ":--", center: ":-:", right: "--:" };
+  const wanted = table.firstChild!.children.map((cell) => rules[cell.attrs.align as string] ?? "---");
+  const rule = before?.split("\n")[1] ?? "";
+  const kept = rule
+    .match(/:?-+:?/g)
+    ?.map((cell) =>
+      cell.replace(/-+/, (dashes) => (/:/.test(cell) ? (cell.length > dashes.length + 1 ? "-" : "--") : "---")),
+    );
+  return rows.toSpliced(1, 0, kept?.join() === wanted.join() ? rule : line(wanted)).join("\n");
+}

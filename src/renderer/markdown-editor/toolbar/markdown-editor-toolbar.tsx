@@ -1,0 +1,167 @@
+import type { Editor } from "@tiptap/core";
+import {
+  Bold,
+  Code,
+  Heading1,
+  Heading2,
+  Heading3,
+  Italic,
+  List,
+  ListChecks,
+  ListOrdered,
+  Minus,
+  Quote,
+  SquareCode,
+  Strikethrough,
+  Underline,
+  type LucideIcon,
+} from "lucide-react";
+import { IconButton } from "../../ui/icon-button";
+import { keyText } from "../../ui/key-text";
+import { LinkPopover } from "./link-popover";
+import { TableSizePicker } from "./table-size-picker";
+import { ToolSeparator } from "./tool-separator";
+import { useEditorState } from "./use-editor-state";
+
+interface Tool {
+  label: string;
+  keys?: string;
+  icon: LucideIcon;
+  /** The kind of node or mark that it makes. */
+  makes?: [name: string, attributes?: { level: 1 | 2 | 3 }];
+  run(editor: Editor): void;
+}
+
+const heading = (level: 1 | 2 | 3, icon: LucideIcon): Tool => ({
+  label: `标题 ${level}`,
+  icon,
+  makes: ["heading", { level }],
+  run: (editor) => editor.chain().focus().toggleHeading({ level }).run(),
+});
+
+const groups: readonly (readonly Tool[])[] = [
+  [
+    {
+      label: "加粗",
+      keys: "Mod+B",
+      icon: Bold,
+      makes: ["bold"],
+      run: (editor) => editor.chain().focus().toggleBold().run(),
+    },
+    {
+      label: "斜体",
+      keys: "Mod+I",
+      icon: Italic,
+      makes: ["italic"],
+      run: (editor) => editor.chain().focus().toggleItalic().run(),
+    },
+    {
+      label: "下划线",
+      keys: "Mod+U",
+      icon: Underline,
+      makes: ["underline"],
+      run: (editor) => editor.chain().focus().toggleUnderline().run(),
+    },
+    {
+      label: "删除线",
+      keys: "Mod+Shift+X",
+      icon: Strikethrough,
+      makes: ["strike"],
+      run: (editor) => editor.chain().focus().toggleStrike().run(),
+    },
+    {
+      label: "行内代码",
+      keys: "Mod+E",
+      icon: Code,
+      makes: ["code"],
+      run: (editor) => editor.chain().focus().toggleCode().run(),
+    },
+  ],
+  [heading(1, Heading1), heading(2, Heading2), heading(3, Heading3)],
+  [
+    {
+      label: "无序列表",
+      icon: List,
+      makes: ["bulletList"],
+      run: (editor) => editor.chain().focus().toggleBulletList().run(),
+    },
+    {
+      label: "有序列表",
+      icon: ListOrdered,
+      makes: ["orderedList"],
+      run: (editor) => editor.chain().focus().toggleOrderedList().run(),
+    },
+    {
+      label: "任务列表",
+      icon: ListChecks,
+      makes: ["taskList"],
+      run: (editor) => editor.chain().focus().toggleTaskList().run(),
+    },
+  ],
+  [
+    {
+      label: "引用",
+      icon: Quote,
+      makes: ["blockquote"],
+      run: (editor) => editor.chain().focus().toggleBlockquote().run(),
+    },
+    {
+      label: "代码块",
+      icon: SquareCode,
+      makes: ["codeBlock"],
+      run: (editor) => editor.chain().focus().toggleCodeBlock().run(),
+    },
+    { label: "分隔线", icon: Minus, run: (editor) => editor.chain().focus().setHorizontalRule().run() },
+  ],
+];
+
+const isActive = (editor: Editor, { makes }: Tool) => makes !== undefined && editor.isActive(...makes);
+
+interface ToolbarProps {
+  editor: Editor;
+  isLinkOpen: boolean;
+  onLinkOpenChange(isOpen: boolean): void;
+}
+
+/** What formats the text. The text keeps the focus. */
+export function MarkdownEditorToolbar({ editor, isLinkOpen, onLinkOpenChange }: ToolbarProps) {
+  const active = useEditorState(editor, () =>
+    groups
+      .flat()
+      .filter((tool) => isActive(editor, tool))
+      .map(({ label }) => label)
+      .join(),
+  ).split(",");
+
+  return (
+    <div
+      role="toolbar"
+      aria-label="格式"
+      onMouseDown={(event) => {
+        // What floats above it may take the focus.
+        if (event.currentTarget.contains(event.target as Element)) event.preventDefault();
+      }}
+      className="flex min-w-0 flex-wrap items-center gap-0.5"
+    >
+      {groups.map((tools, index) => (
+        <div key={index} className="contents">
+          {index > 0 && <ToolSeparator />}
+          {tools.map((tool) => (
+            <IconButton
+              key={tool.label}
+              label={tool.label}
+              tooltip={tool.keys && `${tool.label} ${keyText(tool.keys)}`}
+              tooltipSide="bottom"
+              icon={<tool.icon />}
+              aria-pressed={active.includes(tool.label)}
+              onClick={() => tool.run(editor)}
+            />
+          ))}
+        </div>
+      ))}
+      <ToolSeparator />
+      <LinkPopover editor={editor} isOpen={isLinkOpen} onOpenChange={onLinkOpenChange} />
+      <TableSizePicker editor={editor} />
+    </div>
+  );
+}

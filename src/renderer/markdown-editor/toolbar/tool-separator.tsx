@@ -1,0 +1,1 @@
+export const ToolSeparator = () => <span aria-hidden className="mx-1 h-4 w-px bg-border" />;
