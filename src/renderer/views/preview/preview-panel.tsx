@@ -1,35 +1,102 @@
 import { getPreviewCapability } from "@riziro/shared/preview";
-import { Suspense, useCallback, useEffect, useMemo } from "react";
+import { useAtomValue } from "jotai";
+import { lazy, Suspense, useCallback, useEffect, useMemo, useRef } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useHostData } from "../../lib/use-host-data";
-import type { FilePreviewState } from "../../state";
+import { sessionFileRefreshCountersAtom, type FilePreviewState } from "../../state";
 import { useFilesVersion } from "../../state/files/files-version";
+import { SegmentedChoice } from "../../ui/segmented-choice";
 import { StatusNotice } from "../../ui/status-notice";
+import { cacheKeyOf, keepContent, keptContent } from "./content/preview-cache";
+import { DeniedFile, MissingFile, UnshownFile } from "./content/unavailable-file";
+import { getPreviewAccess, getPreviewFilePath } from "./frame/preview-paths";
+import { PreviewTools, type PreviewViewProps } from "./preview-view";
 import { previewViews } from "./preview-views";
 
-/** A file in the form that suits its kind. It follows what happens to the file. */
-export function PreviewPanel({ sessionId, state }: { sessionId: string; state: FilePreviewState }) {
-  const { filePath, basePaths, readOnly } = state;
-  const access = useMemo(
-    () => ({ sessionId, ...(basePaths && { candidateBasePaths: [...basePaths] }) }),
-    [sessionId, basePaths],
+const DiffView = lazy(async () => ({ default: (await import("./diff/diff-view")).DiffView }));
+
+interface PreviewPanelProps {
+  sessionId: string;
+  /** Must stay the same object until something of it changes. */
+  state: FilePreviewState;
+  /** The search key means this panel, wherever the focus is. */
+  isActive: boolean;
+  /** A long document may show its table of contents. */
+  hasContents: boolean;
+  /** The person wants to see the file instead of its changes, or the other way round. */
+  onModeChange(previewOnly: boolean): void;
+}
+
+/** A file in the form that suits its kind, or what has changed in it. It follows what happens to the file. */
+export function PreviewPanel({ sessionId, state, onModeChange }: PreviewPanelProps) {
+  const access = useMemo(() => getPreviewAccess(sessionId, state), [sessionId, state]);
+  const refreshes = useAtomValue(sessionFileRefreshCountersAtom).get(sessionId) ?? 0;
+  const version = useFilesVersion() + refreshes;
+  const { previewOnly, gitRoot, dirPath } = state;
+  return (
+    <>
+      {(gitRoot ?? dirPath) !== undefined && (
+        <PreviewTools>
+          <SegmentedChoice
+            aria-label="显示内容"
+            value={previewOnly ? "file" : "changes"}
+            onChange={(value) => onModeChange(value === "file")}
+            options={[
+              { value: "changes", label: "改动" },
+              { value: "file", label: "文件" },
+            ]}
+          />
+        </PreviewTools>
+      )}
+      <Suspense>
+        {previewOnly ? (
+          <FileContent
+            filePath={getPreviewFilePath(state)}
+            access={access}
+            isReadOnly={state.readOnly}
+            version={version}
+          />
+        ) : (
+          <DiffView state={state} access={access} version={version} />
+        )}
+      </Suspense>
+    </>
   );
-  const version = useFilesVersion();
-  const load = useCallback(() => desktopAPI.describePath(filePath, access), [filePath, access]);
-  const { value: found, failure, reload } = useHostData("文件预览", load);
+}
+
+type FileContentProps = Pick<PreviewViewProps, "filePath" | "access" | "isReadOnly"> & { version: number };
+
+function FileContent({ filePath, access, isReadOnly, version }: FileContentProps) {
+  const key = cacheKeyOf("路径", { filePath, access });
+  const load = useCallback(async () => {
+    const found = await desktopAPI.describePath(filePath, access);
+    keepContent(key, { revision: "", value: found });
+    return found;
+  }, [key, filePath, access]);
+  const { value, failure, isLoading, reload } = useHostData("文件预览", load);
+  const shown = useRef(version);
   useEffect(() => {
-    if (version > 0) reload();
+    if (shown.current !== version) reload();
+    shown.current = version;
   }, [version, reload]);
 
   if (failure) return <StatusNotice message={failure} onRetry={reload} />;
-  if (!found) return null;
-  if (found.kind !== "file") return <StatusNotice message="无法预览这个文件" />;
-  const View = previewViews[getPreviewCapability(filePath).human];
-  if (!View) return <StatusNotice message="这种文件还不能预览" />;
-  const { revision, size } = found;
-  return (
-    <Suspense>
-      <View filePath={filePath} access={access} revision={revision} size={size} isReadOnly={readOnly} />
-    </Suspense>
-  );
+  const found = value ?? (isLoading ? (keptContent(key)?.value as typeof value) : null);
+  switch (found?.kind) {
+    case undefined:
+      return null;
+    case "missing":
+      return <MissingFile filePath={filePath} onRetry={reload} />;
+    case "denied":
+      return <DeniedFile />;
+    case "directory":
+      return null;
+    case "file": {
+      const { human, reason } = getPreviewCapability(filePath);
+      const View = previewViews[human];
+      const { revision, size } = found;
+      if (!View) return <UnshownFile title="这种文件不能预览" {...{ filePath, access, reason }} />;
+      return <View {...{ filePath, access, revision, size, isReadOnly }} />;
+    }
+  }
 }

@@ -1,26 +1,111 @@
-import { useAtomValue } from "jotai";
-import { useState } from "react";
-import { filePreviewStatesAtom, type TabRecord } from "../../state";
+import { useAtomValue, useSetAtom, useStore } from "jotai";
+import { FolderOpen, X } from "lucide-react";
+import { useMemo, useState, type ReactNode } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../lib/desktop-api";
+import { activeTabIdAtom, closeTabsOf, filePreviewStatesAtom, isOnRightSurface, type TabRecord } from "../../state";
+import { IconButton } from "../../ui/icon-button";
 import { StatusNotice } from "../../ui/status-notice";
+import { Tooltip } from "../../ui/tooltip";
+import { DefaultAppOpenButton } from "./frame/default-app-open-button";
+import { baseNameOf, getPreviewAccess, getPreviewFilePath } from "./frame/preview-paths";
 import { PreviewPanel } from "./preview-panel";
 import { PreviewToolsPlace } from "./preview-view";
 
-/** A file of an agent's session. */
+/** A file of an agent's session, or its changes. */
 export function PreviewTab({ tab }: { tab: TabRecord }) {
-  const state = useAtomValue(filePreviewStatesAtom).get(tab.id);
+  const { id, sessionId, filePath = tab.title } = tab;
+  const state = useAtomValue(filePreviewStatesAtom).get(id);
+  const setStates = useSetAtom(filePreviewStatesAtom);
+  const isActive = useAtomValue(activeTabIdAtom) === id;
+  const store = useStore();
   const [toolsPlace, setToolsPlace] = useState<HTMLElement | null>(null);
-  if (!state) return <StatusNotice message="预览状态已失效，请重新打开该文件" />;
+  const access = useMemo(() => state && getPreviewAccess(sessionId, state), [sessionId, state]);
+  const close = isOnRightSurface(tab) ? null : (
+    <IconButton size="small" label="关闭预览" icon={<X />} onClick={() => closeTabsOf(store, [id])} />
+  );
+
+  if (!state || !access) {
+    return (
+      <div className="flex h-full flex-col">
+        <Header name={baseNameOf(filePath)} path={filePath}>
+          <span className="flex-1" />
+          {close}
+        </Header>
+        <StatusNotice message="预览状态已失效，请重新打开该文件" />
+      </div>
+    );
+  }
+
+  const fullPath = getPreviewFilePath(state);
+  const reveal = () =>
+    void desktopAPI.showAttachedInFolder(fullPath, access).catch((error: unknown) => {
+      console.error("[PreviewTabContent] 打开文件位置失败:", error);
+    });
   return (
     <PreviewToolsPlace value={toolsPlace}>
       <div className="flex h-full flex-col">
-        <header className="flex h-10 shrink-0 items-center gap-2 border-b border-border px-3 text-control">
-          <span className="min-w-0 flex-1 truncate">{tab.title}</span>
-          <div ref={setToolsPlace} className="flex items-center gap-1" />
-        </header>
-        <div className="min-h-0 flex-1">
-          <PreviewPanel key={state.filePath} sessionId={tab.sessionId} state={state} />
+        <Header name={baseNameOf(filePath)} path={state.filePath}>
+          <PathButton path={state.filePath} />
+          <div ref={setToolsPlace} className="flex min-w-0 items-center gap-1" />
+          <DefaultAppOpenButton filePath={fullPath} access={access} variant="icon" />
+          <IconButton
+            size="small"
+            label="打开文件所在位置"
+            tooltip="在文件管理器中显示"
+            icon={<FolderOpen />}
+            onClick={reveal}
+          />
+          {close}
+        </Header>
+        <div data-preview-tab-id={id} className="min-h-0 flex-1">
+          <PreviewPanel
+            key={[sessionId, state.filePath, state.previewRevision].join("\n")}
+            sessionId={sessionId}
+            state={state}
+            isActive={isActive}
+            hasContents={!isOnRightSurface(tab)}
+            onModeChange={(previewOnly) => setStates((states) => new Map(states).set(id, { ...state, previewOnly }))}
+          />
         </div>
       </div>
     </PreviewToolsPlace>
+  );
+}
+
+function Header({ name, path, children }: { name: string; path: string; children: ReactNode }) {
+  return (
+    <header className="@container shrink-0 border-b border-border">
+      <div className="flex min-h-10 items-center gap-1 pr-2 pl-3">
+        <Tooltip text={path}>
+          <h2 className="max-w-[30%] shrink-0 truncate text-control font-medium">{name}</h2>
+        </Tooltip>
+        {children}
+      </div>
+    </header>
+  );
+}
+
+function PathButton({ path }: { path: string }) {
+  async function copy(): Promise<void> {
+    try {
+      await navigator.clipboard.writeText(path);
+      toast.success("文件路径复制成功");
+    } catch {
+      toast.error("文件路径复制失败");
+    }
+  }
+  return (
+    <span className="flex min-w-0 flex-1">
+      <Tooltip text={`${path}（点击复制完整路径）`}>
+        <button
+          type="button"
+          onClick={() => void copy()}
+          className="min-w-0 truncate rounded-sm px-1 text-caption text-muted-foreground hover:text-primary hover:underline"
+        >
+          {path}
+        </button>
+      </Tooltip>
+    </span>
   );
 }

@@ -1,0 +1,101 @@
+import type { FileAccess } from "@riziro/shared/messages";
+import { useAtom } from "jotai";
+import { useCallback, useEffect, useRef } from "react";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { remembered } from "../../../lib/remembered";
+import { useHostData } from "../../../lib/use-host-data";
+import type { FilePreviewState } from "../../../state";
+import { EmptyState } from "../../../ui/empty-state";
+import { SegmentedChoice } from "../../../ui/segmented-choice";
+import { StatusNotice } from "../../../ui/status-notice";
+import { cacheKeyOf, keepContent, keptContent } from "../content/preview-cache";
+import { UnshownFile } from "../content/unavailable-file";
+import { getParentDirectory, getPreviewFilePath } from "../frame/preview-paths";
+import { PreviewTools } from "../preview-view";
+import { countLines, DIFF_MAX_LINES } from "./diff-limit";
+import { TextDiff, type DiffLayout } from "./text-diff";
+
+const layoutAtom = remembered<DiffLayout>("riziro-diff-layout", "split", (stored) =>
+  ["split", "unified"].includes(stored as string),
+);
+const omissions = { binary: "这是二进制文件，没有可以逐行比较的内容。", "too-large": "文件太大，没有读取。" };
+
+interface DiffViewProps {
+  state: FilePreviewState;
+  access: FileAccess;
+  /** Another one whenever the files of the session may have changed. */
+  version: number;
+}
+
+/** What has changed in a file since the last commit, or since its branch left another one. */
+export function DiffView({ state, access, version }: DiffViewProps) {
+  const { filePath, dirPath, gitRoot, baseRef } = state;
+  const { sessionId } = access;
+  const fullPath = getPreviewFilePath(state);
+  const key = cacheKeyOf(`改动 ${gitRoot ?? ""} ${baseRef ?? ""}`, { filePath: fullPath, access });
+  const load = useCallback(async () => {
+    const found = await desktopAPI.getDiffContents({
+      dirPath: dirPath ?? getParentDirectory(fullPath, "/"),
+      filePath,
+      ...(gitRoot && { gitRoot }),
+      ...(sessionId && { sessionId }),
+      ...(baseRef && { baseRef }),
+    });
+    keepContent(key, { revision: "", value: found });
+    return found;
+  }, [key, fullPath, filePath, dirPath, gitRoot, sessionId, baseRef]);
+  const { value, failure, isLoading, reload } = useHostData("改动", load);
+  const shown = useRef(version);
+  useEffect(() => {
+    if (shown.current !== version) reload();
+    shown.current = version;
+  }, [version, reload]);
+
+  const contents = value ?? (isLoading ? (keptContent(key)?.value as typeof value) : null);
+  if (!contents) {
+    if (isLoading) return null;
+    return <StatusNotice message={failure ?? "读不到这个文件的改动"} onRetry={reload} />;
+  }
+  const { oldContent, newContent, omitted } = contents;
+  if (omitted)
+    return <UnshownFile title="无法显示改动" reason={omissions[omitted]} filePath={fullPath} access={access} />;
+  if (oldContent === newContent) return <EmptyState title="没有改动" description="文件内容与比较的版本相同。" />;
+  const counts = [countLines(oldContent), countLines(newContent)] as const;
+  if (Math.max(...counts) > DIFF_MAX_LINES) return <TooLarge oldCount={counts[0]} newCount={counts[1]} />;
+  return <ShownDiff name={filePath} oldContent={oldContent} newContent={newContent} />;
+}
+
+function ShownDiff(texts: { name: string; oldContent: string; newContent: string }) {
+  const [layout, setLayout] = useAtom(layoutAtom);
+  return (
+    <>
+      <PreviewTools>
+        <SegmentedChoice<DiffLayout>
+          aria-label="改动的排列"
+          value={layout}
+          onChange={setLayout}
+          options={[
+            { value: "split", label: "并排" },
+            { value: "unified", label: "内联" },
+          ]}
+        />
+      </PreviewTools>
+      <TextDiff layout={layout} {...texts} />
+    </>
+  );
+}
+
+function TooLarge({ oldCount, newCount }: { oldCount: number; newCount: number }) {
+  return (
+    <EmptyState
+      title="文件过大，无法显示差异对比"
+      description={
+        <>
+          旧文件 {oldCount.toLocaleString()} 行，新文件 {newCount.toLocaleString()} 行
+          <br />
+          请使用命令行 <code className="font-mono">git diff</code> 查看
+        </>
+      }
+    />
+  );
+}
