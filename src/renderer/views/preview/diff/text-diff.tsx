@@ -58,5 +58,6 @@ export function TextDiff({ name, oldContent, newContent, layout }: TextDiffProps
 
 /** Style sheets of the page do not reach into the comparison; its custom properties do. */
 const ownLook = `
-  [data-diff-type="split"] [data-code] + [data-code] { border-left: 3px solid var(--diff-gap); }
+  :host { --diffs-bg: hsl(var(--card)); }
+  [data-diff-type="split"] [data-code] + [data-code] { border-left: 3px solid hsl(var(--border)); }
 `;
