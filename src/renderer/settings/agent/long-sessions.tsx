@@ -3,7 +3,7 @@ import { useSetAtom } from "jotai";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
-import { NumberField } from "../number-field";
+import { NumberField } from "../../ui/number-field";
 
 export function LongSessions() {
   const turns = useAppSetting("handoffSuggestTurnCount");

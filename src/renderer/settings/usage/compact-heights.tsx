@@ -2,7 +2,7 @@ import { useSetAtom } from "jotai";
 import { compactHeightLimits, useCompactHeights } from "../../state/settings/compact-heights";
 import { updateAppSettingsAtom } from "../../state/settings/app-settings";
 import { SettingRow } from "../../ui/setting-row";
-import { NumberField } from "../number-field";
+import { NumberField } from "../../ui/number-field";
 
 const fields = [
   {

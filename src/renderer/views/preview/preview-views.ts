@@ -3,6 +3,7 @@ import { lazy, type ComponentType } from "react";
 import type { PreviewViewProps } from "./preview-view";
 
 const text = lazy(async () => ({ default: (await import("./text/text-view")).TextView }));
+const pdf = lazy(async () => ({ default: (await import("./pdf/pdf-view")).PdfView }));
 const image = lazy(async () => ({ default: (await import("./image/image-view")).ImageView }));
 
 /** What shows which files. Each view is loaded when one is first shown. */
@@ -11,4 +12,5 @@ export const previewViews: Partial<Record<PreviewViewer, ComponentType<PreviewVi
   markdown: text,
   html: text,
   image,
+  pdf,
 };

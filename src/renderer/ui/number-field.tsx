@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useOnLeaving } from "../lib/use-on-leaving";
-import { TextField } from "../ui/text-field";
+import { TextField } from "./text-field";
 
 interface NumberFieldProps {
   "aria-label"?: string;

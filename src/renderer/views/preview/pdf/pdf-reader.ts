@@ -1,0 +1,183 @@
+/** The library draws, and its own viewer keeps only the pages near the reader drawn, with text that can be selected. */
+import { GlobalWorkerOptions, getDocument, type PDFDocumentLoadingTask, type PDFDocumentProxy } from "pdfjs-dist";
+import drawerAddress from "pdfjs-dist/build/pdf.renderer.min.mjs?url";
+import parserAddress from "pdfjs-dist/build/pdf.worker.min.mjs?url";
+import { EventBus, PDFFindController, PDFLinkService, PDFViewer } from "pdfjs-dist/web/pdf_viewer.mjs";
+import "./pdf-reader.css";
+
+GlobalWorkerOptions.workerSrc = parserAddress;
+GlobalWorkerOptions.rendererSrc = drawerAddress;
+
+export interface OutlineEntry {
+  title: string;
+  /** Where it leads, as the document says it. */
+  target: string | unknown[] | null;
+  address: string | null;
+  entries: readonly OutlineEntry[];
+}
+
+export interface PdfState {
+  page: number;
+  pageCount: number;
+  /** 1 is the size on paper. */
+  scale: number;
+  fitsWidth: boolean;
+}
+
+export interface PdfReaderEvents {
+  changed(state: PdfState): void;
+  /** Asked again for as long as the password is wrong. */
+  askPassword(isRetry: boolean, answer: (password: string) => void): void;
+  openAddress(address: string): void;
+}
+
+export type PdfReader = ReturnType<typeof createPdfReader>;
+
+const FIT = "auto";
+const steps = [0.25, 0.33, 0.5, 0.67, 0.75, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3, 4, 5];
+const widthOfFit = new Set<string>([FIT, "page-width"]);
+
+/** Shows documents in `container`, which the page has placed absolutely and which holds one empty element. */
+export function createPdfReader(container: HTMLDivElement, events: PdfReaderEvents) {
+  const end = new AbortController();
+  const eventBus = new EventBus();
+  const links = new PDFLinkService({ eventBus });
+  const findController = new PDFFindController({ eventBus, linkService: links, delay: 0 });
+  const viewer = new PDFViewer({
+    container,
+    eventBus,
+    linkService: links,
+    findController,
+    ...{ abortSignal: end.signal },
+    l10n: silentLanguage,
+    removePageBorders: true,
+    // Whatever is typed into a form would be lost.
+    annotationMode: 1,
+  });
+  links.setViewer(viewer);
+
+  let task: PDFDocumentLoadingTask | undefined;
+  let pdf: PDFDocumentProxy | undefined;
+
+  const tell = () =>
+    events.changed({
+      page: viewer.currentPageNumber,
+      pageCount: viewer.pagesCount,
+      scale: viewer.currentScale,
+      fitsWidth: widthOfFit.has(viewer.currentScaleValue),
+    });
+  for (const change of ["pagesinit", "pagechanging", "scalechanging"]) eventBus.on(change, tell);
+
+  const observer = new ResizeObserver(() => {
+    if (!pdf || container.clientWidth === 0) return;
+    if (widthOfFit.has(viewer.currentScaleValue)) viewer.currentScaleValue = viewer.currentScaleValue;
+    viewer.update();
+  });
+  observer.observe(container);
+
+  container.addEventListener(
+    "click",
+    (event) => {
+      const link = (event.target as Element).closest("a");
+      if (!link || !/^https?:/.test(link.href) || new URL(link.href).origin === location.origin) return;
+      event.preventDefault();
+      events.openAddress(link.href);
+    },
+    { signal: end.signal },
+  );
+  container.addEventListener(
+    "wheel",
+    (event) => {
+      if (!event.ctrlKey) return;
+      event.preventDefault();
+      event.stopPropagation();
+      viewer.updateScale({
+        scaleFactor: Math.exp(-event.deltaY / 300),
+        drawingDelay: 200,
+        origin: [event.clientX, event.clientY],
+      });
+    },
+    { signal: end.signal, passive: false, capture: true },
+  );
+
+  return {
+    /** `base` is the address of the host's page for this document. A newer one takes the place of the older one. */
+    async open(base: string): Promise<void> {
+      const previous = task;
+      const opening = getDocument({
+        url: `${base}document`,
+        cMapUrl: `${base}library/cmaps/`,
+        standardFontDataUrl: `${base}library/standard_fonts/`,
+        wasmUrl: `${base}library/wasm/`,
+        iccUrl: `${base}library/iccs/`,
+      });
+      task = opening;
+      opening.onPassword = (answer: (password: string) => void, reason: number) =>
+        events.askPassword(reason === WRONG_PASSWORD, answer);
+      const opened = await opening.promise;
+      if (task !== opening || end.signal.aborted) return;
+
+      const place = pdf && { scale: viewer.currentScaleValue, top: container.scrollTop, left: container.scrollLeft };
+      const isReady = new Promise<void>((resolve) => eventBus.on("pagesinit", () => resolve(), { once: true }));
+      pdf = opened;
+      viewer.setDocument(opened);
+      links.setDocument(opened);
+      await isReady;
+      viewer.currentScaleValue = place?.scale ?? FIT;
+      if (place) container.scrollTo(place.left, place.top);
+      await previous?.destroy();
+    },
+
+    async outline(): Promise<readonly OutlineEntry[]> {
+      const entries = (await pdf?.getOutline()) ?? [];
+      return entries.map(toEntry);
+    },
+    follow({ target, address }: OutlineEntry): void {
+      if (address) events.openAddress(address);
+      else if (target) void links.goToDestination(target);
+    },
+    goTo(page: number): void {
+      viewer.currentPageNumber = Math.min(Math.max(page, 1), viewer.pagesCount);
+    },
+    zoom(direction: "in" | "out"): void {
+      const now = viewer.currentScale;
+      const next =
+        direction === "in" ? steps.find((step) => step > now * 1.01) : steps.findLast((step) => step < now * 0.99);
+      if (next) viewer.currentScale = next;
+    },
+    fitWidth(): void {
+      viewer.currentScaleValue = "page-width";
+    },
+
+    async end(): Promise<void> {
+      end.abort();
+      observer.disconnect();
+      viewer.setDocument(null as never);
+      links.setDocument(null);
+      await task?.destroy();
+    },
+  };
+}
+
+const WRONG_PASSWORD = 2;
+
+/** Its texts for screen readers are English, and those that matter stand in our own controls. */
+const silentLanguage = {
+  getLanguage: () => "zh-cn",
+  getDirection: () => "ltr",
+  get: async (_ids: unknown, _values: unknown, fallback?: string) => fallback ?? "",
+  translate: async () => {},
+  translateOnce: async () => {},
+  destroy: async () => {},
+  pause() {},
+  resume() {},
+} as never;
+
+type LibraryOutline = Awaited<ReturnType<PDFDocumentProxy["getOutline"]>>[number];
+
+const toEntry = ({ title, dest, url, items }: LibraryOutline): OutlineEntry => ({
+  title,
+  target: dest,
+  address: url,
+  entries: items.map(toEntry),
+});

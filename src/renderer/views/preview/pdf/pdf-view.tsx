@@ -1,0 +1,77 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { failureText } from "../../../lib/failure-text";
+import { StatusNotice } from "../../../ui/status-notice";
+import { PreviewTools, type PreviewViewProps } from "../preview-view";
+import { PasswordForm } from "./password-form";
+import { createPdfReader, type OutlineEntry, type PdfReader, type PdfState } from "./pdf-reader";
+import { PdfTools } from "./pdf-tools";
+
+/** A PDF as browsers show it: pages one below the other, with text to select, links, and an outline when it has one. */
+export function PdfView({ filePath, access, revision }: PreviewViewProps) {
+  const frame = useRef<HTMLDivElement>(null);
+  const [reader, setReader] = useState<PdfReader>();
+  const [state, setState] = useState<PdfState>();
+  const [outline, setOutline] = useState<readonly OutlineEntry[]>([]);
+  const [failure, setFailure] = useState<string>();
+  const [question, setQuestion] = useState<{ isRetry: boolean; answer(password: string): void }>();
+
+  useEffect(() => {
+    const created = createPdfReader(frame.current!, {
+      changed: setState,
+      askPassword: (isRetry, answer) => setQuestion({ isRetry, answer }),
+      openAddress: (address) =>
+        void desktopAPI
+          .openExternal(address)
+          .catch((error: unknown) => toast.error("没能打开链接", { description: failureText(error) })),
+    });
+    setReader(created);
+    return () => void created.end();
+  }, []);
+
+  const open = useCallback(async () => {
+    if (!reader) return;
+    setFailure(undefined);
+    try {
+      const prepared = await desktopAPI.preparePdfPreview(filePath, access);
+      if (!prepared) throw new Error("PDF 预览加载失败，请重试");
+      await reader.open(prepared.tmpHtmlUrl);
+      setQuestion(undefined);
+      setOutline(await reader.outline());
+    } catch (error) {
+      setFailure(sentenceFor(error));
+    }
+  }, [reader, filePath, access]);
+  useEffect(() => {
+    if (revision) void open();
+  }, [open, revision]);
+
+  return (
+    <div className="relative h-full bg-muted">
+      {reader && state && (
+        <PreviewTools>
+          <PdfTools reader={reader} state={state} outline={outline} />
+        </PreviewTools>
+      )}
+      <div ref={frame} className="absolute inset-0 overflow-auto py-3 outline-none select-text" tabIndex={0}>
+        <div className="pdfViewer" />
+      </div>
+      {failure ? (
+        <div className="absolute inset-0 bg-background">
+          <StatusNotice message={failure} onRetry={() => void open()} />
+        </div>
+      ) : question ? (
+        <PasswordForm key={String(question.isRetry)} {...question} />
+      ) : (
+        !state?.pageCount && <StatusNotice isLoading message="正在打开 PDF…" />
+      )}
+    </div>
+  );
+}
+
+function sentenceFor(error: unknown): string {
+  const name = error instanceof Error ? error.name : "";
+  if (name === "InvalidPDFException") return "这个 PDF 已损坏，无法显示";
+  return failureText(error);
+}
