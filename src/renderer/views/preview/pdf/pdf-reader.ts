@@ -70,7 +70,8 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
 
   const observer = new ResizeObserver(() => {
     if (!pdf || container.clientWidth === 0) return;
-    if (widthOfFit.has(viewer.currentScaleValue)) viewer.currentScaleValue = viewer.currentScaleValue;
+    const fit = viewer.currentScaleValue;
+    if (widthOfFit.has(fit)) viewer.currentScaleValue = fit;
     viewer.update();
   });
   observer.observe(container);

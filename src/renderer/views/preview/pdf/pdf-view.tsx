@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
@@ -30,22 +30,23 @@ export function PdfView({ filePath, access, revision }: PreviewViewProps) {
     return () => void created.end();
   }, []);
 
-  const open = useCallback(async () => {
-    if (!reader) return;
-    setFailure(undefined);
-    try {
+  const [attempt, setAttempt] = useState(0);
+  useEffect(() => {
+    if (!reader || !revision) return;
+    let isCurrent = true;
+    async function open(opened: PdfReader): Promise<void> {
       const prepared = await desktopAPI.preparePdfPreview(filePath, access);
       if (!prepared) throw new Error("PDF 预览加载失败，请重试");
-      await reader.open(prepared.tmpHtmlUrl);
+      await opened.open(prepared.tmpHtmlUrl);
+      const entries = await opened.outline();
+      if (!isCurrent) return;
       setQuestion(undefined);
-      setOutline(await reader.outline());
-    } catch (error) {
-      setFailure(sentenceFor(error));
+      setFailure(undefined);
+      setOutline(entries);
     }
-  }, [reader, filePath, access]);
-  useEffect(() => {
-    if (revision) void open();
-  }, [open, revision]);
+    open(reader).catch((error: unknown) => isCurrent && setFailure(sentenceFor(error)));
+    return () => void (isCurrent = false);
+  }, [reader, filePath, access, revision, attempt]);
 
   return (
     <div className="relative h-full bg-muted">
@@ -59,7 +60,7 @@ export function PdfView({ filePath, access, revision }: PreviewViewProps) {
       </div>
       {failure ? (
         <div className="absolute inset-0 bg-background">
-          <StatusNotice message={failure} onRetry={() => void open()} />
+          <StatusNotice message={failure} onRetry={() => setAttempt(attempt + 1)} />
         </div>
       ) : question ? (
         <PasswordForm key={String(question.isRetry)} {...question} />
