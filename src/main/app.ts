@@ -2,7 +2,7 @@
 import type { DesktopRuntime } from "@riziro/desktop";
 import type { Presets } from "./agent-setup/presets";
 import { QUIT_ARGUMENT, type Ground } from "./ground";
-import type { Company } from "./runs";
+import type { Company, Runs } from "./runs";
 import { recordEvent } from "./shell/log/events";
 import { createQuitPasses, QUIT_FLUSH_BUDGET_MS, type QuitTable } from "./shell/quit/quit-passes";
 import { enterDegradedStart } from "./shell/startup/degraded-start";
@@ -16,6 +16,7 @@ import { wireDiagnosis } from "./wiring/diagnosis";
 import { wireEnvironment } from "./wiring/environment";
 import { wireFiles } from "./wiring/files";
 import { wireHousekeeping } from "./wiring/housekeeping";
+import { wireInspection } from "./wiring/inspection";
 import { wireMcpServers } from "./wiring/mcp-servers";
 import { wirePlanning } from "./wiring/planning";
 import { wirePresence } from "./wiring/presence";
@@ -53,8 +54,9 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const captures = wireCaptures(base, { environment, sessions, files }, shadowThreadProgram);
   const planning = wirePlanning(base, { shell, sessions });
   const mcpServers = wireMcpServers(base, { services, environment, sessions, agentSetup });
+  const inspection = wireInspection(base, { services, files, runs: (): Runs => agents.runs });
   const toolServers = {
-    ...wireToolServers(base, { shell, services, chat, files, sessions, agentSetup, planning }),
+    ...wireToolServers(base, { shell, services, chat, files, sessions, agentSetup, planning, inspection }),
     ...mcpServers.toolServers,
   };
   const agents = wireAgents(base, {
@@ -95,6 +97,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
       { label: "agentRuns", run: agents.runs.stopAll },
       { label: "agentServices", run: agents.processes.releaseAll },
       { label: "mcpServers", run: mcpServers.close },
+      { label: "agentPreviews", run: inspection.close },
     ],
     flush: [
       { label: "mainWindowPlace", run: () => shell.mainWindow.savePending() },

@@ -1,25 +1,32 @@
 import { createRoot } from "react-dom/client";
 import { lazy, Suspense } from "react";
 import { AppTree } from "./shell/entry/app-tree";
-import { announcePageFailure } from "./shell/entry/boot-sheet";
+import { announcePageFailure, announcePageReady } from "./shell/entry/boot-sheet";
 import "./ui/styles.css";
 
-const isQuickTask = new URLSearchParams(location.search).get("window") === "quick-task";
+const windowKind = new URLSearchParams(location.search).get("window");
+const root = document.getElementById("root")!;
 const QuickTaskApp = lazy(async () => ({
   default: (await import("./shell/quick-task/quick-task-app")).QuickTaskApp,
 }));
 
-createRoot(document.getElementById("root")!, {
-  onUncaughtError(error, { componentStack }) {
-    console.error("[页面] 界面出错:", error, componentStack);
-    announcePageFailure();
-  },
-}).render(
-  isQuickTask ? (
-    <Suspense>
-      <QuickTaskApp />
-    </Suspense>
-  ) : (
-    <AppTree />
-  ),
-);
+if (windowKind === "agent-preview") {
+  const { mountAgentPreviewRenderer } = await import("./views/agent-preview/mount");
+  announcePageReady();
+  mountAgentPreviewRenderer(root);
+} else {
+  createRoot(root, {
+    onUncaughtError(error, { componentStack }) {
+      console.error("[页面] 界面出错:", error, componentStack);
+      announcePageFailure();
+    },
+  }).render(
+    windowKind === "quick-task" ? (
+      <Suspense>
+        <QuickTaskApp />
+      </Suspense>
+    ) : (
+      <AppTree />
+    ),
+  );
+}

@@ -33,6 +33,9 @@ const readingTools = new Map<string, Reach>([
   ["Glob", "names"],
   ["LS", "names"],
   ["audit_ppt_delivery", "file"],
+  ["open_file_preview", "file"],
+  ["inspect_file_preview", "file"],
+  ["inspect_preview", "file"],
 ]);
 const writingTools = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
 /**

@@ -23,6 +23,9 @@ const actions = new Map([
   ["LS", "列出目录"],
   ["clipboard_write_text", "写入剪贴板"],
   ["audit_ppt_delivery", "审计 PPT"],
+  ["open_file_preview", "打开文件预览"],
+  ["inspect_file_preview", "查看演示文稿"],
+  ["inspect_preview", "查看文件"],
   ["Agent", "委派子任务"],
 ]);
 

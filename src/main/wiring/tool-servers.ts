@@ -6,6 +6,7 @@ import type { AgentSetupArea } from "./agent-setup";
 import type { Base } from "./base";
 import type { ChatArea } from "./chat";
 import type { FilesArea } from "./files";
+import type { InspectionArea } from "./inspection";
 import type { PlanningArea } from "./planning";
 import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
@@ -19,12 +20,13 @@ interface AreasBelow {
   sessions: SessionsArea;
   agentSetup: AgentSetupArea;
   planning: PlanningArea;
+  inspection: InspectionArea;
 }
 
 /** The features that offer agents tools, a row each. */
 export function wireToolServers(
   { desktop }: Base,
-  { shell, services, chat, files, sessions, agentSetup: { memory, presets }, planning }: AreasBelow,
+  { shell, services, chat, files, sessions, agentSetup: { memory, presets }, planning, inspection }: AreasBelow,
 ): ToolServers {
   return {
     "agent-presets": presets.toolsFor,
@@ -36,6 +38,7 @@ export function wireToolServers(
     "global-memory": memory.globalTools,
     // The Claude runtime brings its own.
     web: ({ runtime }) => (runtime === "pi" && chat.searchAccount().apiKey ? createWebTools(chat.webSearch) : []),
+    "agent-preview": inspection.toolsFor,
     "ppt-delivery": (turn) => (turn.policy.pptCapabilityActive ? createPptTools(services.documents, turn) : []),
     "agent-skin": (turn) => [shell.skins.toolFor((path) => files.readPicture(path, turn))],
     planning: planning.toolsFor,

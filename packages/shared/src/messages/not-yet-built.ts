@@ -220,13 +220,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:rebind-automation-preset-reference",
 
   // previews
-  "agent-preview:capture",
-  "agent-preview:error",
-  "agent-preview:ready",
-  "agent-preview:result",
-  "agent:file-preview-inspection-result",
-  "agent:file-preview-report",
-  "agent:file-preview-revision",
   "agent:list-image-generations",
   "agent:retry-image-generation",
   "preview:get-detached-data",

@@ -58,6 +58,7 @@ test.each([
   ["## SubAgent 委派策略", "mcp__collaboration__continue_delegation", "请并行处理"],
   ["7. **定时任务**", "mcp__automation__create", "每天汇总一次"],
   ["8. **发送既有本地图片**", "send_local_image", "把本地的图片给我"],
+  ["## 看一眼自己做出来的东西", "inspect_preview", "做一个介绍公司的网页"],
   ["## Agent 预设", "mcp__agent-presets__preset_create", "帮我创建一个审查预设"],
   ["## Riziro 受管浏览器", "BrowserObserve", "看看这个网站"],
 ])("%s comes only with its tools, and on pi only with a message that calls for it", async (marker, tool, message) => {

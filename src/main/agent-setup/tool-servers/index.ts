@@ -15,6 +15,7 @@ const groupsOfServers = {
   "agent-presets": undefined,
   planning: "automation",
   web: "web",
+  "agent-preview": "preview",
   "ppt-delivery": "ppt-materials",
   "agent-skin": "image",
   clipboard: "clipboard",

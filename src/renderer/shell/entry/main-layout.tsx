@@ -12,7 +12,7 @@ import {
   sessionRestoreStatusAtom,
 } from "../../state";
 import { mainViews } from "../../views/main-views";
-import { MainSurface, RightSurface, TabBar, TabViews } from "../tabs";
+import { RightSurface, TabBar, TabContent } from "../tabs";
 import { WelcomeView } from "./welcome-view";
 
 /** What stands beside the sidebar. */
@@ -36,7 +36,6 @@ export function MainLayout() {
         ) : (
           <Tabs />
         )}
-        <TabViews />
       </div>
       <Settings />
     </>
@@ -73,7 +72,13 @@ function OpenTab() {
   const activeTabId = useAtomValue(activeTabIdAtom);
   const refresh = useSetAtom(sessionRefreshTriggerAtom);
 
-  if (activeTabId) return <MainSurface activeTabId={activeTabId} />;
+  if (activeTabId) {
+    return (
+      <div id="tab-content" role="tabpanel" aria-labelledby={`tab-${activeTabId}`} className="h-full">
+        <TabContent tabId={activeTabId} />
+      </div>
+    );
+  }
   // The tabs are there in a moment.
   if (status === "loading") return null;
   if (status === "error") {

@@ -15,6 +15,8 @@ const calls = {
   scheduling:
     /定期|周期|每天|每周|每月|每隔|持续关注|持续观察|长期跟进|长期监控|自动(检查|汇总|生成|复盘|任务)|无人值守|提醒|运行记录|automation|scheduled|recurring|monitor/i,
   localImage: /(发送|附上|展示|回复).*(图片|图像|png|jpe?g|gif|webp)|(本地|已有).{0,8}(图片|图像)/i,
+  looks:
+    /网页|页面|文档|报告|海报|图表|表格|图片|排版|样式|预览|幻灯片|演示文稿|\b(html|css|pptx?|docx?|xlsx?|pdf|svg|slides?|presentation|chart|poster|preview|layout)\b/i,
   presets: /预设|preset/i,
   browsing:
     /https?:\/\/|\b(browser|website|webpage|url|login|screenshot)\b|网页|网站|浏览|打开.*[页网]|站内搜索|截图|登录/i,
@@ -134,6 +136,25 @@ export function localImageGuidance(context: PromptContext): Guidance {
     tool &&
     `8. **发送既有本地图片**：要让用户看到磁盘上的图片，用 \`${tool}\` 发送；只写出路径不会显示图片。发送成功之后，才说已经附上。`;
   return guidance(text, calls.localImage.test(context.message));
+}
+
+export function previewGuidance(context: PromptContext): Guidance {
+  const [look, open, slides] = ["inspect_preview", "open_file_preview", "inspect_file_preview"].map((name) =>
+    toolNamed(context, name),
+  );
+  const text =
+    look &&
+    paragraphs(
+      "## 看一眼自己做出来的东西",
+      bullets(
+        `做好网页、文档、表格、图片等给人看的文件之后，用 \`${look}\` 看实际的样子：文字有没有被截断或重叠、图片和中文有没有显示。修正后带上上一次的 revision 再看一遍。`,
+        open &&
+          slides &&
+          `PPTX 用 \`${open}\` 打开，用户同时看得到；再用 \`${slides}\` 逐页检查。文件改动后，先重新打开再检查。`,
+        "看到问题就改，不要只凭代码推断它是好的。",
+      ),
+    );
+  return guidance(text, calls.looks.test(context.message));
 }
 
 export function browserGuidance(context: PromptContext): Guidance {

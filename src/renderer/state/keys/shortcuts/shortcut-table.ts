@@ -179,6 +179,7 @@ export const shortcuts = {
     mac: "Cmd+\\",
     other: "Ctrl+\\",
     category: "navigation",
+    isComing: true,
   },
   "toggle-right-panel": {
     name: "切换文件面板",

@@ -1,0 +1,64 @@
+/** Pages of files stand in a frame that may run their scripts, and reaches neither this page nor the host. */
+import type { RenderedPreview } from "./rendered-preview";
+import { settle, within } from "./settle";
+
+const LIMIT_MS = 20_000;
+
+async function loadFrame(place: HTMLElement, address: string): Promise<HTMLIFrameElement> {
+  const frame = document.createElement("iframe");
+  frame.setAttribute("sandbox", "allow-scripts");
+  frame.className = "block size-full border-0";
+  const loaded = new Promise<void>((resolve, reject) => {
+    frame.onload = () => resolve();
+    frame.onerror = () => reject(new Error("嵌入预览加载失败"));
+  });
+  frame.src = address;
+  place.append(frame);
+  await within(LIMIT_MS, "嵌入预览加载超时", loaded);
+  return frame;
+}
+
+export async function frameHtml(place: HTMLElement, address: string): Promise<RenderedPreview> {
+  await loadFrame(place, address);
+  return { pageCount: 1 };
+}
+
+/** The viewer of a PDF says how many pages there are, and shows the one that it is asked for. */
+export async function framePdf(place: HTMLElement, address: string): Promise<RenderedPreview> {
+  const heard: { type?: unknown; pageCount?: unknown; page?: unknown }[] = [];
+  let news = () => {};
+  function hear({ source, data }: MessageEvent): void {
+    if (source !== place.querySelector("iframe")?.contentWindow || typeof data !== "object" || !data) return;
+    heard.push(data as object);
+    news();
+  }
+  window.addEventListener("message", hear);
+  /** The viewer may have spoken before the frame counts as loaded. */
+  const told = (type: string, page?: number) =>
+    new Promise<(typeof heard)[number]>((resolve) => {
+      news = () => {
+        const found = heard.find((message) => message.type === type && (page === undefined || message.page === page));
+        if (found) resolve(found);
+      };
+      news();
+    });
+
+  const dispose = () => window.removeEventListener("message", hear);
+  try {
+    const frame = await loadFrame(place, address);
+    const { pageCount } = await within(LIMIT_MS, "PDF 解析超时", told("agent-preview:pdf-ready"));
+    return {
+      pageCount: Number(pageCount),
+      async showPage(page) {
+        heard.length = 0;
+        frame.contentWindow?.postMessage({ type: "agent-preview:select-pdf-page", page }, "*");
+        await within(LIMIT_MS, "PDF 页面渲染超时", told("agent-preview:pdf-page-rendered", page));
+        await settle();
+      },
+      dispose,
+    };
+  } catch (error) {
+    dispose();
+    throw error;
+  }
+}

@@ -1,0 +1,81 @@
+import { AGENT_PREVIEW_LIMITS } from "@riziro/shared/limits";
+import type { AgentPreviewTask } from "@riziro/shared/messages";
+import { createRoot } from "react-dom/client";
+import { Markdown } from "../../timeline";
+import { loadOfficeViewer } from "../preview/office/load-office-viewer";
+import { officeKindOf } from "../preview/office/office-viewer";
+import { frameHtml, framePdf } from "./framed-preview";
+import type { RenderedPreview } from "./rendered-preview";
+import { quietIn, settle, within } from "./settle";
+
+const MARKDOWN_LIMIT_MS = 20_000;
+
+/** Draws the file in an empty place, and ends when it can be photographed. */
+export async function layOut(place: HTMLElement, task: AgentPreviewTask): Promise<RenderedPreview> {
+  const { fileName, kind, sourceUrl } = task;
+  const officeKind = officeKindOf(fileName);
+  if (officeKind) return showOffice(place, officeKind, sourceUrl);
+  if (kind === "pdf") return framePdf(place, sourceUrl);
+  const preview = await (kind === "markdown"
+    ? showMarkdown(place, task.text ?? "")
+    : kind === "image"
+      ? showImage(place, sourceUrl)
+      : kind === "html"
+        ? frameHtml(place, sourceUrl)
+        : showText(place, sourceUrl));
+  await settle();
+  return preview;
+}
+
+async function showOffice(
+  place: HTMLElement,
+  kind: NonNullable<ReturnType<typeof officeKindOf>>,
+  sourceUrl: string,
+): Promise<RenderedPreview> {
+  const viewer = await loadOfficeViewer(kind, place, sourceUrl);
+  viewer.fitPage();
+  await settle();
+  const { slideCount, pageCount, sheetCount } = viewer;
+  return {
+    pageCount: slideCount ?? pageCount ?? sheetCount ?? 1,
+    async showPage(page) {
+      const index = page - 1;
+      if (viewer.scrollToSlide) viewer.scrollToSlide(index, { behavior: "auto" });
+      else if (viewer.scrollToPage) viewer.scrollToPage(index, { behavior: "auto" });
+      else await viewer.goToSheet?.(index);
+      await settle();
+    },
+    dispose: () => viewer.destroy(),
+  };
+}
+
+async function showMarkdown(place: HTMLElement, text: string): Promise<RenderedPreview> {
+  const root = createRoot(place);
+  root.render(<Markdown>{text}</Markdown>);
+  await within(MARKDOWN_LIMIT_MS, "预览渲染失败", quietIn(place));
+  return { pageCount: 1, dispose: () => root.unmount() };
+}
+
+async function showText(place: HTMLElement, sourceUrl: string): Promise<RenderedPreview> {
+  const response = await fetch(sourceUrl);
+  if (!response.ok) throw new Error("嵌入预览加载失败");
+  const text = document.createElement("pre");
+  text.className = "font-mono text-control whitespace-pre-wrap";
+  text.textContent = (await response.text()).slice(0, AGENT_PREVIEW_LIMITS.maxTextChars);
+  place.append(text);
+  return { pageCount: 1 };
+}
+
+async function showImage(place: HTMLElement, sourceUrl: string): Promise<RenderedPreview> {
+  const image = new Image();
+  image.alt = "";
+  image.className = "mx-auto block max-h-full max-w-full object-contain";
+  const loaded = new Promise((resolve, reject) => {
+    image.onload = resolve;
+    image.onerror = () => reject(new Error("图片加载失败"));
+  });
+  image.src = sourceUrl;
+  place.append(image);
+  await loaded;
+  return { pageCount: 1 };
+}
