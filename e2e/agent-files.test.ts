@@ -42,13 +42,13 @@ test("the file panel follows the project, and takes a change back after asking",
 
   await panel.getByRole("button", { name: "改动", exact: true }).click();
   await panel.getByRole("button", { name: "notes.txt" }).click();
-  await panel.locator("[data-line=added]").filter({ hasText: "新的一行" }).waitFor();
+  await page.getByText("新的一行").last().waitFor();
   await panel.getByRole("button", { name: "还原文件变更" }).click();
   const question = page.getByRole("alertdialog");
   await question.waitFor();
   expect(readFileSync(file_path, "utf8")).toContain("新的一行");
   await question.getByRole("button", { name: "还原" }).click();
   await question.waitFor({ state: "detached" });
-  await panel.locator("[data-line=added]").waitFor({ state: "detached" });
+  await panel.getByRole("button", { name: "还原文件变更" }).waitFor({ state: "detached" });
   expect(readFileSync(file_path, "utf8")).toBe(notes);
 });

@@ -49,7 +49,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const environment = wireEnvironment(base, services);
   const chat = wireChat(base, services);
   const sessions = wireSessions(base, services, chat, (): Presets => agentSetup.presets);
-  const files = wireFiles(base, { sessions, environment });
+  const files = wireFiles(base, { shell, sessions, environment });
   const agentSetup = wireAgentSetup(base, services, sessions);
   const captures = wireCaptures(base, { environment, sessions, files }, shadowThreadProgram);
   const planning = wirePlanning(base, { shell, sessions });

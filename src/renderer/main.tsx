@@ -1,14 +1,19 @@
 import { createRoot } from "react-dom/client";
-import { lazy, Suspense } from "react";
+import { lazy, Suspense, type ComponentType } from "react";
 import { AppTree } from "./shell/entry/app-tree";
 import { announcePageFailure, announcePageReady } from "./shell/entry/boot-sheet";
 import "./ui/styles.css";
 
 const windowKind = new URLSearchParams(location.search).get("window");
 const root = document.getElementById("root")!;
-const QuickTaskApp = lazy(async () => ({
-  default: (await import("./shell/quick-task/quick-task-app")).QuickTaskApp,
-}));
+/** Windows that are there for one thing. All others show the whole application. */
+const specialWindows = {
+  "quick-task": lazy(async () => ({ default: (await import("./shell/quick-task/quick-task-app")).QuickTaskApp })),
+  "detached-preview": lazy(async () => ({
+    default: (await import("./shell/detached-preview/detached-preview-app")).DetachedPreviewApp,
+  })),
+};
+const SpecialApp = specialWindows[windowKind as keyof typeof specialWindows] as ComponentType | undefined;
 
 if (windowKind === "agent-preview") {
   const { mountAgentPreviewRenderer } = await import("./views/agent-preview/mount");
@@ -21,9 +26,9 @@ if (windowKind === "agent-preview") {
       announcePageFailure();
     },
   }).render(
-    windowKind === "quick-task" ? (
+    SpecialApp ? (
       <Suspense>
-        <QuickTaskApp />
+        <SpecialApp />
       </Suspense>
     ) : (
       <AppTree />

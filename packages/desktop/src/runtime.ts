@@ -240,6 +240,9 @@ export type RequestFor<Name extends MessageName> = MessageCatalog[Name]["sender"
   ? HiddenPageRequest
   : PageRequest;
 
+/** Whether a page may send this message with these arguments. */
+export type PageCheck = (name: string, args: readonly unknown[]) => boolean;
+
 export interface PageMessages {
   /** Each name has exactly one handler; a second one is a programming error and throws. */
   handle<Name extends RequestName>(
@@ -257,6 +260,8 @@ export interface PageMessages {
   /** Sends to the page of every open window, or to all but one. */
   sendToAll<Name extends PushName>(name: Name, ...payload: ArgumentsOf<Name>): void;
   sendToOthers<Name extends PushName>(except: DesktopWindow, name: Name, ...payload: ArgumentsOf<Name>): void;
+  /** From now on the page of this window may send only what passes the check. */
+  limit(window: DesktopWindow, mayAsk: PageCheck): void;
   /** Names that have a handler or listener. */
   handledNames(): readonly string[];
 }

@@ -37,14 +37,15 @@ export function registerOpening(messages: PageMessages, { desktop }: FilesPorts,
     return real;
   }
 
-  async function openFile(path: unknown, access?: unknown): Promise<void> {
+  async function openFile(path: unknown, access?: unknown): Promise<"opened" | "revealed"> {
     const real = await existing(path, access);
-    if (await isProgram(real)) throw new Error("打开这个文件会直接运行它。如确有需要，请在文件夹中显示后自行打开。");
-    await desktop.system.openPath(real);
+    const isRun = await isProgram(real);
+    await (isRun ? desktop.system.showInFolder(real) : desktop.system.openPath(real));
+    return isRun ? "revealed" : "opened";
   }
   const show = async (path: unknown, access?: unknown) => desktop.system.showInFolder(await existing(path, access));
 
-  messages.handle("agent:open-file", (_, path) => openFile(path));
+  messages.handle("agent:open-file", async (_, path) => void (await openFile(path)));
   messages.handle("shell:system-open-file", (_, path, appName, access) => {
     // A page never names a program.
     if (appName) throw new Error("只能用系统的默认应用打开文件");

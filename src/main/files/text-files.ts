@@ -2,7 +2,7 @@
 import { readFile, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
-import { atomicWriteFile, fileStamp, realPathOf } from "@riziro/session-store/files";
+import { atomicWriteFile, fileStamp } from "@riziro/session-store/files";
 import type { PathFinder } from "./path-finder";
 import type { Reach } from "./reach";
 
@@ -26,13 +26,13 @@ export function registerTextFiles(messages: PageMessages, { reach, find, follow 
     const path = await find(given, access);
     const found = path && (await stat(path).catch(() => undefined));
     if (!path || !found) return { kind: "missing" as const };
-    if ((await reach.safetyCheck())(await realPathOf(path))) {
-      if (found.isDirectory()) return { kind: "directory" as const };
+    if (await reach.readablePath(path, access)) {
+      if (found.isDirectory()) return { kind: "directory" as const, path };
       // Whoever shows it wants to hear when it changes.
       await follow(access, dirname(path));
-      return { kind: "file" as const, revision: fileStamp(path) ?? "", size: found.size };
+      return { kind: "file" as const, path, revision: fileStamp(path) ?? "", size: found.size };
     }
-    console.warn("[IPC] file:describe-path 拒绝系统/凭据敏感路径:", path);
+    console.warn("[IPC] file:describe-path 拒绝越界路径:", path);
     return { kind: "denied" as const };
   });
 

@@ -2,8 +2,9 @@ import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
 import type { Files } from "../files";
 import { createFileGrants } from "./grants";
 import { registerPreviewHandlers } from "./handlers";
+import { registerPreviewWindows, type PreviewWindowsPorts } from "./windows";
 
-export interface PreviewsPorts {
+export interface PreviewsPorts extends PreviewWindowsPorts {
   desktop: Pick<DesktopRuntime, "schemes">;
   files: Pick<Files, "locate" | "safetyCheck">;
 }
@@ -17,6 +18,7 @@ export function createPreviews(ports: PreviewsPorts) {
     registerHandlers(messages: PageMessages): void {
       desktop.schemes.serve("riziro-file", grants.answer);
       registerPreviewHandlers(messages, ports, grants);
+      registerPreviewWindows(messages, ports);
     },
   };
 }

@@ -165,6 +165,8 @@ test("a doctored project starts nothing, and nothing outside it is read or chang
     (await page.call("agent:search-workspace-files", project, "private", 20, [outside, join(project, "door")])).entries,
   ).toMatchObject([{ path: join("vendor", "private.txt") }]);
   const launcher = { linux: "run.desktop", win32: "run.bat" }[process.platform as string] ?? "run.command";
+  expect(await page.call("shell:system-open-file", join(project, launcher), undefined, access)).toBe("revealed");
+  expect(await page.call("file:describe-path", "door/private.txt", access)).toEqual({ kind: "denied" });
   const refused = await Promise.allSettled([
     page.call("agent:list-directory", join(project, "door"), access),
     page.call("agent:read-attached-file", through, access.sessionId),
@@ -177,11 +179,10 @@ test("a doctored project starts nothing, and nothing outside it is read or chang
     page.call("agent:rename-file", join(project, "b.md"), "../b.md"),
     page.call("agent:rename-file", join(project, "b.md"), "a.txt"),
     page.call("agent:open-file", through),
-    page.call("agent:open-file", join(project, launcher)),
     page.call("agent:attach-directory", { ...access, directoryPath: join(folder, "home/.ssh") }),
   ]);
   expect(refused.map(({ status }) => status)).toEqual(refused.map(() => "rejected"));
-  expect(host.desktop.system.opened).toEqual([]);
+  expect(host.desktop.system.opened).toEqual([{ by: "showInFolder", target: join(project, launcher) }]);
 
   await page.call("agent:delete-file", join(project, "door"));
   expect(readFileSync(join(outside, "private.txt"), "utf8")).toBe("private\n");

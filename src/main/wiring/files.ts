@@ -5,16 +5,18 @@ import { createPreviews } from "../previews";
 import type { Base } from "./base";
 import type { EnvironmentArea } from "./environment";
 import type { SessionsArea } from "./sessions";
+import type { ShellArea } from "./shell";
 
 export type FilesArea = ReturnType<typeof wireFiles>;
 
 interface AreasBelow {
+  shell: ShellArea;
   sessions: SessionsArea;
   environment: EnvironmentArea;
 }
 
 /** The person's files and repositories as sessions and pages reach them. */
-export function wireFiles({ layout, desktop, scopedMessages }: Base, { sessions, environment }: AreasBelow) {
+export function wireFiles({ layout, desktop, scopedMessages }: Base, { shell, sessions, environment }: AreasBelow) {
   const files = createFiles({
     layout,
     homeDir: homedir(),
@@ -27,7 +29,10 @@ export function wireFiles({ layout, desktop, scopedMessages }: Base, { sessions,
   sessions.approvals.addSource(files.outsidePathsOf);
   files.registerHandlers(scopedMessages);
   createGitChanges({ git: environment.git, files }).registerHandlers(scopedMessages);
-  const previews = createPreviews({ desktop, files });
+  const previews = createPreviews({
+    ...{ desktop, files },
+    ...{ openWindow: shell.openWindow, workAreaAround: shell.workAreaAround },
+  });
   previews.registerHandlers(scopedMessages);
   return { ...files, previews };
 }

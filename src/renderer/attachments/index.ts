@@ -4,7 +4,11 @@ export { attachmentsIn, createAttachmentTray, entryOf, useTrayEntries, type Atta
 export { draftTrayOf, forgetDraftAttachments } from "./draft-attachments";
 export { FileDropZone } from "./file-drop-zone";
 export { conversationKeeper } from "./file-keeper";
-export { FileOpener } from "./file-opener";
+export { copyPath, openInOwnWindow, openWithDefaultApp, showInFolder } from "./files/file-commands";
+export { FileMenuItems } from "./files/file-menu-items";
+export { FileLink, FileOpener } from "./files/file-opener";
+export { LocalPicture } from "./files/local-picture";
+export type { FileNaming } from "./files/use-named-file";
 export { attachFolder, forgetHeldFile, forgetHeldFiles, isHeld, readHeldFile, sessionKeeper } from "./held-files";
 export { MessageAttachments } from "./message-attachments";
 export { InlinePicture } from "./picture";

@@ -3,7 +3,7 @@ import { Download, FileText, FileX } from "lucide-react";
 import { use } from "react";
 import { IconButton } from "../ui/icon-button";
 import { Tooltip } from "../ui/tooltip";
-import { FileOpener } from "./file-opener";
+import { FileOpener } from "./files/file-opener";
 import { cornerPlate, Picture } from "./picture";
 import { savePicture } from "./picture-actions";
 import { PictureSessionContext, usePictureAddress, type ShownAttachment } from "./picture-address";
@@ -42,8 +42,7 @@ export function MessageAttachments({ attachments }: { attachments: readonly Show
 function AttachedFile({ localPath: path, filename: name }: ShownAttachment) {
   const sessionId = use(PictureSessionContext);
   const label = shortened(name);
-  if (sessionId)
-    return <FileOpener {...{ sessionId, path, name, label }} className={chip} colours="hover:border-outline" />;
+  if (sessionId) return <FileOpener {...{ sessionId, path, label }} className={chip} colours="hover:border-outline" />;
   return (
     <Tooltip text={name}>
       <span className={chip}>

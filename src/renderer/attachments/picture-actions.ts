@@ -17,7 +17,7 @@ export async function copyPicture(address: string): Promise<void> {
 
 async function pngAt(address: string): Promise<Blob> {
   try {
-    const picture = Object.assign(new Image(), { src: address });
+    const picture = Object.assign(new Image(), { crossOrigin: "anonymous", src: address });
     await picture.decode();
     return await toPng(picture);
   } catch (error) {

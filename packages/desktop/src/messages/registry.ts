@@ -1,5 +1,5 @@
 import { messageRow, type MessageKind, type Sender } from "@riziro/shared/messages";
-import type { HiddenPageRequest, PageMessages, PageRequest, Release } from "../runtime";
+import type { DesktopWindow, HiddenPageRequest, PageCheck, PageMessages, PageRequest, Release } from "../runtime";
 
 export type AnyPageRequest = PageRequest | HiddenPageRequest;
 
@@ -10,7 +10,10 @@ export type SentKind = Extract<MessageKind, "request" | "notice" | "sync">;
  * Who handles which message, and who may send it. Transports only carry what goes in and out: the browser's pages
  * and the in-memory desktop share this one set of rules.
  */
-export interface MessageRegistry extends Pick<PageMessages, "handle" | "handleSync" | "onNotice" | "handledNames"> {
+export interface MessageRegistry extends Pick<
+  PageMessages,
+  "handle" | "handleSync" | "onNotice" | "handledNames" | "limit"
+> {
   /**
    * Runs the handler of a message that a page sent. The result is the handler's own, for a request perhaps a promise;
    * a refusal is thrown with a text for the page.
@@ -22,6 +25,7 @@ type Handler = (request: never, ...args: never) => unknown;
 
 export function createMessageRegistry(): MessageRegistry {
   const handlers = new Map<string, { handler: Handler }>();
+  const limits = new WeakMap<DesktopWindow, PageCheck>();
 
   function register(kind: SentKind, name: string, handler: Handler): Release {
     if (messageRow(name)?.kind !== kind) throw new Error(`"${name}" is no message of the kind ${kind}`);
@@ -38,13 +42,15 @@ export function createMessageRegistry(): MessageRegistry {
     handleSync: (name, handler) => register("sync", name, handler),
     onNotice: (name, listener) => register("notice", name, listener),
     handledNames: () => [...handlers.keys()],
+    limit: (window, mayAsk) => void limits.set(window, mayAsk),
 
     dispatch(kind, request, name, args) {
       const sender: Sender = "page" in request ? "agent-preview" : "app";
       const row = messageRow(name);
       const registration = handlers.get(name);
       if (row?.kind !== kind || !registration) throw new Error("此功能尚未提供");
-      if (row.sender !== sender) throw new Error(`此窗口无权使用“${name}”`);
+      const isWithinLimits = "page" in request || (limits.get(request.window)?.(name, args) ?? true);
+      if (row.sender !== sender || !isWithinLimits) throw new Error(`此窗口无权使用“${name}”`);
       return registration.handler(request as never, ...(args as never));
     },
   };

@@ -10,9 +10,11 @@ import type {
 /** Files that a page opens or previews, found by whatever path a text gives. */
 export const fileMessages = {
   "shell:open-external": request<[url: string], void>().as("openExternal"),
-  "shell:system-open-file": request<[filePath: string, appName?: string, access?: FileAccess], void>().as(
-    "systemOpenFile",
-  ),
+  /** What would run when it is opened is only shown in its folder. */
+  "shell:system-open-file": request<
+    [filePath: string, appName?: string, access?: FileAccess],
+    "opened" | "revealed"
+  >().as("systemOpenFile"),
   "shell:show-item-in-folder": request<[filePath: string, candidateBasePaths?: string[]], void>().as(
     "showItemInFolder",
   ),

@@ -222,8 +222,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   // previews
   "agent:list-image-generations",
   "agent:retry-image-generation",
-  "preview:get-detached-data",
-  "preview:open-detached",
   "screenshot:capture",
   "visualization:export",
   "visualization:list",

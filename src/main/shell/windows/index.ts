@@ -5,12 +5,13 @@ import { createAppWindows, type AppWindows } from "./app-windows";
 import type { DiagnosticsOptions } from "./diagnostics";
 import { registerWindowHandlers } from "./handlers";
 import { createMainWindow, type MainWindow } from "./main-window";
+import { createOpenAppWindow, type OpenAppWindow } from "./open-app-window";
 import { createPlanningWindow, type PlanningWindow } from "./planning-window";
-import { createOpenAppWindow } from "./open-app-window";
 import { createSessionLocator } from "./session-locator";
 import { createSessionMover } from "./session-mover";
 import { createSessionWindows } from "./session-windows";
 import { windowCoreOf } from "./window-core";
+import { workAreaAround } from "./window-place";
 import { createWindowReplies } from "./window-replies";
 
 export interface ShellWindowsPorts {
@@ -29,12 +30,16 @@ export interface ShellWindowsPorts {
   recordEvent(name: string, fields: Record<string, unknown>): void;
 }
 
-/** The windows with the app page, and what their pages ask about windows. */
-export function createShellWindows(ports: ShellWindowsPorts): {
+export interface ShellWindows {
   mainWindow: MainWindow;
   appWindows: AppWindows;
   planningWindow: PlanningWindow;
-} {
+  openWindow: OpenAppWindow;
+  workAreaAround: typeof workAreaAround;
+}
+
+/** The windows with the app page, and what their pages ask about windows. */
+export function createShellWindows(ports: ShellWindowsPorts): ShellWindows {
   const { desktop, isPackaged, isQuitting, savedPlace, savePlace, coreTargets, recordEvent } = ports;
   const appWindows = createAppWindows({ isQuitting, onPrimaryChanged: (window) => mainWindow.follow(window) });
   const openWindow = createOpenAppWindow(desktop, isPackaged, ports.diagnostics);
@@ -60,5 +65,5 @@ export function createShellWindows(ports: ShellWindowsPorts): {
     savedPlace: ports.savedPlanningPlace,
     savePlace: ports.savePlanningPlace,
   });
-  return { mainWindow, appWindows, planningWindow };
+  return { mainWindow, appWindows, planningWindow, openWindow, workAreaAround };
 }

@@ -1,4 +1,4 @@
-import type { Rectangle, WindowState } from "@riziro/desktop";
+import type { DesktopWindow, Rectangle, WindowState } from "@riziro/desktop";
 import type { SavedWindowState } from "@riziro/shared/settings";
 
 export const MINIMUM_WINDOW_SIZE = { width: 800, height: 600 };
@@ -7,6 +7,7 @@ const FIRST_WINDOW_SIZE = { width: 1400, height: 900 };
 const REACHABLE_PIXELS = 120;
 /** The system's frame lies around the bounds, and its title bar must not end up above the display. */
 const FRAME_PIXELS = 40;
+const UNKNOWN_DISPLAY = { x: 0, y: 0, width: 1920, height: 1080 };
 /** Far enough from the window beside it that both can be seen. */
 const WINDOW_OFFSET = 40;
 
@@ -16,7 +17,7 @@ export function restoredBounds(
   workAreas: readonly Rectangle[],
   firstSize = FIRST_WINDOW_SIZE,
 ): Rectangle {
-  const primary = workAreas[0] ?? { x: 0, y: 0, width: 1920, height: 1080 };
+  const primary = workAreas[0] ?? UNKNOWN_DISPLAY;
   if (!isSavedPlace(saved)) return centredIn(primary, firstSize);
   const bounds = boundsOf(saved);
   const area = workAreas.length === 0 ? primary : areaUnder(bounds, workAreas);
@@ -40,6 +41,10 @@ export function boundsBeside(source: Rectangle, workAreas: readonly Rectangle[])
     height,
   };
 }
+
+/** Of the display that the window stands on. */
+export const workAreaAround = ({ state }: DesktopWindow, workAreas: readonly Rectangle[]): Rectangle =>
+  areaUnder(state.normalBounds, workAreas) ?? workAreas[0] ?? UNKNOWN_DISPLAY;
 
 export function hasLostDisplay(saved: unknown, workAreas: readonly Rectangle[]): boolean {
   return isSavedPlace(saved) && workAreas.length > 0 && !areaUnder(boundsOf(saved), workAreas);

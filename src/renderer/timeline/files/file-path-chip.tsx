@@ -1,24 +1,38 @@
 import { FileText } from "lucide-react";
-import { use } from "react";
-import { FileOpener, PictureSessionContext } from "../../attachments";
-import { fileNameOf } from "../tools/tool-call";
+import { use, type ReactNode } from "react";
+import { FileLink, FileOpener, PictureSessionContext, type FileNaming } from "../../attachments";
+import { nameOf } from "../../lib/paths";
 
 /** The shape of what stands for a thing in a line of text. */
 export const inlineChip =
   "inline-flex max-w-full items-baseline gap-1 rounded-sm px-1.5 text-control leading-5.5 [&>:first-child]:size-3.5 [&>:first-child]:shrink-0 [&>:first-child]:self-center";
 
+type Naming = Omit<FileNaming, "sessionId">;
+
 /** A file that a message names. In an agent's session it opens. */
-export function FilePathChip({ path, isGone }: { path: string; isGone?: boolean }) {
+export function FilePathChip({ isGone, ...file }: Naming & { isGone?: boolean }) {
   const sessionId = use(PictureSessionContext);
-  const name = fileNameOf(path);
+  const { path, line } = file;
+  const label = nameOf(path) + (line ? `:${line}` : "");
   if (sessionId) {
     const colours = "bg-primary-soft text-primary hover:bg-primary/20";
-    return <FileOpener key={path} {...{ sessionId, path, name, isGone, colours }} className={inlineChip} />;
+    return <FileOpener key={path} {...{ ...file, sessionId, label, isGone, colours }} className={inlineChip} />;
   }
   return (
     <span title={path} className={`${inlineChip} bg-primary-soft text-primary`}>
       <FileText aria-hidden />
-      <span className="truncate">{name}</span>
+      <span className="truncate">{label}</span>
+    </span>
+  );
+}
+
+/** Words that name a file, as they were written. In an agent's session they open it. */
+export function FileWords({ children, className, ...file }: Naming & { children: ReactNode; className?: string }) {
+  const sessionId = use(PictureSessionContext);
+  if (sessionId && file.path) return <FileLink key={file.path} {...{ ...file, sessionId, className, children }} />;
+  return (
+    <span title={file.path} className={className}>
+      {children}
     </span>
   );
 }

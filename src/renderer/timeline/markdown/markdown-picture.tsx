@@ -1,9 +1,11 @@
+import { getPreviewCapability } from "@riziro/shared/preview";
 import { ImageDown } from "lucide-react";
 import { createContext, use, useState, type MouseEvent } from "react";
-import { InlinePicture } from "../../attachments";
+import { InlinePicture, LocalPicture, PictureSessionContext } from "../../attachments";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { Spinner } from "../../ui/spinner";
+import { fileAtAddress } from "../files/file-names";
 import { MarkdownLink } from "./markdown-link";
 
 export const isInlinePicture = (address: string) => /^data:image\/(?:png|jpeg|gif|webp|svg\+xml)[;,]/i.test(address);
@@ -34,13 +36,22 @@ const mostKept = 20;
 /** A picture in a reply. One from elsewhere waits for a click, for its address alone could carry data away. */
 export function MarkdownPicture({ address: written, name }: { address: string; name: string }) {
   const address = use(HeldPicturesContext).get(written) ?? written;
+  const sessionId = use(PictureSessionContext);
   const isRemote = /^https?:\/\//i.test(address);
-  if (!isRemote && !isInlinePicture(address)) return <MarkdownLink href={address}>{name}</MarkdownLink>;
+  const path = sessionId && !isRemote ? fileAtAddress(address)?.path : undefined;
+  const isLocal = path !== undefined && getPreviewCapability(path).human === "image";
+  if (!isRemote && !isLocal && !isInlinePicture(address)) return <MarkdownLink href={address}>{name}</MarkdownLink>;
   return (
     // It may stand in a link, which a click on it must not follow.
     <span className="inline-block max-w-full align-top" onClick={keepFromLink}>
       {isRemote ? (
         <RemotePicture key={address} address={address} name={name} />
+      ) : isLocal ? (
+        <LocalPicture
+          key={path}
+          {...{ sessionId: sessionId!, path, name }}
+          fallback={<MarkdownLink href={address}>{name}</MarkdownLink>}
+        />
       ) : (
         <InlinePicture address={address} name={name} />
       )}

@@ -2,10 +2,13 @@ import { createContext, isValidElement, use, type ComponentProps, type ReactNode
 import Markdown, { defaultUrlTransform, type Components, type Options } from "react-markdown";
 import remarkCjkFriendly from "remark-cjk-friendly/parseOnly";
 import remarkGfm from "remark-gfm";
+import { PictureSessionContext } from "../../attachments";
 import { CodeBlock } from "../code/code-block";
 import { DiagramBlock } from "../diagrams/diagram-block";
+import { fileAtAddress } from "../files/file-names";
 import { bareLinks } from "./bare-links";
 import { sourceLines } from "./block-copy/copied-blocks";
+import { fileLinks, LinkedWords } from "./file-links";
 import { MarkdownLink } from "./markdown-link";
 import { isInlinePicture, MarkdownPicture } from "./markdown-picture";
 import { holdMentions, MentionChip } from "./mention-chips";
@@ -27,13 +30,14 @@ export const readingComponents: Components = {
   a: ({ href, children }) => <MarkdownLink href={href}>{children}</MarkdownLink>,
   cite: WikiLink,
   data: MentionChip,
+  samp: LinkedWords,
   pre: ({ children }) => <CodeElement>{children}</CodeElement>,
   img: ({ src, alt }) => <MarkdownPicture address={typeof src === "string" ? src : ""} name={alt || "图片"} />,
   table: ({ children }) => <Table>{children}</Table>,
 };
 
 const allowedAddress = (address: string, attribute: string) =>
-  attribute === "src" && isInlinePicture(address) ? address : defaultUrlTransform(address);
+  (attribute === "src" && isInlinePicture(address)) || fileAtAddress(address) ? address : defaultUrlTransform(address);
 
 export interface MarkdownRendererProps {
   children: string;
@@ -51,9 +55,10 @@ export function MarkdownRenderer({
 }: MarkdownRendererProps) {
   const { source, plugins } = holdMentions(children);
   const linkPlugins = use(WikilinkNavigationContext) ? [wikiLinks] : [];
+  const filePlugins = use(PictureSessionContext) ? [fileLinks] : [];
   return (
     <Markdown
-      remarkPlugins={[...textPlugins, ...linkPlugins, ...markdownPlugins, ...plugins]}
+      remarkPlugins={[...textPlugins, ...linkPlugins, ...markdownPlugins, ...plugins, ...filePlugins]}
       urlTransform={allowedAddress}
       rehypePlugins={elementPlugins}
       components={components ?? readingComponents}

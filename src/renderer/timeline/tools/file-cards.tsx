@@ -1,6 +1,7 @@
 import { FileText } from "lucide-react";
 import { useMemo, useState, type ReactNode } from "react";
 import { Button } from "../../ui/button";
+import { FileWords } from "../files/file-path-chip";
 import { CodeLines, type CodeLine } from "../code/code-lines";
 import { limitGrepMatches, parseGrepOutput, readLines } from "./file-results";
 import { OutputCollapse } from "./output-collapse";
@@ -15,13 +16,17 @@ interface CardProps {
 const linesAtFirst = 300;
 const matchesAtFirst = 15;
 
-function FileHeading({ path, children }: { path: string; children?: ReactNode }) {
+function FileHeading({ path, isEdited, children }: { path: string; isEdited?: boolean; children?: ReactNode }) {
   return (
     <p className="flex h-7 items-center gap-1.5 border-b border-border bg-field-hover px-3 text-caption text-muted-foreground">
       <FileText aria-hidden className="size-3.5 shrink-0" />
       {/* Of a long path it is the end that tells. */}
       <span dir="rtl" title={path} className="min-w-0 truncate">
-        <bdi>{path}</bdi>
+        <bdi>
+          <FileWords path={path} isEdited={isEdited}>
+            {path}
+          </FileWords>
+        </bdi>
       </span>
       {children}
     </p>
@@ -36,13 +41,19 @@ export function ReadResultView({ input, result }: CardProps) {
   return <FileLines path={path} lines={lines} />;
 }
 
-export function FileLines({ path, lines }: { path: string; lines: readonly CodeLine[] }) {
+interface FileLinesProps {
+  path: string;
+  lines: readonly CodeLine[];
+  isEdited?: boolean;
+}
+
+export function FileLines({ path, lines, isEdited = false }: FileLinesProps) {
   const [isWhole, setIsWhole] = useState(false);
   const shown = useMemo(() => (isWhole ? lines : lines.slice(0, linesAtFirst)), [isWhole, lines]);
   return (
     <>
       {/* The name alone has been said by whoever shows the card. */}
-      {path !== fileNameOf(path) && <FileHeading path={path} />}
+      {path !== fileNameOf(path) && <FileHeading path={path} isEdited={isEdited} />}
       <CodeLines path={path} lines={shown} />
       {lines.length > linesAtFirst && (
         <div className="flex border-t border-border p-1 text-muted-foreground">
@@ -71,7 +82,11 @@ export function GrepResultView({ input, result }: CardProps) {
           <div className="py-1 font-mono leading-5">
             {matches.map(({ line, content }, index) => (
               <p key={index} className="flex gap-3 px-3">
-                <span className="min-w-[4ch] shrink-0 text-end text-muted-foreground select-none">{line}</span>
+                <span className="min-w-[4ch] shrink-0 text-end select-none">
+                  <FileWords path={file} line={line}>
+                    {line}
+                  </FileWords>
+                </span>
                 <span className="truncate">{emphasised(content.trim(), textField(input, "pattern"))}</span>
               </p>
             ))}
@@ -117,9 +132,11 @@ export function GlobResultView({ result }: Pick<CardProps, "result">) {
         renderContent={(text) => (
           <ul className="mt-1 empty:hidden">
             {filesIn(text).map((path, index) => (
-              <li key={index} title={path} className="flex h-5.5 items-center gap-1.5">
+              <li key={index} className="flex h-5.5 items-center gap-1.5">
                 <FileText aria-hidden className="size-3.5 shrink-0 text-muted-foreground" />
-                <span className="truncate font-mono">{path}</span>
+                <span className="truncate font-mono">
+                  <FileWords path={path}>{path}</FileWords>
+                </span>
               </li>
             ))}
           </ul>

@@ -66,7 +66,7 @@ export function ToolResultView({ call }: { call: ToolCall }) {
 function FileChangeView({ call }: { call: ToolCall }) {
   const { lines } = fileChangeOf(call);
   const path = pathOf(call.input);
-  if (lines.length > 0) return <FileLines path={path} lines={lines} />;
+  if (lines.length > 0) return <FileLines path={path} lines={lines} isEdited />;
   const done =
     call.toolName === "Write" ? <>已写入 {path ? <FilePathChip path={path} /> : "文件"}</> : call.result || "编辑成功";
   return (

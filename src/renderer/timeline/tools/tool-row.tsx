@@ -1,6 +1,7 @@
 import { CircleAlert } from "lucide-react";
 import { memo, type ReactNode } from "react";
 import { Spinner } from "../../ui/spinner";
+import { FilePreviewChip } from "./file-preview-chip";
 import { Arrow, stepIndent, stepLine } from "../message/step-line";
 import { useOpened } from "../message/use-opened";
 import { decisionOn, gistOf } from "./call-outcome";
@@ -40,24 +41,27 @@ export const ToolRow = memo(function ToolRow({ id, call, ownName, isLive, waits,
   const gist = !isOpen && gistOf(call);
   return (
     <div data-tool={toolName} data-tool-use-id={call.id} className={isLive ? "animate-appear" : undefined}>
-      <button
-        type="button"
-        disabled={!canOpen}
-        aria-expanded={canOpen ? isOpen : undefined}
-        onClick={({ currentTarget }) => toggle(currentTarget)}
-        className={stepLine}
-      >
-        <ToolLabel call={call} ownName={ownName} isRunning={isLive && !isDone && !waits} />
-        {waits === "asking" && <span className="shrink-0 text-caption text-warning">等待答复</span>}
-        {waits === "behind" && !isDone && <span className="shrink-0 text-caption">排队中</span>}
-        {summary && <span className="min-w-0 truncate text-caption tabular-nums">· {summary}</span>}
-        {decision && <span className="shrink-0 text-caption">{decision}</span>}
-        {change && change.added > 0 && <span className="text-caption text-success">+{change.added}</span>}
-        {change && change.removed > 0 && <span className="text-caption text-danger">−{change.removed}</span>}
-        {/* The reply was stopped or broke off, and no result will come any more. */}
-        {!isDone && !isLive && <span>（未完成）</span>}
-        {canOpen && <Arrow isOpen={isOpen} />}
-      </button>
+      <div className="group/row flex items-center gap-1">
+        <button
+          type="button"
+          disabled={!canOpen}
+          aria-expanded={canOpen ? isOpen : undefined}
+          onClick={({ currentTarget }) => toggle(currentTarget)}
+          className={stepLine}
+        >
+          <ToolLabel call={call} ownName={ownName} isRunning={isLive && !isDone && !waits} />
+          {waits === "asking" && <span className="shrink-0 text-caption text-warning">等待答复</span>}
+          {waits === "behind" && !isDone && <span className="shrink-0 text-caption">排队中</span>}
+          {summary && <span className="min-w-0 truncate text-caption tabular-nums">· {summary}</span>}
+          {decision && <span className="shrink-0 text-caption">{decision}</span>}
+          {change && change.added > 0 && <span className="text-caption text-success">+{change.added}</span>}
+          {change && change.removed > 0 && <span className="text-caption text-danger">−{change.removed}</span>}
+          {/* The reply was stopped or broke off, and no result will come any more. */}
+          {!isDone && !isLive && <span>（未完成）</span>}
+          {canOpen && <Arrow isOpen={isOpen} />}
+        </button>
+        {isDone && <FilePreviewChip call={call} />}
+      </div>
       {gist && <p className="-mt-0.5 mb-1 truncate pl-5.5 font-mono text-caption text-muted-foreground">{gist}</p>}
       {isOpen && children && <div className={`mb-1 ${stepIndent}`}>{children}</div>}
       {isOpen && hasCard(call) && (

@@ -9,9 +9,12 @@ export interface FileAccess {
 }
 
 export type PathDescription =
-  | { kind: "missing" | "denied" | "directory" }
+  | { kind: "missing" }
+  | { kind: "denied" }
+  /** The path is whole, whatever was asked for. */
+  | { kind: "directory"; path: string }
   /** The revision is another one whenever the file has changed. */
-  | { kind: "file"; revision: string; size: number };
+  | { kind: "file"; path: string; revision: string; size: number };
 
 export interface DirectoryEntry {
   name: string;

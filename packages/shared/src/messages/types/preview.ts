@@ -4,9 +4,11 @@ export interface DetachedPreviewRequest {
   filePath: string;
   dirPath: string;
   gitRoot?: string;
+  baseRef?: string;
   previewOnly?: boolean;
   readOnly?: boolean;
-  basePaths?: string[];
+  basePaths?: readonly string[];
+  line?: number;
 }
 
 export interface DetachedPreviewData extends DetachedPreviewRequest {

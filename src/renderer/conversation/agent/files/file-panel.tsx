@@ -3,6 +3,7 @@ import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtom, useAtomValue, useStore } from "jotai";
 import { useCallback, useMemo } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { useOpenFilePreview } from "../../../state";
 import { useFilesVersion } from "../../../state/files/files-version";
 import { agentStateOf, agentWorkspacesAtom } from "../../../state/agents";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
@@ -11,9 +12,8 @@ import { ChangesView } from "./changes/changes-view";
 import { FileSearchBar, type FileHit } from "./file-search-bar";
 import { SessionFiles, WorkspaceFiles } from "./file-views";
 import { fileViewAtom, panelStateOf, type FileView } from "./panel-state";
-import { ancestorsOf } from "./paths";
+import { ancestorsOf } from "../../../lib/paths";
 import { PlacesContext, useFileData, type SessionPlaces } from "./session-places";
-import { openFile } from "./tree/file-actions";
 
 export default function FilePanel({ sessionId }: { sessionId: string }) {
   const session = useAtomValue(agentStateOf(sessionId).record);
@@ -56,6 +56,7 @@ function OpenPanel({ session, workspace }: { session: AgentSessionRecord; worksp
 
 function Views({ places }: { places: SessionPlaces }) {
   const store = useStore();
+  const openPreview = useOpenFilePreview();
   const state = panelStateOf(places.sessionId);
   const isProject = places.cwd !== places.ownFolder;
   const [chosenView, setView] = useAtom(fileViewAtom);
@@ -73,7 +74,7 @@ function Views({ places }: { places: SessionPlaces }) {
     store.set(state.expanded, (before) => new Set([...before, ...ancestorsOf(path)]));
     store.set(state.selected, [path]);
     store.set(state.revealed, path);
-    if (!isDirectory) openFile(path, places.access);
+    if (!isDirectory) openPreview(places.sessionId, { filePath: path });
   }
 
   return (

@@ -8,7 +8,7 @@ import { placeAfterKey } from "../../../ui/option-keys";
 import { optionId, OptionList } from "../../../ui/option-list";
 import { Spinner } from "../../../ui/spinner";
 import { TextField } from "../../../ui/text-field";
-import { joinPath, parentOf, pathBelow } from "./paths";
+import { joinPath, parentOf, pathBelow } from "../../../lib/paths";
 import { usePlaces, type SessionPlaces } from "./session-places";
 
 export interface FileHit {

@@ -1,12 +1,12 @@
 /** The two views that list files: what is the session's, and what all sessions of the workspace have. */
 import { FolderOpen, FolderPlus } from "lucide-react";
 import type { ReactNode } from "react";
+import { openWithDefaultApp } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { IconButton } from "../../../ui/icon-button";
 import { Section } from "./section";
 import { usePlaces, type AttachedPaths } from "./session-places";
-import { openFile } from "./tree/file-actions";
 import { AttachedTree, FolderTree } from "./tree/file-tree";
 
 export function SessionFiles() {
@@ -54,7 +54,12 @@ interface FolderSectionProps {
 function FolderSection({ title, path, emptyHint, children }: FolderSectionProps) {
   const { access } = usePlaces();
   const open = (
-    <IconButton size="small" label="打开所在文件夹" icon={<FolderOpen />} onClick={() => openFile(path, access)} />
+    <IconButton
+      size="small"
+      label="打开所在文件夹"
+      icon={<FolderOpen />}
+      onClick={() => void openWithDefaultApp(path, access)}
+    />
   );
   return (
     <Section

@@ -36,7 +36,7 @@ export function FileChangesSummary({ turn, steps }: { turn: TurnItem; steps: rea
       className="my-1.5 flex flex-wrap items-center gap-1.5 border-t border-dashed border-border pt-2.5 text-muted-foreground"
     >
       {(isOpen ? paths : paths.slice(0, shownAtFirst)).map((path) => (
-        <FilePathChip key={path} path={path} isGone={gone.includes(path)} />
+        <FilePathChip key={path} path={path} isGone={gone.includes(path)} isEdited />
       ))}
       {paths.length > shownAtFirst && (
         <Button size="small" kind="quiet" aria-expanded={isOpen} onClick={({ currentTarget }) => toggle(currentTarget)}>

@@ -1,8 +1,9 @@
 import type { ReactNode } from "react";
+import type { FilePreviewRequest } from "../../../../state";
 import { FileTypeIcon } from "../../../../ui/file-type-icon";
 import { ContextMenu } from "../../../../ui/menu";
 import { fileRow, selectedRow } from "../../../../ui/tree/row-look";
-import { nameOf } from "../paths";
+import { nameOf } from "../../../../lib/paths";
 import { usePlaces } from "../session-places";
 import { EntryMenu } from "../tree/entry-menu";
 import { dragAsMentions } from "../tree/file-actions";
@@ -12,27 +13,27 @@ interface ChangeRowProps {
   path: string;
   /** Dimmed, after the name. */
   note: string;
-  /** Whether its diff shows below it; undefined for a row that has none. */
-  isExpanded?: boolean;
+  /** How it is shown, when not as itself. */
+  preview?: Partial<FilePreviewRequest>;
+  isSelected?: boolean;
   isUnseen?: boolean;
   onClick(): void;
   /** What stands at its end. */
   children: ReactNode;
 }
 
-export function ChangeRow({ path, note, isExpanded, isUnseen, onClick, children }: ChangeRowProps) {
+export function ChangeRow({ path, note, preview, isSelected = false, isUnseen, onClick, children }: ChangeRowProps) {
   const { cwd } = usePlaces();
   const row = (
-    <div className={`${fileRow} relative ${isExpanded ? selectedRow : ""}`}>
+    <div className={`${fileRow} relative ${isSelected ? selectedRow : ""}`}>
       {isUnseen && <span role="img" aria-label="未查看" className="absolute left-0 size-1.5 rounded-full bg-primary" />}
       <button
         type="button"
         data-file-row
         title={path}
-        aria-expanded={isExpanded}
         draggable
         onDragStart={({ dataTransfer }) => dragAsMentions(dataTransfer, cwd, [path])}
-        onClick={({ detail }) => (detail <= 1 || isExpanded !== undefined) && onClick()}
+        onClick={({ detail }) => detail <= 1 && onClick()}
         className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-sm text-start -outline-offset-2"
       >
         <FileTypeIcon name={path} />
@@ -44,7 +45,7 @@ export function ChangeRow({ path, note, isExpanded, isUnseen, onClick, children 
   );
   return (
     <ContextMenu trigger={row}>
-      <EntryMenu entry={{ path, isDirectory: false }} />
+      <EntryMenu entry={{ path, isDirectory: false }} preview={preview} />
     </ContextMenu>
   );
 }

@@ -3,14 +3,14 @@ import { useAtomValue, useSetAtom } from "jotai";
 import { FileDiff } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { desktopAPI } from "../../../../lib/desktop-api";
+import { useOpenFilePreview } from "../../../../state";
 import { Badge } from "../../../../ui/badge";
 import { EmptyState } from "../../../../ui/empty-state";
 import { StatusNotice } from "../../../../ui/status-notice";
 import { panelStateOf } from "../panel-state";
-import { joinPath, nameOf, parentOf, pathBelow } from "../paths";
+import { joinPath, nameOf, parentOf, pathBelow } from "../../../../lib/paths";
 import { Section } from "../section";
 import { foldersOf, useFileData, usePlaces } from "../session-places";
-import { openFile } from "../tree/file-actions";
 import { ChangeRow } from "./change-row";
 import { fullPathOf, RepositoryChanges } from "./repository-changes";
 import { WorktreeSelector } from "./worktree-selector";
@@ -30,7 +30,8 @@ export function ChangesView() {
 
 function ChangeLists({ worktreePath }: { worktreePath: string | undefined }) {
   const places = usePlaces();
-  const { sessionId, access, cwd, version } = places;
+  const { sessionId, cwd, version } = places;
+  const openPreview = useOpenFilePreview();
   const state = panelStateOf(sessionId);
   const scopes = [...foldersOf(places), ...places.attachedToSession.files, ...places.attachedToWorkspace.files].join(
     "\0",
@@ -81,7 +82,7 @@ function ChangeLists({ worktreePath }: { worktreePath: string | undefined }) {
               key={path}
               path={path}
               note={parentOf(pathBelow(cwd, path) ?? path)}
-              onClick={() => openFile(path, access)}
+              onClick={() => openPreview(sessionId, { filePath: path })}
             >
               {kind === "created" ? <Badge tone="success">新建</Badge> : <Badge tone="primary">已编辑</Badge>}
             </ChangeRow>

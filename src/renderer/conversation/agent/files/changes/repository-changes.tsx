@@ -1,15 +1,15 @@
 import type { GitChangedFile, GitChanges } from "@riziro/shared/messages";
 import { useAtom } from "jotai";
-import { Fragment, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
+import { useOpenFilePreview } from "../../../../state";
 import { Badge } from "../../../../ui/badge";
 import { Button } from "../../../../ui/button";
 import { rowNote } from "../../../../ui/tree/row-look";
 import { panelStateOf } from "../panel-state";
-import { joinPath, nameOf, parentOf } from "../paths";
+import { joinPath, nameOf, parentOf } from "../../../../lib/paths";
 import { Section } from "../section";
 import { usePlaces } from "../session-places";
 import { ChangeRow } from "./change-row";
-import { FileDiff } from "./file-diff";
 import { RevertButton } from "./revert-button";
 
 interface RepositoryChangesProps {
@@ -30,8 +30,10 @@ function noteOf({ filePath, status, renamedFrom }: GitChangedFile): string {
 }
 
 export function RepositoryChanges({ changes, dirPath, baseRef, onReverted }: RepositoryChangesProps) {
-  const [seen, setSeen] = useAtom(panelStateOf(usePlaces().sessionId).seenCounts);
-  const [opened, setOpened] = useState<string | null>(null);
+  const { sessionId } = usePlaces();
+  const openPreview = useOpenFilePreview();
+  const [seen, setSeen] = useAtom(panelStateOf(sessionId).seenCounts);
+  const [selected, setSelected] = useState<string | null>(null);
   const [wanted, setWanted] = useState(ROWS_AT_ONCE);
   const untracked = changes.untrackedFiles.map((file): GitChangedFile => ({
     ...file,
@@ -49,34 +51,35 @@ export function RepositoryChanges({ changes, dirPath, baseRef, onReverted }: Rep
   }, [baseRef, changes, setSeen]);
 
   function rowOf(file: GitChangedFile) {
-    const { filePath, gitRoot, status, additions, deletions } = file;
+    const { gitRoot, status, additions, deletions } = file;
     const path = fullPathOf(file);
     const key = `${status} ${path}`;
     const canRevert = !baseRef && status !== "untracked";
-    function toggle(): void {
-      setOpened(opened === key ? null : key);
+    const preview = { gitRoot, dirPath, previewOnly: false, ...(baseRef && { baseRef }) };
+    function show(): void {
+      setSelected(key);
+      openPreview(sessionId, { ...preview, filePath: path });
       if (canRevert) setSeen(new Map(seen).set(path, countsOf(file)));
     }
     return (
-      <Fragment key={key}>
-        <ChangeRow
-          path={path}
-          note={noteOf(file)}
-          isExpanded={opened === key}
-          isUnseen={canRevert && seen !== null && opened !== key && seen.get(path) !== countsOf(file)}
-          onClick={toggle}
+      <ChangeRow
+        key={key}
+        path={path}
+        note={noteOf(file)}
+        preview={preview}
+        isSelected={selected === key}
+        isUnseen={canRevert && seen !== null && seen.get(path) !== countsOf(file)}
+        onClick={show}
+      >
+        <span
+          className={`flex shrink-0 items-center gap-1.5 pr-1 text-caption tabular-nums ${canRevert ? rowNote : ""}`}
         >
-          <span
-            className={`flex shrink-0 items-center gap-1.5 pr-1 text-caption tabular-nums ${canRevert ? rowNote : ""}`}
-          >
-            {additions > 0 && <span className="text-success">+{additions}</span>}
-            {deletions > 0 && <span className="text-danger">-{deletions}</span>}
-            {(status === "untracked" || file.isNew) && <Badge tone="warning">新文件</Badge>}
-          </span>
-          {canRevert && <RevertButton file={file} dirPath={dirPath} onReverted={onReverted} />}
-        </ChangeRow>
-        {opened === key && <FileDiff dirPath={dirPath} filePath={filePath} gitRoot={gitRoot} baseRef={baseRef} />}
-      </Fragment>
+          {additions > 0 && <span className="text-success">+{additions}</span>}
+          {deletions > 0 && <span className="text-danger">-{deletions}</span>}
+          {(status === "untracked" || file.isNew) && <Badge tone="warning">新文件</Badge>}
+        </span>
+        {canRevert && <RevertButton file={file} dirPath={dirPath} onReverted={onReverted} />}
+      </ChangeRow>
     );
   }
 

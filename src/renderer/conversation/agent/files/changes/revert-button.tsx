@@ -6,7 +6,7 @@ import { useAction } from "../../../../lib/use-action";
 import { Confirmation } from "../../../../ui/confirmation";
 import { IconButton } from "../../../../ui/icon-button";
 import { rowButton } from "../../../../ui/tree/row-look";
-import { nameOf } from "../paths";
+import { nameOf } from "../../../../lib/paths";
 import { usePlaces } from "../session-places";
 
 function consequenceOf({ status, isNew, renamedFrom }: GitChangedFile): string {

@@ -5,7 +5,7 @@ import { desktopAPI } from "../../../../lib/desktop-api";
 import { Button } from "../../../../ui/button";
 import { IconButton } from "../../../../ui/icon-button";
 import { Menu, MenuCheckItem, MenuHeading } from "../../../../ui/menu";
-import { nameOf } from "../paths";
+import { nameOf } from "../../../../lib/paths";
 import { useFileData, usePlaces } from "../session-places";
 
 interface WorktreeSelectorProps {

@@ -1,25 +1,28 @@
 import type { DirectoryEntry } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
-import { FolderInput, FolderSearch, MessageSquarePlus, Pencil, Trash2, Unlink, X } from "lucide-react";
+import { FolderInput, MessageSquarePlus, Pencil, Trash2, Unlink, X } from "lucide-react";
+import { FileMenuItems } from "../../../../attachments";
 import { aloud } from "../../../../lib/aloud";
 import { desktopAPI } from "../../../../lib/desktop-api";
+import type { FilePreviewRequest } from "../../../../state";
 import { addToComposer } from "../../../../state/agents";
 import { MenuDivider, MenuItem } from "../../../../ui/menu";
 import { panelStateOf } from "../panel-state";
-import { parentOf } from "../paths";
+import { parentOf } from "../../../../lib/paths";
 import { usePlaces } from "../session-places";
-import { DefaultAppMenuItem } from "./default-app-item";
-import { mentionOf, moveFiles, showInFolder, trashFiles } from "./file-actions";
+import { mentionOf, moveFiles, trashFiles } from "./file-actions";
 
 interface EntryMenuProps {
   entry: Pick<DirectoryEntry, "path" | "isDirectory">;
+  /** How a click shows it, when not as itself. */
+  preview?: Partial<FilePreviewRequest> | undefined;
   /** For what was attached as a whole. It is the person's, and is never changed from here. */
   onDetach?: ((path: string) => Promise<unknown>) | undefined;
   onDelete?(paths: readonly string[]): void;
 }
 
 /** For one of several selected rows it acts on all of them. */
-export function EntryMenu({ entry: { path, isDirectory }, onDetach, onDelete }: EntryMenuProps) {
+export function EntryMenu({ entry: { path, isDirectory }, preview = {}, onDetach, onDelete }: EntryMenuProps) {
   const store = useStore();
   const { sessionId, access, cwd } = usePlaces();
   const state = panelStateOf(sessionId);
@@ -45,10 +48,7 @@ export function EntryMenu({ entry: { path, isDirectory }, onDetach, onDelete }: 
       >
         添加到聊天{count}
       </MenuItem>
-      <MenuItem icon={<FolderSearch />} onSelect={() => showInFolder(path, access)}>
-        在文件夹中显示
-      </MenuItem>
-      {!isDirectory && <DefaultAppMenuItem path={path} />}
+      <FileMenuItems {...{ path, sessionId, access, isDirectory, preview }} />
       {(onDetach || onDelete) && <MenuDivider />}
       {onDetach && (
         <MenuItem icon={<Unlink />} onSelect={() => void aloud("移除附加失败", onDetach(path))}>

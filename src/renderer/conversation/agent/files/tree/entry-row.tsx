@@ -5,6 +5,7 @@ import { useEffect, useRef, useState, type DragEvent, type KeyboardEvent, type M
 import { aloud } from "../../../../lib/aloud";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { formatBytes } from "../../../../lib/format-bytes";
+import { useOpenFilePreview } from "../../../../state";
 import { useShortcut } from "../../../../state/keys";
 import { IconButton } from "../../../../ui/icon-button";
 import { ContextMenu, Menu } from "../../../../ui/menu";
@@ -12,10 +13,10 @@ import { NameField } from "../../../../ui/tree/name-field";
 import { rowButton, rowNote } from "../../../../ui/tree/row-look";
 import { TreeRow } from "../../../../ui/tree/tree-row";
 import { panelStateOf } from "../panel-state";
-import { joinPath, parentOf, pathBelow } from "../paths";
+import { joinPath, parentOf, pathBelow } from "../../../../lib/paths";
 import { usePlaces } from "../session-places";
 import { EntryMenu } from "./entry-menu";
-import { dragAsMentions, openFile, PATHS_DRAG_TYPE, trashFiles } from "./file-actions";
+import { dragAsMentions, PATHS_DRAG_TYPE, trashFiles } from "./file-actions";
 import { useMoveTarget } from "./use-move-target";
 
 export interface EntryRowProps {
@@ -38,6 +39,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
   const isSelected = selected.includes(path);
   const isRenamed = useAtomValue(state.renamed) === path;
   const isRevealed = useAtomValue(state.revealed) === path;
+  const openPreview = useOpenFilePreview();
   const target = useMoveTarget(isDirectory ? path : parentOf(path));
 
   // On a file these keys mean the file, and never the session.
@@ -70,7 +72,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
     setSelected([path]);
     // People double-click files by habit.
     if (isDirectory) toggle();
-    else if (event.detail <= 1) openFile(path, access);
+    else if (event.detail <= 1) openPreview(sessionId, { filePath: path });
   }
 
   function onKeyDown(event: KeyboardEvent): void {

@@ -5,15 +5,9 @@ import { toast } from "sonner";
 import { aloud } from "../../../../lib/aloud";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { failureText } from "../../../../lib/failure-text";
-import { nameOf, pathBelow } from "../paths";
+import { nameOf, pathBelow } from "../../../../lib/paths";
 
 export const PATHS_DRAG_TYPE = "application/x-riziro-paths";
-
-export const openFile = (path: string, access: FileAccess) =>
-  void aloud(`无法打开“${nameOf(path)}”`, desktopAPI.systemOpenFile(path, undefined, access));
-
-export const showInFolder = (path: string, access: FileAccess) =>
-  void aloud("无法在文件夹中显示", desktopAPI.showAttachedInFolder(path, access));
 
 /** What lies in a chosen folder goes with it. */
 export const outermost = (paths: readonly string[]) =>

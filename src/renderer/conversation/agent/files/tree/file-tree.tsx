@@ -9,7 +9,7 @@ import { Confirmation } from "../../../../ui/confirmation";
 import { indentOf } from "../../../../ui/tree/row-look";
 import { walkTree } from "../../../../ui/tree/walk-tree";
 import { panelStateOf } from "../panel-state";
-import { nameOf, pathBelow } from "../paths";
+import { nameOf, pathBelow } from "../../../../lib/paths";
 import { useFileData, usePlaces } from "../session-places";
 import { EntryRow, type EntryRowProps } from "./entry-row";
 import { outermost } from "./file-actions";

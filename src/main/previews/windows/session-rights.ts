@@ -1,0 +1,49 @@
+/** A preview's own window is there for the files of one session. Its page may ask for them, and for how it looks. */
+import { isRecord } from "@riziro/shared";
+import type { NoticeName, RequestName } from "@riziro/shared/messages";
+
+/** Where each of these says on whose behalf it asks: in a record that names the session, or by the session's id. */
+const PLACE_OF_SESSION: { readonly [Name in RequestName]?: number } = {
+  "file:resolve-path": 1,
+  "file:describe-path": 1,
+  "file:resolve-and-read": 1,
+  "file:read-binary-base64": 1,
+  "file:write-text": 2,
+  "file:search-candidate": 0,
+  "file:resolve-html-preview-path": 1,
+  "file:prepare-pdf-preview": 1,
+  "file:docx-to-html": 1,
+  "file:office-to-html": 1,
+  "shell:system-open-file": 2,
+  "shell:get-default-app-for-file": 1,
+  "agent:show-attached-in-folder": 1,
+  "agent:list-attached-directory": 1,
+  "git:get-diff-contents": 0,
+  "git:get-file-diff": 0,
+  "chat:read-attachment": 1,
+  "chat:copy-image": 1,
+  "chat:save-image-as": 2,
+  "preview:open-detached": 0,
+};
+
+const OF_ANY_WINDOW: ReadonlySet<string> = new Set<RequestName | NoticeName>([
+  "attachment:fetch-picture",
+  "core-target:list",
+  "file:cancel-search",
+  "preview:get-detached-data",
+  "settings:get",
+  "settings:get-system-theme",
+  "settings:renderer-ready",
+  "shell:open-external",
+  "skins:get-css",
+  "skins:get-list",
+  "window:close",
+]);
+
+export function mayAskFor(sessionId: string, name: string, args: readonly unknown[]): boolean {
+  const place = PLACE_OF_SESSION[name as RequestName];
+  if (place === undefined) return OF_ANY_WINDOW.has(name);
+  const asking = args[place];
+  if (!isRecord(asking)) return asking === sessionId;
+  return asking.sessionId === sessionId && asking.workspaceSlug === undefined;
+}

@@ -1,0 +1,42 @@
+/** What can be done with a file of a session, wherever it is named. Every failure is told in the host's words. */
+import type { FileAccess } from "@riziro/shared/messages";
+import { toast } from "sonner";
+import { aloud } from "../../lib/aloud";
+import { desktopAPI } from "../../lib/desktop-api";
+import { nameOf, parentOf } from "../../lib/paths";
+import type { FilePreviewRequest } from "../../state";
+
+export async function openWithDefaultApp(path: string, access: FileAccess): Promise<void> {
+  await aloud(
+    `无法打开“${nameOf(path)}”`,
+    desktopAPI.systemOpenFile(path, undefined, access).then((outcome) => {
+      if (outcome === "revealed") toast.info(`“${nameOf(path)}”打开就会运行，所以只在文件夹中显示`);
+    }),
+  );
+}
+
+export const showInFolder = (path: string, access: FileAccess) =>
+  aloud("无法在文件夹中显示", desktopAPI.showAttachedInFolder(path, access));
+
+export const openInOwnWindow = (sessionId: string, request: FilePreviewRequest) =>
+  aloud(
+    "没能打开新窗口",
+    desktopAPI.openDetachedPreview({ dirPath: parentOf(request.filePath), ...request, sessionId }),
+  );
+
+export async function copyPath(path: string): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(path);
+    toast.success("完整路径已复制");
+  } catch {
+    toast.error("复制路径失败");
+  }
+}
+
+/** An edited file opens with what has changed in it, as long as git knows how it was. */
+export async function changesOf(path: string, sessionId: string): Promise<FilePreviewRequest> {
+  const dirPath = parentOf(path);
+  const contents = await desktopAPI.getDiffContents({ dirPath, filePath: path, sessionId }).catch(() => null);
+  const hasChanged = Boolean(contents?.oldContent) && contents?.oldContent !== contents?.newContent;
+  return hasChanged ? { filePath: path, dirPath, previewOnly: false } : { filePath: path };
+}

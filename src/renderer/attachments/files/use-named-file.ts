@@ -1,0 +1,56 @@
+import type { FileAccess } from "@riziro/shared/messages";
+import { useState } from "react";
+import { toast } from "sonner";
+import { nameOf } from "../../lib/paths";
+import { useAction } from "../../lib/use-action";
+import { useOpenFilePreview, type FilePreviewRequest } from "../../state";
+import { changesOf } from "./file-commands";
+import { useFileAccess, useFindFile } from "./find-file";
+
+export interface FileNaming {
+  sessionId: string;
+  /** As a text, a tool or a list names it. */
+  path: string;
+  /** The line that is meant, counted from 1. */
+  line?: number | undefined;
+  /** It is named because it was edited, so its changes are what the person wants to see. */
+  isEdited?: boolean | undefined;
+  isReadOnly?: boolean | undefined;
+}
+
+export interface NamedFile {
+  access: FileAccess;
+  /** Undefined until it was looked for, null when that was in vain. */
+  fullPath: string | null | undefined;
+  isBusy: boolean;
+  preview: Partial<FilePreviewRequest>;
+  open(): void;
+  withFile(deed: (found: string) => Promise<unknown>): void;
+}
+
+/** A file that is named somewhere. What it is and where it lies is looked up when the person wants it. */
+export function useNamedFile({ sessionId, path, line, isEdited, isReadOnly }: FileNaming): NamedFile {
+  const access = useFileAccess(sessionId);
+  const find = useFindFile(access);
+  const openPreview = useOpenFilePreview();
+  const [fullPath, setFullPath] = useState<string | null>();
+  const name = nameOf(path);
+  const withFile = useAction(`不能打开“${name}”`, async (deed: (found: string) => Promise<unknown>) => {
+    const found = await find(path);
+    setFullPath(found ?? null);
+    if (found) await deed(found);
+    else toast.error(`未找到文件：${name}`);
+  });
+  const preview = { ...(line && { line }), ...(isReadOnly && { readOnly: true }) };
+  return {
+    access,
+    fullPath,
+    isBusy: withFile.isBusy,
+    preview,
+    withFile: withFile.run,
+    open: () =>
+      withFile.run(async (filePath) =>
+        openPreview(sessionId, { ...preview, ...(isEdited ? await changesOf(filePath, sessionId) : { filePath }) }),
+      ),
+  };
+}

@@ -1,0 +1,66 @@
+import { useAtom, useSetAtom } from "jotai";
+import { ArrowLeft, FolderOpen, RefreshCw } from "lucide-react";
+import { useEffect, useMemo, useState } from "react";
+import { desktopAPI } from "../../lib/desktop-api";
+import { nameOf } from "../../lib/paths";
+import { detachedPreviewsAtom, sessionFileRefreshCountersAtom } from "../../state";
+import { IconButton } from "../../ui/icon-button";
+import { Tooltip } from "../../ui/tooltip";
+import { DefaultAppOpenButton } from "../../views/preview/frame/default-app-open-button";
+import { getPreviewAccess, getPreviewFilePath } from "../../views/preview/frame/preview-paths";
+import { PreviewPanel } from "../../views/preview/preview-panel";
+import { PreviewToolsPlace } from "../../views/preview/preview-view";
+
+export function DetachedPreview({ sessionId }: { sessionId: string }) {
+  const [shown, setShown] = useAtom(detachedPreviewsAtom);
+  const countRefresh = useSetAtom(sessionFileRefreshCountersAtom);
+  const [toolsPlace, setToolsPlace] = useState<HTMLElement | null>(null);
+  const state = shown!.at(-1)!;
+  const access = useMemo(() => getPreviewAccess(sessionId, state), [sessionId, state]);
+  const filePath = getPreviewFilePath(state);
+  const name = nameOf(filePath);
+  useEffect(() => void (document.title = name), [name]);
+
+  const reveal = () =>
+    desktopAPI.showAttachedInFolder(filePath, access).catch((error: unknown) => {
+      console.error("[DetachedPreviewApp] 打开文件位置失败:", error);
+    });
+  const refresh = () =>
+    countRefresh((counters) => new Map(counters).set(sessionId, (counters.get(sessionId) ?? 0) + 1));
+
+  return (
+    <PreviewToolsPlace value={toolsPlace}>
+      <div className="flex h-full flex-col">
+        <header className="flex min-h-12 shrink-0 items-center gap-1 border-b border-border px-3 py-1">
+          {shown!.length > 1 && (
+            <IconButton
+              size="small"
+              label="返回上一个文件"
+              icon={<ArrowLeft />}
+              onClick={() => setShown(shown!.slice(0, -1))}
+            />
+          )}
+          <Tooltip text={filePath}>
+            <div className="min-w-24 flex-1">
+              <h1 className="truncate text-control font-medium">{name}</h1>
+              <p className="truncate text-caption text-muted-foreground">{filePath}</p>
+            </div>
+          </Tooltip>
+          <div ref={setToolsPlace} className="flex min-w-0 items-center gap-1" />
+          <DefaultAppOpenButton filePath={filePath} access={access} />
+          <IconButton size="small" label="打开文件所在位置" icon={<FolderOpen />} onClick={() => void reveal()} />
+          <IconButton size="small" label="刷新预览" icon={<RefreshCw />} onClick={refresh} />
+        </header>
+        <div className="min-h-0 flex-1">
+          <PreviewPanel
+            key={`${shown!.length}\n${filePath}`}
+            {...{ sessionId, state }}
+            isActive
+            hasContents
+            onModeChange={(previewOnly) => setShown([...shown!.slice(0, -1), { ...state, previewOnly }])}
+          />
+        </div>
+      </div>
+    </PreviewToolsPlace>
+  );
+}
