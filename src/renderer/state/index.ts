@@ -10,6 +10,7 @@ export {
   filePreviewStatesAtom,
   sessionFileRefreshCountersAtom,
   type FilePreviewState,
+  lastPreviewsAtom,
 } from "./previews/preview-state";
 export {
   scratchPadContentAtom,
@@ -25,6 +26,11 @@ export { openHere, openSession, useOpenSession } from "./sessions/open-session";
 export { switchToMode } from "./sessions/switch-mode";
 export type { SessionRoute } from "./sessions/route-session";
 export * from "./sessions/session-atoms";
+export * from "./tabs/change-splits";
+export { moveTab } from "./tabs/move-tab";
+export * from "./tabs/move-work-tab";
+export * from "./tabs/pane-widths";
+export * from "./tabs/split-groups";
 export * from "./tabs/tab-atoms";
 export * from "./tabs/tab-record";
 export * from "./tabs/work-surfaces";

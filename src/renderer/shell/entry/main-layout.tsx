@@ -12,7 +12,7 @@ import {
   sessionRestoreStatusAtom,
 } from "../../state";
 import { mainViews } from "../../views/main-views";
-import { RightSurface, TabBar, TabContent } from "../tabs";
+import { MainSurface, RightSurface, TabBar, TabViews } from "../tabs";
 import { WelcomeView } from "./welcome-view";
 
 /** What stands beside the sidebar. */
@@ -36,6 +36,7 @@ export function MainLayout() {
         ) : (
           <Tabs />
         )}
+        <TabViews />
       </div>
       <Settings />
     </>
@@ -72,13 +73,7 @@ function OpenTab() {
   const activeTabId = useAtomValue(activeTabIdAtom);
   const refresh = useSetAtom(sessionRefreshTriggerAtom);
 
-  if (activeTabId) {
-    return (
-      <div id="tab-content" role="tabpanel" aria-labelledby={`tab-${activeTabId}`} className="h-full">
-        <TabContent tabId={activeTabId} />
-      </div>
-    );
-  }
+  if (activeTabId) return <MainSurface activeTabId={activeTabId} />;
   // The tabs are there in a moment.
   if (status === "loading") return null;
   if (status === "error") {

@@ -6,6 +6,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import type { Store } from "../core-target/core-target-atoms";
 import { sessionRestoreStatusAtom } from "../sessions/session-atoms";
 import { currentSessionIdAtom, tabsAtom } from "../tabs/tab-atoms";
+import { seenSessionIdAtom } from "../tabs/work-surfaces";
 import { openWindowsAtom } from "../window/window-atoms";
 import { trackActivity } from "./activity-tracker";
 import { createArrivingMessages } from "./arriving-messages";
@@ -122,7 +123,7 @@ export function followRuns(store: Store): () => void {
     } else if (openIds.has(sessionId)) void refreshHistory(store, sessionId, store.get(state.arrived));
     else store.set(state.arrived, noMessages);
 
-    if (sessionId === store.get(currentSessionIdAtom)) readByLooking(store);
+    if (sessionId === store.get(seenSessionIdAtom)) readByLooking(store);
     if (restores === 0 && !backgroundTasksPending) tellOfEnd(store, completion);
   }
 

@@ -4,7 +4,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import type { Store } from "../core-target/core-target-atoms";
 import { showAppNotification } from "../notices/app-notification";
 import { openSession } from "../sessions/open-session";
-import { currentSessionIdAtom } from "../tabs/tab-atoms";
+import { seenSessionIdAtom } from "../tabs/work-surfaces";
 import { describeRunFailure } from "./run-end";
 import { agentSessionsByIdAtom } from "./session-list";
 
@@ -21,7 +21,7 @@ export function tellOfEnd(store: Store, end: RunCompletion): void {
     ...(isSuccess && { sound: "taskComplete" }),
   });
 
-  const isInFront = store.get(currentSessionIdAtom) === sessionId;
+  const isInFront = store.get(seenSessionIdAtom) === sessionId;
   // An error stands in the session itself, with what to do about it.
   if (!failure || (isInFront && end.endReason === "error")) return;
   toast.warning(failure, {

@@ -6,7 +6,7 @@ import { atom } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import type { Store } from "../core-target/core-target-atoms";
 import { appSettingsAtom } from "../settings/app-settings";
-import { currentSessionIdAtom } from "../tabs/tab-atoms";
+import { seenSessionIdAtom } from "../tabs/work-surfaces";
 import { isMainWindowAtom } from "../window/window-atoms";
 import { agentListStatusAtom, agentSessionsAtom, agentSessionsByIdAtom, showAgentSession } from "./session-list";
 import { workingSessionsAtom } from "./session-state";
@@ -27,7 +27,7 @@ export function readInPassing(store: Store, sessionId: string): void {
 }
 
 export function readByLooking(store: Store): void {
-  const sessionId = store.get(currentSessionIdAtom);
+  const sessionId = store.get(seenSessionIdAtom);
   if (sessionId && document.hasFocus()) readInPassing(store, sessionId);
 }
 
@@ -36,7 +36,7 @@ export function followReading(store: Store): () => void {
   window.addEventListener("focus", look);
   const releases = [
     () => window.removeEventListener("focus", look),
-    store.sub(currentSessionIdAtom, look),
+    store.sub(seenSessionIdAtom, look),
     store.sub(agentListStatusAtom, look),
     store.sub(isManualAtom, look),
   ];

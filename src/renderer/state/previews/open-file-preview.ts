@@ -1,36 +1,73 @@
 import { useStore } from "jotai";
 import { useCallback } from "react";
+import { toast } from "sonner";
 import type { Store } from "../core-target/core-target-atoms";
 import { activateTab } from "../sessions/activate-tab";
+import { appSettingsAtom } from "../settings/app-settings";
+import { moveTabToWorkSurface } from "../tabs/move-work-tab";
 import { openTab } from "../tabs/open-tab";
+import { pairAgentWithWorkTab } from "../tabs/split-groups";
 import { tabsAtom } from "../tabs/tab-atoms";
-import { previewTabIdFor } from "../tabs/tab-record";
-import { detachedPreviewsAtom, filePreviewStatesAtom, type FilePreviewState } from "./preview-state";
+import { isOnRightSurface, previewTabIdFor } from "../tabs/tab-record";
+import { splitGroupsAtom } from "../tabs/work-surfaces";
+import { isMainWindowAtom } from "../window/window-atoms";
+import { detachedPreviewsAtom, filePreviewStatesAtom, lastPreviewsAtom, type FilePreviewState } from "./preview-state";
 
 export type FilePreviewRequest = Pick<FilePreviewState, "filePath"> & Partial<FilePreviewState>;
 
-/** Shows a file of an agent's session in a tab, and answers the tab's id: in a preview's own window there is none. */
-export function openFilePreview(store: Store, sessionId: string, request: FilePreviewRequest): string {
+/**
+ * Shows a file of an agent's session: beside the conversation, or where the person wants it paired with that. What an
+ * agent waits to have shown gets the main surface. Answers the tab's id, or nothing where this window has none for it.
+ * Without `isInFront` the tab is only there.
+ */
+export function openFilePreview(
+  store: Store,
+  sessionId: string,
+  request: FilePreviewRequest,
+  { isInFront = true } = {},
+): string {
   const record: FilePreviewState = { previewOnly: true, readOnly: false, ...request };
   const shownHere = store.get(detachedPreviewsAtom);
   if (shownHere) {
     store.set(detachedPreviewsAtom, [...shownHere, record]);
     return "";
   }
+  if (!store.get(isMainWindowAtom)) {
+    toast.info("独立窗口暂不支持文件预览，请在主窗口打开");
+    return "";
+  }
+  store.set(lastPreviewsAtom, (previews) => new Map(previews).set(sessionId, record));
+
   const tabId = previewTabIdFor(sessionId, record.filePath);
-  store.set(filePreviewStatesAtom, (states) => new Map(states).set(tabId, record));
-  const title = record.filePath.split(/[\\/]/).findLast(Boolean) ?? record.filePath;
-  const { tabs } = openTab(store.get(tabsAtom), {
-    type: "preview",
-    sessionId,
-    title,
-    filePath: record.filePath,
-    workSurface: "right",
+  const isAwaited = isAwaitedByAgent(record);
+  const tabOf = () => store.get(tabsAtom).find(({ id }) => id === tabId);
+  const existing = tabOf();
+  if (isAwaited && existing && isOnRightSurface(existing) && !moveTabToWorkSurface(store, tabId, "main"))
+    throw new Error("文件仍在编辑，暂不能打开正式预览");
+
+  const isPaired = isInFront && store.get(appSettingsAtom).previewModePreference === "split";
+  store.set(filePreviewStatesAtom, (states) => {
+    const before = states.get(tabId);
+    return !isAwaited && before && isAwaitedByAgent(before) ? states : new Map(states).set(tabId, record);
   });
-  store.set(tabsAtom, tabs);
-  activateTab(store, tabs.find(({ id }) => id === tabId) ?? null);
+  const title = record.filePath.split(/[\\/]/).findLast(Boolean) ?? record.filePath;
+  const workSurface = isAwaited || isPaired ? "main" : "right";
+  const opened = { type: "preview", sessionId, title, filePath: record.filePath, workSurface } as const;
+  store.set(tabsAtom, (tabs) => openTab(tabs, opened).tabs);
+  if (!isInFront) return tabId;
+
+  // While somebody writes in it, it stays where it is.
+  if (isPaired && moveTabToWorkSurface(store, tabId, "main")) {
+    const tabs = store.get(tabsAtom);
+    const agentTabId = tabs.find((tab) => tab.type === "agent" && tab.sessionId === sessionId)!.id;
+    store.set(splitGroupsAtom, (groups) => pairAgentWithWorkTab(groups, tabs, agentTabId, tabId) ?? groups);
+  }
+  activateTab(store, tabOf()!);
   return tabId;
 }
+
+const isAwaitedByAgent = ({ previewRequestId, previewRevision }: FilePreviewState) =>
+  previewRequestId !== undefined && previewRevision !== undefined;
 
 export function useOpenFilePreview(): (sessionId: string, request: FilePreviewRequest) => string {
   const store = useStore();

@@ -24,6 +24,9 @@ export interface FilePreviewState {
 /** By the id of the preview's tab. */
 export const filePreviewStatesAtom = atom<ReadonlyMap<string, FilePreviewState>>(new Map());
 
+/** What was opened last, by session: the way back to it once its tab has been closed. */
+export const lastPreviewsAtom = atom<ReadonlyMap<string, FilePreviewState>>(new Map());
+
 /**
  * The files that a preview in a window of its own has shown; the last one is there now. Null in every other window: a
  * file that is clicked opens in the window that shows it.

@@ -1,8 +1,9 @@
 import type { Store } from "../core-target/core-target-atoms";
 import { activeMainViewAtom } from "../main-view/main-view";
 import { activeTabAtom, activeTabIdAtom, appModeAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
+import { findSplitGroup, replaceSplitGroup } from "../tabs/split-groups";
 import { isOnRightSurface, isSessionTab, mruKeyOf, type TabRecord } from "../tabs/tab-record";
-import { hasRightSurfaceAtom, isRightSurfaceOpenAtom, roomWidthAtom } from "../tabs/work-surfaces";
+import { hasRightSurfaceAtom, isRightSurfaceOpenAtom, roomWidthAtom, splitGroupsAtom } from "../tabs/work-surfaces";
 
 const longestMru = 200;
 
@@ -18,6 +19,12 @@ export function markActiveTab(store: Store, tab: TabRecord | null): void {
   store.set(activeTabIdAtom, tab?.id ?? null);
   if (!tab) return;
   if (isSessionTab(tab)) store.set(appModeAtom, tab.type);
+  store.set(splitGroupsAtom, (groups) => {
+    const group = findSplitGroup(groups, tab.id);
+    return group && group.focusedTabId !== tab.id
+      ? replaceSplitGroup(groups, group, { ...group, focusedTabId: tab.id })
+      : groups;
+  });
   markUsed(store, tab);
 }
 

@@ -4,7 +4,9 @@ import { filePreviewStatesAtom } from "../previews/preview-state";
 import { closeTabs } from "../tabs/close-tabs";
 import { activeTabIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
 import { withCurrentTitles } from "../tabs/restore-tabs";
+import { partnerOf, withoutLostTabs } from "../tabs/split-groups";
 import type { SessionType } from "../tabs/tab-record";
+import { splitGroupsAtom } from "../tabs/work-surfaces";
 import { markActiveTab } from "./activate-tab";
 
 /** The one way in which tabs leave the window. A session's tab has the session's id. */
@@ -13,14 +15,17 @@ export function closeTabsOf(store: Store, tabIds: readonly string[]): void {
   const activeTabId = store.get(activeTabIdAtom);
   const next = closeTabs(tabs, activeTabId, tabIds, store.get(tabMruAtom));
   if (next.tabs === tabs) return;
+  const partnerId = partnerOf(store.get(splitGroupsAtom), activeTabId);
   store.set(tabsAtom, next.tabs);
   store.set(tabMruAtom, next.mru);
+  store.set(splitGroupsAtom, (groups) => withoutLostTabs(groups, next.tabs));
   const closed = new Set(next.closedTabs.map(({ id }) => id));
   store.set(filePreviewStatesAtom, (states) => new Map([...states].filter(([tabId]) => !closed.has(tabId))));
   for (const { type, sessionId } of next.closedTabs) if (type === "agent") readInPassing(store, sessionId);
-  if (next.activeTabId !== activeTabId) {
-    markActiveTab(store, next.tabs.find(({ id }) => id === next.activeTabId) ?? null);
-  }
+  if (next.activeTabId === activeTabId) return;
+  // Whoever closes one of two tabs side by side goes on with the other.
+  const successor = next.tabs.find(({ id }) => id === partnerId) ?? next.tabs.find(({ id }) => id === next.activeTabId);
+  markActiveTab(store, successor ?? null);
 }
 
 /** Other windows rename and delete sessions too. `sessions` are all of their kind. */

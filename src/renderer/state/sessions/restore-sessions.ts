@@ -8,8 +8,10 @@ import { coreKey, isCoreReady, isSameCore } from "../core-target/core-rules";
 import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
 import { restoreTabs } from "../tabs/restore-tabs";
 import { saveTabs } from "../tabs/save-tabs";
+import { filePreviewStatesAtom, lastPreviewsAtom } from "../previews/preview-state";
 import { activeTabIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
 import { scratchTabId } from "../tabs/tab-record";
+import { splitGroupsAtom } from "../tabs/work-surfaces";
 import { windowBootstrapAtom } from "../window/window-atoms";
 import { activateTab } from "./activate-tab";
 import { followListInTabs } from "./close-tabs-of";
@@ -117,6 +119,9 @@ function forget(store: Store): void {
   store.set(conversationsAtom, []);
   store.set(tabsAtom, []);
   store.set(tabMruAtom, []);
+  store.set(splitGroupsAtom, []);
+  store.set(filePreviewStatesAtom, new Map());
+  store.set(lastPreviewsAtom, new Map());
   activateTab(store, null);
   store.set(sessionRestoreStatusAtom, "loading");
 }

@@ -1,6 +1,6 @@
 import { atom } from "jotai";
 import { remembered } from "../../lib/remembered";
-import { isSessionTab, type SessionType, type TabRecord } from "./tab-record";
+import { isSessionTab, isWorkTab, type SessionType, type TabRecord } from "./tab-record";
 
 /** In the order of the tab bar. Every change stores a new list. */
 export const tabsAtom = atom<readonly TabRecord[]>([]);
@@ -10,10 +10,10 @@ export const tabMruAtom = atom<readonly string[]>([]);
 
 export const activeTabAtom = atom((get) => get(tabsAtom).find(({ id }) => id === get(activeTabIdAtom)));
 
-/** The conversation or agent session that the active tab shows. */
+/** The conversation or agent session to which the active tab belongs. */
 export const currentSessionIdAtom = atom((get) => {
   const tab = get(activeTabAtom);
-  return tab && isSessionTab(tab) ? tab.sessionId : null;
+  return tab && (isSessionTab(tab) || isWorkTab(tab)) ? tab.sessionId : null;
 });
 
 /** Which kind of sessions the sidebar lists, and "new" creates: that of the last tab that showed one. */

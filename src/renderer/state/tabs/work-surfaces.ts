@@ -1,7 +1,10 @@
 import { atom } from "jotai";
 import { remembered } from "../../lib/remembered";
-import { activeTabAtom, tabMruAtom, tabsAtom } from "./tab-atoms";
-import { isOnRightSurface, mruKeyOf } from "./tab-record";
+import { activeMainViewAtom } from "../main-view/main-view";
+import { narrowestPane } from "./pane-widths";
+import { findSplitGroup, sidesOf, type SplitGroup } from "./split-groups";
+import { activeTabAtom, activeTabIdAtom, tabMruAtom, tabsAtom } from "./tab-atoms";
+import { isOnRightSurface, isSessionTab, mruKeyOf } from "./tab-record";
 
 /** So narrow a conversation can still be read, and the work beside it be seen. */
 export const narrowestConversation = 400;
@@ -44,12 +47,54 @@ const chosenWidthAtom = remembered<number | null>(
   (width) => typeof width === "number",
 );
 
+/** The pairs of tabs, shown or not. */
+export const splitGroupsAtom = atom<readonly SplitGroup[]>([]);
+
+/** The widest that the right surface may be: what it stands beside can still be used. */
+export const widestWorkAtom = atom((get) => {
+  const isPairBeside = findSplitGroup(get(splitGroupsAtom), get(activeTabIdAtom)) !== undefined;
+  return Math.max(narrowestWork, get(roomWidthAtom) - (isPairBeside ? 2 * narrowestPane : narrowestConversation));
+});
+
 /** Until somebody has chosen a width, conversation and work share the room. */
 export const rightSurfaceWidthAtom = atom(
   (get) => {
-    const room = get(roomWidthAtom);
-    const wanted = get(chosenWidthAtom) ?? Math.round(room * 0.48);
-    return Math.max(narrowestWork, Math.min(wanted, room - narrowestConversation));
+    const wanted = get(chosenWidthAtom) ?? Math.round(get(roomWidthAtom) * 0.48);
+    return Math.max(narrowestWork, Math.min(wanted, get(widestWorkAtom)));
   },
   (_, set, width: number) => set(chosenWidthAtom, width),
 );
+
+/** Where two panes have no room, the tabs of a pair stand alone, and are a pair again in a wider window. */
+export const shownSplitGroupsAtom = atom((get) => {
+  const mainWidth = get(roomWidthAtom) - (get(rightSurfaceShownAtom) ? get(rightSurfaceWidthAtom) : 0);
+  return mainWidth >= 2 * narrowestPane ? get(splitGroupsAtom) : none;
+});
+const none: readonly SplitGroup[] = [];
+
+/** The pair that is in front. */
+export const shownSplitAtom = atom((get) => findSplitGroup(get(shownSplitGroupsAtom), get(activeTabIdAtom)));
+/** How much of the main surface the right pane of a pair gets. */
+export const splitRatioAtom = remembered("riziro-split-ratio", 0.5);
+
+/** The tabs that are seen now, on whatever surface. */
+export const shownTabIdsAtom = atom((get): readonly string[] => {
+  if (get(activeMainViewAtom) !== "conversations") return [];
+  const split = get(shownSplitAtom);
+  const main = split ? sidesOf(split) : [get(activeTabIdAtom)];
+  const beside = get(rightSurfaceShownAtom) ? get(selectedRightTabAtom)?.id : undefined;
+  return [...main, beside].filter((id) => id != null);
+});
+
+/** The session whose conversation is seen; it can stand beside the active tab. */
+export const seenSessionIdAtom = atom((get) => {
+  const active = get(activeTabAtom);
+  if (!active || isSessionTab(active)) return active?.sessionId ?? null;
+  const split = get(shownSplitAtom);
+  const beside = split && get(tabsAtom).find((tab) => isSessionTab(tab) && sidesOf(split).includes(tab.id));
+  return beside?.sessionId ?? null;
+});
+
+/** Whether somebody writes in this preview: its view marks that. */
+export const isBeingEdited = (tabId: string) =>
+  document.querySelector(`[data-preview-tab-id=${CSS.escape(tabId)}] [data-preview-editing=true]`) !== null;

@@ -1,5 +1,5 @@
 import type { FileAccess } from "@riziro/shared/messages";
-import { createContext, use, type ReactNode } from "react";
+import { createContext, use, useEffect, type ReactNode } from "react";
 import { createPortal } from "react-dom";
 
 /** What every view of a file gets. */
@@ -11,6 +11,8 @@ export interface PreviewViewProps {
   revision: string;
   size: number;
   isReadOnly: boolean;
+  /** An agent waits until this very content is shown. */
+  requested?: { requestId: string; revision: string };
 }
 
 /** Where the header of the tab or window holds the controls of the view below it. */
@@ -20,4 +22,25 @@ export const PreviewToolsPlace = createContext<HTMLElement | null>(null);
 export function PreviewTools({ children }: { children: ReactNode }): ReactNode {
   const place = use(PreviewToolsPlace);
   return place && createPortal(children, place);
+}
+
+/** Searches a whole document of which a view draws only the part in sight. */
+export interface PreviewFinder {
+  /** Marks every place, and answers how many there are. */
+  find(query: string, options: { caseSensitive: boolean }): Promise<number>;
+  /** Goes to the next place or back to the one before, and answers its index. */
+  step(direction: "next" | "previous"): Promise<number | undefined>;
+  clear(): void;
+}
+
+/** Who holds the search bar learns here whether the view below searches for itself. Otherwise the drawn text is searched. */
+export const PreviewFinderPlace = createContext<(finder: PreviewFinder | null) => void>(() => undefined);
+
+/** Offers a view's own search while the view is there. */
+export function usePreviewFinder(finder: PreviewFinder | null): void {
+  const offer = use(PreviewFinderPlace);
+  useEffect(() => {
+    offer(finder);
+    return () => offer(null);
+  }, [offer, finder]);
 }

@@ -1,5 +1,4 @@
-import type { ListedSession, TabRecord } from "../../../state";
-import { moveTab } from "../../tabs";
+import { moveTab, type ListedSession, type TabRecord } from "../../../state";
 import type { DropPlace } from "../../../ui/row-drag";
 
 /** Those of the sessions that have a tab, in the order of the tabs. A session's tab has the session's id. */

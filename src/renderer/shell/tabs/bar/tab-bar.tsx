@@ -2,47 +2,58 @@ import { useAtomValue, useStore } from "jotai";
 import { ChevronDown } from "lucide-react";
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from "react";
 import { flushSync } from "react-dom";
-import { AgentToolbar, FilePanelButton } from "../../../conversation/agent";
-import { ChatToolbar } from "../../../conversation/chat";
-import { IconButton } from "../../../ui/icon-button";
-import { Menu, MenuChoice } from "../../../ui/menu";
 import { useShortcut } from "../../../state/keys";
 import {
   activateTab,
+  activeTabAtom,
   activeTabIdAtom,
-  closeTabsOf,
+  dissolveSplitGroup,
+  dropIntoSplit,
   dropOutside,
   isSessionTab,
   mainSurfaceTabsAtom,
   moveToMainWindow,
   moveToNewWindow,
+  shownSplitGroupsAtom,
   tabsAtom,
   type Store,
+  type TabRecord,
 } from "../../../state";
-import { ConfirmReadButton } from "./confirm-read-button";
+import { IconButton } from "../../../ui/icon-button";
+import { Menu, MenuChoice } from "../../../ui/menu";
+import { closeTabInFocus, closeTabsHere } from "../keep-focus";
+import { moveToRight } from "../right/move-to-right";
+import { canPair, dropPlaceOf } from "../split/tab-drop";
 import { useSlidingTabs } from "./sliding-tabs";
+import { SplitGroupTab } from "./split-group-tab";
+import { buildTabBarItems, type TabBarItem } from "./tab-bar-items";
 import { followTabDrag } from "./tab-drag";
 import { TabItem, type TabActions } from "./tab-item";
-import { moveTab } from "./tab-order";
+import { closeCandidates, moveItem } from "./tab-order";
+import { TabTools } from "./tab-tools";
 import { useIsOverflowing } from "./use-is-overflowing";
 
 /** The open tabs. Where they do not fit the strip scrolls, and a menu lists all of them. */
 export function TabBar() {
   const store = useStore();
   const tabs = useAtomValue(mainSurfaceTabsAtom);
+  const groups = useAtomValue(shownSplitGroupsAtom);
+  const items = useMemo(() => buildTabBarItems(tabs, groups), [tabs, groups]);
   const activeTabId = useAtomValue(activeTabIdAtom);
+  const activeTab = useAtomValue(activeTabAtom);
+  const activeItemId = items.find(({ tabIds }) => tabIds.includes(activeTabId ?? ""))?.id;
   const [renamedTabId, setRenamedTabId] = useState<string | null>(null);
   const strip = useRef<HTMLDivElement>(null);
-  const isOverflowing = useIsOverflowing(strip, tabs);
-  useSlidingTabs(strip, tabs);
-  useShortcut("close-tab", () => activeTabId && closeTabsOf(store, [activeTabId]));
+  const isOverflowing = useIsOverflowing(strip, items);
+  useSlidingTabs(strip, items);
+  useShortcut("close-tab", () => closeTabInFocus(store));
   useShortcut("rename-item", () => {
     // Where the sidebar lists the conversations, their titles are written there.
     if (!document.querySelector("[data-riziro-navigation-item=session]")) setRenamedTabId(activeTabId);
   });
 
   useEffect(() => {
-    const active = activeTabId && document.getElementById(`tab-${activeTabId}`);
+    const active = activeItemId && document.getElementById(`tab-${activeItemId}`);
     if (!active) return;
     // It tells of the first size too. The whole tab comes into view, with its close button.
     const sizes = new ResizeObserver(() =>
@@ -50,14 +61,14 @@ export function TabBar() {
     );
     sizes.observe(strip.current!);
     return () => sizes.disconnect();
-  }, [activeTabId, renamedTabId]);
+  }, [activeItemId, renamedTabId]);
 
   const actions = useMemo<TabActions>(
     () => ({
       activate: (tab) => activateTab(store, tab),
       close(tabIds, survivor) {
         if (survivor && tabIds.includes(store.get(activeTabIdAtom) ?? "")) activateTab(store, survivor);
-        closeTabsOf(store, tabIds);
+        closeTabsHere(store, tabIds);
       },
       rename: ({ id }) => setRenamedTabId(id),
       endRenaming({ id }, isByKey) {
@@ -68,15 +79,18 @@ export function TabBar() {
       move: ({ id }, place) => moveTo(store, id, place),
       detach: (tab) => isSessionTab(tab) && void moveToNewWindow(store, tab),
       returnToMain: (tab) => isSessionTab(tab) && void moveToMainWindow(store, tab),
+      moveToRight: (tab) => moveToRight(store, tab),
+      pair: ({ id }) => dropIntoSplit(store, id, "right"),
       drag(dragged, press) {
         const { id } = dragged;
-        const start = store.get(mainSurfaceTabsAtom).findIndex((tab) => tab.id === id);
+        const start = itemsOf(store).findIndex((item) => item.id === id);
         followTabDrag(press.nativeEvent, {
           strip: strip.current!,
           tab: press.currentTarget,
           moveTo: (place) => moveTo(store, id, place),
           cancel: () => moveTo(store, id, start),
           dropOutside: (x, y) => isSessionTab(dragged) && void dropOutside(store, dragged, x, y),
+          below: dropPlaceOf(store, dragged),
         });
       },
     }),
@@ -84,23 +98,22 @@ export function TabBar() {
   );
 
   function onKeyDown(event: KeyboardEvent): void {
-    const place = tabs.findIndex(({ id }) => (event.target as Element).id === `tab-${id}`);
-    const tab = tabs[place];
-    if (!tab || event.altKey || event.metaKey) return;
-    const target = { ArrowLeft: place - 1, ArrowRight: place + 1, Home: 0, End: tabs.length - 1 }[event.key];
+    const place = items.findIndex(({ id }) => (event.target as Element).id === `tab-${id}`);
+    const item = items[place];
+    if (!item || event.altKey || event.metaKey) return;
+    const target = { ArrowLeft: place - 1, ArrowRight: place + 1, Home: 0, End: items.length - 1 }[event.key];
     if (target !== undefined) {
       event.preventDefault();
-      if (event.ctrlKey && event.shiftKey) moveTo(store, tab.id, target);
-      else focusTab(tabs.at(target % tabs.length)!.id);
+      if (event.ctrlKey && event.shiftKey) moveTo(store, item.id, target);
+      else focusTab(items.at(target % items.length)!.id);
     } else if (event.key === "Delete" && !event.ctrlKey) {
       event.preventDefault();
-      closeTabsOf(store, [tab.id]);
-      focusTab(store.get(activeTabIdAtom));
+      closeTabsHere(store, item.tabIds);
     }
   }
 
-  const activeTab = tabs.find(({ id }) => id === activeTabId);
-  const stopId = (activeTab ?? tabs[0])?.id;
+  const tabOf = (id: string): TabRecord => tabs.find((tab) => tab.id === id)!;
+  const stopId = activeItemId ?? items[0]?.id;
   return (
     <div className="flex h-10 shrink-0 items-center gap-1 border-b border-border px-1">
       <div
@@ -111,41 +124,58 @@ export function TabBar() {
         onKeyDown={onKeyDown}
         // A wheel that only turns up and down moves the strip too.
         onWheel={({ deltaX, deltaY, currentTarget }) => deltaX === 0 && (currentTarget.scrollLeft += deltaY)}
-        className="relative flex min-w-0 flex-1 scrollbar-none gap-1 overflow-x-auto"
+        className="relative flex min-w-0 flex-1 scrollbar-none gap-1 overflow-x-auto data-tab-drop-active:rounded-md data-tab-drop-active:bg-primary/10 data-tab-drop-active:outline data-tab-drop-active:-outline-offset-1 data-tab-drop-active:outline-primary data-tab-drop-active:outline-dashed"
       >
-        {tabs.map((tab) => (
-          <TabItem
-            key={tab.id}
-            tab={tab}
-            tabs={tabs}
-            isActive={tab.id === activeTabId}
-            isStop={tab.id === stopId}
-            isRenaming={tab.id === renamedTabId}
-            actions={actions}
-          />
-        ))}
+        {items.map(({ id, tabIds, group }) =>
+          group ? (
+            <SplitGroupTab
+              key={id}
+              id={id}
+              group={group}
+              isActive={id === activeItemId}
+              isStop={id === stopId}
+              {...closeCandidates(items, id)}
+              onActivate={() => activateTab(store, tabOf(group.focusedTabId))}
+              onDissolve={() => dissolveSplitGroup(store, group)}
+              onClose={() => closeTabsHere(store, tabIds)}
+              onCloseMany={(closed) => actions.close(closed, tabOf(group.focusedTabId))}
+              onDragStart={(press) => actions.drag(tabOf(id), press)}
+            />
+          ) : (
+            <TabItem
+              key={id}
+              tab={tabOf(id)}
+              items={items}
+              isActive={id === activeItemId}
+              isStop={id === stopId}
+              isRenaming={id === renamedTabId}
+              canPair={tabOf(id).sessionId === activeTab?.sessionId && canPair(store, tabOf(id), "right")}
+              actions={actions}
+            />
+          ),
+        )}
       </div>
       {isOverflowing && (
         <Menu align="end" trigger={<IconButton label="所有标签页" icon={<ChevronDown />} />}>
           <MenuChoice
             value={activeTabId ?? ""}
             options={tabs.map(({ id, title }) => ({ value: id, label: title }))}
-            onChange={(chosen) => activateTab(store, tabs.find(({ id }) => id === chosen) ?? null)}
+            onChange={(chosen) => activateTab(store, tabOf(chosen))}
           />
         </Menu>
       )}
-      {activeTab?.type === "chat" && <ChatToolbar key={activeTab.id} conversationId={activeTab.sessionId} />}
-      {activeTab?.type === "agent" && <ConfirmReadButton sessionId={activeTab.sessionId} />}
-      {activeTab?.type === "agent" && <AgentToolbar key={activeTab.id} sessionId={activeTab.sessionId} />}
-      {activeTab?.type === "agent" && <FilePanelButton sessionId={activeTab.sessionId} />}
+      <TabTools />
     </div>
   );
 }
 
-function moveTo(store: Store, tabId: string, place: number): void {
-  store.set(tabsAtom, (tabs) => moveTab(tabs, tabId, place, store.get(mainSurfaceTabsAtom)));
+const itemsOf = (store: Store): TabBarItem[] =>
+  buildTabBarItems(store.get(mainSurfaceTabsAtom), store.get(shownSplitGroupsAtom));
+
+function moveTo(store: Store, itemId: string, place: number): void {
+  store.set(tabsAtom, (tabs) => moveItem(tabs, itemId, place, itemsOf(store)));
 }
 
-function focusTab(tabId: string | null): void {
+function focusTab(tabId: string): void {
   document.getElementById(`tab-${tabId}`)?.focus();
 }

@@ -6,11 +6,12 @@ import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
 import { Tooltip } from "../../../ui/tooltip";
 import { shortcutOf } from "../../../state/keys";
 import { useSessionPreview } from "../../preview/session-preview";
-import { canLeaveAtom, isMainWindowAtom, isSessionTab, type TabRecord } from "../../../state";
+import { canLeaveAtom, isMainWindowAtom, isSessionTab, isWorkTab, scratchTabId, type TabRecord } from "../../../state";
 import { WorkspaceName } from "../../workspace-name";
 import { renameSession } from "./rename-session";
 import { StatusMark, useSessionStatus } from "./status-mark";
-import { closeCandidates, moveTab } from "./tab-order";
+import type { TabBarItem } from "./tab-bar-items";
+import { closeCandidates } from "./tab-order";
 import { TabTypeIcon } from "./tab-type-icon";
 import { TitleField } from "./title-field";
 
@@ -28,20 +29,26 @@ export interface TabActions {
   detach(tab: TabRecord): void;
   returnToMain(tab: TabRecord): void;
   drag(tab: TabRecord, press: PointerEvent<HTMLElement>): void;
+  /** Beside its session. */
+  moveToRight(tab: TabRecord): void;
+  /** Beside the active tab. */
+  pair(tab: TabRecord): void;
 }
 
 interface TabItemProps {
   tab: TabRecord;
-  /** All tabs of the bar. */
-  tabs: readonly TabRecord[];
+  /** All that stands in the bar. */
+  items: readonly TabBarItem[];
   isActive: boolean;
   /** The one tab that the Tab key reaches; the arrows lead to the others. */
   isStop: boolean;
   isRenaming: boolean;
+  /** Whether it can stand beside the active tab. */
+  canPair: boolean;
   actions: TabActions;
 }
 
-export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: TabItemProps) {
+export function TabItem({ tab, items, isActive, isStop, isRenaming, canPair, actions }: TabItemProps) {
   const lastTitleClick = useRef(-Infinity);
   const store = useStore();
   const isSession = isSessionTab(tab);
@@ -49,8 +56,8 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
   const isMainWindow = useAtomValue(isMainWindowAtom);
   const canLeave = useAtomValue(canLeaveAtom);
   const status = useSessionStatus(tab.type, tab.sessionId);
-  const place = tabs.indexOf(tab);
-  const { others, right } = closeCandidates(tabs, tab.id);
+  const place = items.findIndex(({ id }) => id === tab.id);
+  const { others, right } = closeCandidates(items, tab.id);
   const preview = useSessionPreview(
     { type: isSession ? tab.type : "chat", id: tab.sessionId, title: tab.title },
     { side: "bottom", isDisabled: !isSession || isActive },
@@ -154,12 +161,17 @@ export function TabItem({ tab, tabs, isActive, isStop, isRenaming, actions }: Ta
       {isSession && !isMainWindow && <MenuItem onSelect={() => actions.returnToMain(tab)}>移回主窗口</MenuItem>}
       {isMovable && (
         <>
-          <MenuItem disabled={moveTab(tabs, tab.id, place - 1) === tabs} onSelect={() => actions.move(tab, place - 1)}>
+          <MenuItem
+            disabled={place === 0 || items[place - 1]!.id === scratchTabId}
+            onSelect={() => actions.move(tab, place - 1)}
+          >
             向左移动
           </MenuItem>
           <MenuItem disabled={right.length === 0} onSelect={() => actions.move(tab, place + 1)}>
             向右移动
           </MenuItem>
+          {isWorkTab(tab) && <MenuItem onSelect={() => actions.moveToRight(tab)}>移到右侧工作区</MenuItem>}
+          {canPair && <MenuItem onSelect={() => actions.pair(tab)}>与当前标签并排</MenuItem>}
           <MenuDivider />
           <MenuItem keys={isActive ? shortcutOf("close-tab").keys : undefined} onSelect={() => actions.close([tab.id])}>
             关闭

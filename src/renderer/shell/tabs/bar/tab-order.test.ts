@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
-import { scratchTab, type TabRecord } from "../../../state";
-import { closeCandidates, moveTab } from "./tab-order";
+import { moveTab, scratchTab, type TabRecord } from "../../../state";
+import { buildTabBarItems } from "./tab-bar-items";
+import { closeCandidates } from "./tab-order";
 
 const chat = (id: string): TabRecord => ({ id, type: "chat", sessionId: id, title: id });
 const tabs = [scratchTab, chat("a"), chat("b"), chat("c")];
@@ -28,6 +29,7 @@ test("a move that changes nothing keeps the list", () => {
 });
 
 test("the scratch tab is never among those to close", () => {
-  expect(closeCandidates(tabs, "b")).toEqual({ others: ["a", "c"], right: ["c"] });
-  expect(closeCandidates(tabs, scratchTab.id)).toEqual({ others: ["a", "b", "c"], right: ["a", "b", "c"] });
+  const items = buildTabBarItems(tabs, []);
+  expect(closeCandidates(items, "b")).toEqual({ others: ["a", "c"], right: ["c"] });
+  expect(closeCandidates(items, scratchTab.id)).toEqual({ others: ["a", "b", "c"], right: ["a", "b", "c"] });
 });

@@ -1,27 +1,25 @@
-import { scratchTabId, type TabRecord } from "../../../state";
+import { moveTab, scratchTabId, type TabRecord } from "../../../state";
+import type { TabBarItem } from "./tab-bar-items";
 
-/** The same tabs with one of them at another place among those that its bar shows. The scratch tab is always the first. */
-export function moveTab(
+/** Moves what stands in the tab bar: of a pair both tabs. */
+export function moveItem(
   tabs: readonly TabRecord[],
-  tabId: string,
+  itemId: string,
   place: number,
-  shown: readonly TabRecord[] = tabs,
+  items: readonly TabBarItem[],
 ): readonly TabRecord[] {
-  const tab = shown.find(({ id }) => id === tabId);
-  if (!tab || tabId === scratchTabId) return tabs;
-  const others = shown.filter((other) => other !== tab);
-  const first = others[0]?.id === scratchTabId ? 1 : 0;
-  const target = Math.min(Math.max(place, first), others.length);
-  if (shown[target] === tab) return tabs;
-  const rest = tabs.filter((other) => other !== tab);
-  const follower = others[target];
-  return rest.toSpliced(follower ? rest.indexOf(follower) : rest.indexOf(others.at(-1)!) + 1, 0, tab);
+  const heads = items.map(({ id }) => tabs.find((tab) => tab.id === id)!);
+  const moved = moveTab(tabs, itemId, place, heads);
+  const partner = tabs.find(({ id }) => id === items.find((item) => item.id === itemId)?.tabIds[1]);
+  if (moved === tabs || !partner) return moved;
+  const others = moved.filter((tab) => tab !== partner);
+  return others.toSpliced(others.findIndex(({ id }) => id === itemId) + 1, 0, partner);
 }
 
 /** The tabs that "close others" and "close to the right" would close. */
-export function closeCandidates(tabs: readonly TabRecord[], tabId: string): { others: string[]; right: string[] } {
-  const place = tabs.findIndex(({ id }) => id === tabId);
-  const closable = (list: readonly TabRecord[]) =>
-    list.map(({ id }) => id).filter((id) => id !== tabId && id !== scratchTabId);
-  return { others: closable(tabs), right: closable(tabs.slice(place + 1)) };
+export function closeCandidates(items: readonly TabBarItem[], itemId: string): { others: string[]; right: string[] } {
+  const place = items.findIndex(({ id }) => id === itemId);
+  const closable = (list: readonly TabBarItem[]) =>
+    list.flatMap(({ id, tabIds }) => (id === itemId || id === scratchTabId ? [] : tabIds));
+  return { others: closable(items), right: closable(items.slice(place + 1)) };
 }

@@ -1,7 +1,7 @@
 import { useAtomValue } from "jotai";
 import { lazy, Suspense, type ReactNode } from "react";
 import { ChatView } from "../../../conversation/chat";
-import { tabsAtom, type TabRecord, type WorkSurface } from "../../../state";
+import { tabsAtom, type TabRecord } from "../../../state";
 import { StatusNotice } from "../../../ui/status-notice";
 import { ScratchPadView } from "../../../views/scratch-pad/scratch-pad-view";
 import { AgentTab } from "./agent-tab";
@@ -10,7 +10,7 @@ import { TabErrorBoundary } from "./tab-error-boundary";
 const PreviewTab = lazy(async () => ({ default: (await import("../../../views/preview/preview-tab")).PreviewTab }));
 const TutorialView = lazy(async () => ({ default: (await import("./tutorial-view")).TutorialView }));
 
-export function TabContent({ tabId }: { tabId: string; surface?: WorkSurface }) {
+export function TabContent({ tabId }: { tabId: string }) {
   const tab = useAtomValue(tabsAtom).find(({ id }) => id === tabId);
   if (!tab) return <p className="grid h-full place-items-center text-muted-foreground">标签页不存在</p>;
   // Another tab begins anew: neither an error nor a scroll position carries over.

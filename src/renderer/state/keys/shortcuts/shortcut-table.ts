@@ -179,7 +179,6 @@ export const shortcuts = {
     mac: "Cmd+\\",
     other: "Ctrl+\\",
     category: "navigation",
-    isComing: true,
   },
   "toggle-right-panel": {
     name: "切换文件面板",

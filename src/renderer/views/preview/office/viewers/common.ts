@@ -17,6 +17,7 @@ const megabyte = 1024 * 1024;
  */
 export const loading = {
   mode: "worker",
+  cjkFallback: "sc",
   workerTimeoutMs: 60_000,
   resourceLimits: {
     maxArchiveEntryBytes: 256 * megabyte,

@@ -1,0 +1,116 @@
+import { useAtomValue } from "jotai";
+import { Columns2, Ungroup, X } from "lucide-react";
+import type { PointerEvent } from "react";
+import { activeTabIdAtom, tabsAtom, type SplitGroup, type TabRecord } from "../../../state";
+import { IconButton } from "../../../ui/icon-button";
+import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
+import { StatusMark, useSessionStatus } from "./status-mark";
+
+interface SplitGroupTabProps {
+  id: string;
+  group: SplitGroup;
+  isActive: boolean;
+  /** The one tab that the Tab key reaches. */
+  isStop: boolean;
+  others: readonly string[];
+  right: readonly string[];
+  onActivate(): void;
+  onDissolve(): void;
+  onClose(): void;
+  onCloseMany(tabIds: readonly string[]): void;
+  onDragStart(press: PointerEvent<HTMLElement>): void;
+}
+
+/** Two tabs side by side, as one tab of the bar. */
+export function SplitGroupTab({ id, group, isActive, isStop, others, right, ...actions }: SplitGroupTabProps) {
+  const tabs = useAtomValue(tabsAtom);
+  const activeTabId = useAtomValue(activeTabIdAtom);
+  const [leftTab, rightTab] = [group.leftTabId, group.rightTabId].map((tabId) => tabs.find((tab) => tab.id === tabId));
+  const isRightFocused = activeTabId === group.rightTabId;
+  const item = (
+    <div
+      data-tab-id={id}
+      data-tab-group="true"
+      data-active={isActive || undefined}
+      role="presentation"
+      onPointerDown={(event) => event.button === 0 && event.pointerType === "mouse" && actions.onDragStart(event)}
+      onMouseDown={(event) => event.button === 1 && event.preventDefault()}
+      onMouseUp={(event) => event.button === 1 && event.preventDefault()}
+      onAuxClick={(event) => event.button === 1 && actions.onDissolve()}
+      className={`group relative flex h-8 max-w-100 min-w-38 flex-[0_1_300px] items-center rounded-md transition-colors data-tab-dragging:z-10 data-tab-dragging:bg-popover data-tab-dragging:shadow-floating ${
+        isActive
+          ? "topbar-tab-active topbar-tab-focused bg-selected"
+          : "topbar-tab-inactive bg-foreground/3 text-muted-foreground hover:bg-hover hover:text-foreground"
+      }`}
+    >
+      <button
+        type="button"
+        role="tab"
+        id={`tab-${id}`}
+        aria-label={`组合标签页：${leftTab?.title ?? "空栏"} 与 ${rightTab?.title ?? "空栏"}（左右双栏）`}
+        aria-selected={isActive}
+        aria-controls="tab-content"
+        tabIndex={isStop ? 0 : -1}
+        onClick={actions.onActivate}
+        className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-2.5 text-control focus-visible:-outline-offset-2"
+      >
+        <Columns2 aria-hidden className="size-4 shrink-0 text-muted-foreground" />
+        <Side tab={leftTab} isFocused={!isRightFocused} />
+        <span className="h-4 w-px shrink-0 bg-border" />
+        <Side tab={rightTab} isFocused={isRightFocused} />
+      </button>
+      <span
+        className={`mr-1 ${isActive ? "flex" : "hidden group-hover:flex"}`}
+        onPointerDown={(event) => event.stopPropagation()}
+      >
+        <span className="hidden group-hover:flex">
+          <IconButton
+            size="small"
+            tabIndex={-1}
+            label="解散组合"
+            tooltip="解散组合（两个标签都保留）"
+            tooltipSide="bottom"
+            icon={<Ungroup />}
+            onClick={actions.onDissolve}
+          />
+        </span>
+        <IconButton
+          size="small"
+          tabIndex={-1}
+          label="关闭组合（关闭两个标签）"
+          tooltip="关闭组合（两个标签都关闭）"
+          tooltipSide="bottom"
+          icon={<X />}
+          onClick={actions.onClose}
+        />
+      </span>
+    </div>
+  );
+  return (
+    <ContextMenu trigger={item}>
+      <MenuItem onSelect={actions.onDissolve}>解散组合</MenuItem>
+      <MenuItem onSelect={actions.onClose}>关闭组合</MenuItem>
+      <MenuDivider />
+      <MenuItem disabled={others.length === 0} onSelect={() => actions.onCloseMany(others)}>
+        关闭其他
+      </MenuItem>
+      <MenuItem disabled={right.length === 0} onSelect={() => actions.onCloseMany(right)}>
+        关闭右侧
+      </MenuItem>
+    </ContextMenu>
+  );
+}
+
+function Side({ tab, isFocused }: { tab: TabRecord | undefined; isFocused: boolean }) {
+  const status = useSessionStatus(tab?.type ?? "", tab?.sessionId ?? "");
+  if (!tab)
+    return <span className="min-w-0 flex-1 py-2 text-left text-muted-foreground italic one-line">选择会话…</span>;
+  return (
+    <span className="flex min-w-0 flex-1 items-center gap-1.5">
+      <span className={`min-w-0 flex-1 py-2 text-left one-line ${isFocused ? "" : "text-muted-foreground"}`}>
+        {tab.title}
+      </span>
+      {tab.type === "agent" && <StatusMark type={tab.type} status={status} />}
+    </span>
+  );
+}

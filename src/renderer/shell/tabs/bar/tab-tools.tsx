@@ -1,0 +1,67 @@
+import { useAtom, useAtomValue, useStore } from "jotai";
+import { PanelsTopLeft } from "lucide-react";
+import { AgentToolbar, FilePanelButton } from "../../../conversation/agent";
+import { ChatToolbar } from "../../../conversation/chat";
+import {
+  activeTabAtom,
+  isRightSurfaceOpenAtom,
+  isSessionTab,
+  lastPreviewsAtom,
+  openFilePreview,
+  rightSurfaceShownAtom,
+  rightSurfaceTabsAtom,
+  shownSplitAtom,
+  sidesOf,
+  tabsAtom,
+} from "../../../state";
+import { shortcutOf, useShortcut } from "../../../state/keys";
+import { IconButton } from "../../../ui/icon-button";
+import { ConfirmReadButton } from "./confirm-read-button";
+
+/** What can be done with the session in front, or with the one beside the file in front. */
+export function TabTools() {
+  const active = useAtomValue(activeTabAtom);
+  const split = useAtomValue(shownSplitAtom);
+  const tabs = useAtomValue(tabsAtom);
+  const session =
+    active && isSessionTab(active)
+      ? active
+      : split && tabs.find((tab) => isSessionTab(tab) && sidesOf(split).includes(tab.id));
+  return (
+    <>
+      {session?.type === "chat" && <ChatToolbar key={session.id} conversationId={session.sessionId} />}
+      {session?.type === "agent" && <ConfirmReadButton sessionId={session.sessionId} />}
+      {session?.type === "agent" && <AgentToolbar key={session.id} sessionId={session.sessionId} />}
+      <RightSurfaceButton />
+      {session?.type === "agent" && <FilePanelButton sessionId={session.sessionId} />}
+    </>
+  );
+}
+
+/** Puts the work beside the conversation aside, and brings it back: closed files too. */
+function RightSurfaceButton() {
+  const store = useStore();
+  const [, setIsOpen] = useAtom(isRightSurfaceOpenAtom);
+  const isShown = useAtomValue(rightSurfaceShownAtom);
+  const hasTabs = useAtomValue(rightSurfaceTabsAtom).length > 0;
+  const { text } = shortcutOf("toggle-preview-panel");
+
+  function toggle(): void {
+    if (hasTabs) return setIsOpen(!isShown);
+    const sessionId = store.get(activeTabAtom)?.sessionId;
+    const last = sessionId && store.get(lastPreviewsAtom).get(sessionId);
+    if (last) openFilePreview(store, sessionId, last);
+  }
+  useShortcut("toggle-preview-panel", toggle);
+  if (!hasTabs) return null;
+  return (
+    <IconButton
+      label="右侧工作区"
+      tooltip={`右侧工作区${text ? ` (${text})` : ""}`}
+      tooltipSide="bottom"
+      aria-pressed={isShown}
+      icon={<PanelsTopLeft />}
+      onClick={toggle}
+    />
+  );
+}

@@ -1,0 +1,57 @@
+import { useLayoutEffect, useRef } from "react";
+
+/** The element into which a tab's view is drawn. It goes where the tab is seen. */
+interface Frame {
+  element: HTMLElement;
+  /** What has been scrolled in it, and how far: an element that is hidden or moved forgets that. */
+  scrolled: Map<Element, { left: number; top: number }>;
+}
+const frames = new Map<string, Frame>();
+
+/** Where the views wait whose tabs are not seen. They stay in the page: else a frame in them would load anew. */
+const backstage = document.createElement("div");
+backstage.hidden = true;
+document.body.append(backstage);
+
+export const elementOf = (tabId: string): HTMLElement => frameOf(tabId).element;
+
+function frameOf(tabId: string): Frame {
+  const existing = frames.get(tabId);
+  if (existing) return existing;
+  const frame: Frame = { element: document.createElement("div"), scrolled: new Map() };
+  frame.element.className = "h-full";
+  frame.element.dataset.previewTabId = tabId;
+  const remember = ({ target }: Event) => {
+    if (!(target instanceof Element) || frame.element.parentElement === backstage) return;
+    frame.scrolled.set(target, { left: target.scrollLeft, top: target.scrollTop });
+  };
+  frame.element.addEventListener("scroll", remember, { capture: true, passive: true });
+  backstage.append(frame.element);
+  frames.set(tabId, frame);
+  return frame;
+}
+
+export function removeFrame(tabId: string): void {
+  frames.get(tabId)?.element.remove();
+  frames.delete(tabId);
+}
+
+/**
+ * Shows a tab. When the tab moves to another surface its view goes along as it is: with its scroll position, what is
+ * being written in it, and the focus.
+ */
+export function TabPlace({ tabId }: { tabId: string }) {
+  const place = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const { element, scrolled } = frameOf(tabId);
+    place.current!.moveBefore(element, null);
+    for (const [target, offset] of scrolled) {
+      if (target.isConnected) target.scrollTo({ ...offset, behavior: "instant" });
+      else scrolled.delete(target);
+    }
+    return () => {
+      if (element.isConnected) backstage.moveBefore(element, null);
+    };
+  }, [tabId]);
+  return <div ref={place} className="h-full" />;
+}

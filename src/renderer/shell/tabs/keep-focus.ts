@@ -1,0 +1,32 @@
+import { flushSync } from "react-dom";
+import { activeTabIdAtom, closeTabsOf, selectedRightTabAtom, showOnMainSurface, type Store } from "../../state";
+import { focusHome } from "../../state/keys";
+
+const selectedTab = "[aria-pressed=true], [aria-selected=true]";
+
+/** Changes what is seen. A focus that would go with it comes to the tab that is there now, or to where people write. */
+function keepFocus(change: () => void): void {
+  const focused = document.activeElement;
+  const surface = focused?.closest("[data-work-surface], [role=tablist]");
+  flushSync(change);
+  if (focused?.isConnected && focused.checkVisibility()) return;
+  const next = surface?.isConnected && surface.querySelector<HTMLElement>(selectedTab);
+  if (next) next.focus();
+  else focusHome();
+}
+
+export const closeTabsHere = (store: Store, tabIds: readonly string[]) => keepFocus(() => closeTabsOf(store, tabIds));
+
+/** What the key closes: the work that has the focus, else the tab in front. */
+export function closeTabInFocus(store: Store): void {
+  const isAtWork = document.activeElement?.closest("[data-work-surface=right]") != null;
+  const tabId = isAtWork ? store.get(selectedRightTabAtom)?.id : store.get(activeTabIdAtom);
+  if (tabId) closeTabsHere(store, [tabId]);
+}
+
+/** Gives work the main surface, and its tab the focus that it had. */
+export function moveToMain(store: Store, tabId: string): void {
+  const hadFocus = document.activeElement?.closest("[data-work-surface=right]") != null;
+  flushSync(() => showOnMainSurface(store, tabId));
+  if (hadFocus) document.getElementById(`tab-${tabId}`)?.focus();
+}

@@ -1,0 +1,27 @@
+import { useAtomValue } from "jotai";
+import { shownSplitAtom } from "../../state";
+import { TabPlace } from "./content/tab-place";
+import { SplitView } from "./split/split-view";
+import { TabDropPreview } from "./split/tab-drop-preview";
+
+/** The active tab, with the other one of its pair beside it. */
+export function MainSurface({ activeTabId }: { activeTabId: string }) {
+  const split = useAtomValue(shownSplitAtom);
+  return (
+    <div
+      id="tab-content"
+      role="tabpanel"
+      {...(split ? { "aria-label": "左右双栏" } : { "aria-labelledby": `tab-${activeTabId}` })}
+      className="group/split relative h-full"
+    >
+      {split ? (
+        <SplitView group={split} />
+      ) : (
+        <div data-group-drop-region className="h-full">
+          <TabPlace tabId={activeTabId} />
+        </div>
+      )}
+      <TabDropPreview />
+    </div>
+  );
+}

@@ -1,0 +1,58 @@
+import { atom } from "jotai";
+import {
+  activeTabAtom,
+  dropIntoSplit,
+  dropTabIntoSplitGroup,
+  findSplitGroup,
+  isWorkTab,
+  splitGroupsAtom,
+  type SplitSide,
+  type Store,
+  type TabRecord,
+} from "../../../state";
+import type { DropPlace } from "../bar/tab-drag";
+import { moveToRight } from "../right/move-to-right";
+
+/** What a tab that is held over the surfaces would do there. */
+export const tabDropAtom = atom<SplitSide | "right-surface" | null>(null);
+
+/** So far below the bar it is meant: who only puts tabs in order is never quite exact. */
+const armingDistance = 24;
+
+/** Below its bar a tab can go to one side of the main surface, or to the right surface. */
+export function dropPlaceOf(store: Store, tab: TabRecord): DropPlace {
+  return {
+    show(x, y) {
+      const place = placeAt(x, y);
+      const isPossible = place === "right-surface" ? isWorkTab(tab) : place !== null && canPair(store, tab, place);
+      store.set(tabDropAtom, isPossible ? place : null);
+      return isPossible;
+    },
+    hide: () => store.set(tabDropAtom, null),
+    drop() {
+      const place = store.get(tabDropAtom);
+      if (place === "right-surface") moveToRight(store, tab);
+      else if (place) dropIntoSplit(store, tab.id, place);
+    },
+  };
+}
+
+/** Whether the tab can stand on that side of the one in front. */
+export function canPair(store: Store, tab: TabRecord, side: SplitSide): boolean {
+  const active = store.get(activeTabAtom);
+  const group = findSplitGroup(store.get(splitGroupsAtom), active?.id);
+  return active !== undefined && dropTabIntoSplitGroup(group, active.id, tab.id, side) !== null;
+}
+
+function placeAt(x: number, y: number): SplitSide | "right-surface" | null {
+  const right = boxOf("[data-work-surface=right]");
+  if (right && isIn(right, x, y)) return "right-surface";
+  const region = boxOf("[data-group-drop-region]");
+  if (!region || !isIn(region, x, y) || y < region.top + armingDistance) return null;
+  const rightPane = boxOf("[data-group-drop-right-pane]");
+  return x < (rightPane?.left ?? region.left + region.width / 2) ? "left" : "right";
+}
+
+const boxOf = (selector: string) => document.querySelector(selector)?.getBoundingClientRect();
+const isIn = ({ left, top, right, bottom }: DOMRect, x: number, y: number) =>
+  x >= left && x < right && y >= top && y < bottom;
