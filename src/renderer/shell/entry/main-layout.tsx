@@ -8,6 +8,7 @@ import {
   activeMainViewAtom,
   activeTabIdAtom,
   fitTabsInto,
+  followFocus,
   sessionRefreshTriggerAtom,
   sessionRestoreStatusAtom,
 } from "../../state";
@@ -47,6 +48,7 @@ export function MainLayout() {
 function Tabs() {
   const store = useStore();
   const box = useRef<HTMLDivElement>(null);
+  useEffect(() => followFocus(store), [store]);
   // Before the first picture: what stands where depends on it.
   useLayoutEffect(() => {
     const measure = () => fitTabsInto(store, box.current!.clientWidth);

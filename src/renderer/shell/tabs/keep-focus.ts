@@ -1,5 +1,5 @@
 import { flushSync } from "react-dom";
-import { activeTabIdAtom, closeTabsOf, selectedRightTabAtom, showOnMainSurface, type Store } from "../../state";
+import { closeTabsOf, foregroundTabIdAtom, showOnMainSurface, type Store } from "../../state";
 import { focusHome } from "../../state/keys";
 
 const selectedTab = "[aria-pressed=true], [aria-selected=true]";
@@ -19,8 +19,7 @@ export const closeTabsHere = (store: Store, tabIds: readonly string[]) => keepFo
 
 /** What the key closes: the work that has the focus, else the tab in front. */
 export function closeTabInFocus(store: Store): void {
-  const isAtWork = document.activeElement?.closest("[data-work-surface=right]") != null;
-  const tabId = isAtWork ? store.get(selectedRightTabAtom)?.id : store.get(activeTabIdAtom);
+  const tabId = store.get(foregroundTabIdAtom);
   if (tabId) closeTabsHere(store, [tabId]);
 }
 

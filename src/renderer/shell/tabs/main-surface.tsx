@@ -17,7 +17,7 @@ export function MainSurface({ activeTabId }: { activeTabId: string }) {
       {split ? (
         <SplitView group={split} />
       ) : (
-        <div data-group-drop-region className="h-full">
+        <div data-group-drop-region data-riziro-navigation-surface className="h-full">
           <TabPlace tabId={activeTabId} />
         </div>
       )}

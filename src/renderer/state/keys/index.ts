@@ -10,4 +10,4 @@ export {
 export { categoryNames, shortcuts, type Shortcut, type ShortcutId } from "./shortcuts/shortcut-table";
 export { recordedKeys } from "./shortcuts/recorded-keys";
 export { isEditable } from "./key-target";
-export { focusHome, focusInto } from "./navigation/marks";
+export { focusHome, focusInto, focusTabView } from "./navigation/marks";

@@ -1,7 +1,9 @@
 import { useStore } from "jotai";
 import { useCallback } from "react";
+import { flushSync } from "react-dom";
 import { toast } from "sonner";
 import type { Store } from "../core-target/core-target-atoms";
+import { focusTabView, isEditable } from "../keys";
 import { activateTab } from "../sessions/activate-tab";
 import { appSettingsAtom } from "../settings/app-settings";
 import { moveTabToWorkSurface } from "../tabs/move-work-tab";
@@ -62,7 +64,9 @@ export function openFilePreview(
     const agentTabId = tabs.find((tab) => tab.type === "agent" && tab.sessionId === sessionId)!.id;
     store.set(splitGroupsAtom, (groups) => pairAgentWithWorkTab(groups, tabs, agentTabId, tabId) ?? groups);
   }
-  activateTab(store, tabOf()!);
+  flushSync(() => activateTab(store, tabOf()!));
+  // Who has clicked a file goes on with it; who writes, with the text.
+  if (!isAwaited && !isEditable(document.activeElement)) focusTabView(tabId);
   return tabId;
 }
 

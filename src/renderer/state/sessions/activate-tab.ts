@@ -2,7 +2,7 @@ import type { Store } from "../core-target/core-target-atoms";
 import { activeMainViewAtom } from "../main-view/main-view";
 import { activeTabAtom, activeTabIdAtom, appModeAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
 import { findSplitGroup, replaceSplitGroup } from "../tabs/split-groups";
-import { isOnRightSurface, isSessionTab, mruKeyOf, type TabRecord } from "../tabs/tab-record";
+import { isOnRightSurface, isSessionTab, mruKeyOf, ownerOf, type TabRecord } from "../tabs/tab-record";
 import { hasRightSurfaceAtom, isRightSurfaceOpenAtom, roomWidthAtom, splitGroupsAtom } from "../tabs/work-surfaces";
 
 const longestMru = 200;
@@ -32,8 +32,7 @@ export function markActiveTab(store: Store, tab: TabRecord | null): void {
 function showBeside(store: Store, tab: TabRecord): void {
   const active = store.get(activeTabAtom);
   if (!active || active.sessionId !== tab.sessionId || isOnRightSurface(active)) {
-    const session = store.get(tabsAtom).find((other) => isSessionTab(other) && other.sessionId === tab.sessionId);
-    markActiveTab(store, session ?? null);
+    markActiveTab(store, ownerOf(store.get(tabsAtom), tab) ?? null);
   }
   store.set(isRightSurfaceOpenAtom, true);
   markUsed(store, tab);

@@ -9,7 +9,7 @@ import {
 } from "./tab-record";
 
 /**
- * Closes tabs; an agent's work tabs go with its tab. Ids without a tab, and that of the scratch tab, change nothing.
+ * Closes tabs; work tabs go with the tab of their session. Ids without a tab, and that of the scratch tab, change nothing.
  */
 export function closeTabs(
   tabs: readonly TabRecord[],
@@ -18,8 +18,8 @@ export function closeTabs(
   mru: readonly string[],
 ): TabState & { closedTabs: readonly TabRecord[] } {
   const isNamed = ({ id }: TabRecord) => id !== scratchTabId && tabIds.includes(id);
-  const closedAgents = new Set(tabs.flatMap((tab) => (tab.type === "agent" && isNamed(tab) ? [tab.sessionId] : [])));
-  const closedTabs = tabs.filter((tab) => isNamed(tab) || (isWorkTab(tab) && closedAgents.has(tab.sessionId)));
+  const closedOwners = new Set(tabs.flatMap((tab) => (!isWorkTab(tab) && isNamed(tab) ? [tab.sessionId] : [])));
+  const closedTabs = tabs.filter((tab) => isNamed(tab) || (isWorkTab(tab) && closedOwners.has(tab.sessionId)));
   if (closedTabs.length === 0) return { tabs, activeTabId, mru, closedTabs };
 
   const remaining = tabs.filter((tab) => !closedTabs.includes(tab));

@@ -4,7 +4,7 @@ import { activateTab, markActiveTab } from "../sessions/activate-tab";
 import { moveTab } from "./move-tab";
 import { findSplitGroup } from "./split-groups";
 import { activeTabIdAtom, tabsAtom } from "./tab-atoms";
-import { isOnRightSurface, isWorkTab, type TabRecord, type WorkSurface } from "./tab-record";
+import { isOnRightSurface, isWorkTab, ownerOf, type TabRecord, type WorkSurface } from "./tab-record";
 import { hasRightSurfaceAtom, isBeingEdited, rightSurfaceTabsAtom, splitGroupsAtom } from "./work-surfaces";
 
 /** Answers whether the tab stands on that surface now. What is being written stays where it is. */
@@ -21,7 +21,7 @@ export function moveTabToWorkSurface(store: Store, tabId: string, surface: WorkS
   store.set(tabsAtom, (all) => all.map((other) => (other === tab ? moved : other)));
   if (surface === "right") {
     store.set(splitGroupsAtom, (groups) => groups.filter((group) => group !== findSplitGroup(groups, tabId)));
-    if (store.get(activeTabIdAtom) === tabId) markActiveTab(store, sessionTabOf(tabs, tab) ?? null);
+    if (store.get(activeTabIdAtom) === tabId) markActiveTab(store, ownerOf(tabs, tab) ?? null);
   }
   return true;
 }
@@ -53,6 +53,3 @@ export function moveRightSurfaceTab(store: Store, tabId: string, place: number):
   store.set(tabsAtom, after);
   return after !== before;
 }
-
-const sessionTabOf = (tabs: readonly TabRecord[], { sessionId }: TabRecord) =>
-  tabs.find((tab) => tab.type === "agent" && tab.sessionId === sessionId);

@@ -1,5 +1,6 @@
 import {
   isWorkTab,
+  ownerOf,
   previewTabIdFor,
   scratchTab,
   scratchTabId,
@@ -48,15 +49,13 @@ function openWorkTab(tabs: readonly TabRecord[], request: OpenWorkTabRequest): O
       : terminalTabIdFor(sessionId, request.terminalId);
   if (tabs.some((tab) => tab.id === id)) return { tabs: withScratch(tabs), activeTabId: id };
 
-  const owned = tabs.some((tab) => isOwnerOf(sessionId, tab))
+  const owned = ownerOf(tabs, request)
     ? tabs
     : [...tabs, { id: sessionId, type: "agent" as const, sessionId, title: "Agent 会话" }];
-  let place = owned.findIndex((tab) => isOwnerOf(sessionId, tab)) + 1;
+  let place = owned.indexOf(ownerOf(owned, request)!) + 1;
   while (place < owned.length && isWorkTab(owned[place]!) && owned[place]!.sessionId === sessionId) place++;
   return { tabs: withScratch(owned.toSpliced(place, 0, { id, ...request })), activeTabId: id };
 }
-
-const isOwnerOf = (sessionId: string, tab: TabRecord) => tab.sessionId === sessionId && !isWorkTab(tab);
 
 /** The scratch tab cannot be closed; where it is missing, it comes first. */
 export function withScratch(tabs: readonly TabRecord[]): readonly TabRecord[] {

@@ -49,6 +49,10 @@ export function isWorkTab(tab: TabRecord): tab is TabRecord & { type: WorkTabTyp
   return tab.type === "preview" || tab.type === "terminal";
 }
 
+/** The tab to which a work tab belongs. */
+export const ownerOf = (tabs: readonly TabRecord[], { sessionId }: Pick<TabRecord, "sessionId">) =>
+  tabs.find((tab) => tab.sessionId === sessionId && !isWorkTab(tab));
+
 export const isOnRightSurface = (tab: TabRecord) => tab.workSurface === "right";
 
 /** Under which a tab stands in the list of those used last: a session's tab goes by its session. */

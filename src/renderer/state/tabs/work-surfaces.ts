@@ -1,5 +1,6 @@
 import { atom } from "jotai";
 import { remembered } from "../../lib/remembered";
+import type { Store } from "../core-target/core-target-atoms";
 import { activeMainViewAtom } from "../main-view/main-view";
 import { narrowestPane } from "./pane-widths";
 import { findSplitGroup, sidesOf, type SplitGroup } from "./split-groups";
@@ -94,6 +95,28 @@ export const seenSessionIdAtom = atom((get) => {
   const beside = split && get(tabsAtom).find((tab) => isSessionTab(tab) && sidesOf(split).includes(tab.id));
   return beside?.sessionId ?? null;
 });
+
+/** The tab of the right surface in which the keyboard works. */
+const focusedRightTabIdAtom = atom<string | null>(null);
+/** The tab that keys are meant for: `close-tab` and a search in a file, for example. */
+export const foregroundTabIdAtom = atom((get) => {
+  const focusedId = get(focusedRightTabIdAtom);
+  return get(shownTabIdsAtom).includes(focusedId ?? "") ? focusedId : get(activeTabIdAtom);
+});
+
+/** Learns from the focus on which surface somebody works. Menus and dialogs lie outside, and change nothing. */
+export function followFocus(store: Store): () => void {
+  const end = new AbortController();
+  const follow = (focused: EventTarget | null) => {
+    if (!(focused instanceof Element) || !focused.closest("#root")) return;
+    const isBeside = focused.closest("[data-work-surface=right]") !== null;
+    store.set(focusedRightTabIdAtom, (isBeside && store.get(selectedRightTabAtom)?.id) || null);
+  };
+  document.addEventListener("focusin", ({ target }) => follow(target), { signal: end.signal });
+  // A page in a frame keeps its events; only the window hears that it has lost the focus to it.
+  window.addEventListener("blur", () => follow(document.activeElement), { signal: end.signal });
+  return () => end.abort();
+}
 
 /** Whether somebody writes in this preview: its view marks that. */
 export const isBeingEdited = (tabId: string) =>

@@ -3,7 +3,7 @@ import { FolderOpen, X } from "lucide-react";
 import { useMemo, useState, type ReactNode } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
-import { activeTabIdAtom, closeTabsOf, filePreviewStatesAtom, isOnRightSurface, type TabRecord } from "../../state";
+import { closeTabsOf, filePreviewStatesAtom, foregroundTabIdAtom, isOnRightSurface, type TabRecord } from "../../state";
 import { IconButton } from "../../ui/icon-button";
 import { StatusNotice } from "../../ui/status-notice";
 import { Tooltip } from "../../ui/tooltip";
@@ -17,7 +17,7 @@ export function PreviewTab({ tab }: { tab: TabRecord }) {
   const { id, sessionId, filePath = tab.title } = tab;
   const state = useAtomValue(filePreviewStatesAtom).get(id);
   const setStates = useSetAtom(filePreviewStatesAtom);
-  const isActive = useAtomValue(activeTabIdAtom) === id;
+  const isActive = useAtomValue(foregroundTabIdAtom) === id;
   const store = useStore();
   const [toolsPlace, setToolsPlace] = useState<HTMLElement | null>(null);
   const access = useMemo(() => state && getPreviewAccess(sessionId, state), [sessionId, state]);

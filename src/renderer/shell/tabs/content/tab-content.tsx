@@ -30,9 +30,12 @@ function viewOf(tab: TabRecord): ReactNode {
       );
     case "preview":
       return (
-        <Suspense>
-          <PreviewTab tab={tab} />
-        </Suspense>
+        // A click into a text gives the keyboard to it.
+        <div tabIndex={-1} data-riziro-navigation-region="work" className="h-full focus-visible:-outline-offset-2">
+          <Suspense>
+            <PreviewTab tab={tab} />
+          </Suspense>
+        </div>
       );
     case "terminal":
       return <StatusNotice message="终端还没有准备好" />;

@@ -20,7 +20,7 @@ function frameOf(tabId: string): Frame {
   if (existing) return existing;
   const frame: Frame = { element: document.createElement("div"), scrolled: new Map() };
   frame.element.className = "h-full";
-  frame.element.dataset.previewTabId = tabId;
+  frame.element.dataset.tabView = tabId;
   const remember = ({ target }: Event) => {
     if (!(target instanceof Element) || frame.element.parentElement === backstage) return;
     frame.scrolled.set(target, { left: target.scrollLeft, top: target.scrollTop });

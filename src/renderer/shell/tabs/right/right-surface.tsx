@@ -20,6 +20,7 @@ export function RightSurface() {
   return (
     <div
       data-work-surface="right"
+      data-riziro-navigation-surface
       style={{ width }}
       className="relative flex shrink-0 flex-col border-l border-border bg-card"
     >
@@ -32,7 +33,7 @@ export function RightSurface() {
         onChange={setWidth}
       />
       <RightSurfaceTabStrip selectedId={selected.id} />
-      <section aria-label={selected.title} data-riziro-navigation-region="work" className="min-h-0 flex-1">
+      <section aria-label={selected.title} className="min-h-0 flex-1">
         <TabPlace tabId={selected.id} />
       </section>
     </div>

@@ -118,6 +118,7 @@ function Pane({ side, group, share, slide }: PaneProps) {
     <div
       ref={pane}
       {...{ [`data-group-drop-${side}-pane`]: "" }}
+      data-riziro-navigation-surface
       data-empty-pane={tabId ? undefined : true}
       style={{
         flex: `${share} 1 0`,

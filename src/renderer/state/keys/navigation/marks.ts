@@ -5,9 +5,10 @@ export const isInRegion = (target: Element | null, name: string) =>
   target?.closest(`[data-riziro-navigation-region="${name}"]`) != null;
 export const itemOf = (target: Element | null) => target?.closest<HTMLElement>("[data-riziro-navigation-item]");
 
-const find = (...selectors: string[]) => {
+const find = (...selectors: string[]) => findIn(document, ...selectors);
+const findIn = (place: ParentNode, ...selectors: string[]) => {
   for (const selector of selectors) {
-    const found = [...document.querySelectorAll<HTMLElement>(selector)].find(isVisible);
+    const found = [...place.querySelectorAll<HTMLElement>(selector)].find(isVisible);
     if (found) return found;
   }
   return undefined;
@@ -16,7 +17,23 @@ const find = (...selectors: string[]) => {
 /** Where the user writes, else where the open tab shows its content. */
 export const findHome = () =>
   find("[data-riziro-navigation-home]", "[data-riziro-navigation-region=conversation]", "[role=tabpanel]");
-export const findActiveTab = () => find("[data-tab-surface=main] [aria-selected=true]");
+/** Of the strip above the place that has the focus. */
+export const findActiveTab = (from: Element | null) =>
+  (from?.closest("[data-work-surface=right]") && find("[data-tab-surface=right] [aria-pressed=true]")) ||
+  find("[data-tab-surface=main] [aria-selected=true]");
+
+/** Where tabs are seen, from the left to the right. */
+export const findSurfaces = () =>
+  [...document.querySelectorAll<HTMLElement>("[data-riziro-navigation-surface]")].filter(isVisible);
+/** Where somebody writes on a surface, else what they read there. */
+export const entranceOf = (surface: HTMLElement) =>
+  findIn(
+    surface,
+    "[data-riziro-navigation-home]",
+    "[data-terminal-id] textarea",
+    "[data-riziro-navigation-region=conversation]",
+    "[data-riziro-navigation-region=work]",
+  ) ?? surface;
 export const findSidebarItem = () =>
   find(
     "[data-riziro-navigation-item=session][data-riziro-navigation-active]",
@@ -68,3 +85,9 @@ export function focusInto(name: string, entrances: readonly string[]): boolean {
 }
 
 export const focusHome = () => focusOn(findHome());
+
+/** Gives the keyboard to what a tab shows. */
+export function focusTabView(tabId: string): boolean {
+  const view = find(`[data-tab-view=${CSS.escape(tabId)}]`);
+  return view !== undefined && focusOn(entranceOf(view));
+}

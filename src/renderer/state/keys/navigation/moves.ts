@@ -22,9 +22,10 @@ export function moveFocusFallback(command: NavigationCommand): boolean {
   return true;
 }
 
-/** Whoever reads a conversation scrolls with the arrows. */
+/** Whoever reads a conversation or a file scrolls with the arrows. */
 export function scrollConversation(from: Element, direction: Direction): boolean {
   const isUpOrDown = direction === "previous" || direction === "next";
+  if (isUpOrDown && from.matches("[data-riziro-navigation-region=work]")) return scrollMiddleOf(from, direction);
   const conversation = marks.regionOf(from);
   if (!isUpOrDown || conversation?.dataset.riziroNavigationRegion !== "conversation") return false;
   const scroller = [conversation, ...conversation.querySelectorAll(".riziro-scroll-region")].find(
@@ -32,6 +33,16 @@ export function scrollConversation(from: Element, direction: Direction): boolean
   );
   scroller?.scrollBy({ top: direction === "next" ? scrollStep : -scrollStep });
   return scroller !== undefined;
+}
+
+/** Every kind of file has a scroller of its own, which fills the middle. */
+function scrollMiddleOf(region: Element, direction: Direction): boolean {
+  const { left, top, width, height } = region.getBoundingClientRect();
+  let scroller = document.elementFromPoint(left + width / 2, top + height / 2);
+  while (scroller && scroller !== region && scroller.scrollHeight <= scroller.clientHeight)
+    scroller = scroller.parentElement;
+  scroller?.scrollBy({ top: direction === "next" ? scrollStep : -scrollStep });
+  return true;
 }
 
 export function moveToNearest(from: HTMLElement, direction: Direction): boolean {
@@ -47,7 +58,7 @@ export function moveInRegion(target: HTMLElement, direction: Direction): boolean
   switch (region.dataset.riziroNavigationRegion) {
     case "mode-switcher":
       if (direction === "next") return marks.focusOn(marks.findNewSession());
-      return direction === "previous" && marks.focusOn(marks.findActiveTab());
+      return direction === "previous" && marks.focusOn(marks.findActiveTab(target));
     case "toolbar":
       if (direction === "previous") return marks.focusOn(marks.findHome());
   }
@@ -61,15 +72,21 @@ export function moveInRegion(target: HTMLElement, direction: Direction): boolean
 
 /** With Alt the arrows lead from one part of the window to another. */
 export function moveToPart(target: Element | null, direction: Direction): boolean {
+  const surfaces = marks.findSurfaces();
+  const place = surfaces.findIndex((surface) => surface.contains(target));
+  const focusSurface = (surface: HTMLElement | undefined) =>
+    surface !== undefined && marks.focusOn(marks.entranceOf(surface));
   switch (direction) {
     case "previous":
-      return marks.focusOn(marks.findActiveTab());
+      return marks.focusOn(marks.findActiveTab(target));
     case "next":
+      if (place > 0) return focusSurface(surfaces[place]);
       return isInHome(target) && focusComposerToolbar() ? true : marks.focusOn(marks.findHome());
     case "left":
     case "right":
       if (marks.isInRegion(target, "mode-switcher")) return navigate(direction === "left" ? "altLeft" : "altRight");
-      return marks.focusOn(direction === "left" ? marks.findSidebarItem() : marks.findHome());
+      if (direction === "left") return focusSurface(surfaces[place - 1]) || marks.focusOn(marks.findSidebarItem());
+      return focusSurface(surfaces[place + 1]) || (place < 0 && marks.focusOn(marks.findHome()));
   }
 }
 
