@@ -1,11 +1,12 @@
 import { Editor, Extension, type Node as NodeExtension } from "@tiptap/core";
 import type { FileAccess } from "@riziro/shared/messages";
 import type { Node } from "@tiptap/pm/model";
-import { Selection } from "@tiptap/pm/state";
+import { Selection, type Transaction } from "@tiptap/pm/state";
 import { documentExtensions } from "./document/schema";
-import { readDocument } from "./document/read-document";
+import { findChange } from "./document/find-change";
+import { definitionsIn, readDocument, readInSlices, type ReadSlice } from "./document/read-document";
 import { sources } from "./document/source";
-import { createDocumentWriter } from "./document/write-document";
+import { createDocumentWriter, type Piece } from "./document/write-document";
 import { pasteText } from "./paste-text";
 import { codeBlockView } from "./nodes/code-block-view";
 import { codeColours } from "./nodes/code-colours";
@@ -89,40 +90,104 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
         return true;
       },
     },
-    onUpdate: ({ editor }) => {
-      const text = writer.write(editor.state.doc);
+    onUpdate: () => {
+      const text = write();
       if (text === shown) return;
       shown = text;
+      reported.push(text);
       setting.onChange(text);
     },
   });
   const writer = createDocumentWriter(editor.schema);
   let shown = "";
+  /** What the owner has been told and not yet given back: while someone types, its value lags behind. */
+  let reported: string[] = [];
+  /** What stands behind the blocks that have been read: blank lines, or the rest of a long text. */
+  let rest = "";
+  let pause: number | undefined;
+  let isReading = false;
+
+  const textOf = (pieces: readonly Piece[]) => pieces.reduce((text, piece) => text + piece.text, "");
+  const write = () => {
+    const text = textOf(writer.write(editor.state.doc));
+    return text || rest.trim() ? text + rest : "";
+  };
+  const dispatch = (change: Transaction) =>
+    editor.view.dispatch(
+      change.setMeta("addToHistory", false).setMeta("preventUpdate", true).setMeta("preventAutolink", true),
+    );
 
   function show(markdown: string): void {
-    if (markdown === shown) return;
-    const isFirst = shown === "";
-    const { blocks, ...around } = readDocument(markdown, editor.schema);
-    const { doc, tr } = editor.state;
-    const [start, end] = sameEnds(doc.children, blocks);
-    const sizeOf = (nodes: readonly Node[]) => nodes.reduce((size, node) => size + node.nodeSize, 0);
-    const from = sizeOf(doc.children.slice(0, start));
-    tr.replaceWith(
-      from,
-      doc.content.size - sizeOf(end ? doc.children.slice(-end) : []),
-      blocks.slice(start, blocks.length - end),
-    );
-    if (isFirst) tr.setSelection(Selection.atStart(tr.doc));
+    const known = reported.indexOf(markdown);
+    if (known >= 0) reported = reported.slice(known + 1);
+    if (known >= 0 || markdown === shown) return;
+    reported = [];
+    clearTimeout(pause);
+    if (shown && !isReading) follow(markdown);
+    else readFromStart(markdown);
     shown = markdown;
-    editor.view.dispatch(
-      tr.setMeta("addToHistory", false).setMeta("preventUpdate", true).setMeta("preventAutolink", true),
-    );
-    writer.begin(editor.state.doc.children, around);
+  }
+
+  /** What fits the window is there at once, and the rest of a long text follows in turns that nobody feels. */
+  function readFromStart(markdown: string): void {
+    const slices = readInSlices(markdown, editor.schema);
+    const definitions = definitionsIn(markdown);
+    function readOn(): void {
+      const slice = slices.next().value as ReadSlice | undefined;
+      isReading = slice !== undefined;
+      if (!slice) return;
+      const { doc, tr } = editor.state;
+      // The last one is only room to write in.
+      const hasRoom = doc.lastChild!.type.name === "paragraph" && doc.lastChild!.childCount === 0;
+      const at = doc.content.size - (hasRoom && !sources.has(doc.lastChild!) ? doc.lastChild!.nodeSize : 0);
+      const isFirst = doc.childCount === 1 && at === 0;
+      tr.replaceWith(at, isFirst ? doc.content.size : at, slice.blocks);
+      if (isFirst) tr.setSelection(Selection.atStart(tr.doc));
+      dispatch(tr);
+      rest = markdown.slice(slice.end);
+      writer.begin(editor.state.doc.children, definitions);
+      pause = window.setTimeout(readOn);
+    }
+    rest = markdown;
+    if (editor.state.doc.content.size > 2) {
+      dispatch(editor.state.tr.replaceWith(0, editor.state.doc.content.size, editor.schema.node("paragraph")));
+    }
+    readOn();
+  }
+
+  /** Replaces only what differs, so that caret and undo stay where they are. */
+  function follow(markdown: string): void {
+    const { doc, schema, tr } = editor.state;
+    const pieces = writer.write(doc);
+    const definitions = definitionsIn(markdown);
+    let change = findChange(definitions === definitionsIn(shown) ? pieces : [], rest, markdown);
+    let read = readDocument(markdown.slice(change.from, change.to), schema);
+    const lastRead = pieces.at(-1 - change.blocksAfter)?.block;
+    if (change.blocksAfter > 0 && !(lastRead && read.blocks.at(-1)?.eq(lastRead))) {
+      // A fence that opens here reaches further.
+      change = { ...change, blocksAfter: 0, to: markdown.length };
+      read = readDocument(markdown.slice(change.from), schema);
+    }
+    const { blocksBefore, blocksAfter } = change;
+    const [first] = read.blocks;
+    if (first && blocksBefore > 0) {
+      sources.set(first, { ...sources.get(first)!, after: doc.child(blocksBefore - 1).type.name });
+    }
+    const old = doc.children.slice(blocksBefore, blocksAfter > 0 ? pieces.length - blocksAfter : undefined);
+    const [start, end] = sameEnds(old, read.blocks);
+    const sizeOf = (nodes: readonly Node[]) => nodes.reduce((size, { nodeSize }) => size + nodeSize, 0);
+    const from = sizeOf(doc.children.slice(0, blocksBefore + start));
+    const removed = old.slice(start, old.length - end);
+    const blocks = read.blocks.slice(start, read.blocks.length - end);
+    if (removed.length + blocks.length > 0) tr.replaceWith(from, from + sizeOf(removed), blocks);
+    dispatch(tr);
+    if (blocksAfter === 0) rest = markdown.slice(change.from + read.end);
+    writer.begin(editor.state.doc.children, definitions);
   }
   return { editor, views, show };
 }
 
-/** How many blocks at either end say the same. They stay, with the caret in them, and are from now on written as new ones. */
+/** How many blocks at either end say the same. They stay, with the caret in them, and are written as the new ones. */
 function sameEnds(old: readonly Node[], blocks: readonly Node[]): [start: number, end: number] {
   const keep = (one: Node | undefined, other: Node | undefined) => {
     if (!one || !other || !one.eq(other)) return false;

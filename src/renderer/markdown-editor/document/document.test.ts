@@ -2,19 +2,20 @@ import { getSchema } from "@tiptap/core";
 import { Transform } from "@tiptap/pm/transform";
 import type { Node } from "@tiptap/pm/model";
 import { expect, test } from "vitest";
-import { readDocument } from "./read-document";
+import { definitionsIn, readDocument } from "./read-document";
 import { documentExtensions } from "./schema";
 import { createDocumentWriter } from "./write-document";
 
 const schema = getSchema(documentExtensions);
 
 function open(text: string) {
-  const { blocks, ...around } = readDocument(text, schema);
+  const { blocks, end } = readDocument(text, schema);
   const writer = createDocumentWriter(schema);
-  writer.begin(blocks, around);
-  const doc = schema.node("doc", null, blocks);
+  writer.begin(blocks, definitionsIn(text));
+  const doc = schema.node("doc", null, blocks.length > 0 ? blocks : schema.node("paragraph"));
   doc.check();
-  return { doc, writer };
+  const write = (doc: Node) => writer.write(doc).reduce((all, piece) => all + piece.text, "") + text.slice(end);
+  return { doc, write };
 }
 
 /** Types into the document right behind the first place where `mark` stands. */
@@ -41,21 +42,22 @@ const documents: Record<string, string> = {
   quotes: "> 引§\n> 文\n>\n> - 列\n>   - 表§\n\n>无空格§\n懒§",
   "free lines": "\n\n甲§\n\n\n\n乙\n\n\n丙§\n\n",
   pictures: '![图](a%20b.png "题")\n\n前![小](b.png)后§\n\n<img src="x.png" width="30">',
+  "blanks that say nothing": "  缩进§\n\n   \n尾§  \n 行\n \n",
   tabs: "1.\t甲§\n\t- 乙§\n",
   nothing: "",
 };
 
 test.each(Object.entries(documents))("%s come back as they were, and an edit changes only its place", (_, marked) => {
   const text = marked.replaceAll("§", "");
-  const { doc, writer } = open(text);
-  expect(writer.write(doc)).toBe(text);
+  const { doc, write } = open(text);
+  expect(write(doc)).toBe(text);
   const parts = marked.split("§");
   for (let place = 0; place < parts.length - 1; place++) {
     const before = parts.slice(0, place + 1).join("");
-    const { doc, writer } = open(text);
+    const { doc, write } = open(text);
     const typed = typeBehind(doc, before.at(-1)!, "新字");
-    expect.soft(writer.write(typed)).toBe(`${before}新字${parts.slice(place + 1).join("")}`);
+    expect.soft(write(typed)).toBe(`${before}新字${parts.slice(place + 1).join("")}`);
     // And what was typed can be taken back.
-    expect.soft(writer.write(doc)).toBe(text);
+    expect.soft(write(doc)).toBe(text);
   }
 });

@@ -4,40 +4,84 @@ import type { VerbatimKind } from "./schema";
 import { parseMarkdown } from "./parser";
 import { sources } from "./source";
 
-/** Blank lines at either end belong to no block. */
-export interface ReadDocument {
+export interface ReadSlice {
   blocks: Node[];
-  before: string;
-  after: string;
-  /** The lines that say where `[text][name]` leads. They hold for every block. */
-  definitions: string;
+  /** Where in the text the rest begins. */
+  end: number;
 }
 
 const propertiesPattern = /^---[ \t]*\n(?:[^]*?\n)?(?:---|\.\.\.)[ \t]*(?=\n|$)/;
 
-export function readDocument(text: string, schema: Schema): ReadDocument {
-  const properties = propertiesPattern.exec(text)?.[0] ?? "";
-  // The parser must find everything where it stands in the whole text.
-  const body = properties ? properties.replace(/[^\n]/g, " ") + text.slice(properties.length) : text;
-  const { children } = parseMarkdown(body);
-  const blocks = createReader(text, schema, children).blocks({ type: "root", children });
+/** The parser's work grows faster than its text, so it gets a piece at a time. */
+const pieceLength = 6_000;
+/** A paragraph or list that is even longer becomes several, one right below the other. */
+const longestBlock = 24_000;
+const mayBeSplit: ReadonlySet<string> = new Set(["paragraph", "list", "table", "blockquote"]);
+
+/** The lines that say where `[text][name]` leads. They hold for every block of a text. */
+export const definitionsIn = (text: string) => text.match(/^ {0,3}\[[^\]\n]+\]:.*$/gm)?.join("\n\n") ?? "";
+
+export function readDocument(text: string, schema: Schema): ReadSlice {
+  const slices = [...readInSlices(text, schema)];
+  return { blocks: slices.flatMap(({ blocks }) => blocks), end: slices.at(-1)?.end ?? 0 };
+}
+
+/** Reads a text from its beginning, so many blocks at a time as can be read at once. */
+export function* readInSlices(text: string, schema: Schema): Generator<ReadSlice> {
+  const definitions = definitionsIn(text);
+  let end = 0;
+  let above = "";
+  const properties = propertiesPattern.exec(text)?.[0];
   if (properties) {
-    const node = schema.node("verbatimBlock", { kind: "properties" satisfies VerbatimKind }, schema.text(properties));
-    sources.set(node, { text: properties });
-    const next = blocks[0] && sources.get(blocks[0]);
-    if (next) Object.assign(next, { gap: text.slice(properties.length, startOf(children[0]!)), after: node.type.name });
-    blocks.unshift(node);
+    const block = schema.node("verbatimBlock", { kind: "properties" satisfies VerbatimKind }, schema.text(properties));
+    sources.set(block, { text: properties });
+    end = properties.length;
+    above = block.type.name;
+    yield { blocks: [block], end };
   }
-  const end = children.at(-1)?.position!.end.offset ?? properties.length;
-  return {
-    blocks: blocks.length > 0 ? blocks : [schema.node("paragraph")],
-    before: properties ? "" : text.slice(0, children[0] ? startOf(children[0]) : text.length),
-    after: blocks.length > 0 ? text.slice(end) : "",
-    definitions: children
-      .filter(({ type }) => type === "definition" || type === "footnoteDefinition")
-      .map((node) => text.slice(startOf(node), node.position!.end.offset))
-      .join("\n\n"),
+  for (let length = pieceLength; ;) {
+    const start = skipBlankLines(text, end);
+    const lineEnd = text.indexOf("\n", start + length);
+    const piece = text.slice(start, lineEnd < 0 ? undefined : lineEnd);
+    const { source, all, whole } = parsePiece(piece, definitions, lineEnd < 0);
+    const [first, last] = [whole[0], whole.at(-1)];
+    if (!first || !last) {
+      if (lineEnd < 0) return;
+      length *= 2;
+      continue;
+    }
+    const gap = text.slice(end, start + startOf(first));
+    const blocks = createReader(source, schema, all).blocks({ type: "root", children: whole }, { type: above, gap });
+    end = start + last.position!.end.offset!;
+    above = blocks.at(-1)!.type.name;
+    length = pieceLength;
+    yield { blocks, end };
+  }
+}
+
+function skipBlankLines(text: string, from: number): number {
+  const blankLines = /(?:[ \t]*\n)*/y;
+  blankLines.lastIndex = from;
+  return from + blankLines.exec(text)![0].length;
+}
+
+/** `whole` are the blocks that nothing behind the piece can change. */
+function parsePiece(piece: string, definitions: string, isLast: boolean) {
+  const parse = (source: string) => {
+    const all = parseMarkdown(source).children;
+    return { source, all, whole: all.filter((node) => startOf(node) < piece.length) };
   };
+  const parsed = parse(definitions && piece.includes("[") ? `${piece}\n\n${definitions}` : piece);
+  const last = parsed.whole.at(-1);
+  if (!last) return parsed;
+  // Code without an end has taken the definitions for its own.
+  if (isLast) return last.position!.end.offset! > piece.length ? parse(piece) : parsed;
+  if (parsed.whole.length > 1 || piece.length < longestBlock || !mayBeSplit.has(last.type)) parsed.whole.pop();
+  else if (last.type === "list" && last.children.length > 1) {
+    last.children.pop();
+    last.position!.end = last.children.at(-1)!.position!.end;
+  }
+  return parsed;
 }
 
 const startOf = (node: Nodes) => node.position!.start.offset!;
@@ -74,25 +118,28 @@ function createReader(text: string, schema: Schema, all: readonly RootContent[])
     return rest.some((line) => line.slice(0, columns).includes("\t")) ? undefined : [first, ...lines].join("\n");
   }
 
-  function blocks(parent: { type: Nodes["type"]; children: Nodes[] }): Node[] {
+  /** `above` is what stands before the first of them. */
+  function blocks(parent: { type: Nodes["type"]; children: Nodes[] }, above?: { type: string; gap: string }): Node[] {
     const nodes: Node[] = [];
-    let end: number | undefined;
-    for (const child of parent.children) {
+    let { type: after, gap } = above ?? {};
+    for (const [place, child] of parent.children.entries()) {
       const node = block(child);
-      const gap = end === undefined ? undefined : text.slice(end, startOf(child)).replace(/[^\n]/g, "");
+      if (place > 0) {
+        gap = text.slice(parent.children[place - 1]!.position!.end.offset, startOf(child));
+        if (parent.type !== "root") gap = gap.replace(/[^\n]/g, "");
+      }
       // Whoever leaves several lines free wants to see the room.
-      const spare = parent.type === "root" && gap ? Math.floor((gap.length - 2) / 2) : 0;
-      const own = ownText(child);
-      for (let blank = 0; blank < spare; blank++) {
+      while (parent.type === "root" && after && gap && /^\n{4,}$/.test(gap)) {
         const empty = schema.node("paragraph");
-        sources.set(empty, { text: "", gap: "\n\n", after: nodes.at(-1)!.type.name });
+        sources.set(empty, { text: "", gap: "\n\n", after });
         nodes.push(empty);
+        gap = gap.slice(2);
+        after = "paragraph";
       }
-      if (own !== undefined) {
-        sources.set(node, { text: own, gap: gap?.slice(Math.max(0, spare) * 2), after: nodes.at(-1)?.type.name });
-      }
+      const own = ownText(child);
+      if (own !== undefined) sources.set(node, { text: own, gap, after });
       nodes.push(node);
-      end = child.position!.end.offset!;
+      after = node.type.name;
     }
     return nodes.length === 0 && parent.type !== "root" ? [schema.node("paragraph")] : nodes;
   }

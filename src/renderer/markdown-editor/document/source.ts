@@ -6,10 +6,10 @@ import type { Node } from "@tiptap/pm/model";
  */
 export interface Source {
   text: string;
-  /** The line feeds between it and the block before it. */
-  gap?: string;
-  /** The type of that block: between others the gap could mean something else. */
-  after?: string;
+  /** What stands between it and the block before it, or the beginning of the text. */
+  gap?: string | undefined;
+  /** The type of that block, empty at the beginning: between others the gap could mean something else. */
+  after?: string | undefined;
 }
 
 export const sources = new WeakMap<Node, Source>();

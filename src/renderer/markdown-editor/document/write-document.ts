@@ -1,30 +1,38 @@
 import type { Node, Schema } from "@tiptap/pm/model";
 import { fenceAround, writeCell, writeTextBlock, type WritingContext } from "./write-text";
 import { patchText } from "./patch-text";
-import type { ReadDocument } from "./read-document";
 import { sources } from "./source";
 
-type Frame = Omit<ReadDocument, "blocks">;
+/** A block with its text, and with what stands between it and the block before. */
+export interface Piece {
+  block: Node;
+  text: string;
+}
 
 /**
  * Writes back what was read. Blocks that nobody has changed stand as they did; of a changed one, the rest stays where
- * it can. `before` is the document as it was last written or read.
+ * it can.
  */
 export function createDocumentWriter(schema: Schema) {
+  /** The blocks as they were last written or read. */
   let last: readonly Node[] = [];
-  let frame: Frame = { before: "", after: "", definitions: "" };
+  let definitions = "";
 
   return {
-    /** The blocks have just been read. */
-    begin(blocks: readonly Node[], around: Frame): void {
+    /** These blocks have just been read. */
+    begin(blocks: readonly Node[], known: string): void {
       last = blocks;
-      frame = around;
+      definitions = known;
     },
-    write(doc: Node): string {
+    /** Blank paragraphs at the end are only room to write in. */
+    write(doc: Node): Piece[] {
       const blocks = doc.children.slice(0, doc.children.findLastIndex((block) => !isEmpty(block)) + 1);
-      const text = writeBlocks(blocks, last, { schema, definitions: frame.definitions });
+      const pairs = pairUp(blocks, last);
       last = doc.children;
-      return text && frame.before + text + frame.after;
+      return blocks.map((block, place) => {
+        const text = writeBlock(block, pairs[place], { schema, definitions });
+        return { block, text: gapAbove(block, blocks[place - 1]) + text };
+      });
     },
   };
 }
@@ -46,18 +54,16 @@ function pairUp(blocks: readonly Node[], old: readonly Node[]): (Node | undefine
 
 function writeBlocks(blocks: readonly Node[], old: readonly Node[], context: WritingContext): string {
   const pairs = pairUp(blocks, old);
-  let text = "";
-  for (const [place, block] of blocks.entries()) {
+  return blocks.reduce((text, block, place) => {
     const written = writeBlock(block, pairs[place], context);
-    text += place === 0 ? written : gapBetween(blocks[place - 1]!, block) + written;
-  }
-  return text;
+    return text + (place > 0 ? gapAbove(block, blocks[place - 1]) : "") + written;
+  }, "");
 }
 
-function gapBetween(above: Node, block: Node): string {
+function gapAbove(block: Node, above: Node | undefined): string {
   const { gap, after } = sources.get(block) ?? {};
-  if (gap !== undefined && after === above.type.name) return gap;
-  return "\n\n";
+  if (gap !== undefined && after === (above?.type.name ?? "")) return gap;
+  return above ? "\n\n" : "";
 }
 
 function writeBlock(block: Node, old: Node | undefined, context: WritingContext): string {
