@@ -1,4 +1,5 @@
 import { Editor, Extension, type Node as NodeExtension } from "@tiptap/core";
+import { diffArrays } from "diff";
 import type { FileAccess } from "@riziro/shared/messages";
 import type { Node } from "@tiptap/pm/model";
 import { Selection, type Transaction } from "@tiptap/pm/state";
@@ -174,12 +175,7 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
       sources.set(first, { ...sources.get(first)!, after: doc.child(blocksBefore - 1).type.name });
     }
     const old = doc.children.slice(blocksBefore, blocksAfter > 0 ? pieces.length - blocksAfter : undefined);
-    const [start, end] = sameEnds(old, read.blocks);
-    const sizeOf = (nodes: readonly Node[]) => nodes.reduce((size, { nodeSize }) => size + nodeSize, 0);
-    const from = sizeOf(doc.children.slice(0, blocksBefore + start));
-    const removed = old.slice(start, old.length - end);
-    const blocks = read.blocks.slice(start, read.blocks.length - end);
-    if (removed.length + blocks.length > 0) tr.replaceWith(from, from + sizeOf(removed), blocks);
+    replaceChanged(tr, sizeOf(doc.children.slice(0, blocksBefore)), old, read.blocks);
     dispatch(tr);
     if (blocksAfter === 0) rest = markdown.slice(change.from + read.end);
     writer.begin(editor.state.doc.children, definitions);
@@ -187,18 +183,27 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
   return { editor, views, show };
 }
 
-/** How many blocks at either end say the same. They stay, with the caret in them, and are written as the new ones. */
-function sameEnds(old: readonly Node[], blocks: readonly Node[]): [start: number, end: number] {
-  const keep = (one: Node | undefined, other: Node | undefined) => {
-    if (!one || !other || !one.eq(other)) return false;
-    const source = sources.get(other);
-    if (source) sources.set(one, source);
-    return true;
-  };
-  const most = Math.min(old.length, blocks.length);
-  let start = 0;
-  while (start < most && keep(old[start], blocks[start])) start++;
-  let end = 0;
-  while (end < most - start && keep(old[old.length - 1 - end], blocks[blocks.length - 1 - end])) end++;
-  return [start, end];
+const sizeOf = (blocks: readonly Node[]) => blocks.reduce((size, { nodeSize }) => size + nodeSize, 0);
+
+/** Puts blocks in the place of others. Those that say the same stay, and are from now on written as the new ones. */
+function replaceChanged(change: Transaction, start: number, old: readonly Node[], blocks: readonly Node[]): void {
+  const isSame = (one: Node, other: Node) => one.eq(other);
+  const parts = diffArrays([...old], [...blocks], { comparator: isSame, maxEditLength: 200 });
+  if (!parts) return void change.replaceWith(start, start + sizeOf(old), blocks);
+  let [at, oldPlace, place] = [start, 0, 0];
+  for (const { added, removed, count } of parts) {
+    if (removed) {
+      change.delete(at, at + sizeOf(old.slice(oldPlace, (oldPlace += count))));
+      continue;
+    }
+    const next = blocks.slice(place, (place += count));
+    if (added) change.insert(at, next);
+    else
+      for (const block of next) {
+        const source = sources.get(block);
+        if (source) sources.set(old[oldPlace]!, source);
+        oldPlace++;
+      }
+    at += sizeOf(next);
+  }
 }

@@ -100,6 +100,8 @@ function createReader(text: string, schema: Schema, all: readonly RootContent[])
   for (const node of all) {
     if (node.type === "definition" && !destinations.has(node.identifier)) destinations.set(node.identifier, node);
   }
+  /** Where the lines of the paragraph that is read begin. */
+  let column = 1;
   const rawOf = (node: Nodes) => text.slice(startOf(node), node.position!.end.offset);
   const textOf = (value: string) => (value ? [schema.text(value)] : []);
   const verbatimBlock = (kind: VerbatimKind, value: string) => schema.node("verbatimBlock", { kind }, textOf(value));
@@ -149,6 +151,7 @@ function createReader(text: string, schema: Schema, all: readonly RootContent[])
       case "paragraph": {
         const [only, ...others] = node.children;
         if (only?.type === "image" && others.length === 0) return pictureOf(only.url, only.alt, only.title);
+        column = node.position!.start.column;
         return schema.node("paragraph", null, inline(node.children, []));
       }
       case "heading":
@@ -250,12 +253,19 @@ function createReader(text: string, schema: Schema, all: readonly RootContent[])
     for (let place = 0; place < nodes.length; place++) {
       const node = nodes[place]!;
       switch (node.type) {
-        case "text":
+        case "text": {
+          // The parser drops the blanks that a line begins with. Who has pasted a log wants to see them.
+          const written = rawOf(node).split("\n");
+          const end = nodes[place - 1]?.type === "break" ? nodes[place - 1]!.position!.end.offset! : startOf(node);
+          written[0] = text.slice(end, startOf(node)) + written[0]!;
           for (const [index, line] of node.value.split("\n").entries()) {
             if (index > 0) found.push(schema.node("hardBreak", null, [], marks));
-            if (line) found.push(schema.text(line, marks));
+            const isFirst = index === 0 && end === startOf(node);
+            const indent = isFirst ? "" : /^[ \t]*/.exec(written[index] ?? "")![0].slice(column - 1);
+            if (indent + line) found.push(schema.text(indent + line, marks));
           }
           break;
+        }
         case "break":
           found.push(schema.node("hardBreak", { written: rawOf(node).replace(/\n.*/s, "\n") }, [], marks));
           break;

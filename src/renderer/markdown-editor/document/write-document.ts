@@ -17,6 +17,8 @@ export function createDocumentWriter(schema: Schema) {
   /** The blocks as they were last written or read. */
   let last: readonly Node[] = [];
   let definitions = "";
+  /** Blocks that have gone. Undoing brings them back as others that are equal. */
+  let gone: readonly Node[] = [];
 
   return {
     /** These blocks have just been read. */
@@ -28,8 +30,12 @@ export function createDocumentWriter(schema: Schema) {
     write(doc: Node): Piece[] {
       const blocks = doc.children.slice(0, doc.children.findLastIndex((block) => !isEmpty(block)) + 1);
       const pairs = pairUp(blocks, last);
+      const standing = new Set(blocks);
+      if (last !== doc.children) gone = [...gone, ...last.filter((block) => !standing.has(block))].slice(-mostGone);
       last = doc.children;
       return blocks.map((block, place) => {
+        const source = !sources.has(block) && sources.get(gone.findLast((old) => old.eq(block)) ?? block);
+        if (source) sources.set(block, source);
         const text = writeBlock(block, pairs[place], { schema, definitions });
         return { block, text: gapAbove(block, blocks[place - 1]) + text };
       });
@@ -37,6 +43,7 @@ export function createDocumentWriter(schema: Schema) {
   };
 }
 
+const mostGone = 200;
 const isEmpty = (block: Node) => block.type.name === "paragraph" && block.childCount === 0;
 
 /** For every block the one that it was made of: the same, or the only one in its place. */
@@ -52,18 +59,25 @@ function pairUp(blocks: readonly Node[], old: readonly Node[]): (Node | undefine
   });
 }
 
-function writeBlocks(blocks: readonly Node[], old: readonly Node[], context: WritingContext): string {
+/** `gapAboveList` is what parts a list from the text that it belongs to. */
+function writeBlocks(
+  blocks: readonly Node[],
+  old: readonly Node[],
+  context: WritingContext,
+  gapAboveList = "\n\n",
+): string {
   const pairs = pairUp(blocks, old);
   return blocks.reduce((text, block, place) => {
     const written = writeBlock(block, pairs[place], context);
-    return text + (place > 0 ? gapAbove(block, blocks[place - 1]) : "") + written;
+    return text + (place > 0 ? gapAbove(block, blocks[place - 1], gapAboveList) : "") + written;
   }, "");
 }
 
-function gapAbove(block: Node, above: Node | undefined): string {
+function gapAbove(block: Node, above: Node | undefined, aboveList = "\n\n"): string {
   const { gap, after } = sources.get(block) ?? {};
   if (gap !== undefined && after === (above?.type.name ?? "")) return gap;
-  return above ? "\n\n" : "";
+  if (!above) return "";
+  return block.type.name.endsWith("List") ? aboveList : "\n\n";
 }
 
 function writeBlock(block: Node, old: Node | undefined, context: WritingContext): string {
@@ -147,7 +161,7 @@ function writeList(list: Node, old: Node | undefined, context: WritingContext): 
 function writeItem(item: Node, old: Node | undefined, marker: string, context: WritingContext): string {
   const box = item.type.name === "taskItem" ? (item.attrs.checked ? "[x] " : "[ ] ") : "";
   const blocks = isEmpty(item.firstChild!) && item.childCount > 1 ? item.children.slice(1) : item.children;
-  const content = writeBlocks(blocks, old?.children ?? [], context);
+  const content = writeBlocks(blocks, old?.children ?? [], context, "\n");
   return (marker + box + content.replace(/\n(?=[^\n])/g, `\n${" ".repeat(marker.length)}`)).trimEnd();
 }
 

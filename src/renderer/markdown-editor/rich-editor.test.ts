@@ -1,0 +1,168 @@
+import type { ChainedCommands } from "@tiptap/core";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { pasteText } from "./paste-text";
+import { createRichEditor, type RichEditor } from "./rich-editor";
+
+let rich: RichEditor;
+let told: string[];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  told = [];
+  const nothing = () => false;
+  rich = createRichEditor({
+    element: document.createElement("div"),
+    label: "",
+    placeholder: "",
+    isEditable: true,
+    fileAccess: () => undefined,
+    onChange: (text) => told.push(text),
+    onSave: nothing,
+    onCancel: nothing,
+    onLink: nothing,
+    onFiles: nothing,
+  });
+});
+afterEach(() => {
+  rich.editor.destroy();
+  vi.useRealTimers();
+});
+
+/** The caret goes behind the text, or the text is selected. */
+function go(text: string, selects = false): void {
+  rich.editor.state.doc.descendants((node, at) => {
+    const place = node.text?.indexOf(text) ?? -1;
+    if (place < 0) return;
+    const end = at + place + text.length;
+    rich.editor.commands.setTextSelection({ from: selects ? end - text.length : end, to: end });
+  });
+}
+const show = (text: string) => {
+  rich.show(text);
+  vi.runAllTimers();
+};
+
+test.each<[does: string, before: string, at: string, run: (chain: ChainedCommands) => ChainedCommands, after: string]>([
+  [
+    "a new item",
+    "*   甲\n*   乙\n",
+    "甲",
+    (chain) => chain.splitListItem("listItem").insertContent("新"),
+    "*   甲\n*   新\n*   乙\n",
+  ],
+  [
+    "a new item of loose ones",
+    "3) 甲\n\n4) 乙",
+    "甲",
+    (chain) => chain.splitListItem("listItem").insertContent("新"),
+    "3) 甲\n\n4) 新\n\n5) 乙",
+  ],
+  [
+    "an item further in",
+    "1. 甲\n2. 乙\n3. 丙",
+    "乙",
+    (chain) => chain.sinkListItem("listItem"),
+    "1. 甲\n   1. 乙\n2. 丙",
+  ],
+  ["an item further out", "- 甲\n    - 乙\n- 丙", "乙", (chain) => chain.liftListItem("listItem"), "- 甲\n- 乙\n- 丙"],
+  [
+    "a ticked box",
+    "- [ ] 甲\n- [ ] 乙",
+    "乙",
+    (chain) => chain.updateAttributes("taskItem", { checked: true }),
+    "- [ ] 甲\n- [x] 乙",
+  ],
+  ["a heading", "前\n\n甲\n\n后_斜_", "甲", (chain) => chain.setHeading({ level: 2 }), "前\n\n## 甲\n\n后_斜_"],
+  ["a list", "甲\n\n乙", "乙", (chain) => chain.toggleTaskList(), "甲\n\n- [ ] 乙"],
+  ["a row", "|甲|乙|\n|:-:|-|\n|1|2|", "1", (chain) => chain.addRowAfter(), "|甲|乙|\n|:-:|-|\n|1|2|\n|  |  |"],
+  ["a quotation", "甲\n\n- 乙", "甲", (chain) => chain.toggleBlockquote(), "> 甲\n\n- 乙"],
+  ["code", "甲\n\n乙", "甲", (chain) => chain.toggleCodeBlock(), "```\n甲\n```\n\n乙"],
+  ["two paragraphs of one", "甲乙  \n丙", "甲", (chain) => chain.splitBlock(), "甲\n\n乙  \n丙"],
+  ["one of two", "甲\n\n\n乙\n\n***", "甲", (chain) => chain.joinForward(), "甲乙\n\n***"],
+])("%s changes nothing around it", (_, before, at, run, after) => {
+  show(before);
+  go(at);
+  expect(told).toEqual([]);
+  run(rich.editor.chain()).run();
+  expect(told.at(-1)).toBe(after);
+  rich.editor.commands.undo();
+  expect(told.at(-1)).toBe(before);
+});
+
+test.each([
+  ["甲乙丙", "乙", "bold", "甲**乙**丙"],
+  ["C:\\a_b 甲 [x] 乙", "甲 ", "italic", "C:\\a_b *甲* [x] 乙"],
+  ["甲 * 乙", "乙", "strike", "甲 * ~~乙~~"],
+  ["## 甲乙 ##", "乙", "underline", "## 甲<u>乙</u>"],
+  ["甲`乙", "甲`乙", "code", "``甲`乙``"],
+])("in %j %j becomes %s", (before, at, mark, after) => {
+  show(before);
+  go(at, true);
+  rich.editor.commands.toggleMark(mark);
+  expect(told).toEqual([after]);
+});
+
+test.each([
+  "# 标题",
+  "- 项",
+  "1. 项",
+  "**粗**",
+  "<b>a</b>",
+  "a_b_c *d* `e`",
+  "[x](y)",
+  "---",
+  "| a |\n| - |",
+  "    x",
+  "&amp; \\*",
+  "> 引",
+])("what was meant as text is read as text again: %s", (text) => {
+  show("前\n\n甲");
+  go("甲");
+  pasteText(rich.editor.view, `：${text}\n${text}`);
+  rich.editor.commands.splitBlock();
+  pasteText(rich.editor.view, text);
+  const written = told.at(-1)!;
+  const typed = rich.editor.getText();
+  show("");
+  show(written);
+  expect(rich.editor.getText()).toBe(typed);
+});
+
+test("another text takes its place block by block, and the caret and what can be undone stay", () => {
+  show("一\n\n二\n\n* 三\n");
+  go("二");
+  rich.editor.commands.insertContent("新");
+  expect(told).toEqual(["一\n\n二新\n\n* 三\n"]);
+  // The owner is slower than the keys.
+  rich.editor.commands.insertContent("字");
+  show(told[0]!);
+  expect(rich.editor.getText()).toContain("二新字");
+
+  show("零\n\n一\n\n二新字\n\n- 三\n- 四\n");
+  expect(rich.editor.state.selection.$head.parent.textContent).toBe("二新字");
+  rich.editor.commands.insertContent("！");
+  expect(told.at(-1)).toBe("零\n\n一\n\n二新字！\n\n- 三\n- 四\n");
+  rich.editor.commands.undo();
+  rich.editor.commands.undo();
+  expect(told.at(-1)).toBe("零\n\n一\n\n二\n\n- 三\n- 四\n");
+});
+
+test("a long text comes in pieces, is never cut off, and lasts through a change in the middle", () => {
+  const text =
+    Array.from(
+      { length: 2_000 },
+      (_, place) => `* ${place}\n${place % 9 ? "" : "\n```\n\n# x\n```\n\n段 [a]\n\n"}`,
+    ).join("") + "\n[a]: b";
+  rich.show(text);
+  go("3");
+  rich.editor.commands.insertContent("x");
+  expect(told.at(-1)).toHaveLength(text.length + 1);
+  vi.runAllTimers();
+  rich.editor.commands.undo();
+  expect(told.at(-1)).toBe(text);
+  const other = text.replace("* 1000\n", "* 1000\n* 新\n");
+  show(other);
+  go("新");
+  rich.editor.commands.insertContent("的");
+  expect(told.at(-1)).toBe(other.replace("* 新", "* 新的"));
+});
