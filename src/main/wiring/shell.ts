@@ -1,10 +1,12 @@
 import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import type { DesktopWindow } from "@riziro/desktop";
+import { runProcess } from "@riziro/desktop/processes";
 import { registerBadgeHandler } from "../shell/badge/handler";
 import { recordEvent } from "../shell/log/events";
 import { registerNoticeHandler } from "../shell/notices/handler";
 import { createPageFiles } from "../shell/page-files";
+import { recognizeHandwriting } from "../shell/pen/recognize-handwriting";
 import { registerScratchPadHandlers } from "../shell/scratch-pad/handlers";
 import { createScratchPad } from "../shell/scratch-pad/scratch-pad";
 import { createAutoLaunch } from "../shell/settings/auto-launch";
@@ -46,6 +48,14 @@ export function wireShell(base: Base, isQuitting: () => boolean) {
   registerBadgeHandler(desktop);
   registerNoticeHandler(desktop);
   registerCustomSounds({ messages: desktop.messages, settings, directory: layout.soundsDir });
+  desktop.messages.handle("pen:recognize", (_, image) =>
+    recognizeHandwriting(image, {
+      platform: process.platform,
+      directory: join(builtDirectory, "pen-ocr"),
+      run: runProcess,
+      systemRoot: process.env.SystemRoot,
+    }),
+  );
   registerScratchPadHandlers(
     desktop,
     createScratchPad({ path: layout.scratchPadPath, changed: () => catalogChanged("scratch-pad") }),

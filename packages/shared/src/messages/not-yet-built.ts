@@ -107,7 +107,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "execution-environment:update",
 
   // desktop-services
-  "pen:recognize",
 
   // files
   "file:docx-to-html",

@@ -23,6 +23,7 @@ import { useSessionPresets } from "./controls/session-presets";
 import { useQuotePreview } from "./mentions/quote-preview";
 import { useChips } from "./mentions/use-chips";
 import { SessionHandoffCard } from "./handoff/handoff-card";
+import { PenInkOverlay } from "./pen/pen-ink-overlay";
 import { BackgroundWork } from "./processes/background-work";
 import { SessionQueue } from "./queue/session-queue";
 import { agentTrayOf } from "./sending/agent-message";
@@ -134,6 +135,12 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
         onPasteFiles={attach}
         onPasteLongText={tray.addText}
       >
+        <PenInkOverlay
+          onText={(text) => {
+            composer.current?.insertText(text);
+            focus();
+          }}
+        />
         <BindingNotice sessionId={sessionId} onSelectModel={() => onChoosingModel(true)} />
         <SessionHandoffCard sessionId={sessionId} />
         <SessionQueue sessionId={sessionId} canSend={status === "ok"} onTaken={focus} />

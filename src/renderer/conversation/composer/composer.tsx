@@ -10,7 +10,7 @@ import type { ComposerTool } from "./toolbar/shown-tools";
 import { WritingField, type WritingHandle } from "./writing-field";
 import { asMessage } from "./writing-rules";
 
-export type ComposerHandle = Pick<WritingHandle, "focus" | "insertChips">;
+export type ComposerHandle = Pick<WritingHandle, "focus" | "insertChips" | "insertText">;
 
 interface ComposerProps {
   ref: Ref<ComposerHandle>;
@@ -53,7 +53,15 @@ export function Composer({ ref, draft, tools, children, hasAttachments = false, 
   const canSend = takesMessage && (hasText || hasAttachments);
 
   const focus = () => field.current?.focus();
-  useImperativeHandle(ref, () => ({ focus, insertChips: (chips) => field.current?.insertChips(chips) }), []);
+  useImperativeHandle(
+    ref,
+    () => ({
+      focus,
+      insertChips: (chips) => field.current?.insertChips(chips),
+      insertText: (text) => field.current?.insertText(text),
+    }),
+    [],
+  );
 
   function send(): void {
     field.current?.flush();

@@ -8,7 +8,7 @@ import type { EditorSetting, MountedEditor, mountEditor } from "./editor/mount-e
 import { useFieldHeights } from "./field-heights";
 import { fieldMarks, handOver, isEnter, meaningOfEnter, type FieldState, type WritingRules } from "./writing-rules";
 
-export type WritingHandle = Pick<MountedEditor, "focus" | "flush" | "insertChips">;
+export type WritingHandle = Pick<MountedEditor, "focus" | "flush" | "insertChips" | "insertText">;
 
 interface WritingFieldProps extends FieldState {
   ref: Ref<WritingHandle>;
@@ -43,6 +43,10 @@ export function WritingField({ ref, draft, isRich, rules, placeholder, isDisable
     () => ({
       focus: () => (editor.current ?? standIn.current)?.focus(),
       flush: () => editor.current?.flush(),
+      insertText(text) {
+        if (editor.current) editor.current.insertText(text);
+        else store.set(draft, store.get(draft) + text);
+      },
       insertChips(chips) {
         if (editor.current) editor.current.insertChips(chips);
         else store.set(draft, `${store.get(draft)}${chips.map(chipText).join(" ")} `);

@@ -31,6 +31,7 @@ export interface MountedEditor {
   hasFocus(): boolean;
   /** Brings the draft up to the last key. */
   flush(): void;
+  insertText(text: string): void;
   insertChips(chips: readonly Chip[]): void;
   show(state: FieldState): void;
   destroy(): void;
@@ -133,6 +134,10 @@ export function mountEditor(element: HTMLElement, setting: EditorSetting): Mount
     },
     hasFocus: () => editor.view.hasFocus(),
     flush,
+    insertText(text) {
+      insertText(editor.view, text);
+      flush();
+    },
     insertChips(chips) {
       insertChips(editor.view, chips);
       flush();

@@ -1,0 +1,109 @@
+import { useEffect, useEffectEvent, useRef } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { buildStrokeOutline, isInkPointer, strokesToPngDataUrl, type InkStroke } from "./ink-strokes";
+
+/** A pen that moves less than this only points. */
+const tapReach = 4;
+/** Whoever lifts the pen for longer has written what they wanted. */
+const pauseMs = 1_400;
+const strokeSize = 3.2;
+const controls = "button, a, input, textarea, select, [role=button], [contenteditable=false]";
+
+/** On a system without recognition a pen points like a mouse. That is known after the first words. */
+let isUnsupported = false;
+
+/** Lies over the surface in which it stands. What is written there with a pen becomes text. */
+export function PenInkOverlay({ onText }: { onText(text: string): void }) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const take = useEffectEvent(onText);
+
+  useEffect(() => {
+    const ink = canvas.current!;
+    const surface = ink.parentElement!;
+    const end = new AbortController();
+    const options = { capture: true, signal: end.signal };
+    let strokes: InkStroke[] = [];
+    let drawn: { pointer: number; stroke: InkStroke; isInk: boolean } | undefined;
+    let pause: number | undefined;
+
+    function pointOf({ clientX, clientY, pressure }: PointerEvent) {
+      const { left, top } = ink.getBoundingClientRect();
+      return { x: clientX - left, y: clientY - top, pressure };
+    }
+    function draw(): void {
+      const { clientWidth: width, clientHeight: height } = ink;
+      const scale = window.devicePixelRatio;
+      ink.width = width * scale;
+      ink.height = height * scale;
+      const context = ink.getContext("2d");
+      if (!context) return;
+      context.scale(scale, scale);
+      context.fillStyle = getComputedStyle(ink).color;
+      for (const { points, size } of drawn?.isInk ? [...strokes, drawn.stroke] : strokes) {
+        context.fill(buildStrokeOutline(points, size));
+      }
+    }
+    async function recognize(): Promise<void> {
+      const written = strokes;
+      strokes = [];
+      const { text, error } = await desktopAPI.recognizeHandwriting(strokesToPngDataUrl(written) ?? "");
+      draw();
+      if (text) take(text);
+      else if (error === "unsupported-platform") {
+        isUnsupported = true;
+        toast("这个系统不能识别手写");
+      } else toast.error(error ? "手写没能识别" : "没有认出文字，请写得大一些");
+    }
+
+    surface.addEventListener(
+      "pointerdown",
+      (event) => {
+        if (isUnsupported || drawn || !isInkPointer(event) || (event.target as Element).closest(controls)) return;
+        clearTimeout(pause);
+        drawn = {
+          pointer: event.pointerId,
+          stroke: { points: [pointOf(event)], size: strokeSize },
+          isInk: strokes.length > 0,
+        };
+        if (drawn.isInk) event.preventDefault();
+      },
+      options,
+    );
+    window.addEventListener(
+      "pointermove",
+      (event) => {
+        if (event.pointerId !== drawn?.pointer) return;
+        const { points } = drawn.stroke;
+        points.push(...(event.getCoalescedEvents?.() ?? [event]).map(pointOf));
+        const [first, last] = [points[0]!, points.at(-1)!];
+        drawn.isInk ||= Math.hypot(last.x - first.x, last.y - first.y) > tapReach;
+        if (!drawn.isInk) return;
+        getSelection()?.removeAllRanges();
+        event.preventDefault();
+        draw();
+      },
+      options,
+    );
+    for (const name of ["pointerup", "pointercancel"] as const) {
+      window.addEventListener(
+        name,
+        (event) => {
+          if (event.pointerId !== drawn?.pointer) return;
+          if (drawn.isInk) strokes.push(drawn.stroke);
+          drawn = undefined;
+          if (strokes.length > 0) pause = window.setTimeout(() => void recognize().catch(console.error), pauseMs);
+        },
+        options,
+      );
+    }
+    return () => {
+      end.abort();
+      clearTimeout(pause);
+    };
+  }, []);
+
+  return (
+    <canvas ref={canvas} aria-hidden className="pointer-events-none absolute inset-0 z-10 size-full text-foreground" />
+  );
+}
