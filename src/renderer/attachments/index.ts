@@ -5,6 +5,7 @@ export { draftTrayOf, forgetDraftAttachments } from "./draft-attachments";
 export { FileDropZone } from "./file-drop-zone";
 export { conversationKeeper } from "./file-keeper";
 export { copyPath, openInOwnWindow, openWithDefaultApp, showInFolder } from "./files/file-commands";
+export { findFile } from "./files/find-file";
 export { FileMenuItems } from "./files/file-menu-items";
 export { FileLink, FileOpener } from "./files/file-opener";
 export { LocalPicture } from "./files/local-picture";

@@ -8,6 +8,7 @@ export { ChatTimeline } from "./chat/lazy-chat-timeline";
 export type { ChatTimelineProps } from "./chat/chat-timeline";
 export { noReplyAtom, type LiveReply, type LiveReplyAtom } from "./chat/live-reply";
 export type { InlineEditResult, MessageActions } from "./chat/message/message-actions";
+export { fileAtAddress } from "./files/file-names";
 export { Markdown } from "./markdown/lazy-markdown";
 export { WikilinkNavigationContext } from "./markdown/wiki-links";
 export { formatMessageTime } from "./message/message-time";

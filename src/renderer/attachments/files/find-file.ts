@@ -6,8 +6,6 @@ import { nameOf } from "../../lib/paths";
 import { useOnLeaving } from "../../lib/use-on-leaving";
 import { BasePathsContext } from "../picture-address";
 
-export type FindFile = (path: string) => Promise<string | undefined>;
-
 /** For what a text names: its relative paths begin at its own folders, or where the session works. */
 export function useFileAccess(sessionId: string): FileAccess {
   const basePaths = use(BasePathsContext);
@@ -19,28 +17,35 @@ export function useFileAccess(sessionId: string): FileAccess {
 
 /**
  * Finds the file that a text means by a path: where the path says, and a relative one otherwise by its name in the
- * session's folders. A search ends with the view that asked.
+ * session's folders. Fails, in words for the person, for what the session may not see.
  */
-export function useFindFile(access: FileAccess): FindFile {
+export async function findFile(
+  path: string,
+  access: FileAccess,
+  searching: (requestId: string | undefined) => void = () => {},
+): Promise<string | undefined> {
+  const described = await desktopAPI.describePath(path, access);
+  if (described.kind === "denied")
+    throw new Error("它不在这个会话能访问的文件夹里，或者属于系统、密钥等受保护的文件。");
+  if (described.kind !== "missing") return described.path;
+  if (splitDisplayPath(path).root !== "") return undefined;
+
+  const requestId = crypto.randomUUID();
+  searching(requestId);
+  const { candidate, error } = await desktopAPI.searchFileCandidate({
+    sessionId: access.sessionId!,
+    requestId,
+    targetName: nameOf(path),
+    mode: "simple",
+  });
+  searching(undefined);
+  if (error) throw new Error(error);
+  return candidate?.path;
+}
+
+/** A search ends with the view that asked. */
+export function useFindFile(access: FileAccess): (path: string) => Promise<string | undefined> {
   const searching = useRef<string>(undefined);
   useOnLeaving(() => void (searching.current && desktopAPI.cancelFileSearch(searching.current).catch(() => {})));
-
-  return async (path) => {
-    const described = await desktopAPI.describePath(path, access);
-    if (described.kind === "denied")
-      throw new Error("它不在这个会话能访问的文件夹里，或者属于系统、密钥等受保护的文件。");
-    if (described.kind !== "missing") return described.path;
-    if (splitDisplayPath(path).root !== "") return undefined;
-
-    const requestId = (searching.current = crypto.randomUUID());
-    const { candidate, error } = await desktopAPI.searchFileCandidate({
-      sessionId: access.sessionId!,
-      requestId,
-      targetName: nameOf(path),
-      mode: "simple",
-    });
-    searching.current = undefined;
-    if (error) throw new Error(error);
-    return candidate?.path;
-  };
+  return (path) => findFile(path, access, (requestId) => (searching.current = requestId));
 }

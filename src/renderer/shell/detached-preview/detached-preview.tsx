@@ -10,6 +10,7 @@ import { DefaultAppOpenButton } from "../../views/preview/frame/default-app-open
 import { getPreviewAccess, getPreviewFilePath } from "../../views/preview/frame/preview-paths";
 import { PreviewPanel } from "../../views/preview/preview-panel";
 import { PreviewToolsPlace } from "../../views/preview/preview-view";
+import { DocumentLinks } from "../document-links";
 
 export function DetachedPreview({ sessionId }: { sessionId: string }) {
   const [shown, setShown] = useAtom(detachedPreviewsAtom);
@@ -30,6 +31,7 @@ export function DetachedPreview({ sessionId }: { sessionId: string }) {
 
   return (
     <PreviewToolsPlace value={toolsPlace}>
+      <DocumentLinks sessionId={sessionId} />
       <div className="flex h-full flex-col">
         <header className="flex min-h-12 shrink-0 items-center gap-1 border-b border-border px-3 py-1">
           {shown!.length > 1 && (

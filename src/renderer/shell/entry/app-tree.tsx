@@ -6,6 +6,7 @@ import { NoticeStack } from "../../ui/notice-stack";
 import { KeyboardNavigation, KeyboardShortcuts } from "../../state/keys";
 import { SessionSwitcher } from "../switcher/session-switcher";
 import { WindowState } from "../../state";
+import { DocumentLinks } from "../document-links";
 import { TextMenu } from "../text-menu/text-menu";
 import { App } from "./app";
 import { CoreTargetGate } from "./core-target-gate";
@@ -36,6 +37,7 @@ export function AppTree() {
         <GlobalAgentListeners />
         <AgentQueues />
         <DesktopCalls />
+        <DocumentLinks />
         <App />
         <SessionSwitcher />
         <NoticeStack />

@@ -1,7 +1,8 @@
 import { useMemo } from "react";
+import { nameOf } from "../../lib/paths";
 import { FileLines } from "./file-cards";
 import { fileChangeOf } from "./file-change";
-import { fileNameOf, pathOf } from "./tool-call";
+import { pathOf } from "./tool-call";
 import { toolCard } from "./tool-result-view";
 
 export interface ChangePreviewProps {
@@ -17,7 +18,7 @@ export default function LoadedChangePreview({ toolName, input }: ChangePreviewPr
   );
   return (
     <div className={toolCard}>
-      <FileLines path={fileNameOf(pathOf(input))} lines={lines} />
+      <FileLines path={nameOf(pathOf(input))} lines={lines} />
     </div>
   );
 }

@@ -1,12 +1,13 @@
 import { FileText } from "lucide-react";
 import { useMemo, useState, type ReactNode } from "react";
+import { nameOf } from "../../lib/paths";
 import { Button } from "../../ui/button";
 import { FileWords } from "../files/file-path-chip";
 import { CodeLines, type CodeLine } from "../code/code-lines";
-import { limitGrepMatches, parseGrepOutput, readLines } from "./file-results";
+import { foundFile, limitGrepMatches, parseGrepOutput, readLines } from "./file-results";
 import { OutputCollapse } from "./output-collapse";
 import { cardPadding, PlainOutput } from "./plain-output";
-import { fileNameOf, pathOf, startLineOf, textField } from "./tool-call";
+import { pathOf, startLineOf, textField } from "./tool-call";
 
 interface CardProps {
   input: unknown;
@@ -16,14 +17,22 @@ interface CardProps {
 const linesAtFirst = 300;
 const matchesAtFirst = 15;
 
-function FileHeading({ path, isEdited, children }: { path: string; isEdited?: boolean; children?: ReactNode }) {
+interface FileHeadingProps {
+  path: string;
+  /** The file that is meant, where the path is not all of it. */
+  opens?: string;
+  isEdited?: boolean;
+  children?: ReactNode;
+}
+
+function FileHeading({ path, opens = path, isEdited, children }: FileHeadingProps) {
   return (
     <p className="flex h-7 items-center gap-1.5 border-b border-border bg-field-hover px-3 text-caption text-muted-foreground">
       <FileText aria-hidden className="size-3.5 shrink-0" />
       {/* Of a long path it is the end that tells. */}
       <span dir="rtl" title={path} className="min-w-0 truncate">
         <bdi>
-          <FileWords path={path} isEdited={isEdited}>
+          <FileWords path={opens} isEdited={isEdited}>
             {path}
           </FileWords>
         </bdi>
@@ -53,7 +62,7 @@ export function FileLines({ path, lines, isEdited = false }: FileLinesProps) {
   return (
     <>
       {/* The name alone has been said by whoever shows the card. */}
-      {path !== fileNameOf(path) && <FileHeading path={path} isEdited={isEdited} />}
+      {path !== nameOf(path) && <FileHeading path={path} isEdited={isEdited} />}
       <CodeLines path={path} lines={shown} />
       {lines.length > linesAtFirst && (
         <div className="flex border-t border-border p-1 text-muted-foreground">
@@ -70,6 +79,7 @@ export function GrepResultView({ input, result }: CardProps) {
   const groups = useMemo(() => parseGrepOutput(result), [result]);
   const [isWhole, setIsWhole] = useState(false);
   if (groups.length === 0) return <PlainOutput text={result} />;
+  const searched = pathOf(input);
   const total = groups.reduce((count, { matches }) => count + matches.length, 0);
   return (
     <div className="text-caption">
@@ -78,12 +88,14 @@ export function GrepResultView({ input, result }: CardProps) {
       </p>
       {limitGrepMatches(groups, isWhole ? Infinity : matchesAtFirst).map(({ file, matches }, group) => (
         <section key={file} className="border-t border-border">
-          <FileHeading path={file}>({groups[group]!.matches.length})</FileHeading>
+          <FileHeading path={file} opens={foundFile(searched, file)}>
+            ({groups[group]!.matches.length})
+          </FileHeading>
           <div className="py-1 font-mono leading-5">
             {matches.map(({ line, content }, index) => (
               <p key={index} className="flex gap-3 px-3">
                 <span className="min-w-[4ch] shrink-0 text-end select-none">
-                  <FileWords path={file} line={line}>
+                  <FileWords path={foundFile(searched, file)} line={line}>
                     {line}
                   </FileWords>
                 </span>
@@ -120,7 +132,8 @@ function emphasised(content: string, pattern: string): ReactNode {
   );
 }
 
-export function GlobResultView({ result }: Pick<CardProps, "result">) {
+export function GlobResultView({ input, result }: CardProps) {
+  const searched = pathOf(input);
   const filesIn = (text: string) => text.split("\n").filter((line) => line.trim() && !/^No files found/.test(line));
   return (
     <div className={`${cardPadding} text-caption`}>
@@ -135,7 +148,7 @@ export function GlobResultView({ result }: Pick<CardProps, "result">) {
               <li key={index} className="flex h-5.5 items-center gap-1.5">
                 <FileText aria-hidden className="size-3.5 shrink-0 text-muted-foreground" />
                 <span className="truncate font-mono">
-                  <FileWords path={path}>{path}</FileWords>
+                  <FileWords path={foundFile(searched, path)}>{path}</FileWords>
                 </span>
               </li>
             ))}

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { CodeLine } from "../code/code-lines";
 import { fileChangeOf } from "./file-change";
-import { parseGrepOutput, plainOutput, readLines } from "./file-results";
+import { foundFile, parseGrepOutput, plainOutput, readLines } from "./file-results";
 import { parseTaskDetailText, parseTaskList } from "./task-results";
 
 const marks = { same: " ", added: "+", removed: "-", gap: "~" };
@@ -45,6 +45,14 @@ test("matches are grouped by their file", () => {
     { file: "b", matches: [{ line: 1, content: "" }] },
   ]);
 });
+
+test.each([
+  ["src", "a.ts", "src/a.ts"],
+  ["./src/", "src/a.ts", "src/a.ts"],
+  ["src/a.ts", "a.ts", "src/a.ts"],
+  ["", "a.ts", "a.ts"],
+  ["/work", "/work/a.ts", "/work/a.ts"],
+])("a search of %j that finds %s means %s", (searched, file, meant) => expect(foundFile(searched, file)).toBe(meant));
 
 test("output loses what was meant for a terminal", () => {
   expect(plainOutput("\u001b[32m好\u001b[0m\r\n10%\r100%\n")).toBe("好\n100%");

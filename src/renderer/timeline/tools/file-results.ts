@@ -1,4 +1,5 @@
 /** What can be recognised in the answers of the tools that read and search files. */
+import { joinPath, nameOf } from "../../lib/paths";
 import type { CodeLine } from "../code/code-lines";
 
 const numberedLine = /^\s*(\d{1,15})(?:\t|→\s?|\s+|$)/;
@@ -32,6 +33,13 @@ export function parseGrepOutput(result: string): GrepMatchGroup[] {
     groups.get(file)!.matches.push({ line: Number(line), content });
   }
   return [...groups.values()];
+}
+
+/** A search names what it finds from the folder that was searched, or from where the agent works. */
+export function foundFile(searched: string, file: string): string {
+  const folder = searched.replace(/^\.[\\/]|[\\/]+$/g, "");
+  if (!folder || folder === "." || file.startsWith(`${folder}/`)) return file;
+  return nameOf(folder) === file && /\.\w+$/.test(file) ? folder : joinPath(folder, file);
 }
 
 export function limitGrepMatches(groups: readonly GrepMatchGroup[], limit: number): GrepMatchGroup[] {

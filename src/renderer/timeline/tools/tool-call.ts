@@ -31,8 +31,6 @@ export function recordsField(record: unknown, name: string): Record<string, unkn
 
 export const pathOf = (input: unknown) => textField(input, "file_path", "filePath", "notebook_path", "path");
 
-export const fileNameOf = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;
-
 /** The line of the file at which a call says that it begins. */
 export function startLineOf(input: unknown): number | undefined {
   if (!isRecord(input)) return undefined;

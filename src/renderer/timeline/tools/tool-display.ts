@@ -26,8 +26,9 @@ import {
   Wrench,
   type LucideIcon,
 } from "lucide-react";
+import { nameOf } from "../../lib/paths";
 import { taskStatuses } from "./task-results";
-import { fileNameOf, pathOf, recordsField, textField, type ToolCall } from "./tool-call";
+import { pathOf, recordsField, textField, type ToolCall } from "./tool-call";
 
 interface ToolDisplay {
   Icon: LucideIcon;
@@ -41,7 +42,7 @@ interface ToolDisplay {
 
 type KnownTool = Omit<ToolDisplay, "subject"> & { subject?(input: unknown, details: unknown): string };
 
-const file = (input: unknown) => fileNameOf(pathOf(input));
+const file = (input: unknown) => nameOf(pathOf(input));
 const field = (name: string) => (input: unknown) => textField(input, name);
 const none = () => "";
 

@@ -39,7 +39,7 @@ export function ToolResultView({ call }: { call: ToolCall }) {
     case "Grep":
       return <GrepResultView input={input} result={result} />;
     case "Glob":
-      return <GlobResultView result={result} />;
+      return <GlobResultView input={input} result={result} />;
     case "web_search":
     case "WebSearch":
       return <WebSearchResultView result={result} />;

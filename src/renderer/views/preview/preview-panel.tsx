@@ -54,6 +54,7 @@ export function PreviewPanel({ sessionId, state, onModeChange }: PreviewPanelPro
             filePath={getPreviewFilePath(state)}
             access={access}
             isReadOnly={state.readOnly}
+            line={state.line}
             version={version}
           />
         ) : (
@@ -64,9 +65,9 @@ export function PreviewPanel({ sessionId, state, onModeChange }: PreviewPanelPro
   );
 }
 
-type FileContentProps = Pick<PreviewViewProps, "filePath" | "access" | "isReadOnly"> & { version: number };
+type FileContentProps = Pick<PreviewViewProps, "filePath" | "access" | "isReadOnly" | "line"> & { version: number };
 
-function FileContent({ filePath, access, isReadOnly, version }: FileContentProps) {
+function FileContent({ filePath, access, isReadOnly, line, version }: FileContentProps) {
   const key = cacheKeyOf("路径", { filePath, access });
   const load = useCallback(async () => {
     const found = await desktopAPI.describePath(filePath, access);
@@ -96,7 +97,7 @@ function FileContent({ filePath, access, isReadOnly, version }: FileContentProps
       const View = previewViews[human];
       const { revision, size } = found;
       if (!View) return <UnshownFile title="这种文件不能预览" {...{ filePath, access, reason }} />;
-      return <View {...{ filePath, access, revision, size, isReadOnly }} />;
+      return <View {...{ filePath, access, revision, size, isReadOnly, line }} />;
     }
   }
 }

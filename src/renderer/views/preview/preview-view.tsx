@@ -10,6 +10,8 @@ export interface PreviewViewProps {
   /** Another one whenever the file has changed: the view reads it again, and the reader keeps their place. */
   revision: string;
   size: number;
+  /** The line that the person wants to see, counted from 1. */
+  line?: number | undefined;
   isReadOnly: boolean;
   /** An agent waits until this very content is shown. */
   requested?: { requestId: string; revision: string };

@@ -8,7 +8,8 @@ import {
   type SDKUserMessage,
 } from "@riziro/shared/agent-messages";
 import type { ShownAttachment } from "../../../attachments";
-import { fileNameOf, recordsField, textField, type ToolCall } from "../../tools/tool-call";
+import { nameOf } from "../../../lib/paths";
+import { recordsField, textField, type ToolCall } from "../../tools/tool-call";
 
 type ToolUse = Extract<SDKContentBlock, { type: "tool_use" }>;
 
@@ -97,7 +98,7 @@ function toolImageOf(candidate: unknown): ShownAttachment[] {
   const localPath = textField(candidate, "localPath", "path");
   const mediaType = textField(candidate, "mediaType");
   if (!localPath || !/^image\/[\w+.-]+$/.test(mediaType)) return [];
-  return [{ localPath, mediaType, filename: textField(candidate, "filename") || fileNameOf(localPath) }];
+  return [{ localPath, mediaType, filename: textField(candidate, "filename") || nameOf(localPath) }];
 }
 
 function inlineImageOf(part: Record<string, unknown>): string[] {

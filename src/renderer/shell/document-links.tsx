@@ -1,0 +1,57 @@
+import { useStore } from "jotai";
+import { useEffect } from "react";
+import { toast } from "sonner";
+import { findFile } from "../attachments";
+import { failureText } from "../lib/failure-text";
+import { nameOf, parentOf } from "../lib/paths";
+import { detachedPreviewsAtom, filePreviewStatesAtom, openFilePreview, tabsAtom, type Store } from "../state";
+import { fileAtAddress } from "../timeline";
+
+interface ShownDocument {
+  sessionId: string;
+  filePath: string;
+}
+
+/**
+ * Shows nothing; opens the files that links in a shown document name. Viewers draw such links as they stand in the
+ * document, and the browser would follow them. In a window of its own the document's session is given.
+ */
+export function DocumentLinks({ sessionId }: { sessionId?: string }) {
+  const store = useStore();
+  useEffect(() => {
+    function onClick(event: MouseEvent): void {
+      const link = event.composedPath().find((target) => target instanceof HTMLAnchorElement);
+      // In a text that is being written a click sets the cursor.
+      const isMeant = link && (!link.isContentEditable || event.ctrlKey || event.metaKey);
+      const file = isMeant && !event.defaultPrevented ? fileAtAddress(link.getAttribute("href") ?? "") : undefined;
+      const shown = file && documentAround(store, link!, sessionId);
+      if (!file || !shown) return;
+      event.preventDefault();
+      open(store, shown, file).catch((error: unknown) =>
+        toast.error(`不能打开“${nameOf(file.path)}”`, { description: failureText(error) }),
+      );
+    }
+    window.addEventListener("click", onClick);
+    return () => window.removeEventListener("click", onClick);
+  }, [store, sessionId]);
+  return null;
+}
+
+function documentAround(store: Store, link: Element, sessionId: string | undefined): ShownDocument | undefined {
+  const own = store.get(detachedPreviewsAtom)?.at(-1);
+  if (own && sessionId) return { sessionId, filePath: own.filePath };
+  const id = link.closest("[data-preview-tab-id]")?.getAttribute("data-preview-tab-id");
+  const tab = store.get(tabsAtom).find((each) => each.id === id);
+  const state = tab && store.get(filePreviewStatesAtom).get(tab.id);
+  return state && { sessionId: tab.sessionId, filePath: state.filePath };
+}
+
+async function open(
+  store: Store,
+  { sessionId, filePath }: ShownDocument,
+  { path, line }: { path: string; line?: number },
+) {
+  const found = await findFile(path, { sessionId, candidateBasePaths: [parentOf(filePath)] });
+  if (!found) return void toast.error(`未找到文件：${nameOf(path)}`);
+  openFilePreview(store, sessionId, { filePath: found, readOnly: true, ...(line && { line }) });
+}
