@@ -2,6 +2,7 @@ import { homedir } from "node:os";
 import { createFiles } from "../files";
 import { createGitChanges } from "../git";
 import { createPreviews } from "../previews";
+import { createScreenshots } from "../previews/screenshots";
 import type { Base } from "./base";
 import type { EnvironmentArea } from "./environment";
 import type { SessionsArea } from "./sessions";
@@ -34,5 +35,6 @@ export function wireFiles({ layout, desktop, scopedMessages }: Base, { shell, se
     ...{ openWindow: shell.openWindow, workAreaAround: shell.workAreaAround },
   });
   previews.registerHandlers(scopedMessages);
+  createScreenshots({ desktop, homeDir: homedir() }).registerHandlers(desktop.messages);
   return { ...files, previews };
 }

@@ -127,7 +127,11 @@ function createHiddenPage(id: string, target: PageTarget, admit: PageServer["adm
     page,
     show: ({ content, view }: HiddenPageOptions) =>
       unlessClosed(async () => {
-        await Promise.all([session.send("Page.enable"), setView(view)]);
+        await Promise.all([
+          session.send("Page.enable"),
+          session.send("Emulation.setScrollbarsHidden", { hidden: true }),
+          setView(view),
+        ]);
         if ("document" in content) return showDocument(content.document);
         await session.send("Page.addScriptToEvaluateOnNewDocument", { source: line.admissionScript });
         await load(content.address);

@@ -221,7 +221,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   // previews
   "agent:list-image-generations",
   "agent:retry-image-generation",
-  "screenshot:capture",
   "visualization:export",
   "visualization:list",
   "visualization:read",

@@ -33,7 +33,9 @@ async function showOffice(
   sourceUrl: string,
 ): Promise<RenderedPreview> {
   const viewer = await loadOfficeViewer(kind, place, sourceUrl);
-  viewer.fitPage();
+  // A sheet has no page that could fit, only cells that are to be read.
+  if (kind === "xlsx") viewer.setScale(1);
+  else viewer.fitPage();
   await settle();
   const { slideCount, pageCount, sheetCount } = viewer;
   return {
