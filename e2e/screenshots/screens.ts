@@ -8,6 +8,7 @@ import { fileScreens } from "./file-screens";
 import { longWorkScreens } from "./long-work-screens";
 import { memoryScreens } from "./memory-screens";
 import { navigationScreens } from "./navigation-screens";
+import { planningScreens } from "./planning-screens";
 import { projectScreens } from "./project-screens";
 import { readingScreens } from "./reading-screens";
 import { rewindScreens } from "./rewind-screens";
@@ -74,6 +75,7 @@ export const screens: Screen[] = [
   ...viewScreens,
   ...scratchPadScreens,
   ...memoryScreens,
+  ...planningScreens,
 ];
 
 export const sizes = [

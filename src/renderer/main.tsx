@@ -8,6 +8,7 @@ const windowKind = new URLSearchParams(location.search).get("window");
 const root = document.getElementById("root")!;
 /** Windows that are there for one thing. All others show the whole application. */
 const specialWindows = {
+  planning: lazy(async () => ({ default: (await import("./views/planning/planning-window-app")).PlanningWindowApp })),
   "quick-task": lazy(async () => ({ default: (await import("./shell/quick-task/quick-task-app")).QuickTaskApp })),
   "detached-preview": lazy(async () => ({
     default: (await import("./shell/detached-preview/detached-preview-app")).DetachedPreviewApp,

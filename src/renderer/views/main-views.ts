@@ -1,6 +1,8 @@
-import { Blocks, BookUser, Brain, type LucideIcon } from "lucide-react";
+import { Blocks, BookUser, Brain, CalendarDays, ListTodo, type LucideIcon } from "lucide-react";
+import { useAtomValue } from "jotai";
 import { lazy, type ComponentType } from "react";
 import type { MainView, SessionType } from "../state";
+import { openTodoCountAtom, todaysEventCountAtom } from "../state/planning/counts";
 
 interface MainViewRow {
   id: MainView;
@@ -25,6 +27,32 @@ interface RailText {
 
 /** The pages that take the place of the tabs, in the order of the rail. */
 export const mainViews: readonly MainViewRow[] = [
+  {
+    id: "planning-todos",
+    Page: lazy(async () => ({ default: (await import("./planning/planning-pages")).TodosPage })),
+    region: "planning",
+    entrances: ["[data-planning-primary-action=todos]"],
+    rail: {
+      icon: ListTodo,
+      useText() {
+        const count = useAtomValue(openTodoCountAtom);
+        return { label: `Todo，${count} 项待完成`, tooltip: `Todo（${count} 项待完成）` };
+      },
+    },
+  },
+  {
+    id: "planning-calendar",
+    Page: lazy(async () => ({ default: (await import("./planning/planning-pages")).CalendarPage })),
+    region: "planning",
+    entrances: ["[data-planning-primary-action=calendar]"],
+    rail: {
+      icon: CalendarDays,
+      useText() {
+        const count = useAtomValue(todaysEventCountAtom);
+        return { label: `日程，今天 ${count} 个安排`, tooltip: `日程（今天 ${count} 个安排）` };
+      },
+    },
+  },
   {
     id: "agent-skills",
     Page: lazy(async () => ({ default: (await import("./skills/agent-skills-view")).AgentSkillsView })),

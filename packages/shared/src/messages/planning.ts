@@ -12,6 +12,7 @@ import type {
   PlanningTodo,
   PlanningUpdate,
   TodoActivation,
+  TodoForAgent,
   TodoInput,
   TodoQuery,
   TodoUpdate,
@@ -21,7 +22,7 @@ import type {
 export const planningMessages = {
   "planning:list-todos": request<[input?: TodoQuery], PlanningTodo[]>().as("listTodos"),
   "planning:create-todo": request<[input: TodoInput], PlanningTodo>().as("createTodo"),
-  "planning:start-todo-agent": request<[input: unknown], TodoActivation>().as("startTodoAgent"),
+  "planning:start-todo-agent": request<[input: TodoForAgent], TodoActivation>().as("startTodoAgent"),
   "planning:update-todo": request<[input: TodoUpdate], PlanningTodo | null>().as("updateTodo"),
   "planning:delete-todo": request<[id: string, workspaceId?: string]>().as("deleteTodo"),
   "planning:list-calendar-events": request<[input?: CalendarEventQuery], PlanningCalendarEvent[]>().as(

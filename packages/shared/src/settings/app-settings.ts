@@ -105,7 +105,7 @@ export type AppSettingsUpdate = Partial<Omit<AppSettings, "voiceDictation">> & {
 
 export type ThemeMode = "light" | "dark" | "system" | "special";
 export type GoalProposalPolicy = "alwaysAsk" | "auto" | "disabled";
-export type NotificationSoundEvent = "taskComplete" | "permissionRequest" | "exitPlanMode";
+export type NotificationSoundEvent = "taskComplete" | "permissionRequest" | "exitPlanMode" | "planningReminder";
 
 export interface CustomNotificationSound {
   id: string;

@@ -5,6 +5,7 @@ import { sendFirstMessage } from "../../conversation/chat";
 import { desktopAPI } from "../../lib/desktop-api";
 import { createAgentSession, createSession, openSession, type Store } from "../../state";
 import { pendingAgentMessageAtom } from "../../state/agents";
+import { startTodoSession } from "../../state/planning/start-todo-session";
 
 /** Shows nothing; does in this window what the tray and the quick task ask for. */
 export function DesktopCalls() {
@@ -13,6 +14,7 @@ export function DesktopCalls() {
     const releases = [
       desktopAPI.onQuickTaskOpenSession((task) => void startQuickTask(store, task)),
       desktopAPI.onTrayCreateSession(({ mode }) => void createSession(store, mode)),
+      desktopAPI.onTodoAgentSessionReady((started) => void startTodoSession(store, started)),
       desktopAPI.onTrayOpenAgentSession(({ sessionId, title }) => {
         void openSession(store, { type: "agent", sessionId, title });
       }),

@@ -13,6 +13,7 @@ import {
   sessionRestoreStatusAtom,
 } from "../../state";
 import { mainViews } from "../../views/main-views";
+import { PlanningReminderStack } from "../../views/planning/reminders/reminder-stack";
 import { MainSurface, RightSurface, TabBar, TabViews } from "../tabs";
 import { WelcomeView } from "./welcome-view";
 
@@ -40,6 +41,7 @@ export function MainLayout() {
         <TabViews />
       </div>
       <Settings />
+      <PlanningReminderStack />
     </>
   );
 }

@@ -110,8 +110,9 @@ function MainViewButton({ view, rail }: { view: MainView; rail: NonNullable<Main
   const [active, setActive] = useAtom(activeMainViewAtom);
   const mode = useAtomValue(appModeAtom);
   const { label, tooltip = label, hasNews = false } = rail.useText();
-  // A page that this one has opened belongs to it.
-  const isActive = mainViews.find(({ id }) => id === active)?.region === view.region;
+  const shown = mainViews.find(({ id }) => id === active);
+  // A page without a button of its own belongs to the one that has opened it.
+  const isActive = shown === view || (shown?.rail === undefined && shown?.region === view.region);
   if (rail.onlyIn && rail.onlyIn !== mode) return null;
   return (
     <WithDot isShown={hasNews}>

@@ -2,7 +2,14 @@ import { atom } from "jotai";
 import { leaveEditsAtom } from "./unsaved-edits";
 
 /** What fills the window beside the rail: the tabs with their conversations, or one of the pages of their own. */
-export type MainView = "conversations" | "agent-skills" | "agent-memory" | "user-profile" | "user-profile-files";
+export type MainView =
+  | "conversations"
+  | "planning-todos"
+  | "planning-calendar"
+  | "agent-skills"
+  | "agent-memory"
+  | "user-profile"
+  | "user-profile-files";
 
 const shownViewAtom = atom<MainView>("conversations");
 

@@ -12,14 +12,18 @@ interface AppNotification {
   sound?: NotificationSoundEvent;
 }
 
-/** Tells the person of something that happens while they may look elsewhere. Who looks at the window only hears it. */
-export function showAppNotification(store: Store, { title, body, sessionId, sound }: AppNotification): void {
+/** Unless the person wants to hear nothing. */
+export function playNotificationSound(store: Store, event: NotificationSoundEvent): void {
   const settings = store.get(appSettingsAtom);
   const { notificationsEnabled, notificationSoundEnabled = true, notificationSounds = {} } = settings;
-  if (!notificationsEnabled) return;
-  if (sound && notificationSoundEnabled) {
-    playSound(notificationSounds[sound] ?? DEFAULT_NOTIFICATION_SOUNDS[sound], settings.customNotificationSounds);
-  }
+  if (!notificationsEnabled || !notificationSoundEnabled) return;
+  playSound(notificationSounds[event] ?? DEFAULT_NOTIFICATION_SOUNDS[event], settings.customNotificationSounds);
+}
+
+/** Tells the person of something that happens while they may look elsewhere. Who looks at the window only hears it. */
+export function showAppNotification(store: Store, { title, body, sessionId, sound }: AppNotification): void {
+  if (!store.get(appSettingsAtom).notificationsEnabled) return;
+  if (sound) playNotificationSound(store, sound);
   if (document.hasFocus()) return;
   desktopAPI
     .showDesktopNotification(title, body, sessionId)

@@ -19,6 +19,7 @@ export const DEFAULT_NOTIFICATION_SOUNDS: Readonly<Record<NotificationSoundEvent
   taskComplete: "done",
   permissionRequest: "ding-dong",
   exitPlanMode: "ding",
+  planningReminder: "discord",
 };
 
 const ringSeconds = 0.6;

@@ -2,6 +2,7 @@ import { useStore } from "jotai";
 import { useEffect } from "react";
 import { followCoreTarget } from "../core-target/core-target-atoms";
 import { keepDrafts } from "../sessions/keep-drafts";
+import { followPlanning } from "../planning/planning-lists";
 import { restoreSessions } from "../sessions/restore-sessions";
 import { keepScratchPad } from "../scratch-pad/scratch-pad";
 import { followUserProfile } from "../user-profile/user-profile";
@@ -22,6 +23,7 @@ export function WindowState() {
       keepDrafts(store, "agent"),
       nameWindow(store),
       followUserProfile(store),
+      followPlanning(store),
     ];
     return () => ends.forEach((end) => end());
   }, [store]);

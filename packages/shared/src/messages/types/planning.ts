@@ -117,6 +117,14 @@ export interface PlanningGroupInput {
   sortOrder?: number;
 }
 
+/** In which workspace, and with which model, an agent is to work on it. */
+export interface TodoForAgent {
+  todoId: string;
+  workspaceId: string;
+  channelId?: string | undefined;
+  modelId?: string | undefined;
+}
+
 export interface TodoActivation {
   todo: PlanningTodo;
   session: AgentSessionRecord;

@@ -1,0 +1,13 @@
+import { atom } from "jotai";
+import { calendarEventsAtom, todosAtom } from "./planning-lists";
+import { addDays, todayAtom } from "./today";
+
+export const openTodoCountAtom = atom((get) => get(todosAtom).filter(({ status }) => status === "open").length);
+
+export const todaysEventCountAtom = atom((get) => {
+  const today = get(todayAtom);
+  const tomorrow = addDays(today, 1);
+  return get(calendarEventsAtom).filter(
+    ({ startAt, endAt = startAt + 1 }) => startAt < tomorrow && Math.max(endAt, startAt + 1) > today,
+  ).length;
+});

@@ -1,0 +1,90 @@
+import type {
+  PlanningCalendarEvent,
+  PlanningChange,
+  PlanningGroup,
+  PlanningTag,
+  PlanningTodo,
+} from "@riziro/shared/messages";
+import { atom, type WritableAtom } from "jotai";
+import { toast } from "sonner";
+import { desktopAPI } from "../../lib/desktop-api";
+import { failureText } from "../../lib/failure-text";
+import { followHost } from "../../lib/follow-host";
+import { coreKey, isCoreReady } from "../core-target/core-rules";
+import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
+
+/** In the host's order: open ones first, then by their time. */
+export const todosAtom = atom<readonly PlanningTodo[]>([]);
+/** By their start. */
+export const calendarEventsAtom = atom<readonly PlanningCalendarEvent[]>([]);
+export const todoGroupsAtom = atom<readonly PlanningGroup[]>([]);
+export const calendarGroupsAtom = atom<readonly PlanningGroup[]>([]);
+export const planningTagsAtom = atom<readonly PlanningTag[]>([]);
+/** False until all of them have been read. */
+export const isPlanningReadAtom = atom(false);
+
+type Resource = Exclude<NonNullable<PlanningChange["resources"]>[number], "reminders">;
+
+const lists = {
+  todos: listOf(todosAtom, () => desktopAPI.listTodos()),
+  calendar_events: listOf(calendarEventsAtom, () => desktopAPI.listCalendarEvents()),
+  todo_groups: listOf(todoGroupsAtom, () => desktopAPI.listPlanningGroups("todo")),
+  calendar_groups: listOf(calendarGroupsAtom, () => desktopAPI.listPlanningGroups("calendar")),
+  tags: listOf(planningTagsAtom, () => desktopAPI.listPlanningTags()),
+} satisfies Record<Resource, unknown>;
+
+function listOf<Item>(
+  list: WritableAtom<readonly Item[], [readonly Item[]], void>,
+  load: () => Promise<Item[]>,
+): { load(): Promise<(store: Store) => void>; clear(store: Store): void } {
+  return {
+    async load() {
+      const items = await load();
+      return (store) => store.set(list, items);
+    },
+    clear: (store) => store.set(list, []),
+  };
+}
+
+/** Keeps the lists as the selected Core has them; returns the end of it. */
+export function followPlanning(store: Store): () => void {
+  let served: string | undefined;
+  let releases: (() => void)[] = [];
+
+  function begin(): void {
+    const core = store.get(coreTargetStateAtom);
+    const key = `${coreKey(core)}:${core.generation}:${isCoreReady(core)}`;
+    if (key === served) return;
+    served = key;
+    releases.forEach((release) => release());
+    store.set(isPlanningReadAtom, false);
+    for (const { clear } of Object.values(lists)) clear(store);
+    const unread = new Set(Object.keys(lists));
+    releases = !isCoreReady(core)
+      ? []
+      : Object.entries(lists).map(([resource, { load }]) =>
+          followHost<(store: Store) => void>({
+            name: "任务/日程",
+            load,
+            subscribe: (_, reload) =>
+              desktopAPI.onPlanningChanged(({ resources }) => {
+                if (!resources || resources.includes(resource as Resource)) reload();
+              }),
+            take(show) {
+              show(store);
+              unread.delete(resource);
+              if (unread.size === 0) store.set(isPlanningReadAtom, true);
+            },
+            failed: (error) =>
+              toast.error("任务/日程加载失败", { id: "planning-lists", description: failureText(error) }),
+          }),
+        );
+  }
+
+  const unsubscribe = store.sub(coreTargetStateAtom, begin);
+  begin();
+  return () => {
+    unsubscribe();
+    releases.forEach((release) => release());
+  };
+}

@@ -1,0 +1,14 @@
+import type { TodoActivation } from "@riziro/shared/messages";
+import { pendingAgentMessageAtom } from "../agents";
+import { showAgentSession } from "../agents/session-list";
+import type { Store } from "../core-target/core-target-atoms";
+import { buildTodoAgentPrompt } from "../rules/todo-prompt";
+import { openSession } from "../sessions/open-session";
+
+/** The session that was made for a todo opens, and its agent begins. */
+export async function startTodoSession(store: Store, { todo, session }: TodoActivation): Promise<void> {
+  showAgentSession(store, session);
+  const { id, title, agentRuntime = "pi" } = session;
+  await openSession(store, { type: "agent", sessionId: id, title });
+  store.set(pendingAgentMessageAtom, { sessionId: id, message: buildTodoAgentPrompt(todo.id, agentRuntime, todo) });
+}

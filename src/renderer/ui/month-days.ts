@@ -1,0 +1,25 @@
+export interface MonthDays {
+  /** The midnights of its days; null before the first and after the last. Weeks begin on Sunday. */
+  cells: readonly (number | null)[];
+  firstDay: number;
+  lastDay: number;
+}
+
+export function daysOfMonth(time: number): MonthDays {
+  const date = new Date(time);
+  const [year, month] = [date.getFullYear(), date.getMonth()];
+  const offset = new Date(year, month, 1).getDay();
+  const length = new Date(year, month + 1, 0).getDate();
+  const cells = Array.from({ length: Math.ceil((offset + length) / 7) * 7 }, (_, place) => {
+    const day = place - offset + 1;
+    return day >= 1 && day <= length ? new Date(year, month, day).getTime() : null;
+  });
+  return { cells, firstDay: new Date(year, month, 1).getTime(), lastDay: new Date(year, month, length).getTime() };
+}
+
+export function addMonths(time: number, count: number): number {
+  const date = new Date(time);
+  return new Date(date.getFullYear(), date.getMonth() + count, 1).getTime();
+}
+
+export const weekdayNames = ["日", "一", "二", "三", "四", "五", "六"];

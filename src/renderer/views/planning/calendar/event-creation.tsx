@@ -1,0 +1,53 @@
+import type { PlanningCalendarEvent } from "@riziro/shared/messages";
+import { useSetAtom } from "jotai";
+import { useState } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { useAction } from "../../../lib/use-action";
+import { calendarEventsAtom } from "../../../state/planning/planning-lists";
+import { Button } from "../../../ui/button";
+import { Dialog } from "../../../ui/dialog";
+import { inputOf, newEventDraft } from "./event-draft";
+import { CalendarEventFields } from "./event-fields";
+
+interface EventCreationProps {
+  start?: number | undefined;
+  end?: number | undefined;
+  onClose(): void;
+}
+
+export const byStart = (one: PlanningCalendarEvent, other: PlanningCalendarEvent) => one.startAt - other.startAt;
+
+export function EventCreation({ start, end, onClose }: EventCreationProps) {
+  const [draft, setDraft] = useState(() => newEventDraft(start, end));
+  const setEvents = useSetAtom(calendarEventsAtom);
+  const create = useAction("创建日程失败", async () => {
+    const event = await desktopAPI.createCalendarEvent(inputOf(draft));
+    setEvents((all) => [...all.filter(({ id }) => id !== event.id), event].sort(byStart));
+    toast.success("已创建日程");
+    onClose();
+  });
+  function confirm(): void {
+    if (!draft.title.trim()) return;
+    if (draft.endAt < draft.startAt) toast.error("结束时间不能早于开始时间");
+    else create.run();
+  }
+  return (
+    <Dialog
+      isOpen
+      title="新建日程"
+      onClose={onClose}
+      onSubmit={confirm}
+      actions={
+        <>
+          <Button onClick={onClose}>取消</Button>
+          <Button type="submit" kind="primary" isBusy={create.isBusy} disabled={!draft.title.trim()}>
+            创建
+          </Button>
+        </>
+      }
+    >
+      <CalendarEventFields draft={draft} onChange={setDraft} />
+    </Dialog>
+  );
+}

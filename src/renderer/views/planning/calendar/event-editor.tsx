@@ -1,0 +1,117 @@
+import type { PlanningCalendarEvent } from "@riziro/shared/messages";
+import { useSetAtom } from "jotai";
+import { useEffect, useState } from "react";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { failureText } from "../../../lib/failure-text";
+import { calendarEventsAtom } from "../../../state/planning/planning-lists";
+import { Button } from "../../../ui/button";
+import { Confirmation } from "../../../ui/confirmation";
+import { PlanningDrawer } from "../planning-drawer";
+import { byStart } from "./event-creation";
+import { draftOf, inputOf, isComplete, type CalendarEventDraft } from "./event-draft";
+import { CalendarEventFields } from "./event-fields";
+
+const SAVE_DELAY_MS = 600;
+const CONFLICT = "日程已被其他窗口修改，请重新加载后再试";
+
+interface CalendarEventEditorProps {
+  /** As the window's list has it. Give the editor the event's id as its key. */
+  event: PlanningCalendarEvent;
+  onDelete(): void;
+  onClose(): void;
+}
+
+/** Details of an event. Every change is saved by itself, and never over that of another window. */
+export function CalendarEventEditor({ event, onDelete, onClose }: CalendarEventEditorProps) {
+  const setEvents = useSetAtom(calendarEventsAtom);
+  const [draft, setDraft] = useState(() => draftOf(event));
+  /** What the next save is based upon. */
+  const [base, setBase] = useState(() => ({ text: JSON.stringify(draftOf(event)), updatedAt: event.updatedAt }));
+  const [failed, setFailed] = useState("");
+  const [isSaving, setIsSaving] = useState(false);
+  const [isLeaving, setIsLeaving] = useState(false);
+  const text = JSON.stringify(draft);
+  const isChanged = text !== base.text;
+  const [hasConflict, setHasConflict] = useState(false);
+
+  function adopt(newest: PlanningCalendarEvent): void {
+    const its = draftOf(newest);
+    setDraft(its);
+    setBase({ text: JSON.stringify(its), updatedAt: newest.updatedAt });
+    setFailed("");
+    setHasConflict(false);
+  }
+  // Another window has changed it.
+  if (event.updatedAt !== base.updatedAt && !isSaving && !hasConflict) {
+    if (isChanged) setHasConflict(true);
+    else adopt(event);
+  }
+
+  const canSave = isChanged && !hasConflict && !isSaving && isComplete(draft) && text !== failed;
+  useEffect(() => {
+    if (!canSave) return;
+    const timer = setTimeout(async () => {
+      setIsSaving(true);
+      try {
+        const saved = await desktopAPI.updateCalendarEvent({
+          ...inputOf(JSON.parse(text) as CalendarEventDraft),
+          ...{ id: event.id, expectedUpdatedAt: base.updatedAt },
+        });
+        if (!saved) throw new Error("日程不存在");
+        setBase({ text, updatedAt: saved.updatedAt });
+        setFailed("");
+        setEvents((all) => all.map((each) => (each.id === saved.id ? saved : each)).sort(byStart));
+      } catch (error) {
+        if (failureText(error) === CONFLICT) setHasConflict(true);
+        else {
+          console.error("[日程] 保存失败:", error);
+          setFailed(text);
+        }
+      }
+      setIsSaving(false);
+    }, SAVE_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [canSave, text, event.id, base.updatedAt, setEvents]);
+
+  const state = hasConflict
+    ? "此日程已在其他窗口更新"
+    : isSaving
+      ? "正在自动保存…"
+      : !isComplete(draft)
+        ? "请补全有效标题和时间"
+        : failed === text
+          ? "保存失败，请继续编辑后重试"
+          : "已自动保存";
+  return (
+    <PlanningDrawer
+      label="日程详情"
+      onClose={() => (isChanged ? setIsLeaving(true) : onClose())}
+      footer={
+        <>
+          <Button kind="quiet" tone="danger" onClick={onDelete}>
+            删除
+          </Button>
+          <span className="ml-auto text-caption text-muted-foreground">编辑后自动保存</span>
+        </>
+      }
+    >
+      <p role="status" className="flex items-center gap-2 text-caption text-muted-foreground">
+        {state}
+        {hasConflict && (
+          <Button size="small" kind="quiet" onClick={() => adopt(event)}>
+            重新加载
+          </Button>
+        )}
+      </p>
+      <CalendarEventFields draft={draft} onChange={setDraft} />
+      <Confirmation
+        isOpen={isLeaving}
+        title="有未保存的日程修改，确定关闭吗？"
+        description="刚才的修改还没有保存。"
+        confirmLabel="关闭"
+        onConfirm={onClose}
+        onCancel={() => setIsLeaving(false)}
+      />
+    </PlanningDrawer>
+  );
+}

@@ -1,0 +1,90 @@
+import type { PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
+import { memo, useMemo } from "react";
+import { daysOfMonth, weekdayNames } from "../../../ui/month-days";
+import { contentsByDay, type DayContents } from "./calendar-days";
+import { EventCalendarChip, TodoCalendarChip } from "./chips";
+
+/** A day that holds more than anybody can read there says how many there are. */
+const MOST_CHIPS = 30;
+
+interface CalendarMonthGridProps {
+  /** Any time of the month. */
+  month: number;
+  today: number;
+  events: readonly PlanningCalendarEvent[];
+  todos: readonly PlanningTodo[];
+  onSelectEvent(id: string): void;
+  onSelectTodo(id: string): void;
+  onOpenDay(day: number): void;
+}
+
+export function CalendarMonthGrid({ month, today, events, todos, ...deeds }: CalendarMonthGridProps) {
+  const { cells, firstDay, lastDay } = useMemo(() => daysOfMonth(month), [month]);
+  const contents = useMemo(() => contentsByDay(events, todos, firstDay, lastDay), [events, todos, firstDay, lastDay]);
+  return (
+    <div role="grid" aria-label="月历" className="flex min-h-0 flex-1 flex-col rounded-lg border border-border">
+      <div role="row" className="grid shrink-0 grid-cols-7 border-b border-border text-caption text-muted-foreground">
+        {weekdayNames.map((name) => (
+          <span key={name} role="columnheader" className="px-2 py-1.5 text-right">
+            {name}
+          </span>
+        ))}
+      </div>
+      <div
+        className="grid min-h-0 flex-1 grid-cols-7"
+        style={{ gridTemplateRows: `repeat(${cells.length / 7}, minmax(0, 1fr))` }}
+      >
+        {cells.map((day, place) =>
+          day === null ? (
+            <span key={place} className="border-r border-b border-border bg-foreground/2 nth-[7n]:border-r-0" />
+          ) : (
+            <DayCell key={day} day={day} isToday={day === today} contents={contents.get(day)} {...deeds} />
+          ),
+        )}
+      </div>
+    </div>
+  );
+}
+
+interface DayCellProps extends Pick<CalendarMonthGridProps, "onSelectEvent" | "onSelectTodo" | "onOpenDay"> {
+  day: number;
+  isToday: boolean;
+  contents: DayContents | undefined;
+}
+
+const DayCell = memo(function DayCell({
+  day,
+  isToday,
+  contents,
+  onSelectEvent,
+  onSelectTodo,
+  onOpenDay,
+}: DayCellProps) {
+  const { events = [], todos = [] } = contents ?? {};
+  const hidden = Math.max(events.length - MOST_CHIPS, 0) + Math.max(todos.length - MOST_CHIPS, 0);
+  return (
+    <div
+      role="gridcell"
+      aria-current={isToday ? "date" : undefined}
+      onDoubleClick={() => onOpenDay(day)}
+      className="flex min-h-0 min-w-0 flex-col gap-px border-r border-b border-border p-1 nth-[7n]:border-r-0"
+    >
+      <span
+        className={`mb-px grid h-5 min-w-5 shrink-0 place-items-center self-end rounded-full px-1 text-caption tabular-nums ${
+          isToday ? "bg-primary text-primary-foreground" : "text-muted-foreground"
+        }`}
+      >
+        {new Date(day).getDate()}
+      </span>
+      <div className="flex min-h-0 flex-1 scrollbar-none flex-col gap-px overflow-y-auto">
+        {events.slice(0, MOST_CHIPS).map((event) => (
+          <EventCalendarChip key={event.id} event={event} onSelect={onSelectEvent} className="shrink-0" />
+        ))}
+        {todos.slice(0, MOST_CHIPS).map((todo) => (
+          <TodoCalendarChip key={todo.id} todo={todo} onSelect={onSelectTodo} className="shrink-0" />
+        ))}
+        {hidden > 0 && <span className="px-1 text-caption text-muted-foreground">还有 {hidden} 项</span>}
+      </div>
+    </div>
+  );
+});

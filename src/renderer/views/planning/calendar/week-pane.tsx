@@ -1,0 +1,161 @@
+import { memo, type CSSProperties } from "react";
+import { clockTime } from "../plan-date";
+import { EventCalendarChip, TodoCalendarChip } from "./chips";
+import type { TimedSegment } from "./timed-lanes";
+import type { MinuteSelection, useDragToCreate } from "./use-drag-to-create";
+import type { TimedItem, WeekDay, WeekModel } from "./week-model";
+
+export const HOUR_HEIGHT = 48;
+const LEAST_HEIGHT = 18;
+/** From here on there is room for a second line. */
+const HEIGHT_WITH_TIME = 28;
+export const hours = Array.from({ length: 24 }, (_, hour) => hour);
+const weekday = new Intl.DateTimeFormat("zh-CN", { weekday: "short" });
+const heightOf = (milliseconds: number) => (milliseconds / 3_600_000) * HOUR_HEIGHT;
+
+interface WeekDeeds {
+  onSelectEvent(id: string): void;
+  onSelectTodo(id: string): void;
+}
+
+export function WeekDayHeader({ week, today }: { week: WeekModel; today: number }) {
+  return (
+    <div className="grid grid-cols-7 text-caption">
+      {week.days.map(({ day }) => (
+        <span
+          key={day}
+          aria-current={day === today ? "date" : undefined}
+          className="flex items-baseline justify-center gap-1.5 py-2 text-muted-foreground aria-current:text-primary"
+        >
+          {weekday.format(day)}
+          <strong className="text-body font-medium tabular-nums">{new Date(day).getDate()}</strong>
+        </span>
+      ))}
+    </div>
+  );
+}
+
+export function WeekAllDayRow({ week, onSelectEvent, onSelectTodo }: WeekDeeds & { week: WeekModel }) {
+  return (
+    <div className="grid max-h-24 scrollbar-none grid-cols-7 overflow-y-auto border-y border-border">
+      {week.days.map(({ day, allDayEvents, allDayTodos }) => (
+        <div key={day} className="flex min-h-6 min-w-0 flex-col gap-px border-l border-border p-0.5 first:border-l-0">
+          {allDayEvents.map((event) => (
+            <EventCalendarChip key={event.id} event={event} onSelect={onSelectEvent} />
+          ))}
+          {allDayTodos.map((todo) => (
+            <TodoCalendarChip key={todo.id} todo={todo} onSelect={onSelectTodo} />
+          ))}
+        </div>
+      ))}
+    </div>
+  );
+}
+
+interface WeekTimeGridProps extends WeekDeeds {
+  week: WeekModel;
+  today: number;
+  /** Since midnight. */
+  currentMinute: number;
+  /** Only in the pane that is in front. */
+  drag: ReturnType<typeof useDragToCreate> | undefined;
+}
+
+export function WeekTimeGrid({ week, today, currentMinute, drag, ...deeds }: WeekTimeGridProps) {
+  return (
+    <div className="grid grid-cols-7" style={{ height: 24 * HOUR_HEIGHT }}>
+      {week.days.map((contents) => (
+        <div
+          key={contents.day}
+          data-week-day={contents.day}
+          {...drag?.handlers(contents.day)}
+          className="relative min-w-0 touch-pan-y border-l border-border first:border-l-0"
+          style={{
+            backgroundImage: "linear-gradient(hsl(var(--border)) 1px, transparent 1px)",
+            backgroundSize: `100% ${HOUR_HEIGHT}px`,
+          }}
+        >
+          <DaySegments contents={contents} {...deeds} />
+          {drag?.selection?.day === contents.day && <SelectionBox selection={drag.selection} />}
+          {contents.day === today && (
+            <span
+              aria-hidden
+              className="pointer-events-none absolute inset-x-0 z-20 h-px bg-danger before:absolute before:-top-1 before:-left-1 before:size-2 before:rounded-full before:bg-danger"
+              style={{ top: (currentMinute / 60) * HOUR_HEIGHT }}
+            />
+          )}
+        </div>
+      ))}
+    </div>
+  );
+}
+
+const DaySegments = memo(function DaySegments({
+  contents,
+  onSelectEvent,
+  onSelectTodo,
+}: WeekDeeds & { contents: WeekDay }) {
+  return contents.timedSegments.map((segment) => {
+    const { item, start, end } = segment;
+    const { style, height } = placeOf(segment, contents.day);
+    if (item.kind === "todo") {
+      return (
+        <TodoCalendarChip
+          key={item.id}
+          todo={item.todo}
+          onSelect={onSelectTodo}
+          style={style}
+          className="absolute z-10"
+        />
+      );
+    }
+    return (
+      <EventCalendarChip
+        key={item.id}
+        event={item.event}
+        onSelect={onSelectEvent}
+        style={style}
+        className="absolute items-start! py-px"
+      >
+        <span className="flex min-w-0 flex-col">
+          <strong className="truncate font-medium">{item.event.title}</strong>
+          {height >= HEIGHT_WITH_TIME && (
+            <span className="truncate tabular-nums">
+              {clockTime(start)}–{clockTime(end)}
+            </span>
+          )}
+        </span>
+      </EventCalendarChip>
+    );
+  });
+});
+
+function placeOf(
+  { start, end, lane, laneCount }: TimedSegment<TimedItem>,
+  day: number,
+): { style: CSSProperties; height: number } {
+  const height = Math.max(heightOf(end - start), LEAST_HEIGHT);
+  const width = 100 / laneCount;
+  return {
+    height,
+    style: {
+      ...{ top: heightOf(start - day), height },
+      width: `calc(${width}% - 4px)`,
+      left: `calc(${lane * width}% + 2px)`,
+    },
+  };
+}
+
+const minuteText = (minute: number) =>
+  `${String(Math.floor(minute / 60)).padStart(2, "0")}:${String(minute % 60).padStart(2, "0")}`;
+
+function SelectionBox({ selection: { startMinute, endMinute } }: { selection: MinuteSelection }) {
+  return (
+    <div
+      className="pointer-events-none absolute inset-x-0.5 z-20 overflow-hidden rounded-xs border border-primary bg-primary-soft px-1.5 text-caption text-primary opacity-90"
+      style={{ top: (startMinute / 60) * HOUR_HEIGHT, height: ((endMinute - startMinute) / 60) * HOUR_HEIGHT }}
+    >
+      {endMinute - startMinute >= 30 && `新建日程 · ${minuteText(startMinute)}–${minuteText(endMinute)}`}
+    </div>
+  );
+}

@@ -1,0 +1,41 @@
+/** How the planning centre writes dates. A todo planned for midnight is planned for that day, at no time of it. */
+import { addDays, startOfDay } from "../../state/planning/today";
+
+export const isWholeDay = (time: number) => startOfDay(time) === time;
+
+const locale = "zh-CN";
+const withFormat = (options: Intl.DateTimeFormatOptions) => {
+  const format = new Intl.DateTimeFormat(locale, options);
+  return (time: number) => format.format(time);
+};
+
+export const clockTime = withFormat({ hour: "2-digit", minute: "2-digit", hourCycle: "h23" });
+export const monthDay = withFormat({ month: "numeric", day: "numeric" });
+export const monthDayTime = (time: number) => `${monthDay(time)} ${clockTime(time)}`;
+const monthDayWeekday = withFormat({ month: "numeric", day: "numeric", weekday: "short" });
+const fullDate = withFormat({ year: "numeric", month: "numeric", day: "numeric" });
+const timeIn = (time: number, separator: string) => (isWholeDay(time) ? "" : separator + clockTime(time));
+
+export const fullPlanDate = (dueAt: number) => fullDate(dueAt) + timeIn(dueAt, " ");
+
+function nameOfDay(time: number, today: number): string | undefined {
+  const day = startOfDay(time);
+  return day === today ? "今天" : day === addDays(today, 1) ? "明天" : undefined;
+}
+
+export function formatPlanDateLabel(dueAt: number | undefined, today: number): string {
+  if (dueAt === undefined) return "设置计划日期";
+  return (nameOfDay(dueAt, today) ?? monthDayWeekday(dueAt)) + timeIn(dueAt, " · ");
+}
+
+export const shortPlanDate = (dueAt: number, today: number) =>
+  (nameOfDay(dueAt, today) ?? monthDay(dueAt)) + timeIn(dueAt, " ");
+
+/** A day is over when the next one begins. */
+export const isOverdue = (dueAt: number, now: number) => (isWholeDay(dueAt) ? addDays(dueAt, 1) : dueAt) <= now;
+
+/** `time` is written "HH:MM". */
+export function atClockTime(day: number, time: string): number {
+  const [hour = 0, minute = 0] = time.split(":").map(Number);
+  return new Date(day).setHours(hour, minute, 0, 0);
+}

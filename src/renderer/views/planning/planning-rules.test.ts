@@ -1,0 +1,63 @@
+import type { PlanningCalendarEvent } from "@riziro/shared/messages";
+import { expect, test } from "vitest";
+import { readClockTime } from "../../ui/clock-time";
+import { daysOfMonth } from "../../ui/month-days";
+import { contentsByDay } from "./calendar/calendar-days";
+import { newEventDraft, shownEnd, withAllDay, withEnd, withStart } from "./calendar/event-draft";
+import { layoutTimedLanes } from "./calendar/timed-lanes";
+import { formatPlanDateLabel, isOverdue } from "./plan-date";
+
+const at = (day: number, hour = 0, minute = 0) => new Date(2026, 4, day, hour, minute).getTime();
+
+test.each([
+  [undefined, "设置计划日期"],
+  [at(6), "今天"],
+  [at(7), "明天"],
+  [at(7, 9, 30), "明天 · 09:30"],
+  [at(9), "5/9周六"],
+])("a plan for %s reads %s", (dueAt, label) => expect(formatPlanDateLabel(dueAt, at(6))).toBe(label));
+
+test("a day is overdue when it is over, a time when it has come", () => {
+  expect([isOverdue(at(6), at(6, 23)), isOverdue(at(6), at(7))]).toEqual([false, true]);
+  expect([isOverdue(at(6, 9), at(6, 8)), isOverdue(at(6, 9), at(6, 9))]).toEqual([false, true]);
+  expect(["9:30", "0930", "9", "24:00", "9:5", ""].map(readClockTime)).toEqual([
+    ...["09:30", "09:30", "09:00"],
+    ...Array(3),
+  ]);
+});
+
+test("an event keeps its days while its form is changed", () => {
+  const meeting = newEventDraft(at(6, 10), at(6, 11));
+  const whole = withAllDay(meeting, true);
+  expect([whole.startAt, whole.endAt, shownEnd(whole)]).toEqual([at(6), at(7), at(6)]);
+  const timed = withAllDay(whole, false);
+  expect([timed.startAt, timed.endAt]).toEqual([at(6), at(7)]);
+  expect(withAllDay(timed, true).endAt).toBe(at(7));
+  expect(withEnd(whole, at(8)).endAt).toBe(at(9));
+  expect(withStart(meeting, at(6, 12)).endAt).toBe(at(6, 13));
+  expect(withStart(meeting, at(6, 9)).endAt).toBe(at(6, 11));
+});
+
+test("a month has the rows that it needs", () => {
+  expect(daysOfMonth(new Date(2026, 7, 1).getTime()).cells).toHaveLength(42);
+  expect(daysOfMonth(new Date(2026, 1, 1).getTime()).cells).toHaveLength(28);
+});
+
+test("an event stands on all of its days, and beside what overlaps", () => {
+  const event = (startAt: number, endAt: number) =>
+    ({ id: "e", startAt, endAt, allDay: false }) as PlanningCalendarEvent & { endAt: number };
+  const days = contentsByDay([event(at(6, 22), at(7, 2)), event(at(8), at(9))], [], at(1), at(31));
+  expect([...days.keys()]).toEqual([at(6), at(7), at(8)]);
+  const lanes = layoutTimedLanes(
+    [
+      event(at(6, 10), at(6, 11)),
+      event(at(6, 9), at(6, 10)),
+      event(at(6, 9, 30), at(6, 11)),
+      event(at(6, 11), at(6, 12)),
+      event(at(6, 23), at(7, 5)),
+    ],
+    at(6),
+  );
+  expect(lanes.map(({ lane, laneCount }) => `${lane}/${laneCount}`)).toEqual(["0/2", "1/2", "0/2", "0/1", "0/1"]);
+  expect(lanes.at(-1)!.end).toBe(at(7));
+});

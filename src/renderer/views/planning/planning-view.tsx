@@ -1,0 +1,57 @@
+import { useAtomValue, useSetAtom } from "jotai";
+import { AppWindow } from "lucide-react";
+import { desktopAPI } from "../../lib/desktop-api";
+import { useAction } from "../../lib/use-action";
+import { activeMainViewAtom } from "../../state";
+import { todosAtom } from "../../state/planning/planning-lists";
+import { IconButton } from "../../ui/icon-button";
+import { SegmentedChoice } from "../../ui/segmented-choice";
+import { FullScreenBody, FullScreenFrame, FullScreenHeader } from "../frame";
+import { CalendarSection } from "./calendar/calendar-section";
+import { TodosSection } from "./todos/todos-section";
+
+export type PlanningSection = "todos" | "calendar";
+
+const sections: readonly { value: PlanningSection; label: string }[] = [
+  { value: "todos", label: "Todo" },
+  { value: "calendar", label: "日程" },
+];
+
+interface PlanningViewProps {
+  section: PlanningSection;
+  onSection(section: PlanningSection): void;
+  /** In a window of its own. */
+  standalone?: boolean;
+}
+
+/** Where the person keeps what is to be done, and when. */
+export function PlanningView({ section, onSection, standalone = false }: PlanningViewProps) {
+  const show = useSetAtom(activeMainViewAtom);
+  const openCount = useAtomValue(todosAtom).filter(({ status }) => status === "open").length;
+  const detach = useAction("规划中心没能在新窗口打开", () => desktopAPI.openPlanningWindow());
+  return (
+    <FullScreenFrame region="planning">
+      <FullScreenHeader
+        title="规划中心"
+        width="full"
+        {...(!standalone && { back: { label: "返回会话", onClick: () => show("conversations") } })}
+        {...(section === "todos" && openCount > 0 && { subtitle: `${openCount} 项待完成` })}
+        actions={
+          <>
+            <SegmentedChoice aria-label="规划中心的分区" options={sections} value={section} onChange={onSection} />
+            {!standalone && (
+              <IconButton label="在独立窗口打开" icon={<AppWindow />} isBusy={detach.isBusy} onClick={detach.run} />
+            )}
+          </>
+        }
+      />
+      <FullScreenBody width="full">
+        {section === "todos" ? (
+          <TodosSection isStandalone={standalone} />
+        ) : (
+          <CalendarSection isStandalone={standalone} />
+        )}
+      </FullScreenBody>
+    </FullScreenFrame>
+  );
+}

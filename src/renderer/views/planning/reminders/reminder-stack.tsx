@@ -1,0 +1,105 @@
+import type { DuePlanningReminder } from "@riziro/shared/messages";
+import { useAtomValue, useSetAtom, useStore } from "jotai";
+import { Bell, X } from "lucide-react";
+import { useEffect } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { followPlanningReminders, planningRemindersAtom } from "../../../state/planning/reminders";
+import { showTodoAtom } from "../../../state/planning/selected-todo";
+import { Button } from "../../../ui/button";
+import { IconButton } from "../../../ui/icon-button";
+import { monthDayTime } from "../plan-date";
+
+const MOST_CARDS = 3;
+const snoozeMinutes = [5, 10, 30, 60];
+
+/** What is due, until somebody has dealt with it. */
+export function PlanningReminderStack() {
+  const store = useStore();
+  useEffect(() => followPlanningReminders(store), [store]);
+  const reminders = useAtomValue(planningRemindersAtom);
+  if (reminders.length === 0) return null;
+  const hidden = reminders.length - MOST_CARDS;
+  return (
+    <div
+      aria-live="polite"
+      aria-label="到期的提醒"
+      role="region"
+      className="fixed right-4 bottom-4 z-40 flex w-95 max-w-[calc(100%-32px)] flex-col-reverse gap-2"
+    >
+      {hidden > 0 && <p className="px-1 text-right text-caption text-muted-foreground">另有 {hidden} 条待处理提醒</p>}
+      {reminders.slice(0, MOST_CARDS).map((reminder) => (
+        <ReminderCard key={reminder.id} reminder={reminder} />
+      ))}
+    </div>
+  );
+}
+
+/** The card goes when the host says so. */
+async function attempt(deed: Promise<unknown>, failure: string): Promise<void> {
+  try {
+    await deed;
+  } catch (error) {
+    console.error(`[任务/日程] ${failure}:`, error);
+    toast.error(failure);
+  }
+}
+
+function ReminderCard({ reminder }: { reminder: DuePlanningReminder }) {
+  const { id, targetId, targetType, targetTitle, snoozedUntil, triggerAt, group, tags } = reminder;
+  const showTodo = useSetAtom(showTodoAtom);
+  const isTodo = targetType === "todo";
+  const facts = [
+    monthDayTime(snoozedUntil ?? triggerAt),
+    isTodo ? "Todo" : "日程",
+    ...(group ? [group.name] : []),
+    ...tags.map(({ name }) => `#${name}`),
+  ];
+  return (
+    <section className="flex animate-rise flex-col gap-2.5 rounded-lg border border-border bg-popover p-3 shadow-floating">
+      <header className="flex items-start gap-2.5">
+        <Bell aria-hidden className="mt-0.5 size-4 shrink-0 text-primary" />
+        <div className="min-w-0 flex-1">
+          <h3 className="truncate text-body font-medium">{targetTitle}</h3>
+          <p className="truncate text-caption text-muted-foreground">{facts.join(" · ")}</p>
+        </div>
+        <IconButton
+          label="关闭提醒"
+          size="small"
+          icon={<X />}
+          onClick={() => void attempt(desktopAPI.acknowledgePlanningReminder(id), "确认提醒失败")}
+        />
+      </header>
+      <div className="flex flex-wrap items-center gap-1.5">
+        {isTodo && (
+          <>
+            <Button size="small" onClick={() => showTodo(targetId)}>
+              查看 Todo
+            </Button>
+            <Button
+              size="small"
+              onClick={() =>
+                void attempt(desktopAPI.updateTodo({ id: targetId, status: "completed" }), "完成 Todo 失败")
+              }
+            >
+              完成
+            </Button>
+          </>
+        )}
+        <span className="ml-auto flex gap-px">
+          {snoozeMinutes.map((minutes) => (
+            <Button
+              key={minutes}
+              size="small"
+              kind="quiet"
+              aria-label={`${minutes} 分钟后再提醒`}
+              onClick={() => void attempt(desktopAPI.snoozePlanningReminder({ id, minutes }), "推迟提醒失败")}
+            >
+              {minutes} 分钟
+            </Button>
+          ))}
+        </span>
+      </div>
+    </section>
+  );
+}

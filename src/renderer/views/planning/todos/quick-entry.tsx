@@ -1,0 +1,84 @@
+import type { PlanningTodo } from "@riziro/shared/messages";
+import { useAtomValue, useSetAtom } from "jotai";
+import { Plus } from "lucide-react";
+import { useState } from "react";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { useAction } from "../../../lib/use-action";
+import { todoGroupsAtom, todosAtom } from "../../../state/planning/planning-lists";
+import { Button } from "../../../ui/button";
+import { Select } from "../../../ui/select";
+import { TextField } from "../../../ui/text-field";
+import { groupOptions, NO_GROUP } from "../groups/group-options";
+import { PlanDatePicker } from "./plan-date-picker";
+import { priorityOptions } from "./todo-marks";
+
+interface QuickEntryProps {
+  today: number;
+  /** What a new todo begins with where the list shows only a part. */
+  usual: { groupId: string | undefined; dueAt: number | undefined };
+  onCreated(todo: PlanningTodo): void;
+}
+
+/** A line for the next todo; what else there is to say of it can wait. */
+export function QuickEntry({ today, usual, onCreated }: QuickEntryProps) {
+  const groups = useAtomValue(todoGroupsAtom);
+  const setTodos = useSetAtom(todosAtom);
+  const [title, setTitle] = useState("");
+  const [priority, setPriority] = useState<PlanningTodo["priority"]>("medium");
+  const [chosenGroup, setGroup] = useState<string>();
+  const [chosenDate, setDate] = useState<{ dueAt: number | undefined }>();
+  const groupId = chosenGroup ?? usual.groupId ?? NO_GROUP;
+  const { dueAt } = chosenDate ?? usual;
+
+  const create = useAction("创建 Todo 失败", async () => {
+    const todo = await desktopAPI.createTodo({
+      ...{ title: title.trim(), priority },
+      ...(groupId !== NO_GROUP && { groupId }),
+      ...(dueAt !== undefined && { dueAt }),
+    });
+    setTodos((all) => [todo, ...all.filter(({ id }) => id !== todo.id)]);
+    setTitle("");
+    setPriority("medium");
+    setGroup(undefined);
+    setDate(undefined);
+    onCreated(todo);
+  });
+
+  return (
+    <form
+      className="flex flex-wrap items-center gap-2"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (title.trim()) create.run();
+      }}
+    >
+      <div className="min-w-60 flex-1">
+        <TextField
+          aria-label="新 Todo"
+          placeholder="添加 Todo，按回车创建"
+          maxLength={500}
+          data-planning-primary-action="todos"
+          value={title}
+          onChange={setTitle}
+        />
+      </div>
+      <PlanDatePicker today={today} value={dueAt} onChange={(next) => setDate({ dueAt: next })} />
+      <div className="w-28">
+        <Select<PlanningTodo["priority"]>
+          aria-label="优先级"
+          options={priorityOptions}
+          value={priority}
+          onChange={setPriority}
+        />
+      </div>
+      {groups.length > 0 && (
+        <div className="w-32">
+          <Select aria-label="分组" options={groupOptions(groups)} value={groupId} onChange={setGroup} />
+        </div>
+      )}
+      <Button type="submit" kind="primary" icon={<Plus />} isBusy={create.isBusy} disabled={!title.trim()}>
+        添加
+      </Button>
+    </form>
+  );
+}

@@ -1,0 +1,34 @@
+import type { PlanningTodo } from "@riziro/shared/messages";
+import { useSetAtom, useStore } from "jotai";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { useAction } from "../../../lib/use-action";
+import { agentDefaultsAtom, agentWorkspacesAtom, currentWorkspaceIdAtom } from "../../../state/agents";
+import { todosAtom } from "../../../state/planning/planning-lists";
+import { startTodoSession } from "../../../state/planning/start-todo-session";
+
+/** What can be done with a todo, wherever it is shown. */
+export function useTodoDeeds(isStandalone: boolean) {
+  const store = useStore();
+  const setTodos = useSetAtom(todosAtom);
+  const replace = (todo: PlanningTodo) => setTodos((all) => all.map((each) => (each.id === todo.id ? todo : each)));
+
+  const toggle = useAction("操作失败", async ({ id, status }: PlanningTodo) => {
+    const todo = await desktopAPI.updateTodo({ id, status: status === "open" ? "completed" : "open" });
+    if (todo) replace(todo);
+  });
+  const remove = useAction("操作失败", async ({ id }: PlanningTodo) => {
+    await desktopAPI.deleteTodo(id);
+    setTodos((all) => all.filter((todo) => todo.id !== id));
+  });
+  /** An agent begins to work on it, in the todo's project or else in the current one. */
+  const handOver = useAction("没能交给 Agent", async (todo: PlanningTodo) => {
+    const workspaceId = todo.workspaceId ?? store.get(currentWorkspaceIdAtom) ?? store.get(agentWorkspacesAtom)[0]?.id;
+    if (!workspaceId) throw new Error("还没有工作区，请先打开 Agent 模式");
+    const { channelId, modelId } = store.get(agentDefaultsAtom) ?? {};
+    const started = await desktopAPI.startTodoAgent({ todoId: todo.id, workspaceId, channelId, modelId });
+    replace(started.todo);
+    // Beside the planning window, the main one opens it.
+    if (!isStandalone) await startTodoSession(store, started);
+  });
+  return { toggle: toggle.run, remove, handOver };
+}

@@ -1,0 +1,112 @@
+import type { PlanningTodo } from "@riziro/shared/messages";
+import { useAtomValue, useStore } from "jotai";
+import { Bot, Check, MessageSquare, Pencil, RotateCcw, Trash2 } from "lucide-react";
+import { useState } from "react";
+import { activeMainViewAtom, openSession } from "../../../state";
+import { agentSessionsByIdAtom } from "../../../state/agents";
+import { Badge } from "../../../ui/badge";
+import { Button } from "../../../ui/button";
+import { fullPlanDate } from "../plan-date";
+import { PlanningDrawer } from "../planning-drawer";
+import type { useTodoDeeds } from "./todo-deeds";
+import { TodoEditor } from "./todo-editor";
+import { priorityLabel } from "./todo-marks";
+
+interface TodoDetailDrawerProps {
+  todo: PlanningTodo;
+  deeds: ReturnType<typeof useTodoDeeds>;
+  onDelete(): void;
+  onClose(): void;
+}
+
+export function TodoDetailDrawer({ todo, deeds, onDelete, onClose }: TodoDetailDrawerProps) {
+  const [isEditing, setIsEditing] = useState(false);
+  const isDone = todo.status === "completed";
+  const { notes, dueAt, group, tags, priority, reminders, sessionLinks } = todo;
+  return (
+    <PlanningDrawer
+      label="Todo 详情"
+      onClose={onClose}
+      footer={
+        <>
+          <Button icon={isDone ? <RotateCcw /> : <Check />} onClick={() => deeds.toggle(todo)}>
+            {isDone ? "恢复" : "完成"}
+          </Button>
+          <Button icon={<Pencil />} onClick={() => setIsEditing(true)}>
+            编辑
+          </Button>
+          {!isDone && (
+            <Button icon={<Bot />} isBusy={deeds.handOver.isBusy} onClick={() => deeds.handOver.run(todo)}>
+              交给 Agent
+            </Button>
+          )}
+          <span className="flex-1" />
+          <Button kind="quiet" tone="danger" icon={<Trash2 />} onClick={onDelete}>
+            删除
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        <h2 className="text-title font-semibold wrap-anywhere select-text">{todo.title}</h2>
+        <div className="flex flex-wrap gap-1">
+          <Badge>{priorityLabel(priority)}</Badge>
+          {dueAt !== undefined && <Badge>计划 {fullPlanDate(dueAt)}</Badge>}
+          {group && <Badge>{group.name}</Badge>}
+          {tags.map(({ id, name }) => (
+            <Badge key={id}>#{name}</Badge>
+          ))}
+        </div>
+      </div>
+      <section className="flex flex-col gap-1.5">
+        <h3 className="text-caption text-muted-foreground">更多信息</h3>
+        <p
+          className={`text-body wrap-anywhere whitespace-pre-wrap select-text ${notes ? "" : "text-muted-foreground"}`}
+        >
+          {notes || "暂无更多信息"}
+        </p>
+      </section>
+      <LinkedSessions ids={sessionLinks.map(({ sessionId }) => sessionId)} onOpen={onClose} />
+      <dl className="mt-auto grid grid-cols-2 gap-3 text-control">
+        <Figure label="提醒" text={`${reminders.filter(({ status }) => status === "pending").length} 条待处理`} />
+        <Figure label="关联会话" text={`${sessionLinks.length} 个`} />
+      </dl>
+      {isEditing && <TodoEditor todo={todo} onClose={() => setIsEditing(false)} />}
+    </PlanningDrawer>
+  );
+}
+
+const Figure = ({ label, text }: { label: string; text: string }) => (
+  <div className="rounded-md bg-muted px-3 py-2">
+    <dt className="text-caption text-muted-foreground">{label}</dt>
+    <dd className="tabular-nums">{text}</dd>
+  </div>
+);
+
+/** Those that are still there. The planning window has none: sessions open in the main one. */
+function LinkedSessions({ ids, onOpen }: { ids: readonly string[]; onOpen(): void }) {
+  const store = useStore();
+  const all = useAtomValue(agentSessionsByIdAtom);
+  const sessions = ids.flatMap((id) => all.get(id) ?? []);
+  if (sessions.length === 0) return null;
+  return (
+    <ul aria-label="关联会话" className="flex flex-col gap-px">
+      {sessions.map(({ id, title }) => (
+        <li key={id}>
+          <button
+            type="button"
+            onClick={() => {
+              onOpen();
+              store.set(activeMainViewAtom, "conversations");
+              void openSession(store, { type: "agent", sessionId: id, title });
+            }}
+            className="flex h-8 w-full items-center gap-2 rounded-md px-2 text-control transition-colors hover:bg-hover"
+          >
+            <MessageSquare aria-hidden className="size-4 shrink-0 text-muted-foreground" />
+            <span className="min-w-0 flex-1 text-left one-line">{title}</span>
+          </button>
+        </li>
+      ))}
+    </ul>
+  );
+}

@@ -1,0 +1,19 @@
+import type { PlanningTodo } from "@riziro/shared/messages";
+import { addDays } from "../../../state/planning/today";
+
+/** "all", "today", or "group:" and the id of a group. */
+export type TodoFilter = "all" | "today" | `group:${string}`;
+
+export const filterOfGroup = (id: string): TodoFilter => `group:${id}`;
+
+/** Where a new todo is found again. */
+export const filterShowing = ({ groupId, dueAt }: Pick<PlanningTodo, "groupId" | "dueAt">): TodoFilter =>
+  groupId ? filterOfGroup(groupId) : dueAt ? "today" : "all";
+
+/** "Today" is what is due by its end, what was put off too long included, and what was done of it. */
+export function matchesFilter(todo: PlanningTodo, filter: TodoFilter, today: number): boolean {
+  if (filter === "all") return true;
+  if (filter !== "today") return filter === filterOfGroup(todo.groupId ?? "");
+  if (todo.dueAt === undefined || todo.dueAt >= addDays(today, 1)) return false;
+  return todo.status === "open" || (todo.completedAt ?? 0) >= today;
+}
