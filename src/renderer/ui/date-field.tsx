@@ -119,7 +119,7 @@ function MonthOfDays({ chosen, onChoose }: { chosen: number | undefined; onChoos
               aria-current={day === today ? "date" : undefined}
               tabIndex={day === startOfDay(current) ? 0 : -1}
               onClick={() => onChoose(day)}
-              className="size-8 rounded-md tabular-nums transition-colors hover:bg-hover aria-current:font-semibold aria-current:text-primary aria-pressed:bg-primary! aria-pressed:text-primary-foreground!"
+              className="size-8 rounded-md tabular-nums transition-colors hover:bg-hover aria-[current=date]:font-semibold aria-[current=date]:text-primary aria-pressed:bg-primary! aria-pressed:text-primary-foreground!"
             >
               {new Date(day).getDate()}
             </button>

@@ -25,7 +25,7 @@ export function WeekDayHeader({ week, today }: { week: WeekModel; today: number 
         <span
           key={day}
           aria-current={day === today ? "date" : undefined}
-          className="flex items-baseline justify-center gap-1.5 py-2 text-muted-foreground aria-current:text-primary"
+          className="flex items-baseline justify-center gap-1.5 py-2 text-muted-foreground aria-[current=date]:text-primary"
         >
           {weekday.format(day)}
           <strong className="text-body font-medium tabular-nums">{new Date(day).getDate()}</strong>
