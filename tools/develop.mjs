@@ -10,8 +10,14 @@ import { projectFolder } from "./setup/project.mjs";
 
 await prepareToDevelop();
 const { context } = await import("esbuild");
-const { bridgeBundle, documentReaderBundle, hostBundle, processWatcherBundle, shadowThreadBundle } =
-  await import("./build/bundles.mjs");
+const {
+  bridgeBundle,
+  documentReaderBundle,
+  hostBundle,
+  processWatcherBundle,
+  shadowThreadBundle,
+  terminalRuntimeBundle,
+} = await import("./build/bundles.mjs");
 const { copyShippedFolders } = await import("./build/shipped-folders.mjs");
 await copyShippedFolders("dist/development");
 
@@ -64,6 +70,7 @@ const bundles = [
   documentReaderBundle({ outputFile: "dist/development/document-reader.js" }),
   processWatcherBundle({ outputFile: "dist/development/process-watcher.js" }),
   shadowThreadBundle({ outputFile: "dist/development/shadow-thread.js" }),
+  terminalRuntimeBundle({ outputFile: "dist/development/terminal-runtime.js" }),
   bridgeBundle({ outputFile: "dist/development/bridge.js" }),
 ];
 let waitingFor = bundles.length;

@@ -24,6 +24,7 @@ import { wireRewind } from "./wiring/rewind";
 import { wireServices } from "./wiring/services";
 import { wireSessions } from "./wiring/sessions";
 import { wireShell } from "./wiring/shell";
+import { wireTerminals } from "./wiring/terminals";
 import { wireToolServers } from "./wiring/tool-servers";
 
 export interface Host {
@@ -66,6 +67,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const rewind = wireRewind(base, { sessions, captures, runs: agents.runs, context: agents.context });
   const diagnosis = wireDiagnosis(base, { sessions, captures, rewind, runs: agents.runs });
   const presence = wirePresence(base, { shell, sessions, runs: agents.runs });
+  const terminals = wireTerminals(base, { environment, sessions });
   const housekeeping = wireHousekeeping(base, { chat, sessions, files });
 
   const startup: StartupStep[] = [
@@ -98,6 +100,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
       { label: "agentServices", run: agents.processes.releaseAll },
       { label: "mcpServers", run: mcpServers.close },
       { label: "agentPreviews", run: inspection.close },
+      { label: "terminals", run: terminals.stop },
     ],
     flush: [
       { label: "mainWindowPlace", run: () => shell.mainWindow.savePending() },

@@ -9,6 +9,7 @@ import {
   hostBundle,
   processWatcherBundle,
   shadowThreadBundle,
+  terminalRuntimeBundle,
 } from "./bundles.mjs";
 import { copyShippedFolders } from "./shipped-folders.mjs";
 
@@ -28,6 +29,7 @@ const parts = await Promise.allSettled([
   bundle(documentReaderBundle()),
   bundle(processWatcherBundle()),
   bundle(shadowThreadBundle()),
+  bundle(terminalRuntimeBundle()),
   bundle(bridgeBundle()),
   copyShippedFolders("dist"),
   buildPages({ configFile: path.join(projectFolder, "vite.config.ts"), logLevel: "warn" }),

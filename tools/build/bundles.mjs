@@ -40,6 +40,12 @@ export const documentReaderBundle = ({ outputFile = "dist/document-reader.js" } 
 export const processWatcherBundle = ({ outputFile = "dist/process-watcher.js" } = {}) =>
   hostBundle({ entry: "packages/agent-core/src/processes/watcher.ts", outputFile });
 
+/** The program in which terminals run. The library for them brings binaries, and helpers beside its own files. */
+export const terminalRuntimeBundle = ({ outputFile = "dist/terminal-runtime.js" } = {}) => ({
+  ...hostBundle({ entry: "src/utility/terminal-runtime/index.ts", outputFile }),
+  external: ["@lydell/node-pty"],
+});
+
 /** What runs in the thread of a workspace's shadow repository. */
 export const shadowThreadBundle = ({ outputFile = "dist/shadow-thread.js" } = {}) =>
   hostBundle({ entry: "packages/session-store/src/shadow-git/thread-program.ts", outputFile });

@@ -5,6 +5,7 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 import { checkEnvironment } from "./check";
 import { buildExecutionEnv, type ShellPreference } from "./execution-env";
 import { loadShellEnvironment } from "./host-environment";
+import { personEnvironment } from "./person-environment";
 import { thisMachine, type Machine } from "./machine";
 import { detectRuntimes } from "./runtime-status";
 import { getShellSnapshot } from "./shell-snapshot";
@@ -21,6 +22,8 @@ export interface LocalEnvironment {
   check(): Promise<EnvironmentCheckResult>;
   /** Undefined on a machine without git. */
   git(): Promise<Git | undefined>;
+  /** What a shell has that the person opens. */
+  personEnvironment(): Promise<Record<string, string>>;
   /** For one turn, on either runtime. */
   executionEnv(turn: {
     sessionId: string;
@@ -63,6 +66,10 @@ export function createEnvironment({
     async git() {
       const { available, path } = (status ?? (await initializeRuntime())).git;
       return available && path ? createGit(path) : undefined;
+    },
+    async personEnvironment() {
+      await initializeRuntime();
+      return personEnvironment(machine);
     },
     async executionEnv({ sessionId, cwd, runtime, proxyUrl }) {
       const [known, snapshot] = await Promise.all([

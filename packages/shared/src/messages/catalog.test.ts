@@ -16,18 +16,18 @@ describe("the message catalog", () => {
   it("has every message with its kind", () => {
     expect(countBy(rows.map(([, { kind }]) => kind))).toEqual({
       request: 653,
-      notice: 8,
+      notice: 9,
       sync: 2,
       push: 75,
       "window-request": 3,
     });
   });
 
-  it("gives pages 676 operations and five groups, each once", () => {
+  it("gives pages 677 operations and five groups, each once", () => {
     const local = ["getPlatformInfo", "getPathForFile", "onWindowResize"];
     const names = [...operationsOf("app").map(({ name }) => name), ...local];
     expect(new Set(names).size).toBe(names.length);
-    expect(names.filter((name) => !name.includes("."))).toHaveLength(676);
+    expect(names.filter((name) => !name.includes("."))).toHaveLength(677);
     expect(countBy(names.filter((name) => name.includes(".")).map((name) => name.split(".")[0]!))).toEqual({
       auth: 14,
       composer: 19,
@@ -40,7 +40,7 @@ describe("the message catalog", () => {
       scoped: 168,
       "scoped-at": 5,
       push: 70,
-      send: 4,
+      send: 5,
       sync: 2,
       move: 3,
     });

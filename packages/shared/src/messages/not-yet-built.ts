@@ -288,12 +288,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "storage:session-compaction-preview",
 
   // terminals
-  "terminal:create",
-  "terminal:input",
-  "terminal:kill",
-  "terminal:list",
-  "terminal:resize",
-  "terminal:snapshot",
 
   // updates
   "changelog:get",

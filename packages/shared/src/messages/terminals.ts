@@ -1,4 +1,4 @@
-import { push, request } from "./row";
+import { notice, push, request } from "./row";
 import type {
   TerminalExitEvent,
   TerminalOutputEvent,
@@ -15,6 +15,8 @@ export const terminalMessages = {
   "terminal:kill": request<[terminalId: string], void>().as("killTerminal"),
   "terminal:snapshot": request<[terminalId: string], TerminalSnapshot | null>().as("getTerminalSnapshot"),
   "terminal:list": request<[], TerminalState[]>().as("listTerminals"),
+  /** The page has drawn the output up to this batch, so the shell may go on; null when it no longer draws it. */
+  "terminal:drawn": notice<[drawn: { terminalId: string; sequence: number | null }]>().as("reportTerminalDrawn"),
   "terminal:output": push<[output: TerminalOutputEvent]>().as("onTerminalOutput"),
   "terminal:exit": push<[exit: TerminalExitEvent]>().as("onTerminalExit"),
 };

@@ -5,7 +5,7 @@ import { ChannelCatalog } from "../../state/channels/channel-catalog";
 import { NoticeStack } from "../../ui/notice-stack";
 import { KeyboardNavigation, KeyboardShortcuts } from "../../state/keys";
 import { SessionSwitcher } from "../switcher/session-switcher";
-import { WindowState } from "../../state";
+import { TerminalTabsReconciler, WindowState } from "../../state";
 import { DocumentLinks } from "../document-links";
 import { TextMenu } from "../text-menu/text-menu";
 import { App } from "./app";
@@ -33,6 +33,7 @@ export function AppTree() {
         <SmoothScrolling />
         <WindowIcon />
         <WindowState />
+        <TerminalTabsReconciler />
         <GlobalChatListeners />
         <GlobalAgentListeners />
         <AgentQueues />

@@ -11,7 +11,9 @@ import {
   followFocus,
   sessionRefreshTriggerAtom,
   sessionRestoreStatusAtom,
+  toggleTerminal,
 } from "../../state";
+import { useShortcut } from "../../state/keys";
 import { mainViews } from "../../views/main-views";
 import { PlanningReminderStack } from "../../views/planning/reminders/reminder-stack";
 import { MainSurface, RightSurface, TabBar, TabViews } from "../tabs";
@@ -24,7 +26,9 @@ const room =
 export function MainLayout() {
   const mainView = useAtomValue(activeMainViewAtom);
   const page = mainViews.find(({ id }) => id === mainView);
+  const store = useStore();
   useEffect(disableDraggingForPen, []);
+  useShortcut("toggle-terminal", () => toggleTerminal(store));
   return (
     <>
       <div className="flex h-full">

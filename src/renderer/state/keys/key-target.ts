@@ -21,3 +21,12 @@ const withoutText: ReadonlySet<string> = new Set([
 export function isInOverlay(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest("[role=dialog], [role=alertdialog], [role=menu]") !== null;
 }
+
+/**
+ * Whether a terminal has the focus and its shell knows this key. Nothing of ours may take it away: Ctrl+C, Ctrl+W and
+ * Ctrl+L mean something there. With Cmd, with Ctrl and Shift, and with Ctrl and most signs no shell is spoken to.
+ */
+export function isForShell({ target, key, ctrlKey, shiftKey, metaKey }: KeyboardEvent): boolean {
+  if (!(target instanceof Element) || !target.closest("[data-terminal-id]") || metaKey) return false;
+  return !ctrlKey || (!shiftKey && (key.length > 1 || /[a-z@[\\\]^_ ]/i.test(key)));
+}

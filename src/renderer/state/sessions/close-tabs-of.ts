@@ -7,6 +7,7 @@ import { withCurrentTitles } from "../tabs/restore-tabs";
 import { partnerOf, withoutLostTabs } from "../tabs/split-groups";
 import type { SessionType } from "../tabs/tab-record";
 import { splitGroupsAtom } from "../tabs/work-surfaces";
+import { endTerminal } from "../terminals/end-terminal";
 import { markActiveTab } from "./activate-tab";
 
 /** The one way in which tabs leave the window. A session's tab has the session's id. */
@@ -21,7 +22,10 @@ export function closeTabsOf(store: Store, tabIds: readonly string[]): void {
   store.set(splitGroupsAtom, (groups) => withoutLostTabs(groups, next.tabs));
   const closed = new Set(next.closedTabs.map(({ id }) => id));
   store.set(filePreviewStatesAtom, (states) => new Map([...states].filter(([tabId]) => !closed.has(tabId))));
-  for (const { type, sessionId } of next.closedTabs) if (type === "agent") readInPassing(store, sessionId);
+  for (const { type, sessionId, terminalId } of next.closedTabs) {
+    if (type === "agent") readInPassing(store, sessionId);
+    if (terminalId) endTerminal(terminalId);
+  }
   if (next.activeTabId === activeTabId) return;
   // Whoever closes one of two tabs side by side goes on with the other.
   const successor = next.tabs.find(({ id }) => id === partnerId) ?? next.tabs.find(({ id }) => id === next.activeTabId);

@@ -16,6 +16,7 @@ import {
 } from "../../../state";
 import { shortcutOf, useShortcut } from "../../../state/keys";
 import { IconButton } from "../../../ui/icon-button";
+import { TerminalButton } from "../../../views/terminal/terminal-button";
 import { ConfirmReadButton } from "./confirm-read-button";
 
 /** What can be done with the session in front, or with the one beside the file in front. */
@@ -32,6 +33,7 @@ export function TabTools() {
       {session?.type === "chat" && <ChatToolbar key={session.id} conversationId={session.sessionId} />}
       {session?.type === "agent" && <ConfirmReadButton sessionId={session.sessionId} />}
       {session?.type === "agent" && <AgentToolbar key={session.id} sessionId={session.sessionId} />}
+      <TerminalButton />
       <RightSurfaceButton />
       {session?.type === "agent" && <FilePanelButton sessionId={session.sessionId} />}
     </>

@@ -2,12 +2,14 @@ import { useAtomValue } from "jotai";
 import { lazy, Suspense, type ReactNode } from "react";
 import { ChatView } from "../../../conversation/chat";
 import { tabsAtom, type TabRecord } from "../../../state";
-import { StatusNotice } from "../../../ui/status-notice";
 import { ScratchPadView } from "../../../views/scratch-pad/scratch-pad-view";
 import { AgentTab } from "./agent-tab";
 import { TabErrorBoundary } from "./tab-error-boundary";
 
 const PreviewTab = lazy(async () => ({ default: (await import("../../../views/preview/preview-tab")).PreviewTab }));
+const TerminalTabContent = lazy(async () => ({
+  default: (await import("../../../views/terminal/terminal-tab-content")).TerminalTabContent,
+}));
 const TutorialView = lazy(async () => ({ default: (await import("./tutorial-view")).TutorialView }));
 
 export function TabContent({ tabId }: { tabId: string }) {
@@ -38,7 +40,11 @@ function viewOf(tab: TabRecord): ReactNode {
         </div>
       );
     case "terminal":
-      return <StatusNotice message="终端还没有准备好" />;
+      return (
+        <Suspense>
+          <TerminalTabContent terminalId={tab.terminalId ?? ""} sessionId={sessionId} />
+        </Suspense>
+      );
     case "agent":
       return <AgentTab sessionId={sessionId} />;
     case "chat":

@@ -72,6 +72,13 @@ export const shortcuts = {
     other: "Ctrl+L",
     category: "navigation",
   },
+  "toggle-terminal": {
+    name: "终端",
+    description: "打开当前会话的终端，再按一次回到对话",
+    mac: "Ctrl+`",
+    other: "Ctrl+`",
+    category: "navigation",
+  },
   "browser-reload": {
     name: "刷新网页",
     description: "刷新当前浏览器页面",

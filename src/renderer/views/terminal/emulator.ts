@@ -1,0 +1,109 @@
+/** The terminal as it is drawn: its look, its links, and what it does with keys and the clipboard. */
+import { FitAddon } from "@xterm/addon-fit";
+import { Unicode11Addon } from "@xterm/addon-unicode11";
+import { WebLinksAddon } from "@xterm/addon-web-links";
+import { WebglAddon } from "@xterm/addon-webgl";
+import { Terminal } from "@xterm/xterm";
+import "@xterm/xterm/css/xterm.css";
+import "./terminal.css";
+import type { Tone } from "../../state/theme/theme-rules";
+import { terminalThemes } from "./themes";
+
+export interface Emulator {
+  readonly terminal: Terminal;
+  /** Its size in cells within the container; undefined while that is not shown. */
+  fit(): { cols: number; rows: number } | undefined;
+  setTone(tone: Tone): void;
+  dispose(): void;
+}
+
+interface EmulatorPorts {
+  container: HTMLElement;
+  tone: Tone;
+  openLink(address: string): void;
+}
+
+const fonts = [
+  ...["ui-monospace", "SFMono-Regular", "Menlo", "Monaco", "Consolas"],
+  ...['"MesloLGS NF"', '"JetBrainsMono Nerd Font"', '"FiraCode Nerd Font"', "monospace"],
+].join(", ");
+
+const platform = document.documentElement.dataset.platform;
+
+export function openEmulator({ container, tone, openLink }: EmulatorPorts): Emulator {
+  const activate = (event: MouseEvent, address: string) => isLinkPress(event) && openLink(address);
+  const hover = (_: MouseEvent, address: string) =>
+    (container.title = `${address}\n${platform === "darwin" ? "⌘" : "Ctrl"}+点击打开`);
+  const leave = () => container.removeAttribute("title");
+
+  const terminal = new Terminal({
+    allowProposedApi: true,
+    allowTransparency: true,
+    cursorBlink: true,
+    reflowCursorLine: false,
+    fontFamily: fonts,
+    fontSize: 13,
+    lineHeight: 1.25,
+    scrollback: 5000,
+    // Programs choose their colours for a dark ground.
+    minimumContrastRatio: 4.5,
+    theme: terminalThemes[tone],
+    linkHandler: { activate, hover, leave },
+  });
+  const fitting = new FitAddon();
+  terminal.loadAddon(fitting);
+  terminal.loadAddon(new WebLinksAddon(activate, { hover, leave }));
+  terminal.loadAddon(new Unicode11Addon());
+  terminal.unicode.activeVersion = "11";
+  terminal.attachCustomKeyEventHandler((event) => !usesClipboard(event, terminal));
+  terminal.open(container);
+  drawWithGraphicsCard(terminal);
+
+  return {
+    terminal,
+    fit() {
+      if (container.clientWidth === 0 || container.clientHeight === 0) return undefined;
+      fitting.fit();
+      const { cols, rows } = terminal;
+      return cols > 0 && rows > 0 ? { cols, rows } : undefined;
+    },
+    setTone: (next) => (terminal.options.theme = terminalThemes[next]),
+    dispose: () => terminal.dispose(),
+  };
+}
+
+const isLinkPress = (event: MouseEvent) => (platform === "darwin" ? event.metaKey : event.ctrlKey);
+
+/** Several times as fast as elements. Without a card, or when the browser takes it away, those draw instead. */
+function drawWithGraphicsCard(terminal: Terminal): void {
+  try {
+    const addon = new WebglAddon();
+    addon.onContextLoss(() => addon.dispose());
+    terminal.loadAddon(addon);
+  } catch (error) {
+    console.info("[终端] 不使用显卡绘制:", error);
+  }
+}
+
+/**
+ * Ctrl+C belongs to the shell, so copying has Shift too, as in other terminals. On Windows people are used to the short
+ * keys: there Ctrl+C copies as long as something is selected. The browser itself pastes, where it is let.
+ */
+function usesClipboard(event: KeyboardEvent, terminal: Terminal): boolean {
+  if (!event.ctrlKey || event.altKey || event.metaKey || platform === "darwin") return false;
+  const key = event.key.toLowerCase();
+  const isShort = platform === "win32" && !event.shiftKey;
+  if (key === "v") return event.shiftKey || isShort;
+  if (key !== "c" || !(event.shiftKey || (isShort && terminal.hasSelection()))) return false;
+  if (event.type === "keydown") {
+    event.preventDefault();
+    copySelection(terminal);
+  }
+  return true;
+}
+
+export function copySelection(terminal: Terminal): void {
+  if (!terminal.hasSelection()) return;
+  void navigator.clipboard.writeText(terminal.getSelection());
+  terminal.clearSelection();
+}
