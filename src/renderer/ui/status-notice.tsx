@@ -6,10 +6,11 @@ interface StatusNoticeProps {
   isLoading?: boolean;
   message: string;
   onRetry?(): void;
+  retryLabel?: string;
 }
 
 /** Says that something is being loaded, or why it could not be. */
-export function StatusNotice({ isLoading = false, message, onRetry }: StatusNoticeProps) {
+export function StatusNotice({ isLoading = false, message, onRetry, retryLabel = "重试" }: StatusNoticeProps) {
   return (
     <div
       role={isLoading ? "status" : "alert"}
@@ -22,7 +23,7 @@ export function StatusNotice({ isLoading = false, message, onRetry }: StatusNoti
       <span className={`min-w-0 wrap-anywhere ${isLoading ? "" : "text-foreground select-text"}`}>{message}</span>
       {onRetry && (
         <Button size="small" disabled={isLoading} onClick={() => onRetry()}>
-          重试
+          {retryLabel}
         </Button>
       )}
     </div>

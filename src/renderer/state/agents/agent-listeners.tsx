@@ -1,5 +1,6 @@
 import { useStore } from "jotai";
 import { useEffect } from "react";
+import { followPreviews } from "../previews/follow-previews";
 import { followAgentLists } from "./follow-lists";
 import { followRuns } from "./follow-runs";
 import { followNoticeClicks } from "./run-notices";
@@ -9,8 +10,8 @@ import { followReading, syncBadge } from "./unread";
 export function GlobalAgentListeners() {
   const store = useStore();
   useEffect(() => {
-    const ends = [followAgentLists, followRuns, followReading, syncBadge, followNoticeClicks].map((start) =>
-      start(store),
+    const ends = [followAgentLists, followRuns, followReading, syncBadge, followNoticeClicks, followPreviews].map(
+      (start) => start(store),
     );
     return () => ends.forEach((end) => end());
   }, [store]);

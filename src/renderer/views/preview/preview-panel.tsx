@@ -55,6 +55,7 @@ export function PreviewPanel({ sessionId, state, onModeChange }: PreviewPanelPro
             access={access}
             isReadOnly={state.readOnly}
             line={state.line}
+            requested={requestOf(state)}
             version={version}
           />
         ) : (
@@ -65,9 +66,11 @@ export function PreviewPanel({ sessionId, state, onModeChange }: PreviewPanelPro
   );
 }
 
-type FileContentProps = Pick<PreviewViewProps, "filePath" | "access" | "isReadOnly" | "line"> & { version: number };
+type FileContentProps = Pick<PreviewViewProps, "filePath" | "access" | "isReadOnly" | "line" | "requested"> & {
+  version: number;
+};
 
-function FileContent({ filePath, access, isReadOnly, line, version }: FileContentProps) {
+function FileContent({ filePath, access, isReadOnly, line, requested, version }: FileContentProps) {
   const key = cacheKeyOf("路径", { filePath, access });
   const load = useCallback(async () => {
     const found = await desktopAPI.describePath(filePath, access);
@@ -97,7 +100,10 @@ function FileContent({ filePath, access, isReadOnly, line, version }: FileConten
       const View = previewViews[human];
       const { revision, size } = found;
       if (!View) return <UnshownFile title="这种文件不能预览" {...{ filePath, access, reason }} />;
-      return <View {...{ filePath, access, revision, size, isReadOnly, line }} />;
+      return <View {...{ filePath, access, revision, size, isReadOnly, line, requested }} />;
     }
   }
 }
+
+const requestOf = ({ previewRequestId: requestId, previewRevision: revision }: FilePreviewState) =>
+  requestId && revision ? { requestId, revision } : undefined;

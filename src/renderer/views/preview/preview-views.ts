@@ -5,6 +5,7 @@ import type { PreviewViewProps } from "./preview-view";
 const text = lazy(async () => ({ default: (await import("./text/text-view")).TextView }));
 const pdf = lazy(async () => ({ default: (await import("./pdf/pdf-view")).PdfView }));
 const image = lazy(async () => ({ default: (await import("./image/image-view")).ImageView }));
+const office = lazy(async () => ({ default: (await import("./office/office-view")).OfficePreview }));
 
 /** What shows which files. Each view is loaded when one is first shown. */
 export const previewViews: Partial<Record<PreviewViewer, ComponentType<PreviewViewProps>>> = {
@@ -13,4 +14,7 @@ export const previewViews: Partial<Record<PreviewViewer, ComponentType<PreviewVi
   html: text,
   image,
   pdf,
+  "docx-ooxml": office,
+  "xlsx-ooxml": office,
+  "pptx-ooxml": office,
 };

@@ -24,7 +24,7 @@ export async function loadOfficeViewer(
   let failure: Error | undefined;
   const viewer = await open(container, bytes, {
     onScaleChange: (scale) => events.onScaleChange?.(scale),
-    onVisiblePartChange: (index) => events.onVisiblePartChange?.(index),
+    onVisiblePartChange: (index, count) => events.onVisiblePartChange?.(index, count),
     onError(error) {
       failure ??= error;
       events.onError?.(error);

@@ -1,3 +1,5 @@
+import type { PreviewFinder } from "../preview-view";
+
 export type OfficeKind = "docx" | "xlsx" | "pptx";
 
 /** Undefined for whatever is no Office document of today. */
@@ -5,8 +7,21 @@ export function officeKindOf(fileName: string): OfficeKind | undefined {
   return /\.(docx|xlsx|pptx)$/i.exec(fileName)?.[1]?.toLowerCase() as OfficeKind | undefined;
 }
 
-export interface ScrollWay {
+interface ScrollWay {
   behavior?: "auto" | "smooth";
+}
+
+export interface SheetName {
+  name: string;
+  /** As the workbook marks it. */
+  color: string | null;
+}
+
+/** Where a reader is, in a form that fits the next version of the document too. */
+export interface ReaderPlace {
+  sheet?: string;
+  left: number;
+  top: number;
 }
 
 /** A document on a page. Which members it has beyond those that all share depends on its kind. Indexes begin at 0. */
@@ -14,23 +29,28 @@ export interface OfficeViewer {
   readonly slideCount?: number;
   readonly pageCount?: number;
   readonly sheetCount?: number;
+  /** Those that are not hidden. */
+  readonly sheets?: readonly SheetName[];
   scrollToSlide?(index: number, way?: ScrollWay): void;
   scrollToPage?(index: number, way?: ScrollWay): void;
   goToSheet?(index: number): Promise<void>;
 
+  /** The uppermost slide or page in sight, or the sheet. */
+  getPart(): number;
   /** 1 is the size on paper. */
   getScale(): number;
   setScale(scale: number): void;
+  zoom(direction: "in" | "out"): void;
   fitWidth(): void;
   fitPage(): void;
 
-  /** Marks every place where the text stands, in the whole document, and answers how many there are. */
-  find(query: string): Promise<number>;
-  /** Shows the next place or the one before, and answers its index. */
-  showMatch(direction: "next" | "previous"): Promise<number | undefined>;
-  clearMatches(): void;
+  getPlace(): ReaderPlace;
+  returnTo(place: ReaderPlace): Promise<void>;
+  /** Resolves when all that is in sight has been drawn, which happens outside the page. */
+  whenDrawn(): Promise<void>;
+  readonly finder: PreviewFinder;
 
-  /** One slide as a PNG in Base64, whatever of the deck is in view. */
+  /** One slide as a PNG in Base64, whatever of the deck is in sight. */
   captureSlide?(index: number): Promise<string>;
   destroy(): void;
 }
@@ -40,6 +60,6 @@ export interface OfficeViewerEvents {
   onScaleChange(scale: number): void;
   /** What fails after the document was shown, a later page for example. */
   onError(error: Error): void;
-  /** The uppermost slide or page in view, or the chosen sheet. */
-  onVisiblePartChange(index: number): void;
+  /** The uppermost slide or page in sight, or the chosen sheet; the count grows while a long text is laid out. */
+  onVisiblePartChange(index: number, count: number): void;
 }

@@ -1,8 +1,8 @@
-import { ListTree, MoveHorizontal, ZoomIn, ZoomOut } from "lucide-react";
+import { ListTree } from "lucide-react";
 import { useState } from "react";
 import { IconButton } from "../../../ui/icon-button";
-import { NumberField } from "../../../ui/number-field";
 import { Popover } from "../../../ui/popover";
+import { PaperTools } from "../paper-tools";
 import type { OutlineEntry, PdfReader, PdfState } from "./pdf-reader";
 
 interface PdfToolsProps {
@@ -13,29 +13,11 @@ interface PdfToolsProps {
 
 export function PdfTools({ reader, state, outline }: PdfToolsProps) {
   const { page, pageCount, scale, fitsWidth } = state;
+  const { goTo, zoom, fitWidth } = reader;
   return (
     <>
       {outline.length > 0 && <Outline entries={outline} follow={reader.follow} />}
-      <NumberField
-        aria-label="页码"
-        value={page}
-        least={1}
-        most={pageCount}
-        unit={`/ ${pageCount}`}
-        onChange={reader.goTo}
-      />
-      <IconButton size="small" label="缩小" icon={<ZoomOut />} onClick={() => reader.zoom("out")} />
-      <span className="w-10 text-center text-caption text-muted-foreground tabular-nums">
-        {Math.round(scale * 100)}%
-      </span>
-      <IconButton size="small" label="放大" icon={<ZoomIn />} onClick={() => reader.zoom("in")} />
-      <IconButton
-        size="small"
-        label="适合宽度"
-        aria-pressed={fitsWidth}
-        icon={<MoveHorizontal />}
-        onClick={reader.fitWidth}
-      />
+      <PaperTools pages={{ page, pageCount, goTo }} {...{ scale, fitsWidth, zoom, fitWidth }} />
     </>
   );
 }

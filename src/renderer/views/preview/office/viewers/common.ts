@@ -1,5 +1,6 @@
-import type { FindMatch, HyperlinkTarget } from "@silurus/ooxml/docx";
+import type { FindMatch, FindMatchesOptions, HyperlinkTarget } from "@silurus/ooxml/docx";
 import { desktopAPI } from "../../../../lib/desktop-api";
+import type { PreviewFinder } from "../../preview-view";
 import type { OfficeViewer, OfficeViewerEvents } from "../office-viewer";
 
 /** Draws the bytes of a document in an element. Fails when they are none of its kind. */
@@ -17,8 +18,8 @@ const megabyte = 1024 * 1024;
  */
 export const loading = {
   mode: "worker",
-  cjkFallback: "sc",
   workerTimeoutMs: 60_000,
+  cjkFallback: "sc",
   resourceLimits: {
     maxArchiveEntryBytes: 256 * megabyte,
     maxTotalInflatedBytes: 512 * megabyte,
@@ -26,28 +27,23 @@ export const loading = {
   },
 } as const;
 
-/** Paper stays white in the dark; what lies around it is the page's own. */
-export const sheetsOfPaper = {
-  enableTextSelection: true,
-  gap: 16,
-  zoomMin: 0.1,
-  zoomMax: 8,
-} as const;
+export const zoomRange = { zoomMin: 0.1, zoomMax: 8 } as const;
+
+/** The view decides what a change of its width means for the scale. */
+export const paper = { ...zoomRange, enableTextSelection: true, refitOnResize: false, gap: 12 } as const;
 
 interface Finder {
-  findText(query: string): Promise<FindMatch[]>;
+  findText(query: string, options: FindMatchesOptions): Promise<FindMatch[]>;
   findNext(): Promise<FindMatch | null>;
   findPrev(): Promise<FindMatch | null>;
   clearFind(): void;
 }
 
-export function finding(viewer: Finder): Pick<OfficeViewer, "find" | "showMatch" | "clearMatches"> {
-  return {
-    find: async (query) => (await viewer.findText(query)).length,
-    showMatch: async (direction) => (await (direction === "next" ? viewer.findNext() : viewer.findPrev()))?.matchIndex,
-    clearMatches: () => viewer.clearFind(),
-  };
-}
+export const finderOf = (viewer: Finder): PreviewFinder => ({
+  find: async (query, options) => (await viewer.findText(query, options)).length,
+  step: async (direction) => (await (direction === "next" ? viewer.findNext() : viewer.findPrev()))?.matchIndex,
+  clear: () => viewer.clearFind(),
+});
 
 /** Links to the web open in the person's browser; where one inside the document leads only its kind knows. */
 export function followLink(showInside: (target: Extract<HyperlinkTarget, { kind: "internal" }>) => void) {
@@ -56,3 +52,41 @@ export function followLink(showInside: (target: Extract<HyperlinkTarget, { kind:
     else if (/^(https?|mailto):/i.test(target.url)) void desktopAPI.openExternal(target.url);
   };
 }
+
+/** Counts what a viewer has its document draw, and tells when nothing is left to draw. */
+export function countDrawing<Details extends unknown[], Picture>(draw: (...details: Details) => Promise<Picture>) {
+  let pending = 0;
+  return {
+    async draw(...details: Details): Promise<Picture> {
+      pending++;
+      try {
+        return await draw(...details);
+      } finally {
+        pending--;
+      }
+    },
+    async whenDrawn(): Promise<void> {
+      do await painted();
+      while (pending > 0);
+      await painted();
+    },
+  };
+}
+
+/** Two frames: one in which viewers begin to draw, and one that shows it. Pages out of sight have none. */
+async function painted(): Promise<void> {
+  for (let frame = 0; frame < 2; frame++) {
+    await new Promise((resolve) => {
+      requestAnimationFrame(resolve);
+      setTimeout(resolve, 100);
+    });
+  }
+}
+
+/** The element inside of which a viewer moves its pages. */
+export function scrollerIn(container: HTMLElement): HTMLElement {
+  const elements = [...container.querySelectorAll<HTMLElement>("div")];
+  return elements.find((element) => getComputedStyle(element).overflowY === "auto") ?? container;
+}
+
+export const widthFor = (scroller: HTMLElement): number => scroller.clientWidth - 2 * paper.gap;

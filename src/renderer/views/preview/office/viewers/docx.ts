@@ -1,10 +1,18 @@
 import { DocxDocument, DocxScrollViewer } from "@silurus/ooxml/docx";
-import { finding, followLink, loading, sheetsOfPaper, type OpenViewer } from "./common";
+import { finderOf, followLink, loading, paper, scrollerIn, widthFor, countDrawing, type OpenViewer } from "./common";
+
+const pixels = (points: number) => (points * 96) / 72;
 
 export const openDocx: OpenViewer = async (container, bytes, { onScaleChange, onError, onVisiblePartChange }) => {
   const document = await DocxDocument.load(bytes, { ...loading, progressiveLayout: true });
+  if (document.partFailures.length > 0) {
+    document.destroy();
+    throw new Error("文件已损坏，正文无法读取");
+  }
+  const drawing = countDrawing(document.renderPageToBitmap.bind(document));
+  document.renderPageToBitmap = drawing.draw;
   const viewer = DocxScrollViewer.fromDocument(container, document, {
-    ...sheetsOfPaper,
+    ...paper,
     onScaleChange,
     onError,
     onVisiblePageChange: onVisiblePartChange,
@@ -13,16 +21,26 @@ export const openDocx: OpenViewer = async (container, bytes, { onScaleChange, on
       if (page !== undefined) viewer.scrollToPage(page);
     }),
   });
+  const scroller = scrollerIn(container);
   return {
     get pageCount() {
       return viewer.pageCount;
     },
     scrollToPage: (index, way) => viewer.scrollToPage(index, way),
+    getPart: () => viewer.topVisiblePage,
     getScale: () => viewer.getScale(),
     setScale: (scale) => viewer.setScale(scale),
-    fitWidth: () => viewer.fitWidth(),
+    zoom: (direction) => (direction === "in" ? viewer.zoomIn() : viewer.zoomOut()),
+    // The page in sight: one wide table at the end would make all others too small to read.
+    fitWidth: () => viewer.setScale(widthFor(scroller) / pixels(document.pageSize(viewer.topVisiblePage).widthPt)),
     fitPage: () => viewer.fitPage(),
-    ...finding(viewer),
+    getPlace: () => ({ left: scroller.scrollLeft, top: scroller.scrollTop }),
+    async returnTo(place) {
+      if (place.top > scroller.scrollHeight - scroller.clientHeight) await viewer.waitUntilLayoutComplete();
+      scroller.scrollTo(place);
+    },
+    whenDrawn: drawing.whenDrawn,
+    finder: finderOf(viewer),
     destroy() {
       viewer.destroy();
       document.destroy();

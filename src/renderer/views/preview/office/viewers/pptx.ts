@@ -1,5 +1,5 @@
 import { PptxPresentation, PptxScrollViewer } from "@silurus/ooxml/pptx";
-import { finding, followLink, loading, sheetsOfPaper, type OpenViewer } from "./common";
+import { finderOf, followLink, loading, paper, scrollerIn, countDrawing, type OpenViewer } from "./common";
 import { pngOf } from "./png-of";
 
 /** Wide enough to read small print, and far below what one picture may hold. */
@@ -7,8 +7,11 @@ const capturedWidth = 1600;
 
 export const openPptx: OpenViewer = async (container, bytes, { onScaleChange, onError, onVisiblePartChange }) => {
   const deck = await PptxPresentation.load(bytes, loading);
+  const drawing = countDrawing(deck.renderSlideToBitmap.bind(deck));
+  deck.renderSlideToBitmap = drawing.draw;
   const viewer = PptxScrollViewer.fromPresentation(container, deck, {
-    ...sheetsOfPaper,
+    ...paper,
+    errorPlaceholder: ({ slideNumber }) => ({ title: `第 ${slideNumber} 页已损坏，无法显示`, detail: null }),
     onScaleChange,
     onError,
     onVisibleSlideChange: onVisiblePartChange,
@@ -16,15 +19,21 @@ export const openPptx: OpenViewer = async (container, bytes, { onScaleChange, on
       if (slideIndex !== undefined) viewer.scrollToSlide(slideIndex);
     }),
   });
+  const scroller = scrollerIn(container);
   return {
     slideCount: deck.slideCount,
     scrollToSlide: (index, way) => viewer.scrollToSlide(index, way),
     captureSlide: async (index) => pngOf(await deck.renderSlideToBitmap(index, { width: capturedWidth, dpr: 1 })),
+    getPart: () => viewer.topVisibleSlide,
     getScale: () => viewer.getScale(),
     setScale: (scale) => viewer.setScale(scale),
+    zoom: (direction) => (direction === "in" ? viewer.zoomIn() : viewer.zoomOut()),
     fitWidth: () => viewer.fitWidth(),
     fitPage: () => viewer.fitPage(),
-    ...finding(viewer),
+    getPlace: () => ({ left: scroller.scrollLeft, top: scroller.scrollTop }),
+    returnTo: async (place) => scroller.scrollTo(place),
+    whenDrawn: drawing.whenDrawn,
+    finder: finderOf(viewer),
     destroy() {
       viewer.destroy();
       deck.destroy();

@@ -1,31 +1,68 @@
-import { XlsxViewer } from "@silurus/ooxml/xlsx";
-import { finding, followLink, loading, type OpenViewer } from "./common";
+import { XlsxSheetViewer, XlsxWorkbook } from "@silurus/ooxml/xlsx";
+import { finderOf, followLink, loading, countDrawing, zoomRange, type OpenViewer } from "./common";
+
+/** Below this, cells can no longer be read: then a sheet is wider than its view. */
+const leastFit = 0.7;
 
 export const openXlsx: OpenViewer = async (container, bytes, { onScaleChange, onError, onVisiblePartChange }) => {
-  const viewer = new XlsxViewer(container, {
-    ...loading,
-    showZoomSlider: false,
-    zoomMin: 0.1,
-    zoomMax: 8,
+  const workbook = await XlsxWorkbook.load(bytes, loading);
+  const drawing = countDrawing(workbook.renderViewportToBitmap.bind(workbook));
+  workbook.renderViewportToBitmap = drawing.draw;
+  const names = workbook.sheetNames;
+  const visible = names.map((_, index) => index).filter((index) => !workbook.isHidden(index));
+
+  const canvas = document.createElement("canvas");
+  canvas.style.cssText = "width: 100%; height: 100%";
+  container.append(canvas);
+  const viewer = XlsxSheetViewer.fromWorkbook(canvas, workbook, {
+    ...zoomRange,
+    // So that a sheet fits with what stands in it, and still goes on behind that.
+    minCols: 1,
+    minRows: 1,
+    hiddenSheetMode: "skip",
+    errorPlaceholder: { title: "这个工作表已损坏，无法显示", detail: null },
     onScaleChange,
     onError,
-    onSheetChange: onVisiblePartChange,
-    onHyperlinkClick: followLink(({ ref }) => void viewer.scrollToCell(ref).catch(onError)),
+    onSheetChange: (index) => onVisiblePartChange(visible.indexOf(index), visible.length),
+    onHyperlinkClick: followLink(({ ref }) => void showCell(ref).catch(onError)),
   });
-  try {
-    await viewer.load(bytes);
-  } catch (error) {
-    viewer.destroy();
-    throw error;
+
+  async function showCell(reference: string): Promise<void> {
+    const [, sheet, cell = ""] = /^(?:(.+)!)?([^!]+)$/.exec(reference) ?? [];
+    const name = sheet?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'");
+    if (name !== undefined) await viewer.goToSheet(names.indexOf(name));
+    await viewer.scrollToCell(cell.replaceAll("$", "").split(":")[0]!);
   }
+
+  await viewer.goToSheet(visible[0] ?? 0);
   return {
-    sheetCount: viewer.sheetCount,
-    goToSheet: (index) => viewer.goToSheet(index),
+    sheetCount: visible.length,
+    sheets: visible.map((index) => ({ name: names[index]!, color: workbook.tabColors[index] ?? null })),
+    goToSheet: (index) => viewer.goToSheet(visible[index]!),
+    getPart: () => Math.max(0, visible.indexOf(viewer.sheetIndex)),
     getScale: () => viewer.getScale(),
     setScale: (scale) => viewer.setScale(scale),
-    fitWidth: () => viewer.fitWidth(),
+    zoom: (direction) => (direction === "in" ? viewer.zoomIn() : viewer.zoomOut()),
+    fitWidth() {
+      viewer.fitWidth();
+      viewer.setScale(Math.min(1, Math.max(leastFit, viewer.getScale())));
+    },
     fitPage: () => viewer.fitPage(),
-    ...finding(viewer),
-    destroy: () => viewer.destroy(),
+    getPlace() {
+      const { x: left, y: top } = viewer.getViewportOffset();
+      return { sheet: names[viewer.sheetIndex], left, top };
+    },
+    async returnTo({ sheet, left, top }) {
+      const index = names.indexOf(sheet ?? "");
+      if (!visible.includes(index)) return;
+      await viewer.goToSheet(index);
+      await viewer.setViewportOffset({ x: left, y: top });
+    },
+    whenDrawn: drawing.whenDrawn,
+    finder: finderOf(viewer),
+    destroy() {
+      viewer.destroy();
+      workbook.destroy();
+    },
   };
 };

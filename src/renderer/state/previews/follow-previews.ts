@@ -1,0 +1,36 @@
+import type { AgentStreamEnvelope, PreviewRequest } from "@riziro/shared/messages";
+import { desktopAPI } from "../../lib/desktop-api";
+import { failureText } from "../../lib/failure-text";
+import type { Store } from "../core-target/core-target-atoms";
+import { openFilePreview } from "./open-file-preview";
+import { capturePptxPreviewPages } from "./shown-decks";
+
+/** Shows the person what an agent wants to show, and lets the agent look at it. */
+export function followPreviews(store: Store): () => void {
+  function open({ requestId, sessionId, revision, filePath, basePaths, readOnly }: PreviewRequest): void {
+    const state = { filePath, basePaths, readOnly, previewRequestId: requestId, previewRevision: revision };
+    try {
+      if (openFilePreview(store, sessionId, state)) return;
+      throw new Error("独立窗口暂不支持文件预览，请在主窗口打开");
+    } catch (error) {
+      const receipt = { requestId, sessionId, filePath, revision, error: failureText(error) };
+      tell(desktopAPI.reportAgentFilePreview({ ...receipt, status: "error" }));
+    }
+  }
+
+  return desktopAPI.onAgentStreamEvent(({ sessionId, payload }: AgentStreamEnvelope) => {
+    if (payload.kind !== "riziro_event") return;
+    const { event } = payload;
+    if (event.type === "preview_requested") open(event);
+    if (event.type !== "preview_inspection_requested") return;
+    const { requestId, filePath, revision } = event.request;
+    const result = capturePptxPreviewPages(event.request).catch((error: unknown) => {
+      return { requestId, sessionId, filePath, revision, error: failureText(error) };
+    });
+    tell(result.then(desktopAPI.reportAgentFilePreviewInspection));
+  });
+}
+
+function tell(receipt: Promise<unknown>): void {
+  receipt.catch((error: unknown) => console.error("[OfficePreview] 正式预览回执失败:", error));
+}
