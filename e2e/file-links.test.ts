@@ -1,6 +1,6 @@
 import { expect } from "vitest";
 import { askAgent, reply } from "./frame/agent";
-import { messagesOf } from "./frame/chat";
+import { composerOf, messagesOf } from "./frame/chat";
 import { test } from "./frame/test";
 
 const answer = (cwd: string) => `总价在 \`src/总价.ts:42\` 里算错了，说明见 [报告 终稿.md](<${cwd}/报告 终稿.md>)。
@@ -23,7 +23,12 @@ test("what an agent names opens with one click, or in a window of its own", asyn
   const message = messagesOf(page, "assistant").last();
   await message.getByRole("img", { name: "示意图" }).waitFor();
   await message.getByText("src/总价.ts:42").click();
-  await page.getByText("export const").first().waitFor();
+  const preview = page.getByText("export const").first();
+  await preview.waitFor();
+  await preview.selectText();
+  await preview.click({ button: "right", position: { x: 20, y: 8 } });
+  await page.getByRole("menuitem", { name: "引用到输入框" }).click();
+  await composerOf(page).getByText("export const").waitFor();
 
   await message.getByText("~/.ssh/key.txt").click();
   await page.getByText("不能打开“key.txt”").waitFor();

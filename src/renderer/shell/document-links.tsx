@@ -4,7 +4,7 @@ import { toast } from "sonner";
 import { findFile } from "../attachments";
 import { failureText } from "../lib/failure-text";
 import { nameOf, parentOf } from "../lib/paths";
-import { detachedPreviewsAtom, filePreviewStatesAtom, openFilePreview, tabsAtom, type Store } from "../state";
+import { detachedPreviewsAtom, openFilePreview, previewAround, type Store } from "../state";
 import { fileAtAddress } from "../timeline";
 
 interface ShownDocument {
@@ -24,8 +24,10 @@ export function DocumentLinks({ sessionId }: { sessionId?: string }) {
       // In a text that is being written a click sets the cursor.
       const isMeant = link && (!link.isContentEditable || event.ctrlKey || event.metaKey);
       const file = isMeant && !event.defaultPrevented ? fileAtAddress(link.getAttribute("href") ?? "") : undefined;
-      const shown = file && documentAround(store, link!, sessionId);
-      if (!file || !shown) return;
+      if (!file) return;
+      const own = sessionId && store.get(detachedPreviewsAtom)?.at(-1);
+      const shown = own ? { sessionId, filePath: own.filePath } : previewAround(store, link!);
+      if (!shown) return;
       event.preventDefault();
       open(store, shown, file).catch((error: unknown) =>
         toast.error(`不能打开“${nameOf(file.path)}”`, { description: failureText(error) }),
@@ -35,15 +37,6 @@ export function DocumentLinks({ sessionId }: { sessionId?: string }) {
     return () => window.removeEventListener("click", onClick);
   }, [store, sessionId]);
   return null;
-}
-
-function documentAround(store: Store, link: Element, sessionId: string | undefined): ShownDocument | undefined {
-  const own = store.get(detachedPreviewsAtom)?.at(-1);
-  if (own && sessionId) return { sessionId, filePath: own.filePath };
-  const id = link.closest("[data-preview-tab-id]")?.getAttribute("data-preview-tab-id");
-  const tab = store.get(tabsAtom).find((each) => each.id === id);
-  const state = tab && store.get(filePreviewStatesAtom).get(tab.id);
-  return state && { sessionId: tab.sessionId, filePath: state.filePath };
 }
 
 async function open(

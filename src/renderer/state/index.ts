@@ -5,6 +5,7 @@ export { activeMainViewAtom, capabilityDomainAtom, capabilityRevisionAtom, type 
 export { leaveEditsAtom } from "./main-view/unsaved-edits";
 export { UnsavedEditsGuard } from "./main-view/unsaved-edits-guard";
 export { openFilePreview, useOpenFilePreview, type FilePreviewRequest } from "./previews/open-file-preview";
+export { previewAround } from "./previews/preview-around";
 export {
   detachedPreviewsAtom,
   filePreviewStatesAtom,

@@ -5,7 +5,7 @@ import { toast } from "sonner";
 import { menuRow, menuSurface } from "../../ui/menu";
 import { placeBeside } from "../../ui/place-beside";
 import { isEditable } from "../../state/keys";
-import { quotingSessionAt } from "../../timeline";
+import { canQuoteAt } from "../../timeline";
 import {
   canRun,
   commandsFor,
@@ -25,6 +25,7 @@ interface Request {
 
 /** Answers every right click for which no view has a menu of its own, so that the browser's never shows. */
 export function TextMenu() {
+  const store = useStore();
   const [request, setRequest] = useState<Request | null>(null);
 
   useEffect(() => {
@@ -35,7 +36,7 @@ export function TextMenu() {
       const groups = commandsFor({
         isEditable: isEditable(event.target) && isEditable(field),
         hasSelection: hasSelectedText(),
-        isQuotable: quotingSessionAt(selectionStart()) !== undefined,
+        isQuotable: canQuoteAt(store, selectionStart()),
         isMac: document.documentElement.dataset.platform === "darwin",
       });
       const enabled = groups.flat().filter((command) => canRun(command, field));
@@ -44,7 +45,7 @@ export function TextMenu() {
     }
     window.addEventListener("contextmenu", onContextMenu);
     return () => window.removeEventListener("contextmenu", onContextMenu);
-  }, []);
+  }, [store]);
 
   return request && createPortal(<OpenMenu {...request} onClose={() => setRequest(null)} />, document.body);
 }

@@ -1,27 +1,29 @@
 import { quoteSourceLabel, type Quote } from "@riziro/shared/quotes";
-import type { Store } from "../../state";
+import { previewAround, type Store } from "../../state";
 import { addToComposer } from "../../state/agents";
 
 const elementAt = (node: Node) => (node instanceof Element ? node : node.parentElement);
 
-/** The agent session in whose messages this stands. Only there can a passage be quoted. */
-export const quotingSessionAt = (node: Node | null | undefined) =>
-  node
-    ? elementAt(node)?.closest("[data-message-id]")?.closest<HTMLElement>("[data-agent-session-id]")?.dataset
-        .agentSessionId
-    : undefined;
+/** Whose composer takes a passage from here, and where the passage comes from: an agent's messages, or a file. */
+function sourceAt(store: Store, node: Node): { sessionId: string; source: Omit<Quote, "text"> } | undefined {
+  const element = elementAt(node);
+  const preview = previewAround(store, element);
+  if (preview) return { sessionId: preview.sessionId, source: { sourceType: "file", path: preview.filePath } };
+  const message = element?.closest<HTMLElement>("[data-message-id]");
+  const sessionId = message?.closest<HTMLElement>("[data-agent-session-id]")?.dataset.agentSessionId;
+  if (!message || !sessionId) return undefined;
+  const role = element!.closest<HTMLElement>("[data-message-role]")?.dataset.messageRole;
+  const messageRole = role === "user" || role === "assistant" ? role : "system";
+  return { sessionId, source: { sourceType: "agent-history", messageId: message.dataset.messageId, messageRole } };
+}
+
+export const canQuoteAt = (store: Store, node: Node | null | undefined) => Boolean(node && sourceAt(store, node));
 
 /** Gives the composer a passage that begins at `start`. */
 export function quotePassage(store: Store, start: Node, text: string): void {
-  const sessionId = quotingSessionAt(start);
-  if (!sessionId || !text.trim()) return;
-  const role = elementAt(start)!.closest<HTMLElement>("[data-message-role]")?.dataset.messageRole;
-  const quote: Quote = {
-    sourceType: "agent-history",
-    messageId: elementAt(start)!.closest<HTMLElement>("[data-message-id]")!.dataset.messageId,
-    messageRole: role === "user" || role === "assistant" ? role : "system",
-    // The first line keeps its indentation.
-    text: text.trimEnd().replace(/^\s*\n/, ""),
-  };
-  addToComposer(store, sessionId, { quote: { ...quote, label: quoteSourceLabel(quote) } });
+  const found = sourceAt(store, start);
+  if (!found || !text.trim()) return;
+  // The first line keeps its indentation.
+  const quote = { ...found.source, text: text.trimEnd().replace(/^\s*\n/, "") };
+  addToComposer(store, found.sessionId, { quote: { ...quote, label: quoteSourceLabel(quote) } });
 }

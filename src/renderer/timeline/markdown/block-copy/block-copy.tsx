@@ -4,7 +4,7 @@ import { useEffect, useEffectEvent, useRef, useState, type RefObject } from "rea
 import { IconButton } from "../../../ui/icon-button";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { useCopied } from "../../code/use-copied";
-import { quotePassage, quotingSessionAt } from "../../quotes/quote-passage";
+import { canQuoteAt, quotePassage } from "../../quotes/quote-passage";
 import type { TextBlock } from "../split-blocks";
 import { copiedText, copyableBlocksIn, type CopyableBlock, type CopyFormats } from "./copied-blocks";
 
@@ -152,7 +152,7 @@ function Controls({ blocks, isSelecting, hasFormats, onToggleSelecting }: Contro
         disabled={blocks.length === 0}
         onClick={() => void copy(copiedText(blocks, formats))}
       />
-      {start && quotingSessionAt(start) && (
+      {start && canQuoteAt(store, start) && (
         <IconButton
           size="small"
           label="引用"
