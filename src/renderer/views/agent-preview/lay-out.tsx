@@ -6,6 +6,7 @@ import { loadOfficeViewer } from "../preview/office/load-office-viewer";
 import { officeKindOf } from "../preview/office/office-viewer";
 import { frameHtml, framePdf } from "./framed-preview";
 import type { RenderedPreview } from "./rendered-preview";
+import { withPictures } from "./markdown-pictures";
 import { quietIn, settle, within } from "./settle";
 
 const MARKDOWN_LIMIT_MS = 20_000;
@@ -17,7 +18,7 @@ export async function layOut(place: HTMLElement, task: AgentPreviewTask): Promis
   if (officeKind) return showOffice(place, officeKind, sourceUrl);
   if (kind === "pdf") return framePdf(place, sourceUrl);
   const preview = await (kind === "markdown"
-    ? showMarkdown(place, task.text ?? "")
+    ? showMarkdown(place, await withPictures(task.text ?? "", sourceUrl))
     : kind === "image"
       ? showImage(place, sourceUrl)
       : kind === "html"

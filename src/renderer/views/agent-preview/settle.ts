@@ -10,7 +10,7 @@ export async function settle(): Promise<void> {
   await nextFrame();
 }
 
-const QUIET_MS = 300;
+const QUIET_MS = 600;
 
 /** Until nothing has changed in the place for a while: parsers, formulas and colours of code are loaded as they are needed. */
 export function quietIn(place: HTMLElement): Promise<void> {
@@ -19,7 +19,7 @@ export function quietIn(place: HTMLElement): Promise<void> {
       observer.disconnect();
       resolve();
     };
-    let timer = window.setTimeout(done, QUIET_MS * 5);
+    let timer = window.setTimeout(done, QUIET_MS * 3);
     const observer = new MutationObserver(() => {
       clearTimeout(timer);
       timer = window.setTimeout(done, QUIET_MS);
