@@ -16,6 +16,7 @@ import type { WorkspaceConfigs } from "./workspace-config";
 interface HandlerParts {
   reach: Reach;
   find: PathFinder;
+  findMoved: PathFinder;
   configs: WorkspaceConfigs;
   watchers: Watchers;
   workspaceFiles: WorkspaceFileSearch;
@@ -23,11 +24,11 @@ interface HandlerParts {
 }
 
 export function registerFileHandlers(messages: PageMessages, ports: FilesPorts, parts: HandlerParts): void {
-  const { reach, find, configs, watchers, workspaceFiles, follow } = parts;
+  const { reach, find, findMoved, configs, watchers, workspaceFiles, follow } = parts;
   registerAttachedPaths(messages, ports, { reach, configs, changed: watchers.attachedChanged });
   registerOperations(messages, ports, { reach, follow, changed: watchers.report });
   registerOpening(messages, ports, reach, find);
-  registerTextFiles(messages, { reach, find, follow });
+  registerTextFiles(messages, { reach, find, findMoved, follow });
   registerCandidateSearch(messages, reach);
   messages.handle("agent:search-workspace-files", (_, ...request) => workspaceFiles.search(...request));
 

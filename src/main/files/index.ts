@@ -4,7 +4,7 @@ import type { Files } from "./face";
 import { registerFileHandlers } from "./handlers";
 import type { FilesPorts } from "./ports";
 import { createPictureReader } from "./local-picture";
-import { createPathFinder, isThere } from "./path-finder";
+import { createMovedFileFinder, createPathFinder, isThere } from "./path-finder";
 import { createReach, isAbsolutePath, normalizeFileAccess } from "./reach";
 import { createWorkspaceFileSearch } from "./search/workspace-files";
 import { createWatchers } from "./watching";
@@ -17,6 +17,7 @@ export function createFiles(ports: FilesPorts) {
   const configs = createWorkspaceConfigs(ports);
   const reach = createReach(ports, configs);
   const find = createPathFinder(ports.homeDir, reach);
+  const findMoved = createMovedFileFinder(find, reach);
   const listeners: ((path: string) => void)[] = [];
   const watchers = createWatchers(ports, configs, (path, isListed): void => {
     if (isListed) workspaceFiles.forget(path);
@@ -37,7 +38,7 @@ export function createFiles(ports: FilesPorts) {
     foldersInReach: reach.foldersInReach,
     readablePath: reach.readablePath,
     async locate(path, access) {
-      const found = await find(path, access);
+      const found = await findMoved(path, access);
       const real = found && (await reach.readablePath(found, access));
       return real && (await isThere(real)) ? real : undefined;
     },
@@ -67,6 +68,6 @@ export function createFiles(ports: FilesPorts) {
     startWatchers: watchers.start,
     stopWatchers: watchers.stop,
     registerHandlers: (messages: PageMessages) =>
-      registerFileHandlers(messages, ports, { reach, find, configs, watchers, workspaceFiles, follow }),
+      registerFileHandlers(messages, ports, { reach, find, findMoved, configs, watchers, workspaceFiles, follow }),
   };
 }

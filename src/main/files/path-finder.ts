@@ -2,8 +2,12 @@
 import { access } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { normalizeFileAccess, type Reach } from "./reach";
+import { findFileByName } from "./search/find-by-name";
 
-export type PathFinder = ReturnType<typeof createPathFinder>;
+export type PathFinder = (given: unknown, onBehalf?: unknown) => Promise<string | undefined>;
+
+/** How deep a file is looked for by its name; less when the caller is in a hurry. */
+const DEPTH = { thorough: 8, quick: 3 };
 
 export const expandHomeDirectory = (path: string, homeDir: string) =>
   /^~([\\/]|$)/.test(path) ? join(homeDir, path.slice(1)) : path;
@@ -14,22 +18,44 @@ export const isThere = (path: string) =>
     () => false,
   );
 
-export function createPathFinder(homeDir: string, reach: Pick<Reach, "foldersInReach">) {
+export function createPathFinder(homeDir: string, reach: Pick<Reach, "foldersInReach">): PathFinder {
   /** The first place that exists, else the first that it could be. Undefined for what is no path or has no base. */
-  return async (given: unknown, onBehalf?: unknown): Promise<string | undefined> => {
+  return async (given, onBehalf) => {
     if (typeof given !== "string" || given === "" || given.includes("\0")) return undefined;
     const path = expandHomeDirectory(given, homeDir);
     if (isAbsolute(path)) return resolve(path);
     const { sessionId, candidateBasePaths = [] } = normalizeFileAccess(onBehalf);
     const bases = [...candidateBasePaths, ...(sessionId ? reach.foldersInReach(sessionId) : [])];
     const places = [
-      ...bases.map((base) => resolve(base, path)),
       // "docs/a.md" may begin with the name of the folder itself.
       ...bases.flatMap((base) => (basename(base) === path.split("/")[0] ? resolve(dirname(base), path) : [])),
+      ...bases.map((base) => resolve(base, path)),
     ];
-    for (const place of places) {
+    for (const place of [...places, join(homeDir, path)]) {
       if (await isThere(place)) return place;
     }
-    return places[0];
+    return bases[0] && resolve(bases[0], path);
+  };
+}
+
+/**
+ * For looking at a file that is not where the text says: the first of its name in the session's folders, or in those
+ * that the page has named and may show. To change or start another file than the named one would be wrong.
+ */
+export function createMovedFileFinder(
+  find: PathFinder,
+  reach: Pick<Reach, "foldersInReach" | "readablePath">,
+): PathFinder {
+  return async (given, onBehalf) => {
+    const meant = await find(given, onBehalf);
+    const { sessionId, candidateBasePaths = [], preflight } = normalizeFileAccess(onBehalf);
+    const isQuick = preflight === true;
+    if (meant === undefined || (await isThere(meant)) || (isQuick && isAbsolute(String(given)))) return meant;
+    for (const folder of [...candidateBasePaths, ...(sessionId ? reach.foldersInReach(sessionId) : [])]) {
+      const root = await reach.readablePath(folder, onBehalf);
+      const found = root && (await findFileByName(root, basename(meant), isQuick ? DEPTH.quick : DEPTH.thorough));
+      if (found && (await reach.readablePath(found, onBehalf))) return found;
+    }
+    return meant;
   };
 }

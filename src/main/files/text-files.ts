@@ -1,54 +1,76 @@
 /** What a page asks about one file that a text names. A refusal is an answer, and only the log says why. */
-import { readFile, stat } from "node:fs/promises";
+import { constants } from "node:fs";
+import { access as checkAccess, readFile, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
-import { atomicWriteFile, fileStamp } from "@riziro/session-store/files";
+import { assertUnchanged, atomicWriteFile, fileStamp } from "@riziro/session-store/files";
 import type { PathFinder } from "./path-finder";
 import type { Reach } from "./reach";
+import { decodeText, encodeLike } from "./text-encoding";
 
-const MAX_TEXT_BYTES = 10 * 1024 * 1024;
+const MAX_TEXT_BYTES = 20 * 1024 * 1024;
 
 interface TextFileParts {
   reach: Reach;
   find: PathFinder;
+  /** Also finds a file that has been moved. */
+  findMoved: PathFinder;
   follow(access: unknown, ...folders: string[]): Promise<void>;
 }
 
-export function registerTextFiles(messages: PageMessages, { reach, find, follow }: TextFileParts): void {
-  async function inReach(message: string, path: unknown, access: unknown): Promise<string | undefined> {
-    const found = await find(path, access);
+export function registerTextFiles(messages: PageMessages, parts: TextFileParts): void {
+  const { reach, find, findMoved, follow } = parts;
+  async function inReach(message: string, found: string | undefined, access: unknown): Promise<string | undefined> {
     const real = found && (await reach.readablePath(found, access));
-    if (!real) console.warn(`[IPC] ${message} 拒绝越界路径:`, found ?? path);
+    if (!real) console.warn(`[IPC] ${message} 拒绝越界路径:`, found);
     return real;
   }
+  const canWrite = async (real: string) =>
+    !(await reach.isKeptByProgram(real)) &&
+    checkAccess(real, constants.W_OK).then(
+      () => true,
+      () => false,
+    );
 
   messages.handle("file:describe-path", async (_, given, access) => {
-    const path = await find(given, access);
+    const path = await findMoved(given, access);
     const found = path && (await stat(path).catch(() => undefined));
-    if (!path || !found) return { kind: "missing" as const };
+    if (!path || !found) {
+      // It may come, or come back.
+      if (path) await follow(access);
+      return { kind: "missing" as const };
+    }
     if (await reach.readablePath(path, access)) {
       if (found.isDirectory()) return { kind: "directory" as const, path };
       // Whoever shows it wants to hear when it changes.
       await follow(access, dirname(path));
-      return { kind: "file" as const, path, revision: fileStamp(path) ?? "", size: found.size };
+      const isMoved = path !== (await find(given, access));
+      const description = { kind: "file" as const, path, revision: fileStamp(path) ?? "", size: found.size };
+      return isMoved ? { ...description, isMoved } : description;
     }
     console.warn("[IPC] file:describe-path 拒绝越界路径:", path);
     return { kind: "denied" as const };
   });
 
   messages.handle("file:resolve-and-read", async (_, path, access) => {
-    const real = await inReach("file:resolve-and-read", path, access);
+    const real = await inReach("file:resolve-and-read", await findMoved(path, access), access);
     const found = real && (await stat(real).catch(() => undefined));
-    return real && found && found.isFile() && found.size <= MAX_TEXT_BYTES
-      ? { content: await readFile(real, "utf8") }
-      : null;
+    if (!real || !found || !found.isFile()) return null;
+    if (found.size > MAX_TEXT_BYTES) return { content: "", omitted: "too-large" as const };
+    const decoded = decodeText(await readFile(real));
+    if (!decoded) return { content: "", omitted: "binary" as const };
+    return { content: decoded.text, ...(decoded.isWhole && (await canWrite(real)) && { isWritable: true as const }) };
   });
 
-  messages.handle("file:write-text", async (_, path, content, access) => {
-    const real = typeof content === "string" && (await inReach("file:write-text", path, access));
+  messages.handle("file:write-text", async (_, path, content, access, basedOn) => {
+    const real = typeof content === "string" && (await inReach("file:write-text", await find(path, access), access));
     if (!real || (await reach.isKeptByProgram(real))) return false;
-    const before = await stat(real).catch(() => undefined);
-    await atomicWriteFile(real, content, before ? before.mode & 0o777 : 0o644);
+    const found = await stat(real).catch(() => undefined);
+    const before = found ? await readFile(real) : new Uint8Array();
+    const decoded = decodeText(before);
+    if (!decoded?.isWhole) throw new Error("这个文件里有不属于任何文字的内容，保存会损坏它");
+    assertUnchanged(decoded.text, basedOn);
+    await atomicWriteFile(real, encodeLike(before, content), found ? found.mode & 0o777 : 0o644);
     return true;
   });
 }

@@ -197,7 +197,7 @@ test("a doctored project starts nothing, and nothing outside it is read or chang
     attachedFiles: expect.any(Array),
     note: 1,
   });
-  expect(await page.call("file:resolve-and-read", "private.txt", access)).toEqual({ content: "private\n" });
+  expect(await page.call("file:resolve-and-read", "private.txt", access)).toMatchObject({ content: "private\n" });
   await host.turn("你好");
   expect(host.asked().at(-1)).toContain(outside);
   expect(host.asked().at(-1)).not.toContain("/gone/elsewhere");

@@ -1,3 +1,4 @@
+export { assertUnchanged } from "./assert-unchanged";
 export { atomicWriteFile, atomicWriteFileSync, createFlushedFile, ensureFolder } from "./durable-write";
 export { diskReason, errorCode, isDiskFull } from "./error-code";
 export { FileLockTimeout, whileFileLocked, type FileLockOptions } from "./file-lock";

@@ -5,6 +5,7 @@ import type {
   FileCandidateResult,
   PathDescription,
   SystemApplication,
+  TextFile,
 } from "./types/file";
 
 /** Files that a page opens or previews, found by whatever path a text gives. */
@@ -28,12 +29,13 @@ export const fileMessages = {
     { url: string; resolvedPath: string } | null
   >().as("resolveFilePath"),
   "file:describe-path": request<[filePath: string, access?: FileAccess], PathDescription>().as("describePath"),
-  "file:resolve-and-read": request<[filePath: string, access?: FileAccess], { content: string } | null>().as(
-    "resolveAndReadFile",
-  ),
+  "file:resolve-and-read": request<[filePath: string, access?: FileAccess], TextFile | null>().as("resolveAndReadFile"),
   "file:read-binary-base64":
     request<[filePath: string, access?: FileAccess, maxSize?: number]>().as("readBinaryBase64"),
-  "file:write-text": request<[filePath: string, content: string, access?: FileAccess], boolean>().as("writeTextFile"),
+  /** `basedOn` is the text that was changed. Over another one nothing is written: the error's code is "TEXT_CHANGED". */
+  "file:write-text": request<[filePath: string, content: string, access?: FileAccess, basedOn?: string], boolean>().as(
+    "writeTextFile",
+  ),
   "file:search-candidate": request<[request: FileCandidateRequest], FileCandidateResult>().as("searchFileCandidate"),
   "file:cancel-search": request<[requestId: string], void>().as("cancelFileSearch"),
   "file:resolve-html-preview-path": request<[filePath: string, access?: FileAccess], { url: string } | null>().as(

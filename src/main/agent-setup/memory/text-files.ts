@@ -57,12 +57,6 @@ export async function readTextFile(path: string, relativePath: string): Promise<
   return { relativePath, isText, size: bytes.length, ...(isText && { content: bytes.toString() }) };
 }
 
-/** Agents write in the same files. `basedOn` is the text that a page has changed, and no other one is written over. */
-export function assertUnchanged(present = "", basedOn?: string): void {
-  if (basedOn === undefined || basedOn === present) return;
-  throw Object.assign(new Error("这个文件刚刚在别处改过，请先查看新的内容"), { code: "TEXT_CHANGED" });
-}
-
 export async function writeTextFile(path: string, content: string, relativePath = basename(path)): Promise<void> {
   if (typeof content !== "string") throw new Error("请求的参数无效");
   const size = Buffer.byteLength(content);

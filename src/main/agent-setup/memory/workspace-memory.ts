@@ -3,12 +3,12 @@ import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
-import { resolveWithoutLinks } from "@riziro/session-store/files";
+import { assertUnchanged, resolveWithoutLinks } from "@riziro/session-store/files";
 import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
 import type { TextFileContent, TextFileTree } from "@riziro/shared/messages";
 import type { MemoryFolders } from "./archive/searcher";
 import { memoryPlacesOf } from "./places";
-import { assertUnchanged, listTextFiles, readTextFile, resolveTextPath, writeTextFile } from "./text-files";
+import { listTextFiles, readTextFile, resolveTextPath, writeTextFile } from "./text-files";
 
 const INDEX = "MEMORY.md";
 

@@ -43,14 +43,31 @@ function startWorker(): Worker {
   return started;
 }
 
+/**
+ * Answers for one text the colours of its groups of lines, one question at a time. What is open at the end of a group
+ * (a string, a comment) is known for the next one, and otherwise taken for nothing.
+ */
+export function openColours(grammar: string, theme: string) {
+  const block = ++lastBlock;
+  const send = (message: WorkerMessage) => (worker ??= startWorker()).postMessage(message);
+  return {
+    ask(group: number, text: string, answer: (runs: Run[] | null) => void): void {
+      listeners.set(block, answer);
+      send({ block, group, text, grammar, theme });
+    },
+    dispose(): void {
+      if (listeners.delete(block)) send({ forget: block });
+    },
+  };
+}
+
 /** Colours one block of code, group by group. One question is under way at a time, about the newest text. */
 export function startColouring(
   grammar: string,
   theme: string,
   show: (coloured: readonly ColouredGroup[]) => void,
 ): Colouring {
-  const block = ++lastBlock;
-  const send = (message: WorkerMessage) => (worker ??= startWorker()).postMessage(message);
+  const colours = openColours(grammar, theme);
   let groups: readonly string[] = [];
   let coloured: readonly ColouredGroup[] = [];
   let isWaiting = false;
@@ -61,7 +78,7 @@ export function startColouring(
     if (isWaiting || group < 0) return;
     const text = groups[group]!;
     isWaiting = true;
-    listeners.set(block, (runs) => {
+    colours.ask(group, text, (runs) => {
       if (!runs) return;
       // What follows may begin inside another string or comment now.
       coloured = [...coloured.slice(0, group), { text, runs }];
@@ -72,7 +89,6 @@ export function startColouring(
         askNext();
       });
     });
-    send({ block, group, text, grammar, theme });
   }
 
   return {
@@ -82,7 +98,7 @@ export function startColouring(
     },
     dispose() {
       cancelAnimationFrame(pause);
-      if (listeners.delete(block)) send({ forget: block });
+      colours.dispose();
     },
   };
 }

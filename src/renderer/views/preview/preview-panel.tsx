@@ -1,6 +1,6 @@
 import { getPreviewCapability } from "@riziro/shared/preview";
 import { useAtomValue } from "jotai";
-import { lazy, Suspense, useCallback, useEffect, useMemo, useRef } from "react";
+import { lazy, Suspense, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useHostData } from "../../lib/use-host-data";
 import { sessionFileRefreshCountersAtom, type FilePreviewState } from "../../state";
@@ -8,7 +8,9 @@ import { useFilesVersion } from "../../state/files/files-version";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { StatusNotice } from "../../ui/status-notice";
 import { cacheKeyOf, keepContent, keptContent } from "./content/preview-cache";
-import { DeniedFile, MissingFile, UnshownFile } from "./content/unavailable-file";
+import { DeniedFile, MissingFile, MovedNotice, UnshownFile } from "./content/unavailable-file";
+import { DirectoryBrowser } from "./directory/directory-browser";
+import { Findable } from "./find/findable";
 import { getPreviewAccess, getPreviewFilePath } from "./frame/preview-paths";
 import { PreviewTools, type PreviewViewProps } from "./preview-view";
 import { previewViews } from "./preview-views";
@@ -28,14 +30,17 @@ interface PreviewPanelProps {
 }
 
 /** A file in the form that suits its kind, or what has changed in it. It follows what happens to the file. */
-export function PreviewPanel({ sessionId, state, onModeChange }: PreviewPanelProps) {
+export function PreviewPanel({ sessionId, state, isActive, hasContents, onModeChange }: PreviewPanelProps) {
   const access = useMemo(() => getPreviewAccess(sessionId, state), [sessionId, state]);
   const refreshes = useAtomValue(sessionFileRefreshCountersAtom).get(sessionId) ?? 0;
   const version = useFilesVersion() + refreshes;
-  const { previewOnly, gitRoot, dirPath } = state;
+  const { previewOnly, gitRoot, previewRequestId: requestId, previewRevision: revision } = state;
+  const requested = useMemo(() => (requestId && revision ? { requestId, revision } : undefined), [requestId, revision]);
+  // Who came from the changes to the file can go back.
+  const [hasChanges] = useState(gitRoot !== undefined || !previewOnly);
   return (
     <>
-      {(gitRoot ?? dirPath) !== undefined && (
+      {hasChanges && (
         <PreviewTools>
           <SegmentedChoice
             aria-label="显示内容"
@@ -48,29 +53,31 @@ export function PreviewPanel({ sessionId, state, onModeChange }: PreviewPanelPro
           />
         </PreviewTools>
       )}
-      <Suspense>
-        {previewOnly ? (
-          <FileContent
-            filePath={getPreviewFilePath(state)}
-            access={access}
-            isReadOnly={state.readOnly}
-            line={state.line}
-            requested={requestOf(state)}
-            version={version}
-          />
-        ) : (
-          <DiffView state={state} access={access} version={version} />
-        )}
-      </Suspense>
+      <Findable isActive={isActive}>
+        <Suspense>
+          {previewOnly ? (
+            <FileContent
+              filePath={getPreviewFilePath(state)}
+              access={access}
+              isReadOnly={state.readOnly}
+              line={state.line}
+              version={version}
+              requested={requested}
+              hasContents={hasContents}
+            />
+          ) : (
+            <DiffView state={state} access={access} version={version} />
+          )}
+        </Suspense>
+      </Findable>
     </>
   );
 }
 
-type FileContentProps = Pick<PreviewViewProps, "filePath" | "access" | "isReadOnly" | "line" | "requested"> & {
-  version: number;
-};
+type FileContentProps = Omit<PreviewViewProps, "revision" | "size"> & { version: number };
 
-function FileContent({ filePath, access, isReadOnly, line, requested, version }: FileContentProps) {
+function FileContent({ version, ...props }: FileContentProps) {
+  const { filePath, access } = props;
   const key = cacheKeyOf("路径", { filePath, access });
   const load = useCallback(async () => {
     const found = await desktopAPI.describePath(filePath, access);
@@ -94,16 +101,23 @@ function FileContent({ filePath, access, isReadOnly, line, requested, version }:
     case "denied":
       return <DeniedFile />;
     case "directory":
-      return null;
+      return <DirectoryBrowser directory={found.path} access={access} />;
     case "file": {
-      const { human, reason } = getPreviewCapability(filePath);
+      const { human, reason } = getPreviewCapability(found.path);
       const View = previewViews[human];
-      const { revision, size } = found;
-      if (!View) return <UnshownFile title="这种文件不能预览" {...{ filePath, access, reason }} />;
-      return <View {...{ filePath, access, revision, size, isReadOnly, line, requested }} />;
+      const { revision, size, isMoved, path } = found;
+      return (
+        <div className="flex h-full flex-col">
+          {isMoved && <MovedNotice path={path} />}
+          <div className="min-h-0 flex-1">
+            {View ? (
+              <View {...props} filePath={path} revision={revision} size={size} />
+            ) : (
+              <UnshownFile title="这种文件不能预览" filePath={path} access={access} reason={reason} />
+            )}
+          </div>
+        </div>
+      );
     }
   }
 }
-
-const requestOf = ({ previewRequestId: requestId, previewRevision: revision }: FilePreviewState) =>
-  requestId && revision ? { requestId, revision } : undefined;

@@ -3,12 +3,13 @@ import { FolderOpen, X } from "lucide-react";
 import { useMemo, useState, type ReactNode } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { nameOf } from "../../lib/paths";
 import { closeTabsOf, filePreviewStatesAtom, foregroundTabIdAtom, isOnRightSurface, type TabRecord } from "../../state";
 import { IconButton } from "../../ui/icon-button";
 import { StatusNotice } from "../../ui/status-notice";
 import { Tooltip } from "../../ui/tooltip";
 import { DefaultAppOpenButton } from "./frame/default-app-open-button";
-import { baseNameOf, getPreviewAccess, getPreviewFilePath } from "./frame/preview-paths";
+import { getPreviewAccess, getPreviewFilePath } from "./frame/preview-paths";
 import { PreviewPanel } from "./preview-panel";
 import { PreviewToolsPlace } from "./preview-view";
 
@@ -28,7 +29,7 @@ export function PreviewTab({ tab }: { tab: TabRecord }) {
   if (!state || !access) {
     return (
       <div className="flex h-full flex-col">
-        <Header name={baseNameOf(filePath)} path={filePath}>
+        <Header name={nameOf(filePath)} path={filePath}>
           <span className="flex-1" />
           {close}
         </Header>
@@ -45,7 +46,7 @@ export function PreviewTab({ tab }: { tab: TabRecord }) {
   return (
     <PreviewToolsPlace value={toolsPlace}>
       <div className="flex h-full flex-col">
-        <Header name={baseNameOf(filePath)} path={state.filePath}>
+        <Header name={nameOf(filePath)} path={state.filePath}>
           <PathButton path={state.filePath} />
           <div ref={setToolsPlace} className="flex min-w-0 items-center gap-1" />
           <DefaultAppOpenButton filePath={fullPath} access={access} variant="icon" />

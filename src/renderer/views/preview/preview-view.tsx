@@ -1,6 +1,7 @@
 import type { FileAccess } from "@riziro/shared/messages";
 import { createContext, use, useEffect, type ReactNode } from "react";
 import { createPortal } from "react-dom";
+import type { FindOptions } from "./find/find-matches";
 
 /** What every view of a file gets. */
 export interface PreviewViewProps {
@@ -10,11 +11,13 @@ export interface PreviewViewProps {
   /** Another one whenever the file has changed: the view reads it again, and the reader keeps their place. */
   revision: string;
   size: number;
-  /** The line that the person wants to see, counted from 1. */
-  line?: number | undefined;
   isReadOnly: boolean;
+  /** Where the text that is meant stands, counted from 1. */
+  line?: number | undefined;
+  /** A long document may show its table of contents beside it. */
+  hasContents?: boolean;
   /** An agent waits until this very content is shown. */
-  requested?: { requestId: string; revision: string };
+  requested?: { requestId: string; revision: string } | undefined;
 }
 
 /** Where the header of the tab or window holds the controls of the view below it. */
@@ -28,11 +31,15 @@ export function PreviewTools({ children }: { children: ReactNode }): ReactNode {
 
 /** Searches a whole document of which a view draws only the part in sight. */
 export interface PreviewFinder {
-  /** Marks every place, and answers how many there are. */
-  find(query: string, options: { caseSensitive: boolean }): Promise<number>;
+  /** Marks every place, and answers how many there are. The first step leads to where the reader is. */
+  find(query: string, options: FindOptions): Promise<number>;
   /** Goes to the next place or back to the one before, and answers its index. */
   step(direction: "next" | "previous"): Promise<number | undefined>;
   clear(): void;
+  /** It also knows whole words and regular expressions. */
+  takesPatterns?: true;
+  /** Calls back when the content has changed, and so what was found. Returns the end of it. */
+  watch?(changed: () => void): () => void;
 }
 
 /** Who holds the search bar learns here whether the view below searches for itself. Otherwise the drawn text is searched. */

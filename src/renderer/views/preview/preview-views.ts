@@ -3,6 +3,8 @@ import { lazy, type ComponentType } from "react";
 import type { PreviewViewProps } from "./preview-view";
 
 const text = lazy(async () => ({ default: (await import("./text/text-view")).TextView }));
+const markdown = lazy(async () => ({ default: (await import("./markdown/markdown-view")).MarkdownView }));
+const html = lazy(async () => ({ default: (await import("./html/html-view")).HtmlView }));
 const pdf = lazy(async () => ({ default: (await import("./pdf/pdf-view")).PdfView }));
 const image = lazy(async () => ({ default: (await import("./image/image-view")).ImageView }));
 const office = lazy(async () => ({ default: (await import("./office/office-view")).OfficePreview }));
@@ -10,8 +12,8 @@ const office = lazy(async () => ({ default: (await import("./office/office-view"
 /** What shows which files. Each view is loaded when one is first shown. */
 export const previewViews: Partial<Record<PreviewViewer, ComponentType<PreviewViewProps>>> = {
   text,
-  markdown: text,
-  html: text,
+  markdown,
+  html,
   image,
   pdf,
   "docx-ooxml": office,

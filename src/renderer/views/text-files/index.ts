@@ -1,3 +1,4 @@
+export { ConflictQuestion } from "./conflict-question";
 export { TextFileEditor } from "./text-file-editor";
 export { TextFileList } from "./text-file-list";
 export { formatFileSize, type TextFolder } from "./text-folder";

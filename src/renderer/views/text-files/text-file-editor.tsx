@@ -4,10 +4,10 @@ import { useRef, type KeyboardEvent, type ReactNode } from "react";
 import { UnsavedEditsGuard } from "../../state";
 import { Markdown } from "../../timeline";
 import { Button } from "../../ui/button";
-import { Confirmation } from "../../ui/confirmation";
 import { EmptyState } from "../../ui/empty-state";
 import { ScrollRegion } from "../../ui/scroll-region";
 import { SegmentedChoice } from "../../ui/segmented-choice";
+import { ConflictQuestion } from "./conflict-question";
 import { formatFileSize } from "./text-folder";
 import type { OpenTextFile, TextFiles } from "./use-text-files";
 
@@ -92,14 +92,11 @@ export function TextFileEditor({ files, empty, actions, isReadOnly = false, rend
         />
       )}
       <UnsavedEditsGuard isDirty={isDirty} save={files.save} discard={() => files.edit(file.stored)} />
-      <Confirmation
+      <ConflictQuestion
         isOpen={files.isInConflict}
-        title="这个文件在打开后被别处改过"
-        description="可能是 Agent 或别的窗口写入了新内容。覆盖会丢掉那些改动；载入会丢掉你还没保存的修改。"
-        alternative={<Button onClick={() => void files.revert()}>载入新内容</Button>}
-        confirmLabel="用我的内容覆盖"
         isBusy={files.isSaving}
-        onConfirm={files.overwrite}
+        onOverwrite={files.overwrite}
+        onRevert={() => void files.revert()}
         onCancel={files.keepEditing}
       />
     </div>

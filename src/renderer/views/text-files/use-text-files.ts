@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { aloud } from "../../lib/aloud";
 import { failureText } from "../../lib/failure-text";
+import { withLineEndsOf } from "../../lib/line-ends";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
 import { leaveEditsAtom } from "../../state";
@@ -170,7 +171,3 @@ async function readFile(folder: TextFolder, path: string, mode: OpenTextFile["mo
 
 /** Some folders end every text with a line end. */
 const isSameText = (known: string, found = "") => known.trimEnd() === found.trimEnd();
-
-/** A text field knows only one kind of line end, and saving must not change all lines of a file. */
-const withLineEndsOf = (stored: string, text: string) =>
-  stored.includes("\r\n") ? text.replace(/\r?\n/g, "\r\n") : text;

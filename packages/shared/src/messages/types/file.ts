@@ -13,8 +13,16 @@ export type PathDescription =
   | { kind: "denied" }
   /** The path is whole, whatever was asked for. */
   | { kind: "directory"; path: string }
-  /** The revision is another one whenever the file has changed. */
-  | { kind: "file"; path: string; revision: string; size: number };
+  /** The revision is another one whenever the file has changed. A moved one was found elsewhere, by its name. */
+  | { kind: "file"; path: string; isMoved?: true; revision: string; size: number };
+
+export interface TextFile {
+  content: string;
+  /** Why the content is empty. */
+  omitted?: "binary" | "too-large";
+  /** A page may save a changed text. */
+  isWritable?: true;
+}
 
 export interface DirectoryEntry {
   name: string;

@@ -3,6 +3,7 @@ import { existsSync, lstatSync, realpathSync } from "node:fs";
 import { mkdir, rm, rmdir, stat } from "node:fs/promises";
 import { dirname, extname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import {
+  assertUnchanged,
   atomicWriteFile,
   atomicWriteFileSync,
   ensureFolder,
@@ -19,7 +20,7 @@ import type {
   TextFileLeaf,
   TextFileTree,
 } from "@riziro/shared/messages";
-import { assertUnchanged, listTextFiles, readTextFile } from "../text-files";
+import { listTextFiles, readTextFile } from "../text-files";
 import { prepareEntry, type RememberedEntry } from "./remembered-entry";
 import { STARTER_FILES } from "./starter-files";
 

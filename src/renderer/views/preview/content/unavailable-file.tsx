@@ -49,3 +49,11 @@ export function DeniedFile() {
     </Centred>
   );
 }
+
+export function MovedNotice({ path }: { path: string }) {
+  return (
+    <p role="status" className="shrink-0 border-b border-border bg-warning-soft px-4 py-1.5 text-caption wrap-anywhere">
+      原来的位置没有这个文件，显示的是同名的 <span className="select-text">{path}</span>
+    </p>
+  );
+}

@@ -35,5 +35,3 @@ export function getParentDirectory(path: string, fallback: string): string {
   const end = Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\"));
   return end > 0 ? path.slice(0, end) : fallback;
 }
-
-export const baseNameOf = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;

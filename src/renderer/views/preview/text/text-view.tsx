@@ -1,16 +1,40 @@
-import { useCallback } from "react";
-import { desktopAPI } from "../../../lib/desktop-api";
-import { useHostData } from "../../../lib/use-host-data";
-import { StatusNotice } from "../../../ui/status-notice";
+import type { TextFile } from "@riziro/shared/messages";
+import { getPreviewCapability } from "@riziro/shared/preview";
 import type { PreviewViewProps } from "../preview-view";
+import { EditingFrame } from "./editing-frame";
+import { TableView } from "./table-view";
+import { TextContent } from "./text-content";
+import { TextEditor } from "./text-editor";
+import { useEditedText } from "./use-edited-text";
 
-export function TextView({ filePath, access, revision }: PreviewViewProps) {
-  const load = useCallback(
-    () => (revision ? desktopAPI.resolveAndReadFile(filePath, access) : Promise.resolve(null)),
-    [filePath, access, revision],
+export function TextView(props: PreviewViewProps) {
+  const { filePath, line, isReadOnly } = props;
+  if (/\.[ct]sv$/i.test(filePath)) return <TableView {...props} />;
+  const isEditable = getPreviewCapability(filePath).editable === true && !isReadOnly;
+  return (
+    <TextContent {...props}>
+      {(file, saved) =>
+        isEditable && file.isWritable ? (
+          <WritableText {...props} file={file} saved={saved} />
+        ) : (
+          <TextEditor name={filePath} text={file.content} line={line} isReadOnly />
+        )
+      }
+    </TextContent>
   );
-  const { value, failure, isLoading } = useHostData("文件预览", load);
-  if (failure) return <StatusNotice message={failure} />;
-  if (!value) return !isLoading && <StatusNotice message="无法读取这个文件" />;
-  return <pre className="h-full overflow-auto p-4 font-mono text-caption select-text">{value.content}</pre>;
+}
+
+function WritableText({ file, saved, ...props }: PreviewViewProps & { file: TextFile; saved(text: string): void }) {
+  const edited = useEditedText(props, file, saved);
+  return (
+    <EditingFrame edited={edited}>
+      <TextEditor
+        name={props.filePath}
+        text={edited.text}
+        line={props.line}
+        isReadOnly={false}
+        onChange={edited.edit}
+      />
+    </EditingFrame>
+  );
 }

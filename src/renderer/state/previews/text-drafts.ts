@@ -1,0 +1,50 @@
+/**
+ * What people have changed in previewed files and not saved. It lies in the browser's database, so it outlasts tab,
+ * window and program, and is there when the file is opened again.
+ */
+import { createStore, del, get, set } from "idb-keyval";
+import { toast } from "sonner";
+
+export interface TextDraft {
+  /** The file as it was when somebody began to change it. */
+  readonly basedOn: string;
+  readonly text: string;
+}
+
+/** A long text is not written with every letter. */
+const GATHERING_MS = 300;
+
+const database = createStore("preview-drafts", "drafts");
+const drafts = new Map<string, TextDraft>();
+const waiting = new Map<string, number>();
+const write = (path: string) => {
+  clearTimeout(waiting.get(path));
+  waiting.delete(path);
+  const draft = drafts.get(path);
+  (draft ? set(path, draft, database) : del(path, database)).catch((error: unknown) => {
+    console.error("[文件预览] 保存草稿失败:", error);
+    toast.error("未保存的修改没能留底，退出后会丢失", { id: "preview-drafts" });
+  });
+};
+window.addEventListener("riziro:closing", () => {
+  for (const path of waiting.keys()) write(path);
+});
+
+export const draftOf = (path: string): TextDraft | undefined => drafts.get(path);
+
+/** Of an earlier window or start. */
+export async function findDraft(path: string): Promise<TextDraft | undefined> {
+  const stored = await get<TextDraft>(path, database);
+  if (stored && !drafts.has(path) && !waiting.has(path)) drafts.set(path, stored);
+  return drafts.get(path);
+}
+
+export function keepDraft(path: string, draft: TextDraft | undefined): void {
+  if (draft) drafts.set(path, draft);
+  else drafts.delete(path);
+  clearTimeout(waiting.get(path));
+  waiting.set(
+    path,
+    window.setTimeout(() => write(path), GATHERING_MS),
+  );
+}

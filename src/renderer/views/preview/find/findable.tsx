@@ -1,0 +1,47 @@
+import { useCallback, useRef, useState, type ReactNode } from "react";
+import { useShortcut } from "../../../state/keys";
+import { PreviewFinderPlace, type PreviewFinder } from "../preview-view";
+import { drawnContent } from "./drawn-content";
+import { FindBar } from "./find-bar";
+
+/** Content with a find bar over it. `isActive`: the key for it means this content, wherever the focus is. */
+export function Findable({ isActive, children }: { isActive: boolean; children: ReactNode }) {
+  const [offered, setOffered] = useState<PreviewFinder | null>(null);
+  const [drawn, setDrawn] = useState<PreviewFinder | null>(null);
+  const [isOpen, setIsOpen] = useState(false);
+  const [hasFocus, setHasFocus] = useState(false);
+  const area = useRef<HTMLDivElement>(null);
+  const setContent = useCallback((element: HTMLDivElement | null) => setDrawn(element && drawnContent(element)), []);
+  const finder = offered ?? drawn;
+
+  function open(): void {
+    if (isOpen) area.current?.querySelector<HTMLInputElement>("[role=search] input")?.select();
+    else setIsOpen(true);
+  }
+  useShortcut("file-find", open, { exclusive: true, isActive: isActive || hasFocus });
+
+  return (
+    <div
+      ref={area}
+      onFocus={() => setHasFocus(true)}
+      onBlur={({ relatedTarget }) => setHasFocus(area.current?.contains(relatedTarget) ?? false)}
+      className="relative h-full"
+    >
+      <PreviewFinderPlace value={setOffered}>
+        {/* A click gives it the focus, and with it the keys. */}
+        <div ref={setContent} tabIndex={-1} className="h-full outline-none">
+          {children}
+        </div>
+      </PreviewFinderPlace>
+      {isOpen && finder && (
+        <FindBar
+          finder={finder}
+          onClose={() => {
+            setIsOpen(false);
+            area.current?.querySelector<HTMLElement>("[tabindex]")?.focus();
+          }}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,62 @@
+import { useState } from "react";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { SegmentedChoice } from "../../../ui/segmented-choice";
+import { StatusNotice } from "../../../ui/status-notice";
+import { usePreviewContent } from "../content/use-preview-content";
+import { DefaultAppOpenButton } from "../frame/default-app-open-button";
+import { PreviewTools, type PreviewViewProps } from "../preview-view";
+import { TextView } from "../text/text-view";
+
+/** A web page as it lives: under an address of its own, with the files beside it, and without the network. */
+export function HtmlView(props: PreviewViewProps) {
+  const [mode, setMode] = useState<"page" | "source">(props.line ? "source" : "page");
+  return (
+    <>
+      <PreviewTools>
+        <SegmentedChoice<typeof mode>
+          aria-label="显示方式"
+          value={mode}
+          onChange={setMode}
+          options={[
+            { value: "page", label: "页面" },
+            { value: "source", label: "源码" },
+          ]}
+        />
+      </PreviewTools>
+      {mode === "page" ? <LivePage {...props} /> : <TextView {...props} />}
+    </>
+  );
+}
+
+function LivePage(props: PreviewViewProps) {
+  const { filePath, access, revision } = props;
+  const { value, failure, isLoading, reload } = usePreviewContent("网页", props, desktopAPI.resolveHtmlPreviewPath);
+  const source = usePreviewContent("文本", props, desktopAPI.resolveAndReadFile).value?.content ?? "";
+  if (failure) return <StatusNotice message={failure} onRetry={reload} />;
+  if (!value) return !isLoading && <StatusNotice message="不能读取这个网页" onRetry={reload} />;
+  return (
+    <div className="flex h-full flex-col">
+      {wantsNetwork(source) && (
+        <div className="flex shrink-0 flex-wrap items-center gap-2 border-b border-border px-4 py-1 text-caption text-muted-foreground">
+          <span className="min-w-0 flex-1">预览不连接网络，页面里来自网上的内容不会显示。</span>
+          <DefaultAppOpenButton filePath={filePath} access={access} />
+        </div>
+      )}
+      <iframe
+        key={revision}
+        src={`${value.url}?${encodeURIComponent(revision)}`}
+        title={filePath}
+        sandbox="allow-scripts allow-same-origin allow-forms"
+        referrerPolicy="no-referrer"
+        // A page without a colour of its own is white.
+        className="light-sample min-h-0 w-full flex-1 border-0 bg-field"
+      />
+    </div>
+  );
+}
+
+/** Links only lead there; these load from there. */
+const wantsNetwork = (source: string) =>
+  /\bsrc\s*=\s*["']?(https?:)?\/\/|<link\b[^>]*\bhref\s*=\s*["']?(https?:)?\/\/|url\(\s*["']?(https?:)?\/\/|\bfetch\(\s*["'`]https?:|\bimport\b[^;\n]*["']https?:/i.test(
+    source,
+  );

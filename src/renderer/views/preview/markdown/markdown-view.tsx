@@ -1,0 +1,109 @@
+import type { TextFile } from "@riziro/shared/messages";
+import { splitFrontmatter } from "@riziro/shared/skills";
+import { useAtom } from "jotai";
+import { List } from "lucide-react";
+import { useMemo, useRef, useState } from "react";
+import { BasePathsContext, PictureSessionContext } from "../../../attachments";
+import { parentOf } from "../../../lib/paths";
+import { remembered } from "../../../lib/remembered";
+import { MarkdownRichEditor } from "../../../markdown-editor";
+import { MessageMarkdown } from "../../../timeline/markdown/message-markdown";
+import { DocumentToc } from "../../../ui/document-toc/document-toc";
+import { IconButton } from "../../../ui/icon-button";
+import { ScrollRegion } from "../../../ui/scroll-region";
+import { SegmentedChoice } from "../../../ui/segmented-choice";
+import { PreviewTools, type PreviewViewProps } from "../preview-view";
+import { EditingFrame } from "../text/editing-frame";
+import { TextContent } from "../text/text-content";
+import { TextEditor } from "../text/text-editor";
+import { useEditedText } from "../text/use-edited-text";
+
+type Mode = "read" | "write" | "source";
+const isTocOpenAtom = remembered("riziro-document-toc", true);
+
+/** A Markdown file as a page, to read and to write on, or as it is written. */
+export function MarkdownView(props: PreviewViewProps) {
+  const { filePath, access } = props;
+  const basePaths = useMemo(() => [parentOf(filePath)], [filePath]);
+  return (
+    <PictureSessionContext value={access.sessionId}>
+      <BasePathsContext value={basePaths}>
+        <TextContent {...props}>
+          {(file, saved) => <MarkdownDocument {...props} file={file} saved={saved} />}
+        </TextContent>
+      </BasePathsContext>
+    </PictureSessionContext>
+  );
+}
+
+interface MarkdownDocumentProps extends PreviewViewProps {
+  file: TextFile;
+  saved(text: string): void;
+}
+
+function MarkdownDocument({ file, saved, ...props }: MarkdownDocumentProps) {
+  const { filePath, access, isReadOnly, line, hasContents = true } = props;
+  const edited = useEditedText(props, file, saved);
+  const isWritable = file.isWritable === true && !isReadOnly;
+  const [mode, setMode] = useState<Mode>(edited.isDirty && isWritable ? "write" : line ? "source" : "read");
+  const modes = [
+    { value: "read" as const, label: "阅读" },
+    ...(isWritable ? [{ value: "write" as const, label: "编辑" }] : []),
+    { value: "source" as const, label: "源码" },
+  ];
+  return (
+    <EditingFrame edited={edited}>
+      <PreviewTools>
+        <SegmentedChoice<Mode> aria-label="显示方式" value={mode} onChange={setMode} options={modes} />
+      </PreviewTools>
+      {mode === "read" && <ReadDocument text={edited.text} hasContents={hasContents} />}
+      {mode === "write" && (
+        <MarkdownRichEditor
+          editing
+          takesFocus
+          label={`编辑 ${filePath}`}
+          value={edited.text}
+          fileAccess={access}
+          onChange={edited.edit}
+          onSave={edited.save}
+        />
+      )}
+      {mode === "source" && (
+        <TextEditor name={filePath} text={edited.text} line={line} isReadOnly={!isWritable} onChange={edited.edit} />
+      )}
+    </EditingFrame>
+  );
+}
+
+function ReadDocument({ text, hasContents }: { text: string; hasContents: boolean }) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const [isTocOpen, setIsTocOpen] = useAtom(isTocOpenAtom);
+  const { frontmatter, body } = splitFrontmatter(text);
+  const hasToc = hasContents && (body.match(/^#{1,6} /gm)?.length ?? 0) > 2;
+  return (
+    <div className="@container h-full">
+      {hasToc && !isTocOpen && (
+        <PreviewTools>
+          <IconButton size="small" label="显示目录" icon={<List />} onClick={() => setIsTocOpen(true)} />
+        </PreviewTools>
+      )}
+      <div className="flex h-full">
+        {hasToc && isTocOpen && (
+          <div className="hidden w-52 shrink-0 border-r border-border pl-2 @3xl:block">
+            <DocumentToc containerRef={scroller} contentKey={body.slice(0, 100)} enabled onOpenChange={setIsTocOpen} />
+          </div>
+        )}
+        <ScrollRegion ref={scroller} tabIndex={0} className="min-w-0 flex-1 -outline-offset-2">
+          <article className="mx-auto max-w-3xl px-6 py-6">
+            {frontmatter && (
+              <pre className="mb-4 rounded-md bg-muted px-3 py-2 font-mono text-caption wrap-anywhere whitespace-pre-wrap text-muted-foreground select-text">
+                {frontmatter}
+              </pre>
+            )}
+            <MessageMarkdown>{body}</MessageMarkdown>
+          </article>
+        </ScrollRegion>
+      </div>
+    </div>
+  );
+}

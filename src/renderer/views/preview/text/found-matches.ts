@@ -1,0 +1,118 @@
+/** Marks what the search has found in a text of any length: only the matches in view are drawn. */
+import { StateEffect, StateField, type EditorState, type Extension } from "@codemirror/state";
+import { Decoration, EditorView, ViewPlugin, type DecorationSet, type ViewUpdate } from "@codemirror/view";
+import { buildFindPattern } from "../find/find-matches";
+import type { PreviewFinder } from "../preview-view";
+
+const QUIET_MS = 150;
+
+interface Found {
+  /** Starts and ends, in their order. */
+  readonly places: readonly (readonly [from: number, to: number])[];
+  readonly active: number;
+}
+
+const nothing: Found = { places: [], active: -1 };
+const show = StateEffect.define<Found>();
+const found = StateField.define<Found>({
+  create: () => nothing,
+  update(value, { effects, docChanged }) {
+    for (const effect of effects) if (effect.is(show)) return effect.value;
+    return docChanged ? nothing : value;
+  },
+});
+
+const match = Decoration.mark({ class: "found-match" });
+const activeMatch = Decoration.mark({ class: "found-match found-match-active" });
+
+function firstFrom({ places }: Found, position: number): number {
+  let [low, high] = [0, places.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (places[middle]![1] < position) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+function marksIn(view: EditorView): DecorationSet {
+  const state = view.state.field(found);
+  return Decoration.set(
+    view.visibleRanges.flatMap(({ from, to }) => {
+      const marks = [];
+      for (let index = firstFrom(state, from); (state.places[index]?.[0] ?? Infinity) <= to; index++) {
+        const [start, end] = state.places[index]!;
+        marks.push((index === state.active ? activeMatch : match).range(start, end));
+      }
+      return marks;
+    }),
+    true,
+  );
+}
+
+const drawn = ViewPlugin.fromClass(
+  class {
+    decorations: DecorationSet;
+    constructor(view: EditorView) {
+      this.decorations = marksIn(view);
+    }
+    update({ view, viewportChanged, docChanged, state, startState }: ViewUpdate): void {
+      const hasChanged = (one: EditorState, other: EditorState) => one.field(found) !== other.field(found);
+      if (viewportChanged || docChanged || hasChanged(state, startState)) this.decorations = marksIn(view);
+    }
+  },
+  { decorations: (plugin) => plugin.decorations },
+);
+
+/** Whoever wants to hear that the text is another one. */
+const watchers = new WeakMap<EditorView, Set<() => void>>();
+const told = EditorView.updateListener.of(({ view, docChanged }) => {
+  if (docChanged) for (const changed of watchers.get(view) ?? []) changed();
+});
+
+export const foundMatches: Extension = [found, drawn, told];
+
+export function finderIn(view: EditorView): PreviewFinder {
+  function activate(index: number): void {
+    const { places } = view.state.field(found);
+    view.dispatch({
+      effects: [show.of({ places, active: index }), EditorView.scrollIntoView(places[index]![0], { y: "center" })],
+    });
+  }
+  return {
+    takesPatterns: true,
+    async find(query, options) {
+      const pattern = buildFindPattern(query, options);
+      const places = [...(pattern ? view.state.doc.toString().matchAll(pattern) : [])].flatMap(
+        ({ index, 0: { length } }) => (length > 0 ? [[index, index + length] as const] : []),
+      );
+      view.dispatch({ effects: show.of({ places, active: -1 }) });
+      return places.length;
+    },
+    async step(direction) {
+      const state = view.state.field(found);
+      const { places, active } = state;
+      if (places.length === 0) return undefined;
+      const shown = firstFrom(state, view.lineBlockAtHeight(view.scrollDOM.scrollTop).from);
+      const next = active < 0 ? shown : active + (direction === "next" ? 1 : -1);
+      const index = (next + places.length) % places.length;
+      activate(index);
+      return index;
+    },
+    clear() {
+      view.dispatch({ effects: show.of(nothing) });
+    },
+    watch(changed) {
+      const timer = { id: 0 };
+      const later = () => {
+        clearTimeout(timer.id);
+        timer.id = window.setTimeout(changed, QUIET_MS);
+      };
+      watchers.set(view, (watchers.get(view) ?? new Set()).add(later));
+      return () => {
+        clearTimeout(timer.id);
+        watchers.get(view)?.delete(later);
+      };
+    },
+  };
+}

@@ -1,0 +1,97 @@
+import { useVirtualizer } from "@tanstack/react-virtual";
+import { useMemo, useRef, useState } from "react";
+import { SegmentedChoice } from "../../../ui/segmented-choice";
+import { PreviewTools, type PreviewViewProps } from "../preview-view";
+import { parseTable } from "./parse-table";
+import { TextContent } from "./text-content";
+import { TextEditor } from "./text-editor";
+
+const ROW_HEIGHT = 28;
+const LONGEST_MEASURED = 40;
+
+/** Comma and tab separated values, as a table or as they are written. */
+export function TableView(props: PreviewViewProps) {
+  const { filePath, line } = props;
+  const [mode, setMode] = useState<"table" | "text">(line ? "text" : "table");
+  return (
+    <TextContent {...props}>
+      {({ content }) => (
+        <>
+          <PreviewTools>
+            <SegmentedChoice<typeof mode>
+              aria-label="显示方式"
+              value={mode}
+              onChange={setMode}
+              options={[
+                { value: "table", label: "表格" },
+                { value: "text", label: "文本" },
+              ]}
+            />
+          </PreviewTools>
+          {mode === "table" ? (
+            <Table text={content} separator={/\.tsv$/i.test(filePath) ? "\t" : ","} />
+          ) : (
+            <TextEditor name={filePath} text={content} line={line} isReadOnly />
+          )}
+        </>
+      )}
+    </TextContent>
+  );
+}
+
+/** As wide as two Latin letters. */
+const widthOf = (text: string) => text.slice(0, LONGEST_MEASURED).replace(/[\u2e80-\uffff]/g, "xx").length;
+
+function Table({ text, separator }: { text: string; separator: string }) {
+  const rows = useMemo(() => parseTable(text, separator), [text, separator]);
+  const widths = useMemo(() => {
+    const count = rows.reduce((most, { length }) => Math.max(most, length), 0);
+    const sample = rows.slice(0, 200);
+    return Array.from({ length: count }, (_, column) =>
+      Math.min(LONGEST_MEASURED, Math.max(6, ...sample.map((row) => widthOf(row[column] ?? "")))),
+    );
+  }, [rows]);
+  const frame = useRef<HTMLDivElement>(null);
+  // eslint-disable-next-line react-hooks/incompatible-library
+  const shown = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => frame.current,
+    estimateSize: () => ROW_HEIGHT,
+    overscan: 12,
+  });
+  const columns = `${String(rows.length).length + 4}ch ${widths.map((width) => `${width + 3}ch`).join(" ")}`;
+  return (
+    <div ref={frame} tabIndex={0} className="h-full overflow-auto text-control -outline-offset-2 select-text">
+      <div
+        role="table"
+        aria-rowcount={rows.length}
+        className="relative w-max min-w-full"
+        style={{ height: shown.getTotalSize() }}
+      >
+        {shown.getVirtualItems().map(({ index, start }) => (
+          <div
+            key={index}
+            role="row"
+            aria-rowindex={index + 1}
+            style={{ top: start, height: ROW_HEIGHT, gridTemplateColumns: columns }}
+            className={`absolute grid min-w-full border-b border-border ${index === 0 ? "bg-muted font-medium" : ""}`}
+          >
+            <span className="border-r border-border px-2 text-right leading-7 text-muted-foreground tabular-nums select-none">
+              {index + 1}
+            </span>
+            {widths.map((_, column) => (
+              <span
+                key={column}
+                role={index === 0 ? "columnheader" : "cell"}
+                title={rows[index]![column]}
+                className="truncate border-r border-border px-2 leading-7"
+              >
+                {rows[index]![column]}
+              </span>
+            ))}
+          </div>
+        ))}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,91 @@
+import { defaultKeymap, history, historyKeymap } from "@codemirror/commands";
+import { Compartment, EditorState, Transaction } from "@codemirror/state";
+import { drawSelection, EditorView, highlightSpecialChars, keymap, lineNumbers } from "@codemirror/view";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { grammarOfFile } from "../../../timeline/code/languages";
+import { useIsDark } from "../../../timeline/code/page-theme";
+import { usePreviewFinder, type PreviewFinder } from "../preview-view";
+import { finderIn, foundMatches } from "./found-matches";
+import { changesBetween } from "./replace-text";
+import "./text-editor.css";
+import { viewportColours } from "./viewport-colours";
+
+/** Prose is wrapped, and a file that is one endless line is not: that would hold up the window. */
+const LONGEST_WRAPPED = 20_000;
+
+interface TextEditorProps {
+  /** Tells the language. */
+  name: string;
+  text: string;
+  /** Where to begin, counted from 1. */
+  line?: number;
+  isReadOnly: boolean;
+  onChange?(text: string): void;
+}
+
+/** A text of any length, to read and to write. A text that comes later leaves the reader where they are. */
+export function TextEditor({ name, text, line, isReadOnly, onChange }: TextEditorProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const [mounted, setMounted] = useState<EditorView | null>(null);
+  const [parts] = useState(() => ({ colours: new Compartment(), writing: new Compartment() }));
+  const [finder, setFinder] = useState<PreviewFinder | null>(null);
+  const isDark = useIsDark();
+  const grammar = grammarOfFile(name);
+  const changed = useEffectEvent((next: string) => onChange?.(next));
+
+  const create = useEffectEvent((parent: HTMLElement) => {
+    const isWrapped = grammar === null && !text.split("\n").some(({ length }) => length > LONGEST_WRAPPED);
+    return new EditorView({
+      parent,
+      state: EditorState.create({
+        doc: text,
+        extensions: [
+          lineNumbers(),
+          highlightSpecialChars(),
+          drawSelection(),
+          history(),
+          keymap.of([...defaultKeymap, ...historyKeymap]),
+          foundMatches,
+          parts.colours.of([]),
+          parts.writing.of([]),
+          isWrapped ? EditorView.lineWrapping : [],
+          EditorView.contentAttributes.of({ "aria-label": name, "data-text-editor": "" }),
+          EditorView.updateListener.of(({ docChanged, state, transactions }) => {
+            if (docChanged && transactions.some((one) => one.annotation(Transaction.userEvent))) {
+              changed(state.doc.toString());
+            }
+          }),
+        ],
+      }),
+    });
+  });
+
+  useEffect(() => {
+    const view = create(place.current!);
+    setMounted(view);
+    setFinder(finderIn(view));
+    return () => view.destroy();
+  }, []);
+  usePreviewFinder(finder);
+
+  useEffect(() => {
+    if (!mounted) return;
+    const shown = mounted.state.doc.toString();
+    const next = text.replace(/\r\n?/g, "\n");
+    if (shown !== next) mounted.dispatch({ changes: changesBetween(shown, next) });
+  }, [mounted, text]);
+  useEffect(() => {
+    if (!mounted || !line) return;
+    const { from } = mounted.state.doc.line(Math.min(line, mounted.state.doc.lines));
+    mounted.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: "center" }) });
+  }, [mounted, line]);
+  useEffect(() => {
+    const theme = isDark ? "github-dark" : "github-light";
+    mounted?.dispatch({ effects: parts.colours.reconfigure(grammar === null ? [] : viewportColours(grammar, theme)) });
+  }, [mounted, parts, grammar, isDark]);
+  useEffect(() => {
+    mounted?.dispatch({ effects: parts.writing.reconfigure(EditorState.readOnly.of(isReadOnly)) });
+  }, [mounted, parts, isReadOnly]);
+
+  return <div ref={place} data-read-only={isReadOnly || undefined} className="preview-text h-full" />;
+}

@@ -1,0 +1,74 @@
+import type { TextFile } from "@riziro/shared/messages";
+import { useEffect, useState } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { withLineEndsOf } from "../../../lib/line-ends";
+import { useAction } from "../../../lib/use-action";
+import { draftOf, findDraft, keepDraft, type TextDraft } from "../../../state/previews/text-drafts";
+import type { PreviewViewProps } from "../preview-view";
+
+export type EditedText = ReturnType<typeof useEditedText>;
+
+/** A file's text with what the person has changed in it. `saved` gets the text that is the file's from now on. */
+export function useEditedText(
+  { filePath, access }: Pick<PreviewViewProps, "filePath" | "access">,
+  { content }: TextFile,
+  saved: (text: string) => void,
+) {
+  const [draft, setDraft] = useState(draftOf(filePath));
+  const [isInConflict, setIsInConflict] = useState(false);
+  useEffect(() => {
+    let isCurrent = true;
+    findDraft(filePath).then(
+      (found) => isCurrent && found && setDraft(found),
+      (error: unknown) => console.error("[文件预览] 读取草稿失败:", error),
+    );
+    return () => void (isCurrent = false);
+  }, [filePath]);
+
+  function keep(next: TextDraft | undefined): void {
+    keepDraft(filePath, next);
+    setDraft(next);
+  }
+  async function write(basedOn?: string): Promise<void> {
+    const { text } = draft!;
+    if (!(await desktopAPI.writeTextFile(filePath, text, access, basedOn))) throw new Error("不允许写入这个文件");
+    saved(text);
+    setIsInConflict(false);
+    // Whoever went on writing meanwhile has changed the text that is saved now.
+    const newest = draftOf(filePath);
+    keep(newest && newest.text !== text ? { basedOn: text, text: newest.text } : undefined);
+    toast.success("已保存");
+  }
+  const saving = useAction("保存失败", async () => {
+    if (!draft) return;
+    try {
+      await write(draft.basedOn);
+    } catch (error) {
+      if ((error as { code?: string }).code !== "TEXT_CHANGED") throw error;
+      setIsInConflict(true);
+    }
+  });
+  const overwriting = useAction("保存失败", () => write());
+
+  return {
+    text: draft?.text ?? content,
+    isDirty: draft !== undefined,
+    /** Somebody else has written the file since the person began to change it. */
+    isOutdated: draft !== undefined && draft.basedOn !== content,
+    isInConflict,
+    isSaving: saving.isBusy || overwriting.isBusy,
+    edit(text: string): void {
+      const basedOn = draftOf(filePath)?.basedOn ?? content;
+      const next = withLineEndsOf(basedOn, text);
+      keep(next === basedOn ? undefined : { basedOn, text: next });
+    },
+    save: saving.run,
+    overwrite: overwriting.run,
+    revert(): void {
+      setIsInConflict(false);
+      keep(undefined);
+    },
+    keepEditing: () => setIsInConflict(false),
+  };
+}
