@@ -351,6 +351,11 @@ export interface DefaultApplication {
   iconDataUrl?: string;
 }
 
+export interface TextEditor {
+  name: string;
+  appPath: string;
+}
+
 export interface SystemServices {
   /** Opens http, https and mailto addresses in the system's browser or mail program; refuses all others. */
   openExternal(address: string): Promise<void>;
@@ -359,6 +364,10 @@ export interface SystemServices {
   showInFolder(path: string): Promise<void>;
   /** Rejects where there is no trash: it never deletes for good instead. */
   moveToTrash(path: string): Promise<void>;
+  /** Well-known editors for text that this machine has. */
+  installedEditors(): Promise<TextEditor[]>;
+  /** A program is only text there, and does not run. */
+  openInEditor(editor: TextEditor, path: string): Promise<void>;
   /** What `openPath` would start. */
   defaultApplicationFor(path: string): Promise<DefaultApplication | undefined>;
   /** The names of the programs that keep a file from being changed; none on systems where no program does that. */

@@ -46,10 +46,14 @@ export function registerOpening(messages: PageMessages, { desktop }: FilesPorts,
   const show = async (path: unknown, access?: unknown) => desktop.system.showInFolder(await existing(path, access));
 
   messages.handle("agent:open-file", async (_, path) => void (await openFile(path)));
-  messages.handle("shell:system-open-file", (_, path, appName, access) => {
-    // A page never names a program.
-    if (appName) throw new Error("只能用系统的默认应用打开文件");
-    return openFile(path, access);
+  messages.handle("shell:scan-editors", desktop.system.installedEditors);
+  messages.handle("shell:system-open-file", async (_, path, appName, access) => {
+    if (!appName) return openFile(path, access);
+    // A page never names a program of its own.
+    const editor = (await desktop.system.installedEditors()).find(({ name }) => name === appName);
+    if (!editor) throw new Error(`没有找到应用：${appName}`);
+    await desktop.system.openInEditor(editor, await existing(path, access));
+    return "opened";
   });
   messages.handle("agent:show-in-folder", (_, path) => show(path));
   messages.handle("agent:show-attached-in-folder", (_, path, access) => show(path, access));

@@ -179,6 +179,7 @@ test("a doctored project starts nothing, and nothing outside it is read or chang
     page.call("agent:rename-file", join(project, "b.md"), "../b.md"),
     page.call("agent:rename-file", join(project, "b.md"), "a.txt"),
     page.call("agent:open-file", through),
+    page.call("shell:system-open-file", join(project, "b.md"), "/bin/sh", access),
     page.call("agent:attach-directory", { ...access, directoryPath: join(folder, "home/.ssh") }),
   ]);
   expect(refused.map(({ status }) => status)).toEqual(refused.map(() => "rejected"));

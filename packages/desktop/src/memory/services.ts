@@ -103,7 +103,10 @@ export function createMemorySecureStorage(missing: MissingAbilities): SecureStor
 
 export interface MemorySystem extends SystemServices {
   /** Everything that was handed to the system, oldest first. */
-  readonly opened: { by: "openExternal" | "openPath" | "showInFolder" | "moveToTrash"; target: string }[];
+  readonly opened: {
+    by: "openExternal" | "openPath" | "openInEditor" | "showInFolder" | "moveToTrash";
+    target: string;
+  }[];
   badge: number;
 }
 
@@ -124,6 +127,10 @@ export function createMemorySystem(missing: MissingAbilities): MemorySystem {
     },
     async moveToTrash(target) {
       opened.push({ by: "moveToTrash", target });
+    },
+    installedEditors: async () => [{ name: "Zed", appPath: "/usr/bin/zed" }],
+    async openInEditor(_, target) {
+      opened.push({ by: "openInEditor", target });
     },
     defaultApplicationFor: async () => undefined,
     programsHolding: async () => [],

@@ -6,6 +6,7 @@ import {
   type Presence,
   type SystemServices,
 } from "../runtime";
+import { installedEditors, openInEditor } from "./editors";
 import { externalAddress } from "./external-address";
 import { createLinux } from "./linux";
 import { createMacos } from "./macos";
@@ -56,6 +57,8 @@ export function createSystemServices(options: {
     system: {
       openExternal: async (address) => platform.openAddress(externalAddress(address)),
       openPath: platform.openPath,
+      installedEditors,
+      openInEditor,
       showInFolder: platform.showInFolder,
       moveToTrash: platform.moveToTrash,
       defaultApplicationFor: platform.defaultApplicationFor,

@@ -19,7 +19,7 @@ export const fileMessages = {
   "shell:show-item-in-folder": request<[filePath: string, candidateBasePaths?: string[]], void>().as(
     "showItemInFolder",
   ),
-  "shell:scan-editors": request().as("scanEditors"),
+  "shell:scan-editors": request<[], SystemApplication[]>().as("scanEditors"),
   "shell:get-default-app-for-file": request<[filePath: string, access?: FileAccess], SystemApplication | null>().as(
     "getDefaultAppForFile",
   ),

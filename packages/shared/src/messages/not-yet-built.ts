@@ -112,7 +112,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "file:docx-to-html",
   "file:office-to-html",
   "file:read-binary-base64",
-  "shell:scan-editors",
 
   // goals
   "agent:append-graph-event",

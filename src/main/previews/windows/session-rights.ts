@@ -35,6 +35,7 @@ const OF_ANY_WINDOW: ReadonlySet<string> = new Set<RequestName | NoticeName>([
   "settings:get-system-theme",
   "settings:renderer-ready",
   "shell:open-external",
+  "shell:scan-editors",
   "skins:get-css",
   "skins:get-list",
   "window:close",

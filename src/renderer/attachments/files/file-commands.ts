@@ -6,10 +6,11 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { nameOf, parentOf } from "../../lib/paths";
 import type { FilePreviewRequest } from "../../state";
 
-export async function openWithDefaultApp(path: string, access: FileAccess): Promise<void> {
+/** In the application that the system has for it, or in the named editor. */
+export async function openOutside(path: string, access: FileAccess, editor?: string): Promise<void> {
   await aloud(
     `无法打开“${nameOf(path)}”`,
-    desktopAPI.systemOpenFile(path, undefined, access).then((outcome) => {
+    desktopAPI.systemOpenFile(path, editor, access).then((outcome) => {
       if (outcome === "revealed") toast.info(`“${nameOf(path)}”打开就会运行，所以只在文件夹中显示`);
     }),
   );

@@ -1,11 +1,12 @@
 import type { FileAccess } from "@riziro/shared/messages";
-import { AppWindow, Copy, ExternalLink, FolderSearch } from "lucide-react";
+import { getPreviewCapability } from "@riziro/shared/preview";
+import { AppWindow, Copy, ExternalLink, FolderSearch, SquarePen } from "lucide-react";
 import { useCallback } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useHostData } from "../../lib/use-host-data";
 import type { FilePreviewRequest } from "../../state";
 import { MenuItem } from "../../ui/menu";
-import { copyPath, openInOwnWindow, openWithDefaultApp, showInFolder } from "./file-commands";
+import { copyPath, openInOwnWindow, openOutside, showInFolder } from "./file-commands";
 
 interface FileMenuItemsProps {
   /** As it is named. */
@@ -38,9 +39,9 @@ export function FileMenuItems({
           >
             在新窗口打开
           </MenuItem>
-          <DefaultAppMenuItem
+          <ApplicationItems
             {...{ path, access }}
-            onSelect={() => withFile((found) => openWithDefaultApp(found, access))}
+            onOpen={(editor) => withFile((found) => openOutside(found, access, editor))}
           />
         </>
       )}
@@ -54,16 +55,36 @@ export function FileMenuItems({
   );
 }
 
+const mostEditors = 3;
+
+interface ApplicationItemsProps {
+  path: string;
+  access: FileAccess;
+  onOpen(editor?: string): void;
+}
+
 /** Names the application once the system has told it. The host asks the system once for each type. */
-function DefaultAppMenuItem({ path, access, onSelect }: { path: string; access: FileAccess; onSelect(): void }) {
+function ApplicationItems({ path, access, onOpen }: ApplicationItemsProps) {
   const load = useCallback(() => desktopAPI.getDefaultAppForFile(path, access), [path, access]);
   const application = useHostData("默认应用", load).value;
+  const editors = useHostData("编辑器", desktopAPI.scanEditors).value ?? [];
+  const isText = ["text", "markdown", "html"].includes(getPreviewCapability(path).kind);
   return (
-    <MenuItem
-      icon={application?.iconDataUrl ? <img alt="" src={application.iconDataUrl} /> : <ExternalLink />}
-      onSelect={onSelect}
-    >
-      {application ? `用 ${application.name} 打开` : "用默认应用打开"}
-    </MenuItem>
+    <>
+      <MenuItem
+        icon={application?.iconDataUrl ? <img alt="" src={application.iconDataUrl} /> : <ExternalLink />}
+        onSelect={() => onOpen()}
+      >
+        {application ? `用 ${application.name} 打开` : "用默认应用打开"}
+      </MenuItem>
+      {editors
+        .filter(({ name }) => isText && name !== application?.name)
+        .slice(0, mostEditors)
+        .map(({ name }) => (
+          <MenuItem key={name} icon={<SquarePen />} onSelect={() => onOpen(name)}>
+            用 {name} 打开
+          </MenuItem>
+        ))}
+    </>
   );
 }

@@ -68,6 +68,15 @@ describe.skipIf(process.platform !== "linux")("the system's own programs", () =>
     });
   });
 
+  test("a file opens in an editor that is installed", async () => {
+    programs.install("subl");
+    const { system } = services();
+    const editors = await system.installedEditors();
+    expect(editors).toEqual([{ name: "Sublime Text", appPath: path.join(programs.folder(), "bin/subl") }]);
+    await system.openInEditor(editors[0]!, "/a/报告 1.md");
+    expect(programs.calls()).toMatchObject([{ name: "subl", args: ["/a/报告 1.md"] }]);
+  });
+
   describe("clipboard", () => {
     const xclip = `
       const file = folder + "/clipboard";

@@ -1,7 +1,7 @@
 /** The two views that list files: what is the session's, and what all sessions of the workspace have. */
 import { FolderOpen, FolderPlus } from "lucide-react";
 import type { ReactNode } from "react";
-import { openWithDefaultApp } from "../../../attachments";
+import { openOutside } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { IconButton } from "../../../ui/icon-button";
@@ -58,7 +58,7 @@ function FolderSection({ title, path, emptyHint, children }: FolderSectionProps)
       size="small"
       label="打开所在文件夹"
       icon={<FolderOpen />}
-      onClick={() => void openWithDefaultApp(path, access)}
+      onClick={() => void openOutside(path, access)}
     />
   );
   return (
