@@ -1,5 +1,6 @@
 export { AgentToolbar } from "./agent-toolbar";
 export { AgentView } from "./agent-view";
 export { FilePanelButton } from "./files/file-panel-button";
-export { WithFilePanel } from "./files/with-file-panel";
+export { filePanelOpenAtom, filePanelPlaceAtom } from "./files/panel-state";
+export { FileArea, WithFilePanel } from "./files/with-file-panel";
 export { AgentQueues } from "./queue/agent-queues";

@@ -1,11 +1,12 @@
 import { flushSync } from "react-dom";
 import { closeTabsOf, foregroundTabIdAtom, showOnMainSurface, type Store } from "../../state";
 import { focusHome } from "../../state/keys";
+import { closeFilePanel } from "./right/file-panel-place";
 
 const selectedTab = "[aria-pressed=true], [aria-selected=true]";
 
 /** Changes what is seen. A focus that would go with it comes to the tab that is there now, or to where people write. */
-function keepFocus(change: () => void): void {
+export function keepFocus(change: () => void): void {
   const focused = document.activeElement;
   const surface = focused?.closest("[data-work-surface], [role=tablist]");
   flushSync(change);
@@ -19,6 +20,7 @@ export const closeTabsHere = (store: Store, tabIds: readonly string[]) => keepFo
 
 /** What the key closes: the work that has the focus, else the tab in front. */
 export function closeTabInFocus(store: Store): void {
+  if (document.activeElement?.closest("[data-work-surface=right] aside")) return keepFocus(() => closeFilePanel(store));
   const tabId = store.get(foregroundTabIdAtom);
   if (tabId) closeTabsHere(store, [tabId]);
 }

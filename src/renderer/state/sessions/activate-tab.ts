@@ -45,7 +45,9 @@ export function fitTabsInto(store: Store, roomWidth: number): void {
   if (active && isOnRightSurface(active) && store.get(hasRightSurfaceAtom)) showBeside(store, active);
 }
 
-function markUsed(store: Store, tab: TabRecord): void {
-  const used = mruKeyOf(tab);
+const markUsed = (store: Store, tab: TabRecord) => touchMru(store, mruKeyOf(tab));
+
+/** Puts what was used just now before all else. */
+export function touchMru(store: Store, used: string): void {
   store.set(tabMruAtom, (mru) => [used, ...mru.filter((key) => key !== used)].slice(0, longestMru));
 }

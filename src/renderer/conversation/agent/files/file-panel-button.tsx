@@ -1,13 +1,18 @@
-import { useAtom, useAtomValue } from "jotai";
+import { useAtomValue } from "jotai";
 import { PanelRight } from "lucide-react";
 import { shortcutOf, useShortcut } from "../../../state/keys";
 import { IconButton } from "../../../ui/icon-button";
-import { filePanelOpenAtom, panelStateOf } from "./panel-state";
+import { panelStateOf } from "./panel-state";
 
-export function FilePanelButton({ sessionId }: { sessionId: string }) {
-  const [isOpen, setIsOpen] = useAtom(filePanelOpenAtom);
+interface FilePanelButtonProps {
+  sessionId: string;
+  isOpen: boolean;
+  toggle(): void;
+}
+
+export function FilePanelButton({ sessionId, isOpen, toggle }: FilePanelButtonProps) {
   const hasNews = useAtomValue(panelStateOf(sessionId).hasUnseenChanges) && !isOpen;
-  useShortcut("toggle-right-panel", () => setIsOpen(!isOpen));
+  useShortcut("toggle-right-panel", toggle);
   const { text } = shortcutOf("toggle-right-panel");
   return (
     <span className="relative flex shrink-0">
@@ -18,7 +23,7 @@ export function FilePanelButton({ sessionId }: { sessionId: string }) {
         tooltipSide="bottom"
         aria-pressed={isOpen}
         icon={<PanelRight />}
-        onClick={() => setIsOpen(!isOpen)}
+        onClick={toggle}
       />
       {hasNews && <span className="pointer-events-none absolute top-1 right-1 size-1.5 rounded-full bg-primary" />}
     </span>

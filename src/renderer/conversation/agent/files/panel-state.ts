@@ -1,14 +1,38 @@
 import { atom } from "jotai";
 import { remembered } from "../../../lib/remembered";
+import {
+  narrowestConversation,
+  rightSurfaceShownAtom,
+  rightSurfaceWidthAtom,
+  roomWidthAtom,
+  shownSplitAtom,
+} from "../../../state";
 import { agentStateOf } from "../../../state/agents";
 import { agentFileChangesIn } from "./changes/agent-file-changes";
 
 export const PANEL_WIDTHS = { narrowest: 280, widest: 760 };
+const usualWidth = 340;
 export const FILE_VIEWS = ["session", "workspace", "changes"] as const;
 export type FileView = (typeof FILE_VIEWS)[number];
 
-export const filePanelOpenAtom = remembered("riziro-file-panel-open", false);
-export const filePanelWidthAtom = remembered("riziro-file-panel-width", 340);
+/**
+ * Where the panel stands: beside the conversation; in a narrow window over it, until something else is done; and where
+ * other work has the room beside the conversation, among the tabs of that.
+ */
+export const filePanelPlaceAtom = atom((get): "beside" | "over" | "among-tabs" => {
+  const hasWork = get(rightSurfaceShownAtom);
+  const main = get(roomWidthAtom) - (hasWork ? get(rightSurfaceWidthAtom) : 0);
+  const conversation = get(shownSplitAtom) ? main / 2 : main;
+  if (conversation >= narrowestConversation + usualWidth) return "beside";
+  return hasWork ? "among-tabs" : "over";
+});
+const keptOpenAtom = remembered("riziro-file-panel-open", false);
+export const openOverAtom = atom(false);
+export const filePanelOpenAtom = atom(
+  (get) => get(get(filePanelPlaceAtom) === "over" ? openOverAtom : keptOpenAtom),
+  (get, set, isOpen: boolean) => set(get(filePanelPlaceAtom) === "over" ? openOverAtom : keptOpenAtom, isOpen),
+);
+export const filePanelWidthAtom = remembered("riziro-file-panel-width", usualWidth);
 /** Null until the person has chosen one. */
 export const fileViewAtom = remembered<FileView | null>("riziro-file-panel-view", null, (stored) =>
   FILE_VIEWS.includes(stored as FileView),

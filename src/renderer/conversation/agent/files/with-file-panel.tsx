@@ -1,24 +1,59 @@
-import { useAtom, useAtomValue } from "jotai";
-import { lazy, Suspense, useRef, type KeyboardEvent, type ReactNode } from "react";
+import { useAtom, useAtomValue, useSetAtom } from "jotai";
+import { lazy, Suspense, useEffect, useRef, type KeyboardEvent, type ReactNode } from "react";
 import { WidthHandle } from "../../../ui/width-handle";
-import { filePanelOpenAtom, filePanelWidthAtom, PANEL_WIDTHS } from "./panel-state";
+import { filePanelOpenAtom, filePanelPlaceAtom, filePanelWidthAtom, openOverAtom, PANEL_WIDTHS } from "./panel-state";
 import { useFocusStays } from "../../../ui/tree/use-focus-stays";
 
 const FilePanel = lazy(() => import("./file-panel"));
 
-/** A session's files stand beside the conversation, or over it where there is no room for both. */
+/** The conversation, and the session's files where their panel stands beside or over it. */
 export function WithFilePanel({ sessionId, children }: { sessionId: string; children: ReactNode }) {
+  const isOpen = useAtomValue(filePanelOpenAtom);
+  const place = useAtomValue(filePanelPlaceAtom);
   return (
-    <div className="@container/agent relative flex h-full">
+    <div className="relative flex h-full">
       <div className="min-w-0 flex-1">{children}</div>
-      {useAtomValue(filePanelOpenAtom) && <SideArea sessionId={sessionId} />}
+      {isOpen && place !== "among-tabs" && <SideArea key={place} sessionId={sessionId} isOver={place === "over"} />}
     </div>
   );
 }
 
-function SideArea({ sessionId }: { sessionId: string }) {
+function SideArea({ sessionId, isOver }: { sessionId: string; isOver: boolean }) {
   const [width, setWidth] = useAtom(filePanelWidthAtom);
-  const [, setIsOpen] = useAtom(filePanelOpenAtom);
+  const setIsOpenOver = useSetAtom(openOverAtom);
+  const area = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (!isOver) return;
+    // Whoever goes on with the conversation wants to see it. Menus of the panel lie outside the page's root.
+    const leave = ({ target }: PointerEvent) => {
+      const conversation = area.current!.previousElementSibling!;
+      if (conversation.contains(target as Node)) setIsOpenOver(false);
+    };
+    document.addEventListener("pointerdown", leave);
+    return () => {
+      document.removeEventListener("pointerdown", leave);
+      setIsOpenOver(false);
+    };
+  }, [isOver, setIsOpenOver]);
+  return (
+    <div
+      ref={area}
+      style={{ width }}
+      className={`border-l border-border solid-card ${
+        isOver
+          ? "absolute inset-y-0 right-0 z-20 max-w-full shadow-floating"
+          : "relative max-w-[calc(100%-400px)] shrink-0"
+      }`}
+    >
+      <WidthHandle label="文件面板宽度" edge="left" width={width} {...PANEL_WIDTHS} onChange={setWidth} />
+      <FileArea sessionId={sessionId} />
+    </div>
+  );
+}
+
+/** The panel itself, as wide as the place in which it stands. */
+export function FileArea({ sessionId }: { sessionId: string }) {
+  const setIsOpen = useSetAtom(filePanelOpenAtom);
   const panel = useRef<HTMLElement>(null);
   useFocusStays(panel);
 
@@ -32,14 +67,7 @@ function SideArea({ sessionId }: { sessionId: string }) {
   }
 
   return (
-    <aside
-      ref={panel}
-      aria-label="文件面板"
-      onKeyDown={onKeyDown}
-      style={{ width }}
-      className="relative flex max-w-3/5 shrink-0 flex-col border-l border-border solid-card text-control @max-3xl/agent:absolute @max-3xl/agent:inset-y-0 @max-3xl/agent:right-0 @max-3xl/agent:z-20 @max-3xl/agent:max-w-full @max-3xl/agent:shadow-floating"
-    >
-      <WidthHandle label="文件面板宽度" edge="left" width={width} {...PANEL_WIDTHS} onChange={setWidth} />
+    <aside ref={panel} aria-label="文件面板" onKeyDown={onKeyDown} className="flex h-full flex-col text-control">
       <Suspense>
         <FilePanel key={sessionId} sessionId={sessionId} />
       </Suspense>

@@ -17,12 +17,15 @@ import {
 import { shortcutOf, useShortcut } from "../../../state/keys";
 import { IconButton } from "../../../ui/icon-button";
 import { TerminalButton } from "../../../views/terminal/terminal-button";
+import { isFilePanelSeenAtom, toggleFilePanel } from "../right/file-panel-place";
 import { ConfirmReadButton } from "./confirm-read-button";
 
 /** What can be done with the session in front, or with the one beside the file in front. */
 export function TabTools() {
   const active = useAtomValue(activeTabAtom);
+  const store = useStore();
   const split = useAtomValue(shownSplitAtom);
+  const isFilePanelSeen = useAtomValue(isFilePanelSeenAtom);
   const tabs = useAtomValue(tabsAtom);
   const session =
     active && isSessionTab(active)
@@ -35,7 +38,9 @@ export function TabTools() {
       {session?.type === "agent" && <AgentToolbar key={session.id} sessionId={session.sessionId} />}
       <TerminalButton />
       <RightSurfaceButton />
-      {session?.type === "agent" && <FilePanelButton sessionId={session.sessionId} />}
+      {session?.type === "agent" && (
+        <FilePanelButton sessionId={session.sessionId} isOpen={isFilePanelSeen} toggle={() => toggleFilePanel(store)} />
+      )}
     </>
   );
 }

@@ -1,18 +1,19 @@
 import { useAtomValue, useStore } from "jotai";
-import { X } from "lucide-react";
+import { FolderTree } from "lucide-react";
 import { useEffect, useRef, type KeyboardEvent, type PointerEvent } from "react";
 import { activateTab, moveRightSurfaceTab, rightSurfaceTabsAtom, type TabRecord } from "../../../state";
-import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
-import { Tooltip } from "../../../ui/tooltip";
 import { TabTypeIcon } from "../bar/tab-type-icon";
-import { closeTabsHere, moveToMain } from "../keep-focus";
+import { closeTabsHere, keepFocus, moveToMain } from "../keep-focus";
+import { closeFilePanel, filePanelKey, isFilePanelAmongTabsAtom, showFilePanel } from "./file-panel-place";
 import { followRightTabDrag } from "./right-tab-drag";
+import { StripTab } from "./strip-tab";
 
 /** The tabs of the right surface, of which one is seen. */
 export function RightSurfaceTabStrip({ selectedId }: { selectedId: string }) {
   const store = useStore();
   const tabs = useAtomValue(rightSurfaceTabsAtom);
+  const hasFilePanel = useAtomValue(isFilePanelAmongTabsAtom);
   const strip = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const selected = strip.current!.querySelector("[data-selected]");
@@ -22,16 +23,18 @@ export function RightSurfaceTabStrip({ selectedId }: { selectedId: string }) {
   function onKeyDown(event: KeyboardEvent): void {
     const buttons = [...strip.current!.querySelectorAll<HTMLElement>("[aria-pressed]")];
     const place = buttons.indexOf(event.target as HTMLElement);
-    const tab = tabs[place];
-    if (!tab || event.altKey || event.metaKey) return;
-    const target = { ArrowLeft: place - 1, ArrowRight: place + 1, Home: 0, End: tabs.length - 1 }[event.key];
+    if (place < 0 || event.altKey || event.metaKey) return;
+    const before = buttons.length - tabs.length;
+    const tab = tabs[place - before];
+    const target = { ArrowLeft: place - 1, ArrowRight: place + 1, Home: 0, End: buttons.length - 1 }[event.key];
     if (target !== undefined) {
       event.preventDefault();
-      if (event.ctrlKey && event.shiftKey) moveRightSurfaceTab(store, tab.id, target);
-      else buttons.at(target % buttons.length)!.focus();
+      if (!event.ctrlKey || !event.shiftKey) buttons.at(target % buttons.length)!.focus();
+      else if (tab) moveRightSurfaceTab(store, tab.id, target - before);
     } else if (event.key === "Delete" && !event.ctrlKey) {
       event.preventDefault();
-      closeTabsHere(store, [tab.id]);
+      if (tab) closeTabsHere(store, [tab.id]);
+      else keepFocus(() => closeFilePanel(store));
     }
   }
 
@@ -46,6 +49,15 @@ export function RightSurfaceTabStrip({ selectedId }: { selectedId: string }) {
         onWheel={({ deltaX, deltaY, currentTarget }) => deltaX === 0 && (currentTarget.scrollLeft += deltaY)}
         className="relative flex min-w-0 flex-1 scrollbar-none gap-1 overflow-x-auto"
       >
+        {hasFilePanel && (
+          <StripTab
+            icon={<FolderTree aria-hidden className="size-4 shrink-0 text-muted-foreground" />}
+            title="文件"
+            isSelected={selectedId === filePanelKey}
+            onSelect={() => showFilePanel(store)}
+            onClose={() => keepFocus(() => closeFilePanel(store))}
+          />
+        )}
         {tabs.map((tab) => (
           <RightTab
             key={tab.id}
@@ -77,38 +89,16 @@ function RightTab({ tab, isSelected, drag }: RightTabProps) {
   const store = useStore();
   const close = () => closeTabsHere(store, [tab.id]);
   const item = (
-    <div
+    <StripTab
       data-right-tab-id={tab.id}
-      data-selected={isSelected || undefined}
-      role="presentation"
+      icon={<TabTypeIcon tab={tab} />}
+      title={tab.title}
+      tooltip={tab.filePath ?? tab.title}
+      isSelected={isSelected}
+      onSelect={() => activateTab(store, tab)}
+      onClose={close}
       onPointerDown={(event) => event.button === 0 && event.pointerType === "mouse" && drag(event)}
-      onMouseDown={(event) => event.button === 1 && event.preventDefault()}
-      onMouseUp={(event) => event.button === 1 && event.preventDefault()}
-      onAuxClick={(event) => event.button === 1 && close()}
-      className={`group flex h-7 max-w-40 shrink-0 items-center rounded-md text-control transition-colors data-tab-dragging:cursor-grabbing data-tab-dragging:opacity-40 ${
-        isSelected ? "bg-selected" : "text-muted-foreground hover:bg-hover hover:text-foreground"
-      }`}
-    >
-      <Tooltip text={tab.filePath ?? tab.title} side="bottom">
-        <button
-          type="button"
-          aria-pressed={isSelected}
-          tabIndex={isSelected ? 0 : -1}
-          onClick={() => activateTab(store, tab)}
-          className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pr-1 pl-2 focus-visible:-outline-offset-2"
-        >
-          <TabTypeIcon tab={tab} />
-          <span className="min-w-0 flex-1 py-2 text-left one-line">{tab.title}</span>
-        </button>
-      </Tooltip>
-      <span
-        data-right-tab-close
-        onPointerDown={(event) => event.stopPropagation()}
-        className={`mr-0.5 flex transition-opacity group-hover:opacity-100 ${isSelected ? "opacity-60" : "opacity-0"}`}
-      >
-        <IconButton size="small" tabIndex={-1} label={`关闭 ${tab.title}`} icon={<X />} onClick={close} />
-      </span>
-    </div>
+    />
   );
   return (
     <ContextMenu trigger={item}>

@@ -1,4 +1,5 @@
 import { useAtom, useAtomValue } from "jotai";
+import { FileArea } from "../../../conversation/agent";
 import {
   narrowestWork,
   rightSurfaceShownAtom,
@@ -8,6 +9,7 @@ import {
 } from "../../../state";
 import { WidthHandle } from "../../../ui/width-handle";
 import { TabPlace } from "../content/tab-place";
+import { filePanelKey, isFilePanelInFrontAtom } from "./file-panel-place";
 import { RightSurfaceTabStrip } from "./right-surface-tab-strip";
 
 /** The session's work beside its conversation: files and terminals. */
@@ -16,6 +18,7 @@ export function RightSurface() {
   const selected = useAtomValue(selectedRightTabAtom);
   const widest = useAtomValue(widestWorkAtom);
   const [width, setWidth] = useAtom(rightSurfaceWidthAtom);
+  const isFilePanelInFront = useAtomValue(isFilePanelInFrontAtom);
   if (!isShown || !selected) return null;
   return (
     <div
@@ -32,10 +35,16 @@ export function RightSurface() {
         widest={widest}
         onChange={setWidth}
       />
-      <RightSurfaceTabStrip selectedId={selected.id} />
-      <section aria-label={selected.title} className="min-h-0 flex-1">
-        <TabPlace tabId={selected.id} />
-      </section>
+      <RightSurfaceTabStrip selectedId={isFilePanelInFront ? filePanelKey : selected.id} />
+      {isFilePanelInFront ? (
+        <div className="min-h-0 flex-1">
+          <FileArea sessionId={selected.sessionId} />
+        </div>
+      ) : (
+        <section aria-label={selected.title} className="min-h-0 flex-1">
+          <TabPlace tabId={selected.id} />
+        </section>
+      )}
     </div>
   );
 }
