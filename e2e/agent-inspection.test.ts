@@ -1,8 +1,11 @@
+import { writeFileSync } from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import type { ModelProvider } from "../tools/model-provider";
-import { askAgent, reply } from "./frame/agent";
+import { pptxWith } from "../tools/sample-files/pptx";
+import { askAgent, bash, reply } from "./frame/agent";
+import { send } from "./frame/chat";
 import { processesOf } from "./frame/processes";
 import { test } from "./frame/test";
 import { until } from "./frame/until";
@@ -55,4 +58,34 @@ test("an agent sees the page that it has made, and what became of it after a cha
 
   await riziro.end();
   await until("nothing is left running", () => drawing().length === 0);
+});
+
+test("agent and person see the same deck, and both see what became of it", async ({ startAgent }) => {
+  const { page, provider, sessionId, cwd } = await startAgent({ runtime: "claude" });
+  const deckOf = (...colours: string[]) =>
+    pptxWith(...colours.map((colour) => ({ colour, text: `季度汇报 ${colour}` })));
+  writeFileSync(path.join(cwd, "first.pptx"), deckOf("ff0000", "00ff00"));
+  writeFileSync(path.join(cwd, "second.pptx"), deckOf("0000ff"));
+  const on = (tool: string) => ({ call: `mcp__agent-preview__${tool}`, with: { filePath: "deck.pptx" } });
+
+  /** The deck comes in front of the conversation. */
+  async function seen(order: string, draft: string): Promise<string[]> {
+    const before = picturesFor(provider).length;
+    provider.play(reply(bash(`cp ${draft} deck.pptx`)), reply(on("open_file_preview")));
+    provider.play(reply(on("inspect_file_preview")), reply({ say: "看过了" }));
+    await page.locator(`[data-tab-id="${sessionId}"]`).click();
+    await send(page, order);
+    const slides = await until(
+      "the agent has seen it",
+      () => {
+        const pictures = picturesFor(provider).slice(before);
+        return pictures.length > 0 && pictures;
+      },
+      60_000,
+    );
+    return Promise.all(slides.map((slide) => colourOf(page, slide)));
+  }
+  expect(await seen("做一个演示文稿", "first.pptx")).toEqual(["5,0,0", "0,5,0"]);
+  expect(await seen("改成一页蓝色的", "second.pptx")).toEqual(["0,0,5"]);
+  await page.getByRole("tab", { name: "deck.pptx" }).waitFor();
 });

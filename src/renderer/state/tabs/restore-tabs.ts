@@ -30,7 +30,7 @@ export function restoreTabs(saved: unknown, opened: Tabs, conversations: readonl
 export function withCurrentTitles(tabs: readonly TabRecord[], sessions: readonly Titled[]): readonly TabRecord[] {
   const titles = new Map(sessions.map(({ id, title }) => [id, title]));
   const renamed = tabs.map((tab) => {
-    const title = titles.get(tab.sessionId) ?? tab.title;
+    const title = titles.get(tab.id) ?? tab.title;
     return title === tab.title ? tab : { ...tab, title };
   });
   return renamed.some((tab, index) => tab !== tabs[index]) ? renamed : tabs;

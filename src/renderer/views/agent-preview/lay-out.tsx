@@ -34,9 +34,11 @@ async function showOffice(
   sourceUrl: string,
 ): Promise<RenderedPreview> {
   const viewer = await loadOfficeViewer(kind, place, sourceUrl);
+  await viewer.whenLaidOut?.();
   // A sheet has no page that could fit, only cells that are to be read.
   if (kind === "xlsx") viewer.setScale(1);
   else viewer.fitPage();
+  await viewer.whenDrawn();
   await settle();
   const { slideCount, pageCount, sheetCount } = viewer;
   return {
@@ -46,6 +48,7 @@ async function showOffice(
       if (viewer.scrollToSlide) viewer.scrollToSlide(index, { behavior: "auto" });
       else if (viewer.scrollToPage) viewer.scrollToPage(index, { behavior: "auto" });
       else await viewer.goToSheet?.(index);
+      await viewer.whenDrawn();
       await settle();
     },
     dispose: () => viewer.destroy(),

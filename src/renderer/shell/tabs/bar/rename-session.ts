@@ -6,7 +6,7 @@ import { sessionKinds } from "../../session-kinds";
 export async function renameSession(store: Store, type: SessionType, id: string, title: string): Promise<boolean> {
   try {
     await sessionKinds[type].rename(store, id, title);
-    store.set(tabsAtom, (tabs) => tabs.map((tab) => (tab.sessionId === id ? { ...tab, title } : tab)));
+    store.set(tabsAtom, (tabs) => tabs.map((tab) => (tab.id === id ? { ...tab, title } : tab)));
     return true;
   } catch (error) {
     console.error("[TabBar] 更新对话标题失败:", error);

@@ -46,6 +46,8 @@ export interface OfficeViewer {
 
   getPlace(): ReaderPlace;
   returnTo(place: ReaderPlace): Promise<void>;
+  /** A long text is shown before all of it is laid out, and has its pages only then. */
+  whenLaidOut?(): Promise<void>;
   /** Resolves when all that is in sight has been drawn, which happens outside the page. */
   whenDrawn(): Promise<void>;
   readonly finder: PreviewFinder;

@@ -39,6 +39,7 @@ export const openDocx: OpenViewer = async (container, bytes, { onScaleChange, on
       if (place.top > scroller.scrollHeight - scroller.clientHeight) await viewer.waitUntilLayoutComplete();
       scroller.scrollTo(place);
     },
+    whenLaidOut: () => viewer.waitUntilLayoutComplete(),
     whenDrawn: drawing.whenDrawn,
     finder: finderOf(viewer),
     destroy() {
