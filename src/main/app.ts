@@ -8,7 +8,8 @@ import { createQuitPasses, QUIT_FLUSH_BUDGET_MS, type QuitTable } from "./shell/
 import { enterDegradedStart } from "./shell/startup/degraded-start";
 import { runStartupSteps, type StartupStep } from "./shell/startup/steps";
 import { wireAgentSetup } from "./wiring/agent-setup";
-import { wireAgents } from "./wiring/agents";
+import { wireAgents, type AgentsArea } from "./wiring/agents";
+import { wireAutomations, type AutomationsArea } from "./wiring/automations";
 import { wireBase } from "./wiring/base";
 import { wireCaptures } from "./wiring/captures";
 import { wireChat } from "./wiring/chat";
@@ -51,18 +52,32 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const chat = wireChat(base, services);
   const sessions = wireSessions(base, services, chat, (): Presets => agentSetup.presets);
   const files = wireFiles(base, { shell, sessions, environment });
-  const agentSetup = wireAgentSetup(base, services, sessions);
+  const agentSetup = wireAgentSetup(
+    base,
+    services,
+    sessions,
+    (): AutomationsArea["presetUsers"] => automations.presetUsers,
+  );
   const captures = wireCaptures(base, { environment, sessions, files }, shadowThreadProgram);
+  const automations = wireAutomations(base, {
+    ...{ shell, services, sessions },
+    agentSetup: () => agentSetup,
+    agents: (): AgentsArea => agents,
+  });
   const planning = wirePlanning(base, { shell, sessions });
   const mcpServers = wireMcpServers(base, { services, environment, sessions, agentSetup });
   const inspection = wireInspection(base, { services, files, runs: (): Runs => agents.runs });
   const toolServers = {
-    ...wireToolServers(base, { shell, services, chat, files, sessions, agentSetup, planning, inspection }),
+    ...wireToolServers(base, { shell, services, chat, files, sessions, agentSetup, automations, planning, inspection }),
     ...mcpServers.toolServers,
   };
   const agents = wireAgents(base, {
     ...{ shell, services, environment, sessions, files, agentSetup, toolServers, captures },
-    companions: [mcpServers.companion, { name: "tray", join: (): Company => presence.followTurn() }],
+    companions: [
+      mcpServers.companion,
+      automations.companion,
+      { name: "tray", join: (): Company => presence.followTurn() },
+    ],
   });
   const rewind = wireRewind(base, { sessions, captures, runs: agents.runs, context: agents.context });
   const diagnosis = wireDiagnosis(base, { sessions, captures, rewind, runs: agents.runs });
@@ -82,6 +97,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "initializeAgentRunLedger", kind: "after-start", run: agents.runs.initializeAgentRunLedger },
     { label: "findInterruptedRewinds", kind: "after-start", run: rewind.findInterrupted },
     { label: "startHousekeeping", kind: "after-start", run: housekeeping.start },
+    { label: "startScheduler", kind: "after-start", run: automations.start },
     { label: "startPlanningReminderScheduler", kind: "after-start", run: planning.startReminders },
     { label: "startWorkspaceWatcher", kind: "after-start", run: files.startWatchers },
     { label: "startChatToolsWatcher", kind: "after-start", run: chat.startToolsWatcher },
@@ -95,6 +111,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
 
   const quit: QuitTable = {
     remoteCleanup: [
+      { label: "automations", run: automations.stop },
       { label: "chatReplies", run: () => chat.stopReplies() },
       { label: "agentRuns", run: agents.runs.stopAll },
       { label: "agentServices", run: agents.processes.releaseAll },

@@ -55,6 +55,7 @@ const bookkeepingTools = [
   "mcp__memory-archive__search_memory",
   "mcp__global-memory__search_global_memory",
   "mcp__global-memory__read_global_memory",
+  ...["list_automations", "get_automation"].map((name) => `mcp__automation__${name}`),
   ...["list_todos", "get_todo", "list_calendar_events", "get_calendar_event"].map((name) => `mcp__planning__${name}`),
   ...["list", "propose_update", "request_default_change", "commit_change"].map(
     (name) => `mcp__agent-presets__preset_${name}`,
@@ -79,6 +80,8 @@ export async function inspectCall({ toolName, input }: ToolCall, place: CallPlac
   if (toolName === "WebFetch" && /^\s*file:/i.test(String(input.url))) return { effect: "reads", concern: "unknown" };
   if (SAFE_TOOLS.includes(toolName) || bookkeepingTools.includes(toolName)) return { effect: "reads" };
   if (toolName === MEMORY_APPEND) return { effect: "remembers" };
+  // What runs unattended has all rights, so each of these changes is looked at by itself.
+  if (toolName.startsWith("mcp__automation__")) return { effect: "acts" };
   return { effect: "acts", grant: { toolName } };
 }
 

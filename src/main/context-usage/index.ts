@@ -12,6 +12,8 @@ export interface ContextUsage {
   observe(sessionId: string, payload: AgentStreamPayload): void;
   /** What the runtime of a running turn has named, and when. */
   windowOf(sessionId: string): TrackedWindow | undefined;
+  /** How much of its model's window the session fills, from 0 to 1; undefined when nobody knows. */
+  shareOf(sessionId: string): Promise<number | undefined>;
   registerHandlers(messages: PageMessages): void;
 }
 
@@ -31,7 +33,22 @@ export function createContextUsage(sessions: SessionLogs & Pick<Sessions, "getSe
   const stored = createStoredReadings(sessions);
   const running = new Map<string, RunningUsage>();
 
+  async function readingOf(sessionId: string): Promise<ContextUsageReading | undefined> {
+    const usage = running.get(sessionId);
+    return usage?.hasChanged ? usage.reading : ((await stored.read(sessionId)) ?? undefined);
+  }
+
   return {
+    async shareOf(sessionId) {
+      const {
+        contextWindow,
+        inputTokens = 0,
+        cacheReadTokens = 0,
+        cacheCreationTokens = 0,
+      } = (await readingOf(sessionId)) ?? {};
+      return contextWindow ? (inputTokens + cacheReadTokens + cacheCreationTokens) / contextWindow : undefined;
+    },
+
     companion: {
       name: "上下文用量统计",
       join({ session: { id }, emit }) {
@@ -68,8 +85,7 @@ export function createContextUsage(sessions: SessionLogs & Pick<Sessions, "getSe
     registerHandlers(messages) {
       messages.handle("agent:get-context-usage-snapshot", async (_, sessionId) => {
         if (typeof sessionId !== "string" || !sessions.getSession(sessionId)) return null;
-        const usage = running.get(sessionId);
-        return (usage?.hasChanged ? usage.reading : await stored.read(sessionId)) ?? null;
+        return (await readingOf(sessionId)) ?? null;
       });
     },
   };

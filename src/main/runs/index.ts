@@ -7,19 +7,25 @@ import type { SessionRuns } from "../sessions";
 import { createRunEntries, type RunEntries } from "./entries";
 import { registerRunHandlers } from "./handlers";
 import { closeInterruptedRuns } from "./interrupted-runs";
-import { createRunLedger } from "./ledger/run-ledger";
+import { createRunLedger, type RunLedger } from "./ledger/run-ledger";
 import type { RunsPorts } from "./ports";
 import { createSessionLocks, type WithSessionLock } from "./session-locks";
 import { createRunStream } from "./stream";
 import { createSessionTitles } from "./titles";
 import { createTurns } from "./turn";
+import { createUnattendedRuns, outcomeOf, type RunUnattended } from "./unattended-run";
 import { createUnattendedWork } from "./turn/unattended-work";
 
 export type { AccompaniedTurn, Company, TurnCompanion } from "./companions";
-export type { RunsPorts } from "./ports";
+export type { RunChannel, RunsPorts } from "./ports";
 export type { LockTexts, WithSessionLock } from "./session-locks";
 
 export interface Runs extends RunEntries, SessionRuns {
+  /** A turn that nobody watches, to its very end. */
+  runUnattended: RunUnattended;
+  findRunByTrigger: RunLedger["findByTrigger"];
+  /** How a run in the ledger has ended, if that can be said. */
+  outcomeOf: typeof outcomeOf;
   emitEvent(sessionId: string, event: RiziroEvent): void;
   withSessionLock: WithSessionLock;
   /** Closes the runs that an earlier process left open, once. */
@@ -50,6 +56,13 @@ export function createRuns(ports: RunsPorts): Runs {
   return {
     ...entries,
     isRunning,
+    findRunByTrigger: ledger.findByTrigger,
+    outcomeOf,
+    runUnattended: createUnattendedRuns({
+      runAgentHeadless: entries.runAgentHeadless,
+      findByTrigger: ledger.findByTrigger,
+      stop: async (sessionId) => turns.ownerOf(sessionId)?.stopAndWait("user"),
+    }),
     keepsProcesses: ports.processes.keepsProcesses,
     withSessionLock: locks.withSessionLock,
     async release(sessionId) {

@@ -1,10 +1,10 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { PresetResolutionError } from "@riziro/shared/presets";
 import { channelSupportsAgentRuntime } from "@riziro/shared/providers";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { createMemory } from "../agent-setup/memory";
 import { createPresets } from "../agent-setup/presets";
+import type { AutomationsPort } from "../agent-setup/presets/rebinding";
 import { createSkills } from "../agent-setup/skills";
 import { createUserProfile } from "../user-profile";
 import type { Base } from "./base";
@@ -13,19 +13,23 @@ import type { SessionsArea } from "./sessions";
 
 export type AgentSetupArea = ReturnType<typeof wireAgentSetup>;
 
-const noAutomations = (id: string) => {
-  throw new PresetResolutionError("PRESET_NOT_FOUND", `自动任务不存在: ${id}`);
-};
-
 /** What shapes an agent before it runs. */
-export function wireAgentSetup(base: Base, services: Services, sessions: SessionsArea) {
+export function wireAgentSetup(
+  base: Base,
+  services: Services,
+  sessions: SessionsArea,
+  automations: () => AutomationsPort,
+) {
   const { layout, core, scopedMessages, catalogChanged, builtDirectory, desktop, settings } = base;
   const presets = createPresets({
     globalPresetsPath: layout.agentPresetsPath,
     auditLogPath: layout.agentPresetAuditPath,
     migrationReportPath: layout.agentPresetMigrationPath,
     sessions,
-    automations: { listAutomations: () => [], rebindAutomation: noAutomations },
+    automations: {
+      listAutomations: () => automations().listAutomations(),
+      rebindAutomation: (...change) => automations().rebindAutomation(...change),
+    },
     dialogs: desktop.dialogs,
     homeDir: homedir(),
     isOwnedByCore: core.ownsBusinessData,

@@ -34,6 +34,8 @@ interface AreasBelow {
   companions: readonly TurnCompanion[];
 }
 
+export type AgentsArea = ReturnType<typeof wireAgents>;
+
 /** Agents at work: the two runtimes, what they are told and allowed, and the runs that drive them. */
 export function wireAgents(
   base: Base,

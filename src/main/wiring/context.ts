@@ -7,6 +7,8 @@ import type { Base } from "./base";
 import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
 
+export type ContextArea = ReturnType<typeof wireContext>;
+
 /** What keeps long work in view: how full a session's context is, its tasks, and what its turns have proven. */
 export function wireContext(
   { scopedMessages, settings }: Base,

@@ -30,7 +30,10 @@ export async function startTestSessions(root = temporaryRoot()) {
   const base = wireBase({ layout, isPackaged: true, onSecondStart: () => () => {}, release: async () => {} }, desktop);
   const services = wireServices(base, (id, path): string | undefined => sessions.realPathInReach(id, path));
   const sessions = wireSessions(base, services, wireChat(base, services), (): Presets => presets);
-  const { presets, memory, skills } = wireAgentSetup(base, services, sessions);
+  const { presets, memory, skills } = wireAgentSetup(base, services, sessions, () => ({
+    listAutomations: () => [],
+    rebindAutomation: () => {},
+  }));
   const runs = {
     isRunning: vi.fn((_id: string): boolean => false),
     withSessionLock: (async (id, { running }, work) => {

@@ -3,6 +3,7 @@ import { createClipboardTool } from "../agent-setup/tool-servers/clipboard";
 import { createPptTools } from "../agent-setup/tool-servers/ppt-delivery";
 import { createWebTools } from "../agent-setup/tool-servers/web";
 import type { AgentSetupArea } from "./agent-setup";
+import type { AutomationsArea } from "./automations";
 import type { Base } from "./base";
 import type { ChatArea } from "./chat";
 import type { FilesArea } from "./files";
@@ -19,6 +20,7 @@ interface AreasBelow {
   files: FilesArea;
   sessions: SessionsArea;
   agentSetup: AgentSetupArea;
+  automations: AutomationsArea;
   planning: PlanningArea;
   inspection: InspectionArea;
 }
@@ -26,7 +28,17 @@ interface AreasBelow {
 /** The features that offer agents tools, a row each. */
 export function wireToolServers(
   { desktop }: Base,
-  { shell, services, chat, files, sessions, agentSetup: { memory, presets }, planning, inspection }: AreasBelow,
+  {
+    shell,
+    services,
+    chat,
+    files,
+    sessions,
+    agentSetup: { memory, presets },
+    automations,
+    planning,
+    inspection,
+  }: AreasBelow,
 ): ToolServers {
   return {
     "agent-presets": presets.toolsFor,
@@ -41,6 +53,7 @@ export function wireToolServers(
     "agent-preview": inspection.toolsFor,
     "ppt-delivery": (turn) => (turn.policy.pptCapabilityActive ? createPptTools(services.documents, turn) : []),
     "agent-skin": (turn) => [shell.skins.toolFor((path) => files.readPicture(path, turn))],
+    automation: automations.toolsFor,
     planning: planning.toolsFor,
     clipboard: () => [createClipboardTool(desktop)],
   };

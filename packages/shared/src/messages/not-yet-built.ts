@@ -25,18 +25,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:resolve-message-payload",
   "agent:set-quoteable-selection",
 
-  // automations
-  "automation:create",
-  "automation:delete",
-  "automation:list",
-  "automation:maintenance",
-  "automation:run-now",
-  "automation:toggle",
-  "automation:update",
-  "recommendation:feedback",
-  "recommendation:list",
-  "recommendation:refresh",
-
   // browser
   "agent:add-browser-bookmark",
   "agent:bind-browser-guest",

@@ -1,0 +1,32 @@
+import { DEFAULT_MONTH_DAYS, DEFAULT_TIMES, DEFAULT_WEEKDAYS, type Schedule } from "./schedule";
+
+const weekdays = ["周日", "周一", "周二", "周三", "周四", "周五", "周六"];
+const moment = new Intl.DateTimeFormat("zh-CN", {
+  ...{ month: "2-digit", day: "2-digit", hour: "2-digit", minute: "2-digit", hourCycle: "h23" },
+});
+
+export const nameOfWeekday = (day: number) => weekdays[day] ?? `星期${day}`;
+
+export function intervalText(minutes: number): string {
+  if (minutes < 60) return `每 ${minutes} 分钟`;
+  return minutes < 1440 ? `每 ${minutes / 60} 小时` : `每 ${minutes / 1440} 天`;
+}
+
+/** One line, as the agent that runs reads it. */
+export function describeAutomationSchedule(schedule: Schedule): string {
+  const { scheduleType, scheduledAt, intervalMinutes = 0 } = schedule;
+  const listed = <Value>(list: readonly Value[] | undefined, usual: readonly Value[]) => (list?.length ? list : usual);
+  const times = listed(schedule.timeOfDay, DEFAULT_TIMES).join("、");
+  switch (scheduleType) {
+    case "once":
+      return `仅运行一次（${scheduledAt ? moment.format(scheduledAt) : "指定时间"}）`;
+    case "daily":
+      return `每天 ${times}`;
+    case "weekly":
+      return `每${listed(schedule.dayOfWeek, DEFAULT_WEEKDAYS).map(nameOfWeekday).join("、")} ${times}`;
+    case "monthly":
+      return `每月 ${listed(schedule.dayOfMonth, DEFAULT_MONTH_DAYS).join("、")} 号 ${times}`;
+    case "interval":
+      return intervalText(intervalMinutes);
+  }
+}

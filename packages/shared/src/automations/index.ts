@@ -1,0 +1,3 @@
+export * from "./describe";
+export * from "./schedule";
+export * from "./values";

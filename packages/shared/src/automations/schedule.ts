@@ -1,0 +1,99 @@
+/** When an automation runs. A wall time belongs to the automation's zone, through every change of its clocks. */
+import { DateTime } from "luxon";
+import type { Automation } from "../messages/types/automation";
+
+export type Schedule = Pick<
+  Automation,
+  "scheduleType" | "intervalMinutes" | "timeOfDay" | "timeZone" | "dayOfWeek" | "dayOfMonth" | "scheduledAt"
+>;
+
+export const DEFAULT_TIMES: readonly string[] = ["09:00"];
+export const DEFAULT_WEEKDAYS: readonly number[] = [1];
+export const DEFAULT_MONTH_DAYS: readonly number[] = [1];
+const MINUTE_MS = 60_000;
+const FALLBACK_MS = 10 * MINUTE_MS;
+/** After so many days without a run there will never be one. */
+const LONGEST_GAP_DAYS = 370;
+
+const orUsual = <Value>(list: readonly Value[] | undefined, usual: readonly Value[]) => (list?.length ? list : usual);
+
+function isOnDay({ scheduleType, dayOfWeek, dayOfMonth }: Schedule, day: DateTime): boolean {
+  if (scheduleType === "weekly") return orUsual(dayOfWeek, DEFAULT_WEEKDAYS).includes(day.weekday % 7);
+  if (scheduleType !== "monthly") return true;
+  // The 31st of a short month is its last day.
+  return orUsual(dayOfMonth, DEFAULT_MONTH_DAYS).some((wanted) => Math.min(wanted, day.daysInMonth!) === day.day);
+}
+
+/** Nothing when the clocks skip the time on this day, the first of the two when they repeat it. */
+function momentOn(day: DateTime, time: string): number[] {
+  const [hour = 9, minute = 0] = time.split(":").map(Number);
+  const moments = day
+    .set({ hour, minute })
+    .getPossibleOffsets()
+    .filter((moment) => moment.hour === hour && moment.minute === minute)
+    .map((moment) => moment.toMillis());
+  return moments.length > 0 ? [Math.min(...moments)] : [];
+}
+
+/** The runs of a daily, weekly or monthly schedule after this moment, in their order. */
+export function* wallTimesAfter(schedule: Schedule, after: number): Generator<number, void> {
+  const zone = schedule.timeZone || "system";
+  const first = DateTime.fromMillis(after, { zone }).startOf("day");
+  if (!first.isValid) throw new RangeError(`Invalid time zone specified: ${schedule.timeZone}`);
+  const times = orUsual(schedule.timeOfDay, DEFAULT_TIMES);
+  for (let offset = 0, gap = 0; gap < LONGEST_GAP_DAYS; offset++, gap++) {
+    const day = first.plus({ days: offset });
+    if (!isOnDay(schedule, day)) continue;
+    const moments = [...new Set(times.flatMap((time) => momentOn(day, time)))].filter((moment) => moment > after);
+    if (moments.length > 0) gap = 0;
+    yield* moments.sort((one, other) => one - other);
+  }
+}
+
+/** A schedule that makes no sense runs in ten minutes rather than never. */
+export function computeNextRunAt(
+  schedule: Schedule,
+  now = Date.now(),
+  warn: (message: string) => void = () => {},
+): number {
+  const { scheduleType, scheduledAt, intervalMinutes = NaN } = schedule;
+  if (scheduleType === "once") {
+    if (Number.isFinite(scheduledAt) && scheduledAt! > 0) return scheduledAt!;
+    warn(`[定时任务] computeNextRunAt: once 缺少有效 scheduledAt (${scheduledAt})，回退到 10 分钟后`);
+    return now + FALLBACK_MS;
+  }
+  if (scheduleType === "interval") {
+    if (intervalMinutes >= 1 && Number.isFinite(intervalMinutes)) return now + intervalMinutes * MINUTE_MS;
+    warn(`[定时任务] computeNextRunAt: intervalMinutes 非法 (${intervalMinutes})，回退到 10 分钟`);
+    return now + FALLBACK_MS;
+  }
+  const next = wallTimesAfter(schedule, now).next();
+  if (next.done) throw new Error("任务时区内一年内没有有效调度时刻");
+  return next.value;
+}
+
+type Planned = Schedule & Pick<Automation, "nextRunAt" | "maxRuns"> & { runCount?: number };
+
+/** The runs that are to come between these moments, as far as the schedule tells now. */
+export function* expandAutomationOccurrences(automation: Planned, from: number, to: number): Generator<number, void> {
+  const { scheduleType, nextRunAt = 0, intervalMinutes = 0, maxRuns, runCount = 0 } = automation;
+  let left = maxRuns === undefined ? Infinity : Math.max(maxRuns - runCount, 0);
+  if (!(Number.isFinite(nextRunAt) && nextRunAt > 0) || left === 0) return;
+  if (scheduleType === "once") {
+    if (nextRunAt >= from && nextRunAt <= to) yield nextRunAt;
+    return;
+  }
+  if (scheduleType === "interval") {
+    if (!(intervalMinutes >= 1)) return;
+    const step = intervalMinutes * MINUTE_MS;
+    const skipped = Math.max(Math.ceil((from - nextRunAt) / step), 0);
+    left -= skipped;
+    for (let time = nextRunAt + skipped * step; time <= to && left > 0; time += step, left--) yield time;
+    return;
+  }
+  for (const time of wallTimesAfter(automation, nextRunAt - 1)) {
+    if (time > to || left <= 0) return;
+    left--;
+    if (time >= from) yield time;
+  }
+}

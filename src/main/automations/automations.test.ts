@@ -1,0 +1,119 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { AutomationCreateInput } from "@riziro/shared/messages";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { openAutomationIndex } from "./index-file";
+import { scheduledTriggerId } from "./occurrences";
+import { createAutomationService } from "./service";
+
+let folder: string;
+const path = () => join(folder, "automations.json");
+const start = new Date(2026, 4, 6, 10).getTime();
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "riziro-automations-"));
+  vi.useFakeTimers({ now: start, toFake: ["Date"] });
+  for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true });
+});
+
+function open() {
+  const index = openAutomationIndex(path());
+  const service = createAutomationService({
+    index,
+    presetReferenceForAutomation: () => undefined,
+    assertValidBoundAutomation({ boundSessionId }) {
+      if (boundSessionId === "gone") throw new Error("目标会话绑定无效：绑定会话不存在或不可访问");
+    },
+    validatePresetReference: () => {},
+    changed: () => {},
+  });
+  const create = (input: Partial<AutomationCreateInput> = {}) =>
+    service.createAutomation({
+      ...{
+        name: "日报",
+        prompt: "写日报",
+        scheduleType: "daily",
+        timeOfDay: "09:00",
+        channelId: "c",
+        workspaceId: "w",
+      },
+      ...input,
+    });
+  const queue = (automationId: string, scheduledAt: number) => {
+    const triggerId = scheduledTriggerId(automationId, scheduledAt);
+    const times = { scheduledAt, createdAt: start, updatedAt: start };
+    return service.enqueueAutomationTrigger({
+      triggerId,
+      occurrenceId: triggerId,
+      automationId,
+      status: "queued",
+      ...times,
+    });
+  };
+  return { index, service, create, queue };
+}
+
+test("a change of the schedule calls off what waits, another change does not, and a refused one changes nothing", () => {
+  const { service, create, queue, index } = open();
+  const { id, nextRunAt } = create();
+  const { triggerId } = queue(id, nextRunAt!);
+  const state = () => service.getAutomationTrigger(triggerId);
+  service.updateAutomation({ id, name: "周报", timeOfDay: ["09:00"] });
+  expect([state()!.status, service.getAutomation(id)!.nextRunAt]).toEqual(["queued", nextRunAt]);
+
+  const stored = JSON.stringify(index.read());
+  expect(() => service.updateAutomation({ id, name: "x", boundSessionId: "gone" })).toThrow("目标会话绑定无效");
+  expect(() => service.updateAutomation({ id, name: "x", timeZone: "Nowhere" })).toThrow();
+  expect(JSON.stringify(index.read())).toBe(stored);
+
+  service.updateAutomation({ id, timeOfDay: ["18:00"] });
+  expect(state()).toMatchObject({ status: "cancelled", error: "调度配置已变更" });
+  expect(service.getAutomation(id)!.nextRunAt).toBe(new Date(2026, 4, 6, 18).getTime());
+});
+
+test("a single run that never came about can be turned on again, and counts once it has run", () => {
+  const { service, create, queue } = open();
+  const { id } = create({ scheduleType: "once", scheduledAt: start - 1 });
+  queue(id, start - 1);
+  service.updateAutomation({ id, active: false });
+  expect(queue(id, start - 1).status).toBe("failed");
+  service.updateAutomation({ id, active: true });
+  const { triggerId, status } = queue(id, start - 1);
+  expect(status).toBe("queued");
+  const run = { runAt: start, sessionId: "s", status: "success", durationMs: 1 } as const;
+  expect(service.settleAutomationTrigger(triggerId, run)).toMatchObject({ active: false, completedAt: start });
+  expect(service.settleAutomationTrigger(triggerId, run)).toBeUndefined();
+});
+
+test("an older file is brought up to date, a damaged one is set aside, and what was running is marked", () => {
+  const automation = {
+    id: "a",
+    name: "a",
+    sessionMode: "new",
+    permissionMode: "auto",
+    timeOfDay: "08:30",
+    dayOfWeek: 5,
+  };
+  const trigger = { triggerId: "t", automationId: "a", status: "running" };
+  writeFileSync(path(), JSON.stringify({ version: 3, automations: [automation], triggers: [trigger] }));
+  const { index } = open();
+  expect(index.read()).toMatchObject({
+    version: 4,
+    automations: [{ sessionMode: "daily", permissionMode: "bypassPermissions", timeOfDay: ["08:30"], dayOfWeek: [5] }],
+    triggers: [{ status: "interrupted" }],
+  });
+  expect(JSON.parse(readFileSync(path(), "utf8")).triggers[0].status).toBe("interrupted");
+
+  rmSync(`${path()}.bak`);
+  writeFileSync(path(), "{ damaged");
+  const anew = open();
+  expect(anew.service.listAutomations()).toEqual([]);
+  anew.create();
+  expect(readdirSync(folder).some((name) => name.includes("damaged"))).toBe(true);
+});

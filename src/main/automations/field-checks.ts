@@ -1,0 +1,67 @@
+import { isDayOfMonth, isDayOfWeek, isTimeOfDay, isWhole, SCHEDULE_TYPES } from "@riziro/shared/automations";
+
+type Fields = Readonly<Record<string, unknown>>;
+const json = (value: unknown) => JSON.stringify(value);
+const isCount = (value: unknown) => isWhole(value) && value >= 1;
+const isOneOf = (values: readonly unknown[]) => (value: unknown) => values.includes(value);
+
+/** In the order in which they are told. `hint` follows the refused value. */
+const checks: readonly { field: string; isFine(value: unknown): boolean; hint?: string; asJson?: boolean }[] = [
+  {
+    field: "presetId",
+    isFine: (value) => typeof value === "string" && value.length <= 200,
+    hint: "（应为预设 ID 字符串；空字符串恢复默认）",
+  },
+  { field: "scheduleType", isFine: isOneOf(SCHEDULE_TYPES) },
+  { field: "intervalMinutes", isFine: isCount },
+  { field: "timeOfDay", isFine: isTimeOfDay, hint: "（需为 HH:MM 或最多 10 个的数组）", asJson: true },
+  { field: "dayOfWeek", isFine: isDayOfWeek, hint: "（需为 0-6 整数或数组）", asJson: true },
+  { field: "dayOfMonth", isFine: isDayOfMonth, hint: "（需为 1-31 整数或数组）", asJson: true },
+  {
+    field: "scheduledAt",
+    isFine: (value) => Number.isFinite(value) && (value as number) > 0,
+    hint: "（应为毫秒时间戳）",
+  },
+  { field: "maxRuns", isFine: isCount, hint: "（应为 ≥1 的整数）" },
+  { field: "permissionMode", isFine: isOneOf(["auto", "bypassPermissions"]) },
+  { field: "agentRuntime", isFine: isOneOf(["claude", "pi"]) },
+  { field: "sessionMode", isFine: isOneOf(["daily", "reuse"]) },
+];
+
+/** Fields that are not given pass. */
+export function checkAutomationFields(input: Fields): void {
+  for (const { field, isFine, hint = "", asJson } of checks) {
+    const value = input[field];
+    if (value !== undefined && !isFine(value))
+      throw new Error(`非法的 ${field}: ${asJson ? json(value) : String(value)}${hint}`);
+  }
+}
+
+/** A new schedule has all that its type needs. */
+export function assertSchedule({
+  scheduleType,
+  intervalMinutes,
+  timeOfDay,
+  dayOfWeek,
+  dayOfMonth,
+  scheduledAt,
+}: Fields): void {
+  const needs = (isMissing: boolean, message: string) => {
+    if (isMissing) throw new Error(message);
+  };
+  const isCalendar = ["daily", "weekly", "monthly"].includes(scheduleType as string);
+  needs(scheduleType === "interval" && !isWhole(intervalMinutes), "scheduleType=interval 时 intervalMinutes 必填");
+  needs(
+    isCalendar && !isTimeOfDay(timeOfDay),
+    "scheduleType=daily/weekly/monthly 时 timeOfDay 必填（支持字符串或数组）",
+  );
+  needs(
+    scheduleType === "weekly" && !isDayOfWeek(dayOfWeek),
+    "scheduleType=weekly 时 dayOfWeek 必填（支持数值或数组）",
+  );
+  needs(
+    scheduleType === "monthly" && !isDayOfMonth(dayOfMonth),
+    "scheduleType=monthly 时 dayOfMonth 必填（支持数值或数组）",
+  );
+  needs(scheduleType === "once" && !scheduledAt, "scheduleType=once 时 scheduledAt（绝对触发时间戳）必填");
+}

@@ -1,0 +1,108 @@
+import type { PageMessages } from "@riziro/desktop";
+import { isRecord } from "@riziro/shared";
+import type { AutomationCreateInput, AutomationNotificationTarget, AutomationUpdate } from "@riziro/shared/messages";
+import { assertSchedule, checkAutomationFields } from "./field-checks";
+import type { Recommendations } from "./recommendations";
+import type { AutomationService } from "./service";
+
+interface HandlerParts {
+  service: AutomationService;
+  runAutomationNow(id: string): Promise<void>;
+  recommendations: Recommendations;
+}
+
+/** What a window may set. */
+const fields = [
+  ...["name", "prompt", "scheduleType", "intervalMinutes", "timeOfDay", "dayOfWeek", "dayOfMonth", "timeZone"],
+  ...["scheduledAt", "maxRuns", "channelId", "modelId", "agentRuntime", "workspaceId", "permissionMode", "presetId"],
+  ...["sessionMode", "notificationTargets", "sourceSessionId", "boundSessionId", "active"],
+];
+
+function needs(isFine: boolean, message: string): asserts isFine {
+  if (!isFine) throw new Error(message);
+}
+const isWritten = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
+
+function windowInput(given: unknown): Record<string, unknown> {
+  needs(isRecord(given), "input 必须是对象");
+  const input = Object.fromEntries(
+    fields.flatMap((field) => (given[field] === undefined ? [] : [[field, given[field]]])),
+  );
+  checkAutomationFields(input);
+  const { boundSessionId, notificationTargets } = input;
+  const isSessionId = typeof boundSessionId === "string" && boundSessionId.length <= 200;
+  needs(boundSessionId === undefined || isSessionId, "boundSessionId 必须是有效的会话 ID 字符串");
+  if (notificationTargets !== undefined) checkTargets(notificationTargets);
+  return { ...input, ...(isWritten(input.prompt) && { promptAuthor: { type: "user" } }) };
+}
+
+function checkTargets(targets: unknown): asserts targets is AutomationNotificationTarget[] {
+  needs(Array.isArray(targets), "notificationTargets 必须是数组");
+  needs(targets.length <= 5, "notificationTargets 最多 5 个");
+  for (const target of targets as unknown[]) {
+    needs(isRecord(target), "notificationTargets 包含非法目标");
+    const { type, enabled, trigger, botId, chatId } = target;
+    needs(type === "feishu", `不支持的通知目标: ${String(type)}`);
+    needs(typeof enabled === "boolean", "notificationTargets.enabled 必须是 boolean");
+    needs(
+      ["always", "success", "error"].includes(trigger as string),
+      `非法的 notificationTargets.trigger: ${String(trigger)}`,
+    );
+    needs(isWritten(botId), "notificationTargets.botId 必填");
+    needs(isWritten(chatId), "notificationTargets.chatId 必填");
+  }
+}
+
+export function registerAutomationHandlers(messages: PageMessages, parts: HandlerParts): void {
+  const { service, runAutomationNow, recommendations } = parts;
+  const checkedId = (id: unknown) => {
+    needs(isWritten(id), "id 必填");
+    return id;
+  };
+
+  messages.handle("automation:list", () => service.listAutomations());
+  messages.handle("automation:create", (_, given) => {
+    const input = windowInput(given);
+    needs(isWritten(input.name), "name 必填");
+    needs(isWritten(input.prompt), "prompt 必填");
+    needs(input.scheduleType !== "once", "非法的 scheduleType: once");
+    assertSchedule(input);
+    return service.createAutomation(input as unknown as AutomationCreateInput);
+  });
+  messages.handle("automation:update", (_, given) => {
+    const id = checkedId(isRecord(given) ? given.id : undefined);
+    const input = windowInput(given);
+    needs(input.name === undefined || isWritten(input.name), "name 不能为空");
+    needs(input.prompt === undefined || isWritten(input.prompt), "prompt 不能为空");
+    return service.updateAutomation({ ...input, id } as AutomationUpdate) ?? null;
+  });
+  messages.handle("automation:delete", (_, id) => service.deleteAutomation(checkedId(id)));
+  messages.handle("automation:toggle", (_, id, active) => {
+    needs(typeof active === "boolean", "active 必须是 boolean");
+    return service.updateAutomation({ id: checkedId(id), active }) ?? null;
+  });
+  messages.handle("automation:run-now", async (_, id) => {
+    // It may take hours; whoever asked sees it among the sessions, and in the history.
+    const run = runAutomationNow(checkedId(id));
+    const begun = new Promise<void>((resolve) => setTimeout(resolve, 500));
+    run.catch((error: unknown) => console.error("[定时任务] 立即运行失败:", error));
+    await Promise.race([run, begun]);
+  });
+
+  /** Copies, queues and their repair belong to a Core, and the chats to the messengers. */
+  messages.handle("automation:maintenance", (_, input) => {
+    const operation = isRecord(input) ? input.operation : undefined;
+    needs(isWritten(operation) && maintenance.includes(operation), "无效的 Automation 维护操作");
+    needs(operation === "feishu_destinations", "当前 Core 未连接，不能维护 Automation");
+    return { result: [], coreGeneration: 0 };
+  });
+
+  messages.handle("recommendation:list", () => recommendations.list());
+  messages.handle("recommendation:refresh", () => recommendations.refresh());
+  messages.handle("recommendation:feedback", (_, input) => recommendations.respond(input));
+}
+
+const maintenance = [
+  ...["feishu_destinations", "mirrors", "mirror_inspect", "mirror_restore", "mirror_resolve", "mirrors_retry"],
+  ...["outbox", "notification_retry"],
+];

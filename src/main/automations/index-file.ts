@@ -1,0 +1,81 @@
+/** `automations.json`: the automations of this desktop and their occurrences. */
+import { createJsonDocument } from "@riziro/session-store/files";
+import { isRecord } from "@riziro/shared";
+import { toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } from "@riziro/shared/automations";
+import type { Automation, AutomationTrigger } from "@riziro/shared/messages";
+
+const VERSION = 4;
+
+export interface AutomationIndex {
+  version: number;
+  automations: Automation[];
+  triggers: AutomationTrigger[];
+}
+
+export interface AutomationIndexFile {
+  /** Nobody changes what it answers. */
+  read(): AutomationIndex;
+  write(index: AutomationIndex): void;
+  /** The occurrences that were running when the last host ended. */
+  interrupted: readonly AutomationTrigger[];
+}
+
+/** Earlier versions had other values; "auto" never outlives a restart. */
+function upgraded(stored: Automation): Automation {
+  const { sessionMode, timeOfDay, dayOfWeek, dayOfMonth } = stored as Omit<Automation, "sessionMode"> & {
+    sessionMode?: string;
+  };
+  return {
+    ...stored,
+    ...(sessionMode === "new" && { sessionMode: "daily" }),
+    permissionMode: "bypassPermissions",
+    timeOfDay: toTimeOfDayList(timeOfDay),
+    dayOfWeek: toDayOfWeekList(dayOfWeek),
+    dayOfMonth: toDayOfMonthList(dayOfMonth),
+    runHistory: stored.runHistory ?? [],
+  };
+}
+
+function parse(stored: unknown): AutomationIndex {
+  if (!isRecord(stored) || typeof stored.version !== "number") throw new Error("索引文件缺少有效 version 字段");
+  const { version, automations, triggers } = stored as Partial<AutomationIndex> & { version: number };
+  const isNewer = version > VERSION;
+  if (isNewer) {
+    console.warn(
+      `[定时任务] 索引文件版本 ${version} 高于当前构建（${VERSION}），将以原数据加载，可能存在不识别的字段；请尽量升级到最新版本。`,
+    );
+  }
+  const list = Array.isArray(automations) ? automations : [];
+  return {
+    ...stored,
+    version: Math.max(version, VERSION),
+    automations: isNewer ? list : list.map(upgraded),
+    triggers: Array.isArray(triggers) ? triggers : [],
+  };
+}
+
+/** Read once; from then on what this process has written is what counts. */
+export function openAutomationIndex(path: string): AutomationIndexFile {
+  const document = createJsonDocument<AutomationIndex>({
+    path,
+    parse,
+    initial: () => ({ version: VERSION, automations: [], triggers: [] }),
+  });
+  let { value } = document.read();
+  const wasRunning = value.triggers.filter(({ status }) => status === "running");
+  const now = Date.now();
+  const interrupted = wasRunning.map((trigger): AutomationTrigger => ({
+    ...trigger,
+    status: "interrupted",
+    updatedAt: now,
+  }));
+  function write(index: AutomationIndex): void {
+    document.write(index);
+    value = index;
+  }
+  if (interrupted.length > 0) {
+    const marked = new Map(interrupted.map((trigger) => [trigger.triggerId, trigger]));
+    write({ ...value, triggers: value.triggers.map((trigger) => marked.get(trigger.triggerId) ?? trigger) });
+  }
+  return { read: () => value, write, interrupted };
+}

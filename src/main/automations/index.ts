@@ -1,0 +1,154 @@
+/** Tasks that agents do on their own at set times. */
+import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
+import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
+import type { AgentWorkspace, Automation, AutomationRun, PresetReference } from "@riziro/shared/messages";
+import type { RunChannel, Runs, TurnCompanion } from "../runs";
+import type { Sessions } from "../sessions";
+import { createAutomationTools, type AutomationToolTurn } from "./agent-tools";
+import { whyNotBound } from "./binding";
+import { registerAutomationHandlers } from "./handlers";
+import { openAutomationIndex } from "./index-file";
+import { createProjectMirrors } from "./project-mirrors";
+import { createRecommendations } from "./recommendations";
+import { createAutomationRunner } from "./run";
+import { createAutomationScheduler } from "./scheduler";
+import { createAutomationService, type AutomationService } from "./service";
+
+export interface AutomationsPorts {
+  paths: { automations: string; recommendations: string };
+  windows: Pick<DesktopRuntime["messages"], "sendToAll">;
+  presence: Pick<DesktopRuntime["presence"], "onPower">;
+  /** Another Core runs the person's automations. */
+  isOwnedByCore(): boolean;
+  sessions: Pick<
+    Sessions,
+    "getSession" | "createSession" | "updateSession" | "getWorkspace" | "listWorkspaces" | "onWorkspaceDeleted"
+  >;
+  storageOf(workspace: AgentWorkspace): WorkspaceStorage;
+  runs: Pick<Runs, "isRunning" | "runUnattended" | "findRunByTrigger" | "outcomeOf">;
+  presets: {
+    /** What a run under this preset would use; the workspace's default without one. */
+    referenceFor(
+      workspaceId: string | undefined,
+      preset?: { id?: string; reference?: PresetReference },
+    ): PresetReference | undefined;
+    rebindSession(sessionId: string, reference: PresetReference): void;
+  };
+  findChannel(id: string): RunChannel | undefined;
+  /** The share of its model's window that a session fills. */
+  contextUsageOf(sessionId: string): Promise<number | undefined>;
+  /** Messengers, once there are any. */
+  notifyTargets(automation: Automation, run: AutomationRun): Promise<void>;
+  tellOfSwitchOff(automation: Automation, failures: number, error: string): void;
+}
+
+const CORE_OWNS = "Automation已由本机Core接管，桌面不得执行旧任务";
+
+export type Automations = ReturnType<typeof createAutomations>;
+
+export function createAutomations(ports: AutomationsPorts) {
+  const { paths, windows, sessions, presets, isOwnedByCore } = ports;
+  const mirrors = createProjectMirrors(ports);
+
+  function assertValidBoundAutomation(automation: Automation): void {
+    const { boundSessionId, workspaceId, presetId: id, presetReference, channelId } = automation;
+    if (!boundSessionId) return;
+    const expected = presets.referenceFor(workspaceId, { id, reference: presetReference })?.presetId;
+    const channel = channelId ? ports.findChannel(channelId) : undefined;
+    const reason = whyNotBound(automation, sessions.getSession(boundSessionId), channel, expected);
+    if (reason) throw new Error(`目标会话绑定无效：${reason}`);
+  }
+
+  /** The file is read when it is first needed. */
+  let opened: AutomationService | undefined;
+  function service(): AutomationService {
+    if (isOwnedByCore()) throw new Error("Automation已由本机Core接管，请从Core查询");
+    if (opened) return opened;
+    const file = openAutomationIndex(paths.automations);
+    opened = createAutomationService({
+      index: file,
+      assertValidBoundAutomation,
+      presetReferenceForAutomation: (workspaceId, id) => presets.referenceFor(workspaceId, { id }),
+      validatePresetReference(workspaceId, reference) {
+        const found = presets.referenceFor(workspaceId, { reference });
+        if (found?.presetId !== reference.presetId) throw new Error("任务的预设在这个工作区不可用");
+      },
+      changed() {
+        mirrors.write(file.read());
+        windows.sendToAll("automation:changed");
+        scheduler.renew();
+      },
+    });
+    for (const { automationId, triggerId, targetSessionId = "", updatedAt, runId } of file.interrupted) {
+      const error = "Riziro 退出时任务还在执行；为避免重复执行，没有自动重放";
+      opened.appendRun(automationId, {
+        ...{ runAt: updatedAt, sessionId: targetSessionId, status: "error", durationMs: 0, error, triggerId, runId },
+      });
+    }
+    mirrors.mergeInto(file);
+    return opened;
+  }
+  const lazily = new Proxy({} as AutomationService, {
+    get: (_, name) => service()[name as keyof AutomationService],
+  });
+
+  const runner = createAutomationRunner({ ...ports, service: lazily });
+  async function runAutomation(automation: Automation, isManual = false): Promise<void> {
+    if (isOwnedByCore()) throw new Error(CORE_OWNS);
+    await runner.run(automation, isManual);
+  }
+  const scheduler = createAutomationScheduler({ ...ports, service: lazily, run: runAutomation });
+  async function runAutomationNow(id: string): Promise<void> {
+    const automation = lazily.getAutomation(id);
+    if (!automation) throw new Error(`定时任务不存在: ${id}`);
+    await runAutomation(automation, true);
+  }
+  const recommendations = createRecommendations({
+    path: paths.recommendations,
+    listAutomations: () => lazily.listAutomations(),
+    changed: () => windows.sendToAll("recommendation:changed"),
+  });
+  sessions.onWorkspaceDeleted(async (workspace) => {
+    if (isOwnedByCore()) return;
+    // The folder of a project stays, and may become a workspace again.
+    if (workspace.rootPath) return void lazily.pauseAutomationsForWorkspace(workspace.id);
+    for (const { id, workspaceId } of lazily.listAutomations()) {
+      if (workspaceId === workspace.id) lazily.deleteAutomation(id);
+    }
+  });
+
+  /** Once a person has written in its session, that is theirs: the next run begins a new one. */
+  const companion: TurnCompanion = {
+    name: "定时任务会话",
+    join({ session, request }) {
+      const isTaken = request.initiator === "user" && session.sourceAutomationId && !session.automationGraduated;
+      if (isTaken) sessions.updateSession(session.id, { automationGraduated: true }, { touchUpdatedAt: false });
+      return undefined;
+    },
+  };
+
+  return {
+    companion,
+    start(): void {
+      if (isOwnedByCore()) console.info("[定时任务] 本地Core已接管，桌面调度器不启动");
+      else scheduler.start();
+    },
+    stop: scheduler.stop,
+    registerHandlers: (messages: PageMessages) =>
+      registerAutomationHandlers(messages, { service: lazily, runAutomationNow, recommendations }),
+    toolsFor: (turn: AutomationToolTurn) =>
+      createAutomationTools({
+        ...{ service: lazily, runAutomationNow, turn },
+        session: sessions.getSession(turn.sessionId),
+        currentAutomationId: runner.runningIn(turn.sessionId),
+      }),
+    /** For the presets: who uses them. */
+    presetUsers: {
+      listAutomations: (): readonly Automation[] => (isOwnedByCore() ? [] : lazily.listAutomations()),
+      rebindAutomation(id: string, reference: PresetReference | null): void {
+        const update = reference ? { presetReference: reference } : { presetId: "" };
+        if (!lazily.updateAutomation({ id, ...update })) throw new Error(`自动任务不存在: ${id}`);
+      },
+    },
+  };
+}

@@ -1,0 +1,37 @@
+/** One due time of an automation, from the moment it is due until it is settled. */
+import type { AutomationTrigger } from "@riziro/shared/messages";
+
+export type OccurrenceStatus = AutomationTrigger["status"];
+
+const allowed: Record<OccurrenceStatus, readonly OccurrenceStatus[]> = {
+  queued: ["queued", "running", "blocked", "completed", "failed", "cancelled", "interrupted"],
+  blocked: ["blocked", "queued", "completed", "failed", "cancelled", "interrupted"],
+  running: ["completed", "failed", "blocked", "interrupted"],
+  completed: [],
+  failed: [],
+  cancelled: [],
+  interrupted: [],
+};
+
+export const isWaiting = ({ status }: AutomationTrigger) => status === "queued" || status === "blocked";
+export const isPending = (trigger: AutomationTrigger) => isWaiting(trigger) || trigger.status === "running";
+/** Such an occurrence is never run again. */
+export const isSettled = ({ status }: AutomationTrigger) =>
+  status === "completed" || status === "failed" || status === "interrupted";
+
+export function transitionAutomationTrigger(
+  trigger: AutomationTrigger,
+  status: OccurrenceStatus,
+  now: number,
+  patch: Partial<AutomationTrigger> = {},
+): AutomationTrigger {
+  if (!allowed[trigger.status].includes(status)) {
+    throw new Error(`非法 automation trigger 状态迁移: ${trigger.status} -> ${status}`);
+  }
+  return { ...trigger, ...patch, status, updatedAt: now };
+}
+
+/** The same due time has the same id, so it never runs twice. */
+export const scheduledTriggerId = (automationId: string, scheduledAt: number) => `${automationId}:${scheduledAt}`;
+export const manualTriggerId = (automationId: string, now: number) =>
+  `${automationId}:manual:${now}:${crypto.randomUUID()}`;

@@ -1,0 +1,172 @@
+/** Carries one occurrence of an automation through, and settles it by what the run ledger knows, never by a guess. */
+import { existsSync } from "node:fs";
+import type { AgentRun } from "@riziro/session-store/run-ledger";
+import { describeAutomationSchedule } from "@riziro/shared/automations";
+import type { Automation, AutomationRun, AutomationTrigger } from "@riziro/shared/messages";
+import type { AutomationsPorts } from ".";
+import { isPending, manualTriggerId, scheduledTriggerId } from "./occurrences";
+import type { AutomationService } from "./service";
+import { chooseSession } from "./session-choice";
+
+const RUN_LIMIT_MS = 4 * 3_600_000;
+/** After so many failures in a row an automation switches itself off. */
+const MOST_FAILURES = 5;
+export const SCHEDULED_RUN_MARK = "<!--RIZIRO_SCHEDULED_RUN-->";
+
+interface RunnerParts extends AutomationsPorts {
+  service: AutomationService;
+}
+
+export type AutomationRunner = ReturnType<typeof createAutomationRunner>;
+
+export function createAutomationRunner(parts: RunnerParts) {
+  const { service, sessions, runs, notifyTargets, tellOfSwitchOff } = parts;
+  /** By automation: the session in which one runs now; empty until that is chosen. */
+  const running = new Map<string, string>();
+
+  const block = (triggerId: string, error: string): void =>
+    void service.transitionAutomationTriggerRecord(triggerId, "blocked", { error });
+
+  function settle(
+    automation: Automation,
+    triggerId: string,
+    begunAt: number,
+    outcome: { error?: string | undefined; run?: AgentRun | undefined; sessionId?: string | undefined },
+  ): void {
+    const { run, error, sessionId = "" } = outcome;
+    const runAt = run?.startedAt ?? begunAt;
+    const record: AutomationRun = {
+      ...{ runAt, sessionId, triggerId, runId: run?.id },
+      status: error === undefined ? "success" : "error",
+      durationMs: Math.max((run?.finishedAt ?? Date.now()) - runAt, 0),
+      ...(error !== undefined && { error }),
+    };
+    const settled = service.settleAutomationTrigger(triggerId, record);
+    if (!settled) return;
+    notifyTargets(automation, record).catch((failure: unknown) =>
+      console.error(`[定时任务] 发送完成通知失败: ${automation.name}`, failure),
+    );
+    if (settled.active && (settled.consecutiveFailures ?? 0) >= MOST_FAILURES) {
+      service.updateAutomation({ id: automation.id, active: false });
+      tellOfSwitchOff(automation, MOST_FAILURES, error ?? "");
+    }
+  }
+
+  /** True when an earlier attempt has left traces: then nothing may begin. */
+  function isKnownToLedger(automation: Automation, trigger: AutomationTrigger, begunAt: number): boolean {
+    const { triggerId } = trigger;
+    const run = runs.findRunByTrigger(triggerId);
+    if (!run) {
+      if (!trigger.runId && !trigger.targetSessionId) return false;
+      block(triggerId, "无法确认此前执行状态：共享 Run 不存在；不自动重放");
+      return true;
+    }
+    const sessionId = trigger.targetSessionId;
+    service.linkAutomationTriggerRun(triggerId, run.id, sessionId);
+    const outcome = runs.outcomeOf(run);
+    if (outcome.status === "unproven") block(triggerId, `${outcome.error?.split("；")[0]}；等待对账，不自动重放`);
+    else settle(automation, triggerId, begunAt, { ...outcome, sessionId });
+    return true;
+  }
+
+  async function carryThrough(automation: Automation, { triggerId }: AutomationTrigger, begunAt: number) {
+    const { id, name, boundSessionId } = automation;
+    let hasBegun = false;
+    // From now on: every change is a reason to look for what is due.
+    running.set(id, "");
+    try {
+      const sessionId = await chooseSession(automation, parts);
+      if (service.getAutomationTrigger(triggerId)?.status === "blocked") {
+        service.transitionAutomationTriggerRecord(triggerId, "queued", { error: undefined });
+      }
+      if (runs.isRunning(sessionId)) {
+        return void console.info(`[定时任务] ${name} 目标会话忙，保留 queued trigger: ${triggerId}`);
+      }
+      running.set(id, sessionId);
+      service.transitionAutomationTriggerRecord(triggerId, "running", { targetSessionId: sessionId });
+      hasBegun = true;
+      const outcome = await runs.runUnattended(requestFor(automation, sessionId, triggerId, begunAt), {
+        source: "automation",
+        limitMs: RUN_LIMIT_MS,
+      });
+      if (outcome.run) service.linkAutomationTriggerRun(triggerId, outcome.run.id, sessionId);
+      if (outcome.status === "unproven") block(triggerId, outcome.error!);
+      else settle(automation, triggerId, begunAt, { ...outcome, sessionId });
+    } catch (error) {
+      const message = error instanceof Error ? error.message : "未知错误";
+      const trigger = service.getAutomationTrigger(triggerId);
+      if (!trigger || !isPending(trigger)) return;
+      if (boundSessionId && !hasBegun) block(triggerId, message);
+      else settle(automation, triggerId, begunAt, { error: message, sessionId: trigger.targetSessionId });
+    } finally {
+      running.delete(id);
+    }
+  }
+
+  return {
+    /** The automation that runs in this session now. */
+    runningIn: (sessionId: string): string | undefined =>
+      [...running].find(([, itsSessionId]) => itsSessionId === sessionId)?.[0],
+
+    /** Resolves when the attempt has ended, whatever has become of it. */
+    async run(automation: Automation, isManual = false): Promise<void> {
+      const { id, name, workspaceId, boundSessionId, nextRunAt = Date.now() } = automation;
+      const now = Date.now();
+      const workspace = workspaceId ? sessions.getWorkspace(workspaceId) : undefined;
+      if (workspaceId && !workspace) {
+        console.warn(`[定时任务] ${name} 绑定的工作区已不存在（workspaceId=${workspaceId}），已停用，本次不执行`);
+        service.updateAutomation({ id, active: false });
+        if (isManual) throw new Error("该定时任务绑定的项目已被移除，请重新选择工作区后再运行");
+        return;
+      }
+      const triggerId = isManual ? manualTriggerId(id, now) : scheduledTriggerId(id, nextRunAt);
+      const trigger =
+        (isManual ? undefined : service.getPendingAutomationTrigger(id)) ??
+        service.enqueueAutomationTrigger({
+          ...{ triggerId, occurrenceId: triggerId, automationId: id, kind: isManual ? "manual" : "scheduled" },
+          ...{
+            scheduledAt: isManual ? now : nextRunAt,
+            status: "queued",
+            boundSessionId,
+            createdAt: now,
+            updatedAt: now,
+          },
+        });
+      if (running.has(id)) {
+        if (isManual) console.info(`[定时任务] ${name} 目标仍在运行，保留 queued trigger: ${trigger.triggerId}`);
+        return;
+      }
+      if (!isPending(trigger)) {
+        // The due time is spent: it has run, or was called off.
+        if (automation.scheduleType === "once") service.updateAutomation({ id, active: false });
+        else service.skipDueTime(id);
+        return;
+      }
+      if (isKnownToLedger(automation, trigger, now)) return;
+      if (workspace?.rootPath && !existsSync(workspace.rootPath)) {
+        return block(trigger.triggerId, `项目路径不可用：${workspace.name}，请先重新定位项目`);
+      }
+      await carryThrough(automation, trigger, now);
+    },
+  };
+}
+
+function requestFor(automation: Automation, sessionId: string, triggerId: string, startedAt: number) {
+  const { id, name, prompt, channelId = "", modelId, workspaceId, agentRuntime = "pi", permissionMode } = automation;
+  const actor = { type: "automation" as const, id };
+  return {
+    ...{ sessionId, channelId, modelId, workspaceId, agentRuntime, startedAt, triggerId },
+    userMessage: `${prompt}\n${SCHEDULED_RUN_MARK}`,
+    internalPrompt: [
+      `当前由定时任务「${name}」（id: ${id}，${describeAutomationSchedule(automation)}）自动执行。`,
+      "这次执行本身就是那个定时任务：直接完成任务内容，不要建议再创建定时任务。",
+      "如果任务反复失败、收获很少、频率不合适或提示词不完整，可以用 automation 的工具读取并修改当前任务。",
+      `\n\n${prompt}`,
+    ].join(""),
+    permissionModeOverride: permissionMode,
+    triggeredBy: "automation" as const,
+    messageAuthor: actor,
+    taskOrigin: { actor, source: { type: "automation" as const, id } },
+    taskAuthorization: { kind: "policy" as const },
+  };
+}

@@ -1,0 +1,368 @@
+/** The stored automations and their occurrences. An operation writes once, at its end; one that throws changes nothing. */
+import {
+  computeNextRunAt,
+  isWhole,
+  toDayOfMonthList,
+  toDayOfWeekList,
+  toTimeOfDayList,
+  type Schedule,
+} from "@riziro/shared/automations";
+import type {
+  Automation,
+  AutomationCreateInput,
+  AutomationRun,
+  AutomationTrigger,
+  AutomationUpdate,
+  PresetReference,
+} from "@riziro/shared/messages";
+import type { AutomationIndex, AutomationIndexFile } from "./index-file";
+import { isPending, isSettled, isWaiting, transitionAutomationTrigger, type OccurrenceStatus } from "./occurrences";
+
+const LONGEST_HISTORY = 20;
+/** Of each automation; older ones tell nobody anything. */
+const KEPT_SETTLED_TRIGGERS = 20;
+
+export interface AutomationServicePorts {
+  index: Pick<AutomationIndexFile, "read" | "write">;
+  presetReferenceForAutomation(workspaceId: string | undefined, presetId: string): PresetReference | undefined;
+  /** Throws when the automation names a session that cannot serve it. */
+  assertValidBoundAutomation(automation: Automation): void;
+  validatePresetReference(workspaceId: string | undefined, reference: PresetReference): void;
+  changed(): void;
+}
+
+export type AutomationService = ReturnType<typeof createAutomationService>;
+
+const text = (value: unknown) => (typeof value === "string" && value.trim()) || undefined;
+const limitOf = (value: unknown) => (isWhole(value) && value >= 1 ? value : undefined);
+const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+const currentZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
+
+const nextRunOf = (schedule: Schedule, now = Date.now()) => computeNextRunAt(schedule, now, console.warn);
+
+function assertZone(timeZone: string): void {
+  Intl.DateTimeFormat("zh-CN", { timeZone });
+}
+
+export function createAutomationService(ports: AutomationServicePorts) {
+  const { index, presetReferenceForAutomation, assertValidBoundAutomation, validatePresetReference, changed } = ports;
+
+  /** Answering undefined leaves the file as it is. */
+  function change<Result>(step: (draft: AutomationIndex) => Result | undefined): Result | undefined {
+    const draft = structuredClone(index.read());
+    const result = step(draft);
+    if (result === undefined) return undefined;
+    draft.triggers = withoutOldTriggers(draft.triggers);
+    index.write(draft);
+    changed();
+    return result;
+  }
+
+  const listed = (automation: Automation): Automation => {
+    const pendingTriggers = index
+      .read()
+      .triggers.filter((one) => one.automationId === automation.id && (isPending(one) || one.status === "interrupted"))
+      .sort((one, other) => one.scheduledAt - other.scheduledAt || (one.triggerId < other.triggerId ? -1 : 1));
+    const blocked = pendingTriggers.find(({ status }) => status === "blocked");
+    return { ...automation, pendingTriggers, ...(blocked?.error && { dispatchBlockReason: blocked.error }) };
+  };
+  const getAutomation = (id: string): Automation | undefined => {
+    const automation = index.read().automations.find((one) => one.id === id);
+    return automation && listed(automation);
+  };
+
+  /** Gives those of an automation that have not begun another state. */
+  function settleWaiting(
+    draft: AutomationIndex,
+    id: string,
+    status: OccurrenceStatus,
+    patch: Partial<AutomationTrigger>,
+  ) {
+    draft.triggers = draft.triggers.map((trigger) =>
+      trigger.automationId === id && isWaiting(trigger)
+        ? transitionAutomationTrigger(trigger, status, Date.now(), patch)
+        : trigger,
+    );
+  }
+
+  function updateAutomation(input: AutomationUpdate): Automation | undefined {
+    const updated = change((draft) => {
+      const automation = draft.automations.find(({ id }) => id === input.id);
+      if (!automation) return undefined;
+      const workspaceId = "workspaceId" in input ? text(input.workspaceId) : automation.workspaceId;
+      if (input.presetReference) validatePresetReference(workspaceId, input.presetReference);
+      if (input.timeZone !== undefined) {
+        if (!text(input.timeZone)) throw new Error("任务时区不能为空");
+        assertZone(input.timeZone);
+      }
+      rebind(draft, automation, { ...input, workspaceId });
+      const { name, prompt, permissionMode, sessionMode, notificationTargets, promptAuthor } = input;
+      assign(automation, { name, prompt, permissionMode, sessionMode, notificationTargets, promptAuthor });
+      if ("maxRuns" in input) applyMaxRunsUpdate(automation, input.maxRuns);
+      reschedule(draft, automation, input);
+      switchOnOrOff(draft, automation, input.active);
+      if (!automation.channelId || !automation.workspaceId) automation.active = false;
+      automation.updatedAt = Date.now();
+      return automation;
+    });
+    return updated && getAutomation(updated.id);
+  }
+
+  function rebind(draft: AutomationIndex, automation: Automation, input: AutomationUpdate): void {
+    const { presetReference, presetId } = input;
+    const binding: Partial<Automation> = {
+      workspaceId: input.workspaceId,
+      channelId: input.channelId ?? automation.channelId,
+      modelId: input.modelId ?? automation.modelId,
+      agentRuntime: input.agentRuntime ?? automation.agentRuntime,
+      boundSessionId: "boundSessionId" in input ? text(input.boundSessionId) : automation.boundSessionId,
+      ...(presetReference
+        ? { presetReference, presetId: presetReference.presetId }
+        : presetId !== undefined
+          ? presetOf(input.workspaceId, presetId)
+          : { presetReference: automation.presetReference, presetId: automation.presetId }),
+    };
+    const isChanged = Object.entries(binding).some(
+      ([field, value]) => !same(value, automation[field as keyof Automation]),
+    );
+    if (!isChanged) return;
+    assertValidBoundAutomation({ ...automation, ...binding });
+    Object.assign(automation, binding);
+    settleWaiting(draft, automation.id, "queued", { boundSessionId: binding.boundSessionId, error: undefined });
+  }
+
+  function presetOf(
+    workspaceId: string | undefined,
+    givenId: unknown,
+  ): Pick<Automation, "presetId" | "presetReference"> {
+    const presetId = text(givenId);
+    return { presetId, presetReference: presetId ? presetReferenceForAutomation(workspaceId, presetId) : undefined };
+  }
+
+  function reschedule(draft: AutomationIndex, automation: Automation, input: AutomationUpdate): void {
+    const { scheduleType, intervalMinutes, scheduledAt, timeZone, timeOfDay, dayOfWeek, dayOfMonth } = input;
+    const before = scheduleOf(automation);
+    assign(automation, {
+      ...{ scheduleType, intervalMinutes, scheduledAt, timeZone },
+      timeOfDay: timeOfDay === undefined ? undefined : toTimeOfDayList(timeOfDay),
+      dayOfWeek: dayOfWeek === undefined ? undefined : toDayOfWeekList(dayOfWeek),
+      dayOfMonth: dayOfMonth === undefined ? undefined : toDayOfMonthList(dayOfMonth),
+    });
+    if (same(before, scheduleOf(automation))) return;
+    settleWaiting(draft, automation.id, "cancelled", { error: "调度配置已变更" });
+    automation.nextRunAt = nextRunOf(automation);
+  }
+
+  function switchOnOrOff(draft: AutomationIndex, automation: Automation, active: boolean | undefined): void {
+    if (active === undefined || active === automation.active) return;
+    automation.active = active;
+    if (!active) return settleWaiting(draft, automation.id, "failed", { error: "定时任务已暂停" });
+    if (!automation.channelId || !automation.workspaceId) throw new Error("启用定时任务前必须配置模型与工作区");
+    // A due time that came while it was off, and never ran, is not spent.
+    draft.triggers = draft.triggers.filter(
+      (trigger) =>
+        trigger.automationId !== automation.id || isPending(trigger) || trigger.runId || trigger.targetSessionId,
+    );
+    Object.assign(automation, {
+      ...{ dispatchBlockReason: undefined, completedAt: undefined, consecutiveFailures: 0, runCount: 0 },
+      nextRunAt: nextRunOf(automation),
+    });
+  }
+
+  function recordRun(automation: Automation, run: AutomationRun): void {
+    const now = Date.now();
+    automation.runHistory = [run, ...automation.runHistory].slice(0, LONGEST_HISTORY);
+    automation.consecutiveFailures = run.status === "error" ? (automation.consecutiveFailures ?? 0) + 1 : 0;
+    automation.updatedAt = now;
+    if (run.status === "skipped") return;
+    automation.lastRunAt = run.runAt;
+    automation.runCount++;
+    const { scheduleType, maxRuns, runCount, name } = automation;
+    if (scheduleType === "once" || (limitOf(maxRuns) !== undefined && runCount >= maxRuns!)) {
+      Object.assign(automation, { active: false, completedAt: now });
+      console.info(`[定时任务] ${name} 已达成运行上限（${runCount} 次），自动完成停用`);
+    }
+    if (scheduleType !== "once") automation.nextRunAt = nextRunOf(automation, now);
+  }
+
+  const onTrigger = <Result>(
+    triggerId: string,
+    step: (
+      trigger: AutomationTrigger,
+      replace: (next: AutomationTrigger) => AutomationTrigger,
+      draft: AutomationIndex,
+    ) => Result | undefined,
+  ) =>
+    change((draft) => {
+      const place = draft.triggers.findIndex((trigger) => trigger.triggerId === triggerId);
+      const trigger = draft.triggers[place];
+      return trigger && step(trigger, (next) => (draft.triggers[place] = next), draft);
+    });
+
+  return {
+    listAutomations: (): Automation[] =>
+      [...index.read().automations].sort((one, other) => one.createdAt - other.createdAt).map(listed),
+    getAutomation,
+    updateAutomation,
+
+    createAutomation(input: AutomationCreateInput): Automation {
+      const { presetReference, timeZone, active = true } = input;
+      const workspaceId = text(input.workspaceId);
+      if (presetReference) validatePresetReference(workspaceId, presetReference);
+      if (timeZone) assertZone(timeZone);
+      const now = Date.now();
+      const { name, prompt, scheduleType = "interval", intervalMinutes, scheduledAt, agentRuntime, channelId } = input;
+      const { modelId, sessionMode, notificationTargets, sourceSessionId, promptAuthor } = input;
+      const fields: Omit<Automation, "nextRunAt"> = {
+        ...{
+          id: crypto.randomUUID(),
+          name,
+          prompt,
+          scheduleType,
+          intervalMinutes,
+          scheduledAt,
+          agentRuntime,
+          channelId,
+        },
+        ...{ modelId, workspaceId, sessionMode, notificationTargets, sourceSessionId, promptAuthor },
+        active: active && Boolean(channelId && workspaceId),
+        timeOfDay: toTimeOfDayList(input.timeOfDay),
+        dayOfWeek: toDayOfWeekList(input.dayOfWeek),
+        dayOfMonth: toDayOfMonthList(input.dayOfMonth),
+        timeZone: timeZone ?? currentZone(),
+        maxRuns: limitOf(input.maxRuns),
+        permissionMode: input.permissionMode ?? "bypassPermissions",
+        ...(presetReference
+          ? { presetReference, presetId: presetReference.presetId }
+          : presetOf(workspaceId, input.presetId)),
+        boundSessionId: text(input.boundSessionId),
+        ...{ createdAt: now, updatedAt: now, runCount: 0, runHistory: [] },
+      };
+      const automation: Automation = { ...fields, nextRunAt: nextRunOf(fields, now) };
+      assertValidBoundAutomation(automation);
+      change((draft) => draft.automations.push(automation));
+      console.info(`[定时任务] 已创建: ${name} (${automation.id}), 模式 ${scheduleType}`);
+      return automation;
+    },
+
+    deleteAutomation(id: string): boolean {
+      const isDeleted = change((draft) => {
+        const remaining = draft.automations.filter((automation) => automation.id !== id);
+        if (remaining.length === draft.automations.length) return undefined;
+        draft.automations = remaining;
+        draft.triggers = draft.triggers.filter(({ automationId }) => automationId !== id);
+        return true;
+      });
+      if (isDeleted) console.info(`[定时任务] 已删除: ${id}`);
+      return isDeleted === true;
+    },
+
+    pauseAutomationsForWorkspace(workspaceId: string): string[] {
+      const ids = index
+        .read()
+        .automations.flatMap((one) => (one.active && one.workspaceId === workspaceId ? [one.id] : []));
+      for (const id of ids) updateAutomation({ id, active: false });
+      if (ids.length > 0) console.info(`[定时任务] 工作区 ${workspaceId} 已移除，停用 ${ids.length} 个绑定任务`);
+      return ids;
+    },
+
+    /** The run of an occurrence that nobody can settle any more. */
+    appendRun: (id: string, run: AutomationRun): Automation | undefined =>
+      change((draft) => {
+        const automation = draft.automations.find((one) => one.id === id);
+        if (automation) recordRun(automation, run);
+        return automation;
+      }),
+    /** The schedule goes on behind a due time that is spent. */
+    skipDueTime(id: string): void {
+      const automation = index.read().automations.find((one) => one.id === id);
+      if (automation) setFields(id, { nextRunAt: nextRunOf(automation) });
+    },
+    setLastSessionId: (id: string, lastSessionId: string) => setFields(id, { lastSessionId }),
+
+    getAutomationTrigger: (triggerId: string) => index.read().triggers.find((one) => one.triggerId === triggerId),
+    getPendingAutomationTrigger: (automationId: string) =>
+      index.read().triggers.find((one) => one.automationId === automationId && isPending(one)),
+
+    /** A due time that is known already stays as it is, unless it was cancelled. */
+    enqueueAutomationTrigger(trigger: AutomationTrigger): AutomationTrigger {
+      const known = index.read().triggers.find(({ triggerId }) => triggerId === trigger.triggerId);
+      if (known && known.status !== "cancelled") return known;
+      change((draft) => {
+        draft.triggers = draft.triggers.filter(({ triggerId }) => triggerId !== trigger.triggerId);
+        return draft.triggers.push(trigger);
+      });
+      return trigger;
+    },
+
+    transitionAutomationTriggerRecord: (
+      triggerId: string,
+      status: OccurrenceStatus,
+      patch?: Partial<AutomationTrigger>,
+    ) =>
+      onTrigger(triggerId, (trigger, replace) =>
+        replace(transitionAutomationTrigger(trigger, status, Date.now(), patch)),
+      ),
+
+    linkAutomationTriggerRun: (triggerId: string, runId: string, sessionId?: string) =>
+      onTrigger(triggerId, (trigger, replace) => {
+        if (trigger.runId && trigger.runId !== runId) throw new Error("同一自动化 trigger 不能关联另一个 Run");
+        const targetSessionId = sessionId ?? trigger.targetSessionId;
+        if (trigger.runId === runId && trigger.targetSessionId === targetSessionId) return undefined;
+        return replace({ ...trigger, runId, targetSessionId, updatedAt: Date.now() });
+      }),
+
+    /** Undefined when the occurrence was settled already. */
+    settleAutomationTrigger: (triggerId: string, run: AutomationRun): Automation | undefined =>
+      onTrigger(triggerId, (trigger, replace, draft) => {
+        const automation = draft.automations.find(({ id }) => id === trigger.automationId);
+        if (!automation || !isPending(trigger)) return undefined;
+        if (run.runId && trigger.runId && run.runId !== trigger.runId) {
+          throw new Error("自动化终态 Run 与 trigger 已关联的 Run 不一致");
+        }
+        const runId = run.runId ?? trigger.runId;
+        const targetSessionId = run.sessionId || trigger.targetSessionId;
+        const status = run.status === "success" ? "completed" : "failed";
+        replace(transitionAutomationTrigger(trigger, status, Date.now(), { runId, targetSessionId, error: run.error }));
+        recordRun(automation, { ...run, triggerId, runId });
+        return automation;
+      }),
+  };
+
+  function setFields(id: string, fields: Partial<Automation>): Automation | undefined {
+    return change((draft) => {
+      const automation = draft.automations.find((one) => one.id === id);
+      return automation && Object.assign(automation, fields);
+    });
+  }
+}
+
+const scheduleOf = (automation: Automation) => {
+  const { scheduleType, intervalMinutes, scheduledAt, timeZone, timeOfDay, dayOfWeek, dayOfMonth } = automation;
+  return { scheduleType, intervalMinutes, scheduledAt, timeZone, timeOfDay, dayOfWeek, dayOfMonth };
+};
+
+/** Fields that are not given stay. */
+function assign(automation: Automation, fields: { [Field in keyof Automation]?: Automation[Field] | undefined }): void {
+  Object.assign(automation, Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)));
+}
+
+/** Another limit counts anew. */
+function applyMaxRunsUpdate(automation: Automation, value: unknown): void {
+  const maxRuns = limitOf(value);
+  if (maxRuns === automation.maxRuns) return;
+  Object.assign(automation, { maxRuns, runCount: 0, completedAt: undefined });
+}
+
+function withoutOldTriggers(triggers: readonly AutomationTrigger[]): AutomationTrigger[] {
+  const counts = new Map<string, number>();
+  return triggers
+    .toReversed()
+    .flatMap((trigger) => {
+      if (!isSettled(trigger) && trigger.status !== "cancelled") return [trigger];
+      const count = (counts.get(trigger.automationId) ?? 0) + 1;
+      counts.set(trigger.automationId, count);
+      return count <= KEPT_SETTLED_TRIGGERS ? [trigger] : [];
+    })
+    .reverse();
+}

@@ -1,0 +1,87 @@
+/** A turn that nobody watches: it runs to its very end, background tasks included, and the ledger says how it went. */
+import type { AgentRun } from "@riziro/session-store/run-ledger";
+import type { RunCompletion } from "@riziro/shared/messages";
+import type { RunEntries } from "./entries";
+import type { RunLedger } from "./ledger/run-ledger";
+import type { RunRequest } from "./request/run-request";
+
+export interface UnattendedRequest extends RunRequest {
+  /** A trigger that has a run already is never run again. */
+  triggerId: string;
+}
+
+export interface UnattendedOptions {
+  /** The caller's name. */
+  source: string;
+  /** After so long the turn is stopped. */
+  limitMs: number;
+}
+
+export interface UnattendedOutcome {
+  /** "unproven": the ledger cannot say how it ended, so nobody may do it again on a guess. */
+  status: "completed" | "failed" | "unproven";
+  error?: string;
+  run?: AgentRun;
+}
+
+interface UnattendedPorts {
+  runAgentHeadless: RunEntries["runAgentHeadless"];
+  findByTrigger: RunLedger["findByTrigger"];
+  stop(sessionId: string): Promise<unknown>;
+}
+
+export type RunUnattended = ReturnType<typeof createUnattendedRuns>;
+
+export function createUnattendedRuns({ runAgentHeadless, findByTrigger, stop }: UnattendedPorts) {
+  return async (request: UnattendedRequest, { source, limitMs }: UnattendedOptions): Promise<UnattendedOutcome> => {
+    let failure: string | undefined;
+    let isOverTime = false;
+    const timer = setTimeout(() => {
+      isOverTime = true;
+      stop(request.sessionId).catch((error: unknown) => console.warn(`[${source}] 停止 Agent 异常:`, error));
+    }, limitMs);
+    try {
+      await runAgentHeadless(request, {
+        source,
+        onError: (message) => (failure = message),
+        onComplete: (completion) => (failure = failureOf(completion) ?? failure),
+      });
+    } catch (error) {
+      failure = error instanceof Error ? error.message : "未知错误";
+    } finally {
+      clearTimeout(timer);
+    }
+    const run = findByTrigger(request.triggerId);
+    if (isOverTime) return { status: "failed", run, error: `执行超时（超过 ${limitMs / 3_600_000} 小时）` };
+    return outcomeOf(run, failure);
+  };
+}
+
+/** What the ledger says goes before every message. */
+export function outcomeOf(run: AgentRun | undefined, failure?: string): UnattendedOutcome {
+  if (run?.status === "completed") return { status: "completed", run };
+  if (run?.status === "stopped") return { status: "failed", run, error: run.failureReason ?? "共享 Run 已停止" };
+  if (run?.status === "failed")
+    return { status: "failed", run, error: run.failureReason ?? failure ?? "共享 Run 执行失败" };
+  if (run) {
+    const error = `共享 Run ${run.id} 状态 ${run.status}，执行终态无法确认；不自动重放`;
+    return { status: "unproven", run, error };
+  }
+  return failure
+    ? { status: "failed", error: failure }
+    : { status: "unproven", error: "无法确认真实 Run 终态：共享账本记录不存在；不自动重放" };
+}
+
+function failureOf(completion: RunCompletion): string | undefined {
+  const {
+    resultErrors,
+    stoppedByUser,
+    resultSubtype = "success",
+    endReason = "completed",
+    endReasonLabel,
+  } = completion;
+  if (resultErrors?.length) return resultErrors.join("\n");
+  if (stoppedByUser) return "Agent 已停止";
+  if (resultSubtype !== "success") return `Agent 执行失败：${resultSubtype}`;
+  return endReason === "completed" ? undefined : (endReasonLabel ?? `Agent 执行结束：${endReason}`);
+}

@@ -1,0 +1,55 @@
+import { createAutomations } from "../automations";
+import type { Runs } from "../runs";
+import type { AgentSetupArea } from "./agent-setup";
+import type { Base } from "./base";
+import type { ContextArea } from "./context";
+import type { Services } from "./services";
+import type { SessionsArea } from "./sessions";
+import type { ShellArea } from "./shell";
+
+interface AreasBelow {
+  shell: ShellArea;
+  services: Services;
+  sessions: SessionsArea;
+  agentSetup: () => AgentSetupArea;
+  /** Agents get tools from here, and their runs come back. */
+  agents: () => { runs: Runs; context: ContextArea };
+}
+
+export type AutomationsArea = ReturnType<typeof wireAutomations>;
+
+export function wireAutomations(base: Base, { shell, services, sessions, agentSetup, agents }: AreasBelow) {
+  const { layout, desktop, core, scopedMessages } = base;
+  const usual = { permissionMode: "bypassPermissions", permissionModeSource: "preset" } as const;
+  const automations = createAutomations({
+    paths: { automations: layout.automationsPath, recommendations: layout.recommendationsPath },
+    windows: desktop.messages,
+    presence: desktop.presence,
+    isOwnedByCore: core.ownsBusinessData,
+    sessions,
+    storageOf: sessions.storageOf,
+    runs: {
+      isRunning: (sessionId) => agents().runs.isRunning(sessionId),
+      runUnattended: (...run) => agents().runs.runUnattended(...run),
+      outcomeOf: (...run) => agents().runs.outcomeOf(...run),
+      findRunByTrigger: (triggerId) => agents().runs.findRunByTrigger(triggerId),
+    },
+    presets: {
+      referenceFor: (workspaceId, { id, reference } = {}) =>
+        agentSetup().presets.referenceOf({ ...usual, workspaceId, presetId: id, presetReference: reference }),
+      rebindSession: (sessionId, reference) =>
+        void sessions.updateSession(sessionId, { presetId: reference.presetId, presetReference: reference }),
+    },
+    findChannel: (id) => services.channels.store.find(id),
+    contextUsageOf: (sessionId) => agents().context.usage.shareOf(sessionId),
+    // Messengers take their place here.
+    notifyTargets: async () => {},
+    tellOfSwitchOff({ name }, failures, error) {
+      const window = shell.appWindows.primary()?.window;
+      const body = `连续 ${failures} 次运行失败，已自动停用。最近一次：${error}`.slice(0, 200);
+      if (window) void desktop.notices.show(window, { title: `定时任务「${name}」已停用`, body }).catch(() => {});
+    },
+  });
+  automations.registerHandlers(scopedMessages);
+  return automations;
+}
