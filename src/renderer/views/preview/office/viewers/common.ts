@@ -10,7 +10,7 @@ export type OpenViewer = (
   events: OfficeViewerEvents,
 ) => Promise<OfficeViewer>;
 
-const megabyte = 1024 * 1024;
+export const megabyte = 1024 * 1024;
 
 /**
  * A worker of its own parses and draws each document, so that a large one leaves the window free. It unpacks no more

@@ -1,11 +1,19 @@
 import { XlsxSheetViewer, XlsxWorkbook } from "@silurus/ooxml/xlsx";
-import { finderOf, followLink, loading, countDrawing, zoomRange, type OpenViewer } from "./common";
+import { finderOf, followLink, loading, megabyte, countDrawing, zoomRange, type OpenViewer } from "./common";
 
 /** Below this, cells can no longer be read: then a sheet is wider than its view. */
 const leastFit = 0.7;
 
+/** A sheet can have this many rows; most of the others keep its data far below what a page can hold. */
+const sheetLimits = {
+  maxRows: 1_048_576,
+  maxCells: 2_000_000,
+  maxOwnedUtf8Bytes: 256 * megabyte,
+  maxJsonBytes: 512 * megabyte,
+};
+
 export const openXlsx: OpenViewer = async (container, bytes, { onScaleChange, onError, onVisiblePartChange }) => {
-  const workbook = await XlsxWorkbook.load(bytes, loading);
+  const workbook = await XlsxWorkbook.load(bytes, { ...loading, xlsxWorksheetLimits: sheetLimits });
   const drawing = countDrawing(workbook.renderViewportToBitmap.bind(workbook));
   workbook.renderViewportToBitmap = drawing.draw;
   const names = workbook.sheetNames;
