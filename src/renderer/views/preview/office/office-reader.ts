@@ -1,5 +1,6 @@
 import { loadOfficeViewer } from "./load-office-viewer";
 import { officeFailure } from "./office-failure";
+import { makeTextSelectable } from "./paper-text";
 import type { OfficeKind, OfficeViewer } from "./office-viewer";
 
 export interface OfficeState {
@@ -58,7 +59,9 @@ export function createOfficeReader(
   const resizes = new ResizeObserver(() => chosen === null && applyScale());
   resizes.observe(place);
   const noteWheel = ({ ctrlKey, metaKey }: WheelEvent) => (ctrlKey || metaKey) && noteZoom();
-  place.addEventListener("wheel", noteWheel, { capture: true, passive: true });
+  const over = new AbortController();
+  place.addEventListener("wheel", noteWheel, { capture: true, passive: true, signal: over.signal });
+  makeTextSelectable(place, over.signal);
 
   function remove(): void {
     shown?.viewer.destroy();
@@ -130,7 +133,7 @@ export function createOfficeReader(
     remove,
     end() {
       resizes.disconnect();
-      place.removeEventListener("wheel", noteWheel, { capture: true });
+      over.abort();
       remove();
     },
   };
