@@ -1,6 +1,7 @@
 import type { FileAccess } from "@riziro/shared/messages";
 import { useEffect, useEffectEvent, useRef, useState, type MouseEvent, type ReactNode } from "react";
 import { toast } from "sonner";
+import { desktopAPI } from "../lib/desktop-api";
 import { failureText } from "../lib/failure-text";
 import { ShownEditorViews } from "./editor-views";
 import { insertFiles } from "./insert-files";
@@ -8,6 +9,7 @@ import { IsEditingContext } from "./is-editing";
 import "../timeline/markdown/reading.css";
 import "./markdown-editor.css";
 import { createRichEditor, type RichEditor } from "./rich-editor";
+import { ScreenshotButtons } from "./toolbar/screenshot-buttons";
 import { TableBubbleMenu } from "./toolbar/table-bubble-menu";
 import { MarkdownEditorToolbar } from "./toolbar/markdown-editor-toolbar";
 
@@ -96,6 +98,14 @@ export function MarkdownRichEditor(props: MarkdownRichEditorProps) {
     event.preventDefault();
     mounted?.editor.commands.focus("end");
   }
+  /** While someone writes, a click sets the caret. */
+  function onClick(event: MouseEvent): void {
+    const address = (event.target as Element).closest<HTMLElement>("a[data-address]")?.dataset.address;
+    if (!address || !/^https?:/.test(address) || (isEditable && !event.ctrlKey && !event.metaKey)) return;
+    desktopAPI.openExternal(address).catch((error: unknown) => {
+      toast.error("没能打开链接", { description: failureText(error) });
+    });
+  }
   function onDoubleClick({ clientX: left, clientY: top }: MouseEvent): void {
     if (editing || disabled || !onRequestEdit) return;
     wanted.current = mounted?.editor.view.posAtCoords({ left, top })?.pos ?? 0;
@@ -105,19 +115,22 @@ export function MarkdownRichEditor(props: MarkdownRichEditorProps) {
   return (
     <IsEditingContext value={isEditable}>
       <div className="flex h-full min-h-0 flex-col">
-        <div className="flex shrink-0 items-start border-b border-border px-3 py-1 empty:hidden">
+        <div className="flex shrink-0 items-start border-b border-border px-3 py-1 not-has-[button]:hidden">
           {isEditable && mounted && (
             <MarkdownEditorToolbar editor={mounted.editor} isLinkOpen={isLinkOpen} onLinkOpenChange={setIsLinkOpen} />
           )}
-          {props.actions && <div className="ml-auto flex shrink-0 items-center gap-0.5">{props.actions}</div>}
+          <div className="ml-auto flex shrink-0 items-center gap-0.5 empty:hidden">
+            {isEditable && mounted && <ScreenshotButtons editor={mounted.editor} />}
+            {props.actions}
+          </div>
         </div>
         <div className="riziro-scroll-region relative min-h-0 flex-1 overflow-y-auto">
           <div
             ref={place}
-            data-editing={isEditable || undefined}
             onMouseDown={onMouseDown}
             onDoubleClick={onDoubleClick}
-            className="riziro-editor relative min-h-full"
+            onClick={onClick}
+            className="flex min-h-full flex-col"
           />
           {isEditable && mounted && <TableBubbleMenu editor={mounted.editor} />}
         </div>

@@ -57,6 +57,14 @@ test.each<[does: string, before: string, at: string, run: (chain: ChainedCommand
     (chain) => chain.splitListItem("listItem").insertContent("新"),
     "3) 甲\n\n4) 新\n\n5) 乙",
   ],
+  ["the second item", "1. 甲", "甲", (chain) => chain.splitListItem("listItem").insertContent("乙"), "1. 甲\n2. 乙"],
+  [
+    "an address",
+    "甲\n  乙",
+    "乙",
+    (chain) => chain.insertContent(" https://a.cn 和 \\* C:\\a"),
+    "甲\n  乙 https://a.cn 和 \\\\* C:\\a",
+  ],
   [
     "an item further in",
     "1. 甲\n2. 乙\n3. 丙",

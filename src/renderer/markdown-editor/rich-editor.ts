@@ -1,8 +1,8 @@
-import { Editor, Extension, type Node as NodeExtension } from "@tiptap/core";
+import { Editor, Extension, type Node as NodeExtension, type NodeViewRenderer } from "@tiptap/core";
 import { diffArrays } from "diff";
 import type { FileAccess } from "@riziro/shared/messages";
 import type { Node } from "@tiptap/pm/model";
-import { Selection, type Transaction } from "@tiptap/pm/state";
+import { Plugin, Selection, type Transaction } from "@tiptap/pm/state";
 import { documentExtensions } from "./document/schema";
 import { findChange } from "./document/find-change";
 import { definitionsIn, readDocument, readInSlices, type ReadSlice } from "./document/read-document";
@@ -11,7 +11,9 @@ import { createDocumentWriter, type Piece } from "./document/write-document";
 import { pasteText } from "./paste-text";
 import { codeBlockView } from "./nodes/code-block-view";
 import { codeColours } from "./nodes/code-colours";
+import { linkView } from "./nodes/link-view";
 import { mediaView } from "./nodes/media-view";
+import { verbatimBlockView, verbatimView } from "./nodes/verbatim-view";
 import { createEditorViews, type EditorViews } from "./editor-views";
 
 export interface RichEditorSetting {
@@ -38,10 +40,12 @@ export interface RichEditor {
 /** An editor that holds Markdown. */
 export function createRichEditor(setting: RichEditorSetting): RichEditor {
   const views = createEditorViews();
-  const withViews: Record<string, () => ReturnType<typeof mediaView>> = {
-    codeBlock: () => codeBlockView(views),
-    markdownImage: () => mediaView(views, setting.fileAccess),
-    markdownVideo: () => mediaView(views, setting.fileAccess),
+  const { fileAccess } = setting;
+  const nodeViews: Record<string, NodeViewRenderer> = {
+    codeBlock: codeBlockView(views),
+    markdownImage: mediaView(views, fileAccess),
+    markdownVideo: mediaView(views, fileAccess),
+    verbatimBlock: verbatimBlockView(views, fileAccess),
   };
   const keys = Extension.create({
     name: "editorKeys",
@@ -52,7 +56,13 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
       "Mod-k": () => (setting.onLink(), true),
       "Mod-Shift-x": ({ editor }) => editor.commands.toggleStrike(),
     }),
-    addProseMirrorPlugins: () => [codeColours()],
+    addProseMirrorPlugins: () => [
+      codeColours(),
+      // Marks that come with the kit get their views here.
+      new Plugin({
+        props: { markViews: { link: linkView, verbatim: verbatimView(views, fileAccess) } },
+      }),
+    ],
   });
   const editor = new Editor({
     element: setting.element,
@@ -60,8 +70,8 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
     editable: setting.isEditable,
     extensions: [
       ...documentExtensions.map((extension) => {
-        const view = "name" in extension && withViews[extension.name];
-        return view ? (extension as NodeExtension).extend({ addNodeView: view }) : extension;
+        const view = nodeViews[extension.name];
+        return view ? (extension as NodeExtension).extend({ addNodeView: () => view }) : extension;
       }),
       keys,
     ],
@@ -73,7 +83,7 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
         "aria-placeholder": setting.placeholder,
         spellcheck: "false",
         "data-riziro-navigation-home": "",
-        class: "riziro-reading",
+        class: "riziro-reading riziro-document",
       },
       scrollMargin: 24,
       handlePaste(view, event) {

@@ -1,5 +1,5 @@
 import type { Mark, Node, Schema } from "@tiptap/pm/model";
-import type { Definition, List, ListItem, Nodes, Parent, PhrasingContent, RootContent, Table } from "mdast";
+import type { Definition, List, ListItem, Nodes, Parent, PhrasingContent, RootContent, Table, Text } from "mdast";
 import type { VerbatimKind } from "./schema";
 import { parseMarkdown } from "./parser";
 import { sources } from "./source";
@@ -241,6 +241,17 @@ function createReader(text: string, schema: Schema, all: readonly RootContent[])
       : undefined;
   }
 
+  /** The parser drops the blanks that a line begins with. Who has pasted a log wants to see them. */
+  function indentsOf(node: Text, before: PhrasingContent | undefined): string[] {
+    // Around an address that is a link by itself nobody knows where things stood.
+    if (!node.position) return [];
+    const start = before?.type === "break" ? before.position!.end.offset! : undefined;
+    const lines = text.slice(start ?? startOf(node), node.position.end.offset).split("\n");
+    return lines.map((line, index) =>
+      index === 0 && start === undefined ? "" : /^[ \t]*/.exec(line)![0].slice(column - 1),
+    );
+  }
+
   function inline(nodes: readonly PhrasingContent[], marks: readonly Mark[]): Node[] {
     const found: Node[] = [];
     const mark = (name: string, attributes?: Record<string, unknown>) =>
@@ -254,15 +265,11 @@ function createReader(text: string, schema: Schema, all: readonly RootContent[])
       const node = nodes[place]!;
       switch (node.type) {
         case "text": {
-          // The parser drops the blanks that a line begins with. Who has pasted a log wants to see them.
-          const written = rawOf(node).split("\n");
-          const end = nodes[place - 1]?.type === "break" ? nodes[place - 1]!.position!.end.offset! : startOf(node);
-          written[0] = text.slice(end, startOf(node)) + written[0]!;
+          const indents = indentsOf(node, nodes[place - 1]);
           for (const [index, line] of node.value.split("\n").entries()) {
             if (index > 0) found.push(schema.node("hardBreak", null, [], marks));
-            const isFirst = index === 0 && end === startOf(node);
-            const indent = isFirst ? "" : /^[ \t]*/.exec(written[index] ?? "")![0].slice(column - 1);
-            if (indent + line) found.push(schema.text(indent + line, marks));
+            const shown = (indents[index] ?? "") + line;
+            if (shown) found.push(schema.text(shown, marks));
           }
           break;
         }

@@ -131,7 +131,8 @@ const markerPattern = /^([-*+]|\d+([.)]))([ \t]*)/;
 /** New items look like those that stand there already. */
 function writeList(list: Node, old: Node | undefined, context: WritingContext): string {
   const pairs = pairUp(list.children, old?.children ?? []);
-  const settled = [...list.children, ...(old?.children ?? [])].flatMap((item) => sources.get(item) ?? []);
+  const items = new Set([...(old?.children ?? []), ...list.children]);
+  const settled = [...items].flatMap((item) => sources.get(item) ?? []);
   const [, bullet = "-", delimiter = ".", blanks = " "] = markerPattern.exec(settled[0]?.text ?? "") ?? [];
   const gap = settled.find((item) => item.gap !== undefined)?.gap ?? "\n";
   const isOrdered = list.type.name === "orderedList";

@@ -20,10 +20,18 @@ export function writeTextBlock(block: Node, { schema, definitions }: WritingCont
     ? { type: "heading", depth: block.attrs.level as 1, children }
     : ({ type: "paragraph", children } as Paragraph);
   const root: Root = { type: "root", children: [node as RootContent] };
-  const plain = writeTree(root, { text: ({ value }: { value: string }) => value });
-  const read = readBlock(plain, definitions, schema);
-  return read && haveSameForm(read, block) ? plain : writeTree(root);
+  const isRight = (text: string) => {
+    const read = readBlock(text, definitions, schema);
+    return read !== undefined && haveSameForm(read, block);
+  };
+  return writings(root).find(isRight) ?? writeTree(root);
 }
+
+/** From the plainest on: as it stands; with the backslashes doubled that would be lost. */
+const writings = (root: Root) =>
+  [(text: string) => text, (text: string) => text.replace(/\\(?=[!-/:-@[-`{-~])/g, "\\\\")].map((write) =>
+    writeTree(root, { text: ({ value }: { value: string }) => write(value) }),
+  );
 
 export function writeCell(cell: Node, { schema, definitions }: WritingContext): string {
   const lines = cell.children.flatMap((paragraph, place) => [
@@ -33,10 +41,12 @@ export function writeCell(cell: Node, { schema, definitions }: WritingContext): 
   const children = inlineTree(lines, "<br>");
   const root: Root = { type: "root", children: [{ type: "paragraph", children }] };
   const escape = (text: string) => text.trim().replace(/(?<!\\)\|/g, "\\|");
-  const plain = escape(writeTree(root, { text: ({ value }: { value: string }) => value }));
-  const read = readBlock(`| ${plain} |\n| - |`, definitions, schema)?.firstChild?.firstChild?.firstChild;
   const wanted = schema.node("paragraph", null, lines);
-  return read && haveSameForm(read, wanted) ? plain : escape(writeTree(root));
+  const isRight = (text: string) => {
+    const read = readBlock(`| ${text} |\n| - |`, definitions, schema)?.firstChild?.firstChild?.firstChild;
+    return read != null && haveSameForm(read, wanted);
+  };
+  return writings(root).map(escape).find(isRight) ?? escape(writeTree(root));
 }
 
 type Written = PhrasingContent | { type: "html"; value: string };

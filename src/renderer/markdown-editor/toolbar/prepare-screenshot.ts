@@ -1,0 +1,77 @@
+import type { Editor } from "@tiptap/core";
+import { SCREENSHOT_LIMITS } from "@riziro/shared/limits";
+
+/** Everything that the host needs to draw the document as it looks here. */
+export interface PreparedScreenshot {
+  html: string;
+  width: number;
+  css: string;
+  themeClass: string;
+}
+
+/** Its surface scrolls and leaves out what nobody sees; a picture shows all of it. */
+const wholeDocument = `[data-riziro-screenshot-root]{padding:0!important}
+[data-riziro-screenshot-root]>*{content-visibility:visible!important}
+[data-riziro-screenshot-root] button{display:none!important}`;
+
+export async function prepareEditorScreenshot(editor: Editor): Promise<PreparedScreenshot> {
+  const shown = editor.view.dom;
+  if (shown.querySelectorAll("*").length > SCREENSHOT_LIMITS.MAX_ELEMENTS) {
+    throw new Error("文档结构过于复杂，请缩短内容后重试");
+  }
+  if (shown.outerHTML.length > SCREENSHOT_LIMITS.MAX_RAW_HTML_BYTES) throw new Error("文档过大，请缩短内容后重试");
+
+  const copy = shown.cloneNode(true) as HTMLElement;
+  const copied = [...copy.querySelectorAll<HTMLElement>("*")];
+  for (const [place, element] of [...shown.querySelectorAll("*")].entries()) keepState(element, copied[place]!);
+  for (const element of [copy, ...copied]) {
+    element.removeAttribute("contenteditable");
+    element.removeAttribute("spellcheck");
+  }
+  await Promise.all([...copy.querySelectorAll("img")].map(holdPicture));
+
+  const drawn = Math.ceil(shown.getBoundingClientRect().width) || 960;
+  const width = Math.min(Math.max(drawn, SCREENSHOT_LIMITS.MIN_WIDTH), SCREENSHOT_LIMITS.MAX_WIDTH);
+  Object.assign(copy.style, { width: `${width}px`, height: "auto", maxHeight: "none", overflow: "visible" });
+  copy.dataset.riziroScreenshotRoot = "true";
+  return {
+    html: copy.outerHTML,
+    width,
+    css: stylesOfPage() + wholeDocument,
+    themeClass: document.documentElement.className,
+  };
+}
+
+/** A copy has neither what was ticked and typed, nor the drawing of a diagram. */
+function keepState(element: Element, copy: HTMLElement): void {
+  if (element instanceof HTMLInputElement) {
+    copy.toggleAttribute("checked", element.checked);
+    copy.setAttribute("value", element.value);
+  }
+  const drawing = element.shadowRoot?.querySelector("svg");
+  if (drawing) copy.append(drawing.cloneNode(true));
+}
+
+/** The host draws the picture in another browser, which may not ask for the person's files. */
+async function holdPicture(picture: HTMLImageElement): Promise<void> {
+  if (!/^https?:/.test(picture.src)) return;
+  const bytes = await fetch(picture.src).then((answer) => answer.blob());
+  picture.src = await new Promise<string>((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(reader.result as string);
+    reader.onerror = () => reject(reader.error ?? new Error("读取图片失败"));
+    reader.readAsDataURL(bytes);
+  });
+}
+
+function stylesOfPage(): string {
+  return [...document.styleSheets, ...document.adoptedStyleSheets]
+    .flatMap((sheet) => {
+      try {
+        return [...sheet.cssRules].map(({ cssText }) => cssText);
+      } catch {
+        return []; // It comes from elsewhere.
+      }
+    })
+    .join("\n");
+}
