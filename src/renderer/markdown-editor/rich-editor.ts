@@ -83,6 +83,7 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
         "aria-placeholder": setting.placeholder,
         spellcheck: "false",
         "data-riziro-navigation-home": "",
+        "data-own-keys": "b k",
         class: "riziro-reading riziro-document",
       },
       scrollMargin: 24,

@@ -23,7 +23,8 @@ export function DocumentLinks({ sessionId }: { sessionId?: string }) {
       const link = event.composedPath().find((target) => target instanceof HTMLAnchorElement);
       // In a text that is being written a click sets the cursor.
       const isMeant = link && (!link.isContentEditable || event.ctrlKey || event.metaKey);
-      const file = isMeant && !event.defaultPrevented ? fileAtAddress(link.getAttribute("href") ?? "") : undefined;
+      const address = link?.getAttribute("href") ?? link?.dataset.address ?? "";
+      const file = isMeant && !event.defaultPrevented ? fileAtAddress(address) : undefined;
       if (!file) return;
       const own = sessionId && store.get(detachedPreviewsAtom)?.at(-1);
       const shown = own ? { sessionId, filePath: own.filePath } : previewAround(store, link!);

@@ -1,4 +1,5 @@
 import type { Node } from "@tiptap/pm/model";
+import { escapeSigns, plainWritings } from "./plain-text";
 import { readBlock } from "./read-document";
 import { haveSameForm } from "./same-form";
 import { sources } from "./source";
@@ -35,7 +36,7 @@ export function patchText(old: Node, block: Node, { schema, definitions }: Writi
     for (const place of new Set([places[likely], places.at(-1), places[0]])) {
       if (place === undefined) continue;
       const start = place + head.length;
-      for (const inserted of new Set([added, added.replace(/[\\`*_~[\]<>|$&#]/g, "\\$&")])) {
+      for (const inserted of new Set([...plainWritings, escapeSigns].map((write) => write(added)))) {
         const patched = text.slice(0, start) + inserted + text.slice(start + removed.length);
         const read = readBlock(patched, definitions, schema);
         if (read && haveSameForm(read, block)) return patched;

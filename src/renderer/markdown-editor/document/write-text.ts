@@ -1,6 +1,7 @@
 import type { Mark, Node, Schema } from "@tiptap/pm/model";
 import type { Paragraph, PhrasingContent, Root, RootContent } from "mdast";
 import { writeTree } from "./parser";
+import { plainWritings } from "./plain-text";
 import { readBlock } from "./read-document";
 import { haveSameForm } from "./same-form";
 
@@ -27,11 +28,8 @@ export function writeTextBlock(block: Node, { schema, definitions }: WritingCont
   return writings(root).find(isRight) ?? writeTree(root);
 }
 
-/** From the plainest on: as it stands; with the backslashes doubled that would be lost. */
 const writings = (root: Root) =>
-  [(text: string) => text, (text: string) => text.replace(/\\(?=[!-/:-@[-`{-~])/g, "\\\\")].map((write) =>
-    writeTree(root, { text: ({ value }: { value: string }) => write(value) }),
-  );
+  plainWritings.map((write) => writeTree(root, { text: ({ value }: { value: string }) => write(value) }));
 
 export function writeCell(cell: Node, { schema, definitions }: WritingContext): string {
   const lines = cell.children.flatMap((paragraph, place) => [

@@ -17,6 +17,13 @@ const withoutText: ReadonlySet<string> = new Set([
   "submit",
 ]);
 
+/** What has the focus may use some keys itself, which then mean nothing else: `data-own-keys="b k"`, with Ctrl or Command. */
+export function isOwnKey({ target, key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean {
+  if (!(target instanceof Element) || !(ctrlKey || metaKey) || shiftKey || altKey) return false;
+  const own = target.closest<HTMLElement>("[data-own-keys]")?.dataset.ownKeys;
+  return own?.split(" ").includes(key.toLowerCase()) === true;
+}
+
 /** Whether a dialog or a menu has the key: what lies behind it must not move. */
 export function isInOverlay(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest("[role=dialog], [role=alertdialog], [role=menu]") !== null;

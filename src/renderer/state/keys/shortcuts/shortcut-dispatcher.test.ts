@@ -5,7 +5,7 @@ let dispatcher: ShortcutDispatcher;
 let ran: string[];
 
 beforeEach(() => {
-  document.body.innerHTML = `<button></button><input><div role="dialog"><button></button></div>`;
+  document.body.innerHTML = `<button></button><input><p data-own-keys="b k"></p><div role="dialog"><button></button></div>`;
   dispatcher = createShortcutDispatcher(false);
   ran = [];
 });
@@ -40,6 +40,8 @@ test("a key that nobody serves stays with the page, and so does one that belongs
   expect(press("k").defaultPrevented).toBe(false);
   dispatcher.on("delete-item", note("delete"));
   expect(press("Delete", { on: "input" }).defaultPrevented).toBe(false);
+  dispatcher.on("toggle-sidebar", note("sidebar"));
+  expect(press("b", { on: "[data-own-keys]" }).defaultPrevented).toBe(false);
   expect(press("Delete").defaultPrevented).toBe(true);
   expect(ran).toEqual(["delete"]);
 });

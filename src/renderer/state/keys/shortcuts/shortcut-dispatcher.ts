@@ -1,5 +1,5 @@
 import { matchesShortcut, parseAccelerator, type Accelerator } from "./accelerator";
-import { isEditable, isForShell, isInOverlay } from "../key-target";
+import { isEditable, isForShell, isInOverlay, isOwnKey } from "../key-target";
 import { shortcuts, type Shortcut, type ShortcutId } from "./shortcut-table";
 
 /** The user's own keys by shortcut; null is a shortcut without a key. */
@@ -61,7 +61,7 @@ export function createShortcutDispatcher(isMac: boolean): ShortcutDispatcher {
     },
 
     dispatch(event) {
-      if (suspensions > 0 || event.isComposing || isForShell(event)) return;
+      if (suspensions > 0 || event.isComposing || isForShell(event) || isOwnKey(event)) return;
       const isInText = isEditable(event.target);
       const binding = bindings.find(
         ({ definition, accelerator }) =>
