@@ -67,6 +67,8 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
   const editor = new Editor({
     element: setting.element,
     injectCSS: false,
+    // What is pasted stays text.
+    enablePasteRules: false,
     editable: setting.isEditable,
     extensions: [
       ...documentExtensions.map((extension) => {

@@ -9,9 +9,8 @@ export interface PreparedScreenshot {
   themeClass: string;
 }
 
-/** Its surface scrolls and leaves out what nobody sees; a picture shows all of it. */
+/** Room to write in and buttons are no part of the picture. */
 const wholeDocument = `[data-riziro-screenshot-root]{padding:0!important}
-[data-riziro-screenshot-root]>*{content-visibility:visible!important}
 [data-riziro-screenshot-root] button{display:none!important}`;
 
 export async function prepareEditorScreenshot(editor: Editor): Promise<PreparedScreenshot> {
