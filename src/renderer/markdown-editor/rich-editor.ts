@@ -89,6 +89,12 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
         class: "riziro-reading riziro-document",
       },
       scrollMargin: 24,
+      // The browser at times leaves the caret before the first letter of an empty paragraph, and all that follows.
+      handleTextInput(view, from, to, text) {
+        if (view.composing || from !== to || view.state.doc.resolve(from).parent.content.size > 0) return false;
+        view.dispatch(view.state.tr.insertText(text).scrollIntoView());
+        return true;
+      },
       handlePaste(view, event) {
         const { clipboardData: clipboard } = event;
         if (!clipboard) return false;
