@@ -4,9 +4,9 @@ import { settle, within } from "./settle";
 
 const LIMIT_MS = 20_000;
 
-async function loadFrame(place: HTMLElement, address: string): Promise<HTMLIFrameElement> {
+async function loadFrame(place: HTMLElement, address: string, sandbox = "allow-scripts"): Promise<HTMLIFrameElement> {
   const frame = document.createElement("iframe");
-  frame.setAttribute("sandbox", "allow-scripts");
+  frame.setAttribute("sandbox", sandbox);
   frame.className = "block size-full border-0";
   const loaded = new Promise<void>((resolve, reject) => {
     frame.onload = () => resolve();
@@ -19,7 +19,8 @@ async function loadFrame(place: HTMLElement, address: string): Promise<HTMLIFram
 }
 
 export async function frameHtml(place: HTMLElement, address: string): Promise<RenderedPreview> {
-  await loadFrame(place, address);
+  // As for people: its folder is an origin of its own, and pages that keep something there work.
+  await loadFrame(place, address, "allow-scripts allow-same-origin");
   return { pageCount: 1 };
 }
 

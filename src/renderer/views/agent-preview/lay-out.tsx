@@ -1,7 +1,7 @@
 import { AGENT_PREVIEW_LIMITS } from "@riziro/shared/limits";
 import type { AgentPreviewTask } from "@riziro/shared/messages";
+import type { ReactNode } from "react";
 import { createRoot } from "react-dom/client";
-import { Markdown } from "../../timeline";
 import { loadOfficeViewer } from "../preview/office/load-office-viewer";
 import { officeKindOf } from "../preview/office/office-viewer";
 import { frameHtml, framePdf } from "./framed-preview";
@@ -9,7 +9,7 @@ import type { RenderedPreview } from "./rendered-preview";
 import { withPictures } from "./markdown-pictures";
 import { quietIn, settle, within } from "./settle";
 
-const MARKDOWN_LIMIT_MS = 20_000;
+const ELEMENT_LIMIT_MS = 20_000;
 
 /** Draws the file in an empty place, and ends when it can be photographed. */
 export async function layOut(place: HTMLElement, task: AgentPreviewTask): Promise<RenderedPreview> {
@@ -18,12 +18,12 @@ export async function layOut(place: HTMLElement, task: AgentPreviewTask): Promis
   if (officeKind) return showOffice(place, officeKind, sourceUrl);
   if (kind === "pdf") return framePdf(place, sourceUrl);
   const preview = await (kind === "markdown"
-    ? showMarkdown(place, await withPictures(task.text ?? "", sourceUrl))
+    ? showMarkdown(place, task.text ?? "", sourceUrl)
     : kind === "image"
       ? showImage(place, sourceUrl)
       : kind === "html"
         ? frameHtml(place, sourceUrl)
-        : showText(place, sourceUrl));
+        : showText(place, task));
   await settle();
   return preview;
 }
@@ -55,21 +55,29 @@ async function showOffice(
   };
 }
 
-async function showMarkdown(place: HTMLElement, text: string): Promise<RenderedPreview> {
+async function showElement(place: HTMLElement, element: ReactNode): Promise<RenderedPreview> {
   const root = createRoot(place);
-  root.render(<Markdown>{text}</Markdown>);
-  await within(MARKDOWN_LIMIT_MS, "预览渲染失败", quietIn(place));
+  root.render(element);
+  await within(ELEMENT_LIMIT_MS, "预览渲染失败", quietIn(place));
   return { pageCount: 1, dispose: () => root.unmount() };
 }
 
-async function showText(place: HTMLElement, sourceUrl: string): Promise<RenderedPreview> {
+async function showMarkdown(place: HTMLElement, written: string, sourceUrl: string): Promise<RenderedPreview> {
+  const [{ MarkdownArticle }, text] = await Promise.all([
+    import("../preview/markdown/markdown-article"),
+    withPictures(written, sourceUrl),
+  ]);
+  return showElement(place, <MarkdownArticle text={text} />);
+}
+
+async function showText(place: HTMLElement, { fileName, sourceUrl }: AgentPreviewTask): Promise<RenderedPreview> {
   const response = await fetch(sourceUrl);
   if (!response.ok) throw new Error("嵌入预览加载失败");
-  const text = document.createElement("pre");
-  text.className = "font-mono text-control whitespace-pre-wrap";
-  text.textContent = (await response.text()).slice(0, AGENT_PREVIEW_LIMITS.maxTextChars);
-  place.append(text);
-  return { pageCount: 1 };
+  const text = (await response.text()).slice(0, AGENT_PREVIEW_LIMITS.maxTextChars);
+  const separator = { csv: ",", tsv: "\t" }[fileName.split(".").at(-1)!.toLowerCase()];
+  if (!separator) return showElement(place, <pre className="font-mono text-control whitespace-pre-wrap">{text}</pre>);
+  const { Table } = await import("../preview/text/table-view");
+  return showElement(place, <Table text={text} separator={separator} />);
 }
 
 async function showImage(place: HTMLElement, sourceUrl: string): Promise<RenderedPreview> {

@@ -7,7 +7,6 @@ import { BasePathsContext, PictureSessionContext } from "../../../attachments";
 import { parentOf } from "../../../lib/paths";
 import { remembered } from "../../../lib/remembered";
 import { MarkdownRichEditor } from "../../../markdown-editor";
-import { MessageMarkdown } from "../../../timeline/markdown/message-markdown";
 import { DocumentToc } from "../../../ui/document-toc/document-toc";
 import { IconButton } from "../../../ui/icon-button";
 import { ScrollRegion } from "../../../ui/scroll-region";
@@ -17,6 +16,7 @@ import { EditingFrame } from "../text/editing-frame";
 import { TextContent } from "../text/text-content";
 import { TextEditor } from "../text/text-editor";
 import { useEditedText } from "../text/use-edited-text";
+import { MarkdownArticle } from "./markdown-article";
 
 type Mode = "read" | "write" | "source";
 const isTocOpenAtom = remembered("riziro-document-toc", true);
@@ -78,7 +78,7 @@ function MarkdownDocument({ file, saved, ...props }: MarkdownDocumentProps) {
 function ReadDocument({ text, hasContents }: { text: string; hasContents: boolean }) {
   const scroller = useRef<HTMLDivElement>(null);
   const [isTocOpen, setIsTocOpen] = useAtom(isTocOpenAtom);
-  const { frontmatter, body } = splitFrontmatter(text);
+  const { body } = splitFrontmatter(text);
   const hasToc = hasContents && (body.match(/^#{1,6} /gm)?.length ?? 0) > 2;
   return (
     <div className="@container h-full">
@@ -94,14 +94,7 @@ function ReadDocument({ text, hasContents }: { text: string; hasContents: boolea
           </div>
         )}
         <ScrollRegion ref={scroller} tabIndex={0} className="min-w-0 flex-1 -outline-offset-2">
-          <article className="mx-auto max-w-3xl px-6 py-6">
-            {frontmatter && (
-              <pre className="mb-4 rounded-md bg-muted px-3 py-2 font-mono text-caption wrap-anywhere whitespace-pre-wrap text-muted-foreground select-text">
-                {frontmatter}
-              </pre>
-            )}
-            <MessageMarkdown>{body}</MessageMarkdown>
-          </article>
+          <MarkdownArticle text={text} />
         </ScrollRegion>
       </div>
     </div>

@@ -42,7 +42,7 @@ export function TableView(props: PreviewViewProps) {
 /** As wide as two Latin letters. */
 const widthOf = (text: string) => text.slice(0, LONGEST_MEASURED).replace(/[\u2e80-\uffff]/g, "xx").length;
 
-function Table({ text, separator }: { text: string; separator: string }) {
+export function Table({ text, separator }: { text: string; separator: string }) {
   const rows = useMemo(() => parseTable(text, separator), [text, separator]);
   const widths = useMemo(() => {
     const count = rows.reduce((most, { length }) => Math.max(most, length), 0);
