@@ -43,6 +43,7 @@ test("the file panel follows the project, and takes a change back after asking",
   await panel.getByRole("button", { name: "改动", exact: true }).click();
   await panel.getByRole("button", { name: "notes.txt" }).click();
   await page.getByText("新的一行").last().waitFor();
+  await panel.getByRole("button", { name: "notes.txt" }).hover();
   await panel.getByRole("button", { name: "还原文件变更" }).click();
   const question = page.getByRole("alertdialog");
   await question.waitFor();

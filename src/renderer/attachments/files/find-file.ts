@@ -36,7 +36,7 @@ export async function findFile(
     sessionId: access.sessionId!,
     requestId,
     targetName: nameOf(path),
-    mode: "simple",
+    mode: "deep",
   });
   searching(undefined);
   if (error) throw new Error(error);

@@ -18,16 +18,17 @@ export type TextCommand = keyof typeof textCommands;
 interface TextPlace {
   isEditable: boolean;
   hasSelection: boolean;
-  /** What is selected stands in the messages of an agent session. */
+  /** What is selected stands in the messages of an agent session, or in a file that is shown beside them. */
   isQuotable: boolean;
   isMac: boolean;
 }
 
 /** The entries of the menu, in groups. Without any no menu opens. */
 export function commandsFor({ isEditable, hasSelection, isQuotable, isMac }: TextPlace): TextCommand[][] {
-  if (!isEditable) return !hasSelection ? [] : isQuotable ? [["quote"], ["copy"]] : [["copy"]];
+  const quoting: TextCommand[][] = hasSelection && isQuotable ? [["quote"]] : [];
+  if (!isEditable) return hasSelection ? [...quoting, ["copy"]] : [];
   const pasting: TextCommand[] = isMac ? ["paste", "pastePlain"] : ["paste"];
-  return [["undo", "redo"], ["cut", "copy", ...pasting, "delete"], ["selectAll"]];
+  return [...quoting, ["undo", "redo"], ["cut", "copy", ...pasting, "delete"], ["selectAll"]];
 }
 
 /** `field` is what has the focus. Only the browser's editing commands keep a field's history of changes whole. */
