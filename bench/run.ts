@@ -13,6 +13,7 @@ import { lastPage } from "./last-page";
 import { longConversationOpened, longSessionOpened } from "./long-conversation";
 import { manyConversationsShown, oldestFound, oldestScrolledTo } from "./many-conversations";
 import { median, type Measurement } from "./measurement";
+import { pdfFirstPage } from "./pdf-first-page";
 import { largeRoundTrip, smallRoundTrip } from "./round-trip";
 import { sessionSearch } from "./session-search";
 import { start } from "./start";
@@ -44,6 +45,7 @@ const measurements: Measurement[] = [
   ...firstLoad,
   ...captures,
   ...hugeOutput,
+  pdfFirstPage,
 ];
 
 const words = process.argv.slice(3);

@@ -51,7 +51,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const environment = wireEnvironment(base, services);
   const chat = wireChat(base, services);
   const sessions = wireSessions(base, services, chat, (): Presets => agentSetup.presets);
-  const files = wireFiles(base, { shell, sessions, environment });
+  const files = wireFiles(base, { shell, services, sessions, environment });
   const agentSetup = wireAgentSetup(
     base,
     services,

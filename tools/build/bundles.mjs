@@ -30,10 +30,13 @@ export const hostBundle = ({ entry = "src/main/index.ts", outputFile = "dist/mai
   banner: { js: `const require = process.getBuiltinModule("node:module").createRequire(import.meta.url);` },
 });
 
-/** The program in which the host has documents read. The PDF library loads its worker and tables from its folder. */
+/**
+ * The program in which the host has documents read. The PDF library loads its worker and tables from its folder; the
+ * others are large and seldom needed, and would make every start of the program slower.
+ */
 export const documentReaderBundle = ({ outputFile = "dist/document-reader.js" } = {}) => ({
   ...hostBundle({ entry: "packages/core/src/documents/reader-program.ts", outputFile }),
-  external: ["pdfjs-dist"],
+  external: ["pdfjs-dist", "mammoth", "@e965/xlsx", "heic-decode", "ag-psd"],
 });
 
 /** The program that ends the agents' processes when the host can no longer do it. */

@@ -17,15 +17,20 @@ symlinkSync(folder, join(folder, "site/up"));
 
 const grants = createFileGrants({
   schemes: { addressOf: (_, path, host) => `http://${host}.localhost/${encodeURI(path)}` },
+  readAsPage: async (path) => {
+    if (!path.endsWith(".txt")) throw new Error("已损坏");
+    return "<p>读出来的";
+  },
+  library: join(folder, "site/docs"),
   safetyCheck: async () => (real) => !isWithin(join(folder, "site/.ssh"), real),
 });
 
-async function fetched(host: string, path: string, range?: string): Promise<string> {
+async function fetched(host: string, path: string, range?: string, query = ""): Promise<string> {
   const { status, headers, body } = await grants.answer({
     method: "GET",
     host,
     path,
-    query: new URLSearchParams(),
+    query: new URLSearchParams(query),
     range,
   });
   const content = typeof body === "object" ? await text(body as NodeJS.ReadableStream) : (body ?? "");
@@ -55,14 +60,15 @@ test("a file keeps its address, which is good for nothing else", async () => {
   const host = new URL(address).hostname.replace(".localhost", "");
   expect(await fetched(host, "")).toBe("200 private");
   expect(await fetched(host, "x")).toBe("404 Not Found");
+  expect(await fetched(host, "", undefined, "reading")).toBe("200 <p>读出来的");
   await expect(grants.grantFile(folder)).rejects.toThrow(`不是文件: ${folder}`);
   await expect(grants.grantFileWithFolder(path, path)).rejects.toThrow(`不是目录: ${path}`);
   await expect(grants.grantFile(join(folder, "site/.ssh/id"))).rejects.toThrow("不允许访问");
 });
 
 test("a page of ours finds its file and the program's library beside it, and no more", async () => {
-  const [document, library] = [join(folder, "private.txt"), join(folder, "site/docs")];
-  const { hostname } = new URL(await grants.grantPage({ page: "<main>", document, library }));
+  const document = join(folder, "private.txt");
+  const { hostname } = new URL(await grants.grantPage({ page: "<main>", document }));
   const host = hostname.replace(".localhost", "");
   expect(await fetched(host, "")).toBe("200 <main>");
   expect(await fetched(host, "document", "bytes=0-1")).toBe("206 bytes 0-1/7 pr");
@@ -71,5 +77,5 @@ test("a page of ours finds its file and the program's library beside it, and no 
     expect(await fetched(host, refused)).toBe("403 Forbidden");
   }
   expect(await fetched(host, "private.txt")).toBe("404 Not Found");
-  await expect(grants.grantPage({ page: "", document: join(folder, "site/.ssh/id"), library })).rejects.toThrow();
+  await expect(grants.grantPage({ page: "", document: join(folder, "site/.ssh/id") })).rejects.toThrow();
 });

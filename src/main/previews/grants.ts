@@ -17,18 +17,20 @@ interface Grant {
   readonly viewer?: GrantedPage;
 }
 
-/** A page of ours around one file: it finds the file as "document" and what it needs for it in "library/". */
+/** A page of ours around one file, which it finds beside itself as "document". */
 export interface GrantedPage {
   readonly page: string;
   readonly document: string;
-  /** A folder of the program. */
-  readonly library: string;
 }
 
 export interface FileGrantPorts {
   schemes: Pick<PageSchemes, "addressOf">;
   /** Answers for real paths: neither the system's own, nor a key or sign-in. */
   safetyCheck(): Promise<(real: string) => boolean>;
+  /** The document as HTML, for viewers that ask for it with "?reading". What it throws is a sentence for the user. */
+  readAsPage(path: string): Promise<string>;
+  /** What draws PDFs, and its tables and fonts. Viewers find it in "library/" beside every file. */
+  library: string;
 }
 
 export type FileGrants = ReturnType<typeof createFileGrants>;
@@ -39,7 +41,7 @@ const refusal = (status: number, body: string): SchemeResponse => ({
   body,
 });
 
-export function createFileGrants({ schemes, safetyCheck }: FileGrantPorts) {
+export function createFileGrants({ schemes, safetyCheck, readAsPage, library }: FileGrantPorts) {
   const grants = new Map<string, Grant>();
   /** The same place keeps its address, so what is open twice is one thing for the page. */
   const known = new Map<string, string>();
@@ -62,9 +64,9 @@ export function createFileGrants({ schemes, safetyCheck }: FileGrantPorts) {
   }
 
   async function targetOf({ root, isDirectory, viewer }: Grant, path: string): Promise<string | SchemeResponse> {
-    if (viewer && path.startsWith("library/")) {
-      const real = await realPathOf(join(viewer.library, path.slice("library/".length)));
-      return isWithin(await realPathOf(viewer.library), real) ? real : refusal(403, "Forbidden");
+    if (!isDirectory && path.startsWith("library/")) {
+      const real = await realPathOf(join(library, path.slice("library/".length)));
+      return isWithin(await realPathOf(library), real) ? real : refusal(403, "Forbidden");
     }
     if (viewer && path === "document") return targetOf({ root, isDirectory }, "");
     if (!isDirectory && path !== "") return refusal(404, "Not Found");
@@ -93,7 +95,7 @@ export function createFileGrants({ schemes, safetyCheck }: FileGrantPorts) {
       return schemes.addressOf("riziro-file", "", id);
     },
 
-    async answer({ host, path, method, range }: SchemeRequest): Promise<SchemeResponse> {
+    async answer({ host, path, method, range, query }: SchemeRequest): Promise<SchemeResponse> {
       const granted = grants.get(host);
       if (!granted) return refusal(404, "Not Found");
       const policy = { "content-security-policy": policyFor(schemes.addressOf("riziro-file", "", host)) };
@@ -106,6 +108,13 @@ export function createFileGrants({ schemes, safetyCheck }: FileGrantPorts) {
       }
       const target = await targetOf(granted, path);
       if (typeof target !== "string") return target;
+      if (query.has("reading")) {
+        // Whoever has lost their way to it sees its source, and nothing in it runs.
+        return readAsPage(target).then(
+          (html) => ({ status: 200, headers: { "content-type": "text/plain; charset=utf-8" }, body: html }),
+          (error: unknown) => refusal(422, error instanceof Error ? error.message : String(error)),
+        );
+      }
       const file = await open(target).catch(() => undefined);
       try {
         const found = await file?.stat();

@@ -1,5 +1,9 @@
+import { createRequire } from "node:module";
+import { dirname } from "node:path";
+import type { DocumentReader } from "@riziro/core/documents";
 import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
 import type { Files } from "../files";
+import { registerOfficePreviewHandlers } from "./documents/office-handlers";
 import { createFileGrants } from "./grants";
 import { registerPreviewHandlers } from "./handlers";
 import { registerPreviewWindows, type PreviewWindowsPorts } from "./windows";
@@ -7,17 +11,24 @@ import { registerPreviewWindows, type PreviewWindowsPorts } from "./windows";
 export interface PreviewsPorts extends PreviewWindowsPorts {
   desktop: Pick<DesktopRuntime, "schemes">;
   files: Pick<Files, "locate" | "safetyCheck">;
+  documents: Pick<DocumentReader, "preview">;
 }
 
 /** Local files as pages can show them. */
 export function createPreviews(ports: PreviewsPorts) {
-  const { desktop, files } = ports;
-  const grants = createFileGrants({ schemes: desktop.schemes, safetyCheck: files.safetyCheck });
+  const { desktop, files, documents } = ports;
+  const grants = createFileGrants({
+    schemes: desktop.schemes,
+    safetyCheck: files.safetyCheck,
+    readAsPage: async (path) => (await documents.preview(path)).html,
+    library: dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json")),
+  });
   return {
     grants,
     registerHandlers(messages: PageMessages): void {
       desktop.schemes.serve("riziro-file", grants.answer);
       registerPreviewHandlers(messages, ports, grants);
+      registerOfficePreviewHandlers(messages, ports);
       registerPreviewWindows(messages, ports);
     },
   };

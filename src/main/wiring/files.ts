@@ -5,6 +5,7 @@ import { createPreviews } from "../previews";
 import { createScreenshots } from "../previews/screenshots";
 import type { Base } from "./base";
 import type { EnvironmentArea } from "./environment";
+import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
 import type { ShellArea } from "./shell";
 
@@ -12,12 +13,14 @@ export type FilesArea = ReturnType<typeof wireFiles>;
 
 interface AreasBelow {
   shell: ShellArea;
+  services: Services;
   sessions: SessionsArea;
   environment: EnvironmentArea;
 }
 
 /** The person's files and repositories as sessions and pages reach them. */
-export function wireFiles({ layout, desktop, scopedMessages }: Base, { shell, sessions, environment }: AreasBelow) {
+export function wireFiles({ layout, desktop, scopedMessages }: Base, areas: AreasBelow) {
+  const { shell, services, sessions, environment } = areas;
   const files = createFiles({
     layout,
     homeDir: homedir(),
@@ -31,7 +34,7 @@ export function wireFiles({ layout, desktop, scopedMessages }: Base, { shell, se
   files.registerHandlers(scopedMessages);
   createGitChanges({ git: environment.git, files }).registerHandlers(scopedMessages);
   const previews = createPreviews({
-    ...{ desktop, files },
+    ...{ desktop, files, documents: services.documents },
     ...{ openWindow: shell.openWindow, workAreaAround: shell.workAreaAround },
   });
   previews.registerHandlers(scopedMessages);

@@ -1,15 +1,25 @@
 import { access, constants, stat } from "node:fs/promises";
-import { extname, resolve } from "node:path";
+import { basename, extname, resolve } from "node:path";
 import { runProcess } from "@riziro/desktop/processes";
 import { fileStamp } from "@riziro/session-store/files";
 import { createKeyedQueue, createSingleFlight } from "@riziro/session-store/work";
 import type { DeckAudit, DeckVisualPlan } from "@riziro/shared/visualizations";
 import { documentKindOf } from "./document-types";
 
-/** Asks for the text of a file, or with `audit` for the report on its slides, as JSON. */
+/** Asks for the text of a file; with `audit` for the report on its slides, and with `preview` for a picture of it, as JSON. */
 export interface Reading {
   path: string;
   audit?: { plan?: DeckVisualPlan };
+  preview?: { title: string };
+}
+
+/** A document as a page can show it, once it has cleaned the HTML. */
+export interface DocumentPreview {
+  html: string;
+  /** The same in words, for workbooks and decks. */
+  text: string;
+  /** Why only the words are shown. */
+  failure?: string;
 }
 
 export type Outcome = { text: string } | { refusal: string };
@@ -24,6 +34,8 @@ export interface DocumentReaderOptions {
 export interface DocumentReader {
   /** What it throws is a sentence for the user. */
   extractText(path: string): Promise<string>;
+  /** What it throws is a sentence for the user. */
+  preview(path: string, title?: string): Promise<DocumentPreview>;
   /** Whether a finished deck shows what was planned. What it throws is a sentence too. */
   auditPptxFile(filePath: string, visualPlan?: DeckVisualPlan): Promise<DeckAudit>;
   /** Ends what is being read. */
@@ -50,7 +62,8 @@ export function createDocumentReader(options: DocumentReaderOptions): DocumentRe
     const { path } = reading;
     closing.signal.throwIfAborted();
     await access(path, constants.R_OK); // what may be mended without changing the file is not to be remembered
-    if (!documentKindOf(path)) console.warn(`[文档解析] 未知格式 ${extname(path)}，尝试作为文本读取: ${path}`);
+    if (!reading.preview && !documentKindOf(path))
+      console.warn(`[文档解析] 未知格式 ${extname(path)}，尝试作为文本读取: ${path}`);
     const limits = [memoryLimitBytes, timeLimitMs * 2].map(String);
     const args = ["--disable-sigusr1", program, ...limits];
     const { exitCode, stdout, stderr, interruption } = await runProcess(process.execPath, args, {
@@ -77,13 +90,17 @@ export function createDocumentReader(options: DocumentReaderOptions): DocumentRe
     }
   }
 
+  async function readOnce(reading: Reading): Promise<string> {
+    const key = `${fileStamp(reading.path)} ${JSON.stringify(reading)}`;
+    const outcome = outcomes.get(key) ?? (await flights.run(key, () => readInTurn(reading)));
+    remember(key, outcome);
+    return textOf(outcome);
+  }
+
   return {
-    async extractText(path) {
-      const key = `${fileStamp(path)} ${path}`;
-      const outcome = outcomes.get(key) ?? (await flights.run(key, () => readInTurn({ path })));
-      remember(key, outcome);
-      return textOf(outcome);
-    },
+    extractText: (path) => readOnce({ path }),
+    preview: async (path, title = basename(path)) =>
+      JSON.parse(await readOnce({ path, preview: { title } })) as DocumentPreview,
     async auditPptxFile(filePath, plan) {
       const path = resolve(filePath);
       if (extname(path).toLowerCase() !== ".pptx") throw new Error("仅支持审计 .pptx 文件");

@@ -1,3 +1,3 @@
-export { createDocumentReader, type DocumentReader } from "./document-reader";
+export { createDocumentReader, type DocumentPreview, type DocumentReader } from "./document-reader";
 export { documentExtensions } from "./document-types";
 export { encodingOfText, type TextEncoding } from "./plain-text";

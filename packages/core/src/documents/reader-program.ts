@@ -21,7 +21,8 @@ new Worker(guard, { eval: true, workerData: { maxBytes: Number(maxBytes), maxMs:
 // Standard output is for the outcome alone.
 console.log = console.info = console.error;
 
-async function read({ path, audit }: Reading): Promise<string> {
+async function read({ path, audit, preview }: Reading): Promise<string> {
+  if (preview) return JSON.stringify(await (await import("./preview")).previewOf(path, preview.title));
   return audit ? JSON.stringify(await auditDeck(path, await readFile(path), audit.plan)) : extractTextFromFile(path);
 }
 

@@ -30,8 +30,11 @@ export const fileMessages = {
   >().as("resolveFilePath"),
   "file:describe-path": request<[filePath: string, access?: FileAccess], PathDescription>().as("describePath"),
   "file:resolve-and-read": request<[filePath: string, access?: FileAccess], TextFile | null>().as("resolveAndReadFile"),
-  "file:read-binary-base64":
-    request<[filePath: string, access?: FileAccess, maxSize?: number]>().as("readBinaryBase64"),
+  /** `version` changes with the file. */
+  "file:read-binary-base64": request<
+    [filePath: string, access?: FileAccess, maxSize?: number],
+    { resolvedPath: string; dataUrl: string; version: string } | null
+  >().as("readBinaryBase64"),
   /** `basedOn` is the text that was changed. Over another one nothing is written: the error's code is "TEXT_CHANGED". */
   "file:write-text": request<[filePath: string, content: string, access?: FileAccess, basedOn?: string], boolean>().as(
     "writeTextFile",

@@ -97,9 +97,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   // desktop-services
 
   // files
-  "file:docx-to-html",
-  "file:office-to-html",
-  "file:read-binary-base64",
 
   // goals
   "agent:append-graph-event",

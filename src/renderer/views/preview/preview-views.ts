@@ -8,6 +8,7 @@ const html = lazy(async () => ({ default: (await import("./html/html-view")).Htm
 const pdf = lazy(async () => ({ default: (await import("./pdf/pdf-view")).PdfView }));
 const image = lazy(async () => ({ default: (await import("./image/image-view")).ImageView }));
 const office = lazy(async () => ({ default: (await import("./office/office-view")).OfficePreview }));
+const longTail = lazy(async () => ({ default: (await import("./long-tail/long-tail-view")).LongTailView }));
 
 /** What shows which files. Each view is loaded when one is first shown. */
 export const previewViews: Partial<Record<PreviewViewer, ComponentType<PreviewViewProps>>> = {
@@ -19,4 +20,5 @@ export const previewViews: Partial<Record<PreviewViewer, ComponentType<PreviewVi
   "docx-ooxml": office,
   "xlsx-ooxml": office,
   "pptx-ooxml": office,
+  "long-tail": longTail,
 };

@@ -4,6 +4,8 @@ import { SaxesParser } from "saxes";
 
 /** A few kilobytes of an archive can unfold to gigabytes. */
 const MAX_UNPACKED_BYTES = 256 * 1024 * 1024;
+/** What is read as text; pictures are unpacked one by one when they are asked for. */
+const TEXT_PARTS = /\.(xml|rels|opf|xhtml|html?|json)$/i;
 
 export type Attributes = Readonly<Record<string, string | undefined>>;
 
@@ -14,12 +16,14 @@ export interface XmlVisitor {
   text?(text: string, parent: string): void;
 }
 
-/** The XML parts of an Office or OpenDocument file. */
+/** The parts of an Office or OpenDocument file, or of another one that is made as they are. */
 export interface Archive {
   /** Of all entries, pictures too. */
   readonly entryNames: readonly string[];
   has(part: string): boolean;
   readText(part: string): string;
+  /** A picture, for example. Undefined when it is not there. */
+  readBytes(part: string): Uint8Array | undefined;
   /** A part that is not there has no elements. */
   walk(part: string, visitor: XmlVisitor): void;
   /** The parts that this one refers to, by the id of the reference. */
@@ -30,13 +34,16 @@ export class ArchiveTooLargeError extends Error {}
 
 export function openArchive(bytes: Uint8Array): Archive {
   let unpacked = 0;
+  function take(size: number): void {
+    unpacked += size;
+    if (unpacked > MAX_UNPACKED_BYTES) throw new ArchiveTooLargeError("文档解压后过大，无法解析");
+  }
   const entryNames: string[] = [];
   const parts = unzipSync(bytes, {
     filter({ name, originalSize }) {
       entryNames.push(name);
-      if (!/\.(xml|rels)$/.test(name)) return false;
-      unpacked += originalSize;
-      if (unpacked > MAX_UNPACKED_BYTES) throw new ArchiveTooLargeError("文档解压后过大，无法解析");
+      if (!TEXT_PARTS.test(name)) return false;
+      take(originalSize);
       return true;
     },
   });
@@ -44,25 +51,22 @@ export function openArchive(bytes: Uint8Array): Archive {
   const readText = (part: string) => new TextDecoder().decode(parts[part]);
 
   function walk(part: string, visitor: XmlVisitor): void {
-    if (!has(part)) return;
-    const parser = new SaxesParser();
-    const open: string[] = [];
-    parser.on("opentag", ({ name, attributes }) => {
-      open.push(name.slice(name.indexOf(":") + 1));
-      visitor.open?.(open.at(-1)!, attributes);
-    });
-    parser.on("closetag", () => {
-      const name = open.pop()!;
-      visitor.close?.(name);
-    });
-    parser.on("text", (text) => visitor.text?.(text, open.at(-1) ?? ""));
-    parser.write(readText(part)).close();
+    if (has(part)) walkXml(readText(part), visitor);
   }
 
   return {
     entryNames,
     has,
     readText,
+    readBytes(part) {
+      const found = unzipSync(bytes, {
+        filter({ name, originalSize }) {
+          if (name === part) take(originalSize);
+          return name === part;
+        },
+      });
+      return found[part];
+    },
     walk,
     relationsOf(part) {
       const { dir, base } = posix.parse(part);
@@ -73,4 +77,19 @@ export function openArchive(bytes: Uint8Array): Archive {
       return relations;
     },
   };
+}
+
+export function walkXml(xml: string, visitor: XmlVisitor): void {
+  const parser = new SaxesParser();
+  const open: string[] = [];
+  parser.on("opentag", ({ name, attributes }) => {
+    open.push(name.slice(name.indexOf(":") + 1));
+    visitor.open?.(open.at(-1)!, attributes);
+  });
+  parser.on("closetag", () => {
+    const name = open.pop()!;
+    visitor.close?.(name);
+  });
+  parser.on("text", (text) => visitor.text?.(text, open.at(-1) ?? ""));
+  parser.write(xml).close();
 }

@@ -3,6 +3,8 @@ import { ArchiveTooLargeError, openArchive, type Archive } from "./archive";
 import { flowingText } from "./flowing-text";
 import { WORKBOOK, workbookText } from "./workbook-text";
 
+export { eachSheet } from "./workbook-text";
+
 const PRESENTATION = "ppt/presentation.xml";
 const isRun = (element: string) => element === "t";
 
@@ -28,7 +30,7 @@ export function auditDeck(filePath: string, bytes: Uint8Array, plan?: DeckVisual
   return withArchive(bytes, ({ entryNames, readText }) => auditPptxPackage({ filePath, entryNames, readText }, plan));
 }
 
-function withArchive<Result>(bytes: Uint8Array, read: (archive: Archive) => Result): Result {
+export function withArchive<Result>(bytes: Uint8Array, read: (archive: Archive) => Result): Result {
   try {
     return read(openArchive(bytes));
   } catch (error) {
@@ -37,17 +39,33 @@ function withArchive<Result>(bytes: Uint8Array, read: (archive: Archive) => Resu
   }
 }
 
-/** Slides in the order in which they are shown, each with its notes. */
 function presentationText(archive: Archive): string {
+  const slides = slideParts(archive).map((slide) => {
+    const notes = [...archive.relationsOf(slide).values()].filter((part) => part.includes("/notesSlides/"));
+    return [slide, ...notes].map((part) => flowingText(archive, part, isRun)).join("\n");
+  });
+  return slides.join("\n\n");
+}
+
+/** The paragraphs of each slide, without those that are empty. */
+export const slideTexts = (archive: Archive): string[][] =>
+  slideParts(archive).map((slide) =>
+    flowingText(archive, slide, isRun)
+      .split("\n")
+      .filter((line) => line.trim()),
+  );
+
+/** In the order in which they are shown, or by their numbers when the deck does not tell it. */
+function slideParts(archive: Archive): string[] {
   const relations = archive.relationsOf(PRESENTATION);
   const slides: string[] = [];
   archive.walk(PRESENTATION, {
     open(name, attributes) {
-      const slide = name === "sldId" && relations.get(attributes["r:id"]);
-      if (!slide) return;
-      const notes = [...archive.relationsOf(slide).values()].filter((part) => part.includes("/notesSlides/"));
-      slides.push([slide, ...notes].map((part) => flowingText(archive, part, isRun)).join("\n"));
+      const slide = name === "sldId" && relations.get(attributes["r:id"] ?? attributes.id);
+      if (slide) slides.push(slide);
     },
   });
-  return slides.join("\n\n");
+  if (slides.length > 0) return slides;
+  const numberOf = (part: string) => Number(/^ppt\/slides\/slide(\d+)\.xml$/.exec(part)?.[1]);
+  return archive.entryNames.filter((part) => numberOf(part) > 0).sort((a, b) => numberOf(a) - numberOf(b));
 }

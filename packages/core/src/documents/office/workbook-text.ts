@@ -2,13 +2,26 @@ import type { Archive, Attributes, XmlVisitor } from "./archive";
 
 export const WORKBOOK = "xl/workbook.xml";
 
+type Row = readonly (string | undefined)[];
+
 /** Every sheet under its name: a line for each row, a tab between its cells. */
 export function workbookText(archive: Archive): string {
+  const sheets: { name: string; lines: string[] }[] = [];
+  eachSheet(archive, (name) => {
+    const lines: string[] = [];
+    sheets.push({ name, lines });
+    return (row) => lines.push(row.join("\t"));
+  });
+  return sheets.flatMap(({ name, lines }) => (lines.length > 0 ? [`# ${name}\n${lines.join("\n")}`] : [])).join("\n\n");
+}
+
+/** `visit` hears of each sheet in its order, and answers who takes its rows: those in which something stands. */
+export function eachSheet(archive: Archive, visit: (name: string) => ((row: Row) => void) | undefined): void {
   const relations = archive.relationsOf(WORKBOOK);
   const strings = sharedStrings(archive);
   const dateStyles = findDateStyles(archive);
   let firstDay = Date.UTC(1899, 11, 30);
-  const sheets: string[] = [];
+  let count = 0;
 
   function shown(value: string, { t: type = "n", s: style }: Attributes): string {
     if (type === "s") return strings[Number(value)] ?? "";
@@ -19,15 +32,21 @@ export function workbookText(archive: Archive): string {
   archive.walk(WORKBOOK, {
     open(name, attributes) {
       if (name === "workbookPr" && /^(1|true)$/.test(attributes.date1904 ?? "")) firstDay = Date.UTC(1904, 0, 1);
-      const rows = name === "sheet" && rowsOf(archive, relations.get(attributes["r:id"]) ?? "", shown);
-      if (rows) sheets.push(`# ${attributes.name}\n${rows}`);
+      if (name !== "sheet") return;
+      count++;
+      const part = relations.get(attributes["r:id"] ?? attributes.id);
+      const take = part && visit(attributes.name ?? `Sheet ${count}`);
+      if (take) readRows(archive, part, shown, take);
     },
   });
-  return sheets.join("\n\n");
 }
 
-function rowsOf(archive: Archive, sheet: string, shown: (value: string, cell: Attributes) => string): string {
-  const lines: string[] = [];
+function readRows(
+  archive: Archive,
+  sheet: string,
+  shown: (value: string, cell: Attributes) => string,
+  take: (row: Row) => void,
+): void {
   let row: string[] = [];
   let cell: Attributes = {};
   let value = "";
@@ -43,12 +62,11 @@ function rowsOf(archive: Archive, sheet: string, shown: (value: string, cell: At
       close(name) {
         if (name === "c" && value) row[columnOf(cell.r) ?? row.length] = shown(value, cell).replace(/\s+/g, " ");
         if (name !== "row" || row.length === 0) return;
-        lines.push(row.join("\t"));
+        take(row);
         row = [];
       },
     }),
   );
-  return lines.join("\n");
 }
 
 /** "C7" lies in column 2. */
@@ -99,7 +117,8 @@ function findDateStyles(archive: Archive): boolean[] {
 function dateText(days: number, firstDay: number): string | undefined {
   const moment = new Date(firstDay + Math.round(days * 86_400) * 1000);
   if (Number.isNaN(moment.getTime())) return undefined;
-  const [day, time] = moment.toISOString().split(/[T.]/);
+  const [day, seconds = ""] = moment.toISOString().split(/[T.]/);
+  const time = seconds.replace(/:00$/, "");
   if (days < 1) return time;
   return Number.isInteger(days) ? day : `${day} ${time}`;
 }

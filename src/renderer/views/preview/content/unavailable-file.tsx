@@ -11,15 +11,31 @@ const Centred = ({ children }: { children: ReactNode }) => (
   <div className="grid h-full place-items-center overflow-auto">{children}</div>
 );
 
+interface UnshownFileProps extends NamedFile {
+  title: string;
+  reason?: string;
+  /** Only where another attempt can end otherwise. */
+  onRetry?(): void;
+}
+
 /** It is there, but cannot be shown here; another application may. */
-export function UnshownFile({ filePath, access, title, reason }: NamedFile & { title: string; reason?: string }) {
+export function UnshownFile({ filePath, access, title, reason, onRetry }: UnshownFileProps) {
   return (
     <Centred>
       <EmptyState
         icon={<FileQuestion />}
         title={title}
         description={reason}
-        action={<DefaultAppOpenButton filePath={filePath} access={access} />}
+        action={
+          <span className="flex justify-center gap-2">
+            {onRetry && (
+              <Button size="small" onClick={onRetry}>
+                重试
+              </Button>
+            )}
+            <DefaultAppOpenButton filePath={filePath} access={access} />
+          </span>
+        }
       />
     </Centred>
   );

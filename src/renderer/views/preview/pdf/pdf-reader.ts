@@ -3,6 +3,7 @@ import { GlobalWorkerOptions, getDocument, type PDFDocumentLoadingTask, type PDF
 import drawerAddress from "pdfjs-dist/build/pdf.renderer.min.mjs?url";
 import parserAddress from "pdfjs-dist/build/pdf.worker.min.mjs?url";
 import { EventBus, PDFFindController, PDFLinkService, PDFViewer } from "pdfjs-dist/web/pdf_viewer.mjs";
+import { createPdfFinder } from "./pdf-finder";
 import "./pdf-reader.css";
 
 GlobalWorkerOptions.workerSrc = parserAddress;
@@ -42,7 +43,12 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
   const end = new AbortController();
   const eventBus = new EventBus();
   const links = new PDFLinkService({ eventBus });
-  const findController = new PDFFindController({ eventBus, linkService: links, delay: 0 });
+  const findController = new PDFFindController({
+    eventBus,
+    linkService: links,
+    delay: 0,
+    updateMatchesCountOnProgress: false,
+  });
   const viewer = new PDFViewer({
     container,
     eventBus,
@@ -102,6 +108,7 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
   );
 
   return {
+    finder: createPdfFinder(eventBus),
     /** `base` is the address of the host's page for this document. A newer one takes the place of the older one. */
     async open(base: string): Promise<void> {
       const previous = task;

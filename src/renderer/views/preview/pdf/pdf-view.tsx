@@ -3,7 +3,7 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { StatusNotice } from "../../../ui/status-notice";
-import { PreviewTools, type PreviewViewProps } from "../preview-view";
+import { PreviewTools, usePreviewFinder, type PreviewViewProps } from "../preview-view";
 import { PasswordForm } from "./password-form";
 import { createPdfReader, type OutlineEntry, type PdfReader, type PdfState } from "./pdf-reader";
 import { PdfTools } from "./pdf-tools";
@@ -29,6 +29,8 @@ export function PdfView({ filePath, access, revision }: PreviewViewProps) {
     setReader(created);
     return () => void created.end();
   }, []);
+
+  usePreviewFinder(reader?.finder ?? null);
 
   const [attempt, setAttempt] = useState(0);
   useEffect(() => {

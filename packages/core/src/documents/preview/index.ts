@@ -1,0 +1,161 @@
+import { readFile } from "node:fs/promises";
+import { extname } from "node:path";
+import type { DocumentPreview } from "../document-reader";
+import { documentKindOf } from "../document-types";
+import { extractTextFromFile } from "../extract-text";
+import { eachSheet, slideTexts, withArchive } from "../office";
+import { walkXml, type Archive } from "../office/archive";
+import { rtfToPlainText } from "../rtf-text";
+import { avroMarkup, parquetMarkup } from "./data-tables";
+import { cursorMarkup, heicMarkup, photoshopMarkup, tiffMarkup } from "./pictures";
+import { bookMarkup } from "./book";
+import { fixedPagesMarkup } from "./fixed-pages";
+import { letterMarkup, mailboxMarkup, outlookMarkup } from "./mail";
+import { block, escaped, textMarkup } from "./markup";
+import { mindMapMarkup } from "./mind-map";
+import { openDocumentMarkup } from "./open-document";
+import { collectSheet, limits, sheetsMarkup, sheetsText, type Sheet } from "./sheets-markup";
+import { slidesBinaryMarkup } from "./slides-binary";
+import { slidesMarkup } from "./slides-markup";
+import { wordBinaryMarkup } from "./word-binary";
+
+type Reader = (bytes: Buffer, title: string) => string | DocumentPreview | Promise<string>;
+
+const packed =
+  (read: (archive: Archive, title: string) => string | DocumentPreview): Reader =>
+  (bytes, title) =>
+    withArchive(bytes, (archive) => read(archive, title));
+
+const readers = {
+  word: (bytes: Buffer) => wordBinaryMarkup(bytes),
+  slides: (bytes: Buffer) => slidesBinaryMarkup(bytes),
+  workbook: async (bytes: Buffer, title: string) => (await import("./workbook-binary")).workbookMarkup(bytes, title),
+  docx: wordMarkup,
+  xlsx: packed(workbookPreview),
+  pptx: packed((archive, title) => slidesMarkup(title, slideTexts(archive))),
+  openDocument: (bytes: Buffer) => openDocument(bytes),
+  rtf: (bytes: Buffer) => textMarkup(rtfToPlainText(bytes.toString("latin1"))),
+  letter: letterMarkup,
+  mailbox: mailboxMarkup,
+  outlook: outlookMarkup,
+  book: packed(bookMarkup),
+  tiff: tiffMarkup,
+  heic: heicMarkup,
+  photoshop: photoshopMarkup,
+  cursor: cursorMarkup,
+  parquet: parquetMarkup,
+  avro: avroMarkup,
+  webArchive: async (bytes: Buffer) => (await import("./web-archive")).webArchiveMarkup(bytes),
+  mindMap: packed(mindMapMarkup),
+  fixedPages: packed(fixedPagesMarkup),
+} satisfies Record<string, Reader>;
+
+type Format = keyof typeof readers;
+
+const extensionsOf: Record<Format, string> = {
+  word: "doc dot wps wpt",
+  slides: "ppt pps pot dps dpt",
+  workbook: "xls xlt xlsb xlsm xltx xltm et ett ods fods numbers",
+  docx: "docx docm dotx dotm",
+  xlsx: "xlsx",
+  pptx: "pptx pptm potx potm ppsx ppsm",
+  openDocument: "odt fodt odp fodp",
+  rtf: "rtf",
+  letter: "eml",
+  mailbox: "mbox",
+  outlook: "msg",
+  book: "epub",
+  tiff: "tif tiff",
+  heic: "heic heif",
+  photoshop: "psb",
+  cursor: "cur",
+  parquet: "parquet",
+  avro: "avro",
+  webArchive: "webarchive",
+  mindMap: "xmind",
+  fixedPages: "ofd",
+};
+const formats: ReadonlyMap<string, Format> = new Map(
+  Object.entries(extensionsOf).flatMap(([format, extensions]) =>
+    extensions.split(" ").map((extension) => [`.${extension}`, format as Format] as const),
+  ),
+);
+
+/** Programs write one format under another's name: a ".doc" is often RTF, a web page or the newer format. */
+function formatOf(bytes: Buffer, extension: string): Format | "page" | undefined {
+  const named = formats.get(extension);
+  const beginning = bytes.toString("latin1", 0, 400).trimStart();
+  if (beginning.startsWith("{\\rtf")) return "rtf";
+  if (named === "word" || named === "slides") {
+    if (beginning.startsWith("PK")) return named === "word" ? "docx" : "pptx";
+    if (/^(\xef\xbb\xbf)?<(!doctype|html|\?xml)/i.test(beginning)) return "page";
+  }
+  return named;
+}
+
+/** A document as HTML, without its scripts being any safer than they were: whoever shows it cleans it. */
+export async function previewOf(path: string, title: string): Promise<DocumentPreview> {
+  const bytes = await readFile(path);
+  const extension = extname(path).toLowerCase();
+  const format = formatOf(bytes, extension);
+  if (format === "page") return { html: new TextDecoder(encodingOf(bytes)).decode(bytes), text: "" };
+  if (!format) throw new Error("这种文件还不能预览");
+  try {
+    const shown = await readers[format](bytes, title);
+    return typeof shown === "string" ? { html: shown, text: "" } : shown;
+  } catch (error) {
+    const failure = error instanceof Error ? error.message : String(error);
+    if (!documentKindOf(path) || /去掉密码|过大/.test(failure)) throw error;
+    // Of a document that is odd or half broken the words may still be read.
+    const text = await extractTextFromFile(path).catch(() => {
+      throw error;
+    });
+    const kind = { ".xlsx": "spreadsheet", ".pptx": "presentation" }[extension];
+    const heading = block("office-preview-title", escaped(title));
+    return {
+      html: kind ? block(`office-preview office-preview-${kind}`, heading + textMarkup(text)) : textMarkup(text),
+      text,
+      failure,
+    };
+  }
+}
+
+const encodingOf = (bytes: Buffer) =>
+  /charset=["']?gb/i.test(bytes.toString("latin1", 0, 2000)) ? "gb18030" : "utf-8";
+
+async function wordMarkup(bytes: Buffer): Promise<string> {
+  // Checks what it would unpack to, which the converter does not.
+  withArchive(bytes, () => undefined);
+  const { default: mammoth } = await import("mammoth");
+  return (await mammoth.convertToHtml({ buffer: bytes })).value;
+}
+
+function workbookPreview(archive: Archive, title: string): DocumentPreview {
+  if (!archive.has("xl/workbook.xml")) throw new Error("Invalid XLSX: workbook.xml missing");
+  const sheets: Sheet[] = [];
+  let count = 0;
+  eachSheet(archive, (name) => {
+    if (++count > limits.sheets) return undefined;
+    const { sheet, addRow } = collectSheet(name);
+    sheets.push(sheet);
+    return addRow;
+  });
+  if (sheets.length === 0) throw new Error("Invalid XLSX: no worksheet data resolved");
+  return { html: sheetsMarkup(title, sheets, count), text: sheetsText(sheets) };
+}
+
+function openDocument(bytes: Buffer): string {
+  if (!bytes.toString("latin1", 0, 2).startsWith("PK")) {
+    const xml = bytes.toString("utf8");
+    return openDocumentMarkup({ walk: (visitor) => walkXml(xml, visitor), picture: () => undefined });
+  }
+  return withArchive(bytes, (archive) =>
+    openDocumentMarkup({
+      walk(visitor) {
+        archive.walk("styles.xml", visitor);
+        archive.walk("content.xml", visitor);
+      },
+      picture: archive.readBytes,
+    }),
+  );
+}

@@ -1,0 +1,101 @@
+import { block, escaped, pictureAddress, textMarkup } from "./markup";
+
+interface Letter {
+  subject?: string;
+  from?: string;
+  to?: string;
+  date?: string;
+  html?: string;
+  text?: string;
+  attachments: readonly { name: string; size: number; contentId?: string; address?: string }[];
+}
+
+const MAX_LETTERS = 50;
+
+export async function letterMarkup(bytes: Uint8Array): Promise<string> {
+  const { default: PostalMime } = await import("postal-mime");
+  const { subject, from, to, date, html, text, attachments } = await PostalMime.parse(bytes);
+  const name = (person?: { name?: string; address?: string }) =>
+    [person?.name, person?.address && `<${person.address}>`].filter(Boolean).join(" ");
+  return markupOf({
+    subject,
+    from: name(from),
+    to: to?.map(name).join("、"),
+    date,
+    html,
+    text,
+    attachments: attachments.map(({ filename, content, contentId, mimeType }) => {
+      const buffer = Buffer.from(content as ArrayBuffer);
+      return {
+        name: filename ?? "未命名",
+        size: buffer.length,
+        contentId: contentId?.replace(/^<|>$/g, ""),
+        ...(mimeType.startsWith("image/") && { address: `data:${mimeType};base64,${buffer.toString("base64")}` }),
+      };
+    }),
+  });
+}
+
+/** Several letters in one file, each after a line that begins with "From ". */
+export async function mailboxMarkup(bytes: Uint8Array): Promise<string> {
+  const letters = Buffer.from(bytes)
+    .toString("latin1")
+    .split(/^From .*\r?\n/m)
+    .filter((letter) => letter.trim());
+  const shown = letters.slice(0, MAX_LETTERS).map((letter) => letterMarkup(Buffer.from(letter, "latin1")));
+  const notice =
+    letters.length > MAX_LETTERS
+      ? block("office-preview-notice", `仅显示前 ${MAX_LETTERS} 封，共 ${letters.length} 封`)
+      : "";
+  return notice + (await Promise.all(shown)).join("<hr>");
+}
+
+export async function outlookMarkup(bytes: Uint8Array): Promise<string> {
+  const { default: MsgReader } = await import("@kenjiuno/msgreader");
+  const reader = new MsgReader(Uint8Array.from(bytes).buffer);
+  const letter = reader.getFileData();
+  if (letter.error) throw new Error("这个邮件文件已损坏，无法显示");
+  return markupOf({
+    subject: letter.subject,
+    from: [letter.senderName, letter.senderSmtpAddress ?? letter.senderEmail].filter(Boolean).join(" "),
+    to: letter.recipients?.map(({ name, smtpAddress, email }) => name ?? smtpAddress ?? email).join("、"),
+    date: letter.messageDeliveryTime ?? letter.clientSubmitTime,
+    html: letter.bodyHtml ?? (letter.html && new TextDecoder().decode(letter.html)),
+    text: letter.body,
+    attachments: (letter.attachments ?? []).map((attachment) => ({
+      name: attachment.fileName ?? attachment.name ?? "未命名",
+      size: attachment.contentLength ?? 0,
+      contentId: attachment.pidContentId,
+      ...(attachment.pidContentId && { address: pictureOf(reader, attachment) }),
+    })),
+  });
+}
+
+function pictureOf(
+  reader: { getAttachment(one: never): { content: Uint8Array } },
+  attachment: object,
+): string | undefined {
+  return pictureAddress(reader.getAttachment(attachment as never).content);
+}
+
+function markupOf({ subject, from, to, date, html, text, attachments }: Letter): string {
+  const when = date && new Date(date);
+  const lines = [
+    ["发件人", from],
+    ["收件人", to],
+    ["时间", when && !Number.isNaN(when.getTime()) ? when.toLocaleString("zh-CN") : date],
+    [
+      "附件",
+      attachments
+        .filter(({ address }) => !address)
+        .map(({ name }) => name)
+        .join("、"),
+    ],
+  ].flatMap(([name, value]) => (value ? [`<tr><th>${name}</th><td>${escaped(value)}</td></tr>`] : []));
+  const body = html?.replace(/cid:([^"'\s)>]+)/gi, (whole, id: string) => {
+    return attachments.find(({ contentId }) => contentId === decodeURIComponent(id))?.address ?? whole;
+  });
+  return `<article><h2>${escaped(subject || "（无主题）")}</h2><table class="letter-head">${lines.join("")}</table>${
+    body ?? textMarkup(text ?? "")
+  }</article>`;
+}

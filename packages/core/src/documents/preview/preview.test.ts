@@ -1,0 +1,106 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { gunzipSync, zipSync } from "fflate";
+import { utils, write } from "@e965/xlsx";
+import { afterAll, expect, test } from "vitest";
+import { previewOf } from ".";
+
+const folder = mkdtempSync(join(tmpdir(), "riziro-documents-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+const fixture = (name: string) => gunzipSync(readFileSync(join(import.meta.dirname, "../fixtures", name)));
+const zip = (parts: Record<string, string>) =>
+  zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, Buffer.from(xml)])));
+const relations = (...targets: string[]) =>
+  `<R>${targets.map((target, index) => `<Relationship Id="r${index}" Target="${target}"/>`).join("")}</R>`;
+
+async function shown(name: string, content: string | Uint8Array) {
+  writeFileSync(join(folder, name), content);
+  const { html, ...rest } = await previewOf(join(folder, name), name);
+  return { ...rest, html: html.replace(/base64,[\w+/=]*/g, "…").replace(/ style="[^"]*"/g, "") };
+}
+
+test("a workbook keeps its rows, dates and truths, and names each cut", async () => {
+  const wide = `<row><c r="A1"><v>1</v></c><c r="DA1"><v>2</v></c></row>`;
+  const { html, text } = await shown(
+    "a.xlsx",
+    zip({
+      "xl/workbook.xml": `<w><sheet name="一" r:id="r0"/><sheet name="无" r:id="none"/><sheet name="宽&amp;" id="r1"/></w>`,
+      "xl/_rels/workbook.xml.rels": relations("a.xml", "b.xml"),
+      "xl/styles.xml": `<s><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/></cellXfs></s>`,
+      "xl/a.xml": `<s><row><c r="A1" t="s"><v>abc</v></c><c r="B1" t="b"><v>1</v></c></row><row><c r="A2"><v> </v></c></row>
+        <row><c r="A3" s="1"><v>45000.5</v></c><c r="B3" s="1"><v>45000</v></c></row></s>`,
+      "xl/b.xml": `<s>${wide}</s>`,
+    }),
+  );
+  expect(text).toBe("[一]\n\tTRUE\n2023-03-15 12:00\t2023-03-15\n[宽&]\n1");
+  expect(html).toContain(`<div class="office-preview-notice">每行最多显示 100 列</div>`);
+  expect(html).toContain(`<th class="office-row-heading">2</th><td>2023-03-15 12:00</td><td>2023-03-15</td>`);
+  expect(html).toContain("<h3>宽&#38;</h3>");
+});
+
+test("slides come in their order, by their numbers when the deck tells none", async () => {
+  const slide = (...texts: string[]) => texts.map((text) => `<a:p><a:t>${text}</a:t></a:p>`).join("");
+  const { html, text } = await shown(
+    "a.pptx",
+    zip({ "ppt/slides/slide10.xml": `<p>${slide("后")}</p>`, "ppt/slides/slide2.xml": `<p>${slide("先", "点")}</p>` }),
+  );
+  expect(text).toBe("幻灯片 1\n先\n点\n幻灯片 2\n后");
+  expect(html).toContain(`<h3>后</h3><div class="office-empty">这页没有更多可提取文本</div>`);
+});
+
+const mail = `From: =?UTF-8?B?5byg5LiJ?= <a@b.cn>\nSubject: hi\nContent-Type: text/html; charset=utf-8\n\n<p>正文</p>`;
+const book = zip({
+  "META-INF/container.xml": `<c><rootfile full-path="o/a.opf"/></c>`,
+  "o/a.opf": `<p><item id="b" href="二.xhtml"/><item id="a" href="一.xhtml"/><itemref idref="a"/><itemref idref="b"/></p>`,
+  "o/一.xhtml": "<html><head><title>x</title></head><body><p>第一章</p></body></html>",
+  "o/二.xhtml": `<html><body><a href="一.xhtml">回</a></body></html>`,
+});
+const openSlides = zip({
+  "styles.xml": `<d><style:page-layout style:name="L"><s:page-layout-properties fo:page-width="20cm" fo:page-height="10cm"/></style:page-layout>
+    <style:master-page style:name="M" style:page-layout-name="L"/></d>`,
+  "content.xml": `<d><o:body><d:page draw:master-page-name="M"><d:frame svg:x="2cm" svg:y="1cm" svg:width="10cm" svg:height="5cm"><t:p>字</t:p></d:frame></d:page></o:body></d>`,
+});
+const oldWorkbook = write(
+  { SheetNames: ["账"], Sheets: { 账: utils.aoa_to_sheet([["房租", 3]]) } },
+  { type: "buffer", bookType: "biff8" },
+) as Buffer;
+
+test.each<[string, string | Uint8Array, string]>([
+  [
+    "word.doc",
+    fixture("table-and-list.doc.gz"),
+    `<table><tr><td><p><span>一</span></p></td><td><p><span>二</span></p></td></tr><tr><td colspan="2"><p><span>三</span></p></td></tr></table><p>1. <span>步骤</span></p><p><img alt="" src="data:image/png;…"></p>`,
+  ],
+  ["rtf.doc", "{\\rtf1 Hello}", "<p>Hello</p>"],
+  ["page.doc", "<html><p>网页</p></html>", "<p>网页</p>"],
+  ["slides.ppt", fixture("two-slides.ppt.gz"), `<p>二〇二六年度工作汇报</p>`],
+  ["slides.dps", fixture("two-slides.ppt.gz"), `<div class="slide-picture"><img alt="" src="data:image/png;…"></div>`],
+  ["old.xls", oldWorkbook, `<td>房租</td><td>3</td>`],
+  ["wps.et", oldWorkbook, `<td>房租</td><td>3</td>`],
+  ["slides.odp", openSlides, `<section class="slide"><div class="slide-text"><div><p>字</p></div></div></section>`],
+  [
+    "flat.fodt",
+    `<o><o:body><t:h t:outline-level="2">题</t:h><t:p>a<t:s/>b</t:p></o:body></o>`,
+    "<h1>题</h1><p>a b</p>",
+  ],
+  ["letter.eml", mail, "<td>张三 &#60;a@b.cn&#62;</td></tr></table><p>正文</p>"],
+  ["letters.mbox", `From a\n${mail}\nFrom b\n${mail}`, "</article><hr><article>"],
+  ["book.epub", book, "<p>第一章</p><hr><a>回</a>"],
+  [
+    "map.xmind",
+    zip({ "content.json": `[{"rootTopic":{"title":"根","children":{"attached":[{"title":"枝"}]}}}]` }),
+    "<li>根<ul><li>枝</li></ul></li>",
+  ],
+])("shows %s", async (name, content, html) => expect((await shown(name, content)).html).toContain(html));
+
+test("of what is odd the words are shown, and what cannot be read says why", async () => {
+  const odd = zip({ "word/document.xml": "<w><w:p><w:t>字</w:t></w:p></w>" });
+  expect(await shown("odd.xlsx", odd)).toMatchObject({
+    html: `<div class="office-preview office-preview-spreadsheet"><div class="office-preview-title">odd.xlsx</div><p>字</p></div>`,
+    failure: "文档已损坏或有密码保护，无法解析",
+  });
+  await expect(shown("torn.epub", "x")).rejects.toThrow("文档已损坏");
+  await expect(shown("torn.ppt", "x")).rejects.toThrow();
+  await expect(shown("a.ofdx", "x")).rejects.toThrow("这种文件还不能预览");
+});

@@ -1,0 +1,54 @@
+import { useEffect, useRef, useState } from "react";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { failureText } from "../../../lib/failure-text";
+import { StatusNotice } from "../../../ui/status-notice";
+import { UnshownFile } from "../content/unavailable-file";
+import type { PreviewViewProps } from "../preview-view";
+import { showDocument } from "./show-document";
+
+/** Older and rarer formats: what the host can read out of them. */
+export function LongTailView({ filePath, access, revision }: PreviewViewProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const [attempt, setAttempt] = useState(0);
+  const [outcome, setOutcome] = useState<{ of: string; failure?: string }>();
+  const wanted = `${revision} ${attempt}`;
+
+  useEffect(() => {
+    const ending = new AbortController();
+    async function open(): Promise<void> {
+      const found = await desktopAPI.resolveFilePath(filePath, access);
+      if (!found) throw new Error("无法读取该文件（不在已授权目录内或文件不存在）");
+      if (!ending.signal.aborted) await showDocument(place.current!, found.url, ending.signal);
+    }
+    open().then(
+      () => !ending.signal.aborted && setOutcome({ of: wanted }),
+      (error: unknown) =>
+        !ending.signal.aborted && setOutcome({ of: wanted, failure: failureText(error) || "文件预览失败" }),
+    );
+    return () => ending.abort();
+  }, [filePath, access, wanted]);
+
+  const failure = outcome?.of === wanted ? outcome.failure : undefined;
+  return (
+    <div className="relative h-full">
+      <div className="h-full overflow-auto select-text" tabIndex={0}>
+        <div ref={place} hidden={failure !== undefined} />
+      </div>
+      {!outcome && (
+        <div className="pointer-events-none absolute inset-0">
+          <StatusNotice isLoading message="正在解析文件…" />
+        </div>
+      )}
+      {failure !== undefined && (
+        <div className="absolute inset-0 bg-background">
+          <UnshownFile
+            {...{ filePath, access }}
+            title="无法预览这个文件"
+            reason={failure}
+            onRetry={() => setAttempt(attempt + 1)}
+          />
+        </div>
+      )}
+    </div>
+  );
+}
