@@ -21,6 +21,9 @@ export default defineConfig({
     emptyOutDir: true,
     target: "chrome120",
     modulePreload: { polyfill: false },
+    rolldownOptions: {
+      input: ["index", "viewer"].map((page) => resolve(import.meta.dirname, `src/renderer/${page}.html`)),
+    },
   },
   // A worker loads its parts when it needs them, as a page does.
   worker: { format: "es" },

@@ -28,8 +28,11 @@ interface Group {
   isWide?: boolean;
 }
 
-/** The body, then its notes and text boxes. `source` has one character for each byte of the file. */
-export function rtfToPlainText(source: string): string {
+/**
+ * The body, then its notes and text boxes. `source` has one character for each byte of the file; `marks` may set signs
+ * of their own for words that break the text.
+ */
+export function rtfToPlainText(source: string, marks = characters): string {
   const token = /\\(?:'(?<byte>[\da-fA-F]{2})|(?<word>[a-zA-Z]+)(?<number>-?\d+)? ?|(?<symbol>[{}\\*]))?|[^]/y;
   const fallbackUnit = /\\'[\da-fA-F]{2}|\\[{}\\]|[^{}]/y;
   const stories: Story[] = [{ text: "" }];
@@ -59,7 +62,7 @@ export function rtfToPlainText(source: string): string {
   }
 
   function follow(word: string, number: number | undefined): void {
-    write(characters.get(word));
+    write(marks.get(word) ?? characters.get(word));
     if (ignoredGroups.has(word)) group.story = undefined;
     else if (word === "fldinst") group.story = { text: "", isInstruction: true };
     else if (word === "footnote" || word === "shptxt") stories.push((group.story = { text: "" }));

@@ -1,4 +1,5 @@
 export * from "./capability";
 export * from "./catalog";
+export * from "./selection-report";
 export { SPECS } from "./specs";
 export * from "./viewer-theme";

@@ -5,7 +5,6 @@ import { documentKindOf } from "../document-types";
 import { extractTextFromFile } from "../extract-text";
 import { eachSheet, slideTexts, withArchive } from "../office";
 import { walkXml, type Archive } from "../office/archive";
-import { rtfToPlainText } from "../rtf-text";
 import { avroMarkup, parquetMarkup } from "./data-tables";
 import { cursorMarkup, heicMarkup, photoshopMarkup, tiffMarkup } from "./pictures";
 import { bookMarkup } from "./book";
@@ -14,6 +13,7 @@ import { letterMarkup, mailboxMarkup, outlookMarkup } from "./mail";
 import { block, escaped, textMarkup } from "./markup";
 import { mindMapMarkup } from "./mind-map";
 import { openDocumentMarkup } from "./open-document";
+import { rtfMarkup } from "./rtf-markup";
 import { collectSheet, limits, sheetsMarkup, sheetsText, type Sheet } from "./sheets-markup";
 import { slidesBinaryMarkup } from "./slides-binary";
 import { slidesMarkup } from "./slides-markup";
@@ -34,7 +34,7 @@ const readers = {
   xlsx: packed(workbookPreview),
   pptx: packed((archive, title) => slidesMarkup(title, slideTexts(archive))),
   openDocument: (bytes: Buffer) => openDocument(bytes),
-  rtf: (bytes: Buffer) => textMarkup(rtfToPlainText(bytes.toString("latin1"))),
+  rtf: (bytes: Buffer) => rtfMarkup(bytes.toString("latin1")),
   letter: letterMarkup,
   mailbox: mailboxMarkup,
   outlook: outlookMarkup,

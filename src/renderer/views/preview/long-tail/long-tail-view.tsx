@@ -1,13 +1,21 @@
-import { useEffect, useRef, useState } from "react";
+import { lazy, useEffect, useRef, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { StatusNotice } from "../../../ui/status-notice";
 import { UnshownFile } from "../content/unavailable-file";
+import { officeKindOf } from "../office/office-viewer";
 import type { PreviewViewProps } from "../preview-view";
 import { showDocument } from "./show-document";
 
-/** Older and rarer formats: what the host can read out of them. */
-export function LongTailView({ filePath, access, revision }: PreviewViewProps) {
+const OfficePreview = lazy(async () => ({ default: (await import("../office/office-view")).OfficePreview }));
+
+/** Older and rarer formats. */
+export function LongTailView(props: PreviewViewProps) {
+  return officeKindOf(props.filePath) ? <OfficePreview {...props} /> : <ReadDocument {...props} />;
+}
+
+/** What the host can read out of a document. */
+function ReadDocument({ filePath, access, revision }: PreviewViewProps) {
   const place = useRef<HTMLDivElement>(null);
   const [attempt, setAttempt] = useState(0);
   const [outcome, setOutcome] = useState<{ of: string; failure?: string }>();

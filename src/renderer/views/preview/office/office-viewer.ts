@@ -2,9 +2,18 @@ import type { PreviewFinder } from "../preview-view";
 
 export type OfficeKind = "docx" | "xlsx" | "pptx";
 
+/** With macros, or as a template or a show, a file holds the same. */
+const kindOfExtension: Record<string, OfficeKind> = Object.fromEntries(
+  Object.entries({
+    docx: "docx docm dotx dotm",
+    xlsx: "xlsx xlsm xltx xltm",
+    pptx: "pptx pptm potx potm ppsx ppsm",
+  }).flatMap(([kind, extensions]) => extensions.split(" ").map((extension) => [extension, kind as OfficeKind])),
+);
+
 /** Undefined for whatever is no Office document of today. */
 export function officeKindOf(fileName: string): OfficeKind | undefined {
-  return /\.(docx|xlsx|pptx)$/i.exec(fileName)?.[1]?.toLowerCase() as OfficeKind | undefined;
+  return kindOfExtension[/\.([^.]+)$/.exec(fileName)?.[1]?.toLowerCase() ?? ""];
 }
 
 interface ScrollWay {

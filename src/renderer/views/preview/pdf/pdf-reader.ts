@@ -109,15 +109,15 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
 
   return {
     finder: createPdfFinder(eventBus),
-    /** `base` is the address of the host's page for this document. A newer one takes the place of the older one. */
-    async open(base: string): Promise<void> {
+    /** The host offers the library's tables and fonts beside each file. A newer document takes the older one's place. */
+    async open(address: string): Promise<void> {
       const previous = task;
       const opening = getDocument({
-        url: `${base}document`,
-        cMapUrl: `${base}library/cmaps/`,
-        standardFontDataUrl: `${base}library/standard_fonts/`,
-        wasmUrl: `${base}library/wasm/`,
-        iccUrl: `${base}library/iccs/`,
+        url: address,
+        cMapUrl: `${address}library/cmaps/`,
+        standardFontDataUrl: `${address}library/standard_fonts/`,
+        wasmUrl: `${address}library/wasm/`,
+        iccUrl: `${address}library/iccs/`,
       });
       task = opening;
       opening.onPassword = (answer: (password: string) => void, reason: number) =>

@@ -37,9 +37,9 @@ export function PdfView({ filePath, access, revision }: PreviewViewProps) {
     if (!reader || !revision) return;
     let isCurrent = true;
     async function open(opened: PdfReader): Promise<void> {
-      const prepared = await desktopAPI.preparePdfPreview(filePath, access);
-      if (!prepared) throw new Error("PDF 预览加载失败，请重试");
-      await opened.open(prepared.tmpHtmlUrl);
+      const found = await desktopAPI.resolveFilePath(filePath, access);
+      if (!found) throw new Error("PDF 预览加载失败，请重试");
+      await opened.open(found.url);
       const entries = await opened.outline();
       if (!isCurrent) return;
       setQuestion(undefined);
