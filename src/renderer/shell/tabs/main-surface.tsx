@@ -21,7 +21,8 @@ export function MainSurface({ activeTabId }: { activeTabId: string }) {
           <TabPlace tabId={activeTabId} />
         </div>
       )}
-      <TabDropPreview />
+      <TabDropPreview on="left" />
+      <TabDropPreview on="right" />
     </div>
   );
 }

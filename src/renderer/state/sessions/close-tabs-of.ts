@@ -10,8 +10,11 @@ import { splitGroupsAtom } from "../tabs/work-surfaces";
 import { endTerminal } from "../terminals/end-terminal";
 import { markActiveTab } from "./activate-tab";
 
-/** The one way in which tabs leave the window. A session's tab has the session's id. */
-export function closeTabsOf(store: Store, tabIds: readonly string[]): void {
+/**
+ * The one way in which tabs leave the window. A session's tab has the session's id. The shells of its terminals end,
+ * unless another window shows the session from now on.
+ */
+export function closeTabsOf(store: Store, tabIds: readonly string[], { isHandedOver = false } = {}): void {
   const tabs = store.get(tabsAtom);
   const activeTabId = store.get(activeTabIdAtom);
   const next = closeTabs(tabs, activeTabId, tabIds, store.get(tabMruAtom));
@@ -24,7 +27,7 @@ export function closeTabsOf(store: Store, tabIds: readonly string[]): void {
   store.set(filePreviewStatesAtom, (states) => new Map([...states].filter(([tabId]) => !closed.has(tabId))));
   for (const { type, sessionId, terminalId } of next.closedTabs) {
     if (type === "agent") readInPassing(store, sessionId);
-    if (terminalId) endTerminal(terminalId);
+    if (terminalId && !isHandedOver) endTerminal(terminalId);
   }
   if (next.activeTabId === activeTabId) return;
   // Whoever closes one of two tabs side by side goes on with the other.

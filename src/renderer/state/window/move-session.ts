@@ -7,6 +7,7 @@ import { isCurrentCoreScope, type Store } from "../core-target/core-target-atoms
 import { openHere } from "../sessions/open-session";
 import { tabsAtom } from "../tabs/tab-atoms";
 import { isSessionTab, type TabRecord } from "../tabs/tab-record";
+import { findTerminals } from "../terminals/find-terminals";
 import { isMainWindowAtom } from "./window-atoms";
 
 // A session's tab goes from window to window. Its draft needs no luggage: all windows share the drafts and their files.
@@ -74,6 +75,7 @@ export async function takeIn(
   if (!isCurrentCoreScope(store, core)) return { ok: false, error: "目标窗口尚未就绪" };
   if (store.get(tabsAtom).some(isOf(tab))) return { ok: false, error: "目标窗口已有此标签" };
   openHere(store, tab);
+  findTerminals(store);
   await report();
   return isCurrentCoreScope(store, core) ? { ok: true } : { ok: false, error: "目标窗口 Core 已变化" };
 }

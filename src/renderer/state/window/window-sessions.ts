@@ -9,6 +9,7 @@ import { conversationsAtom, sessionListAtoms, sessionRestoreStatusAtom } from ".
 import { openTab } from "../tabs/open-tab";
 import { tabsAtom } from "../tabs/tab-atoms";
 import { isSessionTab } from "../tabs/tab-record";
+import { findTerminals } from "../terminals/find-terminals";
 import { catchTabs, closeWhenEmpty, handOver, takeIn } from "./move-session";
 import { openWindowsAtom, windowBootstrapAtom } from "./window-atoms";
 
@@ -34,7 +35,10 @@ export function joinWindows(store: Store): () => void {
     desktopAPI.onWindowTabHandoff((handoff) => void settleHandoff(store, handoff).catch(logFailure)),
     desktopAPI.onPrepareWindowSessionMove(({ session }) => handOver(store, session)),
     desktopAPI.onAcceptWindowSessionMove((request) => takeIn(store, request, () => report(store))),
-    desktopAPI.onReattachTab((tab) => openHere(store, tab)),
+    desktopAPI.onReattachTab((tab) => {
+      openHere(store, tab);
+      findTerminals(store);
+    }),
     catchTabs(),
     desktopAPI.onAppWindowsChanged((windows) => store.set(openWindowsAtom, windows)),
     store.sub(tabsAtom, follow),
@@ -76,7 +80,7 @@ function takeOver(store: Store, { initialTab }: WindowBootstrap): boolean {
  */
 async function settleHandoff(store: Store, { handoffId, status, tab, error }: WindowTabHandoff): Promise<void> {
   if (status === "committed") {
-    closeTabsOf(store, [tab.sessionId]);
+    closeTabsOf(store, [tab.sessionId], { isHandedOver: true });
     return closeWhenEmpty(store);
   }
   if (store.get(sessionListAtoms[tab.type]).some(({ id }) => id === tab.sessionId)) {

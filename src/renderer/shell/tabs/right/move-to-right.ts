@@ -1,6 +1,9 @@
+import { flushSync } from "react-dom";
 import { toast } from "sonner";
 import { showOnRightSurface, type Store, type TabRecord } from "../../../state";
+import { focusTabView } from "../../../state/keys";
 
 export function moveToRight(store: Store, { id }: TabRecord): void {
-  if (!showOnRightSurface(store, id)) toast.info("当前无法移到右栏，请检查窗口宽度或是否仍在编辑");
+  if (flushSync(() => showOnRightSurface(store, id))) focusTabView(id);
+  else toast.info("当前无法移到右栏，请检查窗口宽度或是否仍在编辑");
 }

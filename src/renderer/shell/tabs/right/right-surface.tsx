@@ -9,6 +9,7 @@ import {
 } from "../../../state";
 import { WidthHandle } from "../../../ui/width-handle";
 import { TabPlace } from "../content/tab-place";
+import { TabDropPreview } from "../split/tab-drop-preview";
 import { filePanelKey, isFilePanelInFrontAtom } from "./file-panel-place";
 import { RightSurfaceTabStrip } from "./right-surface-tab-strip";
 
@@ -45,6 +46,7 @@ export function RightSurface() {
           <TabPlace tabId={selected.id} />
         </section>
       )}
+      <TabDropPreview on="right-surface" />
     </div>
   );
 }

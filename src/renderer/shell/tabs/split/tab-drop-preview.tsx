@@ -1,13 +1,14 @@
 import { useAtomValue } from "jotai";
-import { tabDropAtom } from "./tab-drop";
+import { tabDropAtom, type TabDrop } from "./tab-drop";
 
-/** Shows on which half of the main surface a held tab would land. */
-export function TabDropPreview() {
-  const place = useAtomValue(tabDropAtom);
-  if (place !== "left" && place !== "right") return null;
+const places = { left: "left-2 w-[calc(50%-12px)]", right: "right-2 w-[calc(50%-12px)]", "right-surface": "inset-x-2" };
+
+/** Marks the place where a held tab would land. */
+export function TabDropPreview({ on }: { on: TabDrop }) {
+  if (useAtomValue(tabDropAtom) !== on) return null;
   return (
     <div
-      className={`pointer-events-none absolute inset-y-2 z-30 w-[calc(50%-12px)] animate-appear rounded-md border border-dashed border-primary bg-primary/10 ${place === "left" ? "left-2" : "right-2"}`}
+      className={`pointer-events-none absolute inset-y-2 z-30 animate-appear rounded-md border border-dashed border-primary bg-primary/10 ${places[on]}`}
     />
   );
 }

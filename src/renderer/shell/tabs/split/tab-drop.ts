@@ -14,7 +14,8 @@ import type { DropPlace } from "../bar/tab-drag";
 import { moveToRight } from "../right/move-to-right";
 
 /** What a tab that is held over the surfaces would do there. */
-export const tabDropAtom = atom<SplitSide | "right-surface" | null>(null);
+export type TabDrop = SplitSide | "right-surface";
+export const tabDropAtom = atom<TabDrop | null>(null);
 
 /** So far below the bar it is meant: who only puts tabs in order is never quite exact. */
 const armingDistance = 24;
@@ -44,7 +45,7 @@ export function canPair(store: Store, tab: TabRecord, side: SplitSide): boolean 
   return active !== undefined && dropTabIntoSplitGroup(group, active.id, tab.id, side) !== null;
 }
 
-function placeAt(x: number, y: number): SplitSide | "right-surface" | null {
+function placeAt(x: number, y: number): TabDrop | null {
   const right = boxOf("[data-work-surface=right]");
   if (right && isIn(right, x, y)) return "right-surface";
   const region = boxOf("[data-group-drop-region]");
