@@ -38,7 +38,9 @@ function OfficeDocument({ kind, ...props }: PreviewViewProps & { kind: OfficeKin
           ref={place}
           data-office-source={source}
           data-office-format={kind}
-          className="office-paper light-sample absolute inset-0 bg-transparent select-text"
+          // Around paper lies the page with its own scroll bars; a sheet of cells reaches to the edge.
+          style={kind === "xlsx" ? undefined : { colorScheme: "inherit" }}
+          className="light-sample absolute inset-0 isolate bg-transparent select-text"
         />
         {!viewer && (
           <div className="absolute inset-0 bg-background">
