@@ -33,6 +33,31 @@ const fill = (page: Page) =>
     for (const event of events) await desktopAPI.createCalendarEvent(event);
   });
 
+const fillAutomations = (page: Page) =>
+  page.evaluate(async () => {
+    const { desktopAPI } = window as unknown as { desktopAPI: DesktopApi };
+    const [workspace] = await desktopAPI.listAgentWorkspaces();
+    const [channel] = await desktopAPI.listChannels();
+    const place = { workspaceId: workspace!.id, channelId: channel!.id, modelId: channel!.models[0]!.id };
+    const weekdays = [1, 2, 3, 4, 5];
+    const tasks = [
+      {
+        name: "汇总新文件",
+        prompt: "汇总 reports 里今天新增的文件，写成一页摘要。",
+        scheduleType: "weekly" as const,
+        dayOfWeek: weekdays,
+      },
+      {
+        name: "检查官网",
+        prompt: "打开官网首页，确认能访问。",
+        scheduleType: "interval" as const,
+        intervalMinutes: 90,
+      },
+      { name: "月底对账", prompt: "核对本月的账单", scheduleType: "monthly" as const, dayOfMonth: [31], active: false },
+    ];
+    for (const task of tasks) await desktopAPI.createAutomation({ timeOfDay: ["09:00", "18:00"], ...task, ...place });
+  });
+
 const open = (page: Page, name: string) => page.getByRole("button", { name }).first().click();
 
 export const planningScreens: Screen[] = [
@@ -78,6 +103,35 @@ export const planningScreens: Screen[] = [
       await open(page, "日程，");
       await page.getByText("产品评审").click();
       await page.getByText("日程详情").waitFor();
+    },
+  },
+  {
+    name: "planning-automations",
+    agent: {},
+    async show(page) {
+      await fillAutomations(page);
+      await open(page, "定时任务，");
+      await page.getByText("汇总新文件").waitFor();
+    },
+  },
+  {
+    name: "planning-automation-editor",
+    agent: {},
+    async show(page) {
+      await fillAutomations(page);
+      await open(page, "定时任务，");
+      await page.getByText("汇总新文件").click();
+      await page.getByText("运行记录").waitFor();
+    },
+  },
+  {
+    name: "planning-automation-days",
+    agent: {},
+    async show(page) {
+      await fill(page);
+      await fillAutomations(page);
+      await open(page, "日程，");
+      await page.getByText("汇总新文件").first().waitFor();
     },
   },
   {

@@ -1,7 +1,8 @@
-import { Blocks, BookUser, Brain, CalendarDays, ListTodo, type LucideIcon } from "lucide-react";
+import { Blocks, BookUser, Brain, CalendarClock, CalendarDays, ListTodo, type LucideIcon } from "lucide-react";
 import { useAtomValue } from "jotai";
 import { lazy, type ComponentType } from "react";
 import type { MainView, SessionType } from "../state";
+import { automationsAtom } from "../state/automations/automations";
 import { openTodoCountAtom, todaysEventCountAtom } from "../state/planning/counts";
 
 interface MainViewRow {
@@ -50,6 +51,19 @@ export const mainViews: readonly MainViewRow[] = [
       useText() {
         const count = useAtomValue(todaysEventCountAtom);
         return { label: `日程，今天 ${count} 个安排`, tooltip: `日程（今天 ${count} 个安排）` };
+      },
+    },
+  },
+  {
+    id: "planning-automations",
+    Page: lazy(async () => ({ default: (await import("./planning/planning-pages")).AutomationsPage })),
+    region: "planning",
+    entrances: ["[data-planning-primary-action=automations]"],
+    rail: {
+      icon: CalendarClock,
+      useText() {
+        const count = useAtomValue(automationsAtom)?.length ?? 0;
+        return { label: `定时任务，${count} 个任务`, tooltip: `定时任务（${count} 个）` };
       },
     },
   },

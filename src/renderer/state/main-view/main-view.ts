@@ -6,6 +6,7 @@ export type MainView =
   | "conversations"
   | "planning-todos"
   | "planning-calendar"
+  | "planning-automations"
   | "agent-skills"
   | "agent-memory"
   | "user-profile"

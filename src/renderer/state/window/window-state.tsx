@@ -1,5 +1,6 @@
 import { useStore } from "jotai";
 import { useEffect } from "react";
+import { followAutomations } from "../automations/automations";
 import { followCoreTarget } from "../core-target/core-target-atoms";
 import { keepDrafts } from "../sessions/keep-drafts";
 import { followPlanning } from "../planning/planning-lists";
@@ -24,6 +25,7 @@ export function WindowState() {
       nameWindow(store),
       followUserProfile(store),
       followPlanning(store),
+      followAutomations(store),
     ];
     return () => ends.forEach((end) => end());
   }, [store]);

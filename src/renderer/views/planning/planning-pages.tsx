@@ -10,4 +10,5 @@ function PlanningPage({ section }: { section: PlanningSection }) {
 }
 
 export const TodosPage = () => <PlanningPage section="todos" />;
+export const AutomationsPage = () => <PlanningPage section="automations" />;
 export const CalendarPage = () => <PlanningPage section="calendar" />;

@@ -7,14 +7,16 @@ import { todosAtom } from "../../state/planning/planning-lists";
 import { IconButton } from "../../ui/icon-button";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { FullScreenBody, FullScreenFrame, FullScreenHeader } from "../frame";
+import { AutomationsSection } from "./automations/automations-section";
 import { CalendarSection } from "./calendar/calendar-section";
 import { TodosSection } from "./todos/todos-section";
 
-export type PlanningSection = "todos" | "calendar";
+export type PlanningSection = "todos" | "calendar" | "automations";
 
 const sections: readonly { value: PlanningSection; label: string }[] = [
   { value: "todos", label: "Todo" },
   { value: "calendar", label: "日程" },
+  { value: "automations", label: "定时任务" },
 ];
 
 interface PlanningViewProps {
@@ -46,11 +48,9 @@ export function PlanningView({ section, onSection, standalone = false }: Plannin
         }
       />
       <FullScreenBody width="full">
-        {section === "todos" ? (
-          <TodosSection isStandalone={standalone} />
-        ) : (
-          <CalendarSection isStandalone={standalone} />
-        )}
+        {section === "todos" && <TodosSection isStandalone={standalone} />}
+        {section === "calendar" && <CalendarSection isStandalone={standalone} />}
+        {section === "automations" && <AutomationsSection isStandalone={standalone} />}
       </FullScreenBody>
     </FullScreenFrame>
   );

@@ -1,6 +1,10 @@
 import { useStore } from "jotai";
 import { useEffect, useState } from "react";
-import { followCoreTarget } from "../../state/core-target/core-target-atoms";
+import { desktopAPI } from "../../lib/desktop-api";
+import { agentSessionsAtom, agentWorkspacesAtom } from "../../state/agents";
+import { followAutomations } from "../../state/automations/automations";
+import { ChannelCatalog } from "../../state/channels/channel-catalog";
+import { followCoreTarget, type Store } from "../../state/core-target/core-target-atoms";
 import { followPlanning } from "../../state/planning/planning-lists";
 import { followAppSettings } from "../../state/settings/app-settings";
 import { ThemeInitializer } from "../../state/theme/theme-initializer";
@@ -14,16 +18,38 @@ export function PlanningWindowApp() {
   useEffect(() => {
     document.title = "Riziro · 规划中心";
     window.dispatchEvent(new Event("riziro:page-ready"));
-    const ends = [followCoreTarget(store), followPlanning(store), followAppSettings(store)];
+    const ends = [
+      followCoreTarget(store),
+      followPlanning(store),
+      followAutomations(store),
+      followWorkspaces(store),
+      followAppSettings(store),
+    ];
     return () => ends.forEach((end) => end());
   }, [store]);
   return (
     <>
       <ThemeInitializer />
+      <ChannelCatalog />
       <div className="h-full bg-card">
         <PlanningView section={section} onSection={setSection} standalone />
       </div>
       <NoticeStack />
     </>
   );
+}
+
+/** Where automations can work. This window shows no sessions, so it only needs them as they were when it opened. */
+function followWorkspaces(store: Store): () => void {
+  const load = () =>
+    void Promise.all([desktopAPI.listAgentWorkspaces(), desktopAPI.listAgentSessions()]).then(
+      ([workspaces, sessions]) => {
+        store.set(agentWorkspacesAtom, workspaces);
+        store.set(agentSessionsAtom, sessions);
+      },
+      (error: unknown) => console.error("[规划中心] 工作区加载失败:", error),
+    );
+  load();
+  window.addEventListener("focus", load);
+  return () => window.removeEventListener("focus", load);
 }

@@ -1,10 +1,11 @@
-import type { PlanningCalendarEvent } from "@riziro/shared/messages";
+import type { Automation, PlanningCalendarEvent } from "@riziro/shared/messages";
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ChevronLeft, ChevronRight, Plus } from "lucide-react";
 import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { remembered } from "../../../lib/remembered";
 import { useAction } from "../../../lib/use-action";
+import { automationsAtom } from "../../../state/automations/automations";
 import { calendarEventsAtom, todosAtom } from "../../../state/planning/planning-lists";
 import { addDays, todayAtom } from "../../../state/planning/today";
 import { Button } from "../../../ui/button";
@@ -21,6 +22,7 @@ import { CalendarEventEditor } from "./event-editor";
 import { CalendarMonthGrid } from "./month-grid";
 import { CalendarWeekView } from "./week-view";
 
+const noAutomations: readonly Automation[] = [];
 type CalendarView = "month" | "week";
 const viewAtom = remembered<CalendarView>(
   "riziro-calendar-view",
@@ -33,6 +35,7 @@ export function CalendarSection({ isStandalone }: { isStandalone: boolean }) {
   const events = useAtomValue(calendarEventsAtom);
   const setEvents = useSetAtom(calendarEventsAtom);
   const todos = useAtomValue(todosAtom);
+  const automations = useAtomValue(automationsAtom) ?? noAutomations;
   const today = useAtomValue(todayAtom);
   const [view, setView] = useAtom(viewAtom);
   /** A day of the month or week that is shown. */
@@ -54,7 +57,7 @@ export function CalendarSection({ isStandalone }: { isStandalone: boolean }) {
   const weekStart = startOfWeek(shownDay);
   const move = (count: number) =>
     setShownDay(view === "month" ? addMonths(shownDay, count) : addDays(weekStart, count * 7));
-  const grid = { today, events, todos, onSelectEvent: setEventId, onSelectTodo: setTodoId };
+  const grid = { today, events, todos, automations, onSelectEvent: setEventId, onSelectTodo: setTodoId };
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-3 pb-4">
       <div className="flex flex-wrap items-center gap-2">

@@ -1,6 +1,8 @@
-import type { PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
+import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
 import { memo, useMemo } from "react";
 import { daysOfMonth, weekdayNames } from "../../../ui/month-days";
+import { AutomationCalendarChip } from "./automation-chip";
+import { automationsByDay, type AutomationDay } from "./automation-days";
 import { contentsByDay, type DayContents } from "./calendar-days";
 import { EventCalendarChip, TodoCalendarChip } from "./chips";
 
@@ -13,14 +15,16 @@ interface CalendarMonthGridProps {
   today: number;
   events: readonly PlanningCalendarEvent[];
   todos: readonly PlanningTodo[];
+  automations: readonly Automation[];
   onSelectEvent(id: string): void;
   onSelectTodo(id: string): void;
   onOpenDay(day: number): void;
 }
 
-export function CalendarMonthGrid({ month, today, events, todos, ...deeds }: CalendarMonthGridProps) {
+export function CalendarMonthGrid({ month, today, events, todos, automations, ...deeds }: CalendarMonthGridProps) {
   const { cells, firstDay, lastDay } = useMemo(() => daysOfMonth(month), [month]);
   const contents = useMemo(() => contentsByDay(events, todos, firstDay, lastDay), [events, todos, firstDay, lastDay]);
+  const runs = useMemo(() => automationsByDay(automations, firstDay, lastDay), [automations, firstDay, lastDay]);
   return (
     <div role="grid" aria-label="月历" className="flex min-h-0 flex-1 flex-col rounded-lg border border-border">
       <div role="row" className="grid shrink-0 grid-cols-7 border-b border-border text-caption text-muted-foreground">
@@ -38,7 +42,14 @@ export function CalendarMonthGrid({ month, today, events, todos, ...deeds }: Cal
           day === null ? (
             <span key={place} className="border-r border-b border-border bg-foreground/2 nth-[7n]:border-r-0" />
           ) : (
-            <DayCell key={day} day={day} isToday={day === today} contents={contents.get(day)} {...deeds} />
+            <DayCell
+              key={day}
+              day={day}
+              isToday={day === today}
+              contents={contents.get(day)}
+              runs={runs.get(day)}
+              {...deeds}
+            />
           ),
         )}
       </div>
@@ -50,12 +61,14 @@ interface DayCellProps extends Pick<CalendarMonthGridProps, "onSelectEvent" | "o
   day: number;
   isToday: boolean;
   contents: DayContents | undefined;
+  runs: readonly AutomationDay[] | undefined;
 }
 
 const DayCell = memo(function DayCell({
   day,
   isToday,
   contents,
+  runs,
   onSelectEvent,
   onSelectTodo,
   onOpenDay,
@@ -82,6 +95,14 @@ const DayCell = memo(function DayCell({
         ))}
         {todos.slice(0, MOST_CHIPS).map((todo) => (
           <TodoCalendarChip key={todo.id} todo={todo} onSelect={onSelectTodo} className="shrink-0" />
+        ))}
+        {runs?.slice(0, MOST_CHIPS).map(({ automation, times }) => (
+          <AutomationCalendarChip
+            key={automation.id}
+            automation={automation}
+            count={times.length}
+            className="shrink-0"
+          />
         ))}
         {hidden > 0 && <span className="px-1 text-caption text-muted-foreground">还有 {hidden} 项</span>}
       </div>

@@ -1,5 +1,6 @@
 import { memo, type CSSProperties } from "react";
 import { clockTime } from "../plan-date";
+import { AutomationCalendarChip } from "./automation-chip";
 import { EventCalendarChip, TodoCalendarChip } from "./chips";
 import type { TimedSegment } from "./timed-lanes";
 import type { MinuteSelection, useDragToCreate } from "./use-drag-to-create";
@@ -98,6 +99,10 @@ const DaySegments = memo(function DaySegments({
   return contents.timedSegments.map((segment) => {
     const { item, start, end } = segment;
     const { style, height } = placeOf(segment, contents.day);
+    if (item.kind === "automation") {
+      const { id, automation, count } = item;
+      return <AutomationCalendarChip key={id} {...{ automation, count, style }} className="absolute" />;
+    }
     if (item.kind === "todo") {
       return (
         <TodoCalendarChip

@@ -1,4 +1,4 @@
-import type { PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
+import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { addDays, minuteAtom } from "../../../state/planning/today";
@@ -14,6 +14,7 @@ interface WeekViewProps {
   today: number;
   events: readonly PlanningCalendarEvent[];
   todos: readonly PlanningTodo[];
+  automations: readonly Automation[];
   onWeek(weekStart: number): void;
   onCreate(start: number, end: number): void;
   /** The new event has been made, or not: the span that was dragged is let go. */
@@ -24,14 +25,15 @@ interface WeekViewProps {
 
 /** The week, and those before and after it beside it, to be pushed into view. */
 export function CalendarWeekView(props: WeekViewProps) {
-  const { weekStart, today, events, todos, onWeek, onCreate, isCreating, onSelectEvent, onSelectTodo } = props;
+  const { weekStart, today, events, todos, automations, onWeek, onCreate, isCreating, onSelectEvent, onSelectTodo } =
+    props;
   const scroller = useRef<HTMLDivElement>(null);
   const heads = useRef<HTMLDivElement>(null);
   const room = useRef<HTMLDivElement>(null);
   const currentMinute = (useAtomValue(minuteAtom) - today) / MINUTE_MS;
   const weeks = useMemo(
-    () => [-7, 0, 7].map((offset) => buildWeekModel(addDays(weekStart, offset), events, todos)),
-    [weekStart, events, todos],
+    () => [-7, 0, 7].map((offset) => buildWeekModel(addDays(weekStart, offset), events, todos, automations)),
+    [weekStart, events, todos, automations],
   );
   const drag = useDragToCreate(HOUR_HEIGHT, ({ day, startMinute, endMinute }) => {
     const at = (minute: number) => new Date(day).setHours(0, minute, 0, 0);

@@ -1,0 +1,21 @@
+import type { Automation } from "@riziro/shared/messages";
+import { atom } from "jotai";
+import { desktopAPI } from "../../lib/desktop-api";
+import { followHost } from "../../lib/follow-host";
+import type { Store } from "../core-target/core-target-atoms";
+
+/** In the order in which they were made; null until they have been read. */
+export const automationsAtom = atom<readonly Automation[] | null>(null);
+
+/** Keeps them as the host has them; returns the end of it. */
+export function followAutomations(store: Store): () => void {
+  return followHost<Automation[]>({
+    name: "定时任务",
+    load: () => desktopAPI.listAutomations(),
+    subscribe: (_, reload) => desktopAPI.onAutomationChanged(reload),
+    take: (automations) => store.set(automationsAtom, automations),
+  });
+}
+
+/** What is edited: a stored automation by its id, or a new one. */
+export const automationEditorAtom = atom<{ id: string } | { newName: string } | null>(null);

@@ -1,0 +1,83 @@
+import type { Automation } from "@riziro/shared/messages";
+import { Pause, Play, Power, Trash2 } from "lucide-react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { useAction } from "../../../lib/use-action";
+import { Badge } from "../../../ui/badge";
+import { IconButton } from "../../../ui/icon-button";
+import { Tooltip } from "../../../ui/tooltip";
+import { summarizeAutomationSchedule } from "./schedule-text";
+
+interface AutomationRowProps {
+  automation: Automation;
+  presetName: string | undefined;
+  onEdit(): void;
+  onDelete(): void;
+}
+
+const PROMPT_LENGTH = 60;
+
+export function AutomationRow({ automation, presetName, onEdit, onDelete }: AutomationRowProps) {
+  const { id, name, prompt, active, channelId, workspaceId, consecutiveFailures = 0 } = automation;
+  const { summary, detail } = summarizeAutomationSchedule(automation);
+  function isReady(): boolean {
+    if (channelId && workspaceId) return true;
+    toast.error("请先为该任务配置模型与工作区");
+    onEdit();
+    return false;
+  }
+  const run = useAction("运行失败", async () => {
+    if (!isReady()) return;
+    await desktopAPI.runAutomationNow(id);
+    toast.success(`已开始运行「${name}」`, { description: "本次任务会创建新的 Agent 会话，可在左侧会话列表查看" });
+  });
+  const toggle = useAction("操作失败", async () => {
+    if (!active && !isReady()) return;
+    await desktopAPI.toggleAutomation(id, !active);
+    toast.success(active ? "已暂停" : "已启用");
+  });
+  return (
+    <li className="group relative flex items-center gap-3 rounded-md px-3 py-2.5 transition-colors hover:bg-hover">
+      <div className="flex min-w-0 flex-1 flex-col gap-0.5">
+        <span className="flex items-center gap-1.5">
+          <button
+            type="button"
+            onClick={onEdit}
+            className="min-w-0 truncate text-left text-body font-medium after:absolute after:inset-0 after:rounded-md"
+          >
+            {name}
+          </button>
+          {presetName && <Badge>{presetName}</Badge>}
+          {consecutiveFailures > 0 && <Badge tone="danger">最近失败</Badge>}
+        </span>
+        <span className="truncate text-caption text-muted-foreground">
+          {prompt.length > PROMPT_LENGTH ? `${prompt.slice(0, PROMPT_LENGTH)}…` : prompt}
+        </span>
+      </div>
+      <Tooltip text={active ? detail : undefined}>
+        <span className="z-10 text-caption text-muted-foreground tabular-nums group-focus-within:hidden group-hover:hidden">
+          {active ? summary : "已暂停"}
+        </span>
+      </Tooltip>
+      <span className="z-10 hidden gap-1 group-focus-within:flex group-hover:flex">
+        <IconButton
+          label={`立即运行 ${name}`}
+          tooltip="立即运行一次"
+          icon={<Play />}
+          isBusy={run.isBusy}
+          onClick={() => run.run()}
+        />
+        <IconButton label={`删除 ${name}`} tooltip="删除任务" tone="danger" icon={<Trash2 />} onClick={onDelete} />
+      </span>
+      <span className="z-10">
+        <IconButton
+          label={`${active ? "暂停" : "启用"} ${name}`}
+          tooltip={active ? "暂停任务：从当前开始不再继续后续自动处理" : "启用任务"}
+          icon={active ? <Pause /> : <Power />}
+          isBusy={toggle.isBusy}
+          onClick={() => toggle.run()}
+        />
+      </span>
+    </li>
+  );
+}

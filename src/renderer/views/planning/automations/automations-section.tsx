@@ -1,0 +1,165 @@
+import type { Automation, AutomationRecommendation } from "@riziro/shared/messages";
+import { useAtom, useAtomValue } from "jotai";
+import { CalendarClock, Plus } from "lucide-react";
+import { useState } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { useAction } from "../../../lib/use-action";
+import { useHostData } from "../../../lib/use-host-data";
+import { agentWorkspacesAtom } from "../../../state/agents";
+import { automationEditorAtom, automationsAtom } from "../../../state/automations/automations";
+import { Badge } from "../../../ui/badge";
+import { Button } from "../../../ui/button";
+import { Confirmation } from "../../../ui/confirmation";
+import { EmptyState } from "../../../ui/empty-state";
+import { AutomationFormView } from "./editor/automation-form";
+import { AutomationRow } from "./automation-row";
+import { nextAutomationName } from "./next-name";
+
+/** What agents do on their own, and when. */
+export function AutomationsSection({ isStandalone }: { isStandalone: boolean }) {
+  const automations = useAtomValue(automationsAtom);
+  const [editor, setEditor] = useAtom(automationEditorAtom);
+  const [deleted, setDeleted] = useState<Automation | null>(null);
+  const presetNames = usePresetNames(automations ?? []);
+  const remove = useAction("删除失败", async ({ id }: Automation) => {
+    await desktopAPI.deleteAutomation(id);
+    toast.success("已删除");
+    setDeleted(null);
+  });
+  if (editor) return <AutomationFormView isStandalone={isStandalone} />;
+
+  const create = () => setEditor({ newName: nextAutomationName(automations ?? []) });
+  const listOf = (title: string, active: boolean) => {
+    const members = automations?.filter((automation) => automation.active === active) ?? [];
+    return (
+      members.length > 0 && (
+        <section className="flex flex-col gap-1">
+          <h2 className="px-3 text-caption text-muted-foreground">{title}</h2>
+          <ul aria-label={title} className="flex flex-col">
+            {members.map((automation) => (
+              <AutomationRow
+                key={automation.id}
+                automation={automation}
+                presetName={presetNames.get(automation.presetId ?? "")}
+                onEdit={() => setEditor({ id: automation.id })}
+                onDelete={() => setDeleted(automation)}
+              />
+            ))}
+          </ul>
+        </section>
+      )
+    );
+  };
+  return (
+    <div className="-mx-3 flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto pb-8">
+      <div className="flex flex-wrap items-center gap-3 px-3">
+        <p className="min-w-0 flex-1 text-control text-muted-foreground">
+          到点由 Agent 自动完成，并拥有全部权限：它不会停下来问你，请只交给它你放心的事。
+        </p>
+        <Button kind="primary" icon={<Plus />} data-planning-primary-action="automations" onClick={create}>
+          新建定时任务
+        </Button>
+      </div>
+      <Recommendations onInspect={(id) => setEditor({ id })} />
+      {automations?.length === 0 && (
+        <EmptyState
+          icon={<CalendarClock />}
+          title="还没有定时任务"
+          description="例如：每个工作日九点汇总新文件。也可以在会话里让 Agent 替你建立。"
+          action={<Button onClick={create}>新建定时任务</Button>}
+        />
+      )}
+      {listOf("启用中", true)}
+      {listOf("已暂停", false)}
+      {deleted && (
+        <Confirmation
+          isOpen
+          title={`确定要删除定时任务「${deleted.name}」吗？`}
+          description="之后不再运行。它建立的会话会保留。"
+          confirmLabel="删除"
+          tone="danger"
+          isBusy={remove.isBusy}
+          onConfirm={() => remove.run(deleted)}
+          onCancel={() => setDeleted(null)}
+        />
+      )}
+    </div>
+  );
+}
+
+const loadRecommendations = () => desktopAPI.refreshRecommendations();
+
+function Recommendations({ onInspect }: { onInspect(automationId: string): void }) {
+  const { value, reload } = useHostData("定时任务推荐", loadRecommendations);
+  const automations = useAtomValue(automationsAtom);
+  const answer = useAction(
+    "处理建议失败",
+    async ({ id, action }: AutomationRecommendation, status: "accepted" | "dismissed") => {
+      await desktopAPI.respondToRecommendation({ id, status });
+      reload();
+      if (status === "dismissed") toast.success("已忽略这条建议");
+      else if (automations?.some((automation) => automation.id === action.automationId)) onInspect(action.automationId);
+    },
+  );
+  if (!value?.length) return null;
+  return (
+    <section className="flex flex-col gap-2 px-3">
+      <h2 className="flex items-center gap-1.5 text-caption text-muted-foreground">
+        建议 <Badge>{value.length}</Badge>
+      </h2>
+      {value.map((recommendation) => (
+        <article key={recommendation.id} className="flex flex-col gap-2 rounded-lg border border-border p-3">
+          <header className="flex items-baseline gap-2">
+            <h3 className="min-w-0 flex-1 text-body font-medium">{recommendation.title}</h3>
+            <span className="text-caption text-muted-foreground tabular-nums">
+              {Math.round(recommendation.confidence * 100)}%
+            </span>
+          </header>
+          <p className="text-control text-muted-foreground">{recommendation.reason}</p>
+          <ul className="text-caption text-muted-foreground">
+            {recommendation.evidence.map(({ label, detail }) => (
+              <li key={label}>
+                {label}：{detail}
+              </li>
+            ))}
+          </ul>
+          <div className="flex gap-2">
+            <Button size="small" isBusy={answer.isBusy} onClick={() => answer.run(recommendation, "accepted")}>
+              检查任务
+            </Button>
+            <Button size="small" kind="quiet" onClick={() => answer.run(recommendation, "dismissed")}>
+              不再建议
+            </Button>
+          </div>
+        </article>
+      ))}
+    </section>
+  );
+}
+
+function usePresetNames(automations: readonly Automation[]): ReadonlyMap<string, string> {
+  const workspaces = useAtomValue(agentWorkspacesAtom);
+  const wanted = new Set(automations.flatMap(({ presetId, workspaceId = "" }) => (presetId ? [workspaceId] : [])));
+  const slugs = workspaces.flatMap(({ id, slug }) => (wanted.has(id) ? [slug] : [])).join("\n");
+  const [load, setLoad] = useState(() => ({ slugs: "", run: async () => new Map<string, string>() }));
+  if (load.slugs !== slugs) {
+    setLoad({
+      slugs,
+      async run() {
+        const lists = await Promise.allSettled(
+          slugs
+            .split("\n")
+            .filter(Boolean)
+            .map((slug) => desktopAPI.listAgentPresets(slug)),
+        );
+        return new Map(
+          lists.flatMap((list) =>
+            list.status === "fulfilled" ? list.value.map(({ id, name }) => [id, name] as const) : [],
+          ),
+        );
+      },
+    });
+  }
+  return useHostData("预设名称", load.run).value ?? new Map<string, string>();
+}

@@ -1,0 +1,178 @@
+import type { Automation } from "@riziro/shared/messages";
+import { useAtomValue, useSetAtom, useStore } from "jotai";
+import { ArrowLeft, Play } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../../lib/desktop-api";
+import { failureText } from "../../../../lib/failure-text";
+import { useAction } from "../../../../lib/use-action";
+import { MarkdownRichEditor } from "../../../../markdown-editor";
+import { agentDefaultsAtom, currentWorkspaceIdAtom } from "../../../../state/agents";
+import { automationEditorAtom, automationsAtom } from "../../../../state/automations/automations";
+import { Button } from "../../../../ui/button";
+import { Field } from "../../../../ui/field";
+import { Switch } from "../../../../ui/switch";
+import { TextField } from "../../../../ui/text-field";
+import { PendingTriggerList, RunHistory } from "./automation-runs";
+import {
+  automationDraftSnapshot,
+  buildAutomationCreateInput,
+  buildAutomationUpdateInput,
+  missingParts,
+  newAutomationDraft,
+  normalizeAutomationDraft,
+  type AutomationDraft,
+} from "./draft";
+import { ExecutionFields } from "./execution-fields";
+import { AutomationSaveStatus, type SaveState } from "./save-status";
+import { ScheduleFields } from "./schedule-fields";
+
+const SAVE_DELAY_MS = 800;
+const FRESH_MS = 2000;
+
+/** One automation. What is changed is saved by itself as soon as the automation is whole. */
+export function AutomationFormView({ isStandalone }: { isStandalone: boolean }) {
+  const editor = useAtomValue(automationEditorAtom);
+  const automations = useAtomValue(automationsAtom);
+  const store = useStore();
+  if (!editor || !automations) return null;
+  const stored = "id" in editor ? automations.find(({ id }) => id === editor.id) : undefined;
+  const { runtime: agentRuntime, channelId, modelId } = store.get(agentDefaultsAtom) ?? {};
+  const usual = {
+    ...(channelId && { agentRuntime, channelId, modelId }),
+    workspaceId: store.get(currentWorkspaceIdAtom) ?? "",
+  };
+  const draft = stored
+    ? normalizeAutomationDraft(stored)
+    : newAutomationDraft("newName" in editor ? editor.newName : "", usual);
+  return <AutomationForm key={"id" in editor ? editor.id : "new"} initial={draft} isStandalone={isStandalone} />;
+}
+
+function AutomationForm({ initial, isStandalone }: { initial: AutomationDraft; isStandalone: boolean }) {
+  const close = useSetAtom(automationEditorAtom);
+  const [draft, setDraft] = useState(initial);
+  const [saved, setSaved] = useState(() => automationDraftSnapshot(initial));
+  const [failed, setFailed] = useState<string | null>(null);
+  const [isSaving, setIsSaving] = useState(false);
+  const [isFresh, setIsFresh] = useState(false);
+  const automation = useAtomValue(automationsAtom)?.find(({ id }) => id === draft.id);
+  const change = (part: Partial<AutomationDraft>) => setDraft((now) => ({ ...now, ...part }));
+  const snapshot = automationDraftSnapshot(draft);
+  const missing = missingParts(draft);
+  const isChanged = snapshot !== saved || !draft.id;
+  const latest = useRef(draft);
+  useEffect(() => void (latest.current = draft));
+
+  /** Answers the automation's id. */
+  async function save(): Promise<string | undefined> {
+    const current = latest.current;
+    const asSent = automationDraftSnapshot(current);
+    setIsSaving(true);
+    try {
+      const stored: Automation | null = current.id
+        ? await desktopAPI.updateAutomation(buildAutomationUpdateInput(current, current.id))
+        : await desktopAPI.createAutomation(buildAutomationCreateInput(current));
+      if (!stored) throw new Error("定时任务已不存在");
+      change({ id: stored.id });
+      setSaved(automationDraftSnapshot({ ...current, id: stored.id }));
+      setFailed(null);
+      setIsFresh(true);
+      return stored.id;
+    } catch (error) {
+      setFailed(asSent);
+      toast.error("保存失败", { description: failureText(error) });
+      return undefined;
+    } finally {
+      setIsSaving(false);
+    }
+  }
+  const canSave = isChanged && !isSaving && missing.length === 0 && snapshot !== failed;
+  const saveNow = useRef(save);
+  useEffect(() => void (saveNow.current = save));
+  useEffect(() => {
+    if (!canSave) return;
+    const timer = setTimeout(() => void saveNow.current(), SAVE_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [canSave, snapshot]);
+  useEffect(() => {
+    if (!isFresh) return;
+    const timer = setTimeout(() => setIsFresh(false), FRESH_MS);
+    return () => clearTimeout(timer);
+  }, [isFresh]);
+
+  const run = useAction("立即运行失败", async () => {
+    if (missing.length > 0) return void toast.error(`请先补全：${missing.join("、")}`);
+    const id = isChanged ? await save() : draft.id;
+    if (!id) throw new Error("任务尚未创建");
+    await desktopAPI.runAutomationNow(id);
+    toast.success("已开始运行定时任务", {
+      description: draft.bindToSession
+        ? "任务将在指定会话中执行，忙碌时会排队。"
+        : "本次任务会创建新的 Agent 会话，可在左侧会话列表查看",
+    });
+  });
+  async function leave(): Promise<void> {
+    if (canSave && !(await save())) return;
+    close(null);
+  }
+  const state: SaveState = isSaving
+    ? "saving"
+    : failed === snapshot
+      ? "error"
+      : isChanged
+        ? "dirty"
+        : isFresh
+          ? "saved"
+          : "idle";
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      <header className="flex flex-wrap items-center gap-3 pb-3">
+        <Button kind="quiet" icon={<ArrowLeft />} onClick={() => void leave()}>
+          定时任务
+        </Button>
+        <AutomationSaveStatus state={state} wasSaved={draft.id !== undefined} />
+        {missing.length > 0 && (
+          <span className="text-caption text-muted-foreground">请先补全：{missing.join("、")}</span>
+        )}
+        <span className="ml-auto flex items-center gap-3">
+          <label className="flex items-center gap-2 text-control">
+            {draft.active ? "启用" : "暂停"}
+            <Switch aria-label="启用" checked={draft.active} onChange={(active) => change({ active })} />
+          </label>
+          <Button icon={<Play />} isBusy={run.isBusy} onClick={() => run.run()}>
+            立即运行
+          </Button>
+        </span>
+      </header>
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        <div className="mx-auto flex max-w-180 flex-col gap-6 pb-10">
+          <TextField label="任务名称" maxLength={200} value={draft.name} onChange={(name) => change({ name })} />
+          <Field label="任务描述" description="写给 Agent：做什么，结果放在哪里。">
+            {() => (
+              <div className="h-60 overflow-hidden rounded-md border border-line">
+                <MarkdownRichEditor
+                  value={draft.prompt}
+                  editing
+                  label="任务描述"
+                  placeholder="例如：汇总 reports 文件夹里今天新增的文件，写成一页摘要，存到 summaries。"
+                  onChange={(prompt) => change({ prompt })}
+                />
+              </div>
+            )}
+          </Field>
+          <ScheduleFields draft={draft} onChange={change} />
+          <ExecutionFields draft={draft} onChange={change} />
+          <p className="text-caption text-muted-foreground">
+            任务运行时没有人在旁边，所以 Agent 拥有全部权限，不会停下来询问。
+          </p>
+          {automation && (
+            <>
+              <PendingTriggerList triggers={automation.pendingTriggers ?? []} isStandalone={isStandalone} />
+              <RunHistory runs={automation.runHistory} isStandalone={isStandalone} />
+            </>
+          )}
+        </div>
+      </div>
+    </div>
+  );
+}

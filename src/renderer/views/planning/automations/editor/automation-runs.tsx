@@ -1,0 +1,95 @@
+import type { Automation, AutomationTrigger } from "@riziro/shared/messages";
+import { useStore } from "jotai";
+import { activeMainViewAtom, openSession } from "../../../../state";
+import { agentSessionsByIdAtom } from "../../../../state/agents";
+import { Badge } from "../../../../ui/badge";
+import { Button } from "../../../../ui/button";
+import { monthDayTime } from "../../plan-date";
+
+const states: Partial<
+  Record<AutomationTrigger["status"], { label: string; description: string; isWarning?: boolean }>
+> = {
+  queued: { label: "排队中", description: "等待可用会话与执行权，任务将保留在队列中。" },
+  blocked: { label: "受阻", description: "暂时无法执行，请检查任务配置与目标会话。", isWarning: true },
+  running: { label: "执行中", description: "正在执行，结束后记录结果。" },
+  interrupted: { label: "已中断", description: "上次执行已中断，为避免重复执行，未自动重放。", isWarning: true },
+};
+
+export function PendingTriggerList({
+  triggers,
+  isStandalone,
+}: {
+  triggers: readonly AutomationTrigger[];
+  isStandalone: boolean;
+}) {
+  if (triggers.length === 0) return null;
+  return (
+    <section aria-label="待执行与异常" className="flex flex-col gap-2">
+      <h3 className="flex items-baseline gap-2 text-control font-medium">
+        待执行与异常 <span className="text-caption font-normal text-muted-foreground">{triggers.length} 条</span>
+      </h3>
+      <ul className="flex flex-col gap-2">
+        {triggers.map(({ triggerId, status, scheduledAt, error, targetSessionId, boundSessionId }) => {
+          const state = states[status];
+          const sessionId = targetSessionId ?? boundSessionId;
+          return (
+            <li key={triggerId} className="flex flex-wrap items-center gap-2 text-control">
+              <Badge tone={state?.isWarning ? "warning" : "neutral"}>{state?.label ?? status}</Badge>
+              <time dateTime={new Date(scheduledAt).toISOString()} className="tabular-nums">
+                {monthDayTime(scheduledAt)}
+              </time>
+              <span className="min-w-0 flex-1 text-caption wrap-anywhere text-muted-foreground">
+                {error ?? state?.description}
+              </span>
+              {sessionId && !isStandalone && <OpenSession sessionId={sessionId}>查看目标会话</OpenSession>}
+            </li>
+          );
+        })}
+      </ul>
+    </section>
+  );
+}
+
+export function RunHistory({ runs, isStandalone }: { runs: Automation["runHistory"]; isStandalone: boolean }) {
+  return (
+    <section aria-label="运行记录" className="flex flex-col gap-2">
+      <h3 className="text-control font-medium">运行记录</h3>
+      {runs.length === 0 && <p className="text-caption text-muted-foreground">还没有运行过</p>}
+      <ul className="flex flex-col gap-2">
+        {runs.map(({ runAt, status, durationMs, error, sessionId, triggerId }) => (
+          <li key={`${triggerId}${runAt}`} className="flex flex-wrap items-center gap-2 text-control">
+            <Badge tone={status === "success" ? "success" : status === "error" ? "danger" : "neutral"}>
+              {status === "success" ? "成功" : status === "error" ? "失败" : "跳过"}
+            </Badge>
+            <time dateTime={new Date(runAt).toISOString()} className="tabular-nums">
+              {monthDayTime(runAt)}
+            </time>
+            <span className="min-w-0 flex-1 text-caption wrap-anywhere text-muted-foreground">
+              {error ?? `用时 ${durationText(durationMs)}`}
+            </span>
+            {sessionId && !isStandalone && <OpenSession sessionId={sessionId}>查看会话</OpenSession>}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+function durationText(milliseconds: number): string {
+  const seconds = Math.round(milliseconds / 1000);
+  return seconds < 60 ? `${seconds} 秒` : `${Math.floor(seconds / 60)} 分 ${seconds % 60} 秒`;
+}
+
+function OpenSession({ sessionId, children }: { sessionId: string; children: string }) {
+  const store = useStore();
+  function open(): void {
+    const title = store.get(agentSessionsByIdAtom).get(sessionId)?.title ?? "Agent 会话";
+    store.set(activeMainViewAtom, "conversations");
+    void openSession(store, { type: "agent", sessionId, title });
+  }
+  return (
+    <Button size="small" kind="quiet" onClick={open}>
+      {children}
+    </Button>
+  );
+}

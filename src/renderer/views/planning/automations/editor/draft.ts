@@ -1,0 +1,82 @@
+import type { Automation, AutomationCreateInput, AutomationUpdate } from "@riziro/shared/messages";
+
+/** An automation as its form has it. Empty texts stand for what is not chosen. */
+export interface AutomationDraft extends Pick<Automation, "name" | "prompt" | "scheduleType" | "active"> {
+  /** Absent while it is new. */
+  id?: string;
+  intervalMinutes: number;
+  timeOfDay: string[];
+  dayOfWeek: number[];
+  dayOfMonth: number[];
+  scheduledAt?: number;
+  channelId: string;
+  modelId: string;
+  agentRuntime: "claude" | "pi";
+  workspaceId: string;
+  presetId: string;
+  sessionMode: "daily" | "reuse";
+  bindToSession: boolean;
+  boundSessionId: string;
+}
+
+export const newAutomationDraft = (
+  name: string,
+  usual: Partial<Pick<AutomationDraft, "channelId" | "modelId" | "agentRuntime" | "workspaceId">>,
+): AutomationDraft => ({
+  ...{ name, prompt: "", scheduleType: "daily", active: true, intervalMinutes: 60, timeOfDay: ["09:00"] },
+  ...{ dayOfWeek: [1], dayOfMonth: [1], channelId: "", modelId: "", agentRuntime: "pi", workspaceId: "" },
+  ...{ presetId: "", sessionMode: "daily", bindToSession: false, boundSessionId: "" },
+  ...usual,
+});
+
+const orUsual = <Value>(list: Value[] | undefined, usual: Value) => (list?.length ? list : [usual]);
+
+export function normalizeAutomationDraft(automation: Automation): AutomationDraft {
+  const { id, name, prompt, scheduleType, active, scheduledAt, boundSessionId = "" } = automation;
+  const { channelId = "", modelId = "", agentRuntime = "pi", workspaceId = "", presetId = "" } = automation;
+  return {
+    ...{ id, name, prompt, scheduleType, active, scheduledAt, channelId, modelId, agentRuntime, workspaceId, presetId },
+    intervalMinutes: automation.intervalMinutes ?? 60,
+    timeOfDay: orUsual(automation.timeOfDay, "09:00"),
+    dayOfWeek: orUsual(automation.dayOfWeek, 1),
+    dayOfMonth: orUsual(automation.dayOfMonth, 1),
+    sessionMode: automation.sessionMode ?? "daily",
+    bindToSession: boundSessionId !== "",
+    boundSessionId,
+  };
+}
+
+export function missingParts({
+  name,
+  prompt,
+  channelId,
+  workspaceId,
+  bindToSession,
+  boundSessionId,
+}: AutomationDraft): string[] {
+  return [
+    !name.trim() && "任务名称",
+    !prompt.trim() && "任务描述",
+    !channelId && "模型",
+    !workspaceId && "工作区",
+    bindToSession && !boundSessionId && "目标会话",
+  ].filter((part) => part !== false);
+}
+
+/** Blanks around the texts are no change. */
+export const automationDraftSnapshot = ({ name, prompt, ...draft }: AutomationDraft) =>
+  JSON.stringify({ ...draft, name: name.trim(), prompt: prompt.trim() });
+
+function inputOf({ id: _, bindToSession, boundSessionId, name, prompt, scheduledAt, ...draft }: AutomationDraft) {
+  return {
+    ...draft,
+    ...{ name: name.trim(), prompt: prompt.trim(), boundSessionId: bindToSession ? boundSessionId : "" },
+    ...(draft.scheduleType === "once" && { scheduledAt }),
+  };
+}
+
+export const buildAutomationCreateInput = (draft: AutomationDraft): AutomationCreateInput => inputOf(draft);
+export const buildAutomationUpdateInput = (draft: AutomationDraft, id: string): AutomationUpdate => ({
+  ...inputOf(draft),
+  id,
+});

@@ -1,0 +1,122 @@
+import { agentRuntimeLabel, type AgentRuntime } from "@riziro/shared/sessions";
+import { useAtomValue } from "jotai";
+import { useCallback } from "react";
+import { desktopAPI } from "../../../../lib/desktop-api";
+import { useHostData } from "../../../../lib/use-host-data";
+import { agentSessionsAtom, agentWorkspacesAtom } from "../../../../state/agents";
+import { servedRuntimes } from "../../../../state/channels/agent-use";
+import { channelsAtom } from "../../../../state/channels/channel-list";
+import { Checkbox } from "../../../../ui/checkbox";
+import { Select } from "../../../../ui/select";
+import type { AutomationDraft } from "./draft";
+
+interface ExecutionFieldsProps {
+  draft: AutomationDraft;
+  onChange(part: Partial<AutomationDraft>): void;
+}
+
+const runtimes: readonly AgentRuntime[] = ["pi", "claude"];
+const keyOf = (channelId: string, modelId: string) => JSON.stringify([channelId, modelId]);
+
+/** With what, where and as whom the agent works. */
+export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
+  const { channelId, modelId, agentRuntime, workspaceId, presetId, sessionMode, bindToSession, boundSessionId } = draft;
+  const channels = useAtomValue(channelsAtom) ?? [];
+  const workspaces = useAtomValue(agentWorkspacesAtom).filter(({ archived }) => !archived);
+  const sessions = useAtomValue(agentSessionsAtom).filter(
+    (session) => session.workspaceId === workspaceId && !session.archived && !session.draft,
+  );
+  const models = channels.flatMap((channel) =>
+    channel.enabled && servedRuntimes(channel).includes(agentRuntime)
+      ? channel.models.flatMap(({ id, name, enabled }) =>
+          enabled ? [{ value: keyOf(channel.id, id), label: name || id, description: channel.name }] : [],
+        )
+      : [],
+  );
+  const slug = workspaces.find(({ id }) => id === workspaceId)?.slug ?? "";
+  return (
+    <div className="grid gap-4 sm:grid-cols-2">
+      <Select
+        label="模型"
+        placeholder="选择模型"
+        options={models}
+        value={channelId ? keyOf(channelId, modelId) : null}
+        onChange={(key) => {
+          const [chosenChannel = "", chosenModel = ""] = JSON.parse(key) as string[];
+          onChange({ channelId: chosenChannel, modelId: chosenModel });
+        }}
+      />
+      <Select<AgentRuntime>
+        label="引擎"
+        options={runtimes.map((value) => ({ value, label: agentRuntimeLabel(value) }))}
+        value={agentRuntime}
+        onChange={(next) => {
+          const channel = channels.find(({ id }) => id === channelId);
+          const isServed = channel && servedRuntimes(channel).includes(next);
+          onChange({ agentRuntime: next, ...(!isServed && { channelId: "", modelId: "" }) });
+        }}
+      />
+      <Select
+        label="工作区"
+        placeholder="选择工作区"
+        options={workspaces.map(({ id, name }) => ({ value: id, label: name }))}
+        value={workspaceId || null}
+        onChange={(next) => onChange({ workspaceId: next, presetId: "", boundSessionId: "" })}
+      />
+      <PresetSelect workspaceSlug={slug} value={presetId} onChange={(next) => onChange({ presetId: next })} />
+      <div className="flex flex-col gap-3 sm:col-span-2">
+        <Checkbox
+          label="固定在一个会话里运行"
+          description="它每次都接着那个会话做；会话忙时排队。"
+          checked={bindToSession}
+          onChange={(checked) => onChange({ bindToSession: checked })}
+        />
+        {bindToSession ? (
+          <Select
+            label="目标会话"
+            placeholder="选择会话"
+            options={sessions.map(({ id, title }) => ({ value: id, label: title }))}
+            value={boundSessionId || null}
+            onChange={(next) => onChange({ boundSessionId: next })}
+          />
+        ) : (
+          <Select<AutomationDraft["sessionMode"]>
+            label="会话"
+            options={[
+              { value: "daily", label: "每天一个新会话" },
+              { value: "reuse", label: "一直用同一个会话" },
+            ]}
+            value={sessionMode}
+            onChange={(next) => onChange({ sessionMode: next })}
+          />
+        )}
+      </div>
+    </div>
+  );
+}
+
+interface PresetSelectProps {
+  /** Empty while no workspace is chosen. */
+  workspaceSlug: string;
+  value: string;
+  onChange(presetId: string): void;
+}
+
+function PresetSelect({ workspaceSlug, value, onChange }: PresetSelectProps) {
+  const load = useCallback(
+    () => (workspaceSlug ? desktopAPI.listAgentPresets(workspaceSlug) : Promise.resolve([])),
+    [workspaceSlug],
+  );
+  const presets = useHostData("预设", load).value ?? [];
+  return (
+    <Select
+      label="预设"
+      options={[
+        { value: "", label: "工作区的默认预设" },
+        ...presets.map(({ id, name }) => ({ value: id, label: name })),
+      ]}
+      value={value}
+      onChange={onChange}
+    />
+  );
+}

@@ -1,0 +1,139 @@
+import { Plus, X } from "lucide-react";
+import { nameOfWeekday } from "@riziro/shared/automations";
+import { Button } from "../../../../ui/button";
+import { Field } from "../../../../ui/field";
+import { IconButton } from "../../../../ui/icon-button";
+import { NumberField } from "../../../../ui/number-field";
+import { SegmentedChoice } from "../../../../ui/segmented-choice";
+import { TimeField } from "../../../../ui/time-field";
+import { DateFields } from "../../date-fields";
+import type { AutomationDraft } from "./draft";
+
+interface ScheduleFieldsProps {
+  draft: AutomationDraft;
+  onChange(part: Partial<AutomationDraft>): void;
+}
+
+type ScheduleType = AutomationDraft["scheduleType"];
+const repeating: readonly { value: ScheduleType; label: string }[] = [
+  { value: "daily", label: "每天" },
+  { value: "weekly", label: "每周" },
+  { value: "monthly", label: "每月" },
+  { value: "interval", label: "固定间隔" },
+];
+const MOST_TIMES = 10;
+
+export function ScheduleFields({ draft, onChange }: ScheduleFieldsProps) {
+  const { scheduleType, intervalMinutes, dayOfWeek, dayOfMonth, scheduledAt } = draft;
+  // Only agents make tasks that run once; such a one can be changed here like any other.
+  const types = scheduleType === "once" ? [{ value: "once" as const, label: "单次" }, ...repeating] : repeating;
+  return (
+    <div className="flex flex-col gap-4">
+      <SegmentedChoice<ScheduleType>
+        label="频率"
+        options={types}
+        value={scheduleType}
+        onChange={(next) => onChange({ scheduleType: next })}
+      />
+      {scheduleType === "once" && (
+        <Field label="时间">
+          {() => <DateFields label="运行" value={scheduledAt} onChange={(time) => onChange({ scheduledAt: time })} />}
+        </Field>
+      )}
+      {scheduleType === "interval" && (
+        <Field label="间隔">
+          {() => (
+            <NumberField
+              aria-label="间隔"
+              unit="分钟"
+              value={intervalMinutes}
+              least={1}
+              most={525_600}
+              onChange={(minutes) => onChange({ intervalMinutes: minutes })}
+            />
+          )}
+        </Field>
+      )}
+      {scheduleType === "weekly" && (
+        <DayChoice
+          label="星期"
+          days={[1, 2, 3, 4, 5, 6, 0]}
+          name={nameOfWeekday}
+          value={dayOfWeek}
+          onChange={(days) => onChange({ dayOfWeek: days })}
+        />
+      )}
+      {scheduleType === "monthly" && (
+        <DayChoice
+          label="日期（短月落在最后一天）"
+          days={Array.from({ length: 31 }, (_, place) => place + 1)}
+          name={String}
+          value={dayOfMonth}
+          onChange={(days) => onChange({ dayOfMonth: days })}
+        />
+      )}
+      {["daily", "weekly", "monthly"].includes(scheduleType) && <Times {...{ draft, onChange }} />}
+    </div>
+  );
+}
+
+function Times({ draft: { timeOfDay }, onChange }: ScheduleFieldsProps) {
+  const replace = (place: number, ...times: string[]) =>
+    onChange({ timeOfDay: timeOfDay.toSpliced(place, 1, ...times) });
+  return (
+    <Field label="时刻">
+      {() => (
+        <div className="flex flex-wrap items-center gap-2">
+          {timeOfDay.map((time, place) => (
+            <span key={place} className="flex w-26 items-center">
+              <TimeField aria-label={`第 ${place + 1} 个时刻`} value={time} onChange={(next) => replace(place, next)} />
+              {timeOfDay.length > 1 && (
+                <IconButton label={`去掉 ${time}`} size="small" icon={<X />} onClick={() => replace(place)} />
+              )}
+            </span>
+          ))}
+          {timeOfDay.length < MOST_TIMES && (
+            <Button kind="quiet" icon={<Plus />} onClick={() => onChange({ timeOfDay: [...timeOfDay, "18:00"] })}>
+              添加时刻
+            </Button>
+          )}
+        </div>
+      )}
+    </Field>
+  );
+}
+
+interface DayChoiceProps {
+  label: string;
+  days: readonly number[];
+  name(day: number): string;
+  value: readonly number[];
+  onChange(days: number[]): void;
+}
+
+function DayChoice({ label, days, name, value, onChange }: DayChoiceProps) {
+  function toggle(day: number): void {
+    const next = value.includes(day) ? value.filter((each) => each !== day) : [...value, day].sort((a, b) => a - b);
+    // A schedule without a day would never come about.
+    if (next.length > 0) onChange(next);
+  }
+  return (
+    <Field label={label}>
+      {(marks) => (
+        <div role="group" {...marks} className="flex flex-wrap gap-1">
+          {days.map((day) => (
+            <button
+              key={day}
+              type="button"
+              aria-pressed={value.includes(day)}
+              onClick={() => toggle(day)}
+              className="h-8 min-w-8 rounded-md border border-line bg-field px-2 text-control tabular-nums transition-colors hover:bg-field-hover aria-pressed:border-primary aria-pressed:bg-primary-soft aria-pressed:text-primary"
+            >
+              {name(day)}
+            </button>
+          ))}
+        </div>
+      )}
+    </Field>
+  );
+}

@@ -1,0 +1,31 @@
+import { expandAutomationOccurrences } from "@riziro/shared/automations";
+import type { Automation } from "@riziro/shared/messages";
+import { addDays, startOfDay } from "../../../state/planning/today";
+
+export interface AutomationDay {
+  automation: Automation;
+  /** In their order, on this day. */
+  times: number[];
+}
+
+/** When each active automation is to run, by day. */
+export function automationsByDay(
+  automations: readonly Automation[],
+  firstDay: number,
+  lastDay: number,
+): ReadonlyMap<number, AutomationDay[]> {
+  const days = new Map<number, AutomationDay[]>();
+  for (const automation of automations) {
+    if (!automation.active) continue;
+    let last: { day: number; end: number; times: number[] } | undefined;
+    for (const time of expandAutomationOccurrences(automation, firstDay, addDays(lastDay, 1) - 1)) {
+      if (!last || time >= last.end) {
+        const day = startOfDay(time);
+        last = { day, end: addDays(day, 1), times: [] };
+        days.set(day, [...(days.get(day) ?? []), { automation, times: last.times }]);
+      }
+      last.times.push(time);
+    }
+  }
+  return days;
+}
