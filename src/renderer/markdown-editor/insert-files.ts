@@ -1,5 +1,6 @@
 import type { Editor } from "@tiptap/core";
-import type { Node } from "@tiptap/pm/model";
+import { Fragment, type Node } from "@tiptap/pm/model";
+import { TextSelection } from "@tiptap/pm/state";
 import { readDocument } from "./document/read-document";
 
 /** A larger picture would make every save of the text slow. */
@@ -32,14 +33,22 @@ export async function insertFiles(editor: Editor, files: readonly File[], positi
       blocks.push(schema.node("markdownImage", { src: await readFileAsDataUrl(file), alt: name }));
     } else throw new Error(`只能插入图片和 Markdown 文件：${file.name}`);
   }
-  if (editor.isDestroyed) return;
-  const chain = editor.chain().focus(undefined, { scrollIntoView: false });
-  const place = position === undefined ? editor.state.selection : Math.min(position, editor.state.doc.content.size);
-  const at = typeof place === "number" ? place : { from: place.from, to: place.to };
-  chain
-    .insertContentAt(
-      at,
-      blocks.map((block) => block.toJSON() as object),
-    )
-    .run();
+  if (!editor.isDestroyed) insertBlocks(editor, blocks, position);
+}
+
+/** The caret comes to stand behind them: the next key must not take the place of a picture. */
+function insertBlocks({ view, schema }: Editor, blocks: readonly Node[], position: number | undefined): void {
+  const { tr, doc, selection } = view.state;
+  if (position === undefined) tr.deleteSelection();
+  const wanted = tr.doc.resolve(Math.min(position ?? tr.mapping.map(selection.from), doc.content.size));
+  // Between the blocks of the document: a paragraph is not torn apart.
+  const isEmptyLine = wanted.depth === 1 && wanted.parent.type.name === "paragraph" && wanted.parent.childCount === 0;
+  const start = wanted.depth === 0 ? wanted.pos : isEmptyLine ? wanted.before(1) : wanted.after(1);
+  const content = Fragment.from(blocks);
+  tr.replaceWith(start, isEmptyLine ? wanted.after(1) : start, content);
+  const end = start + content.size;
+  if (tr.doc.nodeAt(end)?.type.name !== "paragraph") tr.insert(end, schema.node("paragraph"));
+  tr.setSelection(TextSelection.create(tr.doc, end + 1));
+  view.dispatch(tr.scrollIntoView());
+  view.focus();
 }

@@ -1,5 +1,6 @@
 import type { ChainedCommands } from "@tiptap/core";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { insertFiles } from "./insert-files";
 import { pasteText } from "./paste-text";
 import { createRichEditor, type RichEditor } from "./rich-editor";
 
@@ -173,4 +174,17 @@ test("a long text comes in pieces, is never cut off, and lasts through a change 
   go("新");
   rich.editor.commands.insertContent("的");
   expect(told.at(-1)).toBe(other.replace("* 新", "* 新的"));
+});
+
+test.each([
+  ["甲\n\n乙", "甲", "甲\n\n![图](data:image/png;base64,YQ==)\n\n新乙"],
+  ["- 甲\n- 乙", "甲", "- 甲\n- 乙\n\n![图](data:image/png;base64,YQ==)\n\n新"],
+  ["", "", "![图](data:image/png;base64,YQ==)\n\n新"],
+])("a picture in %j stands beside the text, and the next key behind it", async (before, at, after) => {
+  vi.useRealTimers();
+  rich.show(before);
+  if (at) go(at);
+  await insertFiles(rich.editor, [new File(["a"], "图.png", { type: "image/png" })]);
+  rich.editor.commands.insertContent("新");
+  expect(told.at(-1)).toBe(after);
 });
