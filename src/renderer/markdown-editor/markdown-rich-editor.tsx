@@ -1,5 +1,5 @@
 import type { FileAccess } from "@riziro/shared/messages";
-import { useEffect, useEffectEvent, useRef, useState, type MouseEvent, type ReactNode } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type MouseEvent, type ReactNode } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../lib/desktop-api";
 import { failureText } from "../lib/failure-text";
@@ -81,7 +81,7 @@ export function MarkdownRichEditor(props: MarkdownRichEditorProps) {
     setMounted(created);
     return () => created.editor.destroy();
   }, []);
-  useEffect(() => mounted?.show(value), [mounted, value]);
+  useLayoutEffect(() => mounted?.show(value), [mounted, value]);
   useEffect(() => {
     if (!mounted) return;
     const { editor } = mounted;

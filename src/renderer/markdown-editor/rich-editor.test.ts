@@ -156,6 +156,16 @@ test("another text takes its place block by block, and the caret and what can be
   expect(told.at(-1)).toBe("零\n\n一\n\n二\n\n- 三\n- 四\n");
 });
 
+test("the caret stays in its paragraph when something above it changes elsewhere", () => {
+  show("* 一\n\n中\n\n尾\n");
+  go("中");
+  for (const place of [1, 2, 3]) {
+    rich.editor.commands.insertContent("字");
+    show(told.at(-1)!.replace("\n\n中", `\n* 别处${place}\n\n中`));
+    expect(rich.editor.state.selection.$head.parent.textContent).toBe(`中${"字".repeat(place)}`);
+  }
+});
+
 test("a long text comes in pieces, is never cut off, and lasts through a change in the middle", () => {
   const text =
     Array.from(

@@ -1,4 +1,5 @@
 import { atom } from "jotai";
+import { flushSync } from "react-dom";
 import { toast } from "sonner";
 import { onCatalogChanged } from "../catalog-changes";
 import { desktopAPI } from "../../lib/desktop-api";
@@ -86,7 +87,8 @@ export function keepScratchPad(store: Store): () => void {
         hasMissedChange = queue.hasPending();
         if (hasMissedChange) return;
         base = text;
-        store.set(scratchPadContentAtom, text);
+        // An editor must show it before the next key: that would else write over what others have written.
+        flushSync(() => store.set(scratchPadContentAtom, text));
         store.set(scratchPadLoadedAtom, true);
         store.set(scratchPadFailureAtom, null);
       },
