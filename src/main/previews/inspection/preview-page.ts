@@ -45,26 +45,24 @@ export function createPreviewPage({ hiddenPages, schemes }: Pick<DesktopRuntime,
       view: { ...VIEW, scale: PICTURE_EDGE / VIEW.width },
     });
     page.onClosed(() => {
-      opened = undefined;
       readinessOf(page).reject(closedError());
       if (pending?.page === page) pending.reject(closedError());
     });
     return page;
   }
 
+  /** One that is still opening is closed as soon as it is there. */
   function close(): void {
     opened?.then(
       (page) => page.close(),
       () => {},
     );
+    opened = undefined;
   }
 
   async function readyPage(): Promise<HiddenPage> {
-    opened ??= openPage().catch((error: unknown) => {
-      opened = undefined;
-      throw error;
-    });
-    const page = await opened;
+    if ((await opened?.catch(() => undefined))?.isClosed !== false) opened = openPage();
+    const page = await opened!;
     await readinessOf(page).promise;
     return page;
   }
