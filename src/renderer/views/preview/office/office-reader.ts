@@ -56,7 +56,8 @@ export function createOfficeReader(
     else viewer.setScale(chosen);
     isFitting = false;
   }
-  const resizes = new ResizeObserver(() => chosen === null && applyScale());
+  // Also when it had no width so far, because its tab was hidden.
+  const resizes = new ResizeObserver(() => applyScale());
   resizes.observe(place);
   const noteWheel = ({ ctrlKey, metaKey }: WheelEvent) => (ctrlKey || metaKey) && noteZoom();
   const over = new AbortController();
@@ -89,7 +90,11 @@ export function createOfficeReader(
             else applyScale();
           },
           onVisiblePartChange: (part, partCount) => isShown() && change({ part, partCount }),
-          onError: (error) => isShown() && events.failed(officeFailure(error)),
+          onError(error) {
+            if (!isShown()) return;
+            remove();
+            events.failed(officeFailure(error));
+          },
         });
         signal.throwIfAborted();
         applyScale(viewer);

@@ -36,17 +36,17 @@ export function useOfficeDocument(kind: OfficeKind, { filePath, access, revision
   const answered = useRef<string>(undefined);
   const withdraw = useRef<() => void>(undefined);
 
-  const fail = useCallback((error: unknown, awaited: FormalPreview | undefined, currentSlide?: number) => {
+  const fail = useCallback((error: unknown, awaited?: FormalPreview) => {
     withdraw.current?.();
     const failure = failureText(error, "Office 文件解析失败");
     setLoading((before) => ({ ...before, status: "error", failure, viewer: null }));
-    if (awaited) sendReceipt(awaited, { status: "error", error: failure, currentSlide });
+    if (awaited) sendReceipt(awaited, { status: "error", error: failure });
   }, []);
 
   useEffect(() => {
     const created = createOfficeReader(place.current!, kind, store.get(scalesAtom)[kind] ?? null, {
       changed: setState,
-      failed: (error) => fail(error, undefined),
+      failed: fail,
       scaleChosen: (scale) => setScales((scales) => ({ ...scales, [kind]: scale })),
     });
     setReader(created);
@@ -70,6 +70,7 @@ export function useOfficeDocument(kind: OfficeKind, { filePath, access, revision
           : undefined;
       const awaited = formal && answered.current !== formal.requestId ? formal : undefined;
       const onDisk = () => desktopAPI.getAgentFilePreviewRevision(filePath, access);
+      if (!reader.isShowing()) setLoading((now) => ({ ...now, status: "loading" }));
       try {
         const before = formal && (await onDisk());
         if (awaited && before !== awaited.revision) {

@@ -1,5 +1,14 @@
 import { XlsxSheetViewer, XlsxWorkbook } from "@silurus/ooxml/xlsx";
-import { finderOf, followLink, loading, megabyte, countDrawing, zoomRange, type OpenViewer } from "./common";
+import {
+  finderOf,
+  followLink,
+  loading,
+  megabyte,
+  countDrawing,
+  scrollerIn,
+  zoomRange,
+  type OpenViewer,
+} from "./common";
 
 /** Below this, cells can no longer be read: then a sheet is wider than its view. */
 const leastFit = 0.7;
@@ -43,6 +52,7 @@ export const openXlsx: OpenViewer = async (container, bytes, { onScaleChange, on
   }
 
   await viewer.goToSheet(visible[0] ?? 0);
+  scrollerIn(container).setAttribute("aria-label", "单元格，用方向键移动");
   return {
     sheetCount: visible.length,
     sheets: visible.map((index) => ({ name: names[index]!, color: workbook.tabColors[index] ?? null })),
