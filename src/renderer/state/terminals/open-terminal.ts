@@ -24,8 +24,8 @@ export function toggleTerminal(store: Store): void {
     // Where there is no room for both, the terminal has taken the conversation's place.
     const isAlone = active && isWorkTab(active);
     const owner = store.get(tabsAtom).find((tab) => !isWorkTab(tab) && tab.sessionId === active?.sessionId);
-    if (isAlone && owner) activateTab(store, owner);
-    else focusHome();
+    if (isAlone && owner) flushSync(() => activateTab(store, owner));
+    focusHome();
     return;
   }
   const sessionId = active?.sessionId ?? scratchTabId;

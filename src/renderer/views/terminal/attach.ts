@@ -30,6 +30,8 @@ const mostInput = 65_536;
 export function attachTerminal({ terminalId, sessionId, emulator, onStatus }: AttachmentPorts): Attachment {
   const { terminal } = emulator;
   let isAttached = false;
+  /** What is typed while a new shell starts. Otherwise nothing is kept. */
+  let typedAhead: string | null = null;
   let hasEnded = false;
   /** Of the last batch that was written. */
   let sequence = 0;
@@ -55,6 +57,8 @@ export function attachTerminal({ terminalId, sessionId, emulator, onStatus }: At
     onStatus({ kind: "running" });
     writePending();
     sendSize();
+    if (typedAhead) send(typedAhead);
+    typedAhead = null;
   }
 
   const sendSize = () => ignoreFailure(desktopAPI.resizeTerminal({ terminalId, ...size }));
@@ -67,7 +71,10 @@ export function attachTerminal({ terminalId, sessionId, emulator, onStatus }: At
   }
 
   function send(data: string): void {
-    if (!isAttached) return;
+    if (!isAttached) {
+      if (typedAhead !== null) typedAhead += data;
+      return;
+    }
     for (let start = 0; start < data.length; start += mostInput) {
       ignoreFailure(desktopAPI.writeTerminal({ terminalId, data: data.slice(start, start + mostInput) }));
     }
@@ -83,6 +90,7 @@ export function attachTerminal({ terminalId, sessionId, emulator, onStatus }: At
         if (!hasEnded) attached();
       });
     }
+    typedAhead = "";
     try {
       await desktopAPI.createTerminal({ terminalId, sessionId, ...size });
       if (!hasEnded) attached();
