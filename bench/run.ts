@@ -13,10 +13,10 @@ import { lastPage } from "./last-page";
 import { longConversationOpened, longSessionOpened } from "./long-conversation";
 import { manyConversationsShown, oldestFound, oldestScrolledTo } from "./many-conversations";
 import { median, type Measurement } from "./measurement";
-import { pdfFirstPage } from "./pdf-first-page";
 import { largeRoundTrip, smallRoundTrip } from "./round-trip";
 import { sessionSearch } from "./session-search";
 import { start } from "./start";
+import { terminalMeasurements } from "./terminal";
 import { typingInLongDraft } from "./typing";
 
 const measurements: Measurement[] = [
@@ -45,7 +45,7 @@ const measurements: Measurement[] = [
   ...firstLoad,
   ...captures,
   ...hugeOutput,
-  pdfFirstPage,
+  ...terminalMeasurements,
 ];
 
 const words = process.argv.slice(3);
