@@ -10,7 +10,7 @@ import { cursorMarkup, heicMarkup, photoshopMarkup, tiffMarkup } from "./picture
 import { bookMarkup } from "./book";
 import { fixedPagesMarkup } from "./fixed-pages";
 import { letterMarkup, mailboxMarkup, outlookMarkup } from "./mail";
-import { block, escaped, textMarkup } from "./markup";
+import { block, escaped, pictureAddress, textMarkup } from "./markup";
 import { mindMapMarkup } from "./mind-map";
 import { openDocumentMarkup } from "./open-document";
 import { rtfMarkup } from "./rtf-markup";
@@ -48,6 +48,7 @@ const readers = {
   webArchive: async (bytes: Buffer) => (await import("./web-archive")).webArchiveMarkup(bytes),
   mindMap: packed(mindMapMarkup),
   fixedPages: packed(fixedPagesMarkup),
+  keynote: packed(keynoteMarkup),
 } satisfies Record<string, Reader>;
 
 type Format = keyof typeof readers;
@@ -74,6 +75,7 @@ const extensionsOf: Record<Format, string> = {
   webArchive: "webarchive",
   mindMap: "xmind",
   fixedPages: "ofd",
+  keynote: "key",
 };
 const formats: ReadonlyMap<string, Format> = new Map(
   Object.entries(extensionsOf).flatMap(([format, extensions]) =>
@@ -104,11 +106,14 @@ export async function previewOf(path: string, title: string): Promise<DocumentPr
     const shown = await readers[format](bytes, title);
     return typeof shown === "string" ? { html: shown, text: "" } : shown;
   } catch (error) {
-    const failure = error instanceof Error ? error.message : String(error);
-    if (!documentKindOf(path) || /去掉密码|过大/.test(failure)) throw error;
+    const message = error instanceof Error ? error.message : String(error);
+    // The libraries' own words are for nobody here.
+    const failure = /\p{sc=Han}/u.test(message) ? message : "文件已损坏，或不是它的名称所说的格式";
+    const refusal = new Error(failure, { cause: error });
+    if (!documentKindOf(path) || /去掉密码|过大/.test(failure)) throw refusal;
     // Of a document that is odd or half broken the words may still be read.
     const text = await extractTextFromFile(path).catch(() => {
-      throw error;
+      throw refusal;
     });
     const kind = { ".xlsx": "spreadsheet", ".pptx": "presentation" }[extension];
     const heading = block("office-preview-title", escaped(title));
@@ -128,6 +133,14 @@ async function wordMarkup(bytes: Buffer): Promise<string> {
   withArchive(bytes, () => undefined);
   const { default: mammoth } = await import("mammoth");
   return (await mammoth.convertToHtml({ buffer: bytes })).value;
+}
+
+/** Of Apple's own format only the picture of the first page that it brings along. */
+function keynoteMarkup({ readBytes }: Archive): string {
+  const picture = readBytes("preview.jpg") ?? readBytes("QuickLook/Thumbnail.jpg");
+  const address = picture && pictureAddress(picture);
+  if (!address) throw new Error("这个文件没有附带预览图片");
+  return `${block("office-preview-notice", "仅显示文件附带的封面")}<p><img alt="" src="${address}"></p>`;
 }
 
 function workbookPreview(archive: Archive, title: string): DocumentPreview {

@@ -39,8 +39,9 @@ function ReadDocument({ filePath, access, revision }: PreviewViewProps) {
   const failure = outcome?.of === wanted ? outcome.failure : undefined;
   return (
     <div className="relative h-full">
-      <div className="h-full overflow-auto select-text" tabIndex={0}>
-        <div ref={place} hidden={failure !== undefined} />
+      {/* Documents are paper: their colours were chosen for white. */}
+      <div className="h-full overflow-auto bg-muted select-text" tabIndex={0}>
+        <div ref={place} className="light-sample min-h-full bg-transparent" hidden={failure !== undefined} />
       </div>
       {!outcome && (
         <div className="pointer-events-none absolute inset-0">
@@ -48,7 +49,7 @@ function ReadDocument({ filePath, access, revision }: PreviewViewProps) {
         </div>
       )}
       {failure !== undefined && (
-        <div className="absolute inset-0 bg-background">
+        <div className="absolute inset-0 bg-card">
           <UnshownFile
             {...{ filePath, access }}
             title="无法预览这个文件"

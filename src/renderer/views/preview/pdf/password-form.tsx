@@ -8,7 +8,7 @@ export function PasswordForm({ isRetry, answer }: { isRetry: boolean; answer(pas
   const [isSent, setSent] = useState(false);
   return (
     <form
-      className="absolute inset-0 grid place-content-center gap-3 bg-background p-4"
+      className="absolute inset-0 grid place-content-center gap-3 bg-card p-4"
       onSubmit={(event) => {
         event.preventDefault();
         setSent(true);

@@ -61,7 +61,7 @@ export function PdfView({ filePath, access, revision }: PreviewViewProps) {
         <div className="pdfViewer" />
       </div>
       {failure ? (
-        <div className="absolute inset-0 bg-background">
+        <div className="absolute inset-0 bg-card">
           <StatusNotice message={failure} onRetry={() => setAttempt(attempt + 1)} />
         </div>
       ) : question ? (
