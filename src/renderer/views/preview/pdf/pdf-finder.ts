@@ -1,11 +1,20 @@
-import type { EventBus } from "pdfjs-dist/web/pdf_viewer.mjs";
+import { PDFFindController, type EventBus } from "pdfjs-dist/web/pdf_viewer.mjs";
 import type { PreviewFinder } from "../preview-view";
+import { airyPattern } from "./airy-pattern";
 
 interface Found {
   matchesCount: { current: number; total: number };
 }
 
 const PENDING = 3;
+
+export class TextFinder extends PDFFindController {
+  override match(query: string, pageContent: string): { index: number; length: number }[] {
+    const flags = (this.state as { caseSensitive: boolean } | null)?.caseSensitive ? "gu" : "giu";
+    const found = pageContent.matchAll(new RegExp(airyPattern(query), flags));
+    return Array.from(found, ({ index, 0: { length } }) => ({ index, length }));
+  }
+}
 
 /** Searches all pages, drawn or not; a page breaks its lines into many pieces, over which the library looks. */
 export function createPdfFinder(eventBus: EventBus): PreviewFinder {

@@ -2,8 +2,8 @@
 import { GlobalWorkerOptions, getDocument, type PDFDocumentLoadingTask, type PDFDocumentProxy } from "pdfjs-dist";
 import drawerAddress from "pdfjs-dist/build/pdf.renderer.min.mjs?url";
 import parserAddress from "pdfjs-dist/build/pdf.worker.min.mjs?url";
-import { EventBus, PDFFindController, PDFLinkService, PDFViewer } from "pdfjs-dist/web/pdf_viewer.mjs";
-import { createPdfFinder } from "./pdf-finder";
+import { EventBus, PDFLinkService, PDFViewer } from "pdfjs-dist/web/pdf_viewer.mjs";
+import { createPdfFinder, TextFinder } from "./pdf-finder";
 import "./pdf-reader.css";
 
 GlobalWorkerOptions.workerSrc = parserAddress;
@@ -43,7 +43,7 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
   const end = new AbortController();
   const eventBus = new EventBus();
   const links = new PDFLinkService({ eventBus });
-  const findController = new PDFFindController({
+  const findController = new TextFinder({
     eventBus,
     linkService: links,
     delay: 0,
