@@ -2,10 +2,6 @@ import { PDFFindController, type EventBus } from "pdfjs-dist/web/pdf_viewer.mjs"
 import type { PreviewFinder } from "../preview-view";
 import { airyPattern } from "./airy-pattern";
 
-interface Found {
-  matchesCount: { current: number; total: number };
-}
-
 const PENDING = 3;
 
 export class TextFinder extends PDFFindController {
@@ -17,36 +13,39 @@ export class TextFinder extends PDFFindController {
 }
 
 /** Searches all pages, drawn or not; a page breaks its lines into many pieces, over which the library looks. */
-export function createPdfFinder(eventBus: EventBus): PreviewFinder {
+export function createPdfFinder(eventBus: EventBus, controller: TextFinder): PreviewFinder {
   let search = { query: "", caseSensitive: false };
   /** The library goes to the first place by itself. */
   let isAtFirst = false;
-  let current = 0;
-  eventBus.on("updatefindcontrolstate", ({ matchesCount }: Found) => (current = matchesCount.current));
 
   const ask = (type: "" | "again", findPrevious: boolean) =>
     eventBus.dispatch("find", { source: null, type, ...search, highlightAll: true, findPrevious });
+  const countBefore = (page: number) =>
+    (controller.pageMatches as unknown[][]).slice(0, page).reduce((sum, matches) => sum + matches.length, 0);
+
+  function current(): number | undefined {
+    const { pageIdx, matchIdx } = controller.selected as { pageIdx: number; matchIdx: number };
+    return matchIdx < 0 ? undefined : countBefore(pageIdx) + matchIdx;
+  }
 
   return {
     find(query, { caseSensitive }) {
       search = { query, caseSensitive };
       isAtFirst = true;
       return new Promise((resolve) => {
-        eventBus.on("updatefindmatchescount", ({ matchesCount }: Found) => resolve(matchesCount.total), { once: true });
+        eventBus.on("updatefindmatchescount", () => resolve(countBefore(Infinity)), { once: true });
         ask("", false);
       });
     },
     step(direction) {
-      if (isAtFirst && direction === "next") {
-        isAtFirst = false;
-        return Promise.resolve(Math.max(current - 1, 0));
-      }
+      const isThere = isAtFirst && direction === "next";
       isAtFirst = false;
+      if (isThere) return Promise.resolve(current());
       return new Promise((resolve) => {
-        function hear({ state, matchesCount }: Found & { state: number }): void {
+        function hear({ state }: { state: number }): void {
           if (state === PENDING) return;
           eventBus.off("updatefindcontrolstate", hear);
-          resolve(matchesCount.current > 0 ? matchesCount.current - 1 : undefined);
+          resolve(current());
         }
         eventBus.on("updatefindcontrolstate", hear);
         ask("again", direction === "previous");

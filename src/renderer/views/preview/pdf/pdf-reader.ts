@@ -108,7 +108,7 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
   );
 
   return {
-    finder: createPdfFinder(eventBus),
+    finder: createPdfFinder(eventBus, findController),
     /** The host offers the library's tables and fonts beside each file. A newer document takes the older one's place. */
     async open(address: string): Promise<void> {
       const previous = task;
