@@ -38,6 +38,7 @@ export interface ConversationScrollController {
 export function createScrollController(ports: ControllerPorts): ConversationScrollController {
   const { viewport } = ports;
   let following = true;
+  let lastSeen: ConversationScrollPosition | undefined;
   /** What stands still while nobody follows. */
   let held: ConversationScrollPosition | null = null;
   /** What stands still when another width or size wraps all text anew. */
@@ -173,7 +174,11 @@ export function createScrollController(ports: ControllerPorts): ConversationScro
       setFollowing(isAtEnd());
       if (!following) hold();
     },
-    snapshot: () => captureScrollPosition(viewport),
+    snapshot() {
+      // A view that was just put away has lost its place, and only knows where it was.
+      if (viewport.clientHeight > 0 || !lastSeen) lastSeen = captureScrollPosition(viewport);
+      return lastSeen;
+    },
     scrolled() {
       const top = viewport.scrollTop;
       const movedUp = top < lastTop;
