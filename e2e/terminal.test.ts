@@ -1,0 +1,39 @@
+import { expect } from "vitest";
+import { test } from "./frame/test";
+
+test("a real shell is one key away, keeps its own keys, and a reload in the middle of its output loses nothing", async ({
+  startAgent,
+}) => {
+  const { page } = await startAgent({ environment: { SHELL: "/bin/bash" } });
+  const { keyboard } = page;
+  const run = async (command: string) => {
+    await keyboard.type(command);
+    await keyboard.press("Enter");
+  };
+  const rows = page.locator(".xterm-rows");
+  const read = async () => {
+    const [terminal] = await page.evaluate(() => window.desktopAPI.listTerminals());
+    return page.evaluate((id) => window.desktopAPI.getTerminalSnapshot(id), terminal!.terminalId);
+  };
+
+  await keyboard.press("Control+`");
+  await page.locator(".xterm-helper-textarea").waitFor({ state: "attached" });
+  // Typed before the shell is there.
+  await run("PS1='$ '; clear");
+  await run("sleep 1000");
+  await keyboard.press("Control+c");
+  await keyboard.type("echo 你好 wrong");
+  await keyboard.press("Control+w");
+  await run("世界");
+  await expect.poll(() => rows.innerText()).toMatch(/^你好 世界$/m);
+
+  await run("clear; for i in $(seq 400); do echo line $i; sleep 0.005; done; echo all");
+  await expect.poll(async () => (await read())?.output).toContain("line 50\r");
+  await page.reload();
+  await expect.poll(() => rows.innerText()).toMatch(/^all$/m);
+  const shown = (await rows.innerText()).split("\n").filter((line) => line.startsWith("line "));
+  expect(shown).toEqual(shown.map((_, index) => `line ${401 - shown.length + index}`));
+
+  await page.getByRole("button", { name: "关闭 终端" }).click();
+  await expect.poll(() => page.evaluate(() => window.desktopAPI.listTerminals())).toEqual([]);
+});
