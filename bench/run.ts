@@ -11,8 +11,10 @@ import { fileSearch } from "./file-search";
 import { hugeOutput } from "./huge-output";
 import { lastPage } from "./last-page";
 import { longConversationOpened, longSessionOpened } from "./long-conversation";
+import { longFiles } from "./long-files";
 import { manyConversationsShown, oldestFound, oldestScrolledTo } from "./many-conversations";
 import { median, type Measurement } from "./measurement";
+import { pdfFirstPage } from "./pdf-first-page";
 import { largeRoundTrip, smallRoundTrip } from "./round-trip";
 import { sessionSearch } from "./session-search";
 import { start } from "./start";
@@ -46,6 +48,8 @@ const measurements: Measurement[] = [
   ...captures,
   ...hugeOutput,
   ...terminalMeasurements,
+  pdfFirstPage,
+  ...longFiles,
 ];
 
 const words = process.argv.slice(3);

@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
 import type { GitFileRequest, WorktreeRepo } from "@riziro/shared/messages";
 import { isText, openAccess, UnsafePathError } from "./access";
@@ -60,6 +60,8 @@ export function registerGitHandlers(messages: PageMessages, ports: GitPorts, par
   messages.handle("git:get-diff-contents", async (_, input) => {
     const file = await fileToRead("git:get-diff-contents", input);
     if (!file || !isRevision(input.baseRef)) return null;
+    // Whoever shows them wants to hear when they change.
+    await ports.files.follow({ sessionId: input.sessionId }, dirname(join(file.root, file.path)));
     if (file.isInRepository) return changedFiles.getDiffContents(file, input.baseRef);
     const { text, omitted } = await presentContent(file);
     return { oldContent: "", newContent: text, ...(omitted && { omitted }) };

@@ -9,6 +9,7 @@ import {
   realpathSync,
   rmSync,
   symlinkSync,
+  writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
@@ -231,4 +232,33 @@ test("pages and searches follow what happens on the disk", async () => {
   writeFiles(project, { "文档/.env": "", "文档/a.PEM": "" });
   const { files, leftOut } = await page.call("agent:read-directory-recursive", join(project, "文档"));
   expect([files.length, leftOut.map(({ reason }) => reason)]).toEqual([2, ["secret", "secret"]]);
+});
+
+test("a text keeps its encoding and its place, and a save is refused over another's change", async () => {
+  const gbk = (hex: string) => Buffer.from(hex, "hex");
+  const { page, project, outside, access } = await openProject((root) => {
+    writeFiles(root, { "sub/moved.txt": "moved\n" });
+    writeFileSync(join(root, "gbk.txt"), gbk("c4e3bac30a"));
+    writeFileSync(join(root, "data.txt"), gbk("00010203"));
+  });
+  const file = join(project, "gbk.txt");
+  const read = (path: string) => page.call("file:resolve-and-read", path, access);
+  expect(await read(file)).toEqual({ content: "你好\n", isWritable: true });
+  expect(await page.call("file:write-text", file, "你好吗\n", access, "你好\n")).toBe(true);
+  expect(readFileSync(file)).toEqual(gbk("c4e3bac3c2f00a"));
+  await expect(page.call("file:write-text", file, "别的", access, "你好\n")).rejects.toThrow("别处改过");
+  expect(await read(file)).toMatchObject({ content: "你好吗\n" });
+
+  expect(await read(join(project, "data.txt"))).toEqual({ content: "", omitted: "binary" });
+  await expect(page.call("file:write-text", join(project, "data.txt"), "x", access)).rejects.toThrow("损坏");
+  const gone = join(project, "moved.txt");
+  expect(await page.call("file:describe-path", gone, access)).toMatchObject({
+    isMoved: true,
+    path: join(project, "sub/moved.txt"),
+  });
+  await page.call("file:write-text", gone, "new\n", access);
+  expect(await read(gone)).toMatchObject({ content: "new\n" });
+  expect(await read(join(project, "sub/moved.txt"))).toMatchObject({ content: "moved\n" });
+
+  expect(await page.call("file:describe-path", join(outside, "private.txt"), access)).toEqual({ kind: "denied" });
 });

@@ -4,6 +4,7 @@
  */
 import { createStore, del, get, set } from "idb-keyval";
 import { toast } from "sonner";
+import { nameOf } from "../../lib/paths";
 
 export interface TextDraft {
   /** The file as it was when somebody began to change it. */
@@ -47,4 +48,11 @@ export function keepDraft(path: string, draft: TextDraft | undefined): void {
     path,
     window.setTimeout(() => write(path), GATHERING_MS),
   );
+}
+
+/** For files whose previews have been closed: nothing is lost, and nothing is in the file either. */
+export function tellOfDrafts(paths: readonly string[]): void {
+  const names = paths.filter((path) => drafts.has(path)).map(nameOf);
+  if (names.length === 0) return;
+  toast.info(`“${names.join("”、“")}”的修改还没保存`, { description: "已经留着，再打开这个文件就能接着改。" });
 }

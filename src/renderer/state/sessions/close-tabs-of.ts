@@ -1,6 +1,7 @@
 import { readInPassing } from "../agents/unread";
 import type { Store } from "../core-target/core-target-atoms";
 import { filePreviewStatesAtom } from "../previews/preview-state";
+import { tellOfDrafts } from "../previews/text-drafts";
 import { closeTabs } from "../tabs/close-tabs";
 import { activeTabIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
 import { withCurrentTitles } from "../tabs/restore-tabs";
@@ -25,6 +26,7 @@ export function closeTabsOf(store: Store, tabIds: readonly string[], { isHandedO
   store.set(splitGroupsAtom, (groups) => withoutLostTabs(groups, next.tabs));
   const closed = new Set(next.closedTabs.map(({ id }) => id));
   store.set(filePreviewStatesAtom, (states) => new Map([...states].filter(([tabId]) => !closed.has(tabId))));
+  tellOfDrafts(next.closedTabs.flatMap(({ filePath }) => filePath ?? []));
   for (const { type, sessionId, terminalId } of next.closedTabs) {
     if (type === "agent") readInPassing(store, sessionId);
     if (terminalId && !isHandedOver) endTerminal(terminalId);

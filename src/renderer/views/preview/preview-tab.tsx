@@ -77,9 +77,11 @@ export function PreviewTab({ tab }: { tab: TabRecord }) {
 function Header({ name, path, children }: { name: string; path: string; children: ReactNode }) {
   return (
     <header className="@container shrink-0 border-b border-border">
-      <div className="flex min-h-10 items-center gap-1 pr-2 pl-3">
+      <div className="flex min-h-10 flex-wrap items-center justify-end gap-x-1 gap-y-0.5 py-1 pr-2 pl-3">
         <Tooltip text={path}>
-          <h2 className="max-w-[30%] shrink-0 truncate text-control font-medium">{name}</h2>
+          <h2 className="min-w-16 flex-1 truncate text-control font-medium @lg:min-w-0 @lg:max-w-[30%] @lg:flex-none">
+            {name}
+          </h2>
         </Tooltip>
         {children}
       </div>
@@ -97,7 +99,7 @@ function PathButton({ path }: { path: string }) {
     }
   }
   return (
-    <span className="flex min-w-0 flex-1">
+    <span className="hidden min-w-0 flex-1 @lg:flex">
       <Tooltip text={`${path}（点击复制完整路径）`}>
         <button
           type="button"

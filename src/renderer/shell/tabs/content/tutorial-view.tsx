@@ -1,7 +1,12 @@
+import { useAtom } from "jotai";
+import { List } from "lucide-react";
 import { useRef } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
 import { MessageMarkdown } from "../../../timeline/markdown/message-markdown";
+import { DocumentToc } from "../../../ui/document-toc/document-toc";
+import { documentTocOpenAtom } from "../../../ui/document-toc/toc-open";
+import { IconButton } from "../../../ui/icon-button";
 import { ScrollRegion } from "../../../ui/scroll-region";
 import { StatusNotice } from "../../../ui/status-notice";
 
@@ -13,28 +18,26 @@ export function TutorialView() {
 }
 
 function Tutorial({ text }: { text: string }) {
-  const chapters = [...text.matchAll(/^## (.+)$/gm)].map(([, title]) => title!);
-  const article = useRef<HTMLElement>(null);
-  const goTo = (title: string) =>
-    [...article.current!.querySelectorAll("h1, h2, h3")]
-      .find(({ textContent }) => textContent === title)
-      ?.scrollIntoView();
+  const scroller = useRef<HTMLDivElement>(null);
+  const [isTocOpen, setIsTocOpen] = useAtom(documentTocOpenAtom);
   return (
-    <div className="@container flex h-full" data-riziro-navigation-region="conversation">
-      <nav aria-label="目录" className="hidden w-44 shrink-0 flex-col gap-px p-3 pt-8 @3xl:flex">
-        {chapters.map((title) => (
-          <button
-            key={title}
-            type="button"
-            onClick={() => goTo(title)}
-            className="h-8 truncate rounded-md px-2.5 text-left text-control text-muted-foreground transition-colors hover:bg-hover hover:text-foreground"
-          >
-            {title}
-          </button>
-        ))}
-      </nav>
-      <ScrollRegion className="min-w-0 flex-1 scroll-pt-2">
-        <article ref={article} className="tutorial-doc mx-auto max-w-3xl px-6 py-8">
+    <div className="@container relative flex h-full" data-riziro-navigation-region="conversation">
+      {isTocOpen ? (
+        <div className="hidden w-52 shrink-0 pl-2 @3xl:block">
+          <DocumentToc
+            containerRef={scroller}
+            contentKey={text.slice(0, 100)}
+            enabled={isTocOpen}
+            onOpenChange={setIsTocOpen}
+          />
+        </div>
+      ) : (
+        <span className="absolute top-2 left-2 hidden @3xl:block">
+          <IconButton size="small" label="显示目录" icon={<List />} onClick={() => setIsTocOpen(true)} />
+        </span>
+      )}
+      <ScrollRegion ref={scroller} className="min-w-0 flex-1 scroll-pt-2">
+        <article className="tutorial-doc mx-auto max-w-3xl px-6 py-8">
           <MessageMarkdown>{text}</MessageMarkdown>
         </article>
       </ScrollRegion>

@@ -1,6 +1,6 @@
 import type { FileAccess } from "@riziro/shared/messages";
 import { useAtom } from "jotai";
-import { useCallback, useEffect, useRef } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { remembered } from "../../../lib/remembered";
 import { useHostData } from "../../../lib/use-host-data";
@@ -15,7 +15,10 @@ import { PreviewTools } from "../preview-view";
 import { countLines, DIFF_MAX_LINES } from "./diff-limit";
 import { TextDiff, type DiffLayout } from "./text-diff";
 
-const layoutAtom = remembered<DiffLayout>("riziro-diff-layout", "split", (stored) =>
+/** Two columns of code need as much. */
+const ROOM_FOR_TWO = 680;
+/** Null until the person has chosen one. */
+const layoutAtom = remembered<DiffLayout | null>("riziro-diff-layout", null, (stored) =>
   ["split", "unified"].includes(stored as string),
 );
 const omissions = { binary: "这是二进制文件，没有可以逐行比较的内容。", "too-large": "文件太大，没有读取。" };
@@ -66,22 +69,29 @@ export function DiffView({ state, access, version }: DiffViewProps) {
 }
 
 function ShownDiff(texts: { name: string; oldContent: string; newContent: string }) {
-  const [layout, setLayout] = useAtom(layoutAtom);
+  const [chosen, setChosen] = useAtom(layoutAtom);
+  const [width, setWidth] = useState<number>();
+  const measure = useCallback((element: HTMLDivElement) => {
+    const observer = new ResizeObserver(([entry]) => setWidth(entry!.contentRect.width));
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
+  const layout = chosen ?? (width !== undefined && width < ROOM_FOR_TWO ? "unified" : "split");
   return (
-    <>
+    <div ref={measure} className="h-full">
       <PreviewTools>
         <SegmentedChoice<DiffLayout>
           aria-label="改动的排列"
           value={layout}
-          onChange={setLayout}
+          onChange={setChosen}
           options={[
             { value: "split", label: "并排" },
             { value: "unified", label: "内联" },
           ]}
         />
       </PreviewTools>
-      <TextDiff layout={layout} {...texts} />
-    </>
+      {width !== undefined && <TextDiff layout={layout} {...texts} />}
+    </div>
   );
 }
 

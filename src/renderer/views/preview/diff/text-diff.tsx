@@ -1,9 +1,15 @@
 import { i18n } from "@pierre/diffs";
-import { MultiFileDiff, WorkerPoolContextProvider, type FileDiffOptions } from "@pierre/diffs/react";
+import { CodeView, WorkerPoolContextProvider, type CodeViewItem, type CodeViewReactOptions } from "@pierre/diffs/react";
 import DiffWorker from "@pierre/diffs/worker/worker.js?worker";
-import { useMemo } from "react";
+import { useMemo, useState } from "react";
+import { flushSync } from "react-dom";
 import { useIsDark } from "../../../timeline/code/page-theme";
+import { StatusNotice } from "../../../ui/status-notice";
+import type { FindOptions } from "../find/find-matches";
+import { usePreviewFinder } from "../preview-view";
+import { createDiffFinder } from "./diff-finder";
 import "./text-diff.css";
+import { useComparison } from "./use-comparison";
 
 export type DiffLayout = "split" | "unified";
 
@@ -32,8 +38,14 @@ interface TextDiffProps {
 /** Two versions of a text. Unchanged lines between the changes are folded, and open with a click. */
 export function TextDiff({ name, oldContent, newContent, layout }: TextDiffProps) {
   const themeType = useIsDark() ? "dark" : "light";
+  const { result, failure } = useComparison(name, oldContent, newContent);
+  const [search, setSearch] = useState<FindOptions>();
+  const [{ finder, attach, changed }] = useState(() =>
+    createDiffFinder((wanted) => flushSync(() => setSearch(wanted))),
+  );
+  usePreviewFinder(finder);
   const options = useMemo(
-    (): FileDiffOptions<undefined, undefined> => ({
+    (): CodeViewReactOptions<undefined, undefined> => ({
       ...highlighting,
       themeType,
       diffStyle: layout,
@@ -42,16 +54,27 @@ export function TextDiff({ name, oldContent, newContent, layout }: TextDiffProps
       hunkSeparators: "line-info",
       overflow: "scroll",
       unsafeCSS: ownLook,
+      layout: { paddingTop: 0, paddingBottom: 0, gap: 0 },
+      searchOptions: { disableShortcuts: true, ...(search && { defaults: search }) },
+      onSearchStateChange: changed,
     }),
-    [themeType, layout],
+    [themeType, layout, search, changed],
   );
-  const oldFile = useMemo(() => ({ name, contents: oldContent }), [name, oldContent]);
-  const newFile = useMemo(() => ({ name, contents: newContent }), [name, newContent]);
+  const items = useMemo(
+    (): CodeViewItem<undefined>[] => (result ? [{ id: name, type: "diff", ...result }] : []),
+    [name, result],
+  );
+  if (!result) {
+    return failure ? <StatusNotice message={failure} /> : <StatusNotice isLoading message="正在比较…" />;
+  }
   return (
     <WorkerPoolContextProvider poolOptions={pool} highlighterOptions={highlighting}>
-      <div className="preview-diff h-full overflow-auto select-text">
-        <MultiFileDiff oldFile={oldFile} newFile={newFile} options={options} />
-      </div>
+      <CodeView
+        ref={attach}
+        items={items}
+        options={options}
+        className="preview-diff relative h-full overflow-auto select-text"
+      />
     </WorkerPoolContextProvider>
   );
 }

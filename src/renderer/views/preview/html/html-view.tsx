@@ -1,15 +1,16 @@
-import { useState } from "react";
+import { useCallback, useMemo, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { StatusNotice } from "../../../ui/status-notice";
 import { usePreviewContent } from "../content/use-preview-content";
 import { DefaultAppOpenButton } from "../frame/default-app-open-button";
-import { PreviewTools, type PreviewViewProps } from "../preview-view";
+import { PreviewTools, usePreviewFinder, type PreviewFinder, type PreviewViewProps } from "../preview-view";
 import { TextView } from "../text/text-view";
 
 /** A web page as it lives: under an address of its own, with the files beside it, and without the network. */
 export function HtmlView(props: PreviewViewProps) {
   const [mode, setMode] = useState<"page" | "source">(props.line ? "source" : "page");
+  const showSource = useCallback(() => setMode("source"), []);
   return (
     <>
       <PreviewTools>
@@ -23,12 +24,13 @@ export function HtmlView(props: PreviewViewProps) {
           ]}
         />
       </PreviewTools>
-      {mode === "page" ? <LivePage {...props} /> : <TextView {...props} />}
+      {mode === "page" ? <LivePage {...props} showSource={showSource} /> : <TextView {...props} />}
     </>
   );
 }
 
-function LivePage(props: PreviewViewProps) {
+function LivePage({ showSource, ...props }: PreviewViewProps & { showSource(): void }) {
+  usePreviewFinder(useMemo(() => finderInSource(showSource), [showSource]));
   const { filePath, access, revision } = props;
   const { value, failure, isLoading, reload } = usePreviewContent("网页", props, desktopAPI.resolveHtmlPreviewPath);
   const source = usePreviewContent("文本", props, desktopAPI.resolveAndReadFile).value?.content ?? "";
@@ -54,6 +56,17 @@ function LivePage(props: PreviewViewProps) {
     </div>
   );
 }
+
+/** Nobody can look into a frame of another origin, so who searches is led to where the words can be found. */
+const finderInSource = (showSource: () => void): PreviewFinder => ({
+  takesPatterns: true,
+  async find(query) {
+    if (query) showSource();
+    return 0;
+  },
+  step: async () => undefined,
+  clear: () => {},
+});
 
 /** Links only lead there; these load from there. */
 const wantsNetwork = (source: string) =>

@@ -5,9 +5,9 @@ import { List } from "lucide-react";
 import { useMemo, useRef, useState } from "react";
 import { BasePathsContext, PictureSessionContext } from "../../../attachments";
 import { parentOf } from "../../../lib/paths";
-import { remembered } from "../../../lib/remembered";
 import { MarkdownRichEditor } from "../../../markdown-editor";
 import { DocumentToc } from "../../../ui/document-toc/document-toc";
+import { documentTocOpenAtom } from "../../../ui/document-toc/toc-open";
 import { IconButton } from "../../../ui/icon-button";
 import { ScrollRegion } from "../../../ui/scroll-region";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
@@ -19,7 +19,6 @@ import { useEditedText } from "../text/use-edited-text";
 import { MarkdownArticle } from "./markdown-article";
 
 type Mode = "read" | "write" | "source";
-const isTocOpenAtom = remembered("riziro-document-toc", true);
 
 /** A Markdown file as a page, to read and to write on, or as it is written. */
 export function MarkdownView(props: PreviewViewProps) {
@@ -43,9 +42,9 @@ interface MarkdownDocumentProps extends PreviewViewProps {
 
 function MarkdownDocument({ file, saved, ...props }: MarkdownDocumentProps) {
   const { filePath, access, isReadOnly, line, hasContents = true } = props;
-  const edited = useEditedText(props, file, saved);
   const isWritable = file.isWritable === true && !isReadOnly;
-  const [mode, setMode] = useState<Mode>(edited.isDirty && isWritable ? "write" : line ? "source" : "read");
+  const edited = useEditedText(props, file, saved, isWritable);
+  const [mode, setMode] = useState<Mode>(edited.isDirty ? "write" : line ? "source" : "read");
   const modes = [
     { value: "read" as const, label: "阅读" },
     ...(isWritable ? [{ value: "write" as const, label: "编辑" }] : []),
@@ -77,7 +76,7 @@ function MarkdownDocument({ file, saved, ...props }: MarkdownDocumentProps) {
 
 function ReadDocument({ text, hasContents }: { text: string; hasContents: boolean }) {
   const scroller = useRef<HTMLDivElement>(null);
-  const [isTocOpen, setIsTocOpen] = useAtom(isTocOpenAtom);
+  const [isTocOpen, setIsTocOpen] = useAtom(documentTocOpenAtom);
   const { body } = splitFrontmatter(text);
   const hasToc = hasContents && (body.match(/^#{1,6} /gm)?.length ?? 0) > 2;
   return (

@@ -34,7 +34,8 @@ export function TextEditor({ name, text, line, isReadOnly, onChange }: TextEdito
   const changed = useEffectEvent((next: string) => onChange?.(next));
 
   const create = useEffectEvent((parent: HTMLElement) => {
-    const isWrapped = grammar === null && !text.split("\n").some(({ length }) => length > LONGEST_WRAPPED);
+    const isProse = grammar === null || grammar === "markdown";
+    const isWrapped = isProse && !text.split("\n").some(({ length }) => length > LONGEST_WRAPPED);
     return new EditorView({
       parent,
       state: EditorState.create({

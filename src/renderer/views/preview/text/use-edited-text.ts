@@ -1,6 +1,5 @@
 import type { TextFile } from "@riziro/shared/messages";
 import { useEffect, useState } from "react";
-import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { withLineEndsOf } from "../../../lib/line-ends";
 import { useAction } from "../../../lib/use-action";
@@ -14,8 +13,11 @@ export function useEditedText(
   { filePath, access }: Pick<PreviewViewProps, "filePath" | "access">,
   { content }: TextFile,
   saved: (text: string) => void,
+  isWritable = true,
 ) {
-  const [draft, setDraft] = useState(draftOf(filePath));
+  const [kept, setDraft] = useState(draftOf(filePath));
+  // Where nothing can be saved, the file is shown as it is.
+  const draft = isWritable ? kept : undefined;
   const [isInConflict, setIsInConflict] = useState(false);
   useEffect(() => {
     let isCurrent = true;
@@ -38,7 +40,6 @@ export function useEditedText(
     // Whoever went on writing meanwhile has changed the text that is saved now.
     const newest = draftOf(filePath);
     keep(newest && newest.text !== text ? { basedOn: text, text: newest.text } : undefined);
-    toast.success("已保存");
   }
   const saving = useAction("保存失败", async () => {
     if (!draft) return;

@@ -3,13 +3,15 @@ import { Text, type Range } from "@codemirror/state";
 import { Decoration, EditorView, ViewPlugin, type DecorationSet, type ViewUpdate } from "@codemirror/view";
 import { openColours, type Run } from "../../../timeline/code/highlighter";
 
-const LINES_IN_GROUP = 64;
+const LINES_IN_GROUP = 32;
 /** Whoever scrolls back a little finds them coloured. */
-const GROUPS_KEPT = 40;
+const GROUPS_KEPT = 80;
 /** Files without line ends are no code that somebody reads. */
 const LONGEST_GROUP = 100_000;
 /** While somebody writes, colours wait for a pause. */
-const PAUSE_MS = 120;
+const WRITING_PAUSE_MS = 120;
+/** Between two groups: drawing colours takes longer than finding them, and must not hold up the scrolling. */
+const SCROLLING_PAUSE_MS = 30;
 
 const marks = new Map<string, Decoration>();
 function markOf(color: string): Decoration {
@@ -53,13 +55,16 @@ export function viewportColours(grammar: string, theme: string) {
           let first = Infinity;
           changes.iterChangedRanges((from) => (first = Math.min(first, groupAt(startState.doc, from))));
           this.coloured = new Set([...this.coloured].filter((group) => group < first));
-          this.plan(PAUSE_MS);
-        } else if (viewportChanged) this.plan(0);
+          this.plan(WRITING_PAUSE_MS);
+        } else if (viewportChanged && this.timer === undefined) this.plan(SCROLLING_PAUSE_MS);
       }
 
       private plan(delay: number): void {
         clearTimeout(this.timer);
-        this.timer = window.setTimeout(() => this.askNext(), delay);
+        this.timer = window.setTimeout(() => {
+          this.timer = undefined;
+          this.askNext();
+        }, delay);
       }
 
       private askNext(): void {
@@ -89,7 +94,7 @@ export function viewportColours(grammar: string, theme: string) {
             this.forgetFar(first);
             this.view.dispatch();
           } else this.coloured.delete(group);
-          this.plan(0);
+          this.plan(SCROLLING_PAUSE_MS);
         });
       }
 

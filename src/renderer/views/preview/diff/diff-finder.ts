@@ -1,0 +1,59 @@
+import type { CodeViewHandle } from "@pierre/diffs/react";
+import type { PreviewFinder } from "../preview-view";
+import type { FindOptions } from "../find/find-matches";
+
+const QUIET_MS = 60;
+
+/** What the comparison tells of its search. */
+export interface SearchState {
+  searching: boolean;
+  matchCount: number;
+  currentMatchIndex: number | undefined;
+}
+
+/**
+ * The comparison draws only what is in sight and searches for itself. Its own panel stays hidden, and begins anew with
+ * each question: only then does it take other options.
+ */
+export function createDiffFinder(takeOptions: (options: FindOptions) => void) {
+  let view: CodeViewHandle<undefined, undefined> | null = null;
+  let state: SearchState | undefined;
+  let isFresh = false;
+
+  /** The search tells what it has found so far, and not always that there is more to come. */
+  async function settled(): Promise<SearchState | undefined> {
+    let seen;
+    do {
+      seen = state;
+      await new Promise((resolve) => setTimeout(resolve, QUIET_MS));
+    } while (state !== seen || state?.searching);
+    return state;
+  }
+  const finder: PreviewFinder = {
+    takesPatterns: true,
+    async find(query, options) {
+      view?.closeSearch();
+      if (!query) return 0;
+      takeOptions(options);
+      const field = document.activeElement;
+      view?.openSearch({ query, mode: "find", scope: "all" });
+      if (field instanceof HTMLElement) field.focus();
+      isFresh = true;
+      return (await settled())?.matchCount ?? 0;
+    },
+    async step(direction) {
+      // The search has gone to its first match by itself.
+      if (!isFresh || state?.currentMatchIndex === undefined) view?.navigateSearch(direction);
+      isFresh = false;
+      return (await settled())?.currentMatchIndex;
+    },
+    clear: () => view?.closeSearch(),
+  };
+  return {
+    finder,
+    attach: (shown: typeof view) => void (view = shown),
+    changed(next: SearchState | undefined): void {
+      state = next;
+    },
+  };
+}
