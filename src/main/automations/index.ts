@@ -145,9 +145,13 @@ export function createAutomations(ports: AutomationsPorts) {
     /** For the presets: who uses them. */
     presetUsers: {
       listAutomations: (): readonly Automation[] => (isOwnedByCore() ? [] : lazily.listAutomations()),
-      rebindAutomation(id: string, reference: PresetReference | null): void {
-        const update = reference ? { presetReference: reference } : { presetId: "" };
-        if (!lazily.updateAutomation({ id, ...update })) throw new Error(`自动任务不存在: ${id}`);
+      rebindAutomation(id: string, reference: PresetReference | null): Automation {
+        const automation = lazily.updateAutomation({
+          id,
+          ...(reference ? { presetReference: reference } : { presetId: "" }),
+        });
+        if (!automation) throw new Error(`自动任务不存在: ${id}`);
+        return automation;
       },
     },
   };

@@ -24,8 +24,12 @@ export function createAutomationRunner(parts: RunnerParts) {
   /** By automation: the session in which one runs now; empty until that is chosen. */
   const running = new Map<string, string>();
 
-  const block = (triggerId: string, error: string): void =>
-    void service.transitionAutomationTriggerRecord(triggerId, "blocked", { error });
+  /** It is looked at again and again, and only a new reason is news: every change makes the scheduler look once more. */
+  function block(triggerId: string, error: string): void {
+    const trigger = service.getAutomationTrigger(triggerId);
+    if (trigger?.status === "blocked" && trigger.error === error) return;
+    service.transitionAutomationTriggerRecord(triggerId, "blocked", { error });
+  }
 
   function settle(
     automation: Automation,

@@ -22,10 +22,13 @@ export function createAutomationScheduler({ service, presence, run }: SchedulerP
     let wait = LONGEST_WAIT_MS;
     try {
       for (const automation of service.listAutomations()) {
-        const { active, nextRunAt = Infinity, name } = automation;
-        if (!active) continue;
-        if (nextRunAt > now) wait = Math.min(wait, nextRunAt - now);
-        else run(automation).catch((error: unknown) => console.error(`[定时任务] ${name} 未能执行:`, error));
+        const { active, nextRunAt = Infinity, name, pendingTriggers = [] } = automation;
+        // Somebody wanted it at once, and its session was busy.
+        const isAskedFor = pendingTriggers.some(({ kind, status }) => kind === "manual" && status === "queued");
+        if (active && nextRunAt > now) wait = Math.min(wait, nextRunAt - now);
+        if (isAskedFor || (active && nextRunAt <= now)) {
+          run(automation).catch((error: unknown) => console.error(`[定时任务] ${name} 未能执行:`, error));
+        }
       }
     } catch (error) {
       console.error("[定时任务] 检查到期任务失败:", error);

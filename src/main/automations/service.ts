@@ -58,11 +58,15 @@ export function createAutomationService(ports: AutomationServicePorts) {
     return result;
   }
 
-  const listed = (automation: Automation): Automation => {
-    const pendingTriggers = index
-      .read()
-      .triggers.filter((one) => one.automationId === automation.id && (isPending(one) || one.status === "interrupted"))
-      .sort((one, other) => one.scheduledAt - other.scheduledAt || (one.triggerId < other.triggerId ? -1 : 1));
+  const shownTriggers = () =>
+    Map.groupBy(
+      index.read().triggers.filter((one) => isPending(one) || one.status === "interrupted"),
+      ({ automationId }) => automationId,
+    );
+  const listed = (automation: Automation, triggers = shownTriggers()): Automation => {
+    const pendingTriggers = (triggers.get(automation.id) ?? []).sort(
+      (one, other) => one.scheduledAt - other.scheduledAt || (one.triggerId < other.triggerId ? -1 : 1),
+    );
     const blocked = pendingTriggers.find(({ status }) => status === "blocked");
     return { ...automation, pendingTriggers, ...(blocked?.error && { dispatchBlockReason: blocked.error }) };
   };
@@ -169,8 +173,10 @@ export function createAutomationService(ports: AutomationServicePorts) {
     });
   }
 
-  function recordRun(automation: Automation, run: AutomationRun): void {
+  function recordRun(draft: AutomationIndex, automation: Automation, run: AutomationRun): void {
     const now = Date.now();
+    // A run that somebody asked for leaves the schedule as it is: what became due meanwhile still runs.
+    const isManual = draft.triggers.some(({ triggerId, kind }) => triggerId === run.triggerId && kind === "manual");
     automation.runHistory = [run, ...automation.runHistory].slice(0, LONGEST_HISTORY);
     automation.consecutiveFailures = run.status === "error" ? (automation.consecutiveFailures ?? 0) + 1 : 0;
     automation.updatedAt = now;
@@ -182,7 +188,7 @@ export function createAutomationService(ports: AutomationServicePorts) {
       Object.assign(automation, { active: false, completedAt: now });
       console.info(`[定时任务] ${name} 已达成运行上限（${runCount} 次），自动完成停用`);
     }
-    if (scheduleType !== "once") automation.nextRunAt = nextRunOf(automation, now);
+    if (scheduleType !== "once" && !isManual) automation.nextRunAt = nextRunOf(automation, now);
   }
 
   const onTrigger = <Result>(
@@ -200,8 +206,13 @@ export function createAutomationService(ports: AutomationServicePorts) {
     });
 
   return {
-    listAutomations: (): Automation[] =>
-      [...index.read().automations].sort((one, other) => one.createdAt - other.createdAt).map(listed),
+    listAutomations(): Automation[] {
+      const triggers = shownTriggers();
+      return index
+        .read()
+        .automations.toSorted((one, other) => one.createdAt - other.createdAt)
+        .map((automation) => listed(automation, triggers));
+    },
     getAutomation,
     updateAutomation,
 
@@ -270,7 +281,7 @@ export function createAutomationService(ports: AutomationServicePorts) {
     appendRun: (id: string, run: AutomationRun): Automation | undefined =>
       change((draft) => {
         const automation = draft.automations.find((one) => one.id === id);
-        if (automation) recordRun(automation, run);
+        if (automation) recordRun(draft, automation, run);
         return automation;
       }),
     /** The schedule goes on behind a due time that is spent. */
@@ -324,7 +335,7 @@ export function createAutomationService(ports: AutomationServicePorts) {
         const targetSessionId = run.sessionId || trigger.targetSessionId;
         const status = run.status === "success" ? "completed" : "failed";
         replace(transitionAutomationTrigger(trigger, status, Date.now(), { runId, targetSessionId, error: run.error }));
-        recordRun(automation, { ...run, triggerId, runId });
+        recordRun(draft, automation, { ...run, triggerId, runId });
         return automation;
       }),
   };

@@ -16,6 +16,8 @@ export interface PlanningPorts {
   sessions: Pick<Sessions, "getSession" | "createSession" | "getWorkspace">;
   planningWindow: { open(): Promise<void>; isItself(window: DesktopWindow): Promise<boolean> };
   showMainWindow(): Promise<DesktopWindow | undefined>;
+  /** While they look elsewhere. */
+  tellPerson(title: string, body: string): Promise<void>;
 }
 
 /** The person's todos and calendar, kept by them and their agents together. */
@@ -25,7 +27,13 @@ export function createPlanning(ports: PlanningPorts) {
   const reminders = createReminderScheduler({
     store,
     presence,
-    due: (found) => windows.sendToAll("planning:reminder-due", found),
+    due(found) {
+      windows.sendToAll("planning:reminder-due", found);
+      const [first] = found;
+      const title =
+        found.length > 1 ? `${found.length} 条提醒到期` : first!.targetType === "todo" ? "Todo 提醒" : "日程提醒";
+      void ports.tellPerson(title, found.map(({ targetTitle }) => targetTitle).join("、"));
+    },
   });
 
   function changed(...resources: NonNullable<PlanningChange["resources"]>): void {

@@ -44,11 +44,8 @@ export function wireAutomations(base: Base, { shell, services, sessions, agentSe
     contextUsageOf: (sessionId) => agents().context.usage.shareOf(sessionId),
     // Messengers take their place here.
     notifyTargets: async () => {},
-    tellOfSwitchOff({ name }, failures, error) {
-      const window = shell.appWindows.primary()?.window;
-      const body = `连续 ${failures} 次运行失败，已自动停用。最近一次：${error}`.slice(0, 200);
-      if (window) void desktop.notices.show(window, { title: `定时任务「${name}」已停用`, body }).catch(() => {});
-    },
+    tellOfSwitchOff: ({ name }, failures, error) =>
+      void shell.tellPerson(`定时任务「${name}」已停用`, `连续 ${failures} 次运行失败，已自动停用。最近一次：${error}`),
   });
   automations.registerHandlers(scopedMessages);
   return automations;

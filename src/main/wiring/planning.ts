@@ -17,6 +17,7 @@ export function wirePlanning(
     sessions,
     planningWindow: shell.planningWindow,
     showMainWindow: shell.showMainWindow,
+    tellPerson: shell.tellPerson,
   });
   planning.registerHandlers(scopedMessages);
   return planning;

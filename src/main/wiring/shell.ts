@@ -5,6 +5,7 @@ import { runProcess } from "@riziro/desktop/processes";
 import { registerBadgeHandler } from "../shell/badge/handler";
 import { recordEvent } from "../shell/log/events";
 import { registerNoticeHandler } from "../shell/notices/handler";
+import { createPersonNotices } from "../shell/notices/person-notices";
 import { createPageFiles } from "../shell/page-files";
 import { recognizeHandwriting } from "../shell/pen/recognize-handwriting";
 import { registerScratchPadHandlers } from "../shell/scratch-pad/handlers";
@@ -67,6 +68,11 @@ export function wireShell(base: Base, isQuitting: () => boolean) {
       await windows.mainWindow.show();
       return windows.appWindows.primary()?.window;
     },
+    tellPerson: createPersonNotices({
+      desktop,
+      isWanted: () => settings.get().notificationsEnabled !== false,
+      window: () => windows.appWindows.primary()?.window,
+    }),
     autoLaunch,
     skins,
     /** From the build, or in development from the server that follows every edit. */

@@ -32,7 +32,9 @@ export async function startTestSessions(root = temporaryRoot()) {
   const sessions = wireSessions(base, services, wireChat(base, services), (): Presets => presets);
   const { presets, memory, skills } = wireAgentSetup(base, services, sessions, () => ({
     listAutomations: () => [],
-    rebindAutomation: () => {},
+    rebindAutomation: (id) => {
+      throw new Error(`自动任务不存在: ${id}`);
+    },
   }));
   const runs = {
     isRunning: vi.fn((_id: string): boolean => false),

@@ -199,9 +199,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "plugin:set-page-placement",
   "plugin:set-view-layout",
 
-  // presets
-  "agent:rebind-automation-preset-reference",
-
   // previews
   "agent:list-image-generations",
   "agent:retry-image-generation",

@@ -1,5 +1,6 @@
 import { request } from "./row";
 import type { AgentSessionRecord } from "./types/agent-session";
+import type { Automation } from "./types/automation";
 import type {
   AgentPreset,
   PresetAuditEvent,
@@ -65,9 +66,10 @@ export const presetMessages = {
   >()
     .as("composer.agent.rebindPreset")
     .as("rebindAgentSessionPresetReference"),
-  "agent:rebind-automation-preset-reference": request<[automationId: string, reference: PresetReference]>().as(
-    "rebindAutomationPresetReference",
-  ),
+  "agent:rebind-automation-preset-reference": request<
+    [automationId: string, reference: PresetReference | null],
+    Automation
+  >().as("rebindAutomationPresetReference"),
   "agent:get-default-preset": request<[workspaceSlug?: string], string>().scoped("getDefaultAgentPreset"),
   "agent:update-session-preset": request<
     [sessionId: string, presetId: string, expectedRevision?: number],

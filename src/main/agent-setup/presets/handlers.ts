@@ -8,7 +8,7 @@ import type { PresetCatalog } from "./catalog";
 import { isUsable } from "./choice";
 import type { PresetEditing } from "./editing";
 import type { PresetEnablement } from "./enablement";
-import type { AutomationsPort, PresetRebinding } from "./rebinding";
+import type { PresetRebinding } from "./rebinding";
 import type { ReferenceReports } from "./references";
 import type { PresetTransfer } from "./transfer";
 
@@ -22,7 +22,6 @@ interface HandlerParts {
   transfer: PresetTransfer;
   audit: PresetAuditLog;
   sessions: Pick<Sessions, "listWorkspaces">;
-  rebindAutomation: AutomationsPort["rebindAutomation"];
   presetsChanged(): void;
 }
 
@@ -110,6 +109,9 @@ export function registerPresetHandlers(messages: PageMessages, parts: HandlerPar
     normalizeAgentSessionRecord(
       bindings.rebind(sessionId, (slug) => checkedReference(reference, slug), expectedRevision),
     ),
+  );
+  messages.handle("agent:rebind-automation-preset-reference", (_, automationId, reference) =>
+    rebinding.rebindAutomation(automationId, reference),
   );
   messages.handle("agent:update-session-preset", (_, sessionId, presetId, expectedRevision) => {
     const named = (slug: string | undefined) => {

@@ -107,7 +107,6 @@ export function createPresets(ports: PresetsPorts): PresetsFeature {
     registerHandlers: (messages) =>
       registerPresetHandlers(messages, {
         ...{ catalog, references, bindings, enablement, rebinding, editing, transfer, audit: agent.audit, sessions },
-        rebindAutomation: automations.rebindAutomation,
         presetsChanged,
       }),
   };

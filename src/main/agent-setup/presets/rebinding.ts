@@ -1,5 +1,5 @@
 /** Takes a preset away from a workspace that still uses it: everything there gets another one first. */
-import type { PresetReferenceBlocker, PresetScopeRebindResult } from "@riziro/shared/messages";
+import type { Automation, PresetReferenceBlocker, PresetScopeRebindResult } from "@riziro/shared/messages";
 import { presetReferenceTo, PresetResolutionError, type PresetReference } from "@riziro/shared/presets";
 import type { Sessions } from "../../sessions";
 import { checkedReference, type PresetBindings } from "./bindings";
@@ -10,7 +10,7 @@ import { isSamePreset, withBlockers, type PresetUser, type ReferenceReports } fr
 export interface AutomationsPort {
   listAutomations(): readonly PresetUser[];
   /** With null it follows the default of its workspace. Throws when there is no such automation. */
-  rebindAutomation(automationId: string, reference: PresetReference | null): unknown;
+  rebindAutomation(automationId: string, reference: PresetReference | null): Automation;
 }
 
 interface RebindingParts {
@@ -18,7 +18,7 @@ interface RebindingParts {
   references: ReferenceReports;
   bindings: PresetBindings;
   enablement: PresetEnablement;
-  sessions: Pick<Sessions, "getSession" | "updateSession">;
+  sessions: Pick<Sessions, "getSession" | "updateSession" | "getWorkspace">;
   automations: AutomationsPort;
 }
 
@@ -42,7 +42,7 @@ export function createPresetRebinding(parts: RebindingParts) {
     },
     async automation(id, slug, to, undo) {
       const automation = automations.listAutomations().find((one) => one.id === id);
-      await automations.rebindAutomation(id, to);
+      automations.rebindAutomation(id, to);
       undo(() => automations.rebindAutomation(id, (automation && references.referenceOf(automation, slug)) ?? null));
     },
   };
@@ -96,7 +96,19 @@ export function createPresetRebinding(parts: RebindingParts) {
     });
   }
 
-  return { moveUsers, rebindAndDisable };
+  return {
+    moveUsers,
+    rebindAndDisable,
+    /** Null unbinds: it follows the default of its workspace again. */
+    rebindAutomation(id: string, given: PresetReference | null): Automation {
+      const automation = automations.listAutomations().find((one) => one.id === id);
+      if (!automation) throw new PresetResolutionError("PRESET_NOT_FOUND", `自动任务不存在: ${id}`);
+      const slug = sessions.getWorkspace(automation.workspaceId ?? "")?.slug;
+      const reference = given && checkedReference(given, slug);
+      if (reference) catalog.resolve(reference, slug);
+      return automations.rebindAutomation(id, reference);
+    },
+  };
 }
 
 /** When a step fails, those before it are undone, the latest first. */

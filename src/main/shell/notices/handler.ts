@@ -25,4 +25,4 @@ export function registerNoticeHandler({ messages, notices }: Pick<DesktopRuntime
 }
 
 /** The desktop's bus takes neither half a character nor a zero. */
-const shortened = (text: string) => text.slice(0, LONGEST_BODY).toWellFormed().replaceAll("\0", "");
+export const shortened = (text: string) => text.slice(0, LONGEST_BODY).toWellFormed().replaceAll("\0", "");

@@ -1,6 +1,7 @@
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { expect, test, vi } from "vitest";
 import { registerNoticeHandler } from "./handler";
+import { createPersonNotices } from "./person-notices";
 
 test("a click on a notice brings its window forward and names the session of just that notice", async () => {
   const desktop = createMemoryDesktop();
@@ -20,4 +21,18 @@ test("a click on a notice brings its window forward and names the session of jus
   await vi.waitFor(() => expect(window.isFocused).toBe(true));
   expect(window.state.isMinimized).toBe(false);
   expect(send.mock.calls).toEqual([["desktop-notification:clicked", "first"]]);
+});
+
+test("the host speaks up only to somebody who looks elsewhere", async () => {
+  const desktop = createMemoryDesktop();
+  const window = await desktop.windows.open({ address: "" });
+  const tell = createPersonNotices({ desktop, isWanted: () => true, window: () => window });
+  await tell("Todo 提醒", "交周报");
+  expect(desktop.notices.shown).toEqual([]);
+  const other = await desktop.windows.open({ address: "" });
+  await other.destroy();
+  const told = tell("Todo 提醒", "交周报");
+  desktop.notices.shown[0]!.end("clicked");
+  await told;
+  expect(window.isFocused).toBe(true);
 });

@@ -3,6 +3,7 @@ import { atom } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import { followHost } from "../../lib/follow-host";
 import type { Store } from "../core-target/core-target-atoms";
+import { activeMainViewAtom } from "../main-view/main-view";
 
 /** In the order in which they were made; null until they have been read. */
 export const automationsAtom = atom<readonly Automation[] | null>(null);
@@ -19,3 +20,9 @@ export function followAutomations(store: Store): () => void {
 
 /** What is edited: a stored automation by its id, or a new one. */
 export const automationEditorAtom = atom<{ id: string } | { newName: string } | null>(null);
+
+/** For who speaks of an automation elsewhere, a message that it has sent for example. */
+export const showAutomationAtom = atom(null, (_, set, id: string) => {
+  set(automationEditorAtom, { id });
+  set(activeMainViewAtom, "planning-automations");
+});

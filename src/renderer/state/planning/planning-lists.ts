@@ -10,7 +10,7 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { followHost } from "../../lib/follow-host";
-import { coreKey, isCoreReady } from "../core-target/core-rules";
+import { coreKey, currentTarget, isCoreReady } from "../core-target/core-rules";
 import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
 
 /** In the host's order: open ones first, then by their time. */
@@ -60,25 +60,30 @@ export function followPlanning(store: Store): () => void {
     store.set(isPlanningReadAtom, false);
     for (const { clear } of Object.values(lists)) clear(store);
     const unread = new Set(Object.keys(lists));
-    releases = !isCoreReady(core)
-      ? []
-      : Object.entries(lists).map(([resource, { load }]) =>
-          followHost<(store: Store) => void>({
-            name: "任务/日程",
-            load,
-            subscribe: (_, reload) =>
-              desktopAPI.onPlanningChanged(({ resources }) => {
-                if (!resources || resources.includes(resource as Resource)) reload();
-              }),
-            take(show) {
-              show(store);
-              unread.delete(resource);
-              if (unread.size === 0) store.set(isPlanningReadAtom, true);
-            },
-            failed: (error) =>
-              toast.error("任务/日程加载失败", { id: "planning-lists", description: failureText(error) }),
-          }),
-        );
+    const isServed = core.currentId === "local" || currentTarget(core)?.capabilities?.includes("planning") === true;
+    if (isCoreReady(core) && !isServed) {
+      toast.error("当前 Core 尚不支持任务/日程，请更新 Core；未读取本机数据", { id: "core-planning-unavailable" });
+    }
+    releases =
+      !isCoreReady(core) || !isServed
+        ? []
+        : Object.entries(lists).map(([resource, { load }]) =>
+            followHost<(store: Store) => void>({
+              name: "任务/日程",
+              load,
+              subscribe: (_, reload) =>
+                desktopAPI.onPlanningChanged(({ resources }) => {
+                  if (!resources || resources.includes(resource as Resource)) reload();
+                }),
+              take(show) {
+                show(store);
+                unread.delete(resource);
+                if (unread.size === 0) store.set(isPlanningReadAtom, true);
+              },
+              failed: (error) =>
+                toast.error("任务/日程加载失败", { id: "planning-lists", description: failureText(error) }),
+            }),
+          );
   }
 
   const unsubscribe = store.sub(coreTargetStateAtom, begin);

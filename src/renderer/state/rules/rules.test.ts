@@ -1,7 +1,6 @@
-import type { Automation, Channel, PlanningTodo } from "@riziro/shared/messages";
+import type { Channel, PlanningTodo } from "@riziro/shared/messages";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { expect, test } from "vitest";
-import { normalizeAutomationDraft } from "./automation-draft";
 import { diffWorkspaceCapabilities } from "./capability-changes";
 import { buildTodoAgentPrompt } from "./todo-prompt";
 import { upsertAgentSessionMeta } from "../agents/upsert-session";
@@ -25,17 +24,6 @@ test("changes of a workspace are told server by server, then Skill by Skill, wha
   const told = diffWorkspaceCapabilities(before, after).map(({ type, name }) => `${type} ${name}`);
   expect(told).toEqual(["mcp_added new", "mcp_disabled mail", "mcp_removed old"]);
   expect(diffWorkspaceCapabilities(before, undefined)).toContainEqual({ type: "skill_removed", name: "before" });
-});
-
-test("an automation of an early version is edited with lists", () => {
-  const stored = { id: "a", timeOfDay: "08:30", dayOfWeek: 0, boundSessionId: "s" } as unknown as Automation;
-  expect(normalizeAutomationDraft(stored)).toMatchObject({
-    timeOfDay: ["08:30"],
-    dayOfWeek: [0],
-    dayOfMonth: [1],
-    agentRuntime: "pi",
-    bindToSession: true,
-  });
 });
 
 test("a session takes its place in the list, but never that of a newer one", () => {

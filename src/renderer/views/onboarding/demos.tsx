@@ -1,4 +1,15 @@
-import { Bot, CircleCheck, FileSpreadsheet, FileText, Folder, Paperclip, SendHorizontal } from "lucide-react";
+import {
+  Bot,
+  CalendarClock,
+  CalendarDays,
+  CircleCheck,
+  FileSpreadsheet,
+  FileText,
+  Folder,
+  ListTodo,
+  Paperclip,
+  SendHorizontal,
+} from "lucide-react";
 import type { ReactNode } from "react";
 import { Spinner } from "../../ui/spinner";
 
@@ -79,6 +90,34 @@ export function WorkspaceDemo() {
           </li>
         ))}
       </ul>
+    </DemoWindow>
+  );
+}
+
+export function PlanningDemo() {
+  const entries = [
+    { name: "把合同发给王芳", when: "今天", Icon: ListTodo },
+    { name: "产品评审", when: "周三 10:00", Icon: CalendarDays },
+    { name: "整理上周进展", when: "每周一 09:00", Icon: CalendarClock, isAutomatic: true },
+  ];
+  return (
+    <DemoWindow label="PLANNING">
+      <ul className="flex flex-col gap-2">
+        {entries.map(({ name, when, Icon, isAutomatic }) => (
+          <li
+            key={name}
+            className={`flex items-center gap-2 rounded-md border px-3 py-2 ${isAutomatic ? "border-violet bg-violet-soft text-violet" : "border-border"}`}
+          >
+            <Icon className="size-4 shrink-0" />
+            <span className="flex-1">{name}</span>
+            <span className="text-caption tabular-nums opacity-80">{when}</span>
+          </li>
+        ))}
+      </ul>
+      <p className="flex items-center gap-2 text-caption text-muted-foreground">
+        <CircleCheck className="size-4 text-success" />
+        上周进展已整理好，写在会话里
+      </p>
     </DemoWindow>
   );
 }

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { AgentDemo, ChatDemo, WorkspaceDemo } from "./demos";
+import { AgentDemo, ChatDemo, PlanningDemo, WorkspaceDemo } from "./demos";
 
 export interface TourPage {
   key: string;
@@ -11,7 +11,7 @@ export interface TourPage {
   demo: ReactNode;
 }
 
-/** What Riziro is good for. A page is added when its feature is there. */
+/** What Riziro is good for. */
 export const tourPages: readonly TourPage[] = [
   {
     key: "agent",
@@ -39,5 +39,14 @@ export const tourPages: readonly TourPage[] = [
     bullets: ["@ 引用文件与目录", "工作区之间互不干扰", "改动可直接对照"],
     example: "按这份模板重写 @季度总结.md",
     demo: <WorkspaceDemo />,
+  },
+  {
+    key: "planning",
+    kicker: "规划",
+    title: "重复的事交给定时任务",
+    summary: "Todo 记要做的、日程排时间、定时任务到点自动跑，结果写回会话。",
+    bullets: ["三个入口各自独立", "到点自动执行", "跑完推送提醒"],
+    example: "每周一早九点整理上周进展并提醒我",
+    demo: <PlanningDemo />,
   },
 ];

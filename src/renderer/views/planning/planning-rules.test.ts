@@ -2,6 +2,7 @@ import type { PlanningCalendarEvent } from "@riziro/shared/messages";
 import { expect, test } from "vitest";
 import { readClockTime } from "../../ui/clock-time";
 import { daysOfMonth } from "../../ui/month-days";
+import { newAutomationDraft, withForeignChanges } from "./automations/editor/draft";
 import { contentsByDay } from "./calendar/calendar-days";
 import { newEventDraft, shownEnd, withAllDay, withEnd, withStart } from "./calendar/event-draft";
 import { layoutTimedLanes } from "./calendar/timed-lanes";
@@ -60,4 +61,11 @@ test("an event stands on all of its days, and beside what overlaps", () => {
   );
   expect(lanes.map(({ lane, laneCount }) => `${lane}/${laneCount}`)).toEqual(["0/2", "1/2", "0/2", "0/1", "0/1"]);
   expect(lanes.at(-1)!.end).toBe(at(7));
+});
+
+test("a form keeps what its person writes, and takes over the rest", () => {
+  const base = { ...newAutomationDraft("日报", {}), prompt: "写日报" };
+  const mine = { ...base, prompt: "写日报 ", name: "我的日报" };
+  const theirs = { ...base, prompt: "写日报", name: "Agent 的日报", active: false, timeOfDay: ["18:00"] };
+  expect(withForeignChanges(mine, base, theirs)).toEqual({ ...mine, active: false, timeOfDay: ["18:00"] });
 });

@@ -7,6 +7,7 @@ import { use, type ReactNode } from "react";
 import { PictureSessionContext } from "../../../attachments";
 import { useOpenSession } from "../../../state";
 import { agentSessionsByIdAtom, shownTaskOutputAtom } from "../../../state/agents";
+import { automationsAtom, showAutomationAtom } from "../../../state/automations/automations";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
 import { Notice } from "../../../ui/notice";
@@ -116,6 +117,7 @@ export function TaskTriggerNotice({ message }: { message: SDKMessage }) {
         )}
       </header>
       {sessionId ? <SourceSession id={sessionId} /> : origin && <p className="text-muted-foreground">{origin}</p>}
+      {source?.type === "automation" && source.id && <SourceAutomation id={source.id} />}
       {prompt && <MessageMarkdown>{prompt}</MessageMarkdown>}
     </section>
   );
@@ -130,6 +132,21 @@ function SourceSession({ id }: { id: string }) {
       {session && (
         <Button size="small" kind="quiet" onClick={() => void openSession("agent", id, session.title)}>
           查看来源会话
+        </Button>
+      )}
+    </p>
+  );
+}
+
+function SourceAutomation({ id }: { id: string }) {
+  const automation = useAtomValue(automationsAtom)?.find((one) => one.id === id);
+  const show = useSetAtom(showAutomationAtom);
+  return (
+    <p className="flex flex-wrap items-center gap-x-2 text-muted-foreground">
+      {automation ? `来自定时任务「${automation.name}」` : "来源定时任务不可访问"}
+      {automation && (
+        <Button size="small" kind="quiet" onClick={() => show(id)}>
+          查看定时任务
         </Button>
       )}
     </p>

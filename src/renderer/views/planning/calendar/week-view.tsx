@@ -6,7 +6,8 @@ import { useDragToCreate } from "./use-drag-to-create";
 import { buildWeekModel } from "./week-model";
 import { HOUR_HEIGHT, hours, WeekAllDayRow, WeekDayHeader, WeekTimeGrid } from "./week-pane";
 
-const FIRST_SHOWN_HOUR = 8;
+/** With the whole of its label. */
+const FIRST_SHOWN_HOUR = 7.75;
 const MINUTE_MS = 60_000;
 
 interface WeekViewProps {

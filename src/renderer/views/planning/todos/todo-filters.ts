@@ -6,9 +6,9 @@ export type TodoFilter = "all" | "today" | `group:${string}`;
 
 export const filterOfGroup = (id: string): TodoFilter => `group:${id}`;
 
-/** Where a new todo is found again. */
-export const filterShowing = ({ groupId, dueAt }: Pick<PlanningTodo, "groupId" | "dueAt">): TodoFilter =>
-  groupId ? filterOfGroup(groupId) : dueAt ? "today" : "all";
+/** Where a new todo is found again. What is planned for later is not among today's. */
+export const filterShowing = (todo: PlanningTodo, today: number): TodoFilter =>
+  todo.groupId ? filterOfGroup(todo.groupId) : matchesFilter(todo, "today", today) ? "today" : "all";
 
 /** "Today" is what is due by its end, what was put off too long included, and what was done of it. */
 export function matchesFilter(todo: PlanningTodo, filter: TodoFilter, today: number): boolean {

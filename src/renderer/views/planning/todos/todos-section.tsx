@@ -49,7 +49,7 @@ export function TodosSection({ isStandalone }: { isStandalone: boolean }) {
             groupId: filter.startsWith("group:") ? filter.slice("group:".length) : undefined,
             dueAt: filter === "today" ? today : undefined,
           }}
-          onCreated={(todo) => setFilter(filterShowing(todo))}
+          onCreated={(todo) => setFilter(filterShowing(todo, today))}
         />
         <div className="-mx-3 min-h-0 flex-1 overflow-y-auto pb-8">
           <ul aria-label="Todo" className="flex flex-col">

@@ -21,6 +21,7 @@ import {
   missingParts,
   newAutomationDraft,
   normalizeAutomationDraft,
+  withForeignChanges,
   type AutomationDraft,
 } from "./draft";
 import { ExecutionFields } from "./execution-fields";
@@ -45,13 +46,25 @@ export function AutomationFormView({ isStandalone }: { isStandalone: boolean }) 
   const draft = stored
     ? normalizeAutomationDraft(stored)
     : newAutomationDraft("newName" in editor ? editor.newName : "", usual);
-  return <AutomationForm key={"id" in editor ? editor.id : "new"} initial={draft} isStandalone={isStandalone} />;
+  return (
+    <AutomationForm
+      key={"id" in editor ? editor.id : "new"}
+      initial={{ draft, updatedAt: stored?.updatedAt ?? 0 }}
+      isStandalone={isStandalone}
+    />
+  );
 }
 
-function AutomationForm({ initial, isStandalone }: { initial: AutomationDraft; isStandalone: boolean }) {
+interface AutomationFormProps {
+  initial: { draft: AutomationDraft; updatedAt: number };
+  isStandalone: boolean;
+}
+
+function AutomationForm({ initial, isStandalone }: AutomationFormProps) {
   const close = useSetAtom(automationEditorAtom);
-  const [draft, setDraft] = useState(initial);
-  const [saved, setSaved] = useState(() => automationDraftSnapshot(initial));
+  const [draft, setDraft] = useState(initial.draft);
+  /** As the host has it, as far as this form knows. */
+  const [base, setBase] = useState(initial);
   const [failed, setFailed] = useState<string | null>(null);
   const [isSaving, setIsSaving] = useState(false);
   const [isFresh, setIsFresh] = useState(false);
@@ -59,7 +72,12 @@ function AutomationForm({ initial, isStandalone }: { initial: AutomationDraft; i
   const change = (part: Partial<AutomationDraft>) => setDraft((now) => ({ ...now, ...part }));
   const snapshot = automationDraftSnapshot(draft);
   const missing = missingParts(draft);
-  const isChanged = snapshot !== saved || !draft.id;
+  const isChanged = snapshot !== automationDraftSnapshot(base.draft) || !draft.id;
+  if (automation && automation.updatedAt > base.updatedAt && !isSaving) {
+    const theirs = normalizeAutomationDraft(automation);
+    setDraft(withForeignChanges(draft, base.draft, theirs));
+    setBase({ draft: withForeignChanges(base.draft, base.draft, theirs), updatedAt: automation.updatedAt });
+  }
   const latest = useRef(draft);
   useEffect(() => void (latest.current = draft));
 
@@ -74,7 +92,7 @@ function AutomationForm({ initial, isStandalone }: { initial: AutomationDraft; i
         : await desktopAPI.createAutomation(buildAutomationCreateInput(current));
       if (!stored) throw new Error("定时任务已不存在");
       change({ id: stored.id });
-      setSaved(automationDraftSnapshot({ ...current, id: stored.id }));
+      setBase({ draft: { ...current, id: stored.id }, updatedAt: stored.updatedAt });
       setFailed(null);
       setIsFresh(true);
       return stored.id;

@@ -63,6 +63,18 @@ export function missingParts({
   ].filter((part) => part !== false);
 }
 
+const same = (one: unknown, other: unknown) =>
+  typeof one === "string" && typeof other === "string"
+    ? one.trim() === other.trim()
+    : JSON.stringify(one) === JSON.stringify(other);
+
+/** What an agent or another window has changed meanwhile is taken over, except where the person has written too. */
+export function withForeignChanges(mine: AutomationDraft, base: AutomationDraft, theirs: AutomationDraft) {
+  const fields = Object.keys(theirs) as (keyof AutomationDraft)[];
+  const changed = fields.filter((field) => !same(theirs[field], base[field]) && same(mine[field], base[field]));
+  return { ...mine, ...Object.fromEntries(changed.map((field) => [field, theirs[field]])) };
+}
+
 /** Blanks around the texts are no change. */
 export const automationDraftSnapshot = ({ name, prompt, ...draft }: AutomationDraft) =>
   JSON.stringify({ ...draft, name: name.trim(), prompt: prompt.trim() });
