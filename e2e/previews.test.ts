@@ -6,6 +6,8 @@ import { test } from "./frame/test";
 
 test("a text is searched, changed and saved beside the agent, and nobody's words are lost", async ({ startAgent }) => {
   const { page, cwd } = await startAgent({ project: true });
+  // Files, conversation and preview stand side by side.
+  await page.setViewportSize({ width: 1900, height: 900 });
   commitFiles(cwd, { "notes.txt": "第一行\n第二行\n", "code.ts": "const before = 1;\n" });
   writeFiles(cwd, { "code.ts": "const after = 2;\n" });
   const panel = page.getByRole("complementary", { name: "文件面板" });
