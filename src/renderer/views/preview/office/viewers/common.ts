@@ -10,23 +10,6 @@ export type OpenViewer = (
   events: OfficeViewerEvents,
 ) => Promise<OfficeViewer>;
 
-export const megabyte = 1024 * 1024;
-
-/**
- * A worker of its own parses and draws each document, so that a large one leaves the window free. It unpacks no more
- * than this, whatever an archive says of itself, and fetches nothing.
- */
-export const loading = {
-  mode: "worker",
-  workerTimeoutMs: 60_000,
-  cjkFallback: "sc",
-  resourceLimits: {
-    maxArchiveEntryBytes: 256 * megabyte,
-    maxTotalInflatedBytes: 512 * megabyte,
-    maxArchiveEntries: 10_000,
-  },
-} as const;
-
 export const zoomRange = { zoomMin: 0.1, zoomMax: 8 } as const;
 
 /** The view decides what a change of its width means for the scale. */

@@ -1,10 +1,11 @@
 import { DocxDocument, DocxScrollViewer } from "@silurus/ooxml/docx";
-import { finderOf, followLink, loading, paper, scrollerIn, widthFor, countDrawing, type OpenViewer } from "./common";
+import { finderOf, followLink, paper, scrollerIn, widthFor, countDrawing, type OpenViewer } from "./common";
+import { loadingFor } from "./loading";
 
 const pixels = (points: number) => (points * 96) / 72;
 
 export const openDocx: OpenViewer = async (container, bytes, { onScaleChange, onError, onVisiblePartChange }) => {
-  const document = await DocxDocument.load(bytes, { ...loading, progressiveLayout: true });
+  const document = await DocxDocument.load(bytes, { ...(await loadingFor(bytes)), progressiveLayout: true });
   if (document.partFailures.length > 0) {
     document.destroy();
     throw new Error("文件已损坏，正文无法读取");

@@ -1,12 +1,13 @@
 import { PptxPresentation, PptxScrollViewer } from "@silurus/ooxml/pptx";
-import { finderOf, followLink, loading, paper, scrollerIn, countDrawing, type OpenViewer } from "./common";
+import { finderOf, followLink, paper, scrollerIn, countDrawing, type OpenViewer } from "./common";
+import { loadingFor } from "./loading";
 import { pngOf } from "./png-of";
 
 /** Wide enough to read small print, and far below what one picture may hold. */
 const capturedWidth = 1600;
 
 export const openPptx: OpenViewer = async (container, bytes, { onScaleChange, onError, onVisiblePartChange }) => {
-  const deck = await PptxPresentation.load(bytes, loading);
+  const deck = await PptxPresentation.load(bytes, await loadingFor(bytes));
   const drawing = countDrawing(deck.renderSlideToBitmap.bind(deck));
   deck.renderSlideToBitmap = drawing.draw;
   const viewer = PptxScrollViewer.fromPresentation(container, deck, {

@@ -1,14 +1,6 @@
 import { XlsxSheetViewer, XlsxWorkbook } from "@silurus/ooxml/xlsx";
-import {
-  finderOf,
-  followLink,
-  loading,
-  megabyte,
-  countDrawing,
-  scrollerIn,
-  zoomRange,
-  type OpenViewer,
-} from "./common";
+import { finderOf, followLink, countDrawing, scrollerIn, zoomRange, type OpenViewer } from "./common";
+import { loadingFor, megabyte } from "./loading";
 
 /** Below this, cells can no longer be read: then a sheet is wider than its view. */
 const leastFit = 0.7;
@@ -22,7 +14,7 @@ const sheetLimits = {
 };
 
 export const openXlsx: OpenViewer = async (container, bytes, { onScaleChange, onError, onVisiblePartChange }) => {
-  const workbook = await XlsxWorkbook.load(bytes, { ...loading, xlsxWorksheetLimits: sheetLimits });
+  const workbook = await XlsxWorkbook.load(bytes, { ...(await loadingFor(bytes)), xlsxWorksheetLimits: sheetLimits });
   const drawing = countDrawing(workbook.renderViewportToBitmap.bind(workbook));
   workbook.renderViewportToBitmap = drawing.draw;
   const names = workbook.sheetNames;
