@@ -1,4 +1,5 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { SkillSet } from "@riziro/shared/skills";
@@ -10,7 +11,8 @@ export const skillText = (description: string, body = "正文", ...lines: string
 /** Folders of Skills, by slug and then by file. A text alone is the SKILL.md. */
 export function writeSkills(skills: Record<string, string | Record<string, string>>) {
   const root = mkdtempSync(join(tmpdir(), "riziro-skills-"));
-  onTestFinished(() => rmSync(root, { recursive: true, force: true }));
+  // Links to a turn's copies are still written when the turn has long been equipped.
+  onTestFinished(() => rm(root, { recursive: true, force: true, maxRetries: 5 }));
   const slugs = Object.keys(skills);
   const folders = Object.entries(skills).map(([slug, files]) => {
     // As the folders of global Skills, whose names are their own.
