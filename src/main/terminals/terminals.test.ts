@@ -122,3 +122,14 @@ test.runIf(isPosix)("a shell goes no faster than the page that draws it", async 
   expect(numbers.every((number, index) => Number(number) === index + 1)).toBe(true);
   expect((await page.call("terminal:snapshot", "t"))!.output.length).toBeLessThan(1_100_000);
 });
+
+test.runIf(isPosix)("a shell that ends while its output is held back has said everything", async () => {
+  const { window } = await startTerminals();
+  const { page } = window;
+  await page.call("terminal:create", { terminalId: "t", ...size });
+  page.notify("terminal:drawn", { terminalId: "t", sequence: 0 });
+  // It ends between the last batch that is taken and the next one.
+  await type(window, "t", `exec sh -c 'head -c 1002000 /dev/zero | tr "\\0" x; printf "%s" the-end'`);
+  await expect.poll(() => exitsOf(window)).toEqual(["t 0"]);
+  expect(outputOf(window, "t").slice(-7)).toBe("the-end");
+});

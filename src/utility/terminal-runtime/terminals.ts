@@ -9,6 +9,7 @@ import { buildTerminalEnv, resolveDefaultShell } from "./shell";
 
 const MOST_INPUT = 65_536;
 const MOST_CELLS = 500;
+const LAST_WORDS_MS = 50;
 
 type Request = Exclude<TerminalRuntimeRequest, { type: "terminal.shutdown" }>;
 
@@ -44,16 +45,25 @@ export function createTerminals(post: (event: TerminalRuntimeEvent) => void): Te
       env: buildTerminalEnv(),
       encoding: "utf8",
     });
+    let lastWords: NodeJS.Timeout | undefined;
     const output = createOutput({
       post: (batch) => post({ type: "terminal.output", event: { terminalId, ...batch } }),
-      pause: () => pty.pause(),
-      resume: () => pty.resume(),
+      pause() {
+        pty.pause();
+        // The library soon throws away what a shell that has ended leaves unread. That is little, and need not wait.
+        lastWords = setInterval(() => isRunning(pty.pid) || pty.resume(), LAST_WORDS_MS);
+      },
+      resume() {
+        clearInterval(lastWords);
+        pty.resume();
+      },
     });
     const state: TerminalState = { terminalId, ...(sessionId && { sessionId }), title, cwd: folder, pid: pty.pid };
     const terminal: Terminal = { pty, state, startedAt: Date.now(), output };
     terminals.set(terminalId, terminal);
     pty.onData(output.add);
     pty.onExit(({ exitCode, signal }) => {
+      clearInterval(lastWords);
       output.end();
       if (terminals.get(terminalId) === terminal) terminals.delete(terminalId);
       post({ type: "terminal.exit", event: { terminalId, exitCode, ...(signal && { signal }) } });
@@ -131,6 +141,14 @@ export function resolveTerminalCwd(wanted: unknown): string {
   const folder = typeof wanted === "string" && isFolder(wanted) ? wanted : homedir();
   if (!isFolder(folder)) throw new Error("终端工作目录不可用");
   return folder;
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
 }
 
 const isFolder = (place: string) => statSync(place, { throwIfNoEntry: false })?.isDirectory() ?? false;
