@@ -82,7 +82,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const rewind = wireRewind(base, { sessions, captures, runs: agents.runs, context: agents.context });
   const diagnosis = wireDiagnosis(base, { sessions, captures, rewind, runs: agents.runs });
   const presence = wirePresence(base, { shell, sessions, runs: agents.runs });
-  const terminals = wireTerminals(base, { environment, sessions });
+  const terminals = wireTerminals(base, { shell, environment, sessions });
   const housekeeping = wireHousekeeping(base, { chat, sessions, files });
 
   const startup: StartupStep[] = [

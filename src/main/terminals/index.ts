@@ -6,9 +6,14 @@ import { createTerminalRuntimeClient, type RuntimeClientPorts } from "./runtime-
 export interface TerminalsPorts extends Pick<RuntimeClientPorts, "program" | "environment"> {
   /** Where an agent's session works; undefined where nobody knows it. */
   folderOf(sessionId: string): string | undefined;
+  /** The windows in which a session has its tab. */
+  windowsWith(sessionId: string): readonly DesktopWindow[];
 }
 
-/** Every terminal belongs to the window that opened it: only this one hears it, writes to it and ends it. */
+/**
+ * Every terminal belongs to the window that opened it, until its session goes to another one. Only this window hears
+ * it, writes to it and ends it.
+ */
 export interface Terminals {
   create(window: DesktopWindow, request: TerminalRequest): Promise<TerminalState>;
   write(window: DesktopWindow, terminalId: string, data: string): void;
@@ -22,6 +27,7 @@ export interface Terminals {
 }
 
 interface Terminal {
+  sessionId: string | undefined;
   owner: DesktopWindow;
   created: Promise<TerminalState>;
   /** Once it runs. */
@@ -29,10 +35,13 @@ interface Terminal {
   output: OutputRecord;
   /** Then the shell goes no faster than the page. */
   isDrawn: boolean;
+  /** Nobody looks for it any more. */
+  isEnding: boolean;
+  /** Ends the watch on its window. */
   release(): void;
 }
 
-export function createTerminals({ folderOf, ...ports }: TerminalsPorts): Terminals {
+export function createTerminals({ folderOf, windowsWith, ...ports }: TerminalsPorts): Terminals {
   const terminals = new Map<string, Terminal>();
 
   const runtime = createTerminalRuntimeClient({
@@ -41,7 +50,7 @@ export function createTerminals({ folderOf, ...ports }: TerminalsPorts): Termina
       const terminal = terminals.get(event.terminalId);
       if (!terminal) return;
       terminal.output.add(event);
-      terminal.owner.send("terminal:output", event);
+      ownerOf(event.terminalId, terminal).send("terminal:output", event);
       if (!terminal.isDrawn) take(event.terminalId, event.sequence);
     },
     onExit: ended,
@@ -55,20 +64,21 @@ export function createTerminals({ folderOf, ...ports }: TerminalsPorts): Termina
     runtime.tell({ type: "terminal.taken", input: { terminalId, sequence } });
 
   function ended(event: TerminalExitEvent): void {
-    const terminal = forget(event.terminalId);
-    terminal?.owner.send("terminal:exit", event);
+    const terminal = terminals.get(event.terminalId);
+    if (!terminal) return;
+    ownerOf(event.terminalId, terminal).send("terminal:exit", event);
+    forget(event.terminalId, terminal);
   }
 
-  function forget(terminalId: string): Terminal | undefined {
-    const terminal = terminals.get(terminalId);
+  function forget(terminalId: string, terminal: Terminal): void {
     terminals.delete(terminalId);
-    terminal?.release();
-    return terminal;
+    terminal.release();
   }
 
   /** One that is still being created ends when it is there. */
-  function end(terminalId: string, { created }: Terminal): void {
-    created.then(
+  function end(terminalId: string, terminal: Terminal): void {
+    terminal.isEnding = true;
+    terminal.created.then(
       () => runtime.tell({ type: "terminal.kill", terminalId }),
       () => {},
     );
@@ -79,9 +89,31 @@ export function createTerminals({ folderOf, ...ports }: TerminalsPorts): Termina
     take(terminalId, terminal.output.sequence);
   }
 
+  function ownerOf(terminalId: string, terminal: Terminal): DesktopWindow {
+    const windows = terminal.sessionId === undefined ? [] : windowsWith(terminal.sessionId);
+    if (windows[0] && !windows.includes(terminal.owner)) {
+      terminal.release();
+      terminal.owner = windows[0];
+      terminal.release = watchOwner(terminalId, terminal);
+      undrawn(terminalId, terminal);
+    }
+    return terminal.owner;
+  }
+
+  function watchOwner(terminalId: string, terminal: Terminal): () => void {
+    const { owner } = terminal;
+    const releases = [
+      owner.on("closed", () => ownerOf(terminalId, terminal) === owner && end(terminalId, terminal)),
+      // The page that drew it is gone, and the next one begins with a snapshot.
+      owner.on("loaded", () => undrawn(terminalId, terminal)),
+      owner.on("crashed", () => undrawn(terminalId, terminal)),
+    ];
+    return () => releases.forEach((release) => release());
+  }
+
   function ownedBy(window: DesktopWindow, terminalId: string): Terminal | undefined {
     const terminal = terminals.get(terminalId);
-    return terminal?.owner === window ? terminal : undefined;
+    return terminal && ownerOf(terminalId, terminal) === window ? terminal : undefined;
   }
 
   return {
@@ -91,24 +123,21 @@ export function createTerminals({ folderOf, ...ports }: TerminalsPorts): Termina
       if (existing) return existing.created;
       const cwd = request.cwd ?? (sessionId === undefined ? undefined : folderOf(sessionId));
       const created = runtime.create({ ...request, ...(cwd !== undefined && { cwd }) });
-      const releases = [
-        window.on("closed", () => end(terminalId, terminal)),
-        // The page that drew it is gone, and the next one begins with a snapshot.
-        window.on("loaded", () => undrawn(terminalId, terminal)),
-        window.on("crashed", () => undrawn(terminalId, terminal)),
-      ];
       const terminal: Terminal = {
+        sessionId,
         owner: window,
         created,
         output: createOutputRecord(),
         isDrawn: false,
-        release: () => releases.forEach((release) => release()),
+        isEnding: false,
+        release: () => {},
       };
+      terminal.release = watchOwner(terminalId, terminal);
       terminals.set(terminalId, terminal);
       try {
         return (terminal.state = await created);
       } catch (error) {
-        if (terminals.get(terminalId) === terminal) forget(terminalId);
+        if (terminals.get(terminalId) === terminal) forget(terminalId, terminal);
         throw error;
       }
     },
@@ -128,7 +157,11 @@ export function createTerminals({ folderOf, ...ports }: TerminalsPorts): Termina
       const state = await terminal?.created.catch(() => undefined);
       return state && terminals.get(terminalId) === terminal ? terminal!.output.snapshot() : null;
     },
-    list: (window) => [...terminals.values()].flatMap(({ owner, state }) => (owner === window && state ? [state] : [])),
+    list: (window) =>
+      [...terminals].flatMap(([terminalId, terminal]) => {
+        const { state, isEnding } = terminal;
+        return state && !isEnding && ownerOf(terminalId, terminal) === window ? [state] : [];
+      }),
     drawn(window, terminalId, sequence) {
       const terminal = ownedBy(window, terminalId);
       if (!terminal) return;

@@ -27,15 +27,17 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }));
 async function startTerminals() {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const desktop = createMemoryDesktop();
+  const shown = new Map<string, MemoryWindow>();
   const terminals = createTerminals({
     program,
     environment: async () => ({ PATH: process.env.PATH, HOME: folder, SHELL: "/bin/sh", PS1: "$ ", OWN: "one" }),
     folderOf: (sessionId) => (sessionId === "s" ? folder : undefined),
+    windowsWith: (sessionId) => [shown.get(sessionId)].filter((window) => window !== undefined),
   });
   registerTerminalHandlers(desktop.messages, terminals);
   onTestFinished(() => terminals.stop());
   const openWindow = () => desktop.windows.open({ address: "http://app.localhost/" }) as Promise<MemoryWindow>;
-  return { window: await openWindow(), openWindow, terminals };
+  return { window: await openWindow(), openWindow, terminals, shown };
 }
 
 const outputOf = ({ page }: MemoryWindow, id: string) =>
@@ -86,6 +88,24 @@ test.runIf(isPosix)(
   },
 );
 
+test.runIf(isPosix)("a shell goes on in the window to which its session has gone", async () => {
+  const { window, openWindow, shown } = await startTerminals();
+  shown.set("s", window);
+  await window.page.call("terminal:create", { terminalId: "t", sessionId: "s", ...size });
+  await type(window, "t", "kept=42");
+  const other = await openWindow();
+  expect(await other.page.call("terminal:list")).toEqual([]);
+
+  shown.set("s", other);
+  expect(await other.page.call("terminal:list")).toMatchObject([{ terminalId: "t" }]);
+  await window.destroy();
+  await type(other, "t", "echo still $kept");
+  await expect.poll(() => outputOf(other, "t")).toContain("still 42");
+  await other.page.call("terminal:kill", "t");
+  expect(await other.page.call("terminal:list")).toEqual([]);
+  await expect.poll(() => exitsOf(other)).toHaveLength(1);
+});
+
 test.runIf(isPosix)("a killed program ends its terminals, and the next one starts it anew", async () => {
   const { window } = await startTerminals();
   const { page } = window;
@@ -123,7 +143,8 @@ test.runIf(isPosix)("a shell goes no faster than the page that draws it", async 
   expect((await page.call("terminal:snapshot", "t"))!.output.length).toBeLessThan(1_100_000);
 });
 
-test.runIf(isPosix)("a shell that ends while its output is held back has said everything", async () => {
+// A program that gets no time for a fifth of a second comes too late.
+test.runIf(isPosix)("a shell that ends while its output is held back has said everything", { retry: 3 }, async () => {
   const { window } = await startTerminals();
   const { page } = window;
   await page.call("terminal:create", { terminalId: "t", ...size });

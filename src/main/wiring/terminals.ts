@@ -4,13 +4,15 @@ import { registerTerminalHandlers } from "../terminals/handlers";
 import type { Base } from "./base";
 import type { EnvironmentArea } from "./environment";
 import type { SessionsArea } from "./sessions";
+import type { ShellArea } from "./shell";
 
 interface AreasBelow {
+  shell: ShellArea;
   environment: EnvironmentArea;
   sessions: SessionsArea;
 }
 
-export function wireTerminals({ desktop, builtDirectory }: Base, { environment, sessions }: AreasBelow) {
+export function wireTerminals({ desktop, builtDirectory }: Base, { shell, environment, sessions }: AreasBelow) {
   const terminals = createTerminals({
     program: join(builtDirectory, "terminal-runtime.js"),
     environment: environment.personEnvironment,
@@ -22,6 +24,10 @@ export function wireTerminals({ desktop, builtDirectory }: Base, { environment, 
         return undefined;
       }
     },
+    windowsWith: (sessionId) =>
+      shell.appWindows
+        .all()
+        .flatMap(({ window, sessions: shown }) => (shown.some((each) => each.sessionId === sessionId) ? [window] : [])),
   });
   registerTerminalHandlers(desktop.messages, terminals);
   return terminals;

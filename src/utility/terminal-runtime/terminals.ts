@@ -9,7 +9,7 @@ import { buildTerminalEnv, resolveDefaultShell } from "./shell";
 
 const MOST_INPUT = 65_536;
 const MOST_CELLS = 500;
-const LAST_WORDS_MS = 50;
+const LAST_WORDS_MS = 20;
 
 type Request = Exclude<TerminalRuntimeRequest, { type: "terminal.shutdown" }>;
 

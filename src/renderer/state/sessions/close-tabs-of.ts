@@ -20,6 +20,8 @@ export function closeTabsOf(store: Store, tabIds: readonly string[], { isHandedO
   const activeTabId = store.get(activeTabIdAtom);
   const next = closeTabs(tabs, activeTabId, tabIds, store.get(tabMruAtom));
   if (next.tabs === tabs) return;
+  // As long as the session is this window's, so are they.
+  for (const { terminalId } of next.closedTabs) if (terminalId && !isHandedOver) endTerminal(terminalId);
   const partnerId = partnerOf(store.get(splitGroupsAtom), activeTabId);
   store.set(tabsAtom, next.tabs);
   store.set(tabMruAtom, next.mru);
@@ -27,10 +29,7 @@ export function closeTabsOf(store: Store, tabIds: readonly string[], { isHandedO
   const closed = new Set(next.closedTabs.map(({ id }) => id));
   store.set(filePreviewStatesAtom, (states) => new Map([...states].filter(([tabId]) => !closed.has(tabId))));
   tellOfDrafts(next.closedTabs.flatMap(({ filePath }) => filePath ?? []));
-  for (const { type, sessionId, terminalId } of next.closedTabs) {
-    if (type === "agent") readInPassing(store, sessionId);
-    if (terminalId && !isHandedOver) endTerminal(terminalId);
-  }
+  for (const { type, sessionId } of next.closedTabs) if (type === "agent") readInPassing(store, sessionId);
   if (next.activeTabId === activeTabId) return;
   // Whoever closes one of two tabs side by side goes on with the other.
   const successor = next.tabs.find(({ id }) => id === partnerId) ?? next.tabs.find(({ id }) => id === next.activeTabId);

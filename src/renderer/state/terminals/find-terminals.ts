@@ -4,44 +4,51 @@ import type { Store } from "../core-target/core-target-atoms";
 import { openTab } from "../tabs/open-tab";
 import { tabsAtom } from "../tabs/tab-atoms";
 import type { TabRecord } from "../tabs/tab-record";
+import { openWindowsAtom } from "../window/window-atoms";
 import { newTerminalTitle } from "./terminal-title";
 
-/** By then the tabs of the last time are back. */
-const longestRestoreMs = 10_000;
+/** By then the tabs of the last time are back, and the other window has let go of a session that came from there. */
+const longestSearchMs = 10_000;
 
 /**
  * Gives every shell that runs a tab beside its session: after a reload, and when a session has come from another
  * window. The returned function ends the search.
  */
 export function findTerminals(store: Store): () => void {
-  let end = () => {};
+  let running: readonly Terminal[] = [];
+  /** Whoever closes it afterwards means it. */
+  const found = new Set<string | undefined>();
   let isOver = false;
-  desktopAPI.listTerminals().then(
-    (running) => {
-      if (isOver || running.length === 0) return;
-      let missing: readonly Terminal[] = running;
-      function reconcile(): void {
-        const tabs = store.get(tabsAtom);
-        const next = withTerminals(tabs, missing);
-        // Whoever closes it afterwards means it.
-        missing = missing.filter(({ terminalId }) => !next.some((tab) => tab.terminalId === terminalId));
-        if (next !== tabs) store.set(tabsAtom, next);
-      }
-      const release = store.sub(tabsAtom, reconcile);
-      const timer = setTimeout(release, longestRestoreMs);
-      end = () => {
-        clearTimeout(timer);
-        release();
-      };
-      reconcile();
-    },
-    // Then its tabs are opened as always.
-    () => {},
-  );
-  return () => {
+
+  function reconcile(): void {
+    const tabs = store.get(tabsAtom);
+    const next = withTerminals(
+      tabs,
+      running.filter(({ terminalId }) => !found.has(terminalId)),
+    );
+    for (const { terminalId } of next) found.add(terminalId);
+    if (next !== tabs) store.set(tabsAtom, next);
+  }
+  function ask(): void {
+    desktopAPI.listTerminals().then(
+      (listed) => {
+        if (isOver) return;
+        running = listed;
+        reconcile();
+      },
+      // Then its tabs are opened as always.
+      () => {},
+    );
+  }
+  function end(): void {
     isOver = true;
-    end();
-  };
+    clearTimeout(timer);
+    releases.forEach((release) => release());
+  }
+  const releases = [store.sub(tabsAtom, reconcile), store.sub(openWindowsAtom, ask)];
+  const timer = setTimeout(end, longestSearchMs);
+  ask();
+  return end;
 }
 
 type Terminal = Pick<TerminalState, "terminalId" | "sessionId">;

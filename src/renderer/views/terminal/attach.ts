@@ -80,7 +80,8 @@ export function attachTerminal({ terminalId, sessionId, emulator, onStatus }: At
     }
   }
 
-  async function connect(): Promise<void> {
+  /** `isRunning`: then there is a shell, or there was one until now. */
+  async function connect(isRunning = false): Promise<void> {
     const snapshot = await desktopAPI.getTerminalSnapshot(terminalId).catch(() => null);
     if (hasEnded) return;
     if (snapshot) {
@@ -90,6 +91,7 @@ export function attachTerminal({ terminalId, sessionId, emulator, onStatus }: At
         if (!hasEnded) attached();
       });
     }
+    if (isRunning) return onStatus({ kind: "exited", exitCode: undefined });
     typedAhead = "";
     try {
       await desktopAPI.createTerminal({ terminalId, sessionId, ...size });
@@ -99,7 +101,18 @@ export function attachTerminal({ terminalId, sessionId, emulator, onStatus }: At
     }
   }
 
+  function onLine({ detail }: WindowEventMap["riziro:line"]): void {
+    if (!detail.connected || !isAttached) return;
+    // Without a line nobody heard of a new size.
+    if (detail.isComplete) return sendSize();
+    isAttached = false;
+    terminal.reset();
+    void connect(true);
+  }
+  window.addEventListener("riziro:line", onLine);
+
   const releases = [
+    () => window.removeEventListener("riziro:line", onLine),
     desktopAPI.onTerminalOutput((output) => {
       if (output.terminalId !== terminalId) return;
       if (isAttached) write(output);
