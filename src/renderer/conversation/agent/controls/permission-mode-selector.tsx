@@ -53,7 +53,8 @@ export function PermissionModeSelector({ session, mode, presetMode, onChosen }: 
       onChosen={onChosen}
       trigger={
         <ToolChip icon={icon} label={`${label}：${description}`} tooltip={tooltip}>
-          <span className={`one-line ${mode === "plan" ? "text-primary" : ""}`}>{label}</span>
+          {/* Beside other work the sign alone has to do. */}
+          <span className={`one-line @max-[400px]:hidden ${mode === "plan" ? "text-primary" : ""}`}>{label}</span>
         </ToolChip>
       }
     >

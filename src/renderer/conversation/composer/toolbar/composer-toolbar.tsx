@@ -31,7 +31,12 @@ export function ComposerToolbar({ tools, children }: { tools: readonly ComposerT
   }, [visibleKeys]);
 
   return (
-    <div role="toolbar" aria-label="输入工具" data-riziro-navigation-region="toolbar" className="flex gap-3 p-2">
+    <div
+      role="toolbar"
+      aria-label="输入工具"
+      data-riziro-navigation-region="toolbar"
+      className="@container flex gap-3 p-2"
+    >
       <div ref={row} className="flex min-w-0 flex-1 items-center gap-0.5">
         {visible.map(({ key, node }) => (
           <div key={key} data-tool={key} className="flex shrink-0">
