@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -51,6 +52,13 @@ test("a granted folder gives its own files, and neither what links lead to nor k
   }
   for (const missing of ["none", "docs"]) expect(await fetched(host, missing)).toBe("404 Not Found");
   expect(await fetched(crypto.randomUUID(), "")).toBe("404 Not Found");
+});
+
+test.skipIf(process.platform === "win32")("nobody waits in front of a pipe", async () => {
+  execFileSync("mkfifo", [join(folder, "site/pipe.png")]);
+  const address = await grants.grantFileWithFolder(join(folder, "site/docs/a b.html"), join(folder, "site"));
+  const host = new URL(address).hostname.replace(".localhost", "");
+  expect(await fetched(host, "pipe.png")).toBe("404 Not Found");
 });
 
 test("a file keeps its address, which is good for nothing else", async () => {

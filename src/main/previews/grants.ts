@@ -2,8 +2,8 @@
  * Addresses under which pages load local files. A page never learns how to form one, and each has an origin of its own.
  * Whether a file may be read is decided anew with every request: links change, and keys can lie below a granted folder.
  */
-import { createReadStream } from "node:fs";
-import { open, stat } from "node:fs/promises";
+import { constants } from "node:fs";
+import { open, stat, type FileHandle } from "node:fs/promises";
 import { extname, join, relative, sep } from "node:path";
 import type { PageSchemes, SchemeRequest, SchemeResponse } from "@riziro/desktop";
 import { isWithin, realPathOf } from "@riziro/session-store/files";
@@ -115,34 +115,45 @@ export function createFileGrants({ schemes, safetyCheck, readAsPage, library }: 
           (error: unknown) => refusal(422, error instanceof Error ? error.message : String(error)),
         );
       }
-      const file = await open(target).catch(() => undefined);
+      const file = await openChecked(target);
+      if (!file) return refusal(404, "Not Found");
+      let isGiven = false;
       try {
-        const found = await file?.stat();
-        if (!found?.isFile()) return refusal(404, "Not Found");
-        const headers = {
-          "content-type": contentType(extname(target)) || "application/octet-stream",
-          "accept-ranges": "bytes",
-          ...policy,
-        };
-        const part = byteRange(range, found.size);
-        if (part === "unsatisfiable") {
-          return { status: 416, headers: { "content-range": `bytes */${found.size}` } };
-        }
-        const { start, end } = part ?? { start: 0, end: found.size - 1 };
+        const { size } = await file.stat();
+        const part = byteRange(range, size);
+        if (part === "unsatisfiable") return { status: 416, headers: { "content-range": `bytes */${size}` } };
+        const { start, end } = part ?? { start: 0, end: size - 1 };
+        isGiven = method === "GET" && size > 0;
         return {
           status: part ? 206 : 200,
           headers: {
-            ...headers,
+            "content-type": contentType(extname(target)) || "application/octet-stream",
+            "accept-ranges": "bytes",
+            ...policy,
             "content-length": String(end - start + 1),
-            ...(part && { "content-range": `bytes ${start}-${end}/${found.size}` }),
+            ...(part && { "content-range": `bytes ${start}-${end}/${size}` }),
           },
-          ...(method === "GET" && found.size > 0 && { body: createReadStream(target, { start, end }) }),
+          ...(isGiven && { body: file.createReadStream({ start, end }) }),
         };
       } finally {
-        await file?.close();
+        if (!isGiven) await file.close();
       }
     },
   };
+}
+
+/**
+ * What is read is what was checked, though a link may have come into its way since. In front of a pipe nobody waits: a
+ * page with a few of them as pictures would keep the host from its disk.
+ */
+async function openChecked(real: string): Promise<FileHandle | undefined> {
+  const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = constants;
+  const file = await open(real, O_RDONLY | O_NOFOLLOW | O_NONBLOCK).catch(() => undefined);
+  if (!file) return undefined;
+  const isChecked = (await file.stat()).isFile() && (await realPathOf(real)) === real;
+  if (isChecked) return file;
+  await file.close();
+  return undefined;
 }
 
 /** A page from a folder may run and load what lies in that folder, and reaches nothing else. */
