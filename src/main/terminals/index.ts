@@ -1,3 +1,4 @@
+import { sweep } from "@riziro/agent-core/processes";
 import type { DesktopWindow } from "@riziro/desktop";
 import type { TerminalExitEvent, TerminalRequest, TerminalSnapshot, TerminalState } from "@riziro/shared/messages";
 import { createOutputRecord, type OutputRecord } from "./output-record";
@@ -56,6 +57,10 @@ export function createTerminals({ folderOf, windowsWith, ...ports }: TerminalsPo
     onExit: ended,
     onDown(message) {
       console.warn("[终端]", message);
+      const startedAt = Date.now();
+      const roots = [...terminals.values()].flatMap(({ state }) => (state ? [{ pid: state.pid, startedAt }] : []));
+      // Some shells do not mind that their terminal has gone, and would run on where nobody sees them.
+      if (roots.length > 0) sweep({ roots }).catch((error: unknown) => console.error("[终端]", error));
       for (const terminalId of [...terminals.keys()]) ended({ terminalId, exitCode: -1 });
     },
   });

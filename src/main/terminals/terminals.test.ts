@@ -112,7 +112,7 @@ test.runIf(isPosix)("a killed program ends its terminals, and the next one start
   const created = await Promise.all(
     ["a", "b"].map((terminalId) => page.call("terminal:create", { terminalId, ...size })),
   );
-  await type(window, "a", "echo parent=$PPID");
+  await type(window, "a", "trap '' HUP TERM; echo parent=$PPID");
   await expect.poll(() => outputOf(window, "a")).toMatch(/parent=\d+\r/);
   process.kill(Number(/parent=(\d+)\r/.exec(outputOf(window, "a"))![1]), "SIGKILL");
   await expect.poll(() => exitsOf(window).sort()).toEqual(["a -1", "b -1"]);

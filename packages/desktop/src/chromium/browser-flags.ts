@@ -5,7 +5,7 @@ export interface BrowserSettings {
   /** A policy forbids our proxy: our names lead to the server directly, and all others nowhere. */
   isDirect?: boolean;
   isHeadless: boolean;
-  /** Its pages are foreign: they find no way past our server by asking for names or sending packets either. */
+  /** Its pages are foreign: they find no way past our server by asking for names either. */
   isConfined?: boolean;
   /** For developers of the pages: the browser's keys do what they do in a browser. */
   hasDeveloperTools?: boolean;
@@ -34,7 +34,6 @@ export function browserFlags(settings: BrowserSettings): string[] {
 
 const confiningFlags = ({ isDirect }: BrowserSettings) => [
   ...(isDirect ? [] : ["--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1"]),
-  "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
   "--mute-audio",
 ];
 
@@ -51,6 +50,7 @@ const quietFlags = [
   "--enable-unsafe-extension-debugging", // lets the pipe load our companion, and nothing else
   "--disable-features=MediaRouter,Translate",
   "--disable-quic",
+  "--force-webrtc-ip-handling-policy=disable_non_proxied_udp", // previewed pages would send packets past our server
   "--disable-search-engine-choice-screen",
   "--disable-sync",
   "--hide-crash-restore-bubble",
