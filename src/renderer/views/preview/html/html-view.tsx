@@ -2,10 +2,14 @@ import { useCallback, useMemo, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { StatusNotice } from "../../../ui/status-notice";
+import { UnshownFile } from "../content/unavailable-file";
 import { usePreviewContent } from "../content/use-preview-content";
 import { DefaultAppOpenButton } from "../frame/default-app-open-button";
 import { PreviewTools, usePreviewFinder, type PreviewFinder, type PreviewViewProps } from "../preview-view";
 import { TextView } from "../text/text-view";
+
+/** The browser takes a page whole, with all that stands in it, and would take the machine's memory. */
+const largestPage = 256 * 1024 * 1024;
 
 /** A web page as it lives: under an address of its own, with the files beside it, and without the network. */
 export function HtmlView(props: PreviewViewProps) {
@@ -24,7 +28,13 @@ export function HtmlView(props: PreviewViewProps) {
           ]}
         />
       </PreviewTools>
-      {mode === "page" ? <LivePage {...props} showSource={showSource} /> : <TextView {...props} />}
+      {mode === "source" ? (
+        <TextView {...props} />
+      ) : props.size > largestPage ? (
+        <UnshownFile title="文件太大，不能在这里显示" {...props} />
+      ) : (
+        <LivePage {...props} showSource={showSource} />
+      )}
     </>
   );
 }
