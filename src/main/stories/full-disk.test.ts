@@ -29,6 +29,8 @@ test("on a full disk a turn says what is not saved, stores it later, and deletin
 
   disk.fill(process.pid, 0);
   await expect(overwriteFile(notes, long)).rejects.toThrow("ENOSPC");
+  const saved = host.page.call("file:write-text", notes, long, { sessionId: host.sessionId }, "不能丢");
+  await expect(saved).rejects.toThrow("磁盘空间不足");
   expect(readFileSync(notes, "utf8")).toBe("不能丢");
   const saysFull = expect.stringContaining("磁盘空间不足") as string;
   expect(await host.turn(long)).toMatchObject({
