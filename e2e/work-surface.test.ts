@@ -66,6 +66,10 @@ test("files and a terminal stand beside the conversation, change places with it 
   await expect.poll(() => tabsBeside(page)).toEqual(["乙.txt", "终端"]);
   expect(await page.evaluate(() => document.activeElement!.closest("[data-right-tab-id]") !== null)).toBe(true);
 
+  // Who chooses a terminal types in it.
+  await tabBeside(page, "终端").click();
+  await expect.poll(() => page.evaluate(() => document.activeElement!.closest("[data-terminal-id]"))).not.toBeNull();
+
   // A shell outlives the page, and its tab comes back.
   await page.reload();
   await expect.poll(() => tabsBeside(page), { timeout: 15_000 }).toEqual(["终端"]);

@@ -102,7 +102,10 @@ export const documentExtensions = [
   writingHabits,
   ListItem.extend({ content: "block+" }),
   TaskList,
-  TaskItem.extend({ content: "block+" }).configure({ nested: true }),
+  TaskItem.extend({ content: "block+" }).configure({
+    nested: true,
+    a11y: { checkboxLabel: ({ textContent }) => textContent || "待办" },
+  }),
   Table,
   TableRow,
   TableCell.extend({ content: "paragraph+" }),

@@ -1,6 +1,13 @@
 import { flushSync } from "react-dom";
-import { closeTabsOf, foregroundTabIdAtom, showOnMainSurface, type Store } from "../../state";
-import { focusHome } from "../../state/keys";
+import {
+  activateTab,
+  closeTabsOf,
+  foregroundTabIdAtom,
+  showOnMainSurface,
+  type Store,
+  type TabRecord,
+} from "../../state";
+import { focusHome, focusTabView } from "../../state/keys";
 import { closeFilePanel } from "./right/file-panel-place";
 
 const selectedTab = "[aria-pressed=true], [aria-selected=true]";
@@ -25,9 +32,15 @@ export function closeTabInFocus(store: Store): void {
   if (tabId) closeTabsHere(store, [tabId]);
 }
 
-/** Gives work the main surface, and its tab the focus that it had. */
+/** Shows a tab that somebody has chosen. A terminal is chosen to type in it. */
+export function chooseTab(store: Store, tab: TabRecord): void {
+  flushSync(() => activateTab(store, tab));
+  if (tab.type === "terminal") focusTabView(tab.id);
+}
+
+/** Gives work the main surface, and the focus that it had. */
 export function moveToMain(store: Store, tabId: string): void {
   const hadFocus = document.activeElement?.closest("[data-work-surface=right]") != null;
   flushSync(() => showOnMainSurface(store, tabId));
-  if (hadFocus) document.getElementById(`tab-${tabId}`)?.focus();
+  if (hadFocus) focusTabView(tabId);
 }

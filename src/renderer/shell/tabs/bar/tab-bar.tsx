@@ -21,7 +21,7 @@ import {
 } from "../../../state";
 import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuChoice } from "../../../ui/menu";
-import { closeTabInFocus, closeTabsHere } from "../keep-focus";
+import { chooseTab, closeTabInFocus, closeTabsHere } from "../keep-focus";
 import { moveToRight } from "../right/move-to-right";
 import { canPair, dropPlaceOf } from "../split/tab-drop";
 import { useSlidingTabs } from "./sliding-tabs";
@@ -65,7 +65,7 @@ export function TabBar() {
 
   const actions = useMemo<TabActions>(
     () => ({
-      activate: (tab) => activateTab(store, tab),
+      activate: (tab) => chooseTab(store, tab),
       close(tabIds, survivor) {
         if (survivor && tabIds.includes(store.get(activeTabIdAtom) ?? "")) activateTab(store, survivor);
         closeTabsHere(store, tabIds);

@@ -1,10 +1,10 @@
 import { useAtomValue, useStore } from "jotai";
 import { FolderTree } from "lucide-react";
 import { useEffect, useRef, type KeyboardEvent, type PointerEvent } from "react";
-import { activateTab, moveRightSurfaceTab, rightSurfaceTabsAtom, type TabRecord } from "../../../state";
+import { moveRightSurfaceTab, rightSurfaceTabsAtom, type TabRecord } from "../../../state";
 import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
 import { TabTypeIcon } from "../bar/tab-type-icon";
-import { closeTabsHere, keepFocus, moveToMain } from "../keep-focus";
+import { chooseTab, closeTabsHere, keepFocus, moveToMain } from "../keep-focus";
 import { closeFilePanel, filePanelKey, isFilePanelAmongTabsAtom, showFilePanel } from "./file-panel-place";
 import { followRightTabDrag } from "./right-tab-drag";
 import { StripTab } from "./strip-tab";
@@ -95,7 +95,7 @@ function RightTab({ tab, isSelected, drag }: RightTabProps) {
       title={tab.title}
       tooltip={tab.filePath ?? tab.title}
       isSelected={isSelected}
-      onSelect={() => activateTab(store, tab)}
+      onSelect={() => chooseTab(store, tab)}
       onClose={close}
       onPointerDown={(event) => event.button === 0 && event.pointerType === "mouse" && drag(event)}
     />
