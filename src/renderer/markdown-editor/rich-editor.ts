@@ -3,6 +3,7 @@ import { diffArrays } from "diff";
 import type { FileAccess } from "@riziro/shared/messages";
 import type { Node } from "@tiptap/pm/model";
 import { Plugin, Selection, type Transaction } from "@tiptap/pm/state";
+import { typeFirstLetter } from "../lib/type-first-letter";
 import { documentExtensions } from "./document/schema";
 import { findChange } from "./document/find-change";
 import { definitionsIn, readDocument, readInSlices, type ReadSlice } from "./document/read-document";
@@ -89,12 +90,7 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
         class: "riziro-reading riziro-document",
       },
       scrollMargin: 24,
-      // The browser at times leaves the caret before the first letter of an empty paragraph, and all that follows.
-      handleTextInput(view, from, to, text) {
-        if (view.composing || from !== to || view.state.doc.resolve(from).parent.content.size > 0) return false;
-        view.dispatch(view.state.tr.insertText(text).scrollIntoView());
-        return true;
-      },
+      handleTextInput: typeFirstLetter,
       handlePaste(view, event) {
         const { clipboardData: clipboard } = event;
         if (!clipboard) return false;

@@ -61,3 +61,9 @@ test.each(Object.entries(documents))("%s come back as they were, and an edit cha
     expect.soft(write(doc)).toBe(text);
   }
 });
+
+test.each([
+  ['<video controls src="a.mp4"></video>', "markdownVideo"],
+  ['<video>\n  <source src="a.mp4">\n</video>', "markdownVideo"],
+  ['<video src="a.mp4"></video> 后', "paragraph"],
+])("%s is a %s", (text, kind) => expect(open(text).doc.firstChild!.type.name).toBe(kind));

@@ -151,6 +151,9 @@ function createReader(text: string, schema: Schema, all: readonly RootContent[])
       case "paragraph": {
         const [only, ...others] = node.children;
         if (only?.type === "image" && others.length === 0) return pictureOf(only.url, only.alt, only.title);
+        // With its end on the same line a film is a paragraph to the parser.
+        const film = only?.type === "html" ? mediaOf(rawOf(node)) : undefined;
+        if (film) return film;
         column = node.position!.start.column;
         return schema.node("paragraph", null, inline(node.children, []));
       }
@@ -229,7 +232,7 @@ function createReader(text: string, schema: Schema, all: readonly RootContent[])
 
   /** A picture or film that was written as HTML, when that says nothing which the node could not hold. */
   function mediaOf(html: string): Node | undefined {
-    if (!/^\s*<(?:img|video)\s[^]*>\s*$/i.test(html)) return undefined;
+    if (!/^\s*<(?:img|video)[\s>][^]*>\s*$/i.test(html)) return undefined;
     const { body } = new DOMParser().parseFromString(html, "text/html");
     const element = body.firstElementChild;
     if (body.children.length !== 1 || body.textContent.trim() || !element) return undefined;

@@ -27,16 +27,27 @@ export function DrawnSource({ kind, isInline, source, access }: DrawnSourceProps
       return src ? <MediaFigure isFilm={false} alt={alt} src={src} title={title} access={access} /> : text;
     }
     case "html":
-      return isInline ? null : <HtmlText html={text} access={access} />;
+      if (isInline) return null;
+      // A remark, or the end of what began before other blocks.
+      if (!text.replace(/<!--[^]*?-->|<\/\w+>/g, "").trim()) return <span hidden />;
+      return <HtmlText html={text} access={access} />;
     case "note":
-      return isInline ? (
-        <sup>{text.replace(/^\[\^|\]$/g, "")}</sup>
-      ) : (
-        <small>{text.replace(/^\[\^([^\]]+)\]:/, "$1.")}</small>
-      );
+      return isInline ? <sup>{text.replace(/^\[\^|\]$/g, "")}</sup> : <FootNote text={text} />;
     default:
       return null;
   }
+}
+
+function FootNote({ text }: { text: string }) {
+  const [, name, content = text] = /^\[\^([^\]]+)\]:\s*([^]*)$/.exec(text) ?? [];
+  return (
+    <div className="flex gap-1.5">
+      <span>{name}.</span>
+      <div className="min-w-0">
+        <Markdown>{content.replace(/\n {4}/g, "\n")}</Markdown>
+      </div>
+    </div>
+  );
 }
 
 const textTags =

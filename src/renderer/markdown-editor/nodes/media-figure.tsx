@@ -29,6 +29,8 @@ export function MediaFigure({ isFilm, src, title, alt, poster, access }: MediaFi
         <video
           controls
           preload="metadata"
+          // So that a picture of the document can show what the film does.
+          crossOrigin={isLocal ? "anonymous" : undefined}
           src={address}
           poster={posterAddress}
           className="max-h-130 max-w-full rounded-md"

@@ -9,9 +9,9 @@ export interface PreparedScreenshot {
   themeClass: string;
 }
 
-/** Room to write in and buttons are no part of the picture. */
+/** Room to write in and buttons are no part of the picture, except for those that show a picture themselves. */
 const wholeDocument = `[data-riziro-screenshot-root]{padding:0!important}
-[data-riziro-screenshot-root] button{display:none!important}`;
+[data-riziro-screenshot-root] button:not(:has(img)){display:none!important}`;
 
 export async function prepareEditorScreenshot(editor: Editor): Promise<PreparedScreenshot> {
   const shown = editor.view.dom;
@@ -41,14 +41,33 @@ export async function prepareEditorScreenshot(editor: Editor): Promise<PreparedS
   };
 }
 
-/** A copy has neither what was ticked and typed, nor the drawing of a diagram. */
+/** A copy has neither what was ticked and typed, nor the drawing of a diagram, nor what a film shows. */
 function keepState(element: Element, copy: HTMLElement): void {
   if (element instanceof HTMLInputElement) {
     copy.toggleAttribute("checked", element.checked);
     copy.setAttribute("value", element.value);
   }
+  if (element instanceof HTMLVideoElement) {
+    const src = stillOf(element);
+    const { offsetWidth, offsetHeight, className } = element;
+    if (src) copy.replaceWith(Object.assign(new Image(offsetWidth, offsetHeight), { src, className }));
+  }
   const drawing = element.shadowRoot?.querySelector("svg");
   if (drawing) copy.append(drawing.cloneNode(true));
+}
+
+/** Undefined for a film that could not be loaded, or comes from elsewhere: what that shows may not be read. */
+function stillOf(film: HTMLVideoElement): string | undefined {
+  if (film.videoWidth === 0) return undefined;
+  const still = document.createElement("canvas");
+  still.width = film.videoWidth;
+  still.height = film.videoHeight;
+  try {
+    still.getContext("2d")?.drawImage(film, 0, 0);
+    return still.toDataURL("image/jpeg", 0.9);
+  } catch {
+    return undefined;
+  }
 }
 
 /** The host draws the picture in another browser, which may not ask for the person's files. */

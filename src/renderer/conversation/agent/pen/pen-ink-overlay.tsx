@@ -24,7 +24,8 @@ export function PenInkOverlay({ onText }: { onText(text: string): void }) {
     const end = new AbortController();
     const options = { capture: true, signal: end.signal };
     let strokes: InkStroke[] = [];
-    let drawn: { pointer: number; stroke: InkStroke; isInk: boolean } | undefined;
+    /** With what was selected before: to the browser a stroke is a selection. */
+    let drawn: { pointer: number; stroke: InkStroke; isInk: boolean; selected: Range | undefined } | undefined;
     let pause: number | undefined;
 
     function pointOf({ clientX, clientY, pressure }: PointerEvent) {
@@ -44,16 +45,27 @@ export function PenInkOverlay({ onText }: { onText(text: string): void }) {
         context.fill(buildStrokeOutline(points, size));
       }
     }
-    async function recognize(): Promise<void> {
-      const written = strokes;
-      strokes = [];
+    function keepSelection(): void {
+      const selection = getSelection();
+      selection?.removeAllRanges();
+      if (drawn?.selected) selection?.addRange(drawn.selected);
+    }
+    async function recognize(written: readonly InkStroke[]): Promise<void> {
       const { text, error } = await desktopAPI.recognizeHandwriting(strokesToPngDataUrl(written) ?? "");
       draw();
       if (text) take(text);
       else if (error === "unsupported-platform") {
         isUnsupported = true;
         toast("这个系统不能识别手写");
-      } else toast.error(error ? "手写没能识别" : "没有认出文字，请写得大一些");
+      } else if (error) {
+        const retry = () => void recognize(written).catch(console.error);
+        toast.error("手写没能识别", { action: { label: "重试", onClick: retry } });
+      } else toast.error("没有认出文字，请写得大一些");
+    }
+
+    function finish(): void {
+      void recognize(strokes).catch(console.error);
+      strokes = [];
     }
 
     surface.addEventListener(
@@ -65,6 +77,7 @@ export function PenInkOverlay({ onText }: { onText(text: string): void }) {
           pointer: event.pointerId,
           stroke: { points: [pointOf(event)], size: strokeSize },
           isInk: strokes.length > 0,
+          selected: getSelection()?.rangeCount ? getSelection()!.getRangeAt(0).cloneRange() : undefined,
         };
         if (drawn.isInk) event.preventDefault();
       },
@@ -79,7 +92,7 @@ export function PenInkOverlay({ onText }: { onText(text: string): void }) {
         const [first, last] = [points[0]!, points.at(-1)!];
         drawn.isInk ||= Math.hypot(last.x - first.x, last.y - first.y) > tapReach;
         if (!drawn.isInk) return;
-        getSelection()?.removeAllRanges();
+        keepSelection();
         event.preventDefault();
         draw();
       },
@@ -90,9 +103,12 @@ export function PenInkOverlay({ onText }: { onText(text: string): void }) {
         name,
         (event) => {
           if (event.pointerId !== drawn?.pointer) return;
-          if (drawn.isInk) strokes.push(drawn.stroke);
+          if (drawn.isInk) {
+            strokes.push(drawn.stroke);
+            keepSelection();
+          }
           drawn = undefined;
-          if (strokes.length > 0) pause = window.setTimeout(() => void recognize().catch(console.error), pauseMs);
+          if (strokes.length > 0) pause = window.setTimeout(finish, pauseMs);
         },
         options,
       );

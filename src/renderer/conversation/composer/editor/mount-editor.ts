@@ -1,6 +1,7 @@
 import type { Chip } from "@riziro/shared/quotes";
 import { Editor } from "@tiptap/core";
 import { Selection, TextSelection } from "@tiptap/pm/state";
+import { typeFirstLetter } from "../../../lib/type-first-letter";
 import type { Store } from "../../../state";
 import type { DraftAtom } from "../draft";
 import { fillInChips, readWithChips } from "../markdown/chips";
@@ -63,6 +64,7 @@ export function mountEditor(element: HTMLElement, setting: EditorSetting): Mount
     editorProps: {
       attributes: attributesOf(setting.state()),
       scrollMargin: 12,
+      handleTextInput: typeFirstLetter,
       handleKeyDown: (_, event) => pressKey(editor, event, rules()),
       clipboardTextParser: (text) => sliceOf(readPlainText(withLineFeeds(text), editor.schema)),
       handleDOMEvents: {
