@@ -91,6 +91,8 @@ export const documentExtensions = [
     codeBlock: false,
     listItem: false,
     dropcursor: { color: "currentColor" },
+    // Enter leads out of a heading, and a line that waits below would stay behind the text.
+    trailingNode: { notAfter: ["heading"] },
     link: {
       openOnClick: false,
       linkOnPaste: false,
