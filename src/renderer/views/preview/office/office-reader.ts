@@ -55,6 +55,8 @@ export function createOfficeReader(
     if (chosen === null) viewer.fitWidth();
     else viewer.setScale(chosen);
     isFitting = false;
+    // A document that was loaded in a hidden tab finds its scale by itself, and does not tell.
+    if (viewer === shown?.viewer) change({ scale: viewer.getScale() });
   }
   // Also when it had no width so far, because its tab was hidden.
   const resizes = new ResizeObserver(() => applyScale());

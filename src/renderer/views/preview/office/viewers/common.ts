@@ -36,6 +36,15 @@ export function followLink(showInside: (target: Extract<HyperlinkTarget, { kind:
   };
 }
 
+/**
+ * Small pages are drawn with more points than the screen may have. Formulas are pictures to the library, which leaves
+ * out whole lines of them where it makes them small.
+ */
+export function finely<Options extends { width?: number; dpr?: number }>(options?: Options) {
+  const { width = 0, dpr = devicePixelRatio } = options ?? {};
+  return { ...options, dpr: width < 1000 ? Math.max(2, dpr) : dpr };
+}
+
 /** Counts what a viewer has its document draw, and tells when nothing is left to draw. */
 export function countDrawing<Details extends unknown[], Picture>(draw: (...details: Details) => Promise<Picture>) {
   let pending = 0;

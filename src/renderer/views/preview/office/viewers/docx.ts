@@ -1,5 +1,5 @@
 import { DocxDocument, DocxScrollViewer } from "@silurus/ooxml/docx";
-import { finderOf, followLink, paper, scrollerIn, widthFor, countDrawing, type OpenViewer } from "./common";
+import { finely, finderOf, followLink, paper, scrollerIn, widthFor, countDrawing, type OpenViewer } from "./common";
 import { loadingFor } from "./loading";
 
 const pixels = (points: number) => (points * 96) / 72;
@@ -11,7 +11,7 @@ export const openDocx: OpenViewer = async (container, bytes, { onScaleChange, on
     throw new Error("文件已损坏，正文无法读取");
   }
   const drawing = countDrawing(document.renderPageToBitmap.bind(document));
-  document.renderPageToBitmap = drawing.draw;
+  document.renderPageToBitmap = (index, options) => drawing.draw(index, finely(options));
   const viewer = DocxScrollViewer.fromDocument(container, document, {
     ...paper,
     onScaleChange,

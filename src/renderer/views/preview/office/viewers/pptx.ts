@@ -1,5 +1,5 @@
 import { PptxPresentation, PptxScrollViewer } from "@silurus/ooxml/pptx";
-import { finderOf, followLink, paper, scrollerIn, countDrawing, type OpenViewer } from "./common";
+import { finely, finderOf, followLink, paper, scrollerIn, countDrawing, type OpenViewer } from "./common";
 import { loadingFor } from "./loading";
 import { pngOf } from "./png-of";
 
@@ -9,7 +9,7 @@ const capturedWidth = 1600;
 export const openPptx: OpenViewer = async (container, bytes, { onScaleChange, onError, onVisiblePartChange }) => {
   const deck = await PptxPresentation.load(bytes, await loadingFor(bytes));
   const drawing = countDrawing(deck.renderSlideToBitmap.bind(deck));
-  deck.renderSlideToBitmap = drawing.draw;
+  deck.renderSlideToBitmap = (index, options) => drawing.draw(index, finely(options));
   const viewer = PptxScrollViewer.fromPresentation(container, deck, {
     ...paper,
     errorPlaceholder: ({ slideNumber }) => ({ title: `第 ${slideNumber} 页已损坏，无法显示`, detail: null }),
