@@ -1,16 +1,22 @@
 import { DocxDocument, DocxScrollViewer } from "@silurus/ooxml/docx";
 import { finely, finderOf, followLink, paper, scrollerIn, widthFor, countDrawing, type OpenViewer } from "./common";
-import { loadingFor } from "./loading";
+import { lend, loadingFor, withSpare } from "./loading";
 
 const pixels = (points: number) => (points * 96) / 72;
 
 export const openDocx: OpenViewer = async (container, bytes, { onScaleChange, onError, onVisiblePartChange }) => {
-  const document = await DocxDocument.load(bytes, { ...(await loadingFor(bytes)), progressiveLayout: true });
+  const options = await loadingFor(bytes);
+  const document = await DocxDocument.load(lend(bytes, options), { ...options, progressiveLayout: true });
   if (document.partFailures.length > 0) {
     document.destroy();
     throw new Error("文件已损坏，正文无法读取");
   }
-  const drawing = countDrawing(document.renderPageToBitmap.bind(document));
+  const drawer = withSpare(
+    document,
+    (document) => document.renderPageToBitmap.bind(document),
+    () => DocxDocument.load(bytes, { ...options, tiff: undefined }),
+  );
+  const drawing = countDrawing(drawer.draw);
   document.renderPageToBitmap = (index, options) => drawing.draw(index, finely(options));
   const viewer = DocxScrollViewer.fromDocument(container, document, {
     ...paper,
@@ -45,7 +51,7 @@ export const openDocx: OpenViewer = async (container, bytes, { onScaleChange, on
     finder: finderOf(viewer),
     destroy() {
       viewer.destroy();
-      document.destroy();
+      drawer.destroy();
     },
   };
 };

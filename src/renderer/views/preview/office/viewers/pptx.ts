@@ -1,14 +1,20 @@
 import { PptxPresentation, PptxScrollViewer } from "@silurus/ooxml/pptx";
 import { finely, finderOf, followLink, paper, scrollerIn, countDrawing, type OpenViewer } from "./common";
-import { loadingFor } from "./loading";
+import { lend, loadingFor, withSpare } from "./loading";
 import { pngOf } from "./png-of";
 
 /** Wide enough to read small print, and far below what one picture may hold. */
 const capturedWidth = 1600;
 
 export const openPptx: OpenViewer = async (container, bytes, { onScaleChange, onError, onVisiblePartChange }) => {
-  const deck = await PptxPresentation.load(bytes, await loadingFor(bytes));
-  const drawing = countDrawing(deck.renderSlideToBitmap.bind(deck));
+  const options = await loadingFor(bytes);
+  const deck = await PptxPresentation.load(lend(bytes, options), options);
+  const drawer = withSpare(
+    deck,
+    (deck) => deck.renderSlideToBitmap.bind(deck),
+    () => PptxPresentation.load(bytes, { ...options, tiff: undefined }),
+  );
+  const drawing = countDrawing(drawer.draw);
   deck.renderSlideToBitmap = (index, options) => drawing.draw(index, finely(options));
   const viewer = PptxScrollViewer.fromPresentation(container, deck, {
     ...paper,
@@ -37,7 +43,7 @@ export const openPptx: OpenViewer = async (container, bytes, { onScaleChange, on
     finder: finderOf(viewer),
     destroy() {
       viewer.destroy();
-      deck.destroy();
+      drawer.destroy();
     },
   };
 };

@@ -1,6 +1,6 @@
 import { XlsxSheetViewer, XlsxWorkbook } from "@silurus/ooxml/xlsx";
 import { finderOf, followLink, countDrawing, scrollerIn, zoomRange, type OpenViewer } from "./common";
-import { loadingFor, megabyte } from "./loading";
+import { lend, loadingFor, megabyte, withSpare } from "./loading";
 
 /** Below this, cells can no longer be read: then a sheet is wider than its view. */
 const leastFit = 0.7;
@@ -14,8 +14,14 @@ const sheetLimits = {
 };
 
 export const openXlsx: OpenViewer = async (container, bytes, { onScaleChange, onError, onVisiblePartChange }) => {
-  const workbook = await XlsxWorkbook.load(bytes, { ...(await loadingFor(bytes)), xlsxWorksheetLimits: sheetLimits });
-  const drawing = countDrawing(workbook.renderViewportToBitmap.bind(workbook));
+  const options = { ...(await loadingFor(bytes)), xlsxWorksheetLimits: sheetLimits };
+  const workbook = await XlsxWorkbook.load(lend(bytes, options), options);
+  const drawer = withSpare(
+    workbook,
+    (workbook) => workbook.renderViewportToBitmap.bind(workbook),
+    () => XlsxWorkbook.load(bytes, { ...options, tiff: undefined }),
+  );
+  const drawing = countDrawing(drawer.draw);
   workbook.renderViewportToBitmap = drawing.draw;
   const names = workbook.sheetNames;
   const visible = names.map((_, index) => index).filter((index) => !workbook.isHidden(index));
@@ -72,7 +78,7 @@ export const openXlsx: OpenViewer = async (container, bytes, { onScaleChange, on
     finder: finderOf(viewer),
     destroy() {
       viewer.destroy();
-      workbook.destroy();
+      drawer.destroy();
     },
   };
 };
