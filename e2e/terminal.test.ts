@@ -20,8 +20,11 @@ test("a real shell is one key away, keeps its own keys, and a reload in the midd
   await page.locator(".xterm-helper-textarea").waitFor({ state: "attached" });
   // Typed before the shell is there.
   await run("PS1='$ '; clear");
+  // The key would also take back what the shell has not read yet.
+  await expect.poll(() => rows.innerText()).toMatch(/^\s*\$\s*$/);
   await run("sleep 1000");
   await keyboard.press("Control+c");
+  await expect.poll(() => rows.innerText()).toMatch(/\^C\s+\$\s*$/);
   await keyboard.type("echo 你好 wrong");
   await keyboard.press("Control+w");
   await run("世界");

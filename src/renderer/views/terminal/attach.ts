@@ -24,8 +24,8 @@ interface AttachmentPorts {
   onStatus(status: TerminalStatus): void;
 }
 
-/** The host takes no more at once. */
-const mostInput = 65_536;
+/** The host takes no more at once. A sign that two characters make is not torn apart. */
+const inputParts = /[^]{1,65536}(?![\udc00-\udfff])/g;
 
 export function attachTerminal({ terminalId, sessionId, emulator, onStatus }: AttachmentPorts): Attachment {
   const { terminal } = emulator;
@@ -75,8 +75,8 @@ export function attachTerminal({ terminalId, sessionId, emulator, onStatus }: At
       if (typedAhead !== null) typedAhead += data;
       return;
     }
-    for (let start = 0; start < data.length; start += mostInput) {
-      ignoreFailure(desktopAPI.writeTerminal({ terminalId, data: data.slice(start, start + mostInput) }));
+    for (const part of data.match(inputParts) ?? []) {
+      ignoreFailure(desktopAPI.writeTerminal({ terminalId, data: part }));
     }
   }
 
