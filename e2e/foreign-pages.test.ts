@@ -18,7 +18,22 @@ async function reach() {
   return { desktopAPI: typeof window.desktopAPI, files: await files, line: await line };
 }
 
-test("content embedded in a page of ours reaches nothing of the host", async ({ startRiziro }) => {
+/** The addresses from which it could send packets to the world. */
+async function ownAddresses(): Promise<string[]> {
+  const connection = new RTCPeerConnection();
+  const found: string[] = [];
+  const all = new Promise<void>((resolve) => {
+    connection.onicecandidate = ({ candidate }) => (candidate ? found.push(candidate.candidate) : resolve());
+  });
+  connection.createDataChannel("");
+  await connection.setLocalDescription();
+  await all;
+  return found.filter((candidate) => / udp /i.test(candidate));
+}
+
+test("content embedded in a page of ours reaches nothing of the host, and sends no packets", async ({
+  startRiziro,
+}) => {
   const riziro = await startRiziro();
   const page = await riziro.mainWindow();
   expect(await page.evaluate(reach)).toMatchObject({ desktopAPI: "object", files: 200 });
@@ -32,6 +47,7 @@ test("content embedded in a page of ours reaches nothing of the host", async ({ 
   });
   const [, embedded] = page.frames();
   expect(await embedded!.evaluate(reach)).toEqual({ desktopAPI: "undefined", files: "refused", line: "refused" });
+  expect(await embedded!.evaluate(ownAddresses)).toEqual([]);
 });
 
 test("a link in embedded content does not take the content away", async ({ startRiziro }) => {

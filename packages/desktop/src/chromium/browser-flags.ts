@@ -50,7 +50,6 @@ const quietFlags = [
   "--enable-unsafe-extension-debugging", // lets the pipe load our companion, and nothing else
   "--disable-features=MediaRouter,Translate",
   "--disable-quic",
-  "--force-webrtc-ip-handling-policy=disable_non_proxied_udp", // previewed pages would send packets past our server
   "--disable-search-engine-choice-screen",
   "--disable-sync",
   "--hide-crash-restore-bubble",

@@ -18,6 +18,8 @@ const ourPreferences: Preferences = {
   search: { suggest_enabled: false },
   signin: { allowed: false },
   translate: { enabled: false },
+  // Previewed pages would send packets past our server. The flag of this name does nothing in a whole browser.
+  webrtc: { ip_handling_policy: "disable_non_proxied_udp" },
 };
 
 /** Writes our preferences into the profile before the browser starts. What else it remembers stays. */
