@@ -1,6 +1,13 @@
 import { defaultKeymap, history, historyKeymap } from "@codemirror/commands";
 import { Compartment, EditorState, Transaction } from "@codemirror/state";
-import { drawSelection, EditorView, highlightSpecialChars, keymap, lineNumbers } from "@codemirror/view";
+import {
+  drawSelection,
+  EditorView,
+  highlightActiveLineGutter,
+  highlightSpecialChars,
+  keymap,
+  lineNumbers,
+} from "@codemirror/view";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { grammarOfFile } from "../../../timeline/code/languages";
 import { useIsDark } from "../../../timeline/code/page-theme";
@@ -42,6 +49,7 @@ export function TextEditor({ name, text, line, isReadOnly, onChange }: TextEdito
         doc: text,
         extensions: [
           lineNumbers(),
+          highlightActiveLineGutter(),
           highlightSpecialChars(),
           drawSelection(),
           history(),
