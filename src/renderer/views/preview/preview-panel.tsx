@@ -36,6 +36,7 @@ export function PreviewPanel({ sessionId, state, isActive, hasContents, onModeCh
   const version = useFilesVersion() + refreshes;
   const { previewOnly, gitRoot, previewRequestId: requestId, previewRevision: revision } = state;
   const requested = useMemo(() => (requestId && revision ? { requestId, revision } : undefined), [requestId, revision]);
+  const line = useMemo(() => (state.line ? { number: state.line } : undefined), [state]);
   // Who came from the changes to the file can go back.
   const [hasChanges] = useState(gitRoot !== undefined || !previewOnly);
   return (
@@ -60,7 +61,7 @@ export function PreviewPanel({ sessionId, state, isActive, hasContents, onModeCh
               filePath={getPreviewFilePath(state)}
               access={access}
               isReadOnly={state.readOnly}
-              line={state.line}
+              line={line}
               version={version}
               requested={requested}
               hasContents={hasContents}

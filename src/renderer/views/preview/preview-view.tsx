@@ -3,6 +3,11 @@ import { createContext, use, useEffect, type ReactNode } from "react";
 import { createPortal } from "react-dom";
 import type { FindOptions } from "./find/find-matches";
 
+/** Where the text that is meant stands, counted from 1. Each time it is asked for it is another object. */
+export interface MeantLine {
+  number: number;
+}
+
 /** What every view of a file gets. */
 export interface PreviewViewProps {
   /** As the host can find it with this access. */
@@ -12,8 +17,7 @@ export interface PreviewViewProps {
   revision: string;
   size: number;
   isReadOnly: boolean;
-  /** Where the text that is meant stands, counted from 1. */
-  line?: number | undefined;
+  line?: MeantLine | undefined;
   /** A long document may show its table of contents beside it. */
   hasContents?: boolean;
   /** An agent waits until this very content is shown. */

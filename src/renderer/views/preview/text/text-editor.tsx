@@ -11,7 +11,7 @@ import {
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { grammarOfFile } from "../../../timeline/code/languages";
 import { useIsDark } from "../../../timeline/code/page-theme";
-import { usePreviewFinder, type PreviewFinder } from "../preview-view";
+import { usePreviewFinder, type MeantLine, type PreviewFinder } from "../preview-view";
 import { finderIn, foundMatches } from "./found-matches";
 import { changesBetween } from "./replace-text";
 import "./text-editor.css";
@@ -24,8 +24,8 @@ interface TextEditorProps {
   /** Tells the language. */
   name: string;
   text: string;
-  /** Where to begin, counted from 1. */
-  line?: number;
+  /** Where to begin. */
+  line?: MeantLine;
   isReadOnly: boolean;
   onChange?(text: string): void;
 }
@@ -85,7 +85,7 @@ export function TextEditor({ name, text, line, isReadOnly, onChange }: TextEdito
   }, [mounted, text]);
   useEffect(() => {
     if (!mounted || !line) return;
-    const { from } = mounted.state.doc.line(Math.min(line, mounted.state.doc.lines));
+    const { from } = mounted.state.doc.line(Math.min(line.number, mounted.state.doc.lines));
     mounted.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: "center" }) });
   }, [mounted, line]);
   useEffect(() => {
