@@ -5,6 +5,7 @@
  */
 import fs from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
+import { DatabaseSync, StatementSync } from "node:sqlite";
 
 export interface Death {
   /** How many changes are still made. */
@@ -40,6 +41,17 @@ export function watchDiskChanges(): void {
     return call(file, isStream ? counted(data as AsyncIterable<unknown>) : (count(), data), ...options);
   });
   syncBuiltinESMExports();
+  // A database writes on its own; it can be interrupted between two of its statements.
+  interrupt(DatabaseSync.prototype, "exec");
+  interrupt(StatementSync.prototype, "run");
+}
+
+function interrupt<Name extends string>(prototype: Record<Name, unknown>, name: Name): void {
+  const call = prototype[name] as Call;
+  prototype[name] = function (this: unknown, ...args: unknown[]) {
+    count();
+    return call.apply(this, args);
+  };
 }
 
 function replace(module: object, name: string, replacement: (call: Call, args: unknown[]) => unknown): void {

@@ -1,5 +1,7 @@
 import type { Subject } from "../subject";
+import { automations } from "./automations";
 import { chats } from "./chats";
+import { planning } from "./planning";
 import { runLedger } from "./run-ledger";
 import { sessionList } from "./session-list";
 import { sessionLogs } from "./session-logs";
@@ -13,4 +15,6 @@ export const subjects: readonly Subject<unknown, unknown>[] = [
   sessionLogs,
   sessionPlaces,
   chats,
+  planning,
+  automations,
 ];

@@ -1,0 +1,53 @@
+import { expect } from "vitest";
+import { reply } from "./frame/agent";
+import { messagesOf } from "./frame/chat";
+import { reachWithPointer } from "./frame/riziro";
+import { test } from "./frame/test";
+import { until } from "./frame/until";
+
+test("an event is dragged into the week and changed in two windows; a task works on its own and leads to what it did", async ({
+  startAgent,
+}) => {
+  const { page, riziro, provider } = await startAgent();
+
+  await page.getByRole("button", { name: "日程，" }).click();
+  await page.getByRole("button", { name: "周", exact: true }).click();
+  const day = await page.locator("section[aria-label=周历][aria-hidden=false] [data-week-day]").nth(2).boundingBox();
+  const ten = await page.getByText("10:00", { exact: true }).boundingBox();
+  const [x, y] = [day!.x + day!.width / 2, ten!.y + ten!.height / 2 + 3];
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x, y + 40, { steps: 5 });
+  await page.mouse.up();
+  await page.getByLabel("标题").fill("产品评审");
+  await page.keyboard.press("Enter");
+  await page.getByText("10:00–11:00", { exact: true }).waitFor();
+
+  await page.getByRole("button", { name: "在独立窗口打开" }).click();
+  const second = await until("the planning window is there", () => riziro.windows().find((each) => each !== page));
+  await second.getByRole("button", { name: "日程", exact: true }).waitFor();
+  await reachWithPointer(second);
+  await second.getByRole("button", { name: "日程", exact: true }).click();
+  const windows = [page, second];
+  for (const window of windows) await window.getByRole("button", { name: "产品评审" }).click();
+  await Promise.all(windows.map((window, place) => window.getByLabel("标题").fill(`评审 ${place}`)));
+  const counts = () => Promise.all(windows.map((window) => window.getByText("此日程已在其他窗口更新").count()));
+  await expect.poll(async () => (await counts()).sort(), { timeout: 10_000 }).toEqual([0, 1]);
+  const [told] = (await counts())[0] ? windows : windows.toReversed();
+  await told!.getByRole("button", { name: "重新加载" }).click();
+  const titles = await Promise.all(windows.map((window) => window.getByLabel("标题").inputValue()));
+  expect(titles[0]).toBe(titles[1]);
+
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "定时任务", exact: true }).click();
+  await page.getByRole("button", { name: "新建定时任务" }).first().click();
+  await page.getByRole("textbox", { name: "任务描述" }).click();
+  await page.keyboard.type("数一数文件");
+  await page.getByText("已保存").waitFor();
+  provider.play(reply({ say: "一共 42 个。" }));
+  await page.getByRole("button", { name: "立即运行" }).click();
+  await page.getByRole("button", { name: "查看会话" }).click();
+  await messagesOf(page, "assistant").getByText("一共 42 个。").waitFor();
+  await page.getByRole("button", { name: "查看定时任务" }).click();
+  await expect.poll(() => page.getByLabel("任务名称").inputValue()).toBe("定时任务 1");
+});
