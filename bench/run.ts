@@ -15,6 +15,7 @@ import { longFiles } from "./long-files";
 import { manyConversationsShown, oldestFound, oldestScrolledTo } from "./many-conversations";
 import { median, type Measurement } from "./measurement";
 import { pdfFirstPage } from "./pdf-first-page";
+import { fullMonth, idleMinute } from "./planning";
 import { largeRoundTrip, smallRoundTrip } from "./round-trip";
 import { sessionSearch } from "./session-search";
 import { start } from "./start";
@@ -50,6 +51,8 @@ const measurements: Measurement[] = [
   ...terminalMeasurements,
   pdfFirstPage,
   ...longFiles,
+  fullMonth,
+  idleMinute,
 ];
 
 const words = process.argv.slice(3);

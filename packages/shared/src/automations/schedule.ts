@@ -17,34 +17,48 @@ const LONGEST_GAP_DAYS = 370;
 
 const orUsual = <Value>(list: readonly Value[] | undefined, usual: readonly Value[]) => (list?.length ? list : usual);
 
-function isOnDay({ scheduleType, dayOfWeek, dayOfMonth }: Schedule, day: DateTime): boolean {
-  if (scheduleType === "weekly") return orUsual(dayOfWeek, DEFAULT_WEEKDAYS).includes(day.weekday % 7);
+/** `date` is a date alone, which every zone counts alike: its midnight in UTC. */
+function isOnDay({ scheduleType, dayOfWeek, dayOfMonth }: Schedule, date: Date): boolean {
+  if (scheduleType === "weekly") return orUsual(dayOfWeek, DEFAULT_WEEKDAYS).includes(date.getUTCDay());
   if (scheduleType !== "monthly") return true;
   // The 31st of a short month is its last day.
-  return orUsual(dayOfMonth, DEFAULT_MONTH_DAYS).some((wanted) => Math.min(wanted, day.daysInMonth!) === day.day);
+  const lastDay = new Date(Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + 1, 0)).getUTCDate();
+  return orUsual(dayOfMonth, DEFAULT_MONTH_DAYS).some((wanted) => Math.min(wanted, lastDay) === date.getUTCDate());
 }
 
-/** Nothing when the clocks skip the time on this day, the first of the two when they repeat it. */
-function momentOn(day: DateTime, time: string): number[] {
-  const [hour = 9, minute = 0] = time.split(":").map(Number);
-  const moments = day
-    .set({ hour, minute })
-    .getPossibleOffsets()
-    .filter((moment) => moment.hour === hour && moment.minute === minute)
-    .map((moment) => moment.toMillis());
-  return moments.length > 0 ? [Math.min(...moments)] : [];
+/** Asking a zone for its clocks takes long, and a calendar asks for hundreds of automations at once. */
+const knownMoments = new Map<string, number | undefined>();
+const MOST_KNOWN = 20_000;
+
+/** Nothing when the clocks skip the time on this date, the first of the two when they repeat it. */
+function momentOn(date: Date, time: string, zone: string): number | undefined {
+  const key = `${zone} ${date.getTime()} ${time}`;
+  if (!knownMoments.has(key)) {
+    const [hour = 9, minute = 0] = time.split(":").map(Number);
+    const moments = DateTime.fromJSDate(date, { zone: "utc" })
+      .setZone(zone, { keepLocalTime: true })
+      .set({ hour, minute })
+      .getPossibleOffsets()
+      .filter((moment) => moment.hour === hour && moment.minute === minute)
+      .map((moment) => moment.toMillis());
+    if (knownMoments.size >= MOST_KNOWN) knownMoments.clear();
+    knownMoments.set(key, moments.length > 0 ? Math.min(...moments) : undefined);
+  }
+  return knownMoments.get(key);
 }
 
 /** The runs of a daily, weekly or monthly schedule after this moment, in their order. */
 export function* wallTimesAfter(schedule: Schedule, after: number): Generator<number, void> {
-  const zone = schedule.timeZone || "system";
-  const first = DateTime.fromMillis(after, { zone }).startOf("day");
-  if (!first.isValid) throw new RangeError(`Invalid time zone specified: ${schedule.timeZone}`);
+  const now = DateTime.fromMillis(after, { zone: schedule.timeZone || "system" });
+  if (!now.isValid) throw new RangeError(`Invalid time zone specified: ${schedule.timeZone}`);
+  const { year, month, day, zoneName } = now;
   const times = orUsual(schedule.timeOfDay, DEFAULT_TIMES);
   for (let offset = 0, gap = 0; gap < LONGEST_GAP_DAYS; offset++, gap++) {
-    const day = first.plus({ days: offset });
-    if (!isOnDay(schedule, day)) continue;
-    const moments = [...new Set(times.flatMap((time) => momentOn(day, time)))].filter((moment) => moment > after);
+    const date = new Date(Date.UTC(year, month - 1, day + offset));
+    if (!isOnDay(schedule, date)) continue;
+    const moments = [...new Set(times.map((time) => momentOn(date, time, zoneName) ?? 0))].filter(
+      (moment) => moment > after,
+    );
     if (moments.length > 0) gap = 0;
     yield* moments.sort((one, other) => one - other);
   }

@@ -14,21 +14,10 @@ interface AutomationCalendarChipProps {
 }
 
 export function AutomationCalendarChip({ automation, count = 1, className = "", style }: AutomationCalendarChipProps) {
-  const { name, prompt, nextRunAt, runCount = 0, maxRuns } = automation;
-  const { summary, detail = summary } = summarizeAutomationSchedule(automation);
-  const facts = [
-    detail,
-    nextRunAt !== undefined && `下次 ${monthDayTime(nextRunAt)}`,
-    count > 1 && `当天计划 ${count} 次`,
-    maxRuns !== undefined && `已运行 ${runCount}/${maxRuns} 次`,
-  ];
+  const { name } = automation;
   const { anchor, panel } = useHoverPanel(
     { label: name, side: "right", openDelayMs: 250, isPassive: true },
-    <div className="flex w-64 flex-col gap-1.5 p-3 text-control">
-      <strong className="font-medium wrap-anywhere">{name}</strong>
-      <p className="line-clamp-3 text-caption text-muted-foreground">{prompt}</p>
-      <p className="text-caption text-muted-foreground">{facts.filter(Boolean).join(" · ")}</p>
-    </div>,
+    <AutomationCard automation={automation} count={count} />,
   );
   return (
     <>
@@ -44,5 +33,23 @@ export function AutomationCalendarChip({ automation, count = 1, className = "", 
       </span>
       {panel}
     </>
+  );
+}
+
+function AutomationCard({ automation, count }: { automation: Automation; count: number }) {
+  const { name, prompt, nextRunAt, runCount = 0, maxRuns } = automation;
+  const { summary, detail = summary } = summarizeAutomationSchedule(automation);
+  const facts = [
+    detail,
+    nextRunAt !== undefined && `下次 ${monthDayTime(nextRunAt)}`,
+    count > 1 && `当天计划 ${count} 次`,
+    maxRuns !== undefined && `已运行 ${runCount}/${maxRuns} 次`,
+  ];
+  return (
+    <div className="flex w-64 flex-col gap-1.5 p-3 text-control">
+      <strong className="font-medium wrap-anywhere">{name}</strong>
+      <p className="line-clamp-3 text-caption text-muted-foreground">{prompt}</p>
+      <p className="text-caption text-muted-foreground">{facts.filter(Boolean).join(" · ")}</p>
+    </div>
   );
 }

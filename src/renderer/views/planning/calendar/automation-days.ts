@@ -22,7 +22,9 @@ export function automationsByDay(
       if (!last || time >= last.end) {
         const day = startOfDay(time);
         last = { day, end: addDays(day, 1), times: [] };
-        days.set(day, [...(days.get(day) ?? []), { automation, times: last.times }]);
+        const onDay = days.get(day) ?? [];
+        onDay.push({ automation, times: last.times });
+        days.set(day, onDay);
       }
       last.times.push(time);
     }

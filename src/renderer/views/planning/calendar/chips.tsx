@@ -25,15 +25,10 @@ export function EventCalendarChip({
   onSelect,
   children,
 }: ChipProps & { event: PlanningCalendarEvent; children?: ReactNode }) {
-  const { title, notes, allDay, startAt, group, tags } = event;
+  const { title, group } = event;
   const { anchor, panel } = useHoverPanel(
     { label: title, side: "right", openDelayMs: HOVER_DELAY_MS, isPassive: true },
-    <Card
-      title={title}
-      notes={notes}
-      facts={[allDay ? "全天" : `${monthDayTime(startAt)} – ${clockTime(endOf(event))}`, group?.name]}
-      tags={tags}
-    />,
+    <EventCard event={event} />,
   );
   return (
     <>
@@ -61,15 +56,10 @@ export function EventCalendarChip({
 }
 
 export function TodoCalendarChip({ todo, className = "", style, onSelect }: ChipProps & { todo: PlanningTodo }) {
-  const { title, notes, priority, dueAt = 0, group, tags } = todo;
+  const { title } = todo;
   const { anchor, panel } = useHoverPanel(
     { label: title, side: "right", openDelayMs: HOVER_DELAY_MS, isPassive: true },
-    <Card
-      title={title}
-      notes={notes}
-      facts={[priorityLabel(priority), !isWholeDay(dueAt) && `计划 ${monthDayTime(dueAt)}`, group?.name]}
-      tags={tags}
-    />,
+    <TodoCard todo={todo} />,
   );
   return (
     <>
@@ -90,6 +80,18 @@ export function TodoCalendarChip({ todo, className = "", style, onSelect }: Chip
       {panel}
     </>
   );
+}
+
+function EventCard({ event }: { event: PlanningCalendarEvent }) {
+  const { title, notes, allDay, startAt, group, tags } = event;
+  const time = allDay ? "全天" : `${monthDayTime(startAt)} – ${clockTime(endOf(event))}`;
+  return <Card {...{ title, notes, tags }} facts={[time, group?.name]} />;
+}
+
+function TodoCard({ todo }: { todo: PlanningTodo }) {
+  const { title, notes, priority, dueAt = 0, group, tags } = todo;
+  const plan = !isWholeDay(dueAt) && `计划 ${monthDayTime(dueAt)}`;
+  return <Card {...{ title, notes, tags }} facts={[priorityLabel(priority), plan, group?.name]} />;
 }
 
 interface CardProps {

@@ -1,5 +1,5 @@
 import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
-import { memo, useMemo } from "react";
+import { memo, useMemo, useState } from "react";
 import { daysOfMonth, weekdayNames } from "../../../ui/month-days";
 import { AutomationCalendarChip } from "./automation-chip";
 import { automationsByDay, type AutomationDay } from "./automation-days";
@@ -8,6 +8,8 @@ import { EventCalendarChip, TodoCalendarChip } from "./chips";
 
 /** A day that holds more than anybody can read there says how many there are. */
 const MOST_CHIPS = 30;
+/** More than these no cell shows before somebody turns to it. */
+const CHIPS_IN_VIEW = 9;
 
 interface CalendarMonthGridProps {
   /** Any time of the month. */
@@ -74,12 +76,19 @@ const DayCell = memo(function DayCell({
   onOpenDay,
 }: DayCellProps) {
   const { events = [], todos = [] } = contents ?? {};
-  const hidden = Math.max(events.length - MOST_CHIPS, 0) + Math.max(todos.length - MOST_CHIPS, 0);
+  const [isLookedAt, setIsLookedAt] = useState(false);
+  const most = isLookedAt ? MOST_CHIPS : CHIPS_IN_VIEW;
+  const hidden = [events, todos, runs ?? []].reduce((sum, { length }) => sum + Math.max(length - MOST_CHIPS, 0), 0);
+  const shownEvents = events.slice(0, most);
+  const shownTodos = todos.slice(0, isLookedAt ? most : most - shownEvents.length);
+  const shownRuns = runs?.slice(0, isLookedAt ? most : most - shownEvents.length - shownTodos.length);
   return (
     <div
       role="gridcell"
       aria-current={isToday ? "date" : undefined}
       onDoubleClick={() => onOpenDay(day)}
+      onPointerEnter={() => setIsLookedAt(true)}
+      onFocus={() => setIsLookedAt(true)}
       className="flex min-h-0 min-w-0 flex-col gap-px border-r border-b border-border p-1 nth-[7n]:border-r-0"
     >
       <span
@@ -90,13 +99,13 @@ const DayCell = memo(function DayCell({
         {new Date(day).getDate()}
       </span>
       <div className="flex min-h-0 flex-1 scrollbar-none flex-col gap-px overflow-y-auto">
-        {events.slice(0, MOST_CHIPS).map((event) => (
+        {shownEvents.map((event) => (
           <EventCalendarChip key={event.id} event={event} onSelect={onSelectEvent} className="shrink-0" />
         ))}
-        {todos.slice(0, MOST_CHIPS).map((todo) => (
+        {shownTodos.map((todo) => (
           <TodoCalendarChip key={todo.id} todo={todo} onSelect={onSelectTodo} className="shrink-0" />
         ))}
-        {runs?.slice(0, MOST_CHIPS).map(({ automation, times }) => (
+        {shownRuns?.map(({ automation, times }) => (
           <AutomationCalendarChip
             key={automation.id}
             automation={automation}
@@ -104,7 +113,7 @@ const DayCell = memo(function DayCell({
             className="shrink-0"
           />
         ))}
-        {hidden > 0 && <span className="px-1 text-caption text-muted-foreground">还有 {hidden} 项</span>}
+        {isLookedAt && hidden > 0 && <span className="px-1 text-caption text-muted-foreground">还有 {hidden} 项</span>}
       </div>
     </div>
   );
