@@ -16,7 +16,8 @@ type Todos = Record<string, Todo>;
 type Step =
   | { kind: "create"; title: string; notes: string; reminders: number }
   | { kind: "change"; title: string; notes: string }
-  | { kind: "complete" | "remove"; title: string };
+  | { kind: "complete"; title: string }
+  | { kind: "remove"; title: string };
 
 const MOST = 12;
 const LATER = 4_000_000_000_000;
