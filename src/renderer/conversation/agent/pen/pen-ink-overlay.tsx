@@ -88,7 +88,11 @@ export function PenInkOverlay({ onText }: { onText(text: string): void }) {
       (event) => {
         if (event.pointerId !== drawn?.pointer) return;
         const { points } = drawn.stroke;
-        points.push(...(event.getCoalescedEvents?.() ?? [event]).map(pointOf));
+        for (const point of (event.getCoalescedEvents?.() ?? [event]).map(pointOf)) {
+          const before = points.at(-1)!;
+          // A pen also tells that it is pressed harder. Without a direction the stroke would have no round end there.
+          if (point.x !== before.x || point.y !== before.y) points.push(point);
+        }
         const [first, last] = [points[0]!, points.at(-1)!];
         drawn.isInk ||= Math.hypot(last.x - first.x, last.y - first.y) > tapReach;
         if (!drawn.isInk) return;
