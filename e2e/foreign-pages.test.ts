@@ -1,6 +1,9 @@
 import { chromium } from "playwright-core";
-import { expect } from "vitest";
+import { expect, onTestFinished } from "vitest";
 import { findBrowser } from "@riziro/desktop/chromium";
+import { askAgent, reply } from "./frame/agent";
+import { messagesOf } from "./frame/chat";
+import { createPicker } from "./frame/picker";
 import { processesOf } from "./frame/processes";
 import { test } from "./frame/test";
 
@@ -69,6 +72,25 @@ test("a link in embedded content does not take the content away", async ({ start
     expect((await refused).failure()?.errorText).toBe("net::ERR_ABORTED");
     expect(await link.isVisible()).toBe(true);
   }
+});
+
+test("a previewed page leads to its neighbours, and to the web only when the person agrees", async ({ startAgent }) => {
+  const picker = createPicker();
+  onTestFinished(picker.end);
+  const { page, provider, cwd } = await startAgent({
+    environment: picker.environment,
+    files: {
+      "a.html": `<a href="https://example.com/">外来链接</a> <a href="b.html" target="_blank">下一页</a>`,
+      "b.html": "<h1>第二页</h1>",
+    },
+  });
+  provider.play(reply({ say: `[a.html](<${cwd}/a.html>)` }));
+  await askAgent(page, "做好了吗？");
+  await messagesOf(page, "assistant").last().getByText("a.html").click();
+  const content = page.frameLocator("iframe[title$='a.html']");
+  await content.getByText("外来链接").click();
+  await content.getByText("下一页").click();
+  await content.getByText("第二页").waitFor();
 });
 
 test("a browser that is not ours is refused, whatever host it asks for", async ({ startRiziro }) => {

@@ -145,6 +145,8 @@ export interface WindowEvents {
   loaded: () => void;
   /** The page tried to leave its address or to open another window. Neither ever happens. */
   "navigation-refused": (address: string) => void;
+  /** The user has clicked a link that leads out of a foreign page in a frame. The page stays; it may have made up the link. */
+  "framed-link": (address: string) => void;
   /** A line that the page wrote to its console. */
   console: (line: ConsoleLine) => void;
   /** The page's process is gone. */

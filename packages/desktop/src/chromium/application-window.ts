@@ -67,6 +67,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
     "title-changed": createListeners(),
     loaded: createListeners(),
     "navigation-refused": createListeners(),
+    "framed-link": createListeners(),
     console: createListeners(),
     crashed: createListeners(),
   };
@@ -109,6 +110,7 @@ export function createApplicationWindow(id: string, ports: WindowPorts): Applica
       onConsole: (consoleLine) => events.console.call(consoleLine),
       onCrashed: (reason) => events.crashed.call(reason),
       onLeaving: letGo,
+      onFramedLink: (address) => void events["framed-link"].call(address),
       onSilent: () => ports.mayReload(window),
     });
     const wanted = typeof bounds === "function" ? bounds(await readWorkAreas(pipe.session(target.sessionId))) : bounds;

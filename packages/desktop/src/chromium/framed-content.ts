@@ -2,14 +2,38 @@ import type { Release } from "../runtime";
 import type { DevToolsEvent } from "./devtools-pipe";
 import type { PageTarget } from "./page-arrivals";
 
+const linkWorld = "riziro-frame";
+const linkBinding = "tellLink";
+
+/**
+ * Runs out of the content's sight, so that only a person's own click counts. A link to another window of the same
+ * origin is followed in the frame: there are no other windows.
+ */
+const linkScript = `addEventListener("click", (event) => {
+  const link = event.composedPath().find((target) => target instanceof HTMLAnchorElement && target.href);
+  if (!event.isTrusted || event.defaultPrevented || !link) return;
+  const isInside = link.origin === location.origin;
+  if (isInside && (!link.target || link.target === "_self")) return;
+  event.preventDefault();
+  if (isInside) location.assign(link.href);
+  else ${linkBinding}(link.href);
+})`;
+
+export interface FramedContentEvents {
+  onFrameEvent(event: DevToolsEvent): void;
+  /** The user has clicked a link that leads out of a page of its own origin. */
+  onLink(address: string): void;
+}
+
 /**
  * Keeps generated content in its frame. A link or a script in it would have it replaced by an error page of the browser,
  * since our windows reach nothing outside; only a request that is cancelled leaves the content where it is. The browser
  * runs such a frame in a process of its own, which has a session of its own.
  */
-export function keepFramedContent(page: PageTarget, onFrameEvent: (event: DevToolsEvent) => void): Release {
+export function keepFramedContent(page: PageTarget, { onFrameEvent, onLink }: FramedContentEvents): Release {
   const { pipe } = page.browser;
-  const frames = new Set<string>();
+  /** By session, whether its content came from an address of ours, and may go on to another one. */
+  const frames = new Map<string, boolean>();
 
   pipe.session(page.sessionId).tell("Target.setAutoAttach", {
     ...{ autoAttach: true, waitForDebuggerOnStart: false, flatten: true },
@@ -18,20 +42,26 @@ export function keepFramedContent(page: PageTarget, onFrameEvent: (event: DevToo
   return pipe.onEvent((event) => {
     const { name, payload, sessionId } = event;
     if (name === "Target.attachedToTarget" && sessionId === page.sessionId) {
-      frames.add(payload.sessionId);
+      const hasAddress = payload.targetInfo.url !== "about:srcdoc";
+      frames.set(payload.sessionId, hasAddress);
       const frame = pipe.session(payload.sessionId);
-      if (payload.targetInfo.url === "about:srcdoc") {
-        frame.tell("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
-      }
+      frame.tell("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
       frame.tell("Page.enable");
+      if (!hasAddress) return;
+      frame.tell("Runtime.enable");
+      frame.tell("Runtime.addBinding", { name: linkBinding, executionContextName: linkWorld });
+      const script = { source: linkScript, worldName: linkWorld, runImmediately: true };
+      frame.tell("Page.addScriptToEvaluateOnNewDocument", script);
     } else if (name === "Target.detachedFromTarget") {
       frames.delete(payload.sessionId);
     } else if (sessionId && frames.has(sessionId)) {
       onFrameEvent(event);
-      if (name === "Fetch.requestPaused") {
-        const { requestId } = payload;
-        pipe.session(sessionId).tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-      }
+      if (name === "Runtime.bindingCalled" && payload.name === linkBinding) onLink(payload.payload);
+      if (name !== "Fetch.requestPaused") return;
+      const { requestId, request } = payload;
+      const isInside = frames.get(sessionId) === true && new URL(request.url).hostname.endsWith(".localhost");
+      if (isInside) pipe.session(sessionId).tell("Fetch.continueRequest", { requestId });
+      else pipe.session(sessionId).tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
   });
 }

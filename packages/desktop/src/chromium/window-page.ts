@@ -36,6 +36,8 @@ export interface WindowPageOptions {
   onCrashed(reason: string): void;
   /** The user or the page itself wants the page to go. It has been refused: what follows is the host's to decide. */
   onLeaving(reason: LeaveReason): void;
+  /** The user follows a link out of foreign content in the page. */
+  onFramedLink(address: string): void;
   /** The page hangs. Resolves with whether it may be loaded again. */
   onSilent(): Promise<boolean>;
 }
@@ -51,7 +53,7 @@ export function createWindowPage(target: PageTarget, options: WindowPageOptions)
   let isGivenUp = false;
   const mayReload = createCrashLimit();
   let endWatch = () => {};
-  const endFrames = keepFramedContent(target, leaveReasons.note);
+  const endFrames = keepFramedContent(target, { onFrameEvent: leaveReasons.note, onLink: options.onFramedLink });
 
   session.tell("Page.enable");
   session.tell("Runtime.enable");

@@ -15,7 +15,14 @@ beforeEach(() => {
   for (const name of ["out", "a", "b", ".ssh"]) mkdirSync(join(cwd, name), { recursive: true });
   for (const [name, content] of Object.entries({
     ...{ "page.html": "<h1>你好</h1>", "out/chart.png": "png", "a/two.png": "1", "b/two.png": "2" },
-    ...{ ".ssh/id.txt": "key", "deck.pptx": "", "old.doc": "", "tool.exe": "", "notes.md": "字".repeat(50_001) },
+    ...{
+      ".ssh/id.txt": "key",
+      "deck.pptx": "",
+      ".ssh/deck.pptx": "",
+      "old.doc": "",
+      "tool.exe": "",
+      "notes.md": "字".repeat(50_001),
+    },
   })) {
     writeFileSync(join(cwd, name), content);
   }
@@ -119,7 +126,7 @@ test("the tools: slides come from the person's viewer, and one answer holds only
   expect(viewer.open).toHaveBeenCalledWith(
     expect.objectContaining({ filePath: join(cwd, "deck.pptx"), basePaths: [cwd], readOnly: true }),
   );
-  await expect(run("open_file_preview", { filePath: ".ssh/id.txt" })).rejects.toThrow("已授权的目录");
+  await expect(run("open_file_preview", { filePath: ".ssh/deck.pptx" })).rejects.toThrow("已授权的目录");
 
   const slides = await run("inspect_file_preview", { filePath: "deck.pptx", scope: "all" });
   expect(slides.filter((part) => part === "<picture>")).toHaveLength(12);

@@ -30,6 +30,10 @@ export function createPreviewTools(place: AgentPlace, ports: PreviewToolPorts): 
   const { sessionId } = place;
 
   async function authorized(wanted: string) {
+    // No other viewer answers, and the agent would wait in vain.
+    if (!getPreviewCapability(wanted.trim()).hostReadyReceipt) {
+      throw new Error("正式文件预览只支持 PPTX；其他文件请用 inspect_preview 查看。");
+    }
     const { real, basePaths } = await authorizedFile(wanted, place, ports.safetyCheck);
     return { filePath: real, basePaths, requestId: crypto.randomUUID(), sessionId, revision: await revisionOf(real) };
   }

@@ -2,6 +2,7 @@ import type { DesktopRuntime, DesktopWindow, WindowOptions } from "@riziro/deskt
 import { recordDiagnostics, type DiagnosticsOptions } from "./diagnostics";
 
 const SYSTEM_SCHEMES = ["http:", "https:", "mailto:"];
+const LONGEST_SHOWN = 300;
 
 export type OpenAppWindow = (options: Omit<WindowOptions, "address"> & { query?: string }) => Promise<DesktopWindow>;
 
@@ -22,10 +23,22 @@ export function createOpenAppWindow(
 }
 
 /** A page of ours never leaves its address: links to the web open in the system's browser, all others are dropped. */
-function openLinksInSystem(window: DesktopWindow, { system }: DesktopRuntime): void {
-  window.on("navigation-refused", (address) => {
-    if (!URL.canParse(address) || !SYSTEM_SCHEMES.includes(new URL(address).protocol)) return;
+function openLinksInSystem(window: DesktopWindow, { dialogs, system }: DesktopRuntime): void {
+  const isForSystem = (address: string) => URL.canParse(address) && SYSTEM_SCHEMES.includes(new URL(address).protocol);
+  const open = (address: string) =>
     system.openExternal(address).catch((error: unknown) => console.warn("[窗口] 无法打开外部链接:", error));
+  let isAsking = false;
+
+  window.on("navigation-refused", (address) => void (isForSystem(address) && open(address)));
+  // A previewed page has read the files beside it, and could send them away in the address of a link.
+  window.on("framed-link", async (address) => {
+    if (isAsking || !isForSystem(address)) return;
+    isAsking = true;
+    const text =
+      address.length > LONGEST_SHOWN ? `${address.slice(0, LONGEST_SHOWN)}…（共 ${address.length} 个字符）` : address;
+    const question = { kind: "info", title: "打开这个外部链接？", text, buttons: ["打开", "取消"] } as const;
+    const answer = await dialogs.showMessage({ window, ...question }).finally(() => (isAsking = false));
+    if (answer === 0) await open(address);
   });
 }
 
