@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { findBrowser } from "@riziro/desktop/chromium";
@@ -80,7 +82,7 @@ test("a previewed page leads to its neighbours, and to the web only when the per
   const { page, provider, cwd } = await startAgent({
     environment: picker.environment,
     files: {
-      "a.html": `<a href="https://example.com/">外来链接</a> <a href="b.html" target="_blank">下一页</a>`,
+      "a.html": `<script src="a.js"></script><a href="https://example.com/">外来链接</a> <a href="b.html" target="_blank">下一页</a>`,
       "b.html": "<h1>第二页</h1>",
     },
   });
@@ -89,6 +91,9 @@ test("a previewed page leads to its neighbours, and to the web only when the per
   await messagesOf(page, "assistant").last().getByText("a.html").click();
   const content = page.frameLocator("iframe[title$='a.html']");
   await content.getByText("外来链接").click();
+  // The page follows what it is made of.
+  writeFileSync(path.join(cwd, "a.js"), `document.write("新的脚本")`);
+  await content.getByText("新的脚本").waitFor();
   await content.getByText("下一页").click();
   await content.getByText("第二页").waitFor();
 });

@@ -61,6 +61,22 @@ test.skipIf(process.platform === "win32")("nobody waits in front of a pipe", asy
   expect(await fetched(host, "pipe.png")).toBe("404 Not Found");
 });
 
+test("a folder has another edition once a file that was loaded from it has changed, or has come", async () => {
+  const site = join(folder, "edition");
+  mkdirSync(site);
+  for (const name of ["a.html", "a.css", "other.txt"]) writeFileSync(join(site, name), name);
+  const host = new URL(await grants.grantFileWithFolder(join(site, "a.html"), site)).hostname.replace(".localhost", "");
+  for (const name of ["a.html", "a.css", "late.js"]) await fetched(host, name);
+  writeFileSync(join(site, "other.txt"), "changed");
+  expect(await grants.editionOf(site)).toBe(0);
+  writeFileSync(join(site, "a.css"), "changed");
+  expect(await grants.editionOf(site)).toBe(1);
+  await fetched(host, "late.js");
+  expect(await grants.editionOf(site)).toBe(1);
+  writeFileSync(join(site, "late.js"), "");
+  expect(await grants.editionOf(site)).toBe(2);
+});
+
 test("a file keeps its address, which is good for nothing else", async () => {
   const path = join(folder, "private.txt");
   const address = await grants.grantFile(path);

@@ -6,7 +6,7 @@ import { constants } from "node:fs";
 import { open, stat, type FileHandle } from "node:fs/promises";
 import { extname, join, relative, sep } from "node:path";
 import type { PageSchemes, SchemeRequest, SchemeResponse } from "@riziro/desktop";
-import { isWithin, realPathOf } from "@riziro/session-store/files";
+import { fileStamp, isWithin, realPathOf } from "@riziro/session-store/files";
 import { contentType } from "mime-types";
 import { byteRange } from "./byte-range";
 
@@ -15,6 +15,9 @@ interface Grant {
   readonly root: string;
   readonly isDirectory: boolean;
   readonly viewer?: GrantedPage;
+  /** What was asked for, and how each file was then. */
+  readonly loaded: Map<string, string | undefined>;
+  edition: number;
 }
 
 /** A page of ours around one file, which it finds beside itself as "document". */
@@ -34,6 +37,9 @@ export interface FileGrantPorts {
 }
 
 export type FileGrants = ReturnType<typeof createFileGrants>;
+
+/** A script can ask for names without end. */
+const MOST_WATCHED = 1000;
 
 const refusal = (status: number, body: string): SchemeResponse => ({
   status,
@@ -59,11 +65,15 @@ export function createFileGrants({ schemes, safetyCheck, readAsPage, library }: 
     const key = `${viewer ? "viewer" : isDirectory}:${root}`;
     const id = known.get(key) ?? crypto.randomUUID();
     known.set(key, id);
-    grants.set(id, { root, isDirectory, ...(viewer && { viewer }) });
+    if (!grants.has(id))
+      grants.set(id, { root, isDirectory, ...(viewer && { viewer }), loaded: new Map(), edition: 0 });
     return { id, root };
   }
 
-  async function targetOf({ root, isDirectory, viewer }: Grant, path: string): Promise<string | SchemeResponse> {
+  async function targetOf(
+    { root, isDirectory, viewer }: Omit<Grant, "loaded" | "edition">,
+    path: string,
+  ): Promise<string | SchemeResponse> {
     if (!isDirectory && path.startsWith("library/")) {
       const real = await realPathOf(join(library, path.slice("library/".length)));
       return isWithin(await realPathOf(library), real) ? real : refusal(403, "Forbidden");
@@ -80,6 +90,16 @@ export function createFileGrants({ schemes, safetyCheck, readAsPage, library }: 
     async grantFile(path: string): Promise<string> {
       const { id } = await grant(path, false);
       return schemes.addressOf("riziro-file", "", id);
+    },
+
+    /** Another number whenever something that was loaded from this granted folder is no longer as it was. */
+    async editionOf(folder: string): Promise<number> {
+      const granted = grants.get((await grant(folder, true)).id)!;
+      if ([...granted.loaded].some(([path, stamp]) => fileStamp(path) !== stamp)) {
+        granted.loaded.clear();
+        granted.edition++;
+      }
+      return granted.edition;
     },
 
     /** The address of a file whose neighbours can be loaded too, by addresses relative to it. */
@@ -108,6 +128,7 @@ export function createFileGrants({ schemes, safetyCheck, readAsPage, library }: 
       }
       const target = await targetOf(granted, path);
       if (typeof target !== "string") return target;
+      if (granted.isDirectory && granted.loaded.size < MOST_WATCHED) granted.loaded.set(target, fileStamp(target));
       if (query.has("reading")) {
         // Whoever has lost their way to it sees its source, and nothing in it runs.
         return readAsPage(target).then(

@@ -22,7 +22,8 @@ export function registerPreviewHandlers(messages: PageMessages, { files }: Previ
     const real = await located("file:resolve-html-preview-path", path, access);
     if (!real) return null;
     try {
-      return { url: await grants.grantFileWithFolder(real, dirname(real)) };
+      const folder = dirname(real);
+      return { url: await grants.grantFileWithFolder(real, folder), edition: await grants.editionOf(folder) };
     } catch (error) {
       console.warn("[IPC] file:resolve-html-preview-path 无法注册预览目录，跳过:", real, error);
       return null;

@@ -41,9 +41,11 @@ export const fileMessages = {
   ),
   "file:search-candidate": request<[request: FileCandidateRequest], FileCandidateResult>().as("searchFileCandidate"),
   "file:cancel-search": request<[requestId: string], void>().as("cancelFileSearch"),
-  "file:resolve-html-preview-path": request<[filePath: string, access?: FileAccess], { url: string } | null>().as(
-    "resolveHtmlPreviewPath",
-  ),
+  /** The edition is another one whenever something has changed that the page had loaded: itself, a style, a script. */
+  "file:resolve-html-preview-path": request<
+    [filePath: string, access?: FileAccess],
+    { url: string; edition: number } | null
+  >().as("resolveHtmlPreviewPath"),
   "file:prepare-pdf-preview": request<[filePath: string, access?: FileAccess], { tmpHtmlUrl: string } | null>().as(
     "preparePdfPreview",
   ),

@@ -1,5 +1,9 @@
-import { useCallback, useMemo, useState } from "react";
+import { useAtomValue } from "jotai";
+import { useCallback, useEffect, useMemo, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { useHostData } from "../../../lib/use-host-data";
+import { sessionFileRefreshCountersAtom } from "../../../state";
+import { useFilesVersion } from "../../../state/files/files-version";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { StatusNotice } from "../../../ui/status-notice";
 import { UnshownFile } from "../content/unavailable-file";
@@ -41,8 +45,15 @@ export function HtmlView(props: PreviewViewProps) {
 
 function LivePage({ showSource, ...props }: PreviewViewProps & { showSource(): void }) {
   usePreviewFinder(useMemo(() => finderInSource(showSource), [showSource]));
-  const { filePath, access, revision } = props;
-  const { value, failure, isLoading, reload } = usePreviewContent("网页", props, desktopAPI.resolveHtmlPreviewPath);
+  const { filePath, access } = props;
+  const load = useCallback(() => desktopAPI.resolveHtmlPreviewPath(filePath, access), [filePath, access]);
+  const { value, failure, isLoading, reload } = useHostData("网页", load);
+  // Its styles and scripts are files of their own, and change without it.
+  const version = useFilesVersion();
+  const refreshes = useAtomValue(sessionFileRefreshCountersAtom).get(access.sessionId ?? "") ?? 0;
+  useEffect(() => {
+    if (version > 0) reload();
+  }, [version, reload]);
   const source = usePreviewContent("文本", props, desktopAPI.resolveAndReadFile).value?.content ?? "";
   if (failure) return <StatusNotice message={failure} onRetry={reload} />;
   if (!value) return !isLoading && <StatusNotice message="不能读取这个网页" onRetry={reload} />;
@@ -55,8 +66,8 @@ function LivePage({ showSource, ...props }: PreviewViewProps & { showSource(): v
         </div>
       )}
       <iframe
-        key={revision}
-        src={`${value.url}?${encodeURIComponent(revision)}`}
+        key={`${value.edition} ${refreshes}`}
+        src={value.url}
         title={filePath}
         sandbox="allow-scripts allow-same-origin allow-forms"
         referrerPolicy="no-referrer"
