@@ -1,10 +1,13 @@
 import { writeFileSync } from "node:fs";
 import path from "node:path";
+import { strToU8, zipSync } from "fflate";
 import { expect } from "vitest";
 import { pptxWith } from "../tools/sample-files/pptx";
 import { askAgent, reply } from "./frame/agent";
 import { messagesOf } from "./frame/chat";
 import { test } from "./frame/test";
+
+const word = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
 
 test("a deck keeps its reader's place while it is rewritten; a damaged document says so", async ({ startAgent }) => {
   const { page, provider, cwd } = await startAgent({ files: { "坏了.docx": "不是文档" } });
@@ -34,4 +37,8 @@ test("a deck keeps its reader's place while it is rewritten; a damaged document 
 
   await message.getByText("坏了.docx").click();
   await page.getByText("高保真预览失败：文件已损坏，或不是 Office 文件").waitFor();
+
+  const body = `<w:document xmlns:w="${word}"><w:body><w:p><w:r><w:t>残存的文字</w:t></w:r></w:p></w:body></w:document>`;
+  writeFileSync(path.join(cwd, "坏了.docx"), zipSync({ "word/document.xml": strToU8(body) }));
+  await page.getByText("残存的文字").waitFor();
 });

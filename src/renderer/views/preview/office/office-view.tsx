@@ -2,6 +2,7 @@ import { StatusNotice } from "../../../ui/status-notice";
 import { PaperTools } from "../paper-tools";
 import { PreviewTools, usePreviewFinder, type PreviewViewProps } from "../preview-view";
 import { officeKindOf, type OfficeKind } from "./office-viewer";
+import { PlainContent } from "./plain-content";
 import { SheetTabs } from "./sheet-tabs";
 import { useOfficeDocument } from "./use-office-document";
 
@@ -43,9 +44,12 @@ function OfficeDocument({ kind, ...props }: PreviewViewProps & { kind: OfficeKin
           className="light-sample absolute inset-0 isolate bg-transparent select-text"
         />
         {!viewer && (
-          <div className="absolute inset-0 bg-background">
+          <div className="absolute inset-0 flex flex-col bg-background">
             {status === "error" ? (
-              <StatusNotice message={`高保真预览失败：${failure}`} onRetry={reload} retryLabel="重新加载" />
+              <>
+                <StatusNotice message={`高保真预览失败：${failure}`} onRetry={reload} retryLabel="重新加载" />
+                {source && <PlainContent source={source} />}
+              </>
             ) : (
               <StatusNotice isLoading message={`正在加载 ${kind.toUpperCase()} 预览`} />
             )}
