@@ -1,7 +1,7 @@
 import { useStore } from "jotai";
 import { useEffect } from "react";
 import { toast } from "sonner";
-import { findFile } from "../attachments";
+import { findFile, openOutside } from "../attachments";
 import { failureText } from "../lib/failure-text";
 import { nameOf, parentOf } from "../lib/paths";
 import { detachedPreviewsAtom, openFilePreview, previewAround, type Store } from "../state";
@@ -28,8 +28,11 @@ export function DocumentLinks({ sessionId }: { sessionId?: string }) {
       if (!file) return;
       const own = sessionId && store.get(detachedPreviewsAtom)?.at(-1);
       const shown = own ? { sessionId, filePath: own.filePath } : previewAround(store, link!);
-      if (!shown) return;
+      const isRooted = /^([\\/~]|[a-z]:)/i.test(file.path);
+      if (!shown && !isRooted) return;
       event.preventDefault();
+      // A note of the person's own belongs to no session that could show the file.
+      if (!shown) return void openOutside(file.path, {});
       open(store, shown, file).catch((error: unknown) =>
         toast.error(`不能打开“${nameOf(file.path)}”`, { description: failureText(error) }),
       );
