@@ -59,8 +59,9 @@ export function keepFramedContent(page: PageTarget, { onFrameEvent, onLink }: Fr
       if (name === "Runtime.bindingCalled" && payload.name === linkBinding) onLink(payload.payload);
       if (name !== "Fetch.requestPaused") return;
       const { requestId, request } = payload;
-      const isInside = frames.get(sessionId) === true && new URL(request.url).hostname.endsWith(".localhost");
-      if (isInside) pipe.session(sessionId).tell("Fetch.continueRequest", { requestId });
+      // What a page has made itself ("blob:", "data:") comes from nowhere else.
+      const leadsOut = /^https?:/.test(request.url) && !new URL(request.url).hostname.endsWith(".localhost");
+      if (frames.get(sessionId) && !leadsOut) pipe.session(sessionId).tell("Fetch.continueRequest", { requestId });
       else pipe.session(sessionId).tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
   });
