@@ -3,13 +3,22 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { StatusNotice } from "../../../ui/status-notice";
+import { UnshownFile } from "../content/unavailable-file";
 import { PreviewTools, usePreviewFinder, type PreviewViewProps } from "../preview-view";
 import { PasswordForm } from "./password-form";
 import { createPdfReader, type OutlineEntry, type PdfReader, type PdfState } from "./pdf-reader";
 import { PdfTools } from "./pdf-tools";
 
+/** Its reader holds a document whole, and a damaged one twice while it looks for its pages. */
+const largestDocument = 1024 * 1024 * 1024;
+
 /** A PDF as browsers show it: pages one below the other, with text to select, links, and an outline when it has one. */
-export function PdfView({ filePath, access, revision }: PreviewViewProps) {
+export function PdfView(props: PreviewViewProps) {
+  if (props.size > largestDocument) return <UnshownFile title="文件太大，不能在这里显示" {...props} />;
+  return <PdfPages {...props} />;
+}
+
+function PdfPages({ filePath, access, revision }: PreviewViewProps) {
   const frame = useRef<HTMLDivElement>(null);
   const [reader, setReader] = useState<PdfReader>();
   const [state, setState] = useState<PdfState>();
