@@ -8,6 +8,8 @@ import { test } from "./frame/test";
 
 test("the file panel follows the project, and takes a change back after asking", async ({ startAgent }) => {
   const { page, provider, riziro, cwd } = await startAgent({ project: true, permissionMode: "auto" });
+  // The panel stays in sight beside the file that it opens.
+  await page.setViewportSize({ width: 1900, height: 900 });
   const notes = `${"行\n".repeat(40)}旧的一行\n`;
   commitFiles(cwd, { "docs/notes.txt": notes });
   const panel = page.getByRole("complementary", { name: "文件面板" });

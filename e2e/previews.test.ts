@@ -34,8 +34,9 @@ test("a text is searched, changed and saved beside the agent, and nobody's words
   await text.getByText("第二行，我写的").waitFor();
   await page.getByRole("button", { name: "保存", exact: true }).click();
   await page.getByRole("button", { name: "用我的内容覆盖" }).click();
+  await expect.poll(() => readFileSync(path.join(cwd, "notes.txt"), "utf8")).toBe("第一行\n第二行，我写的\n");
+  await page.getByRole("alertdialog").waitFor({ state: "detached" });
   await page.getByRole("button", { name: "保存", exact: true }).waitFor({ state: "detached" });
-  expect(readFileSync(path.join(cwd, "notes.txt"), "utf8")).toBe("第一行\n第二行，我写的\n");
 
   await panel.getByRole("button", { name: "改动", exact: true }).click();
   await panel.getByRole("button", { name: "code.ts" }).click();
