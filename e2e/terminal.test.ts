@@ -22,7 +22,9 @@ test("a real shell is one key away, keeps its own keys, and a reload in the midd
   await run("PS1='$ '; clear");
   // The key would also take back what the shell has not read yet.
   await expect.poll(() => rows.innerText()).toMatch(/^\s*\$\s*$/);
-  await run("sleep 1000");
+  // A shell that is only about to start a program takes the key for itself. This one speaks when it has the keyboard.
+  await run("sh -c 'echo ready; exec sleep 1000'");
+  await expect.poll(() => rows.innerText()).toMatch(/^ready$/m);
   await keyboard.press("Control+c");
   await expect.poll(() => rows.innerText()).toMatch(/\^C\s+\$\s*$/);
   await keyboard.type("echo 你好 wrong");
