@@ -1,3 +1,4 @@
 export * from "./core-target";
 export * from "./messages";
+export { diskReason } from "./disk-reason";
 export { isRecord } from "./is-record";

@@ -97,12 +97,21 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
     return known.places;
   }
 
+  /** What the program keeps for itself in its own folder: everything but the work, and what agents are told to read. */
+  async function ownData(): Promise<(real: string) => boolean> {
+    const { agentWorkspacesDir, attachmentsDir, handoffsDir, globalMemoryDir } = layout;
+    const open = [agentWorkspacesDir, attachmentsDir, handoffsDir, globalMemoryDir, layout.globalSkillsDir];
+    const [root, ...work] = await Promise.all([layout.configDir, ...open].map(realPathOf));
+    return (real) => isWithin(root!, real) && !work.some((folder) => isWithin(folder, real));
+  }
+
   async function safetyCheck(): Promise<(real: string) => boolean> {
-    const secrets = await secretPlaces();
+    const [secrets, isOwnData] = await Promise.all([secretPlaces(), ownData()]);
     return (real) =>
       !isOfProcess(real) &&
       !SYSTEM_PLACES.test(real) &&
       !SERVER_SETTINGS.test(real) &&
+      !isOwnData(real) &&
       !secrets.some((secret) => isWithin(secret, real));
   }
 
@@ -127,7 +136,8 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
       ...workRoots(normalizeFileAccess(access)),
     ]);
 
-  const isKept = async (entry: string) => isKeptByProgram(entry, await realPathOf(layout.agentWorkspacesDir));
+  const isKept = async (entry: string) =>
+    isKeptByProgram(entry, await realPathOf(layout.configDir), await realPathOf(layout.agentWorkspacesDir));
 
   return {
     knownWorkspace,
@@ -156,10 +166,11 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
 }
 
 /** Of a workspace's own folder only the work is the person's: what lies in a session's folder, and the shared files. */
-function isKeptByProgram(entry: string, workspacesDir: string): boolean {
+function isKeptByProgram(entry: string, configDir: string, workspacesDir: string): boolean {
   const steps = entry.toLowerCase().split(sep);
   if (steps.includes(".git")) return true;
   const isManaged = isWithin(workspacesDir, entry);
+  if (!isManaged && isWithin(configDir, entry)) return true;
   if (!isManaged && !steps.includes(".riziro")) return false;
   const [area, name, own] = isManaged
     ? relative(workspacesDir, entry).split(sep).slice(1)

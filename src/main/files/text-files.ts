@@ -3,7 +3,7 @@ import { constants } from "node:fs";
 import { access as checkAccess, readFile, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
-import { assertUnchanged, atomicWriteFile, diskReason, fileStamp } from "@riziro/session-store/files";
+import { assertUnchanged, atomicWriteFile, fileStamp } from "@riziro/session-store/files";
 import type { PathFinder } from "./path-finder";
 import type { Reach } from "./reach";
 import { decodeText, encodeLike } from "./text-encoding";
@@ -71,9 +71,7 @@ export function registerTextFiles(messages: PageMessages, parts: TextFileParts):
     const decoded = decodeText(before);
     if (!decoded?.isWhole) throw new Error("这个文件里有不属于任何文字的内容，保存会损坏它");
     assertUnchanged(decoded.text, basedOn);
-    await atomicWriteFile(real, encodeLike(before, content), found ? found.mode & 0o777 : 0o644).catch(
-      (cause: unknown) => Promise.reject(new Error(diskReason(cause), { cause })),
-    );
+    await atomicWriteFile(real, encodeLike(before, content), found ? found.mode & 0o777 : 0o644);
     return true;
   });
 }

@@ -12,7 +12,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { commitFiles, gitIn, writeFiles } from "../../../tools/sample-repository";
 import { startAgentHost, until } from "./test-agent-host";
@@ -261,4 +261,18 @@ test("a text keeps its encoding and its place, and a save is refused over anothe
   expect(await read(join(project, "sub/moved.txt"))).toMatchObject({ content: "moved\n" });
 
   expect(await page.call("file:describe-path", join(outside, "private.txt"), access)).toEqual({ kind: "denied" });
+});
+
+test("who attaches a folder above Riziro's own gets at the work in it, and at nothing else", async () => {
+  const { host, page, access } = await openProject(() => {});
+  const { settingsPath, attachmentsDir, configDir } = host.layout;
+  await page.call("agent:attach-directory", { ...access, directoryPath: dirname(configDir) });
+  const work = join(configDir, "agent-workspaces/default/workspace-files/notes.md");
+  writeFiles(configDir, { "settings.json": "{}", "agent-workspaces/default/workspace-files/notes.md": "old" });
+  expect(await page.call("file:resolve-and-read", settingsPath, access)).toBeNull();
+  for (const own of [settingsPath, join(configDir, "new.json"), join(attachmentsDir, "a.txt")])
+    expect(await page.call("file:write-text", own, "x", access)).toBe(false);
+  await expect(page.call("agent:attach-file", { ...access, filePath: settingsPath })).rejects.toThrow("不能附加");
+  expect(await page.call("file:write-text", work, "new", access)).toBe(true);
+  expect(await page.call("file:resolve-and-read", work, access)).toMatchObject({ content: "new" });
 });

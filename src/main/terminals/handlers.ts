@@ -30,7 +30,7 @@ export function registerTerminalHandlers(messages: PageMessages, terminals: Term
     if (success) terminals.resize(window, data.terminalId, data.cols, data.rows);
   });
   messages.handle("terminal:kill", ({ window }, terminalId) => terminals.kill(window, terminalId));
-  messages.handle("terminal:snapshot", (_, terminalId) => terminals.snapshot(terminalId));
+  messages.handle("terminal:snapshot", ({ window }, terminalId) => terminals.snapshot(window, terminalId));
   messages.handle("terminal:list", ({ window }) => terminals.list(window));
   messages.onNotice("terminal:drawn", ({ window }, sent) => {
     const { success, data } = drawnNotice.safeParse(sent);

@@ -20,7 +20,7 @@ export interface Terminals {
   write(window: DesktopWindow, terminalId: string, data: string): void;
   resize(window: DesktopWindow, terminalId: string, cols: number, rows: number): void;
   kill(window: DesktopWindow, terminalId: string): void;
-  snapshot(terminalId: string): Promise<TerminalSnapshot | null>;
+  snapshot(window: DesktopWindow, terminalId: string): Promise<TerminalSnapshot | null>;
   list(window: DesktopWindow): TerminalState[];
   /** The page has drawn the output up to this batch; null when it no longer draws it. */
   drawn(window: DesktopWindow, terminalId: string, sequence: number | null): void;
@@ -157,10 +157,9 @@ export function createTerminals({ folderOf, windowsWith, ...ports }: TerminalsPo
       const terminal = ownedBy(window, terminalId);
       if (terminal) end(terminalId, terminal);
     },
-    async snapshot(terminalId) {
-      const terminal = terminals.get(terminalId);
-      const state = await terminal?.created.catch(() => undefined);
-      return state && terminals.get(terminalId) === terminal ? terminal!.output.snapshot() : null;
+    async snapshot(window, terminalId) {
+      const state = await ownedBy(window, terminalId)?.created.catch(() => undefined);
+      return (state && ownedBy(window, terminalId)?.output.snapshot()) ?? null;
     },
     list: (window) =>
       [...terminals].flatMap(([terminalId, terminal]) => {

@@ -76,6 +76,7 @@ test.runIf(isPosix)(
     expect(await other.page.call("terminal:list")).toEqual([]);
     expect(await page.call("terminal:list")).toEqual([state]);
     expect(outputOf(other, "t")).toBe("");
+    expect(await other.page.call("terminal:snapshot", "t")).toBeNull();
     const shown = await page.call("terminal:snapshot", "t");
     expect(shown).toEqual({ output: outputOf(window, "t"), sequence: page.received("terminal:output").length });
 

@@ -6,7 +6,7 @@ import type {
   RequestName,
   SynchronousName,
 } from "@riziro/shared/messages";
-import { errorFrom, errorRecord, fromCopy, toCopy } from "@riziro/shared/wire";
+import { errorFrom, failureRecord, fromCopy, toCopy } from "@riziro/shared/wire";
 import type { SentKind } from "../messages";
 import type { Release } from "../runtime";
 
@@ -39,14 +39,14 @@ export function createMemoryPage(isClosed: () => boolean, toHost: ToHost): Memor
       try {
         return copied(await send("request", name, args)) as never;
       } catch (error) {
-        throw errorFrom(errorRecord(error));
+        throw errorFrom(failureRecord(error));
       }
     },
     callSync(name, ...args) {
       try {
         return copied(send("sync", name, args)) as never;
       } catch (error) {
-        throw errorFrom(errorRecord(error));
+        throw errorFrom(failureRecord(error));
       }
     },
     notify(name, ...args) {

@@ -8,6 +8,7 @@ import {
 } from "../runtime";
 import { installedEditors, openInEditor } from "./editors";
 import { externalAddress } from "./external-address";
+import { withFileEndings } from "./file-endings";
 import { createLinux } from "./linux";
 import { createMacos } from "./macos";
 import type { Platform } from "./platform";
@@ -51,7 +52,7 @@ export function createSystemServices(options: {
   }
 
   return {
-    dialogs: platform.dialogs,
+    dialogs: withFileEndings(platform.dialogs),
     clipboard: platform.clipboard,
     secureStorage,
     system: {

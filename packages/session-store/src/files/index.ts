@@ -1,6 +1,7 @@
+export { diskReason } from "@riziro/shared";
 export { assertUnchanged } from "./assert-unchanged";
 export { atomicWriteFile, atomicWriteFileSync, createFlushedFile, ensureFolder } from "./durable-write";
-export { diskReason, errorCode, isDiskFull } from "./error-code";
+export { errorCode, isDiskFull } from "./error-code";
 export { FileLockTimeout, whileFileLocked, type FileLockOptions } from "./file-lock";
 export { fileStamp } from "./file-stamp";
 export {

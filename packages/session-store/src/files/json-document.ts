@@ -6,8 +6,9 @@
  */
 import { copyFileSync, linkSync, lstatSync, readFileSync, rmSync, statSync } from "node:fs";
 import { dirname } from "node:path";
+import { diskReason } from "@riziro/shared";
 import { createFlushedFile, ensureFolder, flushFolderSync } from "./durable-write";
-import { diskReason, errorCode } from "./error-code";
+import { errorCode } from "./error-code";
 import { setAside } from "./set-aside";
 import { renamePatiently } from "./rename";
 

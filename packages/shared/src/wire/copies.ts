@@ -1,3 +1,5 @@
+import { diskReason } from "../disk-reason";
+
 /**
  * Values between page and host cross as copies. They travel as JSON, the fastest road both sides have, and as raw
  * bytes beside it. What JSON would change silently stands in it as a marked string.
@@ -136,6 +138,13 @@ export function errorRecord(error: unknown): ErrorRecord {
     ...(name !== "Error" && { name }),
     ...((typeof code === "string" || typeof code === "number") && { code }),
   };
+}
+
+/** What a page learns of a request that failed: it shows the words to a person. */
+export function failureRecord(error: unknown): ErrorRecord {
+  const record = errorRecord(error);
+  const isOfSystem = error instanceof Error && "syscall" in error;
+  return { ...record, message: (isOfSystem ? diskReason(error) : record.message).trim() || "操作失败" };
 }
 
 export function errorFrom({ name, message, code }: ErrorRecord): Error {

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { basename, join, resolve } from "node:path";
 import type { DesktopRuntime } from "@riziro/desktop";
-import { atomicWriteFile, diskReason } from "@riziro/session-store/files";
+import { atomicWriteFile } from "@riziro/session-store/files";
 import type { ScratchPad } from "./scratch-pad";
 
 export function registerScratchPadHandlers({ messages, dialogs }: DesktopRuntime, scratchPad: ScratchPad): void {
@@ -47,9 +47,7 @@ export function registerScratchPadHandlers({ messages, dialogs }: DesktopRuntime
   messages.handle("scratch-pad:export", async (_, markdown, folder, name) => {
     const path = resolve(folder, name ?? "");
     if (!chosenPaths.has(path)) throw new Error("请先选择导出位置");
-    await atomicWriteFile(path, markdown, 0o644).catch((cause: unknown) =>
-      Promise.reject(new Error(diskReason(cause), { cause })),
-    );
+    await atomicWriteFile(path, markdown, 0o644);
     console.info("[ScratchPad] 已导出:", path);
     return path;
   });

@@ -72,6 +72,10 @@ test("the text is exported to where a person chose, and nowhere else", async () 
   expect(await page.call("scratch-pad:choose-export-path", "../导出.md")).toBe(chosen);
   expect(await page.call("scratch-pad:export", "# 标题", root, "导出.md")).toBe(chosen);
   expect(readFileSync(chosen, "utf8")).toBe("# 标题");
+
+  desktop.dialogs.answerNext("saveFile", join(chosen, "里面.md"));
+  const impossible = await page.call("scratch-pad:choose-export-path");
+  await expect(page.call("scratch-pad:export", "# 标题", impossible!)).rejects.toThrow("已经有同名的文件");
 });
 
 test("a pad that is a link stays one", async () => {

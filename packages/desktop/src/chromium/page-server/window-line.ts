@@ -2,12 +2,11 @@ import { randomBytes } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import {
   admissionKey,
-  errorRecord,
+  failureRecord,
   fromText,
   toMessages,
   toText,
   type Admission,
-  type ErrorRecord,
   type FrameFromHost,
   type FrameFromPage,
   type SynchronousAnswer,
@@ -60,7 +59,7 @@ export function createWindowLine(
     try {
       messages = toHostMessages(["answer", id, await work()]);
     } catch (error) {
-      messages = toHostMessages(["failure", id, failureOf(error)]);
+      messages = toHostMessages(["failure", id, failureRecord(error)]);
     }
     // A call ends with the connection that it came on: the page has already been told that it failed.
     connection.send(messages);
@@ -136,7 +135,7 @@ export function createWindowLine(
         while (connected && framesReceived < framesBefore && Date.now() < deadline) await pause(1);
         return toText(["answer", dispatch("sync", name, args)] satisfies SynchronousAnswer);
       } catch (error) {
-        return toText(["failure", failureOf(error)] satisfies SynchronousAnswer);
+        return toText(["failure", failureRecord(error)] satisfies SynchronousAnswer);
       }
     },
 
@@ -170,11 +169,6 @@ export function toHostMessages(frame: FrameFromHost): Messages {
   const [text, ...bytes] = toMessages(frame);
   // The socket may still hold the bytes when the feature fills them anew.
   return [Buffer.from(text), ...bytes.map((part) => part.slice())];
-}
-
-function failureOf(error: unknown): ErrorRecord {
-  const record = errorRecord(error);
-  return { ...record, message: record.message.trim() ? record.message : "操作失败" };
 }
 
 function admissionScript(admission: Admission): string {
