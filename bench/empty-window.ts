@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { removeHome } from "../e2e/frame/host-process";
+import { removeFolder } from "../tools/testing/remove-folder";
 import { attachToBrowser } from "../e2e/frame/riziro";
 import { until } from "../e2e/frame/until";
 import { installedBrowser } from "./installed-browser";
@@ -42,6 +42,6 @@ export function prepareEmptyWindow() {
       await closed;
       return paintedAt - startedAt;
     },
-    remove: () => removeHome(profile),
+    remove: () => removeFolder(profile),
   };
 }

@@ -5,7 +5,7 @@ import { layoutOf } from "@riziro/session-store/root";
 import type { ConversationMessage } from "@riziro/shared/conversations";
 import type { Page } from "playwright-core";
 import { askAgent, startAgent } from "../e2e/frame/agent";
-import { removeHome } from "../e2e/frame/host-process";
+import { removeFolder } from "../tools/testing/remove-folder";
 import { startRiziro } from "../e2e/frame/riziro";
 import { homeWithOpenConversations } from "../e2e/frame/stored-conversations";
 import { storedCall, storedSessionFiles, type StoredLine } from "../e2e/frame/stored-sessions";
@@ -37,7 +37,7 @@ export const longConversationOpened: Measurement = {
       return await openInTurn(page, "对话");
     } finally {
       await riziro.stop();
-      removeHome(home);
+      await removeFolder(home);
     }
   },
 };

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { copyFileSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
-import { removeHome } from "../e2e/frame/host-process";
+import { removeFolder } from "../tools/testing/remove-folder";
 import { startRiziro } from "../e2e/frame/riziro";
 import { homeWithOpenConversations } from "../e2e/frame/stored-conversations";
 import { until } from "../e2e/frame/until";
@@ -31,7 +31,7 @@ export const manyConversationsShown: Measurement = {
       times.bare.push(bare);
       times.ours.push(ours);
     }
-    Object.values(homes).forEach(removeHome);
+    await Promise.all(Object.values(homes).map(removeFolder));
     return times;
   },
 };
@@ -101,7 +101,7 @@ async function withManyConversations<Result>(work: (page: Page, root: string) =>
   await page.waitForSelector("[data-list=all] [data-row-id]");
   const result = await work(page, riziro.root);
   await riziro.stop();
-  removeHome(riziro.home);
+  await removeFolder(riziro.home);
   return result;
 }
 

@@ -4,7 +4,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { createPlanningStore } from "@riziro/session-store/planning";
 import { layoutOf } from "@riziro/session-store/root";
 import type { Page } from "playwright-core";
-import { removeHome } from "../e2e/frame/host-process";
+import { removeFolder } from "../tools/testing/remove-folder";
 import { startRiziro, type Riziro } from "../e2e/frame/riziro";
 import { homeWithOpenConversations } from "../e2e/frame/stored-conversations";
 import type { Measurement, Times } from "./measurement";
@@ -54,7 +54,7 @@ async function withBoth<Result>(work: (full: Riziro, empty: Riziro) => Promise<R
   } finally {
     for (const riziro of [full, empty]) {
       await riziro.stop();
-      removeHome(riziro.home);
+      await removeFolder(riziro.home);
     }
   }
 }

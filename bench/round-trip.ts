@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { WebSocketServer } from "ws";
-import { removeHome } from "../e2e/frame/host-process";
+import { removeFolder } from "../tools/testing/remove-folder";
 import { attachToBrowser } from "../e2e/frame/riziro";
 import { until } from "../e2e/frame/until";
 import { projectFolder } from "../tools/setup/project.mjs";
@@ -75,7 +75,7 @@ async function overTheLine(load: Load): Promise<number[]> {
   const ended = new Promise<void>((resolve) => application.onEnded(resolve));
   application.quit();
   await ended;
-  removeHome(profileDirectory);
+  await removeFolder(profileDirectory);
   return times;
 }
 

@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { removeHome } from "../e2e/frame/host-process";
+import { removeFolder } from "../tools/testing/remove-folder";
 import { startRiziro } from "../e2e/frame/riziro";
 import { until } from "../e2e/frame/until";
 import { prepareEmptyWindow } from "./empty-window";
@@ -22,8 +22,8 @@ export const start: Measurement = {
       bare.push(await emptyWindow.open());
       ours.push((await openRiziro(home)).elapsed);
     }
-    emptyWindow.remove();
-    removeHome(home);
+    await emptyWindow.remove();
+    await removeFolder(home);
     return { ours, bare };
   },
 };

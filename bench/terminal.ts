@@ -8,7 +8,7 @@ import { spawn } from "@lydell/node-pty";
 import { chromium, type Locator, type Page } from "playwright-core";
 import { WebSocketServer } from "ws";
 import { startAgent } from "../e2e/frame/agent";
-import { removeHome } from "../e2e/frame/host-process";
+import { removeFolder } from "../tools/testing/remove-folder";
 import { until } from "../e2e/frame/until";
 import { projectFolder } from "../tools/setup/project.mjs";
 import { installedBrowser } from "./installed-browser";
@@ -82,7 +82,7 @@ async function record(): Promise<Record<"output" | "keys", Times>> {
       keys: { ours: ours.keys, bare: bare.keys },
     };
   } finally {
-    removeHome(folder);
+    await removeFolder(folder);
   }
 }
 

@@ -1,6 +1,6 @@
 import type { Locator } from "playwright-core";
 import { composerOf, startChat } from "../e2e/frame/chat";
-import { removeHome } from "../e2e/frame/host-process";
+import { removeFolder } from "../tools/testing/remove-folder";
 import type { Measurement } from "./measurement";
 
 const longDraft = Array.from({ length: 1000 }, (_, line) =>
@@ -21,7 +21,7 @@ export const typingInLongDraft: Measurement = {
     } finally {
       await riziro.end();
       await provider.close();
-      removeHome(riziro.home);
+      await removeFolder(riziro.home);
     }
   },
 };

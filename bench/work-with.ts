@@ -1,5 +1,5 @@
 import type { Chat } from "../e2e/frame/chat";
-import { removeHome } from "../e2e/frame/host-process";
+import { removeFolder } from "../tools/testing/remove-folder";
 
 /** Afterwards nothing is left of the application, its provider and its home. */
 export async function workWith<Started extends Chat, Result>(
@@ -11,6 +11,6 @@ export async function workWith<Started extends Chat, Result>(
   } finally {
     await started.riziro.stop();
     await started.provider.close();
-    removeHome(started.riziro.home);
+    await removeFolder(started.riziro.home);
   }
 }

@@ -1,16 +1,7 @@
 /** Machines that are full, managed or shared. Most of this needs root on Linux to be arranged. */
 import { spawnSync } from "node:child_process";
 import { once } from "node:events";
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statfsSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, statfsSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -18,6 +9,7 @@ import path from "node:path";
 import { findBrowser } from "@riziro/desktop/chromium";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
+import { removeFolder } from "../tools/testing/remove-folder";
 import { createSmallDisk } from "../tools/torture/small-disk";
 import { ask } from "./frame/chat";
 import { processesOf } from "./frame/processes";
@@ -33,7 +25,7 @@ test.runIf(canMount)(
     const disk = createSmallDisk();
     onTestFinished(disk.remove);
     const profile = mkdtempSync(path.join(tmpdir(), "riziro-profile-"));
-    onTestFinished(() => rmSync(profile, { recursive: true, force: true, maxRetries: 5 }));
+    onTestFinished(() => removeFolder(profile));
     symlinkSync(profile, path.join(disk.folder, "application"));
     const environment = { RIZIRO_CONFIG_DIR: disk.folder };
     const riziro = await startRiziro({ environment });
@@ -71,7 +63,7 @@ test.runIf(canMount)(
 /** A browser that alone sees this policy. */
 function managedBrowser(proxySettings: object): Record<string, string> {
   const folder = mkdtempSync(path.join(tmpdir(), "riziro-policy-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  onTestFinished(() => removeFolder(folder));
   mkdirSync(path.join(folder, "policies/managed"), { recursive: true });
   writeFileSync(path.join(folder, "policies/managed/proxy.json"), JSON.stringify({ ProxySettings: proxySettings }));
   const { path: browser } = findBrowser() as { path: string };

@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { projectFolder } from "../../tools/setup/project.mjs";
@@ -132,9 +132,4 @@ function skipWelcome(file: string): void {
 function rootOf(environment: Record<string, string>, isDevelopment: boolean): string {
   const name = isDevelopment ? ".dazedo-dez" : ".riziro";
   return environment.RIZIRO_CONFIG_DIR ?? path.join(environment.HOME!, name);
-}
-
-/** Removes a home that nobody needs any more. Browsers write their last files when they have already closed. */
-export function removeHome(home: string): void {
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 }

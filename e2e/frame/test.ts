@@ -4,7 +4,8 @@ import { test as plainTest } from "vitest";
 import { projectFolder } from "../../tools/setup/project.mjs";
 import { startAgent, type Agent, type AgentOptions } from "./agent";
 import { startChat, type Chat, type ChatOptions } from "./chat";
-import { removeHome, startHostProcess, type HostOptions, type HostProcess } from "./host-process";
+import { removeFolder } from "../../tools/testing/remove-folder";
+import { startHostProcess, type HostOptions, type HostProcess } from "./host-process";
 import { startRiziro, type Riziro } from "./riziro";
 
 const failuresFolder = path.join(projectFolder, "dist/test-results/failures");
@@ -61,7 +62,7 @@ export const test = plainTest.extend<{
 
 async function endAll(hosts: HostProcess[]): Promise<void> {
   await Promise.all(hosts.map((host) => host.end()));
-  for (const home of new Set(hosts.map((host) => host.home))) removeHome(home);
+  await Promise.all(Array.from(new Set(hosts.map((host) => host.home)), removeFolder));
 }
 
 async function keepWhatWasSeen(testName: string, started: Riziro[]): Promise<void> {

@@ -4,7 +4,7 @@ import { projectFolder } from "../../tools/setup/project.mjs";
 import { startAgent } from "../frame/agent";
 import { startChat } from "../frame/chat";
 import { provideDisplay } from "../frame/display";
-import { removeHome } from "../frame/host-process";
+import { removeFolder } from "../../tools/testing/remove-folder";
 import { startRiziro } from "../frame/riziro";
 import { screens, sizes } from "./screens";
 
@@ -40,6 +40,6 @@ for (const themeMode of ["light", "dark"]) {
     }
     await riziro.end();
     await chat?.provider.close();
-    removeHome(riziro.home);
+    await removeFolder(riziro.home);
   }
 }

@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { layoutOf } from "@riziro/session-store/root";
 import { messageCatalog, notYetBuilt } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { removeFolder } from "../../tools/testing/remove-folder";
 import { createHost } from "./app";
 
 let root: string;
@@ -12,9 +13,9 @@ beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), "riziro-host-"));
   vi.spyOn(console, "info").mockImplementation(() => {});
 });
-afterEach(() => {
+afterEach(async () => {
   vi.restoreAllMocks();
-  rmSync(root, { recursive: true, force: true });
+  await removeFolder(root);
 });
 
 function hostOn(desktop = createMemoryDesktop()) {

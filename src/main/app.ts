@@ -161,7 +161,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
       quitPasses.onQuitRequested(request);
     });
     try {
-      await runStartupSteps(startup);
+      await runStartupSteps(startup, () => quitPasses.hasBegun);
     } catch (error) {
       // A window that was closed while it opened is no fault.
       if (quitPasses.hasBegun) return;

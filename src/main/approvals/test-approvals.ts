@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
@@ -7,6 +7,7 @@ import type { ApprovalEvent } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import { BUILTIN_AGENT_PRESETS, buildAgentPresetPolicy, type AgentPreset } from "@riziro/shared/presets";
 import { onTestFinished, vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createApprovals, type RunToGuard } from ".";
 
 export function fileAt(path: string, content = ""): string {
@@ -19,9 +20,9 @@ export function fileAt(path: string, content = ""): string {
 export async function startTestApprovals() {
   const homeDir = realpathSync(mkdtempSync(join(tmpdir(), "riziro-approvals-")));
   for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
-  onTestFinished(() => {
+  onTestFinished(async () => {
     vi.restoreAllMocks();
-    rmSync(homeDir, { recursive: true, force: true });
+    await removeFolder(homeDir);
   });
   const configDir = join(homeDir, ".riziro");
   const cwd = join(configDir, "agent-workspaces/default/sessions/one");

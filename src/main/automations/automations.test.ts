@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AutomationCreateInput } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { openAutomationIndex } from "./index-file";
 import { scheduledTriggerId } from "./occurrences";
 import { createAutomationService } from "./service";
@@ -16,10 +17,10 @@ beforeEach(() => {
   vi.useFakeTimers({ now: start, toFake: ["Date"] });
   for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
-afterEach(() => {
+afterEach(async () => {
   vi.useRealTimers();
   vi.restoreAllMocks();
-  rmSync(folder, { recursive: true });
+  await removeFolder(folder);
 });
 
 function open() {

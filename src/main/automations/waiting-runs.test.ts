@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AutomationTrigger } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import type { AutomationsPorts } from ".";
 import { openAutomationIndex } from "./index-file";
 import { createAutomationRunner } from "./run";
@@ -19,10 +20,10 @@ beforeEach(() => {
   vi.useFakeTimers({ now: start });
   vi.spyOn(console, "info").mockImplementation(() => {});
 });
-afterEach(() => {
+afterEach(async () => {
   vi.useRealTimers();
   vi.restoreAllMocks();
-  rmSync(folder, { recursive: true, force: true });
+  await removeFolder(folder);
 });
 
 function open() {

@@ -10,6 +10,7 @@ import { createGit } from "@riziro/session-store/git";
 import { layoutOf } from "@riziro/session-store/root";
 import type { AgentWorkspace, RunCompletion } from "@riziro/shared/messages";
 import { afterAll, expect, onTestFinished, test } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import type { AccompaniedTurn, Company } from "../runs";
 import type { SessionFolders } from "../sessions";
 import { createCaptures, type TurnRestoreResult } from ".";
@@ -17,7 +18,7 @@ import { buildShadowThread } from "./test-thread";
 
 const parent = realpathSync(mkdtempSync(join(tmpdir(), "riziro-captures-")));
 const threadProgram = await buildShadowThread(parent);
-afterAll(() => rmSync(parent, { recursive: true, force: true }));
+afterAll(() => removeFolder(parent));
 
 const text = (...changed: number[]) =>
   Array.from({ length: 20 }, (_, line) => `${line}${changed.includes(line) ? " changed" : ""}\n`).join("");

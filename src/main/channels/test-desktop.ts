@@ -1,10 +1,11 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { inspect } from "node:util";
 import { createMemoryDesktop, type MemoryPage } from "@riziro/desktop/memory";
 import { createSecretBox } from "@riziro/session-store/secrets";
 import { vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createChannels, type Channels } from ".";
 
 /** The real handlers on a folder of their own, with a page that calls them. Everything said is written down. */
@@ -74,7 +75,7 @@ export async function startTestDesktop(): Promise<TestDesktop> {
     async end() {
       await channels.close();
       vi.restoreAllMocks();
-      rmSync(root, { recursive: true, force: true });
+      await removeFolder(root);
     },
   };
 }

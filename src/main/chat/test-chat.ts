@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -8,6 +8,7 @@ import type { ModelChannel } from "@riziro/model-client";
 import { layoutOf } from "@riziro/session-store/root";
 import { createSecretBox } from "@riziro/session-store/secrets";
 import { vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createAttachments } from "../attachments";
 import { registerAttachmentHandlers } from "../attachments/handlers";
 import { createWebSearch, type WebSearch } from "../web-search";
@@ -64,7 +65,7 @@ export async function startTestChat({ isOwnedByCore = false } = {}) {
       await chat.stopReplies();
       await http.close();
       vi.restoreAllMocks();
-      rmSync(root, { recursive: true, force: true });
+      await removeFolder(root);
     },
   };
 }

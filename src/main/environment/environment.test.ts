@@ -1,7 +1,8 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createEnvironment, type EnvironmentPorts } from ".";
 import { decodeCommandOutput, thisMachine, type Machine } from "./machine";
 
@@ -9,7 +10,7 @@ const TURN = { sessionId: "session", cwd: "/work", runtime: "pi" } as const;
 
 function temporaryHome() {
   const home = mkdtempSync(join(tmpdir(), "riziro-environment-"));
-  onTestFinished(() => rmSync(home, { recursive: true }));
+  onTestFinished(() => removeFolder(home));
   const paths = { runtimeCachePath: join(home, "cache.json"), shellSnapshotsDir: join(home, "snapshots") };
   const start = (machine: Machine, ports: Partial<EnvironmentPorts> = {}) =>
     createEnvironment({ paths, isPackaged: true, shellPreference: () => undefined, machine, ...ports });

@@ -1,8 +1,9 @@
-import { appendFileSync, existsSync, mkdtempSync, rmSync } from "node:fs";
+import { appendFileSync, existsSync, mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { foldTaskGraphEvents } from "@riziro/project-core";
 import { expect, onTestFinished, test } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { fitFocusLines } from "./focus-block";
 import { createHarnessLogs } from "./harness-log";
 import { rootTaskOf } from "./task-texts";
@@ -46,7 +47,7 @@ test("a block that is too long says so", () => {
 
 test("a damaged line costs no other, and a fork takes the goals that were settled by then", async () => {
   const folder = mkdtempSync(join(tmpdir(), "riziro-harness-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  onTestFinished(() => removeFolder(folder));
   const logs = createHarnessLogs((sessionId) => join(folder, sessionId));
   const created = {
     type: "goal_created",

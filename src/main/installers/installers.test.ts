@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer, type RequestListener, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { createHttpClient } from "@riziro/desktop/network";
 import type { InstallerEntry, InstallerProgress } from "@riziro/shared/messages";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createInstallers, findInstallerEntry } from ".";
 
 const content = Buffer.from("an installer ".repeat(20_000));
@@ -23,7 +24,7 @@ async function start(answer: RequestListener, builtIn: readonly InstallerEntry[]
     await http.close();
     server.closeAllConnections();
     server.close();
-    rmSync(home, { recursive: true });
+    await removeFolder(home);
   });
   const openPath = vi.fn(async () => {});
   const ports = { http: () => http, folder, openPath, address: () => `${url}/manifest`, builtIn };

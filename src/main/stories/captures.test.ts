@@ -1,10 +1,11 @@
 /** Turns of both real runtimes in a real repository, and the way back from them. */
 import { execFileSync } from "node:child_process";
-import { chmodSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { chmodSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync } from "node:fs";
 import { writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { afterAll, beforeAll, test, vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import type { Script } from "../../../tools/model-provider";
 import type { Captures } from "../captures";
 import { startAgentHost, until } from "./test-agent-host";
@@ -22,9 +23,9 @@ vi.mock("../captures", async (original) => {
 
 const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
 beforeAll(() => void vi.stubEnv("HOME", home));
-afterAll(() => {
+afterAll(async () => {
   vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true });
+  await removeFolder(home);
 });
 
 const LINES = Array.from({ length: 30 }, (_, index) => `第 ${index} 行\r\n`).join("");

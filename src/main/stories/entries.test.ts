@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { RunCompletion } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createRuns, type Runs } from "../runs";
 import { KEY, MODEL, startAgentHost, until, type AgentHost } from "./test-agent-host";
 
@@ -24,7 +25,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await host.end();
   vi.unstubAllEnvs();
-  rmSync(home, { recursive: true, force: true });
+  await removeFolder(home);
 });
 
 function rewrite(path: string, change: (text: string) => string): void {

@@ -14,6 +14,7 @@ import {
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { commitFiles, gitIn, writeFiles } from "../../../tools/sample-repository";
 import { startAgentHost, until } from "./test-agent-host";
 
@@ -28,7 +29,7 @@ async function openProject(prepare: (project: string, outside: string) => void) 
   onTestFinished(async () => {
     await host.end();
     vi.unstubAllEnvs();
-    rmSync(folder, { recursive: true, force: true });
+    await removeFolder(folder);
   });
   const { sessionId, page } = host;
   const fileOf = (filePath: string, gitRoot = project) => ({ dirPath: project, filePath, gitRoot, sessionId });

@@ -1,20 +1,21 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { overwriteFile } from "@riziro/agent-core/shell";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createSmallDisk } from "../../../tools/torture/small-disk";
 import { startAgentHost, until } from "./test-agent-host";
 
 test("on a full disk a turn says what is not saved, stores it later, and deleting makes room", async ({ skip }) => {
   const disk = createSmallDisk();
   const home = mkdtempSync(join(tmpdir(), "riziro-home-"));
-  onTestFinished(() => {
+  onTestFinished(async () => {
     vi.restoreAllMocks();
     vi.unstubAllEnvs();
     disk.remove();
-    rmSync(home, { recursive: true, force: true });
+    await removeFolder(home);
   });
   skip(!disk.isMounted, "a limit for the size of files would hit the test runner too");
   for (const level of ["log", "info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});

@@ -8,6 +8,7 @@ import { layoutOf } from "@riziro/session-store/root";
 import type { AgentStreamPayload, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { startModelProvider, type ModelProviderOptions } from "../../../tools/model-provider";
 import { createHost } from "../app";
 import { buildShadowThread } from "../captures/test-thread";
@@ -127,7 +128,7 @@ export async function startAgentHost(runtime: AgentRuntime, route: Route, option
     async end() {
       await host.quit();
       await provider.close();
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+      await removeFolder(folder);
     },
   };
 }

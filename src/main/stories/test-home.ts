@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 
 /** A home folder for all hosts of a test file, which also keep their log to themselves. */
 export function provideHome(environment: Record<string, string> = {}): string {
@@ -11,10 +12,10 @@ export function provideHome(environment: Record<string, string> = {}): string {
     for (const level of ["log", "info", "warn", "error"] as const)
       vi.spyOn(console, level).mockImplementation(() => {});
   });
-  afterAll(() => {
+  afterAll(async () => {
     vi.restoreAllMocks();
     vi.unstubAllEnvs();
-    rmSync(home, { recursive: true, force: true });
+    await removeFolder(home);
   });
   return home;
 }

@@ -1,9 +1,10 @@
 /** Real shells in the real program, with windows in memory. */
-import { mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { mkdtempSync, realpathSync } from "node:fs";
 import { join } from "node:path";
 import { build } from "esbuild";
 import { createMemoryDesktop, type MemoryWindow } from "@riziro/desktop/memory";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createTerminals } from ".";
 import { registerTerminalHandlers } from "./handlers";
 
@@ -22,7 +23,7 @@ beforeAll(async () => {
     external: ["@lydell/node-pty"],
   });
 });
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+afterAll(() => removeFolder(folder));
 
 async function startTerminals() {
   vi.spyOn(console, "warn").mockImplementation(() => {});

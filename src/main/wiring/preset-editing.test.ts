@@ -1,9 +1,10 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { PresetReference, PresetUpdate } from "@riziro/shared/messages";
 import { presetReferenceTo } from "@riziro/shared/presets";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { fileAt, startTestSessions } from "./test-sessions";
 
 /** The end of the path that the disk takes no more writes for. */
@@ -120,7 +121,7 @@ test("a write that fails half-way leaves every file as it was", async () => {
 test("what a person makes in a project needs no approval, and what came with it goes on waiting", async () => {
   const { page } = await start();
   const project = mkdtempSync(join(tmpdir(), "riziro-presets-"));
-  onTestFinished(() => rmSync(project, { recursive: true }));
+  onTestFinished(() => removeFolder(project));
   const own = fileAt(join(project, ".riziro/presets/own.json"), { id: "own", name: "自带" });
   fileAt(join(project, ".riziro/presets/_config.json"), { disabledGlobalPresetIds: ["code"] });
   const { workspace } = await page.call("agent:open-project-workspace", { rootPath: project });

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { promptTextOf } from "@riziro/shared/agent-messages";
 import { expect, onTestFinished, test } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { answer, fileAt, prompt, startTestSessions } from "./test-sessions";
 
 const LONG = "很长的话。".repeat(20_000);
@@ -29,7 +30,7 @@ function linkAt(path: string, target: string): void {
 async function start(parent = tmpdir()) {
   const host = await startTestSessions();
   const place = realpathSync(mkdtempSync(join(parent, "riziro-projects-")));
-  onTestFinished(() => rmSync(place, { recursive: true, force: true }));
+  onTestFinished(() => removeFolder(place));
   const folder = (name: string) => dirname(fileAt(join(place, name, "README.md"), name));
   const open = (rootPath: string) => host.page.call("agent:open-project-workspace", { rootPath });
   const said = async (id: string) => (await host.sessions.readMessages(id)).flatMap((one) => promptTextOf(one) ?? []);

@@ -15,6 +15,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { parseFrontmatterFields } from "@riziro/shared/skills";
 import { expect, onTestFinished, test } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import { fileAt, startTestSessions } from "./test-sessions";
 
 /** As other agent tools have them: a text with name and description, scripts beside it, and no card. */
@@ -169,7 +170,7 @@ test("a global Skill is saved for all or for one workspace, and deleted only whe
 test("a project that is not as it should be keeps a Skill from being promoted before anything has changed", async () => {
   const { page, slug, skill, root } = await startWithSkill();
   const project = realpathSync(mkdtempSync(join(tmpdir(), "riziro-project-")));
-  onTestFinished(() => rmSync(project, { recursive: true, force: true }));
+  onTestFinished(() => removeFolder(project));
   await page.call("agent:open-project-workspace", { rootPath: project });
   rmSync(join(project, ".riziro/skills"), { recursive: true, force: true });
   symlinkSync(root, join(project, ".riziro/skills"));
@@ -191,7 +192,7 @@ test("rubbish in the index of global Skills hides none of them", async () => {
 test("a project's Skill reaches no agent before the person has allowed it, nor after a pull has changed it", async () => {
   const { page, skills } = await startTestSessions();
   const project = realpathSync(mkdtempSync(join(tmpdir(), "riziro-project-")));
-  onTestFinished(() => rmSync(project, { recursive: true, force: true }));
+  onTestFinished(() => removeFolder(project));
   commonSkillAt(join(project, ".riziro/skills/weekly"));
   const { workspace } = await page.call("agent:open-project-workspace", { rootPath: project });
   const { id, slug } = workspace;

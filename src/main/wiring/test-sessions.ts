@@ -1,10 +1,11 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { layoutOf } from "@riziro/session-store/root";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { onTestFinished, vi } from "vitest";
+import { removeFolder } from "../../../tools/testing/remove-folder";
 import type { Presets } from "../agent-setup/presets";
 import type { WithSessionLock } from "../runs";
 import { wireAgentSetup } from "./agent-setup";
@@ -16,9 +17,9 @@ import { wireSessions } from "./sessions";
 function temporaryRoot(): string {
   const root = realpathSync(mkdtempSync(join(tmpdir(), "riziro-sessions-")));
   for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
-  onTestFinished(() => {
+  onTestFinished(async () => {
     vi.restoreAllMocks();
-    rmSync(root, { recursive: true, force: true });
+    await removeFolder(root);
   });
   return root;
 }

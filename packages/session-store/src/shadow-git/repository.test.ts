@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { findProgram } from "@riziro/desktop/processes";
 import { expect, onTestFinished, test } from "vitest";
+import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { createGit } from "../git";
 import type { WritingCall } from "./attribution";
 import { openAttributionLog } from "./attribution-log";
@@ -18,7 +19,7 @@ const git = createGit(findProgram("git")!);
 
 function setUp(script = "true") {
   const home = realpathSync(mkdtempSync(join(tmpdir(), "riziro-shadow-")));
-  onTestFinished(() => rmSync(home, { recursive: true, force: true }));
+  onTestFinished(() => removeFolder(home));
   const rootPath = join(home, "project");
   mkdirSync(rootPath);
   const run = (line: string) => execSync(line, { cwd: rootPath });

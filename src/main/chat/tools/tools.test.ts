@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
@@ -6,6 +6,7 @@ import { createHttpClient } from "@riziro/desktop/network";
 import { createSecretBox } from "@riziro/session-store/secrets";
 import type { ChatToolMeta } from "@riziro/shared/messages";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { startSearchService } from "../../../../tools/search-service";
 import { createWebSearch, type WebSearch } from "../../web-search";
 import { formatSearchResults } from "../../web-search/results";
@@ -23,7 +24,7 @@ async function start(stored?: (url: string) => object) {
   onTestFinished(async () => {
     await Promise.all([http.close(), service.close()]);
     vi.restoreAllMocks();
-    rmSync(root, { recursive: true });
+    await removeFolder(root);
   });
   if (stored) writeFileSync(path, JSON.stringify(stored(service.url)));
   const { secureStorage } = createMemoryDesktop();

@@ -1,7 +1,8 @@
-import { mkdtempSync, realpathSync, renameSync, rmSync } from "node:fs";
+import { mkdtempSync, realpathSync, renameSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { writeFiles } from "../../../../tools/sample-repository";
 import { workRules } from "./change-rules";
 import { watchTree } from "./watch-tree";
@@ -15,9 +16,9 @@ test("folders that come, and move, are watched; node_modules never is", async ()
     changed: (path) => heard.push(path),
     failed() {},
   });
-  onTestFinished(() => {
+  onTestFinished(async () => {
     watch.close();
-    rmSync(root, { recursive: true });
+    await removeFolder(root);
   });
   const isHeard = (path: string) =>
     vi.waitUntil(() => {

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -8,6 +8,7 @@ import { createProcessGuard } from "@riziro/agent-core/processes";
 import { createHttpClient } from "@riziro/desktop/network";
 import type { McpServerEntry } from "@riziro/shared/messages";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { createMcpConnections } from ".";
 import { testMcpServerConnection } from "../test-server";
 import { batchArguments } from "./batch-file";
@@ -28,7 +29,7 @@ function open() {
   onTestFinished(async () => {
     await connections.dispose();
     await Promise.all([processes.end(), http.close()]);
-    rmSync(folder, { recursive: true });
+    await removeFolder(folder);
   });
   const pidFile = join(folder, "pids");
   writeFileSync(pidFile, "");

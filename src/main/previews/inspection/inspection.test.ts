@@ -1,9 +1,10 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { isWithin } from "@riziro/session-store/files";
 import type { AgentPreviewResult } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { inspectPreviewFile, type InspectionRequest } from "./inspect-file";
 import { createPreviewTools } from "./tools";
 
@@ -29,7 +30,7 @@ beforeEach(() => {
   writeFileSync(join(folder, "private.txt"), "private");
   symlinkSync(join(folder, "private.txt"), join(cwd, "link.txt"));
 });
-afterEach(() => rmSync(folder, { recursive: true }));
+afterEach(() => removeFolder(folder));
 
 const picture = { data: "AAAA", mediaType: "image/jpeg", page: 1 };
 const render = vi.fn(async (): Promise<AgentPreviewResult> => ({ images: [picture] }));

@@ -1,10 +1,11 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { crc32, deflateSync, inflateSync } from "node:zlib";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import type { ScreenshotRequest } from "@riziro/shared/messages";
 import { expect, test } from "vitest";
+import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { createScreenshots } from ".";
 import { buildScreenshotDocument, sanitizeScreenshotHtml } from "./document";
 import { stitchPngSegments } from "./stitch-png";
@@ -112,5 +113,5 @@ test("one picture goes to the clipboard or into a file, and every failure is a s
   expect(await capture({ mode: "file" })).toEqual({ success: true, message: "截图已保存", filePath });
   expect(readFileSync(filePath)).toEqual(png);
   expect(desktop.dialogs.asked("saveFile")[0]!.suggestedPath).toMatch(/Desktop\/riziro-\d{8}-\d{6}\.png$/);
-  rmSync(homeDir, { recursive: true });
+  await removeFolder(homeDir);
 });

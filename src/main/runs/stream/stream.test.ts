@@ -1,15 +1,16 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { DesktopWindow } from "@riziro/desktop";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import type { AgentStreamPayload } from "@riziro/shared/messages";
 import { afterAll, expect, test } from "vitest";
+import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { createRunStream } from ".";
 import { createStreamBindingLog } from "./binding-log";
 
 const folder = mkdtempSync(join(tmpdir(), "riziro-stream-"));
-afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+afterAll(() => removeFolder(folder));
 
 async function twoWindows() {
   const desktop = createMemoryDesktop();

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AgentQueryRequest, ToolInput } from "@riziro/agent-core/contract";
@@ -6,6 +6,7 @@ import { createProcessGuard } from "@riziro/agent-core/processes";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { RetryStatus } from "@riziro/shared/messages";
 import { onTestFinished } from "vitest";
+import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { readQuestion, startModelProvider } from "../../../../tools/model-provider";
 import { createClaudeAdapter } from "./adapter";
 
@@ -22,7 +23,7 @@ export async function startClaude() {
   const adapter = createClaudeAdapter({ productVersion: "1.2.3" });
   onTestFinished(async () => {
     await Promise.all([processes.end(), provider.close()]);
-    rmSync(home, { recursive: true, force: true });
+    await removeFolder(home);
   });
   const credentials = { provider: "anthropic-compatible", baseUrl: provider.url, apiKey: KEY };
 

@@ -34,3 +34,10 @@ test("a failing step is logged and the others run; only an essential one stops t
 test("nothing waits for a background step that hangs", async () => {
   await runStartupSteps([{ label: "hangs", kind: "background", run: () => new Promise(() => {}) }]);
 });
+
+test("what comes due while the program quits is left out", async () => {
+  const late = vi.fn();
+  await runStartupSteps([{ label: "late", kind: "after-start", run: late }], () => true);
+  await new Promise((resolve) => setTimeout(resolve, 10));
+  expect(late).not.toHaveBeenCalled();
+});

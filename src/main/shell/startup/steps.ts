@@ -16,7 +16,11 @@ export interface StartupStep {
   afterMs?: number;
 }
 
-export async function runStartupSteps(steps: readonly StartupStep[]): Promise<void> {
+/** What comes due when the program `isQuitting` is left out: it would open again what the quit has closed. */
+export async function runStartupSteps(
+  steps: readonly StartupStep[],
+  isQuitting: () => boolean = () => false,
+): Promise<void> {
   for (const step of steps) {
     switch (step.kind) {
       case "essential":
@@ -29,7 +33,7 @@ export async function runStartupSteps(steps: readonly StartupStep[]): Promise<vo
         void runLogged(step);
         break;
       case "after-start":
-        setTimeout(() => void runLogged(step), step.afterMs ?? 0).unref();
+        setTimeout(() => isQuitting() || void runLogged(step), step.afterMs ?? 0).unref();
         break;
     }
   }
