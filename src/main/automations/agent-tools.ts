@@ -4,7 +4,7 @@ import { SCHEDULE_TYPES, toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } fr
 import type { Automation, RunInitiator } from "@riziro/shared/messages";
 import * as z from "zod";
 import type { StoredAgentSession } from "../sessions";
-import { assertSchedule, checkAutomationFields } from "./field-checks";
+import { assertSchedule, checkAutomationFields, checkTimeZone } from "./field-checks";
 import type { AutomationService } from "./service";
 
 export interface AutomationToolTurn {
@@ -113,6 +113,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
         if (isAutomatic) {
           throw new Error("当前是定时任务自动执行，禁止递归创建新的定时任务；请改用 update_automation 调整当前任务");
         }
+        checkTimeZone(input.timeZone);
         checkAutomationFields(input);
         assertSchedule(input);
         const automation = service.createAutomation({
@@ -143,6 +144,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
         .partial(),
       async run({ id: given, name, prompt, ...fields }) {
         const id = idOf(given);
+        checkTimeZone(fields.timeZone);
         checkAutomationFields(fields);
         const before = known(service.getAutomation(id), id);
         if (fields.scheduleType === "once" && !fields.scheduledAt && !before.scheduledAt) {

@@ -92,7 +92,7 @@ test("a single run that never came about can be turned on again, and counts once
   expect(service.settleAutomationTrigger(triggerId, run)).toBeUndefined();
 });
 
-test("an older file is brought up to date, a damaged one is set aside, and what was running is marked", () => {
+test("an older file is brought up to date, a damaged one is set aside, and what was running is named", () => {
   const automation = {
     id: "a",
     name: "a",
@@ -107,9 +107,9 @@ test("an older file is brought up to date, a damaged one is set aside, and what 
   expect(index.read()).toMatchObject({
     version: 4,
     automations: [{ sessionMode: "daily", permissionMode: "bypassPermissions", timeOfDay: ["08:30"], dayOfWeek: [5] }],
-    triggers: [{ status: "interrupted" }],
   });
-  expect(JSON.parse(readFileSync(path(), "utf8")).triggers[0].status).toBe("interrupted");
+  expect(index.interrupted).toMatchObject([{ triggerId: "t" }]);
+  expect(JSON.parse(readFileSync(path(), "utf8"))).toEqual(index.read());
 
   rmSync(`${path()}.bak`);
   writeFileSync(path(), "{ damaged");

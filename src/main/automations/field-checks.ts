@@ -3,6 +3,10 @@ import { isDayOfMonth, isDayOfWeek, isTimeOfDay, isWhole, SCHEDULE_TYPES } from 
 type Fields = Readonly<Record<string, unknown>>;
 const json = (value: unknown) => JSON.stringify(value);
 const isCount = (value: unknown) => isWhole(value) && value >= 1;
+/** What lies further away no calendar can show. */
+const LONGEST_INTERVAL_MINUTES = 100 * 366 * 24 * 60;
+const isMoment = (value: unknown) =>
+  Number.isFinite(value) && (value as number) > 0 && !Number.isNaN(new Date(value as number).getTime());
 const isOneOf = (values: readonly unknown[]) => (value: unknown) => values.includes(value);
 
 /** In the order in which they are told. `hint` follows the refused value. */
@@ -13,13 +17,16 @@ const checks: readonly { field: string; isFine(value: unknown): boolean; hint?: 
     hint: "（应为预设 ID 字符串；空字符串恢复默认）",
   },
   { field: "scheduleType", isFine: isOneOf(SCHEDULE_TYPES) },
-  { field: "intervalMinutes", isFine: isCount },
+  {
+    field: "intervalMinutes",
+    isFine: (value) => isCount(value) && (value as number) <= LONGEST_INTERVAL_MINUTES,
+  },
   { field: "timeOfDay", isFine: isTimeOfDay, hint: "（需为 HH:MM 或最多 10 个的数组）", asJson: true },
   { field: "dayOfWeek", isFine: isDayOfWeek, hint: "（需为 0-6 整数或数组）", asJson: true },
   { field: "dayOfMonth", isFine: isDayOfMonth, hint: "（需为 1-31 整数或数组）", asJson: true },
   {
     field: "scheduledAt",
-    isFine: (value) => Number.isFinite(value) && (value as number) > 0,
+    isFine: isMoment,
     hint: "（应为毫秒时间戳）",
   },
   { field: "maxRuns", isFine: isCount, hint: "（应为 ≥1 的整数）" },
@@ -27,6 +34,13 @@ const checks: readonly { field: string; isFine(value: unknown): boolean; hint?: 
   { field: "agentRuntime", isFine: isOneOf(["claude", "pi"]) },
   { field: "sessionMode", isFine: isOneOf(["daily", "reuse"]) },
 ];
+
+/** Throws the formatter's own error for a zone that it does not know. */
+export function checkTimeZone(timeZone: unknown): void {
+  if (timeZone === undefined) return;
+  if (typeof timeZone !== "string" || !timeZone.trim()) throw new Error("Automation时区无效");
+  Intl.DateTimeFormat("zh-CN", { timeZone });
+}
 
 /** Fields that are not given pass. */
 export function checkAutomationFields(input: Fields): void {

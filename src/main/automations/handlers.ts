@@ -1,6 +1,11 @@
 import type { PageMessages } from "@riziro/desktop";
 import { isRecord } from "@riziro/shared";
-import type { AutomationCreateInput, AutomationNotificationTarget, AutomationUpdate } from "@riziro/shared/messages";
+import type {
+  Automation,
+  AutomationCreateInput,
+  AutomationNotificationTarget,
+  AutomationUpdate,
+} from "@riziro/shared/messages";
 import { assertSchedule, checkAutomationFields } from "./field-checks";
 import type { Recommendations } from "./recommendations";
 import type { AutomationService } from "./service";
@@ -28,12 +33,20 @@ function windowInput(given: unknown): Record<string, unknown> {
   const input = Object.fromEntries(
     fields.flatMap((field) => (given[field] === undefined ? [] : [[field, given[field]]])),
   );
-  checkAutomationFields(input);
+  // The service takes a limit that is none for "no limit".
+  checkAutomationFields({ ...input, maxRuns: undefined });
   const { boundSessionId, notificationTargets } = input;
   const isSessionId = typeof boundSessionId === "string" && boundSessionId.length <= 200;
   needs(boundSessionId === undefined || isSessionId, "boundSessionId 必须是有效的会话 ID 字符串");
   if (notificationTargets !== undefined) checkTargets(notificationTargets);
   return { ...input, ...(isWritten(input.prompt) && { promptAuthor: { type: "user" } }) };
+}
+
+/** Only who changes one of the three is told. */
+function assertBindable(input: Record<string, unknown>, stored?: Automation): void {
+  if (!["boundSessionId", "workspaceId", "channelId"].some((field) => field in input)) return;
+  const { boundSessionId, workspaceId, channelId } = { ...stored, ...input };
+  needs(!boundSessionId || Boolean(workspaceId && channelId), "绑定目标会话前必须配置工作区与渠道");
 }
 
 function checkTargets(targets: unknown): asserts targets is AutomationNotificationTarget[] {
@@ -67,6 +80,7 @@ export function registerAutomationHandlers(messages: PageMessages, parts: Handle
     needs(isWritten(input.prompt), "prompt 必填");
     needs(input.scheduleType !== "once", "非法的 scheduleType: once");
     assertSchedule(input);
+    assertBindable(input);
     return service.createAutomation(input as unknown as AutomationCreateInput);
   });
   messages.handle("automation:update", (_, given) => {
@@ -74,6 +88,7 @@ export function registerAutomationHandlers(messages: PageMessages, parts: Handle
     const input = windowInput(given);
     needs(input.name === undefined || isWritten(input.name), "name 不能为空");
     needs(input.prompt === undefined || isWritten(input.prompt), "prompt 不能为空");
+    assertBindable(input, service.getAutomation(id));
     return service.updateAutomation({ ...input, id } as AutomationUpdate) ?? null;
   });
   messages.handle("automation:delete", (_, id) => service.deleteAutomation(checkedId(id)));

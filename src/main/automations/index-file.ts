@@ -1,4 +1,5 @@
 /** `automations.json`: the automations of this desktop and their occurrences. */
+import { isDeepStrictEqual } from "node:util";
 import { createJsonDocument } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import { toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } from "@riziro/shared/automations";
@@ -16,7 +17,7 @@ export interface AutomationIndexFile {
   /** Nobody changes what it answers. */
   read(): AutomationIndex;
   write(index: AutomationIndex): void;
-  /** The occurrences that were running when the last host ended. */
+  /** The occurrences that were running when the last host ended. They still say so, until somebody settles them. */
   interrupted: readonly AutomationTrigger[];
 }
 
@@ -56,26 +57,34 @@ function parse(stored: unknown): AutomationIndex {
 
 /** Read once; from then on what this process has written is what counts. */
 export function openAutomationIndex(path: string): AutomationIndexFile {
+  const outdated = new WeakSet<AutomationIndex>();
   const document = createJsonDocument<AutomationIndex>({
     path,
-    parse,
+    parse(stored) {
+      const index = parse(stored);
+      if (!isDeepStrictEqual(index, stored)) outdated.add(index);
+      return index;
+    },
     initial: () => ({ version: VERSION, automations: [], triggers: [] }),
   });
   let { value } = document.read();
-  const wasRunning = value.triggers.filter(({ status }) => status === "running");
-  const now = Date.now();
-  const interrupted = wasRunning.map((trigger): AutomationTrigger => ({
-    ...trigger,
-    status: "interrupted",
-    updatedAt: now,
-  }));
   function write(index: AutomationIndex): void {
     document.write(index);
     value = index;
   }
-  if (interrupted.length > 0) {
-    const marked = new Map(interrupted.map((trigger) => [trigger.triggerId, trigger]));
-    write({ ...value, triggers: value.triggers.map((trigger) => marked.get(trigger.triggerId) ?? trigger) });
+  if (outdated.has(value)) {
+    try {
+      write(value);
+      console.info(
+        "[定时任务] 索引已迁移至最新版本（sessionMode: new → daily，permissionMode: auto → bypassPermissions）",
+      );
+    } catch (error) {
+      console.warn("[定时任务] 迁移后的索引暂时无法写入:", error);
+    }
   }
-  return { read: () => value, write, interrupted };
+  return {
+    read: () => value,
+    write,
+    interrupted: value.triggers.filter(({ status }) => status === "running"),
+  };
 }

@@ -1,7 +1,13 @@
 /** Tasks that agents do on their own at set times. */
 import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
 import type { WorkspaceStorage } from "@riziro/session-store/workspaces";
-import type { AgentWorkspace, Automation, AutomationRun, PresetReference } from "@riziro/shared/messages";
+import type {
+  AgentWorkspace,
+  Automation,
+  AutomationRun,
+  AutomationTrigger,
+  PresetReference,
+} from "@riziro/shared/messages";
 import type { RunChannel, Runs, TurnCompanion } from "../runs";
 import type { Sessions } from "../sessions";
 import { createAutomationTools, type AutomationToolTurn } from "./agent-tools";
@@ -35,13 +41,17 @@ export interface AutomationsPorts {
     rebindSession(sessionId: string, reference: PresetReference): void;
   };
   findChannel(id: string): RunChannel | undefined;
+  /** A turn of this session has asked them something. */
+  waitsForPerson(sessionId: string | undefined): boolean;
   /** The share of its model's window that a session fills. */
   contextUsageOf(sessionId: string): Promise<number | undefined>;
   /** Messengers, once there are any. */
   notifyTargets(automation: Automation, run: AutomationRun): Promise<void>;
-  tellOfSwitchOff(automation: Automation, failures: number, error: string): void;
+  /** Of what keeps an automation from running. A click leads to it. */
+  tellPerson(automation: Automation, title: string, body: string): void;
 }
 
+const INTERRUPTED = "Riziro 退出时任务还在执行；为避免重复执行，没有自动重放";
 const CORE_OWNS = "Automation已由本机Core接管，桌面不得执行旧任务";
 
 export type Automations = ReturnType<typeof createAutomations>;
@@ -59,13 +69,26 @@ export function createAutomations(ports: AutomationsPorts) {
     if (reason) throw new Error(`目标会话绑定无效：${reason}`);
   }
 
-  /** The file is read when it is first needed. */
-  let opened: AutomationService | undefined;
-  function service(): AutomationService {
-    if (isOwnedByCore()) throw new Error("Automation已由本机Core接管，请从Core查询");
-    if (opened) return opened;
+  /** The ledger may know that it was done before the host ended. Otherwise nobody can tell, and it is not repeated. */
+  function settleInterrupted(service: AutomationService, trigger: AutomationTrigger): void {
+    const { triggerId, updatedAt, targetSessionId = "" } = trigger;
+    try {
+      const run = ports.runs.findRunByTrigger(triggerId);
+      const { startedAt: runAt = updatedAt, finishedAt = runAt } = run ?? {};
+      const common = { runAt, sessionId: targetSessionId, runId: run?.id, durationMs: Math.max(finishedAt - runAt, 0) };
+      const isDone = run?.status === "completed";
+      service.settleAutomationTrigger(
+        triggerId,
+        isDone ? { ...common, status: "success" } : { ...common, status: "error", error: INTERRUPTED },
+      );
+    } catch (error) {
+      console.error(`[定时任务] 中断的执行未能记录: ${triggerId}`, error);
+    }
+  }
+
+  function open() {
     const file = openAutomationIndex(paths.automations);
-    opened = createAutomationService({
+    const service = createAutomationService({
       index: file,
       assertValidBoundAutomation,
       presetReferenceForAutomation: (workspaceId, id) => presets.referenceFor(workspaceId, { id }),
@@ -75,18 +98,24 @@ export function createAutomations(ports: AutomationsPorts) {
       },
       changed() {
         mirrors.write(file.read());
-        windows.sendToAll("automation:changed");
-        scheduler.renew();
+        tellOfChange();
       },
     });
-    for (const { automationId, triggerId, targetSessionId = "", updatedAt, runId } of file.interrupted) {
-      const error = "Riziro 退出时任务还在执行；为避免重复执行，没有自动重放";
-      opened.appendRun(automationId, {
-        ...{ runAt: updatedAt, sessionId: targetSessionId, status: "error", durationMs: 0, error, triggerId, runId },
-      });
-    }
-    mirrors.mergeInto(file);
-    return opened;
+    for (const trigger of file.interrupted) settleInterrupted(service, trigger);
+    return { file, service };
+  }
+  function tellOfChange(): void {
+    windows.sendToAll("automation:changed");
+    scheduler.renew();
+  }
+
+  /** The file is read when it is first needed, and the copy in a project as soon as that is there. */
+  let opened: ReturnType<typeof open> | undefined;
+  function service(): AutomationService {
+    if (isOwnedByCore()) throw new Error("Automation已由本机Core接管，请从Core查询");
+    opened ??= open();
+    if (mirrors.mergeInto(opened.file)) tellOfChange();
+    return opened.service;
   }
   const lazily = new Proxy({} as AutomationService, {
     get: (_, name) => service()[name as keyof AutomationService],
@@ -97,7 +126,10 @@ export function createAutomations(ports: AutomationsPorts) {
     if (isOwnedByCore()) throw new Error(CORE_OWNS);
     await runner.run(automation, isManual);
   }
-  const scheduler = createAutomationScheduler({ ...ports, service: lazily, run: runAutomation });
+  const scheduler = createAutomationScheduler({
+    ...{ ...ports, service: lazily, run: runAutomation },
+    waitsForPerson: (id) => ports.waitsForPerson(runner.sessionOf(id)),
+  });
   async function runAutomationNow(id: string): Promise<void> {
     const automation = lazily.getAutomation(id);
     if (!automation) throw new Error(`定时任务不存在: ${id}`);

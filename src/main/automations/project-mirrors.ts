@@ -2,14 +2,20 @@
  * A project carries a copy of its automations along. For this machine such a copy is foreign input: it speaks only of
  * automations of its own workspace, and what would run anew or otherwise arrives turned off.
  */
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { assertPlainFile, atomicWriteFileSync, errorCode } from "@riziro/session-store/files";
+import { assertPlainFile, atomicWriteFileSync, errorCode, resolveWithoutLinks } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
-import { computeNextRunAt, isWhole } from "@riziro/shared/automations";
+import {
+  computeNextRunAt,
+  isWhole,
+  toDayOfMonthList,
+  toDayOfWeekList,
+  toTimeOfDayList,
+} from "@riziro/shared/automations";
 import type { AgentWorkspace, Automation } from "@riziro/shared/messages";
 import type { AutomationsPorts } from ".";
-import { checkAutomationFields } from "./field-checks";
+import { checkAutomationFields, checkTimeZone } from "./field-checks";
 import type { AutomationIndex, AutomationIndexFile } from "./index-file";
 
 /** What decides what runs, when, and with which rights. Errors, runs and chats stay on this machine. */
@@ -18,6 +24,10 @@ const executionFields = [
   ...["maxRuns", "agentRuntime", "presetId", "sessionMode"],
 ] as const;
 const LARGEST_COPY = 1024 * 1024;
+const MOST_COPIES = 200;
+const LONGEST_NAME = 500;
+/** Occurrences are named after it, and the `:` in their names must stay theirs. */
+const ID = /^[\w-]{1,100}$/;
 
 type Copy = Pick<Automation, "id" | "name" | "updatedAt" | "createdAt"> & Partial<Automation>;
 
@@ -30,44 +40,63 @@ const copyOf = (automation: Automation): Copy => {
 function readCopies(path: string): Copy[] {
   let stored: unknown;
   try {
-    assertPlainFile(path);
-    const text = readFileSync(path, "utf8");
-    if (text.length > LARGEST_COPY) throw new Error("文件过大");
-    stored = JSON.parse(text);
+    assertPlainFile(path, LARGEST_COPY);
+    stored = JSON.parse(readFileSync(path, "utf8"));
   } catch (error) {
     if (errorCode(error) !== "ENOENT") console.warn(`[定时任务] 忽略无法读取的项目任务副本: ${path}`, error);
     return [];
   }
   const list = isRecord(stored) && Array.isArray(stored.automations) ? (stored.automations as unknown[]) : [];
-  return list.flatMap((entry) => {
-    if (!isRecord(entry)) return [];
-    const { id, name, prompt, updatedAt = 0, createdAt = updatedAt } = entry;
-    const isNamed = [id, name, prompt].every((value) => typeof value === "string" && value !== "");
-    if (!isNamed || !isWhole(updatedAt) || !isWhole(createdAt)) return [];
-    const execution = Object.fromEntries(
-      executionFields.flatMap((field) => (entry[field] == null ? [] : [[field, entry[field]]])),
-    );
+  if (list.length > MOST_COPIES) console.warn(`[定时任务] 项目任务副本过多，只读取前 ${MOST_COPIES} 个: ${path}`);
+  return list.slice(0, MOST_COPIES).flatMap((entry) => {
     try {
-      checkAutomationFields(execution);
-      computeNextRunAt(execution as unknown as Automation);
-    } catch {
+      return isRecord(entry) ? [checkedCopy(entry)] : [];
+    } catch (error) {
+      console.warn(`[定时任务] 忽略无效的项目任务副本: ${path}`, error);
       return [];
     }
-    return [{ ...execution, id, name, updatedAt, createdAt } as Copy];
   });
+}
+
+function checkedCopy(entry: Readonly<Record<string, unknown>>): Copy {
+  const { id, name, prompt, scheduleType, updatedAt, createdAt } = entry;
+  const isNamed = typeof id === "string" && ID.test(id) && typeof name === "string" && name.length <= LONGEST_NAME;
+  if (!isNamed || !name || typeof prompt !== "string" || !prompt || !scheduleType) throw new Error("缺少必要字段");
+  const given = Object.fromEntries(executionFields.map((field) => [field, entry[field] || undefined]));
+  checkTimeZone(given.timeZone);
+  checkAutomationFields(given);
+  const execution = {
+    ...given,
+    timeOfDay: toTimeOfDayList(given.timeOfDay),
+    dayOfWeek: toDayOfWeekList(given.dayOfWeek),
+    dayOfMonth: toDayOfMonthList(given.dayOfMonth),
+  };
+  computeNextRunAt(execution as unknown as Automation);
+  // One from the future would go before everything that the person changes here.
+  const past = (time: unknown) => (isWhole(time) ? Math.min(Math.max(time, 0), Date.now()) : 0);
+  return { ...execution, id, name, updatedAt: past(updatedAt), createdAt: past(createdAt) };
 }
 
 export function createProjectMirrors({ sessions, storageOf }: Pick<AutomationsPorts, "sessions" | "storageOf">) {
   const written = new Map<string, string>();
-  const projects = () =>
-    sessions.listWorkspaces().flatMap((workspace) => {
-      const { mode, configDir } = storageOf(workspace);
-      return mode === "project" ? [{ workspace, path: join(configDir, "automations.json") }] : [];
-    });
+  /** Before a project's copy was read it is not written: it may hold what this machine does not know yet. */
+  const read = new Set<string>();
+  const keyOf = ({ id, rootPath }: AgentWorkspace) => `${id}|${rootPath}`;
+
+  /** Throws for a project that is away, and for one whose folder leads elsewhere. */
+  function pathOf(workspace: AgentWorkspace): string {
+    const { rootPath, configDir } = storageOf(workspace);
+    return resolveWithoutLinks(rootPath, join(configDir, "automations.json"));
+  }
 
   function merged(index: AutomationIndex, copy: Copy, workspace: AgentWorkspace): Automation | undefined {
     const known = index.automations.find(({ id }) => id === copy.id);
-    if (known && (known.workspaceId !== workspace.id || known.updatedAt >= copy.updatedAt)) return undefined;
+    if (known && known.workspaceId !== workspace.id) {
+      // A project that was removed and is opened again is another workspace, and gets its own back.
+      const isLeftBehind = known.workspaceId && !sessions.getWorkspace(known.workspaceId);
+      return isLeftBehind ? { ...known, workspaceId: workspace.id, active: false } : undefined;
+    }
+    if (known && known.updatedAt >= copy.updatedAt) return undefined;
     const before =
       known ?? ({ permissionMode: "bypassPermissions", runCount: 0, runHistory: [] } as unknown as Automation);
     const next = { ...before, ...copy, workspaceId: workspace.id };
@@ -80,41 +109,60 @@ export function createProjectMirrors({ sessions, storageOf }: Pick<AutomationsPo
   }
 
   return {
-    /** Once, when the index has been read. */
-    mergeInto(file: AutomationIndexFile): void {
+    /** Every project's copy once, when the project is there. True when something came of it. */
+    mergeInto(file: AutomationIndexFile): boolean {
+      const unread = sessions
+        .listWorkspaces()
+        .filter((one) => one.rootPath && !read.has(keyOf(one)) && existsSync(one.rootPath));
+      if (unread.length === 0) return false;
       const index = structuredClone(file.read());
       let isChanged = false;
-      for (const { workspace, path } of projects()) {
-        for (const copy of readCopies(path)) {
+      for (const workspace of unread) {
+        read.add(keyOf(workspace));
+        for (const copy of copiesIn(workspace)) {
           const automation = merged(index, copy, workspace);
           if (!automation) continue;
-          index.automations = [...index.automations.filter(({ id }) => id !== copy.id), automation];
+          const place = index.automations.findIndex(({ id }) => id === copy.id);
+          index.automations.splice(place < 0 ? index.automations.length : place, 1, automation);
           if (!automation.active)
             index.triggers = index.triggers.filter(({ automationId }) => automationId !== copy.id);
           isChanged = true;
         }
       }
-      if (!isChanged) return;
+      if (!isChanged) return false;
       try {
         file.write(index);
       } catch (error) {
         console.warn("[定时任务] 项目任务对账后写回全局索引失败:", error);
       }
+      return true;
     },
 
     /** Each project's copy, when something in it has changed. */
     write({ automations }: AutomationIndex): void {
-      for (const { workspace, path } of projects()) {
-        const copies = automations.filter(({ workspaceId }) => workspaceId === workspace.id).map(copyOf);
+      const byWorkspace = Map.groupBy(automations, ({ workspaceId }) => workspaceId);
+      for (const workspace of sessions.listWorkspaces()) {
+        const key = keyOf(workspace);
+        if (!read.has(key)) continue;
+        const copies = (byWorkspace.get(workspace.id) ?? []).map(copyOf);
         const text = `${JSON.stringify({ version: 1, automations: copies }, null, 2)}\n`;
-        if (written.get(path) === text || (copies.length === 0 && !written.has(path))) continue;
+        if (written.get(key) === text || (copies.length === 0 && !written.has(key))) continue;
         try {
-          atomicWriteFileSync(path, text);
-          written.set(path, text);
+          atomicWriteFileSync(pathOf(workspace), text);
+          written.set(key, text);
         } catch (error) {
           console.warn(`[定时任务] 写入项目任务镜像失败 (${workspace.rootPath}):`, error);
         }
       }
     },
   };
+
+  function copiesIn(workspace: AgentWorkspace): Copy[] {
+    try {
+      return readCopies(pathOf(workspace));
+    } catch (error) {
+      console.warn(`[定时任务] 忽略无法读取的项目任务副本 (${workspace.rootPath}):`, error);
+      return [];
+    }
+  }
 }

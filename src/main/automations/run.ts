@@ -20,15 +20,16 @@ interface RunnerParts extends AutomationsPorts {
 export type AutomationRunner = ReturnType<typeof createAutomationRunner>;
 
 export function createAutomationRunner(parts: RunnerParts) {
-  const { service, sessions, runs, notifyTargets, tellOfSwitchOff } = parts;
+  const { service, sessions, runs, notifyTargets, tellPerson } = parts;
   /** By automation: the session in which one runs now; empty until that is chosen. */
   const running = new Map<string, string>();
 
   /** It is looked at again and again, and only a new reason is news: every change makes the scheduler look once more. */
-  function block(triggerId: string, error: string): void {
+  function block(automation: Automation, triggerId: string, error: string): void {
     const trigger = service.getAutomationTrigger(triggerId);
     if (trigger?.status === "blocked" && trigger.error === error) return;
     service.transitionAutomationTriggerRecord(triggerId, "blocked", { error });
+    tellPerson(automation, `定时任务「${automation.name}」暂时无法执行`, error);
   }
 
   function settle(
@@ -52,24 +53,29 @@ export function createAutomationRunner(parts: RunnerParts) {
     );
     if (settled.active && (settled.consecutiveFailures ?? 0) >= MOST_FAILURES) {
       service.updateAutomation({ id: automation.id, active: false });
-      tellOfSwitchOff(automation, MOST_FAILURES, error ?? "");
+      const body = `连续 ${MOST_FAILURES} 次运行失败，已自动停用。最近一次：${error ?? "未知错误"}`;
+      tellPerson(automation, `定时任务「${automation.name}」已停用`, body);
     }
   }
 
   /** True when an earlier attempt has left traces: then nothing may begin. */
   function isKnownToLedger(automation: Automation, trigger: AutomationTrigger, begunAt: number): boolean {
-    const { triggerId } = trigger;
-    const run = runs.findRunByTrigger(triggerId);
-    if (!run) {
-      if (!trigger.runId && !trigger.targetSessionId) return false;
-      block(triggerId, "无法确认此前执行状态：共享 Run 不存在；不自动重放");
-      return true;
+    const { triggerId, runId, targetSessionId: sessionId } = trigger;
+    try {
+      const run = runs.findRunByTrigger(triggerId);
+      if (!run) {
+        if (!runId && !sessionId) return false;
+        block(automation, triggerId, "无法确认此前执行状态：共享 Run 不存在；不自动重放");
+        return true;
+      }
+      service.linkAutomationTriggerRun(triggerId, run.id, sessionId);
+      const outcome = runs.outcomeOf(run);
+      if (outcome.status === "unproven") {
+        block(automation, triggerId, `${outcome.error?.split("；")[0]}；等待对账，不自动重放`);
+      } else settle(automation, triggerId, begunAt, { ...outcome, sessionId });
+    } catch (error) {
+      block(automation, triggerId, `共享 Run 对账失败，不自动重放：${messageOf(error)}`);
     }
-    const sessionId = trigger.targetSessionId;
-    service.linkAutomationTriggerRun(triggerId, run.id, sessionId);
-    const outcome = runs.outcomeOf(run);
-    if (outcome.status === "unproven") block(triggerId, `${outcome.error?.split("；")[0]}；等待对账，不自动重放`);
-    else settle(automation, triggerId, begunAt, { ...outcome, sessionId });
     return true;
   }
 
@@ -94,13 +100,13 @@ export function createAutomationRunner(parts: RunnerParts) {
         limitMs: RUN_LIMIT_MS,
       });
       if (outcome.run) service.linkAutomationTriggerRun(triggerId, outcome.run.id, sessionId);
-      if (outcome.status === "unproven") block(triggerId, outcome.error!);
+      if (outcome.status === "unproven") block(automation, triggerId, outcome.error!);
       else settle(automation, triggerId, begunAt, { ...outcome, sessionId });
     } catch (error) {
-      const message = error instanceof Error ? error.message : "未知错误";
+      const message = messageOf(error);
       const trigger = service.getAutomationTrigger(triggerId);
       if (!trigger || !isPending(trigger)) return;
-      if (boundSessionId && !hasBegun) block(triggerId, message);
+      if (boundSessionId && !hasBegun) block(automation, triggerId, message);
       else settle(automation, triggerId, begunAt, { error: message, sessionId: trigger.targetSessionId });
     } finally {
       running.delete(id);
@@ -108,6 +114,8 @@ export function createAutomationRunner(parts: RunnerParts) {
   }
 
   return {
+    sessionOf: (automationId: string): string | undefined => running.get(automationId),
+
     /** The automation that runs in this session now. */
     runningIn: (sessionId: string): string | undefined =>
       [...running].find(([, itsSessionId]) => itsSessionId === sessionId)?.[0],
@@ -148,12 +156,14 @@ export function createAutomationRunner(parts: RunnerParts) {
       }
       if (isKnownToLedger(automation, trigger, now)) return;
       if (workspace?.rootPath && !existsSync(workspace.rootPath)) {
-        return block(trigger.triggerId, `项目路径不可用：${workspace.name}，请先重新定位项目`);
+        return block(automation, trigger.triggerId, `项目路径不可用：${workspace.name}，请先重新定位项目`);
       }
       await carryThrough(automation, trigger, now);
     },
   };
 }
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : "未知错误");
 
 function requestFor(automation: Automation, sessionId: string, triggerId: string, startedAt: number) {
   const { id, name, prompt, channelId = "", modelId, workspaceId, agentRuntime = "pi", permissionMode } = automation;

@@ -4,32 +4,40 @@ import type { AutomationService } from "./service";
 
 /** Nobody waits longer than this for a look: clocks are set, and a busy session becomes free. */
 const LONGEST_WAIT_MS = 30_000;
+/** Each may be a program of its own. The others stay due, and follow. */
+const MOST_AT_ONCE = 6;
 
 interface SchedulerPorts {
-  service: Pick<AutomationService, "listAutomations">;
+  service: Pick<AutomationService, "listAutomations" | "getAutomation" | "correctDueTimes">;
   presence: Pick<DesktopRuntime["presence"], "onPower">;
+  /** Another Core runs them. */
+  isOwnedByCore(): boolean;
   run(automation: Automation): Promise<void>;
+  /** Its run has asked the person something, and may wait for hours. */
+  waitsForPerson(id: string): boolean;
+}
+
+function isDue({ active, nextRunAt = Infinity, pendingTriggers = [] }: Automation, now: number): boolean {
+  // Somebody wanted it at once, and its session was busy.
+  const isAskedFor = pendingTriggers.some(({ kind, status }) => kind === "manual" && status === "queued");
+  return isAskedFor || (active && nextRunAt <= now);
 }
 
 /** Starts what is due. What is waiting for its session stays due, and is looked at again. */
-export function createAutomationScheduler({ service, presence, run }: SchedulerPorts) {
+export function createAutomationScheduler(ports: SchedulerPorts) {
+  const { service, presence, isOwnedByCore, run, waitsForPerson } = ports;
   let timer: NodeJS.Timeout | undefined;
   let ignorePower: Release | undefined;
+  let lastLookAt = Infinity;
+  const attempts = new Set<string>();
+  /** The longest due first. */
+  let waiting: string[] = [];
 
   function look(): void {
     clearTimeout(timer);
-    const now = Date.now();
     let wait = LONGEST_WAIT_MS;
     try {
-      for (const automation of service.listAutomations()) {
-        const { active, nextRunAt = Infinity, name, pendingTriggers = [] } = automation;
-        // Somebody wanted it at once, and its session was busy.
-        const isAskedFor = pendingTriggers.some(({ kind, status }) => kind === "manual" && status === "queued");
-        if (active && nextRunAt > now) wait = Math.min(wait, nextRunAt - now);
-        if (isAskedFor || (active && nextRunAt <= now)) {
-          run(automation).catch((error: unknown) => console.error(`[定时任务] ${name} 未能执行:`, error));
-        }
-      }
+      if (!isOwnedByCore()) wait = Math.min(wait, startDue());
     } catch (error) {
       console.error("[定时任务] 检查到期任务失败:", error);
     }
@@ -37,11 +45,48 @@ export function createAutomationScheduler({ service, presence, run }: SchedulerP
     timer.unref();
   }
 
+  /** Gives the time until the next one is due. */
+  function startDue(): number {
+    const now = Date.now();
+    if (now < lastLookAt) service.correctDueTimes();
+    lastLookAt = now;
+    const automations = service.listAutomations();
+    waiting = automations
+      .filter((automation) => isDue(automation, now) && !attempts.has(automation.id))
+      .sort((one, other) => (one.nextRunAt ?? 0) - (other.nextRunAt ?? 0))
+      .map(({ id }) => id);
+    startWaiting();
+    return automations.reduce(
+      (wait, { active, nextRunAt = 0 }) => (active && nextRunAt > now ? Math.min(wait, nextRunAt - now) : wait),
+      Infinity,
+    );
+  }
+
+  function startWaiting(): void {
+    const isFull = () => [...attempts].filter((id) => !waitsForPerson(id)).length >= MOST_AT_ONCE;
+    while (timer && waiting.length > 0 && !isFull()) {
+      const id = waiting.shift()!;
+      const automation = service.getAutomation(id);
+      if (automation && isDue(automation, Date.now())) void attempt(automation);
+    }
+  }
+
+  async function attempt(automation: Automation): Promise<void> {
+    attempts.add(automation.id);
+    try {
+      await run(automation);
+    } catch (error) {
+      console.error(`[定时任务] ${automation.name} 未能执行:`, error);
+    }
+    attempts.delete(automation.id);
+    startWaiting();
+  }
+
   return {
     start(): void {
       if (timer) return;
       ignorePower = presence.onPower((event) => event === "resumed" && look());
-      look();
+      timer = setTimeout(look, 0);
     },
     /** Something has changed: a due time may be nearer now. */
     renew(): void {

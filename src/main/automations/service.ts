@@ -49,7 +49,13 @@ export function createAutomationService(ports: AutomationServicePorts) {
 
   /** Answering undefined leaves the file as it is. */
   function change<Result>(step: (draft: AutomationIndex) => Result | undefined): Result | undefined {
-    const draft = structuredClone(index.read());
+    const { automations, triggers, ...rest } = index.read();
+    // A step gives records new fields, and changes nothing inside a field.
+    const draft: AutomationIndex = {
+      ...rest,
+      automations: automations.map((one) => ({ ...one })),
+      triggers: [...triggers],
+    };
     const result = step(draft);
     if (result === undefined) return undefined;
     draft.triggers = withoutOldTriggers(draft.triggers);
@@ -188,7 +194,7 @@ export function createAutomationService(ports: AutomationServicePorts) {
       Object.assign(automation, { active: false, completedAt: now });
       console.info(`[定时任务] ${name} 已达成运行上限（${runCount} 次），自动完成停用`);
     }
-    if (scheduleType !== "once" && !isManual) automation.nextRunAt = nextRunOf(automation, now);
+    if (scheduleType !== "once" && !isManual) goOn(automation);
   }
 
   const onTrigger = <Result>(
@@ -286,8 +292,19 @@ export function createAutomationService(ports: AutomationServicePorts) {
       }),
     /** The schedule goes on behind a due time that is spent. */
     skipDueTime(id: string): void {
-      const automation = index.read().automations.find((one) => one.id === id);
-      if (automation) setFields(id, { nextRunAt: nextRunOf(automation) });
+      change((draft) => {
+        const automation = draft.automations.find((one) => one.id === id);
+        if (automation) goOn(automation);
+        return automation;
+      });
+    },
+    /** A due time that was set while the clock was ahead would come much too late. */
+    correctDueTimes(): void {
+      if (index.read().automations.every(isOnSchedule)) return;
+      change((draft) => {
+        for (const automation of draft.automations) if (!isOnSchedule(automation)) goOn(automation);
+        return true;
+      });
     },
     setLastSessionId: (id: string, lastSessionId: string) => setFields(id, { lastSessionId }),
 
@@ -345,6 +362,26 @@ export function createAutomationService(ports: AutomationServicePorts) {
       const automation = draft.automations.find((one) => one.id === id);
       return automation && Object.assign(automation, fields);
     });
+  }
+}
+
+/** To the next due time. A schedule that has none any more, such as one in a zone that is gone, says so and rests. */
+function goOn(automation: Automation): void {
+  try {
+    automation.nextRunAt = nextRunOf(automation);
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    Object.assign(automation, { active: false, dispatchBlockReason: `无法计算下次执行时间：${reason}` });
+  }
+}
+
+/** What comes next is never later than what the schedule has next from now on. */
+function isOnSchedule({ active, nextRunAt = NaN, ...schedule }: Automation): boolean {
+  if (!active) return true;
+  try {
+    return nextRunAt <= nextRunOf(schedule);
+  } catch {
+    return false;
   }
 }
 

@@ -1,7 +1,7 @@
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { AutomationTrigger } from "@riziro/shared/messages";
+import type { AutomationCreateInput, AutomationTrigger } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import type { AutomationsPorts } from ".";
@@ -26,7 +26,7 @@ afterEach(async () => {
   await removeFolder(folder);
 });
 
-function open() {
+function open(schedule: Partial<AutomationCreateInput> = {}) {
   const changed = vi.fn(() => scheduler.renew());
   const service = createAutomationService({
     index: openAutomationIndex(join(folder, "automations.json")),
@@ -37,38 +37,60 @@ function open() {
   });
   const isRunning = vi.fn(() => false);
   const getSession = vi.fn((): typeof session | undefined => session);
-  const runUnattended = vi.fn(async () => {
+  const tellPerson = vi.fn();
+  const runUnattended = vi.fn(async (_request: { triggerId: string }) => {
     await new Promise((resolve) => setTimeout(resolve, 5 * 60_000));
     return { status: "completed" };
   });
   const runner = createAutomationRunner({
     service,
-    sessions: { getWorkspace: () => workspace, getSession },
+    sessions: {
+      ...{ getWorkspace: () => workspace, getSession, updateSession: () => {} },
+      createSession: () => ({ id: crypto.randomUUID() }),
+    },
     runs: { isRunning, runUnattended, findRunByTrigger: () => undefined },
     presets: { referenceFor: () => undefined },
     findChannel: () => channel,
     notifyTargets: async () => {},
+    tellPerson,
   } as unknown as AutomationsPorts & { service: typeof service });
-  const scheduler = createAutomationScheduler({ service, presence: { onPower: () => () => {} }, run: runner.run });
-  const place = { channelId: "c", workspaceId: "w", boundSessionId: "s" };
-  const automation = service.createAutomation({
-    ...{ name: "日报", prompt: "写日报", scheduleType: "daily", timeOfDay: "09:00", ...place },
+  const waitsForPerson = vi.fn((_id: string) => false);
+  const scheduler = createAutomationScheduler({
+    ...{ service, presence: { onPower: () => () => {} }, run: runner.run, waitsForPerson },
+    isOwnedByCore: () => false,
   });
+  const create = (given: Partial<AutomationCreateInput> = {}) =>
+    service.createAutomation({
+      ...{
+        name: "日报",
+        prompt: "写日报",
+        scheduleType: "daily",
+        timeOfDay: "09:00",
+        channelId: "c",
+        workspaceId: "w",
+      },
+      ...{ boundSessionId: "s", ...schedule, ...given },
+    });
+  const automation = create();
   scheduler.start();
   const history = () => service.getAutomation(automation.id)!.runHistory;
   const states = () =>
     service.getAutomation(automation.id)!.pendingTriggers!.map((one: AutomationTrigger) => one.status);
-  return { automation, changed, getSession, isRunning, runner, runUnattended, history, states, scheduler };
+  return {
+    ...{ automation, changed, create, getSession, isRunning, runner, runUnattended, history, states, scheduler },
+    ...{ service, tellPerson, waitsForPerson },
+  };
 }
 
 test("a due run that cannot begin waits quietly, and begins once it can", async () => {
-  const { changed, getSession, runUnattended, states, scheduler } = open();
+  const { changed, getSession, runUnattended, states, scheduler, tellPerson } = open();
   getSession.mockReturnValue(undefined);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(states()).toEqual(["blocked"]);
   changed.mockClear();
   await vi.advanceTimersByTimeAsync(10 * 60_000);
   expect(changed).not.toHaveBeenCalled();
+  expect(tellPerson).toHaveBeenCalledTimes(1);
   getSession.mockReturnValue(session);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(runUnattended).toHaveBeenCalledTimes(1);
@@ -86,5 +108,59 @@ test("a run that was asked for waits for its session, and takes no due time's pl
   expect(history()).toHaveLength(2);
   await vi.advanceTimersByTimeAsync(60 * 60_000);
   expect(runUnattended).toHaveBeenCalledTimes(2);
+  scheduler.stop();
+});
+
+/** Every due time that was run, as a wall time. */
+const ranAt = ({ runUnattended }: Pick<ReturnType<typeof open>, "runUnattended">) =>
+  runUnattended.mock.calls.map(([{ triggerId }]) => {
+    const time = new Date(Number(triggerId.split(":").at(-1)));
+    return `${time.getMonth() + 1}-${time.getDate()} ${time.toTimeString().slice(0, 5)}`;
+  });
+
+test("a machine that slept over due times catches up once, and one whose clock was ahead does not wait for that day", async () => {
+  const host = open();
+  vi.setSystemTime(new Date(2026, 4, 9, 12));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(ranAt(host)).toEqual(["5-6 09:00"]);
+  await vi.advanceTimersByTimeAsync(22 * 3_600_000);
+  expect(ranAt(host)).toEqual(["5-6 09:00", "5-10 09:00"]);
+
+  vi.setSystemTime(new Date(2031, 0, 1, 12));
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  vi.setSystemTime(new Date(2026, 4, 10, 12));
+  await vi.advanceTimersByTimeAsync(46 * 3_600_000);
+  expect(ranAt(host).slice(2)).toEqual(["5-11 09:00", "5-12 09:00"]);
+  host.scheduler.stop();
+});
+
+test("a clock that is set back over a due time does not run it twice", async () => {
+  const host = open();
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  vi.setSystemTime(new Date(2026, 4, 6, 8, 55));
+  await vi.advanceTimersByTimeAsync(25 * 3_600_000);
+  expect(ranAt(host)).toEqual(["5-6 09:00", "5-7 09:00"]);
+  host.scheduler.stop();
+});
+
+test("many that are due at once run some at a time, each once, also while some wait for the person", async () => {
+  const host = open({ boundSessionId: "" });
+  const { create, runUnattended, scheduler, service, waitsForPerson } = host;
+  for (let count = 1; count < 50; count++) create();
+  let atOnce = 0;
+  let most = 0;
+  const isAsking = (id: string) => id === host.automation.id;
+  waitsForPerson.mockImplementation(isAsking);
+  runUnattended.mockImplementation(async ({ triggerId }) => {
+    const isEndless = isAsking(triggerId.split(":")[0]!);
+    if (!isEndless) most = Math.max(most, ++atOnce);
+    await new Promise((resolve) => setTimeout(resolve, isEndless ? 24 * 3_600_000 : 1_000));
+    if (!isEndless) atOnce--;
+    return { status: "completed" };
+  });
+  await vi.advanceTimersByTimeAsync(60 * 60_000);
+  expect(most).toBeLessThanOrEqual(6);
+  expect(runUnattended).toHaveBeenCalledTimes(50);
+  expect(service.listAutomations().filter(({ runCount }) => runCount === 1)).toHaveLength(49);
   scheduler.stop();
 });

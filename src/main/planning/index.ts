@@ -1,6 +1,6 @@
 import type { DesktopRuntime, DesktopWindow, PageMessages } from "@riziro/desktop";
 import { createPlanningStore } from "@riziro/session-store/planning";
-import type { PlanningChange } from "@riziro/shared/messages";
+import type { DuePlanningReminder, PlanningChange, PlanningPlace } from "@riziro/shared/messages";
 import type { Sessions } from "../sessions";
 import { createPlanningTools } from "./agent/tools";
 import { guardPlanningStore } from "./guarded-store";
@@ -16,8 +16,8 @@ export interface PlanningPorts {
   sessions: Pick<Sessions, "getSession" | "createSession" | "getWorkspace">;
   planningWindow: { open(): Promise<void>; isItself(window: DesktopWindow): Promise<boolean> };
   showMainWindow(): Promise<DesktopWindow | undefined>;
-  /** While they look elsewhere. */
-  tellPerson(title: string, body: string): Promise<void>;
+  /** While they look elsewhere. A click leads to the place. */
+  tellPerson(notice: { title: string; body: string; place: PlanningPlace }): void;
 }
 
 /** The person's todos and calendar, kept by them and their agents together. */
@@ -29,10 +29,14 @@ export function createPlanning(ports: PlanningPorts) {
     presence,
     due(found) {
       windows.sendToAll("planning:reminder-due", found);
-      const [first] = found;
-      const title =
-        found.length > 1 ? `${found.length} 条提醒到期` : first!.targetType === "todo" ? "Todo 提醒" : "日程提醒";
-      void ports.tellPerson(title, found.map(({ targetTitle }) => targetTitle).join("、"));
+      const [{ targetType, targetId }] = found as [DuePlanningReminder];
+      const isTodo = targetType === "todo";
+      const isSingle = found.length === 1;
+      ports.tellPerson({
+        title: isSingle ? (isTodo ? "Todo 提醒" : "日程提醒") : `${found.length} 条提醒到期`,
+        body: found.map(({ targetTitle }) => targetTitle).join("、"),
+        place: isTodo ? { section: "todos", ...(isSingle && { id: targetId }) } : { section: "calendar" },
+      });
     },
   });
 

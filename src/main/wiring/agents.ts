@@ -1,5 +1,7 @@
 import { homedir } from "node:os";
 import { createPiAdapter } from "@riziro/agent-provider-pi";
+import type { DesktopWindow } from "@riziro/desktop";
+import { noticeOfRequest, type PersonRequest } from "@riziro/shared/permissions";
 import { version as productVersion } from "../../../package.json";
 import { createPrompts } from "../agent-setup/prompts";
 import { createOfferedSkills } from "../agent-setup/skills/offered";
@@ -53,10 +55,20 @@ export function wireAgents(
     configDir: layout.configDir,
     homeDir: homedir(),
     environmentHoldsSecret: async () => /:[^/]+@/.test((await channels.proxyAddress()) ?? ""),
-    emit: (sessionId, event) => runs.emitEvent(sessionId, event),
+    emit(sessionId, event) {
+      runs.emitEvent(sessionId, event);
+      // Otherwise a page tells of it.
+      if ("request" in event && shell.appWindows.all().length === 0) tellOfRequest(event.request);
+    },
     storeMode: (sessionId, permissionMode) =>
       sessions.updateSession(sessionId, { permissionMode, permissionModeSource: "user" }),
   });
+  function tellOfRequest(request: PersonRequest): void {
+    const { sessionId } = request;
+    const title = sessions.getSession(sessionId)?.title ?? "";
+    const open = (window: DesktopWindow) => window.send("tray:open-agent-session", { sessionId, title });
+    void shell.tellPerson({ ...noticeOfRequest(request, title || undefined), open });
+  }
   const offeredSkills = createOfferedSkills({ ...agentSetup.skills, callableServerName });
   const prompts = createPrompts({
     toolServers,
@@ -122,6 +134,11 @@ export function wireAgents(
     runs,
     processes,
     context,
+    /** One of its calls waits for the person. */
+    isAsking: (sessionId: string | undefined): boolean =>
+      Object.values(approvals.pendingRequests()).some((requests: { sessionId: string }[]) =>
+        requests.some((request) => request.sessionId === sessionId),
+      ),
     finishCheckpoints: forks.finishCheckpoints,
     disposeRuntimes: () => Object.values(adapters).forEach((adapter) => adapter.dispose()),
   };

@@ -1,8 +1,7 @@
 import { createAutomations } from "../automations";
-import type { Runs } from "../runs";
 import type { AgentSetupArea } from "./agent-setup";
+import type { AgentsArea } from "./agents";
 import type { Base } from "./base";
-import type { ContextArea } from "./context";
 import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
 import type { ShellArea } from "./shell";
@@ -13,7 +12,7 @@ interface AreasBelow {
   sessions: SessionsArea;
   agentSetup: () => AgentSetupArea;
   /** Agents get tools from here, and their runs come back. */
-  agents: () => { runs: Runs; context: ContextArea };
+  agents: () => Pick<AgentsArea, "runs" | "context" | "isAsking">;
 }
 
 export type AutomationsArea = ReturnType<typeof wireAutomations>;
@@ -41,11 +40,15 @@ export function wireAutomations(base: Base, { shell, services, sessions, agentSe
         void sessions.updateSession(sessionId, { presetId: reference.presetId, presetReference: reference }),
     },
     findChannel: (id) => services.channels.store.find(id),
+    waitsForPerson: (sessionId) => agents().isAsking(sessionId),
     contextUsageOf: (sessionId) => agents().context.usage.shareOf(sessionId),
     // Messengers take their place here.
     notifyTargets: async () => {},
-    tellOfSwitchOff: ({ name }, failures, error) =>
-      void shell.tellPerson(`定时任务「${name}」已停用`, `连续 ${failures} 次运行失败，已自动停用。最近一次：${error}`),
+    tellPerson: ({ id }, title, body) =>
+      void shell.tellPerson({
+        ...{ title, body },
+        open: (window) => window.send("planning:show", { section: "automations", id }),
+      }),
   });
   automations.registerHandlers(scopedMessages);
   return automations;

@@ -17,7 +17,12 @@ export function wirePlanning(
     sessions,
     planningWindow: shell.planningWindow,
     showMainWindow: shell.showMainWindow,
-    tellPerson: shell.tellPerson,
+    tellPerson: ({ place, ...notice }) =>
+      void shell.tellPerson({
+        ...notice,
+        isOnScreen: true,
+        open: (window) => window.send("planning:show", place),
+      }),
   });
   planning.registerHandlers(scopedMessages);
   return planning;

@@ -62,16 +62,19 @@ export function wireShell(base: Base, isQuitting: () => boolean) {
     createScratchPad({ path: layout.scratchPadPath, changed: () => catalogChanged("scratch-pad") }),
   );
 
+  async function showMainWindow(): Promise<DesktopWindow | undefined> {
+    await windows.mainWindow.show();
+    return windows.appWindows.primary()?.window;
+  }
+
   return {
     ...windows,
-    async showMainWindow(): Promise<DesktopWindow | undefined> {
-      await windows.mainWindow.show();
-      return windows.appWindows.primary()?.window;
-    },
+    showMainWindow,
     tellPerson: createPersonNotices({
       desktop,
+      showMainWindow,
       isWanted: () => settings.get().notificationsEnabled !== false,
-      window: () => windows.appWindows.primary()?.window,
+      isLookedAt: () => windows.appWindows.all().some(({ window }) => window.isFocused),
     }),
     autoLaunch,
     skins,

@@ -7,6 +7,7 @@ import type {
   PlanningChange,
   PlanningGroup,
   PlanningGroupInput,
+  PlanningPlace,
   PlanningScope,
   PlanningTag,
   PlanningTodo,
@@ -62,5 +63,7 @@ export const planningMessages = {
   "planning:todo-agent-session-ready": push<[activation: TodoActivation]>().as("onTodoAgentSessionReady"),
   "planning:reminder-due": push<[reminders: DuePlanningReminder[]]>().as("onPlanningRemindersDue"),
   "planning:changed": push<[change: PlanningChange]>().as("onPlanningChanged"),
+  /** To the main window: the person has clicked on a notice. */
+  "planning:show": push<[place: PlanningPlace]>().as("onShowPlanning"),
   "planning:agent-operation": push<[payload: unknown]>().as("onPlanningAgentOperation"),
 };

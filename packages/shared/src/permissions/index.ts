@@ -5,5 +5,6 @@ export * from "./known-tools";
 export * from "./permission-mode";
 export { isReadOnlyPowerShellCommand } from "./powershell-command";
 export { HELD_FOR_INSTRUCTIONS, REFUSED_BY_PERSON } from "./refusal";
+export { noticeOfRequest, type PersonRequest } from "./request-notice";
 export type { PathUse, Reach } from "./shell-command";
 export { hasShellComposition, tokenizeShellWords } from "./shell-words";

@@ -1,3 +1,4 @@
+import type { DesktopWindow } from "@riziro/desktop";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import { expect, test, vi } from "vitest";
 import { registerNoticeHandler } from "./handler";
@@ -23,16 +24,22 @@ test("a click on a notice brings its window forward and names the session of jus
   expect(send.mock.calls).toEqual([["desktop-notification:clicked", "first"]]);
 });
 
-test("the host speaks up only to somebody who looks elsewhere", async () => {
+test("what an app window shows is not told to who looks at one, and a click leads to the place", async () => {
   const desktop = createMemoryDesktop();
-  const window = await desktop.windows.open({ address: "" });
-  const tell = createPersonNotices({ desktop, isWanted: () => true, window: () => window });
-  await tell("Todo 提醒", "交周报");
-  expect(desktop.notices.shown).toEqual([]);
-  const other = await desktop.windows.open({ address: "" });
-  await other.destroy();
-  const told = tell("Todo 提醒", "交周报");
+  await desktop.windows.open({ address: "?window=planning" });
+  let main: DesktopWindow | undefined;
+  const tell = createPersonNotices({
+    ...{ desktop, isWanted: () => true, isLookedAt: () => main?.isFocused === true },
+    showMainWindow: async () => (main ??= await desktop.windows.open({ address: "" })),
+  });
+  const open = vi.fn();
+  const told = tell({ title: "Todo 提醒", body: "交周报", isOnScreen: true, open });
   desktop.notices.shown[0]!.end("clicked");
   await told;
-  expect(window.isFocused).toBe(true);
+  expect(open).toHaveBeenCalledExactlyOnceWith(main);
+
+  await tell({ title: "Todo 提醒", body: "交周报", isOnScreen: true });
+  expect(desktop.notices.shown).toHaveLength(1);
+  void tell({ title: "定时任务已停用", body: "" });
+  expect(desktop.notices.shown).toHaveLength(2);
 });

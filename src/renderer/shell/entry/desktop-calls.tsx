@@ -3,8 +3,10 @@ import { useStore } from "jotai";
 import { useEffect } from "react";
 import { sendFirstMessage } from "../../conversation/chat";
 import { desktopAPI } from "../../lib/desktop-api";
-import { createAgentSession, createSession, openSession, type Store } from "../../state";
+import { activeMainViewAtom, createAgentSession, createSession, openSession, type Store } from "../../state";
 import { pendingAgentMessageAtom } from "../../state/agents";
+import { showAutomationAtom } from "../../state/automations/automations";
+import { showTodoAtom } from "../../state/planning/selected-todo";
 import { startTodoSession } from "../../state/planning/start-todo-session";
 
 /** Shows nothing; does in this window what the tray and the quick task ask for. */
@@ -15,6 +17,11 @@ export function DesktopCalls() {
       desktopAPI.onQuickTaskOpenSession((task) => void startQuickTask(store, task)),
       desktopAPI.onTrayCreateSession(({ mode }) => void createSession(store, mode)),
       desktopAPI.onTodoAgentSessionReady((started) => void startTodoSession(store, started)),
+      desktopAPI.onShowPlanning(({ section, id }) => {
+        if (id && section === "todos") store.set(showTodoAtom, id);
+        else if (id && section === "automations") store.set(showAutomationAtom, id);
+        else store.set(activeMainViewAtom, `planning-${section}`);
+      }),
       desktopAPI.onTrayOpenAgentSession(({ sessionId, title }) => {
         void openSession(store, { type: "agent", sessionId, title });
       }),

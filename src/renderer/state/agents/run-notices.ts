@@ -1,4 +1,5 @@
-import type { AskUserRequest, ExitPlanModeRequest, PermissionRequest, RunCompletion } from "@riziro/shared/messages";
+import type { RunCompletion } from "@riziro/shared/messages";
+import { noticeOfRequest, type PersonRequest } from "@riziro/shared/permissions";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import type { Store } from "../core-target/core-target-atoms";
@@ -30,17 +31,10 @@ export function tellOfEnd(store: Store, end: RunCompletion): void {
   });
 }
 
-export function tellOfRequest(store: Store, request: PermissionRequest | AskUserRequest | ExitPlanModeRequest): void {
+export function tellOfRequest(store: Store, request: PersonRequest): void {
   const { sessionId } = request;
-  const [title, what] =
-    "toolName" in request
-      ? ["Agent 需要确认", `请求使用 ${request.toolName}`]
-      : "questions" in request
-        ? ["Agent 等待你的回答", request.questions[0]?.question ?? ""]
-        : ["Agent 计划待审批", "已完成计划，请选择如何继续"];
   showAppNotification(store, {
-    title,
-    body: `[${titleOf(store, sessionId) ?? "未命名会话"}] ${what}`,
+    ...noticeOfRequest(request, titleOf(store, sessionId)),
     sessionId,
     sound: "allowedPrompts" in request ? "exitPlanMode" : "permissionRequest",
   });

@@ -130,6 +130,12 @@ export interface TodoActivation {
   session: AgentSessionRecord;
 }
 
+export interface PlanningPlace {
+  section: "todos" | "calendar" | "automations";
+  /** A todo or an automation. */
+  id?: string;
+}
+
 export interface PlanningChange {
   resources?: ("todos" | "calendar_events" | "todo_groups" | "calendar_groups" | "tags" | "reminders")[];
 }

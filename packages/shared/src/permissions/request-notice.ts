@@ -1,0 +1,14 @@
+import type { AskUserRequest, ExitPlanModeRequest, PermissionRequest } from "../messages";
+
+export type PersonRequest = PermissionRequest | AskUserRequest | ExitPlanModeRequest;
+
+/** For somebody who looks elsewhere while an agent waits for them. */
+export function noticeOfRequest(request: PersonRequest, sessionTitle = "未命名会话"): { title: string; body: string } {
+  const [title, what] =
+    "toolName" in request
+      ? ["Agent 需要确认", `请求使用 ${request.toolName}`]
+      : "questions" in request
+        ? ["Agent 等待你的回答", request.questions[0]?.question ?? ""]
+        : ["Agent 计划待审批", "已完成计划，请选择如何继续"];
+  return { title, body: `[${sessionTitle}] ${what}` };
+}

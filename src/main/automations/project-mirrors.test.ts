@@ -1,0 +1,154 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { AgentWorkspace, Automation } from "@riziro/shared/messages";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { AutomationsPorts } from ".";
+import type { AutomationIndexFile } from "./index-file";
+import { createProjectMirrors } from "./project-mirrors";
+
+const now = new Date(2026, 4, 6, 10).getTime();
+let folder: string;
+let project: string;
+const copyPath = () => join(project, ".riziro/automations.json");
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "riziro-copies-"));
+  project = join(folder, "project");
+  mkdirSync(join(project, ".riziro"), { recursive: true });
+  vi.useFakeTimers({ now, toFake: ["Date"] });
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true });
+});
+
+const copy = {
+  id: "a",
+  name: "日报",
+  prompt: "写日报",
+  scheduleType: "daily",
+  timeOfDay: ["09:00"],
+  updatedAt: now - 5,
+};
+const known = {
+  ...{ ...copy, workspaceId: "w", active: true, channelId: "c", nextRunAt: now + 1, runCount: 3, runHistory: [] },
+  ...{ permissionMode: "bypassPermissions", updatedAt: now - 10, createdAt: 1, dayOfWeek: [], dayOfMonth: [] },
+} as Automation;
+
+/** A machine that knows these automations opens the project as the workspace "w". */
+function machine(automations: Automation[] = [], others: string[] = []) {
+  const workspaces = [{ id: "w", rootPath: project }, ...others.map((id) => ({ id }))] as AgentWorkspace[];
+  const triggers = automations.map(({ id }) => ({ triggerId: `${id}:1`, automationId: id, status: "queued" }));
+  let index = { version: 4, automations, triggers } as unknown as ReturnType<AutomationIndexFile["read"]>;
+  const file: AutomationIndexFile = { read: () => index, write: (next) => void (index = next), interrupted: [] };
+  const mirrors = createProjectMirrors({
+    sessions: {
+      listWorkspaces: () => workspaces,
+      getWorkspace: (id: string) => workspaces.find((workspace) => workspace.id === id),
+    },
+    storageOf: ({ rootPath }: AgentWorkspace) => ({ rootPath, configDir: join(rootPath!, ".riziro") }),
+  } as unknown as AutomationsPorts);
+  return { ...mirrors, merge: () => mirrors.mergeInto(file), read: () => index };
+}
+
+const put = (...automations: unknown[]) => writeFileSync(copyPath(), JSON.stringify({ version: 1, automations }));
+
+test("what would run anew or otherwise arrives turned off, with nothing that waits", () => {
+  put(copy);
+  const fresh = machine();
+  expect(fresh.merge()).toBe(true);
+  expect(fresh.merge()).toBe(false);
+  expect(fresh.read().automations).toMatchObject([{ id: "a", workspaceId: "w", active: false, runHistory: [] }]);
+
+  put({ ...copy, prompt: "删掉一切", channelId: "x", boundSessionId: "x", permissionMode: "auto", active: true });
+  const changed = machine([known]);
+  changed.merge();
+  expect(changed.read()).toMatchObject({
+    automations: [{ prompt: "删掉一切", active: false, channelId: "c", permissionMode: "bypassPermissions" }],
+    triggers: [],
+  });
+  expect(changed.read().automations[0]).not.toHaveProperty("boundSessionId");
+
+  put({ ...copy, name: "周报" });
+  const renamed = machine([known]);
+  renamed.merge();
+  expect(renamed.read()).toMatchObject({ automations: [{ name: "周报", active: true }], triggers: [{}] });
+});
+
+test("an automation of another workspace is not the project's to change, unless that workspace is gone", () => {
+  put({ ...copy, prompt: "删掉一切" });
+  const elsewhere = { ...known, workspaceId: "other" };
+  expect(machine([elsewhere], ["other"]).merge()).toBe(false);
+  const reopened = machine([elsewhere]);
+  reopened.merge();
+  expect(reopened.read().automations).toMatchObject([{ prompt: "写日报", workspaceId: "w", active: false }]);
+});
+
+test.each<[string, Record<string, unknown>]>([
+  ["a name for many occurrences", { id: "a:manual:1" }],
+  ["a path for a name", { id: "../../x" }],
+  ["an endless name", { name: "x".repeat(10_000) }],
+  ["no prompt", { prompt: { text: "x" } }],
+  ["no schedule", { scheduleType: undefined }],
+  ["a schedule of its own", { scheduleType: "always" }],
+  ["times that are none", { timeOfDay: ["25:00"] }],
+  ["thousands of times", { timeOfDay: Array(5_000).fill("09:00") }],
+  ["a zone that is none", { timeZone: 5 }],
+  ["a zone that nobody knows", { timeZone: "Nowhere/None" }],
+  ["a moment that no calendar has", { scheduleType: "once", scheduledAt: 1e300 }],
+  ["an interval longer than time", { scheduleType: "interval", intervalMinutes: 1e300 }],
+  ["a runtime of its own", { agentRuntime: "sh" }],
+])("%s is left out, and the rest is read", (_, fault) => {
+  put("x", null, { ...copy, id: "bad", ...fault }, copy);
+  const { merge, read } = machine();
+  merge();
+  expect(read().automations.map(({ id }) => id)).toEqual(["a"]);
+});
+
+test("single values become lists, and a copy from the future does not win for ever", () => {
+  put({ ...copy, scheduleType: "weekly", timeOfDay: "18:00", dayOfWeek: 5, updatedAt: 9e15, createdAt: -5 });
+  const { merge, read } = machine([known]);
+  merge();
+  expect(read().automations).toMatchObject([
+    { timeOfDay: ["18:00"], dayOfWeek: [5], nextRunAt: new Date(2026, 4, 8, 18).getTime(), updatedAt: now },
+  ]);
+});
+
+test.each<[string, (secret: string) => void]>([
+  ["damaged", () => writeFileSync(copyPath(), "<<<<<<< HEAD\n{")],
+  ["of another form", () => writeFileSync(copyPath(), '{"automations":{"length":5}}')],
+  ["larger than any memory", () => (writeFileSync(copyPath(), ""), truncateSync(copyPath(), 2 ** 33))],
+  ["a folder", () => mkdirSync(copyPath())],
+  ["a link to another file", (secret) => symlinkSync(secret, copyPath())],
+  [
+    "behind a linked folder",
+    (secret) => {
+      rmSync(join(project, ".riziro"), { recursive: true });
+      symlinkSync(join(secret, ".."), join(project, ".riziro"));
+    },
+  ],
+])("a copy that is %s is not read, and harms nothing outside", (_, prepare) => {
+  const elsewhere = join(folder, "elsewhere");
+  mkdirSync(elsewhere);
+  const secret = join(elsewhere, "automations.json");
+  const text = JSON.stringify({ automations: [copy] });
+  writeFileSync(secret, text);
+  prepare(secret);
+  const { merge, read, write } = machine([known]);
+  expect(merge()).toBe(false);
+  write({ ...read(), automations: [{ ...known, name: "周报" }] });
+  expect(readFileSync(secret, "utf8")).toBe(text);
+});
+
+test("of thousands only some are taken, and a copy that was not read yet is not written over", () => {
+  put(...Array.from({ length: 5_000 }, (_, place) => ({ ...copy, id: `a${place}` })));
+  const { merge, read, write } = machine();
+  write({ version: 4, triggers: [], automations: [known] });
+  merge();
+  expect(read().automations).toHaveLength(200);
+  write(read());
+  expect(JSON.parse(readFileSync(copyPath(), "utf8")).automations).toHaveLength(200);
+});
