@@ -65,7 +65,7 @@ test("a change of the schedule calls off what waits, another change does not, an
   const { id, nextRunAt } = create();
   const { triggerId } = queue(id, nextRunAt!);
   const state = () => service.getAutomationTrigger(triggerId);
-  service.updateAutomation({ id, name: "周报", timeOfDay: ["09:00"] });
+  service.updateAutomation({ id, name: "周报", timeOfDay: ["09:00"], dayOfWeek: [1], intervalMinutes: 60 });
   expect([state()!.status, service.getAutomation(id)!.nextRunAt]).toEqual(["queued", nextRunAt]);
 
   const stored = JSON.stringify(index.read());

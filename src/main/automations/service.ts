@@ -1,6 +1,7 @@
 /** The stored automations and their occurrences. An operation writes once, at its end; one that throws changes nothing. */
 import {
   computeNextRunAt,
+  decidingFields,
   isWhole,
   toDayOfMonthList,
   toDayOfWeekList,
@@ -151,14 +152,14 @@ export function createAutomationService(ports: AutomationServicePorts) {
 
   function reschedule(draft: AutomationIndex, automation: Automation, input: AutomationUpdate): void {
     const { scheduleType, intervalMinutes, scheduledAt, timeZone, timeOfDay, dayOfWeek, dayOfMonth } = input;
-    const before = scheduleOf(automation);
+    const before = decidingFields(automation);
     assign(automation, {
       ...{ scheduleType, intervalMinutes, scheduledAt, timeZone },
       timeOfDay: timeOfDay === undefined ? undefined : toTimeOfDayList(timeOfDay),
       dayOfWeek: dayOfWeek === undefined ? undefined : toDayOfWeekList(dayOfWeek),
       dayOfMonth: dayOfMonth === undefined ? undefined : toDayOfMonthList(dayOfMonth),
     });
-    if (same(before, scheduleOf(automation))) return;
+    if (same(before, decidingFields(automation))) return;
     settleWaiting(draft, automation.id, "cancelled", { error: "调度配置已变更" });
     automation.nextRunAt = nextRunOf(automation);
   }
@@ -384,11 +385,6 @@ function isOnSchedule({ active, nextRunAt = NaN, ...schedule }: Automation): boo
     return false;
   }
 }
-
-const scheduleOf = (automation: Automation) => {
-  const { scheduleType, intervalMinutes, scheduledAt, timeZone, timeOfDay, dayOfWeek, dayOfMonth } = automation;
-  return { scheduleType, intervalMinutes, scheduledAt, timeZone, timeOfDay, dayOfWeek, dayOfMonth };
-};
 
 /** Fields that are not given stay. */
 function assign(automation: Automation, fields: { [Field in keyof Automation]?: Automation[Field] | undefined }): void {

@@ -1,8 +1,8 @@
 /** Agents at work without anybody, on the whole host with both real runtimes. */
-import { readFileSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
-import { test } from "vitest";
+import { test, vi } from "vitest";
 import { startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
@@ -10,71 +10,90 @@ provideHome();
 
 test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (runtime, { expect }) => {
   const host = await startAgentHost(runtime, "runtime");
-  const { layout, provider } = host;
-  const list = () => host.page.call("automation:list");
+  const { layout, provider, workspace } = host;
+  const windows = () => host.desktop.windows.all();
+  const automation = async () => (await windows()[0]!.page.call("automation:list"))[0]!;
+  const runs = async (count: number) => {
+    await until(async () => (await automation()).runHistory.length === count);
+    return (await automation()).runHistory;
+  };
+  const folderOf = (sessionId: string) => join(layout.agentWorkspacesDir, workspace.slug, "sessions", sessionId);
+  cpSync("default-skills/automation", join(layout.agentWorkspacesDir, workspace.slug, "skills/automation"), {
+    recursive: true,
+  });
   try {
+    // One sentence is enough: the Skill comes along by itself, and says how it is done well.
     await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
-    const task = {
-      name: "清点",
-      prompt: "数一数文件，写进 count.txt",
-      scheduleType: "once",
-      scheduledAt: Date.now() + 3_600_000,
-    };
+    const task = { name: "清点", prompt: "数一数文件，写进 count.txt", scheduleType: "daily", timeOfDay: "09:00" };
     provider.play(
       { steps: [{ call: "mcp__automation__create_automation", with: task }] },
-      { steps: [{ say: "到点就做" }] },
+      { steps: [{ say: "每天九点会数" }] },
     );
-    await host.turn("过一会儿数一数文件");
+    await host.turn("每天早上九点帮我数一数文件");
+    expect(host.asked().at(-1)).toContain("到点运行时没有人在旁边");
+    const created = await automation();
+    expect(created).toMatchObject({ name: "清点", active: true, timeOfDay: ["09:00"], agentRuntime: runtime });
+
+    // The machine sleeps over nine o'clock.
     provider.play(
       { steps: [{ call: "Write", with: { file_path: "count.txt", content: "42" } }] },
       { steps: [{ say: "数完了" }] },
     );
-    await host.page.call("automation:update", { id: (await list())[0]!.id, scheduledAt: Date.now() + 200 });
-    const [done] = await until(async () => {
-      const automations = await list();
-      return automations[0]?.runHistory.length ? automations : undefined;
-    }).then((found) => found!);
-    expect(done).toMatchObject({ name: "清点", active: false, runCount: 1, runHistory: [{ status: "success" }] });
-    const { sessionId } = done!.runHistory[0]!;
-    expect(sessionId).not.toBe(host.sessionId);
-    expect(await host.page.call("agent:get-session-meta", sessionId)).toMatchObject({ sourceAutomationId: done!.id });
-    const cwd = join(layout.agentWorkspacesDir, host.workspace.slug, "sessions", sessionId);
-    expect(readFileSync(join(cwd, "count.txt"), "utf8")).toBe("42");
+    const now = Date.now;
+    const ahead = created.nextRunAt! + 60_000 - now();
+    vi.spyOn(Date, "now").mockImplementation(() => now() + ahead);
+    host.desktop.presence.happens("resumed");
+    const [done] = await runs(1);
+    const sessionId = done!.sessionId;
+    expect(done!.status).toBe("success");
+    expect(await host.page.call("agent:get-session-meta", sessionId)).toMatchObject({ sourceAutomationId: created.id });
+    expect(readFileSync(join(folderOf(sessionId), "count.txt"), "utf8")).toBe("42");
     expect(host.asked().at(-1)).toContain("这次执行本身就是那个定时任务");
+    expect((await automation()).nextRunAt).toBeGreaterThan(Date.now());
+
+    // It asks something while only the planning window is open. The person is told once, and a click leads to it.
+    await host.page.call("planning:open-window");
+    await windows()[0]!.userCloses();
+    const options = ["甲", "乙"].map((label) => ({ label, description: label }));
+    const question = { question: "数哪个？", header: "选择", multiSelect: false, options };
+    provider.play(
+      { steps: [{ call: "AskUserQuestion", with: { questions: [question] } }] },
+      { steps: [{ say: "好，数甲" }] },
+    );
+    await windows()[0]!.page.call("automation:run-now", created.id);
+    const { shown } = host.desktop.notices;
+    await until(() => shown.length > 0);
+    expect(shown).toMatchObject([{ title: "Agent 等待你的回答", body: "[清点] 数哪个？" }]);
+    shown[0]!.end("clicked");
+    await until(() => windows().length === 2);
+    const { page } = windows()[1]!;
+    await until(() => page.received("tray:open-agent-session").length > 0);
+    expect(page.received("tray:open-agent-session")).toEqual([[{ sessionId, title: "清点" }]]);
+    const [request] = (await page.call("agent:get-pending-requests")).askUsers;
+    await page.call("agent:ask-user:respond", { ...request!, answers: { "数哪个？": "甲" } });
+    expect((await runs(2))[0]).toMatchObject({ status: "success", sessionId });
 
     // A host that is killed in the middle of a run neither repeats it nor forgets it.
-    const index = JSON.parse(readFileSync(layout.automationsPath, "utf8"));
-    const scheduledAt = Date.now() + 3_600_000;
-    const triggerId = "cut-off";
-    index.automations[0] = {
-      ...index.automations[0],
-      active: true,
-      scheduleType: "interval",
-      intervalMinutes: 60,
-      nextRunAt: scheduledAt - 7_200_000,
-    };
-    index.triggers = [
-      {
-        triggerId,
-        occurrenceId: triggerId,
-        automationId: done!.id,
-        scheduledAt,
-        status: "running",
-        targetSessionId: sessionId,
-        createdAt: 1,
-        updatedAt: 1,
-      },
-    ];
+    provider.play({ steps: [{ call: "Bash", with: { command: "touch begun; sleep 60" } }] });
+    await page.call("automation:run-now", created.id);
+    await until(() => existsSync(join(folderOf(sessionId), "begun")));
     const before = host.asked().length;
-    await host.restart();
-    // The file is read when it is first needed, so a restart with this one in place is a second restart.
+    await host.restart({ isKilled: true });
+    expect((await runs(3))[0]).toMatchObject({ status: "error", sessionId });
+    expect((await automation()).nextRunAt).toBeGreaterThan(Date.now());
+    expect(host.asked()).toHaveLength(before);
+
+    // It was done, and only the automation had not heard of it yet.
+    const index = JSON.parse(readFileSync(layout.automationsPath, "utf8"));
+    const trigger = index.triggers.find(({ triggerId }: { triggerId: string }) => triggerId === done!.triggerId);
+    trigger.status = "running";
+    index.automations[0].runHistory = [];
     writeFileSync(layout.automationsPath, JSON.stringify(index));
     await host.restart({ isKilled: true });
-    const [cutOff] = await list();
-    expect(cutOff!.runHistory[0]).toMatchObject({ status: "error", sessionId, triggerId });
-    expect(cutOff!.nextRunAt).toBeGreaterThan(Date.now());
+    expect(await runs(1)).toMatchObject([{ status: "success", sessionId, triggerId: done!.triggerId }]);
     expect(host.asked()).toHaveLength(before);
   } finally {
+    vi.mocked(Date.now).mockRestore?.();
     await host.end();
   }
 });

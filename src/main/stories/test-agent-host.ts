@@ -1,6 +1,6 @@
 /** The whole host on a desktop in memory, with a scripted provider and one agent session, driven as a page drives it. */
 import { randomUUID } from "node:crypto";
-import { cpSync, mkdtempSync, rmSync } from "node:fs";
+import { cpSync, mkdtempSync, renameSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
@@ -121,7 +121,7 @@ export async function startAgentHost(runtime: AgentRuntime, route: Route, option
       await host.quit();
       if (isKilled) {
         rmSync(root, { recursive: true });
-        cpSync(frozen, root, { recursive: true });
+        renameSync(frozen, root);
       }
       host = await startHost(root);
     },

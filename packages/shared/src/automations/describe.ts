@@ -1,4 +1,4 @@
-import { DEFAULT_MONTH_DAYS, DEFAULT_TIMES, DEFAULT_WEEKDAYS, type Schedule } from "./schedule";
+import { DEFAULT_MONTH_DAYS, DEFAULT_TIMES, DEFAULT_WEEKDAYS, orUsual, type Schedule } from "./schedule";
 
 const weekdays = ["周日", "周一", "周二", "周三", "周四", "周五", "周六"];
 const moment = new Intl.DateTimeFormat("zh-CN", {
@@ -15,17 +15,16 @@ export function intervalText(minutes: number): string {
 /** One line, as the agent that runs reads it. */
 export function describeAutomationSchedule(schedule: Schedule): string {
   const { scheduleType, scheduledAt, intervalMinutes = 0 } = schedule;
-  const listed = <Value>(list: readonly Value[] | undefined, usual: readonly Value[]) => (list?.length ? list : usual);
-  const times = listed(schedule.timeOfDay, DEFAULT_TIMES).join("、");
+  const times = orUsual(schedule.timeOfDay, DEFAULT_TIMES).join("、");
   switch (scheduleType) {
     case "once":
       return `仅运行一次（${scheduledAt ? moment.format(scheduledAt) : "指定时间"}）`;
     case "daily":
       return `每天 ${times}`;
     case "weekly":
-      return `每${listed(schedule.dayOfWeek, DEFAULT_WEEKDAYS).map(nameOfWeekday).join("、")} ${times}`;
+      return `每${orUsual(schedule.dayOfWeek, DEFAULT_WEEKDAYS).map(nameOfWeekday).join("、")} ${times}`;
     case "monthly":
-      return `每月 ${listed(schedule.dayOfMonth, DEFAULT_MONTH_DAYS).join("、")} 号 ${times}`;
+      return `每月 ${orUsual(schedule.dayOfMonth, DEFAULT_MONTH_DAYS).join("、")} 号 ${times}`;
     case "interval":
       return intervalText(intervalMinutes);
   }

@@ -15,7 +15,20 @@ const FALLBACK_MS = 10 * MINUTE_MS;
 /** After so many days without a run there will never be one. */
 const LONGEST_GAP_DAYS = 370;
 
-const orUsual = <Value>(list: readonly Value[] | undefined, usual: readonly Value[]) => (list?.length ? list : usual);
+export const orUsual = <Value>(list: readonly Value[] | undefined, usual: readonly Value[]) =>
+  list?.length ? list : usual;
+
+/** An editor also sends the days of a task that runs daily, and they decide nothing. */
+export function decidingFields(schedule: Schedule): Partial<Schedule> {
+  const { scheduleType, intervalMinutes, scheduledAt, timeZone, timeOfDay, dayOfWeek, dayOfMonth } = schedule;
+  if (scheduleType === "interval") return { scheduleType, intervalMinutes };
+  if (scheduleType === "once") return { scheduleType, scheduledAt };
+  return {
+    ...{ scheduleType, timeZone, timeOfDay: [...orUsual(timeOfDay, DEFAULT_TIMES)] },
+    ...(scheduleType === "weekly" && { dayOfWeek: [...orUsual(dayOfWeek, DEFAULT_WEEKDAYS)] }),
+    ...(scheduleType === "monthly" && { dayOfMonth: [...orUsual(dayOfMonth, DEFAULT_MONTH_DAYS)] }),
+  };
+}
 
 /** `date` is a date alone, which every zone counts alike: its midnight in UTC. */
 function isOnDay({ scheduleType, dayOfWeek, dayOfMonth }: Schedule, date: Date): boolean {

@@ -4,6 +4,7 @@ import {
   DEFAULT_WEEKDAYS,
   intervalText,
   nameOfWeekday,
+  orUsual,
   type Schedule,
 } from "@riziro/shared/automations";
 
@@ -12,8 +13,6 @@ interface ScheduleSummary {
   /** All of it, where the summary only counts. */
   detail?: string;
 }
-
-const orUsual = <Value>(list: readonly Value[] | undefined, usual: readonly Value[]) => (list?.length ? list : usual);
 
 export function summarizeAutomationSchedule(schedule: Schedule): ScheduleSummary {
   const times = orUsual(schedule.timeOfDay, DEFAULT_TIMES);
