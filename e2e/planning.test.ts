@@ -10,7 +10,8 @@ test("an event is dragged into the week and changed in two windows; a task works
 }) => {
   const { page, riziro, provider } = await startAgent();
 
-  await page.getByRole("button", { name: "日程，" }).click();
+  await page.getByRole("button", { name: "日程，" }).press("ArrowRight");
+  await page.locator("button:focus", { hasText: "新建日程" }).waitFor();
   await page.getByRole("button", { name: "周", exact: true }).click();
   const day = await page.locator("section[aria-label=周历][aria-hidden=false] [data-week-day]").nth(2).boundingBox();
   const ten = await page.getByText("10:00", { exact: true }).boundingBox();

@@ -38,13 +38,26 @@ export function useHoverPanel(options: HoverPanelOptions, content: ReactNode) {
   return { hover, panel, isDisabled, anchor: isDisabled ? {} : anchorHandlers(hover) };
 }
 
-function anchorHandlers(hover: HoverIntent): DOMAttributes<HTMLElement> {
+export type AnchorHandlers = DOMAttributes<HTMLElement>;
+
+/** One panel for many things: spread `anchorOf(thing)` over the element of each. It stays the same function. */
+export function useSharedHoverPanel<Thing extends object>(
+  options: HoverPanelOptions,
+  draw: (thing: Thing) => ReactNode,
+) {
+  const [thing, setThing] = useState<Thing | null>(null);
+  const { hover, panel } = useHoverPanel(options, thing && draw(thing));
+  const [anchorOf] = useState(() => (about: Thing) => anchorHandlers(hover, () => setThing(about)));
+  return { anchorOf, panel };
+}
+
+function anchorHandlers(hover: HoverIntent, onWanted = () => {}): AnchorHandlers {
   // React also brings here what happens in the menus of the anchor.
   const isInside = ({ currentTarget, target }: SyntheticEvent) => currentTarget.contains(target as Node);
-  const anchorOf =
-    ({ currentTarget }: SyntheticEvent) =>
-    () =>
-      currentTarget.isConnected ? currentTarget.getBoundingClientRect() : undefined;
+  function anchorOf({ currentTarget }: SyntheticEvent) {
+    onWanted();
+    return () => (currentTarget.isConnected ? currentTarget.getBoundingClientRect() : undefined);
+  }
   return {
     onPointerEnter: (event) => event.pointerType !== "touch" && isInside(event) && hover.enter(anchorOf(event), event),
     onPointerMove: (event) => event.pointerType !== "touch" && isInside(event) && hover.move(anchorOf(event), event),

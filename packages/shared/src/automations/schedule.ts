@@ -11,6 +11,7 @@ export const DEFAULT_TIMES: readonly string[] = ["09:00"];
 export const DEFAULT_WEEKDAYS: readonly number[] = [1];
 export const DEFAULT_MONTH_DAYS: readonly number[] = [1];
 const MINUTE_MS = 60_000;
+const DAY_MS = 24 * 60 * MINUTE_MS;
 const FALLBACK_MS = 10 * MINUTE_MS;
 /** After so many days without a run there will never be one. */
 const LONGEST_GAP_DAYS = 370;
@@ -30,34 +31,45 @@ export function decidingFields(schedule: Schedule): Partial<Schedule> {
   };
 }
 
-/** `date` is a date alone, which every zone counts alike: its midnight in UTC. */
-function isOnDay({ scheduleType, dayOfWeek, dayOfMonth }: Schedule, date: Date): boolean {
+/** `time` stands for a date alone, which every zone counts alike: its midnight in UTC. */
+function isOnDay({ scheduleType, dayOfWeek, dayOfMonth }: Schedule, time: number): boolean {
+  if (scheduleType !== "weekly" && scheduleType !== "monthly") return true;
+  const date = new Date(time);
   if (scheduleType === "weekly") return orUsual(dayOfWeek, DEFAULT_WEEKDAYS).includes(date.getUTCDay());
-  if (scheduleType !== "monthly") return true;
   // The 31st of a short month is its last day.
   const lastDay = new Date(Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + 1, 0)).getUTCDate();
   return orUsual(dayOfMonth, DEFAULT_MONTH_DAYS).some((wanted) => Math.min(wanted, lastDay) === date.getUTCDate());
 }
 
 /** Asking a zone for its clocks takes long, and a calendar asks for hundreds of automations at once. */
-const knownMoments = new Map<string, number | undefined>();
-const MOST_KNOWN = 20_000;
+const knownMoments = new Map<string, Map<number, number | undefined>>();
+const MOST_CLOCKS = 500;
 
-/** Nothing when the clocks skip the time on this date, the first of the two when they repeat it. */
-function momentOn(date: Date, time: string, zone: string): number | undefined {
-  const key = `${zone} ${date.getTime()} ${time}`;
-  if (!knownMoments.has(key)) {
-    const [hour = 9, minute = 0] = time.split(":").map(Number);
-    const moments = DateTime.fromJSDate(date, { zone: "utc" })
-      .setZone(zone, { keepLocalTime: true })
-      .set({ hour, minute })
-      .getPossibleOffsets()
-      .filter((moment) => moment.hour === hour && moment.minute === minute)
-      .map((moment) => moment.toMillis());
-    if (knownMoments.size >= MOST_KNOWN) knownMoments.clear();
-    knownMoments.set(key, moments.length > 0 ? Math.min(...moments) : undefined);
+/**
+ * When it is `time` on a date, given as its midnight in UTC. Nothing when the clocks skip that time, the first of the two
+ * when they repeat it.
+ */
+function clockIn(zone: string, time: string): (date: number) => number | undefined {
+  const key = `${zone} ${time}`;
+  let moments = knownMoments.get(key);
+  if (!moments) {
+    if (knownMoments.size >= MOST_CLOCKS) knownMoments.clear();
+    knownMoments.set(key, (moments = new Map()));
   }
-  return knownMoments.get(key);
+  const known = moments;
+  const [hour = 9, minute = 0] = time.split(":").map(Number);
+  return (date) => {
+    if (!known.has(date)) {
+      const possible = DateTime.fromMillis(date, { zone: "utc" })
+        .setZone(zone, { keepLocalTime: true })
+        .set({ hour, minute })
+        .getPossibleOffsets()
+        .filter((moment) => moment.hour === hour && moment.minute === minute)
+        .map((moment) => moment.toMillis());
+      known.set(date, possible.length > 0 ? Math.min(...possible) : undefined);
+    }
+    return known.get(date);
+  };
 }
 
 /** The runs of a daily, weekly or monthly schedule after this moment, in their order. */
@@ -65,15 +77,18 @@ export function* wallTimesAfter(schedule: Schedule, after: number): Generator<nu
   const now = DateTime.fromMillis(after, { zone: schedule.timeZone || "system" });
   if (!now.isValid) throw new RangeError(`Invalid time zone specified: ${schedule.timeZone}`);
   const { year, month, day, zoneName } = now;
-  const times = orUsual(schedule.timeOfDay, DEFAULT_TIMES);
+  const clocks = orUsual(schedule.timeOfDay, DEFAULT_TIMES).map((time) => clockIn(zoneName, time));
+  const first = Date.UTC(year, month - 1, day);
   for (let offset = 0, gap = 0; gap < LONGEST_GAP_DAYS; offset++, gap++) {
-    const date = new Date(Date.UTC(year, month - 1, day + offset));
+    const date = first + offset * DAY_MS;
     if (!isOnDay(schedule, date)) continue;
-    const moments = [...new Set(times.map((time) => momentOn(date, time, zoneName) ?? 0))].filter(
-      (moment) => moment > after,
-    );
-    if (moments.length > 0) gap = 0;
-    yield* moments.sort((one, other) => one - other);
+    let last = after;
+    for (const moment of clocks.map((momentOn) => momentOn(date) ?? 0).sort((one, other) => one - other)) {
+      if (moment <= last) continue;
+      last = moment;
+      gap = 0;
+      yield moment;
+    }
   }
 }
 

@@ -16,7 +16,7 @@ function handleSidebarNavigation(command: NavigationCommand): boolean {
     focused.click();
     return true;
   }
-  if (command === "right") return enterMainView(focused);
+  if (command === "left" || command === "right") return moveToMainView(focused, command);
   if (command !== "previous" && command !== "next") return false;
   const items = [...document.querySelectorAll<HTMLElement>("[data-riziro-navigation-item]")].filter(
     (item) => item.tabIndex >= 0,
@@ -28,8 +28,23 @@ function handleSidebarNavigation(command: NavigationCommand): boolean {
   return target !== undefined;
 }
 
-/** From its button in the rail into the page that it has opened. */
-function enterMainView({ dataset }: HTMLElement): boolean {
-  const view = mainViews.find(({ id }) => id === dataset.riziroNavigationItem);
-  return view !== undefined && dataset.riziroNavigationActive !== undefined && focusInto(view.region, view.entrances);
+/** So many frames a page may take to appear. */
+const PATIENCE = 120;
+
+/** To the right from a button of the rail is its page, which opens for that; to the left it closes again. */
+function moveToMainView(item: HTMLElement, command: "left" | "right"): boolean {
+  const view = mainViews.find(({ id }) => id === item.dataset.riziroNavigationItem);
+  if (!view) return false;
+  const isOpen = item.dataset.riziroNavigationActive !== undefined;
+  if (isOpen === (command === "left")) item.click();
+  if (command === "left") return true;
+  function enter(framesLeft: number): void {
+    // Meanwhile somebody may have gone elsewhere.
+    if (document.activeElement !== item) return;
+    if (framesLeft > 0 && !document.querySelector(view!.entrances.join())) {
+      requestAnimationFrame(() => enter(framesLeft - 1));
+    } else focusInto(view!.region, view!.entrances);
+  }
+  requestAnimationFrame(() => enter(PATIENCE));
+  return true;
 }

@@ -1,4 +1,4 @@
-import type { PlanningCalendarEvent } from "@riziro/shared/messages";
+import type { Automation, PlanningCalendarEvent } from "@riziro/shared/messages";
 import { expect, test } from "vitest";
 import { readClockTime } from "../../ui/clock-time";
 import { daysOfMonth } from "../../ui/month-days";
@@ -6,6 +6,7 @@ import { newAutomationDraft, withForeignChanges } from "./automations/editor/dra
 import { contentsByDay } from "./calendar/calendar-days";
 import { newEventDraft, shownEnd, withAllDay, withEnd, withStart } from "./calendar/event-draft";
 import { layoutTimedLanes } from "./calendar/timed-lanes";
+import { buildWeekModel } from "./calendar/week-model";
 import { formatPlanDateLabel, isOverdue } from "./plan-date";
 
 const at = (day: number, hour = 0, minute = 0) => new Date(2026, 4, day, hour, minute).getTime();
@@ -61,6 +62,21 @@ test("an event stands on all of its days, and beside what overlaps", () => {
   );
   expect(lanes.map(({ lane, laneCount }) => `${lane}/${laneCount}`)).toEqual(["0/2", "1/2", "0/2", "0/1", "0/1"]);
   expect(lanes.at(-1)!.end).toBe(at(7));
+});
+
+test("tasks that begin together leave room for the rest of the day", () => {
+  const task = (id: string, fields: Partial<Automation> = {}) =>
+    ({
+      ...{ id, active: true, scheduleType: "daily", timeOfDay: ["09:00"], nextRunAt: at(6, 9), timeZone: "" },
+      ...fields,
+    }) as Automation;
+  const often = task("often", { scheduleType: "interval", intervalMinutes: 60, nextRunAt: at(6, 9) });
+  const blocksOf = (...tasks: Automation[]) =>
+    buildWeekModel(at(3), [], [], tasks).days[3]!.timedSegments.map(({ item }) =>
+      item.kind === "automation" ? `${item.automations.length}×${item.count}` : "",
+    );
+  expect(blocksOf(task("a"), task("b"), often)).toEqual(["1×15", "1×1", "1×1"]);
+  expect(blocksOf(...["a", "b", "c", "d"].map((id) => task(id)), often)).toEqual(["1×15", "4×1"]);
 });
 
 test("a form keeps what its person writes, and takes over the rest", () => {

@@ -2,16 +2,19 @@
 import type { PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
 import { addDays, startOfDay } from "../../../state/planning/today";
 
-/** An event without an end is a moment, and gets the room of a short one. */
 export const MOMENT_MS = 30 * 60_000;
+const LONGEST_DAY_MS = 25 * 60 * 60_000;
 
-export const endOf = ({ startAt, endAt }: Pick<PlanningCalendarEvent, "startAt" | "endAt">) =>
-  endAt === undefined || endAt <= startAt ? startAt + MOMENT_MS : endAt;
+/** An event without an end takes its whole day, or else is a moment and gets the room of a short one. */
+export function endOf({ startAt, endAt, allDay }: Pick<PlanningCalendarEvent, "startAt" | "endAt" | "allDay">): number {
+  if (endAt !== undefined && endAt > startAt) return endAt;
+  return allDay ? addDays(startOfDay(startAt), 1) : startAt + MOMENT_MS;
+}
 
 /** The days that an event touches, within the given ones. */
-export function daysOf(event: PlanningCalendarEvent, firstDay: number, lastDay: number): number[] {
-  const end = event.allDay && event.endAt === undefined ? addDays(startOfDay(event.startAt), 1) : endOf(event);
+function daysOf(event: PlanningCalendarEvent, firstDay: number, lastDay: number): number[] {
   const days: number[] = [];
+  const end = endOf(event);
   for (let day = Math.max(startOfDay(event.startAt), firstDay); day <= lastDay && day < end; day = addDays(day, 1)) {
     days.push(day);
   }
@@ -36,7 +39,12 @@ export function contentsByDay(
     days.set(day, contents);
     return contents;
   };
-  for (const event of events) for (const day of daysOf(event, firstDay, lastDay)) on(day).events.push(event);
+  // Most events of a full calendar lie elsewhere, and to ask for the day of each takes long.
+  const end = addDays(lastDay, 1);
+  for (const event of events) {
+    if (event.startAt >= end || Math.max(event.endAt ?? 0, event.startAt + LONGEST_DAY_MS) < firstDay) continue;
+    for (const day of daysOf(event, firstDay, lastDay)) on(day).events.push(event);
+  }
   for (const todo of todos) {
     const day = todo.dueAt === undefined ? -1 : startOfDay(todo.dueAt);
     if (day >= firstDay && day <= lastDay) on(day).todos.push(todo);

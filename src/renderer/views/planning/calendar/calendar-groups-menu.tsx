@@ -17,8 +17,8 @@ export function CalendarGroupsMenu() {
       <Menu
         align="end"
         trigger={
-          <Button kind="quiet" icon={<Layers />}>
-            日程分组
+          <Button kind="quiet" icon={<Layers />} aria-label="日程分组">
+            <span className="@max-3xl:hidden">日程分组</span>
           </Button>
         }
       >

@@ -61,7 +61,7 @@ export function CalendarSection({ isStandalone }: { isStandalone: boolean }) {
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-3 pb-4">
       <div className="flex flex-wrap items-center gap-2">
-        <h2 className="min-w-32 text-body font-semibold tabular-nums">
+        <h2 className="min-w-26 text-body font-semibold tabular-nums">
           {monthTitle.format(view === "month" ? shownDay : addDays(weekStart, 3))}
         </h2>
         <IconButton label={view === "month" ? "上个月" : "上一周"} icon={<ChevronLeft />} onClick={() => move(-1)} />

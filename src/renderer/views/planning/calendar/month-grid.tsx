@@ -1,15 +1,18 @@
 import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
-import { memo, useMemo, useState } from "react";
+import { memo, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { daysOfMonth, weekdayNames } from "../../../ui/month-days";
-import { AutomationCalendarChip } from "./automation-chip";
 import { automationsByDay, type AutomationDay } from "./automation-days";
 import { contentsByDay, type DayContents } from "./calendar-days";
-import { EventCalendarChip, TodoCalendarChip } from "./chips";
+import { AutomationCalendarChip, edgesOn, EventCalendarChip, TodoCalendarChip } from "./chips";
+import { useItemCard, type ItemAnchor } from "./item-card";
 
-/** A day that holds more than anybody can read there says how many there are. */
-const MOST_CHIPS = 30;
-/** More than these no cell shows before somebody turns to it. */
-const CHIPS_IN_VIEW = 9;
+/** A chip and the gap after it. */
+const CHIP_HEIGHT = 21;
+/** What a cell needs besides its chips. */
+const CELL_FRAME = 32;
+
+/** A month is mostly as high as the last one, and then drawn only once. */
+let lastHeight = 0;
 
 interface CalendarMonthGridProps {
   /** Any time of the month. */
@@ -27,8 +30,24 @@ export function CalendarMonthGrid({ month, today, events, todos, automations, ..
   const { cells, firstDay, lastDay } = useMemo(() => daysOfMonth(month), [month]);
   const contents = useMemo(() => contentsByDay(events, todos, firstDay, lastDay), [events, todos, firstDay, lastDay]);
   const runs = useMemo(() => automationsByDay(automations, firstDay, lastDay), [automations, firstDay, lastDay]);
+  const { anchorOf, panel } = useItemCard();
+  const body = useRef<HTMLDivElement>(null);
+  const [height, setHeight] = useState(lastHeight);
+  useLayoutEffect(() => {
+    const measure = () => setHeight((lastHeight = body.current!.clientHeight));
+    measure();
+    const sizes = new ResizeObserver(measure);
+    sizes.observe(body.current!);
+    return () => sizes.disconnect();
+  }, []);
+  const rows = cells.length / 7;
+  const room = Math.max(Math.floor((height / rows - CELL_FRAME) / CHIP_HEIGHT), 0);
   return (
-    <div role="grid" aria-label="月历" className="flex min-h-0 flex-1 flex-col rounded-lg border border-border">
+    <div
+      role="grid"
+      aria-label="月历"
+      className="flex min-h-0 flex-1 flex-col overflow-hidden rounded-lg border border-border"
+    >
       <div role="row" className="grid shrink-0 grid-cols-7 border-b border-border text-caption text-muted-foreground">
         {weekdayNames.map((name) => (
           <span key={name} role="columnheader" className="px-2 py-1.5 text-right">
@@ -37,12 +56,13 @@ export function CalendarMonthGrid({ month, today, events, todos, automations, ..
         ))}
       </div>
       <div
+        ref={body}
         className="grid min-h-0 flex-1 grid-cols-7"
-        style={{ gridTemplateRows: `repeat(${cells.length / 7}, minmax(0, 1fr))` }}
+        style={{ gridTemplateRows: `repeat(${rows}, minmax(0, 1fr))` }}
       >
         {cells.map((day, place) =>
           day === null ? (
-            <span key={place} className="border-r border-b border-border bg-foreground/2 nth-[7n]:border-r-0" />
+            <span key={place} className={`${cell} bg-muted/60`} />
           ) : (
             <DayCell
               key={day}
@@ -50,70 +70,79 @@ export function CalendarMonthGrid({ month, today, events, todos, automations, ..
               isToday={day === today}
               contents={contents.get(day)}
               runs={runs.get(day)}
+              {...{ room, anchorOf }}
               {...deeds}
             />
           ),
         )}
       </div>
+      {panel}
     </div>
   );
 }
+
+const cell = "border-border not-nth-[7n]:border-r not-nth-last-[-n+7]:border-b";
 
 interface DayCellProps extends Pick<CalendarMonthGridProps, "onSelectEvent" | "onSelectTodo" | "onOpenDay"> {
   day: number;
   isToday: boolean;
   contents: DayContents | undefined;
   runs: readonly AutomationDay[] | undefined;
+  /** So many chips are in sight without scrolling. */
+  room: number;
+  anchorOf: ItemAnchor;
 }
 
-const DayCell = memo(function DayCell({
-  day,
-  isToday,
-  contents,
-  runs,
-  onSelectEvent,
-  onSelectTodo,
-  onOpenDay,
-}: DayCellProps) {
-  const { events = [], todos = [] } = contents ?? {};
+const none: DayContents = { events: [], todos: [] };
+
+const DayCell = memo(function DayCell(props: DayCellProps) {
+  const { day, isToday, contents = none, runs = [], room, anchorOf, onSelectEvent, onSelectTodo, onOpenDay } = props;
+  const { events, todos } = contents;
+  const count = events.length + todos.length + runs.length;
+  /** Those below are drawn when somebody turns to the day, who can then scroll to them. */
   const [isLookedAt, setIsLookedAt] = useState(false);
-  const most = isLookedAt ? MOST_CHIPS : CHIPS_IN_VIEW;
-  const hidden = [events, todos, runs ?? []].reduce((sum, { length }) => sum + Math.max(length - MOST_CHIPS, 0), 0);
-  const shownEvents = events.slice(0, most);
-  const shownTodos = todos.slice(0, isLookedAt ? most : most - shownEvents.length);
-  const shownRuns = runs?.slice(0, isLookedAt ? most : most - shownEvents.length - shownTodos.length);
+  const most = isLookedAt ? Infinity : room;
+  const look = () => setIsLookedAt(true);
   return (
     <div
       role="gridcell"
       aria-current={isToday ? "date" : undefined}
       onDoubleClick={() => onOpenDay(day)}
-      onPointerEnter={() => setIsLookedAt(true)}
-      onFocus={() => setIsLookedAt(true)}
-      className="flex min-h-0 min-w-0 flex-col gap-px border-r border-b border-border p-1 nth-[7n]:border-r-0"
+      onPointerEnter={look}
+      onFocus={look}
+      className={`${cell} flex min-h-0 min-w-0 flex-col pt-1 nth-[7n]:bg-muted/20 nth-[7n+1]:bg-muted/20`}
     >
-      <span
-        className={`mb-px grid h-5 min-w-5 shrink-0 place-items-center self-end rounded-full px-1 text-caption tabular-nums ${
-          isToday ? "bg-primary text-primary-foreground" : "text-muted-foreground"
-        }`}
+      <div className="flex h-5 shrink-0 items-center justify-between px-1 text-caption text-muted-foreground tabular-nums">
+        <span className="truncate pl-1">{count > room && `${count} 项`}</span>
+        <span
+          className={`grid h-5 min-w-5 shrink-0 place-items-center rounded-full px-1 ${isToday ? "bg-primary text-primary-foreground" : ""}`}
+        >
+          {new Date(day).getDate()}
+        </span>
+      </div>
+      <div
+        className={`mt-1 mb-0.5 flex min-h-0 flex-1 scrollbar-none flex-col gap-px ${isLookedAt ? "overflow-y-auto" : "overflow-hidden"}`}
       >
-        {new Date(day).getDate()}
-      </span>
-      <div className="flex min-h-0 flex-1 scrollbar-none flex-col gap-px overflow-y-auto">
-        {shownEvents.map((event) => (
-          <EventCalendarChip key={event.id} event={event} onSelect={onSelectEvent} className="shrink-0" />
-        ))}
-        {shownTodos.map((todo) => (
-          <TodoCalendarChip key={todo.id} todo={todo} onSelect={onSelectTodo} className="shrink-0" />
-        ))}
-        {shownRuns?.map(({ automation, times }) => (
-          <AutomationCalendarChip
-            key={automation.id}
-            automation={automation}
-            count={times.length}
-            className="shrink-0"
+        {events.slice(0, most).map((event) => (
+          <EventCalendarChip
+            key={event.id}
+            {...{ event, anchorOf }}
+            onSelect={onSelectEvent}
+            className={edgesOn(day, event)}
           />
         ))}
-        {isLookedAt && hidden > 0 && <span className="px-1 text-caption text-muted-foreground">还有 {hidden} 项</span>}
+        {todos.slice(0, Math.max(most - events.length, 0)).map((todo) => (
+          <TodoCalendarChip key={todo.id} {...{ todo, anchorOf }} onSelect={onSelectTodo} className="mx-1" />
+        ))}
+        {runs.slice(0, Math.max(most - events.length - todos.length, 0)).map(({ automation, times }) => (
+          <AutomationCalendarChip
+            key={automation.id}
+            automations={[automation]}
+            count={times.length}
+            anchorOf={anchorOf}
+            className="mx-1"
+          />
+        ))}
       </div>
     </div>
   );

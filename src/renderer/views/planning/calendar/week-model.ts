@@ -1,18 +1,17 @@
 import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
 import { addDays } from "../../../state/planning/today";
 import { isWholeDay } from "../plan-date";
-import { automationsByDay } from "./automation-days";
+import { automationsByDay, type AutomationDay } from "./automation-days";
 import { contentsByDay, endOf, MOMENT_MS } from "./calendar-days";
+import type { CalendarItem } from "./item-card";
 import { layoutTimedLanes, type Timed, type TimedSegment } from "./timed-lanes";
 
-export type TimedItem = Timed & { id: string } & (
-    | { kind: "event"; event: PlanningCalendarEvent }
-    | { kind: "todo"; todo: PlanningTodo }
-    | { kind: "automation"; automation: Automation; count: number }
-  );
+export type TimedItem = Timed & { id: string } & CalendarItem;
 
 /** Of one that runs more often there is one block for the whole day. */
 const MOST_RUNS = 6;
+/** When more than these begin together, one block stands for all of them, and leaves room for what else there is. */
+const MOST_TOGETHER = 3;
 
 export interface WeekDay {
   day: number;
@@ -55,22 +54,7 @@ export function buildWeekModel(
             ? []
             : [{ kind: "todo", id: todo.id, startAt: dueAt, endAt: dueAt + MOMENT_MS, todo }];
         }),
-        ...(runs.get(day) ?? []).flatMap(({ automation, times }): TimedItem[] => {
-          const blocks =
-            times.length > MOST_RUNS
-              ? [{ startAt: times[0]!, count: times.length }]
-              : times.map((startAt) => ({ startAt, count: 1 }));
-          return blocks.map(({ startAt, count }) => ({
-            ...{
-              kind: "automation",
-              id: `${automation.id}@${startAt}`,
-              startAt,
-              endAt: startAt + MOMENT_MS,
-              automation,
-              count,
-            },
-          }));
-        }),
+        ...automationItems(runs.get(day) ?? []),
       ];
       return {
         day,
@@ -81,3 +65,27 @@ export function buildWeekModel(
     }),
   };
 }
+
+function automationItems(runs: readonly AutomationDay[]): TimedItem[] {
+  const [often, seldom] = [true, false].map((isOften) =>
+    runs.filter(({ times }) => times.length > MOST_RUNS === isOften),
+  );
+  const moments = Map.groupBy(
+    seldom!.flatMap(({ automation, times }) => times.map((startAt) => ({ automation, startAt }))),
+    ({ startAt }) => startAt,
+  );
+  return [
+    ...often!.map(({ automation, times }) => automationItem([automation], times[0]!, times.length)),
+    ...[...moments].flatMap(([startAt, blocks]) => {
+      const together = blocks.map(({ automation }) => automation);
+      return together.length > MOST_TOGETHER
+        ? automationItem(together, startAt)
+        : together.map((automation) => automationItem([automation], startAt));
+    }),
+  ];
+}
+
+const automationItem = (automations: readonly Automation[], startAt: number, count = 1): TimedItem => ({
+  ...{ kind: "automation", id: `${automations[0]!.id}@${startAt}`, automations, count },
+  ...{ startAt, endAt: startAt + MOMENT_MS },
+});

@@ -1,13 +1,15 @@
 import { memo, type CSSProperties } from "react";
 import { clockTime } from "../plan-date";
-import { AutomationCalendarChip } from "./automation-chip";
-import { EventCalendarChip, TodoCalendarChip } from "./chips";
+import { AutomationCalendarChip, edgesOn, EventCalendarChip, TodoCalendarChip } from "./chips";
+import type { ItemAnchor } from "./item-card";
 import type { TimedSegment } from "./timed-lanes";
 import type { MinuteSelection, useDragToCreate } from "./use-drag-to-create";
 import type { TimedItem, WeekDay, WeekModel } from "./week-model";
 
 export const HOUR_HEIGHT = 48;
 const LEAST_HEIGHT = 18;
+/** Of the text of an event. */
+const LINE_HEIGHT = 14;
 /** From here on there is room for a second line. */
 const HEIGHT_WITH_TIME = 28;
 export const hours = Array.from({ length: 24 }, (_, hour) => hour);
@@ -15,6 +17,7 @@ const weekday = new Intl.DateTimeFormat("zh-CN", { weekday: "short" });
 const heightOf = (milliseconds: number) => (milliseconds / 3_600_000) * HOUR_HEIGHT;
 
 interface WeekDeeds {
+  anchorOf: ItemAnchor;
   onSelectEvent(id: string): void;
   onSelectTodo(id: string): void;
 }
@@ -26,26 +29,33 @@ export function WeekDayHeader({ week, today }: { week: WeekModel; today: number 
         <span
           key={day}
           aria-current={day === today ? "date" : undefined}
-          className="flex items-baseline justify-center gap-1.5 py-2 text-muted-foreground aria-[current=date]:text-primary"
+          className="group flex items-center justify-center gap-1 py-1.5 text-muted-foreground aria-[current=date]:text-primary"
         >
           {weekday.format(day)}
-          <strong className="text-body font-medium tabular-nums">{new Date(day).getDate()}</strong>
+          <strong className="grid h-6 min-w-6 place-items-center rounded-full px-1 text-body font-medium tabular-nums group-aria-[current=date]:bg-primary group-aria-[current=date]:text-primary-foreground">
+            {new Date(day).getDate()}
+          </strong>
         </span>
       ))}
     </div>
   );
 }
 
-export function WeekAllDayRow({ week, onSelectEvent, onSelectTodo }: WeekDeeds & { week: WeekModel }) {
+export function WeekAllDayRow({ week, anchorOf, onSelectEvent, onSelectTodo }: WeekDeeds & { week: WeekModel }) {
   return (
     <div className="grid max-h-24 scrollbar-none grid-cols-7 overflow-y-auto border-y border-border">
       {week.days.map(({ day, allDayEvents, allDayTodos }) => (
-        <div key={day} className="flex min-h-6 min-w-0 flex-col gap-px border-l border-border p-0.5 first:border-l-0">
+        <div key={day} className="flex min-h-6 min-w-0 flex-col gap-px border-l border-border py-0.5 first:border-l-0">
           {allDayEvents.map((event) => (
-            <EventCalendarChip key={event.id} event={event} onSelect={onSelectEvent} />
+            <EventCalendarChip
+              key={event.id}
+              {...{ event, anchorOf }}
+              onSelect={onSelectEvent}
+              className={edgesOn(day, event)}
+            />
           ))}
           {allDayTodos.map((todo) => (
-            <TodoCalendarChip key={todo.id} todo={todo} onSelect={onSelectTodo} />
+            <TodoCalendarChip key={todo.id} {...{ todo, anchorOf }} onSelect={onSelectTodo} className="mx-1" />
           ))}
         </div>
       ))}
@@ -58,11 +68,12 @@ interface WeekTimeGridProps extends WeekDeeds {
   today: number;
   /** Since midnight. */
   currentMinute: number;
+  isInView: boolean;
   /** Only in the pane that is in front. */
   drag: ReturnType<typeof useDragToCreate> | undefined;
 }
 
-export function WeekTimeGrid({ week, today, currentMinute, drag, ...deeds }: WeekTimeGridProps) {
+export function WeekTimeGrid({ week, today, currentMinute, isInView, drag, ...deeds }: WeekTimeGridProps) {
   return (
     <div className="grid grid-cols-7" style={{ height: 24 * HOUR_HEIGHT }}>
       {week.days.map((contents) => (
@@ -70,13 +81,13 @@ export function WeekTimeGrid({ week, today, currentMinute, drag, ...deeds }: Wee
           key={contents.day}
           data-week-day={contents.day}
           {...drag?.handlers(contents.day)}
-          className="relative min-w-0 touch-pan-y border-l border-border first:border-l-0"
+          className="relative min-w-0 touch-pan-y border-l border-border first:border-l-0 first:bg-muted/20 last:bg-muted/20"
           style={{
             backgroundImage: "linear-gradient(hsl(var(--border)) 1px, transparent 1px)",
             backgroundSize: `100% ${HOUR_HEIGHT}px`,
           }}
         >
-          <DaySegments contents={contents} {...deeds} />
+          {isInView && <DaySegments contents={contents} {...deeds} />}
           {drag?.selection?.day === contents.day && <SelectionBox selection={drag.selection} />}
           {contents.day === today && (
             <span
@@ -93,6 +104,7 @@ export function WeekTimeGrid({ week, today, currentMinute, drag, ...deeds }: Wee
 
 const DaySegments = memo(function DaySegments({
   contents,
+  anchorOf,
   onSelectEvent,
   onSelectTodo,
 }: WeekDeeds & { contents: WeekDay }) {
@@ -100,14 +112,15 @@ const DaySegments = memo(function DaySegments({
     const { item, start, end } = segment;
     const { style, height } = placeOf(segment, contents.day);
     if (item.kind === "automation") {
-      const { id, automation, count } = item;
-      return <AutomationCalendarChip key={id} {...{ automation, count, style }} className="absolute" />;
+      const { id, automations, count } = item;
+      return <AutomationCalendarChip key={id} {...{ automations, count, anchorOf, style }} className="absolute" />;
     }
     if (item.kind === "todo") {
       return (
         <TodoCalendarChip
           key={item.id}
           todo={item.todo}
+          anchorOf={anchorOf}
           onSelect={onSelectTodo}
           style={style}
           className="absolute z-10"
@@ -118,12 +131,18 @@ const DaySegments = memo(function DaySegments({
       <EventCalendarChip
         key={item.id}
         event={item.event}
+        anchorOf={anchorOf}
         onSelect={onSelectEvent}
         style={style}
-        className="absolute items-start! py-px"
+        className={`absolute overflow-hidden leading-3.5 ${height < HEIGHT_WITH_TIME ? "" : "items-start! py-px"}`}
       >
         <span className="flex min-w-0 flex-col">
-          <strong className="truncate font-medium">{item.event.title}</strong>
+          <strong
+            className="line-clamp-(--lines) font-medium wrap-anywhere"
+            style={{ "--lines": Math.max(Math.floor(height / LINE_HEIGHT) - 1, 1) } as CSSProperties}
+          >
+            {item.event.title}
+          </strong>
           {height >= HEIGHT_WITH_TIME && (
             <span className="truncate tabular-nums">
               {clockTime(start)}–{clockTime(end)}

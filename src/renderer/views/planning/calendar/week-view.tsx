@@ -1,7 +1,8 @@
 import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
-import { useEffect, useLayoutEffect, useMemo, useRef } from "react";
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { addDays, minuteAtom } from "../../../state/planning/today";
+import { useItemCard } from "./item-card";
 import { useDragToCreate } from "./use-drag-to-create";
 import { buildWeekModel } from "./week-model";
 import { HOUR_HEIGHT, hours, WeekAllDayRow, WeekDayHeader, WeekTimeGrid } from "./week-pane";
@@ -32,10 +33,14 @@ export function CalendarWeekView(props: WeekViewProps) {
   const heads = useRef<HTMLDivElement>(null);
   const room = useRef<HTMLDivElement>(null);
   const currentMinute = (useAtomValue(minuteAtom) - today) / MINUTE_MS;
+  const startMinute = useRef(currentMinute);
   const weeks = useMemo(
     () => [-7, 0, 7].map((offset) => buildWeekModel(addDays(weekStart, offset), events, todos, automations)),
     [weekStart, events, todos, automations],
   );
+  const { anchorOf, panel } = useItemCard();
+  /** The weeks beside it are empty until they come into view. */
+  const [isMoving, setIsMoving] = useState(false);
   const drag = useDragToCreate(HOUR_HEIGHT, ({ day, startMinute, endMinute }) => {
     const at = (minute: number) => new Date(day).setHours(0, minute, 0, 0);
     onCreate(at(startMinute), at(endMinute));
@@ -56,14 +61,20 @@ export function CalendarWeekView(props: WeekViewProps) {
     sizes.observe(panes);
     return () => sizes.disconnect();
   }, [weekStart]);
-  useLayoutEffect(() => void (room.current!.scrollTop = FIRST_SHOWN_HOUR * HOUR_HEIGHT), []);
+  useLayoutEffect(() => {
+    const { current: hoursInView } = room;
+    const top = FIRST_SHOWN_HOUR * HOUR_HEIGHT;
+    const now = (startMinute.current / 60) * HOUR_HEIGHT;
+    const isNowInView = now > top && now < top + hoursInView!.clientHeight - HOUR_HEIGHT;
+    hoursInView!.scrollTop = isNowInView ? top : now - hoursInView!.clientHeight / 3;
+  }, []);
 
   function settle(): void {
     const { scrollLeft, clientWidth } = scroller.current!;
     const pane = Math.round(scrollLeft / clientWidth);
     if (clientWidth > 0 && pane !== 1) onWeek(weeks[pane]!.weekStart);
   }
-  const deeds = { onSelectEvent, onSelectTodo };
+  const deeds = { anchorOf, onSelectEvent, onSelectTodo };
   /** Only the week in the middle can be used. */
   const pane = (place: number) => ({
     "aria-hidden": place !== 1,
@@ -100,19 +111,27 @@ export function CalendarWeekView(props: WeekViewProps) {
         </div>
         <div
           ref={scroller}
-          onScroll={({ currentTarget }) => (heads.current!.scrollLeft = currentTarget.scrollLeft)}
+          onScroll={({ currentTarget: { scrollLeft, clientWidth } }) => {
+            heads.current!.scrollLeft = scrollLeft;
+            setIsMoving(Math.abs(scrollLeft - clientWidth) > 1);
+          }}
           onScrollEnd={settle}
           className="h-fit min-w-0 flex-1 snap-x snap-mandatory scrollbar-none overflow-x-auto overflow-y-hidden"
         >
           <div className="flex w-[300%]">
             {weeks.map((week, place) => (
               <section key={week.weekStart} aria-label="周历" {...pane(place)}>
-                <WeekTimeGrid {...{ week, today, currentMinute, ...deeds }} drag={place === 1 ? drag : undefined} />
+                <WeekTimeGrid
+                  {...{ week, today, currentMinute, ...deeds }}
+                  isInView={place === 1 || isMoving}
+                  drag={place === 1 ? drag : undefined}
+                />
               </section>
             ))}
           </div>
         </div>
       </div>
+      {panel}
     </div>
   );
 }

@@ -15,6 +15,8 @@ interface TodoFilterListProps {
   onChange(filter: TodoFilter): void;
 }
 
+const filters = "flex flex-col gap-px @max-3xl:flex-row *:@max-3xl:max-w-40 *:@max-3xl:shrink-0";
+
 export function TodoFilterList({ todos, today, value, onChange }: TodoFilterListProps) {
   const groups = useAtomValue(todoGroupsAtom);
   const [edited, setEdited] = useState<PlanningGroup | "new" | null>(null);
@@ -39,16 +41,20 @@ export function TodoFilterList({ todos, today, value, onChange }: TodoFilterList
     </li>
   );
   return (
-    <nav aria-label="Todo 筛选" className="flex w-48 shrink-0 flex-col gap-1 overflow-y-auto pr-3 @max-3xl:hidden">
-      <ul className="flex flex-col gap-px">
+    // Where there is no room beside the list, they stand in a line above it.
+    <nav
+      aria-label="Todo 筛选"
+      className="flex w-48 shrink-0 flex-col gap-1 overflow-y-auto pr-3 @max-3xl:w-full @max-3xl:scrollbar-none @max-3xl:flex-row @max-3xl:items-center @max-3xl:pb-2"
+    >
+      <ul className={filters}>
         {row("all", "全部", <ListTodo />)}
         {row("today", "今天", <CalendarCheck />)}
       </ul>
-      <div className="mt-3 flex items-center justify-between pl-2 text-caption text-muted-foreground">
+      <div className="mt-3 flex items-center @max-3xl:mt-0 @max-3xl:shrink-0 justify-between pl-2 text-caption text-muted-foreground">
         分组
         <IconButton label="新建分组" size="small" icon={<Plus />} onClick={() => setEdited("new")} />
       </div>
-      <ul className="flex flex-col gap-px">
+      <ul className={filters}>
         {groups.map((group) =>
           row(
             filterOfGroup(group.id),

@@ -40,9 +40,9 @@ export function TodosSection({ isStandalone }: { isStandalone: boolean }) {
   const open = shown.filter(({ status }) => status === "open");
   const done = shown.filter(({ status }) => status === "completed");
   return (
-    <div className="flex min-h-0 flex-1">
+    <div className="flex min-h-0 flex-1 @max-3xl:flex-col">
       <TodoFilterList todos={todos} today={today} value={filter} onChange={setFilter} />
-      <div className="flex min-w-0 flex-1 flex-col gap-3">
+      <div className="flex min-h-0 min-w-0 flex-1 flex-col gap-3">
         <QuickEntry
           today={today}
           usual={{
