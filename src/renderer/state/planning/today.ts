@@ -1,10 +1,10 @@
 import { atom } from "jotai";
 
+/** A day is named by the moment with which it begins, which is not midnight where the clocks skip that. */
 export const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
-/** Some days have 23 or 25 hours. */
 export function addDays(day: number, count: number): number {
   const date = new Date(day);
-  return date.setDate(date.getDate() + count);
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + count).getTime();
 }
 
 const MINUTE_MS = 60_000;
@@ -13,30 +13,20 @@ const thisMinute = () => Math.floor(Date.now() / MINUTE_MS) * MINUTE_MS;
 /** The current minute, for what has a place in the day. */
 export const minuteAtom = atom(thisMinute());
 minuteAtom.onMount = (set) => {
-  const follow = () => set(thisMinute());
-  follow();
-  const timer = setInterval(follow, MINUTE_MS);
-  window.addEventListener("focus", follow);
-  return () => {
-    clearInterval(timer);
-    window.removeEventListener("focus", follow);
-  };
-};
-
-/** The midnight with which today has begun. It changes while the page stays open. */
-export const todayAtom = atom(startOfDay(Date.now()));
-todayAtom.onMount = (set) => {
   let timer: number;
-  const follow = () => {
-    const today = startOfDay(Date.now());
-    set(today);
-    timer = window.setTimeout(follow, Math.max(addDays(today, 1) + 50 - Date.now(), 1000));
-  };
+  function follow(): void {
+    clearTimeout(timer);
+    set(thisMinute());
+    // Timers stand still while the machine sleeps, so none is set for a whole night.
+    timer = window.setTimeout(follow, thisMinute() + MINUTE_MS + 20 - Date.now());
+  }
   follow();
-  // Timers stand still while the machine sleeps.
   window.addEventListener("focus", follow);
   return () => {
     clearTimeout(timer);
     window.removeEventListener("focus", follow);
   };
 };
+
+/** The beginning of today. It changes while the page stays open. */
+export const todayAtom = atom((get) => startOfDay(get(minuteAtom)));

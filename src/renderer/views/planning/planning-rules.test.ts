@@ -1,5 +1,7 @@
 import type { Automation, PlanningCalendarEvent } from "@riziro/shared/messages";
-import { expect, test } from "vitest";
+import { createStore } from "jotai";
+import { expect, test, vi } from "vitest";
+import { addDays, startOfDay, todayAtom } from "../../state/planning/today";
 import { readClockTime } from "../../ui/clock-time";
 import { daysOfMonth } from "../../ui/month-days";
 import { newAutomationDraft, withForeignChanges } from "./automations/editor/draft";
@@ -26,6 +28,32 @@ test("a day is overdue when it is over, a time when it has come", () => {
     ...["09:30", "09:30", "09:00"],
     ...Array(3),
   ]);
+});
+
+test("days follow one another where the clocks skip midnight", () => {
+  vi.stubEnv("TZ", "America/Santiago");
+  const days = [5, 6, 7].map((day) => startOfDay(new Date(2026, 8, day, 12).getTime()));
+  expect(new Date(days[1]!).getHours()).toBe(1);
+  expect([0, 1, 2].map((count) => addDays(days[0]!, count))).toEqual(days);
+  expect(addDays(days[1]!, 1)).toBe(days[2]);
+  vi.unstubAllEnvs();
+});
+
+test("the open window notices the next day, also after a night's sleep", () => {
+  vi.useFakeTimers({ now: at(6, 23, 30) });
+  const store = createStore();
+  const seen: number[] = [];
+  const end = store.sub(todayAtom, () => seen.push(store.get(todayAtom)));
+  expect(store.get(todayAtom)).toBe(at(6));
+  // The clock goes on, and the timers do not.
+  vi.setSystemTime(at(9, 8));
+  vi.advanceTimersByTime(60_100);
+  vi.advanceTimersByTime(16 * 3_600_000);
+  expect(seen.slice(-2)).toEqual([at(9), at(10)]);
+  expect(vi.getTimerCount()).toBe(1);
+  end();
+  expect(vi.getTimerCount()).toBe(0);
+  vi.useRealTimers();
 });
 
 test("an event keeps its days while its form is changed", () => {
