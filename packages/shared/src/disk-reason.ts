@@ -17,10 +17,21 @@ const diskReasons: Readonly<Record<string, string>> = {
   ENFILE: "打开的文件太多",
 };
 
+/** What SQLite calls the same. */
+const databaseReasons: Readonly<Record<number, string>> = {
+  5: diskReasons.EBUSY!,
+  6: diskReasons.EBUSY!,
+  8: diskReasons.EROFS!,
+  10: diskReasons.EIO!,
+  11: "文件已损坏",
+  13: diskReasons.ENOSPC!,
+  14: diskReasons.EACCES!,
+};
+
 /** Why the disk refused, for a person: the system's own words are English. Other failures speak for themselves. */
 export function diskReason(error: unknown): string {
-  const { code, syscall } = Object(error) as { code?: unknown; syscall?: unknown };
+  const { code, syscall, errcode } = Object(error) as { code?: unknown; syscall?: unknown; errcode?: unknown };
   // A program that is missing is no missing file.
   const reason = String(syscall).startsWith("spawn") ? undefined : diskReasons[String(code)];
-  return reason ?? (error instanceof Error ? error.message : String(error));
+  return reason ?? databaseReasons[Number(errcode) & 0xff] ?? (error instanceof Error ? error.message : String(error));
 }

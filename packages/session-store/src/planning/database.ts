@@ -1,18 +1,14 @@
-import { existsSync } from "node:fs";
 import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
 import { openDatabase } from "../databases";
-import { setAside } from "../files";
+import { finishMending } from "./mend";
 import { indexes, tables } from "./schema";
 
 export type Values = Record<string, SQLInputValue>;
 
 export type PlanningDatabase = ReturnType<typeof openPlanningDatabase>;
 
-/** What SQLite says of a file that is none of its own, or that has lost parts. */
-const DAMAGED = new Set([11, 26]);
-const COMPANIONS = ["", "-wal", "-shm"];
-
 export function openPlanningDatabase(path: string) {
+  finishMending(path);
   const connection = connect(path);
   const statements = new Map<string, StatementSync>();
   function prepared(sql: string): StatementSync {
@@ -49,14 +45,12 @@ export function openPlanningDatabase(path: string) {
 function connect(path: string): DatabaseSync {
   const connection = openDatabase(path);
   try {
-    connection.exec(`PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; PRAGMA busy_timeout = 2000; ${tables}`);
+    connection.exec(`PRAGMA busy_timeout = 2000; PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; ${tables}`);
     connection.exec(indexes);
     return connection;
   } catch (error) {
     connection.close();
-    if (!DAMAGED.has((error as { errcode?: number }).errcode! & 0xff)) throw error;
-    for (const companion of COMPANIONS) if (existsSync(path + companion)) setAside(path + companion);
-    return connect(path);
+    throw error;
   }
 }
 

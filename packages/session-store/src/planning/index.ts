@@ -1,6 +1,7 @@
 import { openPlanningDatabase, type PlanningDatabase } from "./database";
 import { createEvents } from "./events";
 import { createGroupsAndTags } from "./groups-and-tags";
+import { isDamage, mendPlanningDatabase } from "./mend";
 import { createReminders } from "./reminders";
 import { createTodos } from "./todos";
 
@@ -12,14 +13,36 @@ export type PlanningStore = ReturnType<typeof createPlanningStore>;
 export function createPlanningStore({ databasePath }: { databasePath(): string }) {
   let opened: PlanningDatabase | undefined;
   const database = () => (opened ??= openPlanningDatabase(databasePath()));
+  function closePlanningDatabase(): void {
+    opened?.close();
+    opened = undefined;
+  }
+
+  /** An operation that meets damage is done again on what could be saved. A failed one has left nothing behind. */
+  function mending<Operations extends Record<string, (...args: never[]) => unknown>>(operations: Operations) {
+    const mended = Object.entries(operations).map(([name, operation]) => [
+      name,
+      (...args: never[]) => {
+        try {
+          return operation(...args);
+        } catch (error) {
+          if (!isDamage(error)) throw error;
+          closePlanningDatabase();
+          mendPlanningDatabase(databasePath());
+          return operation(...args);
+        }
+      },
+    ]);
+    return Object.fromEntries(mended) as Operations;
+  }
+
   return {
-    ...createTodos(database),
-    ...createEvents(database),
-    ...createGroupsAndTags(database),
-    ...createReminders(database),
-    closePlanningDatabase(): void {
-      opened?.close();
-      opened = undefined;
-    },
+    ...mending({
+      ...createTodos(database),
+      ...createEvents(database),
+      ...createGroupsAndTags(database),
+      ...createReminders(database),
+    }),
+    closePlanningDatabase,
   };
 }

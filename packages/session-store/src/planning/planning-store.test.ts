@@ -1,4 +1,15 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import {
+  closeSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+  writeSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -124,4 +135,41 @@ test("a file that is no database is set aside, and a failed write leaves nothing
   expect(anew.listCalendarEvents()).toEqual([]);
   expect(anew.nextPlanningReminderAt()).toBeUndefined();
   anew.closePlanningDatabase();
+});
+
+test("a damaged database gives back what it still holds, and the rest goes on without what is lost", () => {
+  const path = join(folder, "planning.db");
+  const open = () => createPlanningStore({ databasePath: () => path });
+  mkdirSync(folder, { recursive: true });
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const before = open();
+  const group = before.createPlanningGroup({ scope: "todo", name: "工作" });
+  const tag = before.createPlanningTag({ name: "急" });
+  for (let count = 0; count < 400; count++) {
+    before.createTodo({
+      title: `t${count}`,
+      notes: "n".repeat(200),
+      groupId: group.id,
+      tagIds: [tag.id],
+      dueAt: now + minute,
+    });
+  }
+  before.closePlanningDatabase();
+  const pages = statSync(path).size / 4096;
+  let found = 0;
+  for (const part of [0.3, 0.5, 0.7]) {
+    const file = openSync(path, "r+");
+    writeSync(file, Buffer.alloc(4096, 0xff), 0, 4096, Math.floor(pages * part) * 4096);
+    closeSync(file);
+    const after = open();
+    const { length } = after.listTodos();
+    expect(length).toBeGreaterThan(300);
+    expect(after.updateTodo({ id: after.listTodos()[0]!.id, title: "改了" })).toMatchObject({ title: "改了" });
+    found = length;
+    after.closePlanningDatabase();
+  }
+  expect(readdirSync(folder).filter((name) => name.includes("damaged")).length).toBeGreaterThan(0);
+  renameSync(path, `${path}.mended`);
+  expect(open().listTodos()).toHaveLength(found);
+  vi.restoreAllMocks();
 });

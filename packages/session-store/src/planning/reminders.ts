@@ -51,9 +51,8 @@ export function followDueTime(database: PlanningDatabase, todoId: string, dueAt:
 }
 
 function reminderTimeFor(dueAt: number): number {
-  const due = new Date(dueAt);
-  const isDay = due.getHours() + due.getMinutes() + due.getSeconds() + due.getMilliseconds() === 0;
-  return isDay ? due.setHours(HOUR_OF_DAY_REMINDERS) : dueAt;
+  const day = new Date(dueAt);
+  return day.setHours(0, 0, 0, 0) === dueAt ? day.setHours(HOUR_OF_DAY_REMINDERS) : dueAt;
 }
 
 export function createReminders(database: () => PlanningDatabase) {

@@ -143,7 +143,7 @@ export function errorRecord(error: unknown): ErrorRecord {
 /** What a page learns of a request that failed: it shows the words to a person. */
 export function failureRecord(error: unknown): ErrorRecord {
   const record = errorRecord(error);
-  const isOfSystem = error instanceof Error && "syscall" in error;
+  const isOfSystem = error instanceof Error && ("syscall" in error || "errcode" in error);
   return { ...record, message: (isOfSystem ? diskReason(error) : record.message).trim() || "操作失败" };
 }
 

@@ -1,0 +1,76 @@
+/** What a damaged planning database still holds is carried over into a new one. The damaged one is kept beside it. */
+import { existsSync, rmSync } from "node:fs";
+import type { DatabaseSync, SQLInputValue } from "node:sqlite";
+import { openDatabase } from "../databases";
+import { renamePatiently, setAside } from "../files";
+import { indexes, tables } from "./schema";
+
+/** What SQLite says of a file that has lost parts, or that is none of its own. */
+const DAMAGED = new Set([11, 26]);
+const COMPANIONS = ["", "-wal", "-shm"];
+const names = [...tables.matchAll(/CREATE TABLE IF NOT EXISTS (\w+)/g)].map(([, name]) => name!);
+
+export const isDamage = (error: unknown): boolean =>
+  DAMAGED.has((error as { errcode?: number } | undefined)?.errcode! & 0xff);
+
+const mendedPath = (path: string) => `${path}.mended`;
+
+/** A host that was killed between the last two steps has left the new one under its other name. */
+export function finishMending(path: string): void {
+  if (!existsSync(path) && existsSync(mendedPath(path))) renamePatiently(mendedPath(path), path);
+}
+
+export function mendPlanningDatabase(path: string): void {
+  const mended = mendedPath(path);
+  for (const companion of COMPANIONS) rmSync(mended + companion, { force: true });
+  const target = openDatabase(mended);
+  try {
+    target.exec(`PRAGMA foreign_keys = OFF; ${tables} ${indexes} BEGIN`);
+    const source = openDatabase(path);
+    try {
+      const count = names.reduce((sum, name) => sum + carryOver(source, target, name), 0);
+      console.warn(`[任务/日程] 数据库已损坏，从中救回 ${count} 条记录`);
+    } finally {
+      source.close();
+    }
+    dropDangling(target);
+    target.exec("COMMIT");
+  } finally {
+    target.close();
+  }
+  for (const companion of COMPANIONS) if (existsSync(path + companion)) setAside(path + companion);
+  finishMending(path);
+}
+
+/** From both ends up to the damage. */
+function carryOver(source: DatabaseSync, target: DatabaseSync, table: string): number {
+  let count = 0;
+  for (const order of ["ASC", "DESC"]) {
+    try {
+      for (const row of source.prepare(`SELECT * FROM ${table} NOT INDEXED ORDER BY rowid ${order}`).iterate()) {
+        count += insert(target, table, row as Record<string, SQLInputValue>);
+      }
+      return count;
+    } catch (error) {
+      console.warn(`[任务/日程] ${table} 只能读出一部分:`, error);
+    }
+  }
+  return count;
+}
+
+function insert(target: DatabaseSync, table: string, row: Record<string, SQLInputValue>): number {
+  const columns = Object.keys(row);
+  const sql = `INSERT OR IGNORE INTO ${table} (${columns.join()}) VALUES (${columns.map(() => "?").join()})`;
+  return Number(target.prepare(sql).run(...Object.values(row)).changes);
+}
+
+/** What named a row that is lost no longer does. */
+function dropDangling(target: DatabaseSync): void {
+  for (const { table, rowid, fkid } of target.prepare("PRAGMA foreign_key_check").all()) {
+    const keys = target.prepare(`PRAGMA foreign_key_list(${String(table)})`).all();
+    const { from, on_delete: rule } = keys.find(({ id }) => id === fkid)!;
+    const clear =
+      rule === "SET NULL" ? `UPDATE ${String(table)} SET ${String(from)} = NULL` : `DELETE FROM ${String(table)}`;
+    target.prepare(`${clear} WHERE rowid = ?`).run(rowid as number);
+  }
+}
