@@ -13,7 +13,7 @@ import { activeTabIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
 import { scratchTabId } from "../tabs/tab-record";
 import { splitGroupsAtom } from "../tabs/work-surfaces";
 import { windowBootstrapAtom } from "../window/window-atoms";
-import { activateTab } from "./activate-tab";
+import { activateTab, markActiveTab } from "./activate-tab";
 import { followListInTabs } from "./close-tabs-of";
 import { conversationsAtom, sessionRefreshTriggerAtom, sessionRestoreStatusAtom } from "./session-atoms";
 
@@ -80,7 +80,8 @@ export function restoreSessions(store: Store): () => void {
     const saved = bootstrap.isPrimary ? savedTabs(settings, core) : null;
     const { tabs, activeTabId } = restoreTabs(saved, opened, conversations);
     store.set(tabsAtom, tabs);
-    activateTab(store, tabs.find(({ id }) => id === activeTabId) ?? null);
+    // The host may have led this window to another page meanwhile.
+    markActiveTab(store, tabs.find(({ id }) => id === activeTabId) ?? null);
     store.set(windowBootstrapAtom, (before) => before ?? bootstrap);
     store.set(sessionRestoreStatusAtom, "ready");
     endSaving = saveTabs(store, core, settings.coreTabStates);
