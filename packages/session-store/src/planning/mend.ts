@@ -11,7 +11,7 @@ const COMPANIONS = ["", "-wal", "-shm"];
 const names = [...tables.matchAll(/CREATE TABLE IF NOT EXISTS (\w+)/g)].map(([, name]) => name!);
 
 export const isDamage = (error: unknown): boolean =>
-  DAMAGED.has((error as { errcode?: number } | undefined)?.errcode! & 0xff);
+  DAMAGED.has(Number((Object(error) as { errcode?: unknown }).errcode) & 0xff);
 
 const mendedPath = (path: string) => `${path}.mended`;
 
