@@ -2,7 +2,7 @@
  * What people have changed in previewed files and not saved. It lies in the browser's database, so it outlasts tab,
  * window and program, and is there when the file is opened again.
  */
-import { createStore, del, get, set } from "idb-keyval";
+import { createStore, del, entries, get, set } from "idb-keyval";
 import { toast } from "sonner";
 import { nameOf } from "../../lib/paths";
 
@@ -10,6 +10,8 @@ export interface TextDraft {
   /** The file as it was when somebody began to change it. */
   readonly basedOn: string;
   readonly text: string;
+  /** The person knows that it waits. */
+  readonly isTold?: true;
 }
 
 /** A long text is not written with every letter. */
@@ -52,7 +54,18 @@ export function keepDraft(path: string, draft: TextDraft | undefined): void {
 
 /** For files whose previews have been closed: nothing is lost, and nothing is in the file either. */
 export function tellOfDrafts(paths: readonly string[]): void {
-  const names = paths.filter((path) => drafts.has(path)).map(nameOf);
-  if (names.length === 0) return;
-  toast.info(`“${names.join("”、“")}”的修改还没保存`, { description: "已经留着，再打开这个文件就能接着改。" });
+  const told = paths.filter((path) => drafts.has(path));
+  if (told.length === 0) return;
+  toast.info(`“${told.map(nameOf).join("”、“")}”的修改还没保存`, {
+    description: "已经留着，再打开这个文件就能接着改。",
+  });
+  for (const path of told) keepDraft(path, { ...drafts.get(path)!, isTold: true });
+}
+
+/** Previews do not come back with a new start, so nothing else would remind of them. */
+export async function tellOfEarlierDrafts(): Promise<void> {
+  const stored = await entries<string, TextDraft>(database);
+  const untold = stored.filter(([path, draft]) => !draft.isTold && !drafts.has(path));
+  for (const [path, draft] of untold) drafts.set(path, draft);
+  tellOfDrafts(untold.map(([path]) => path));
 }

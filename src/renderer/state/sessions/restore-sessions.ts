@@ -9,6 +9,7 @@ import { coreTargetStateAtom, type Store } from "../core-target/core-target-atom
 import { restoreTabs } from "../tabs/restore-tabs";
 import { saveTabs } from "../tabs/save-tabs";
 import { filePreviewStatesAtom, lastPreviewsAtom } from "../previews/preview-state";
+import { tellOfEarlierDrafts } from "../previews/text-drafts";
 import { activeTabIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
 import { scratchTabId } from "../tabs/tab-record";
 import { splitGroupsAtom } from "../tabs/work-surfaces";
@@ -85,6 +86,9 @@ export function restoreSessions(store: Store): () => void {
     store.set(windowBootstrapAtom, (before) => before ?? bootstrap);
     store.set(sessionRestoreStatusAtom, "ready");
     endSaving = saveTabs(store, core, settings.coreTabStates);
+    if (bootstrap.isPrimary) {
+      tellOfEarlierDrafts().catch((error: unknown) => console.error("[文件预览] 读取草稿失败:", error));
+    }
   }
 
   const unsubscribe = store.sub(coreTargetStateAtom, () => {

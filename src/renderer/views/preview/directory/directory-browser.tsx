@@ -1,6 +1,6 @@
 import type { DirectoryEntry, FileAccess } from "@riziro/shared/messages";
 import { ChevronUp } from "lucide-react";
-import { useCallback, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { nameOf, parentOf } from "../../../lib/paths";
 import { useHostData } from "../../../lib/use-host-data";
@@ -21,6 +21,8 @@ interface DirectoryBrowserProps {
 /** A folder in the place of a file: a way up and down, and to its files. */
 export function DirectoryBrowser({ directory, access }: DirectoryBrowserProps) {
   const [current, setCurrent] = useState(directory);
+  // Another `access` comes with each click on a link to the folder: who follows it wants to see that one.
+  useEffect(() => setCurrent(directory), [directory, access]);
   const open = useOpenFilePreview();
   const load = useCallback(
     async () => ({ directory: current, entries: await desktopAPI.listDirectory(current, access) }),
@@ -54,7 +56,13 @@ export function DirectoryBrowser({ directory, access }: DirectoryBrowserProps) {
         {isLoading ? (
           <StatusNotice isLoading message="加载中..." />
         ) : failure ? (
-          <EmptyState title={failure} description={<span className="wrap-anywhere">{current}</span>} />
+          <EmptyState
+            title={failure}
+            description={<span className="wrap-anywhere">{current}</span>}
+            action={
+              current !== directory && <Button onClick={() => setCurrent(directory)}>回到“{nameOf(directory)}”</Button>
+            }
+          />
         ) : entries?.length === 0 ? (
           <EmptyState title="空目录" />
         ) : (
