@@ -7,6 +7,7 @@ import { Terminal } from "@xterm/xterm";
 import "@xterm/xterm/css/xterm.css";
 import "./terminal.css";
 import type { Tone } from "../../state/theme/theme-rules";
+import { blinkCursor } from "./blink";
 import { terminalThemes } from "./themes";
 
 export interface Emulator {
@@ -57,6 +58,7 @@ export function openEmulator({ container, tone, openLink }: EmulatorPorts): Emul
   terminal.unicode.activeVersion = "11";
   terminal.attachCustomKeyEventHandler((event) => !usesClipboard(event, terminal));
   terminal.open(container);
+  const endBlinking = blinkCursor(terminal, container);
   drawWithGraphicsCard(terminal);
 
   return {
@@ -68,7 +70,10 @@ export function openEmulator({ container, tone, openLink }: EmulatorPorts): Emul
       return cols > 0 && rows > 0 ? { cols, rows } : undefined;
     },
     setTone: (next) => (terminal.options.theme = terminalThemes[next]),
-    dispose: () => terminal.dispose(),
+    dispose() {
+      endBlinking();
+      terminal.dispose();
+    },
   };
 }
 

@@ -8,6 +8,7 @@ import { StatusNotice } from "../../../ui/status-notice";
 import type { FindOptions } from "../find/find-matches";
 import { usePreviewFinder } from "../preview-view";
 import { createDiffFinder } from "./diff-finder";
+import "./keep-rows";
 import "./text-diff.css";
 import { useComparison } from "./use-comparison";
 

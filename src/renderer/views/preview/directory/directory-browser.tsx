@@ -1,6 +1,6 @@
 import type { DirectoryEntry, FileAccess } from "@riziro/shared/messages";
 import { ChevronUp } from "lucide-react";
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { nameOf, parentOf } from "../../../lib/paths";
 import { useHostData } from "../../../lib/use-host-data";
@@ -20,9 +20,10 @@ interface DirectoryBrowserProps {
 
 /** A folder in the place of a file: a way up and down, and to its files. */
 export function DirectoryBrowser({ directory, access }: DirectoryBrowserProps) {
-  const [current, setCurrent] = useState(directory);
+  const [visited, setVisited] = useState({ path: directory, access });
   // Another `access` comes with each click on a link to the folder: who follows it wants to see that one.
-  useEffect(() => setCurrent(directory), [directory, access]);
+  const current = visited.access === access ? visited.path : directory;
+  const visit = (path: string) => setVisited({ path, access });
   const open = useOpenFilePreview();
   const load = useCallback(
     async () => ({ directory: current, entries: await desktopAPI.listDirectory(current, access) }),
@@ -35,13 +36,13 @@ export function DirectoryBrowser({ directory, access }: DirectoryBrowserProps) {
   const { sessionId = "", candidateBasePaths } = access;
 
   function choose({ path, isDirectory }: DirectoryEntry): void {
-    if (isDirectory) setCurrent(path);
+    if (isDirectory) visit(path);
     else open(sessionId, { filePath: path, ...(candidateBasePaths?.length && { basePaths: candidateBasePaths }) });
   }
   return (
     <div className="flex h-full flex-col">
       <header className="flex h-10 shrink-0 items-center gap-2 border-b border-border px-3 text-control">
-        <Button size="small" icon={<ChevronUp />} disabled={!parent} onClick={() => setCurrent(parent)}>
+        <Button size="small" icon={<ChevronUp />} disabled={!parent} onClick={() => visit(parent)}>
           上级目录
         </Button>
         <FileTypeIcon name="" isDirectory />
@@ -60,7 +61,7 @@ export function DirectoryBrowser({ directory, access }: DirectoryBrowserProps) {
             title={failure}
             description={<span className="wrap-anywhere">{current}</span>}
             action={
-              current !== directory && <Button onClick={() => setCurrent(directory)}>回到“{nameOf(directory)}”</Button>
+              current !== directory && <Button onClick={() => visit(directory)}>回到“{nameOf(directory)}”</Button>
             }
           />
         ) : entries?.length === 0 ? (

@@ -36,11 +36,14 @@ export function TextEditor({ name, text, line, isReadOnly, onChange }: TextEdito
   const [mounted, setMounted] = useState<EditorView | null>(null);
   const [parts] = useState(() => ({ colours: new Compartment(), writing: new Compartment() }));
   const [finder, setFinder] = useState<PreviewFinder | null>(null);
+  /** What both sides have: to compare a long text takes as long as to show it. */
+  const known = useRef<string>(undefined);
   const isDark = useIsDark();
   const grammar = grammarOfFile(name);
   const changed = useEffectEvent((next: string) => onChange?.(next));
 
   const create = useEffectEvent((parent: HTMLElement) => {
+    known.current = text;
     const isProse = grammar === null || grammar === "markdown";
     const isWrapped = isProse && !text.split("\n").some(({ length }) => length > LONGEST_WRAPPED);
     return new EditorView({
@@ -61,7 +64,7 @@ export function TextEditor({ name, text, line, isReadOnly, onChange }: TextEdito
           EditorView.contentAttributes.of({ "aria-label": name, "data-text-editor": "" }),
           EditorView.updateListener.of(({ docChanged, state, transactions }) => {
             if (docChanged && transactions.some((one) => one.annotation(Transaction.userEvent))) {
-              changed(state.doc.toString());
+              changed((known.current = state.doc.toString()));
             }
           }),
         ],
@@ -78,7 +81,8 @@ export function TextEditor({ name, text, line, isReadOnly, onChange }: TextEdito
   usePreviewFinder(finder);
 
   useEffect(() => {
-    if (!mounted) return;
+    if (!mounted || text === known.current) return;
+    known.current = text;
     const shown = mounted.state.doc.toString();
     const next = text.replace(/\r\n?/g, "\n");
     if (shown !== next) mounted.dispatch({ changes: changesBetween(shown, next) });
