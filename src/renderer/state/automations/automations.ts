@@ -1,6 +1,8 @@
 import type { Automation } from "@riziro/shared/messages";
 import { atom } from "jotai";
+import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
+import { failureText } from "../../lib/failure-text";
 import { followHost } from "../../lib/follow-host";
 import type { Store } from "../core-target/core-target-atoms";
 import { activeMainViewAtom } from "../main-view/main-view";
@@ -15,6 +17,10 @@ export function followAutomations(store: Store): () => void {
     load: () => desktopAPI.listAutomations(),
     subscribe: (_, reload) => desktopAPI.onAutomationChanged(reload),
     take: (automations) => store.set(automationsAtom, automations),
+    failed(error) {
+      console.error("[定时任务] 列表加载失败:", error);
+      toast.error("定时任务加载失败", { id: "automations", description: failureText(error) });
+    },
   });
 }
 

@@ -19,7 +19,7 @@ export function DateFields({ label, value, isDay = false, isTimeOptional = false
   const hasTime = value !== undefined && !(isTimeOptional && isWholeDay(value));
   const time = hasTime ? clockTime(value) : "";
   return (
-    <div className="flex gap-2">
+    <div role="group" aria-label={`选择${label}日期时间`} className="flex gap-2">
       <div className="min-w-0 flex-1">
         <DateField
           aria-label={`选择${label}日期`}

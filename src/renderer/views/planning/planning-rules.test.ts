@@ -1,10 +1,17 @@
+import type { Schedule } from "@riziro/shared/automations";
 import type { Automation, PlanningCalendarEvent } from "@riziro/shared/messages";
 import { createStore } from "jotai";
 import { expect, test, vi } from "vitest";
 import { addDays, startOfDay, todayAtom } from "../../state/planning/today";
 import { readClockTime } from "../../ui/clock-time";
 import { daysOfMonth } from "../../ui/month-days";
-import { newAutomationDraft, withForeignChanges } from "./automations/editor/draft";
+import {
+  buildAutomationCreateInput,
+  newAutomationDraft,
+  storedPart,
+  withForeignChanges,
+} from "./automations/editor/draft";
+import { formatAutomationScheduleLabel } from "./automations/schedule-text";
 import { contentsByDay } from "./calendar/calendar-days";
 import { newEventDraft, shownEnd, withAllDay, withEnd, withStart } from "./calendar/event-draft";
 import { layoutTimedLanes } from "./calendar/timed-lanes";
@@ -105,6 +112,24 @@ test("tasks that begin together leave room for the rest of the day", () => {
     );
   expect(blocksOf(task("a"), task("b"), often)).toEqual(["1×15", "1×1", "1×1"]);
   expect(blocksOf(...["a", "b", "c", "d"].map((id) => task(id)), often)).toEqual(["1×15", "4×1"]);
+});
+
+test.each([
+  [{ scheduleType: "weekly", dayOfWeek: [1, 3], timeOfDay: ["09:00", "18:00"] }, "每周一、周三 09:00/18:00"],
+  [{ scheduleType: "monthly", dayOfMonth: [1, 31] }, "每月 1、31 日 09:00"],
+  [{ scheduleType: "interval", intervalMinutes: 180 }, "每 3 小时"],
+  [{ scheduleType: "interval", intervalMinutes: 90 }, "每 90 分钟"],
+] satisfies [Partial<Schedule>, string][])("a calendar writes %o as %s", (schedule, label) =>
+  expect(formatAutomationScheduleLabel(schedule as Schedule)).toBe(label),
+);
+
+test("a task that is there goes on as before until a new choice is whole", () => {
+  const usual = { channelId: "c", workspaceId: "w" };
+  const stored = { ...newAutomationDraft("日报", usual), id: "a", prompt: "写日报" };
+  const unfinished = { ...stored, prompt: "写周报", channelId: "", bindToSession: true };
+  expect(storedPart(unfinished, stored)).toEqual({ ...stored, prompt: "写周报" });
+  const { id: _, ...fresh } = unfinished;
+  expect(buildAutomationCreateInput(fresh)).toMatchObject({ prompt: "写周报", active: false });
 });
 
 test("a form keeps what its person writes, and takes over the rest", () => {

@@ -1,7 +1,7 @@
 import type { Automation, AutomationRecommendation } from "@riziro/shared/messages";
 import { useAtom, useAtomValue } from "jotai";
 import { CalendarClock, Plus } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
@@ -93,6 +93,9 @@ const loadRecommendations = () => desktopAPI.refreshRecommendations();
 function Recommendations({ onInspect }: { onInspect(automationId: string): void }) {
   const { value, reload } = useHostData("定时任务推荐", loadRecommendations);
   const automations = useAtomValue(automationsAtom);
+  useEffect(() => desktopAPI.onRecommendationsChanged(reload), [reload]);
+  // They speak of the tasks as these are now.
+  useEffect(reload, [automations, reload]);
   const answer = useAction(
     "处理建议失败",
     async ({ id, action }: AutomationRecommendation, status: "accepted" | "dismissed") => {

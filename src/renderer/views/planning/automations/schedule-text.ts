@@ -43,3 +43,22 @@ export function summarizeAutomationSchedule(schedule: Schedule): ScheduleSummary
       return { summary: intervalText(schedule.intervalMinutes ?? 10) };
   }
 }
+
+/** All of it in one line, for a calendar. */
+export function formatAutomationScheduleLabel(schedule: Schedule): string {
+  const times = orUsual(schedule.timeOfDay, DEFAULT_TIMES).join("/");
+  switch (schedule.scheduleType) {
+    case "daily":
+      return `每天 ${times}`;
+    case "weekly":
+      return `每${orUsual(schedule.dayOfWeek, DEFAULT_WEEKDAYS).map(nameOfWeekday).join("、")} ${times}`;
+    case "monthly":
+      return `每月 ${orUsual(schedule.dayOfMonth, DEFAULT_MONTH_DAYS).join("、")} 日 ${times}`;
+    case "once":
+      return "单次执行";
+    case "interval": {
+      const minutes = Math.max(schedule.intervalMinutes ?? 1, 1);
+      return minutes % 60 === 0 ? `每 ${minutes / 60} 小时` : `每 ${minutes} 分钟`;
+    }
+  }
+}

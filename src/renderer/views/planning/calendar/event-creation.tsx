@@ -7,7 +7,7 @@ import { useAction } from "../../../lib/use-action";
 import { calendarEventsAtom } from "../../../state/planning/planning-lists";
 import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
-import { inputOf, newEventDraft } from "./event-draft";
+import { inputOf, newEventDraft, useEventDraft } from "./event-draft";
 import { CalendarEventFields } from "./event-fields";
 
 interface EventCreationProps {
@@ -19,7 +19,8 @@ interface EventCreationProps {
 export const byStart = (one: PlanningCalendarEvent, other: PlanningCalendarEvent) => one.startAt - other.startAt;
 
 export function EventCreation({ start, end, onClose }: EventCreationProps) {
-  const [draft, setDraft] = useState(() => newEventDraft(start, end));
+  const [written, setDraft] = useState(() => newEventDraft(start, end));
+  const draft = useEventDraft(written);
   const setEvents = useSetAtom(calendarEventsAtom);
   const create = useAction("创建日程失败", async () => {
     const event = await desktopAPI.createCalendarEvent(inputOf(draft));

@@ -1,6 +1,9 @@
 import type { CalendarEventInput, PlanningCalendarEvent } from "@riziro/shared/messages";
+import { useAtomValue } from "jotai";
+import { calendarGroupsAtom, planningTagsAtom, todosAtom } from "../../../state/planning/planning-lists";
 import { addDays, startOfDay } from "../../../state/planning/today";
 import { NO_GROUP } from "../groups/group-options";
+import { presentChoices } from "../present-choices";
 
 export const DEFAULT_LENGTH_MS = 60 * 60_000;
 const SHORTEST_MS = 30 * 60_000;
@@ -38,6 +41,13 @@ export const inputOf = ({ groupId, todoId, title, ...draft }: CalendarEventDraft
   groupId: groupId === NO_GROUP ? null : groupId,
   todoId: todoId === NO_TODO ? null : todoId,
 });
+
+/** Without what has been deleted since it was chosen. */
+export function useEventDraft(draft: CalendarEventDraft): CalendarEventDraft {
+  const present = presentChoices(draft, useAtomValue(calendarGroupsAtom), useAtomValue(planningTagsAtom));
+  const isTodoThere = useAtomValue(todosAtom).some(({ id }) => id === draft.todoId);
+  return { ...present, todoId: isTodoThere ? draft.todoId : NO_TODO };
+}
 
 export const isComplete = ({ title, startAt, endAt }: CalendarEventDraft) => title.trim() !== "" && endAt >= startAt;
 

@@ -8,7 +8,7 @@ import { Button } from "../../../ui/button";
 import { Confirmation } from "../../../ui/confirmation";
 import { PlanningDrawer } from "../planning-drawer";
 import { byStart } from "./event-creation";
-import { draftOf, inputOf, isComplete, type CalendarEventDraft } from "./event-draft";
+import { draftOf, inputOf, isComplete, useEventDraft, type CalendarEventDraft } from "./event-draft";
 import { CalendarEventFields } from "./event-fields";
 
 const SAVE_DELAY_MS = 600;
@@ -24,20 +24,21 @@ interface CalendarEventEditorProps {
 /** Details of an event. Every change is saved by itself, and never over that of another window. */
 export function CalendarEventEditor({ event, onDelete, onClose }: CalendarEventEditorProps) {
   const setEvents = useSetAtom(calendarEventsAtom);
-  const [draft, setDraft] = useState(() => draftOf(event));
+  const [written, setDraft] = useState(() => draftOf(event));
   /** What the next save is based upon. */
-  const [base, setBase] = useState(() => ({ text: JSON.stringify(draftOf(event)), updatedAt: event.updatedAt }));
+  const [base, setBase] = useState(() => ({ draft: draftOf(event), updatedAt: event.updatedAt }));
+  const draft = useEventDraft(written);
   const [failed, setFailed] = useState("");
   const [isSaving, setIsSaving] = useState(false);
   const [isLeaving, setIsLeaving] = useState(false);
   const text = JSON.stringify(draft);
-  const isChanged = text !== base.text;
+  const isChanged = text !== JSON.stringify(useEventDraft(base.draft));
   const [hasConflict, setHasConflict] = useState(false);
 
   function adopt(newest: PlanningCalendarEvent): void {
     const its = draftOf(newest);
     setDraft(its);
-    setBase({ text: JSON.stringify(its), updatedAt: newest.updatedAt });
+    setBase({ draft: its, updatedAt: newest.updatedAt });
     setFailed("");
     setHasConflict(false);
   }
@@ -52,13 +53,14 @@ export function CalendarEventEditor({ event, onDelete, onClose }: CalendarEventE
     if (!canSave) return;
     const timer = setTimeout(async () => {
       setIsSaving(true);
+      const its = JSON.parse(text) as CalendarEventDraft;
       try {
         const saved = await desktopAPI.updateCalendarEvent({
-          ...inputOf(JSON.parse(text) as CalendarEventDraft),
+          ...inputOf(its),
           ...{ id: event.id, expectedUpdatedAt: base.updatedAt },
         });
         if (!saved) throw new Error("日程不存在");
-        setBase({ text, updatedAt: saved.updatedAt });
+        setBase({ draft: its, updatedAt: saved.updatedAt });
         setFailed("");
         setEvents((all) => all.map((each) => (each.id === saved.id ? saved : each)).sort(byStart));
       } catch (error) {

@@ -1,7 +1,7 @@
 import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
 import { Badge } from "../../../ui/badge";
 import { useSharedHoverPanel, type AnchorHandlers } from "../../../ui/hover-panel";
-import { summarizeAutomationSchedule } from "../automations/schedule-text";
+import { formatAutomationScheduleLabel } from "../automations/schedule-text";
 import { clockTime, isWholeDay, monthDayTime } from "../plan-date";
 import { priorityLabel } from "../todos/todo-marks";
 import { endOf } from "./calendar-days";
@@ -43,9 +43,8 @@ function TodoCard({ todo }: { todo: PlanningTodo }) {
 
 function AutomationCard({ automation, count }: { automation: Automation; count: number }) {
   const { name, prompt, nextRunAt, runCount = 0, maxRuns } = automation;
-  const { summary, detail = summary } = summarizeAutomationSchedule(automation);
   const facts = [
-    detail,
+    formatAutomationScheduleLabel(automation),
     nextRunAt !== undefined && `下次 ${monthDayTime(nextRunAt)}`,
     count > 1 && `当天计划 ${count} 次`,
     maxRuns !== undefined && `已运行 ${runCount}/${maxRuns} 次`,

@@ -68,12 +68,12 @@ interface WeekTimeGridProps extends WeekDeeds {
   today: number;
   /** Since midnight. */
   currentMinute: number;
-  isInView: boolean;
+  isDrawn: boolean;
   /** Only in the pane that is in front. */
   drag: ReturnType<typeof useDragToCreate> | undefined;
 }
 
-export function WeekTimeGrid({ week, today, currentMinute, isInView, drag, ...deeds }: WeekTimeGridProps) {
+export function WeekTimeGrid({ week, today, currentMinute, isDrawn, drag, ...deeds }: WeekTimeGridProps) {
   return (
     <div className="grid grid-cols-7" style={{ height: 24 * HOUR_HEIGHT }}>
       {week.days.map((contents) => (
@@ -83,11 +83,11 @@ export function WeekTimeGrid({ week, today, currentMinute, isInView, drag, ...de
           {...drag?.handlers(contents.day)}
           className="relative min-w-0 touch-pan-y border-l border-border first:border-l-0 first:bg-muted/20 last:bg-muted/20"
           style={{
-            backgroundImage: "linear-gradient(hsl(var(--border)) 1px, transparent 1px)",
+            backgroundImage: "linear-gradient(to top, hsl(var(--border)) 1px, transparent 1px)",
             backgroundSize: `100% ${HOUR_HEIGHT}px`,
           }}
         >
-          {isInView && <DaySegments contents={contents} {...deeds} />}
+          {isDrawn && <DaySegments contents={contents} {...deeds} />}
           {drag?.selection?.day === contents.day && <SelectionBox selection={drag.selection} />}
           {contents.day === today && (
             <span

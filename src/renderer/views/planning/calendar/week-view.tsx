@@ -1,6 +1,6 @@
 import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { startTransition, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { addDays, minuteAtom } from "../../../state/planning/today";
 import { useItemCard } from "./item-card";
 import { useDragToCreate } from "./use-drag-to-create";
@@ -39,8 +39,12 @@ export function CalendarWeekView(props: WeekViewProps) {
     [weekStart, events, todos, automations],
   );
   const { anchorOf, panel } = useItemCard();
-  /** The weeks beside it are empty until they come into view. */
-  const [isMoving, setIsMoving] = useState(false);
+  // The weeks beside it can wait until this one stands there.
+  const [areOthersDrawn, setAreOthersDrawn] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => startTransition(() => setAreOthersDrawn(true)), 150);
+    return () => clearTimeout(timer);
+  }, []);
   const drag = useDragToCreate(HOUR_HEIGHT, ({ day, startMinute, endMinute }) => {
     const at = (minute: number) => new Date(day).setHours(0, minute, 0, 0);
     onCreate(at(startMinute), at(endMinute));
@@ -111,10 +115,7 @@ export function CalendarWeekView(props: WeekViewProps) {
         </div>
         <div
           ref={scroller}
-          onScroll={({ currentTarget: { scrollLeft, clientWidth } }) => {
-            heads.current!.scrollLeft = scrollLeft;
-            setIsMoving(Math.abs(scrollLeft - clientWidth) > 1);
-          }}
+          onScroll={({ currentTarget }) => (heads.current!.scrollLeft = currentTarget.scrollLeft)}
           onScrollEnd={settle}
           className="h-fit min-w-0 flex-1 snap-x snap-mandatory scrollbar-none overflow-x-auto overflow-y-hidden"
         >
@@ -123,7 +124,7 @@ export function CalendarWeekView(props: WeekViewProps) {
               <section key={week.weekStart} aria-label="周历" {...pane(place)}>
                 <WeekTimeGrid
                   {...{ week, today, currentMinute, ...deeds }}
-                  isInView={place === 1 || isMoving}
+                  isDrawn={place === 1 || areOthersDrawn}
                   drag={place === 1 ? drag : undefined}
                 />
               </section>

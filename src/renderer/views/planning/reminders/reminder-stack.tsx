@@ -27,7 +27,11 @@ export function PlanningReminderStack() {
       role="region"
       className="fixed right-4 bottom-4 z-40 flex w-95 max-w-[calc(100%-32px)] flex-col-reverse gap-2"
     >
-      {hidden > 0 && <p className="px-1 text-right text-caption text-muted-foreground">另有 {hidden} 条待处理提醒</p>}
+      {hidden > 0 && (
+        <p className="self-end rounded-md border border-border bg-popover px-2 text-caption text-muted-foreground shadow-floating">
+          另有 {hidden} 条待处理提醒
+        </p>
+      )}
       {reminders.slice(0, MOST_CARDS).map((reminder) => (
         <ReminderCard key={reminder.id} reminder={reminder} />
       ))}

@@ -84,7 +84,7 @@ export function PlanningTagManager({ onCreated }: { onCreated(tag: PlanningTag):
           <ul className="flex max-h-56 flex-col overflow-y-auto">
             {tags.map((tag) =>
               renamed?.id === tag.id ? (
-                <li key={tag.id} className="flex items-center gap-1 py-0.5">
+                <li key={tag.id} className="flex shrink-0 items-center gap-1 py-0.5">
                   <TextField
                     aria-label={`重命名 ${tag.name}`}
                     autoFocus
@@ -111,7 +111,7 @@ export function PlanningTagManager({ onCreated }: { onCreated(tag: PlanningTag):
                   <IconButton label="取消" icon={<X />} onClick={() => setRenamed(null)} />
                 </li>
               ) : (
-                <li key={tag.id} className="flex h-8 items-center gap-2 pl-1">
+                <li key={tag.id} className="flex h-8 shrink-0 items-center gap-2 pl-1">
                   <span className="min-w-0 flex-1 truncate">#{tag.name}</span>
                   <span className="text-caption text-muted-foreground tabular-nums">{usageOf(tag.id)}</span>
                   <Menu

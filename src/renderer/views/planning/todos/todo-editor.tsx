@@ -12,6 +12,7 @@ import { Select } from "../../../ui/select";
 import { TextArea } from "../../../ui/text-area";
 import { TextField } from "../../../ui/text-field";
 import { groupOptions, NO_GROUP } from "../groups/group-options";
+import { presentChoices } from "../present-choices";
 import { TagChoice } from "../tags/tag-choice";
 import { PlanDatePicker } from "./plan-date-picker";
 import { priorityOptions } from "./todo-marks";
@@ -21,7 +22,7 @@ export function TodoEditor({ todo, onClose }: { todo: PlanningTodo; onClose(): v
   const tags = useAtomValue(planningTagsAtom);
   const today = useAtomValue(todayAtom);
   const setTodos = useSetAtom(todosAtom);
-  const [draft, setDraft] = useState(() => ({
+  const [written, setDraft] = useState(() => ({
     title: todo.title,
     notes: todo.notes ?? "",
     priority: todo.priority,
@@ -29,6 +30,7 @@ export function TodoEditor({ todo, onClose }: { todo: PlanningTodo; onClose(): v
     dueAt: todo.dueAt,
     tagIds: todo.tags.map(({ id }) => id),
   }));
+  const draft = presentChoices(written, groups, tags);
   const change = (part: Partial<typeof draft>) => setDraft((now) => ({ ...now, ...part }));
   /** Whoever else has changed it meanwhile is not written over. */
   const [expectedUpdatedAt] = useState(todo.updatedAt);
@@ -60,7 +62,11 @@ export function TodoEditor({ todo, onClose }: { todo: PlanningTodo; onClose(): v
         <TextField label="标题" maxLength={500} value={draft.title} onChange={(title) => change({ title })} />
         <TextArea label="更多信息" value={draft.notes} onChange={(notes) => change({ notes })} />
         <Field label="计划日期">
-          {() => <PlanDatePicker today={today} value={draft.dueAt} onChange={(dueAt) => change({ dueAt })} />}
+          {() => (
+            <div>
+              <PlanDatePicker today={today} value={draft.dueAt} onChange={(dueAt) => change({ dueAt })} />
+            </div>
+          )}
         </Field>
         <div className="grid grid-cols-2 gap-4">
           <Select

@@ -1,5 +1,5 @@
 import type { Automation } from "@riziro/shared/messages";
-import { useAtomValue, useSetAtom, useStore } from "jotai";
+import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { ArrowLeft, Play } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -18,9 +18,11 @@ import {
   automationDraftSnapshot,
   buildAutomationCreateInput,
   buildAutomationUpdateInput,
+  canBeStored,
   missingParts,
   newAutomationDraft,
   normalizeAutomationDraft,
+  storedPart,
   withForeignChanges,
   type AutomationDraft,
 } from "./draft";
@@ -33,7 +35,9 @@ const FRESH_MS = 2000;
 
 /** One automation. What is changed is saved by itself as soon as the automation is whole. */
 export function AutomationFormView({ isStandalone }: { isStandalone: boolean }) {
-  const editor = useAtomValue(automationEditorAtom);
+  const [editor, setEditor] = useAtom(automationEditorAtom);
+  // Who comes back to this page begins with the list; a new task is in it by then.
+  useEffect(() => () => setEditor(null), [setEditor]);
   const automations = useAtomValue(automationsAtom);
   const store = useStore();
   if (!editor || !automations) return null;
@@ -70,16 +74,17 @@ function AutomationForm({ initial, isStandalone }: AutomationFormProps) {
   const [isFresh, setIsFresh] = useState(false);
   const automation = useAtomValue(automationsAtom)?.find(({ id }) => id === draft.id);
   const change = (part: Partial<AutomationDraft>) => setDraft((now) => ({ ...now, ...part }));
-  const snapshot = automationDraftSnapshot(draft);
   const missing = missingParts(draft);
+  const toStore = storedPart(draft, base.draft);
+  const snapshot = automationDraftSnapshot(toStore);
   const isChanged = snapshot !== automationDraftSnapshot(base.draft) || !draft.id;
   if (automation && automation.updatedAt > base.updatedAt && !isSaving) {
     const theirs = normalizeAutomationDraft(automation);
     setDraft(withForeignChanges(draft, base.draft, theirs));
     setBase({ draft: withForeignChanges(base.draft, base.draft, theirs), updatedAt: automation.updatedAt });
   }
-  const latest = useRef(draft);
-  useEffect(() => void (latest.current = draft));
+  const latest = useRef(toStore);
+  useEffect(() => void (latest.current = toStore));
 
   /** Answers the automation's id. */
   async function save(): Promise<string | undefined> {
@@ -104,9 +109,15 @@ function AutomationForm({ initial, isStandalone }: AutomationFormProps) {
       setIsSaving(false);
     }
   }
-  const canSave = isChanged && !isSaving && missing.length === 0 && snapshot !== failed;
+  const canSave = isChanged && !isSaving && canBeStored(draft) && snapshot !== failed;
   const saveNow = useRef(save);
-  useEffect(() => void (saveNow.current = save));
+  const saveLast = useRef(() => {});
+  useEffect(() => {
+    saveNow.current = save;
+    saveLast.current = () => canSave && void save();
+  });
+  // Whoever goes to another page, by whatever way, keeps what they have just written.
+  useEffect(() => () => saveLast.current(), []);
   useEffect(() => {
     if (!canSave) return;
     const timer = setTimeout(() => void saveNow.current(), SAVE_DELAY_MS);
@@ -129,15 +140,11 @@ function AutomationForm({ initial, isStandalone }: AutomationFormProps) {
         : "本次任务会创建新的 Agent 会话，可在左侧会话列表查看",
     });
   });
-  async function leave(): Promise<void> {
-    if (canSave && !(await save())) return;
-    close(null);
-  }
   const state: SaveState = isSaving
     ? "saving"
     : failed === snapshot
       ? "error"
-      : isChanged
+      : isChanged || toStore !== draft
         ? "dirty"
         : isFresh
           ? "saved"
@@ -145,7 +152,7 @@ function AutomationForm({ initial, isStandalone }: AutomationFormProps) {
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       <header className="flex flex-wrap items-center gap-3 pb-3">
-        <Button kind="quiet" icon={<ArrowLeft />} onClick={() => void leave()}>
+        <Button kind="quiet" icon={<ArrowLeft />} onClick={() => close(null)}>
           定时任务
         </Button>
         <AutomationSaveStatus state={state} wasSaved={draft.id !== undefined} />

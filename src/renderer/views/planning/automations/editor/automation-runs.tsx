@@ -4,7 +4,7 @@ import { activeMainViewAtom, openSession } from "../../../../state";
 import { agentSessionsByIdAtom } from "../../../../state/agents";
 import { Badge } from "../../../../ui/badge";
 import { Button } from "../../../../ui/button";
-import { monthDayTime } from "../../plan-date";
+import { runTime } from "../../plan-date";
 
 const states: Partial<
   Record<AutomationTrigger["status"], { label: string; description: string; isWarning?: boolean }>
@@ -36,7 +36,7 @@ export function PendingTriggerList({
             <li key={triggerId} className="flex flex-wrap items-center gap-2 text-control">
               <Badge tone={state?.isWarning ? "warning" : "neutral"}>{state?.label ?? status}</Badge>
               <time dateTime={new Date(scheduledAt).toISOString()} className="tabular-nums">
-                {monthDayTime(scheduledAt)}
+                {runTime(scheduledAt)}
               </time>
               <span className="min-w-0 flex-1 text-caption wrap-anywhere text-muted-foreground">
                 {error ?? state?.description}
@@ -59,10 +59,10 @@ export function RunHistory({ runs, isStandalone }: { runs: Automation["runHistor
         {runs.map(({ runAt, status, durationMs, error, sessionId, triggerId }) => (
           <li key={`${triggerId}${runAt}`} className="flex flex-wrap items-center gap-2 text-control">
             <Badge tone={status === "success" ? "success" : status === "error" ? "danger" : "neutral"}>
-              {status === "success" ? "成功" : status === "error" ? "失败" : "跳过"}
+              {status === "success" ? "完成" : status === "error" ? "失败" : "跳过"}
             </Badge>
             <time dateTime={new Date(runAt).toISOString()} className="tabular-nums">
-              {monthDayTime(runAt)}
+              {runTime(runAt)}
             </time>
             <span className="min-w-0 flex-1 text-caption wrap-anywhere text-muted-foreground">
               {error ?? `用时 ${durationText(durationMs)}`}

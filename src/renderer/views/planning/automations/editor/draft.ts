@@ -79,11 +79,27 @@ export function withForeignChanges(mine: AutomationDraft, base: AutomationDraft,
 export const automationDraftSnapshot = ({ name, prompt, ...draft }: AutomationDraft) =>
   JSON.stringify({ ...draft, name: name.trim(), prompt: prompt.trim() });
 
-function inputOf({ id: _, bindToSession, boundSessionId, name, prompt, scheduledAt, ...draft }: AutomationDraft) {
+/**
+ * What is stored of a draft. While the choice of model, place or session is not finished, an automation that is there
+ * already goes on with the old one.
+ */
+export function storedPart(draft: AutomationDraft, base: AutomationDraft): AutomationDraft {
+  if (!draft.id || missingParts(draft).length === 0) return draft;
+  const { channelId, modelId, agentRuntime, workspaceId, presetId, bindToSession, boundSessionId } = base;
+  return { ...draft, channelId, modelId, agentRuntime, workspaceId, presetId, bindToSession, boundSessionId };
+}
+
+/** Without a name and a description the host stores nothing. */
+export const canBeStored = ({ name, prompt }: AutomationDraft) => name.trim() !== "" && prompt.trim() !== "";
+
+function inputOf(draft: AutomationDraft) {
+  const { id: _, bindToSession, boundSessionId, name, prompt, scheduledAt, active, ...rest } = draft;
   return {
-    ...draft,
+    ...rest,
     ...{ name: name.trim(), prompt: prompt.trim(), boundSessionId: bindToSession ? boundSessionId : "" },
-    ...(draft.scheduleType === "once" && { scheduledAt }),
+    ...(rest.scheduleType === "once" && { scheduledAt }),
+    // A new one is kept as soon as it can be, and begins to run when nothing is missing any more.
+    active: active && missingParts(draft).length === 0,
   };
 }
 
