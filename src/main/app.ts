@@ -25,6 +25,7 @@ import { wireRewind } from "./wiring/rewind";
 import { wireServices } from "./wiring/services";
 import { wireSessions } from "./wiring/sessions";
 import { wireShell } from "./wiring/shell";
+import { wireTaskService } from "./wiring/task-service";
 import { wireTerminals } from "./wiring/terminals";
 import { wireToolServers } from "./wiring/tool-servers";
 
@@ -82,6 +83,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const rewind = wireRewind(base, { sessions, captures, runs: agents.runs, context: agents.context });
   const diagnosis = wireDiagnosis(base, { sessions, captures, rewind, runs: agents.runs });
   const presence = wirePresence(base, { shell, sessions, runs: agents.runs });
+  const taskService = wireTaskService(base, { services, sessions, runs: agents.runs });
   const terminals = wireTerminals(base, { shell, environment, sessions });
   const housekeeping = wireHousekeeping(base, { chat, sessions, files });
 
@@ -98,6 +100,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "findInterruptedRewinds", kind: "after-start", run: rewind.findInterrupted },
     { label: "startHousekeeping", kind: "after-start", run: housekeeping.start },
     { label: "startScheduler", kind: "after-start", run: automations.start },
+    { label: "startDozerOdedidService", kind: "after-start", run: taskService.start },
     { label: "startPlanningReminderScheduler", kind: "after-start", run: planning.startReminders },
     { label: "startWorkspaceWatcher", kind: "after-start", run: files.startWatchers },
     { label: "startChatToolsWatcher", kind: "after-start", run: chat.startToolsWatcher },
@@ -114,6 +117,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
       { label: "automations", run: automations.stop },
       { label: "chatReplies", run: () => chat.stopReplies() },
       { label: "agentRuns", run: agents.runs.stopAll },
+      { label: "taskService", run: taskService.stop },
       { label: "agentServices", run: agents.processes.releaseAll },
       { label: "mcpServers", run: mcpServers.close },
       { label: "agentPreviews", run: inspection.close },

@@ -27,6 +27,8 @@ export interface RunToGuard {
   policy: AgentPresetPolicy;
   /** A delegated session never gets a mode that is more lenient. Asked anew at every change of mode. */
   modeCap?(): PermissionMode | undefined;
+  /** For a run that may not change anything, in no mode. */
+  readsOnly?: boolean | undefined;
   /** The run's entry in the ledger. `wait` also comes while it waits; neither comes after `close`. */
   ledger: { wait(requestId: string): void; resume(requestId: string): void };
 }

@@ -9,7 +9,7 @@ import type { ApprovalPorts, RunGuard, RunToGuard } from "./face";
 import { guardInput, type ToolCall } from "./input-guards";
 import { inspectCall } from "./inspect-call";
 import { describeCall, parseAllowedPrompts, parseQuestions } from "./request-contents";
-import { verdictOn, type CallFacts, type Grant } from "./verdict";
+import { READS_ONLY, verdictOn, type CallFacts, type Grant } from "./verdict";
 import { ABORTED, createWaitingCalls, refuse, type WaitingCalls } from "./waiting-calls";
 
 export interface GuardedRun extends RunGuard {
@@ -28,7 +28,7 @@ export const allow = (updatedInput: ToolInput): PermissionDecision => ({ behavio
 
 /** `grants` are the session's: they outlive the run. */
 export function createRunGuard(run: RunToGuard, grants: Grant[], ports: ApprovalPorts): GuardedRun {
-  const { sessionId, runId, cwd, planDirectory, policy } = run;
+  const { sessionId, runId, cwd, planDirectory, policy, readsOnly } = run;
   const emit = (event: ApprovalEvent) => ports.emit(sessionId, event);
   const waiting = createWaitingCalls(run.ledger, emit);
   const factsOfRequests = new Map<string, CallFacts>();
@@ -40,7 +40,8 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
   let lastPlanFile: string | undefined;
   let isClosed = false;
 
-  const judge = (toolName: string, facts: CallFacts) => verdictOn(toolName, facts, { mode, grants, planDirectory });
+  const judge = (toolName: string, facts: CallFacts) =>
+    verdictOn(toolName, facts, { mode, grants, planDirectory, readsOnly });
   const { configDir, homeDir, environmentHoldsSecret } = ports;
   const inspect = (call: ToolCall) => {
     const ownIds = [sessionId, run.runtimeSessionId?.() ?? sessionId];
@@ -78,7 +79,9 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
 
   async function decide(call: ToolCall, context: CallContext): Promise<PermissionDecision> {
     const { toolName, input } = call;
-    if (mode === "bypassPermissions") return allow(input);
+    if (mode === "bypassPermissions" && !readsOnly) return allow(input);
+    // The end of a command in the background can begin a turn of its own.
+    if (readsOnly && input.run_in_background) return refuse(READS_ONLY);
     const facts = await inspect(call);
     if (isClosed) return refuse(ABORTED);
     lastPlanFile = facts.planFile ?? lastPlanFile;

@@ -23,11 +23,14 @@ export interface Circumstances {
   mode: PermissionMode;
   grants: readonly Grant[];
   planDirectory: string;
+  readsOnly?: boolean | undefined;
 }
 
-export function verdictOn(toolName: string, facts: CallFacts, { mode, grants, planDirectory }: Circumstances): Verdict {
-  if (mode === "bypassPermissions") return { kind: "allow" };
+export function verdictOn(toolName: string, facts: CallFacts, circumstances: Circumstances): Verdict {
+  const { mode, grants, planDirectory, readsOnly } = circumstances;
+  if (mode === "bypassPermissions" && !readsOnly) return { kind: "allow" };
   if (facts.effect === "reads") return { kind: facts.concern ? "ask" : "allow" };
+  if (readsOnly) return { kind: "refuse", message: READS_ONLY };
   if (mode === "plan") {
     return facts.effect === "plans"
       ? { kind: "allow" }
@@ -39,6 +42,9 @@ export function verdictOn(toolName: string, facts: CallFacts, { mode, grants, pl
     grant && grants.some(({ toolName, program }) => toolName === grant.toolName && program === grant.program);
   return { kind: isGranted ? "allow" : "ask" };
 }
+
+export const READS_ONLY =
+  "这是只读任务：只能读取和搜索，不能修改文件、调用会产生影响的工具，也不能在后台运行命令。请用已经读到的内容完成任务，并说明还需要做什么";
 
 function planRefusal(toolName: string, { concern }: CallFacts, planDirectory: string): string {
   if (toolName === "Write" || toolName === "Edit") {

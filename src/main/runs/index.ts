@@ -10,7 +10,7 @@ import { closeInterruptedRuns } from "./interrupted-runs";
 import { createRunLedger, type RunLedger } from "./ledger/run-ledger";
 import type { RunsPorts } from "./ports";
 import { createSessionLocks, type WithSessionLock } from "./session-locks";
-import { createRunStream } from "./stream";
+import { createRunStream, type RunStream } from "./stream";
 import { createSessionTitles } from "./titles";
 import { createTurns } from "./turn";
 import { createUnattendedRuns, outcomeOf, type RunUnattended } from "./unattended-run";
@@ -27,6 +27,8 @@ export interface Runs extends RunEntries, SessionRuns {
   /** How a run in the ledger has ended, if that can be said. */
   outcomeOf: typeof outcomeOf;
   emitEvent(sessionId: string, event: RiziroEvent): void;
+  /** Hears all that the turns of all sessions tell. */
+  follow: RunStream["follow"];
   withSessionLock: WithSessionLock;
   /** Closes the runs that an earlier process left open, once. */
   initializeAgentRunLedger(): void;
@@ -78,6 +80,7 @@ export function createRuns(ports: RunsPorts): Runs {
     persistenceChanged: (sessionId, status, message) =>
       stream.emitEvent(sessionId, { type: "session_persistence", status, ...(message && { message }) }),
     emitEvent: stream.emitEvent,
+    follow: stream.follow,
     initializeAgentRunLedger,
     stopAll: () => Promise.all([turns.stopAll(), locks.allReleased()]),
     registerHandlers: (messages) => registerRunHandlers(messages, { ...ports, entries, turns, stream, titles }),

@@ -15,6 +15,8 @@ export interface UnattendedOptions {
   source: string;
   /** After so long the turn is stopped. */
   limitMs: number;
+  /** Stops the turn. */
+  signal?: AbortSignal;
 }
 
 export interface UnattendedOutcome {
@@ -22,6 +24,8 @@ export interface UnattendedOutcome {
   status: "completed" | "failed" | "unproven";
   error?: string;
   run?: AgentRun;
+  /** What the turn has said last about itself; none when it took too long or never began. */
+  completion?: RunCompletion | undefined;
 }
 
 interface UnattendedPorts {
@@ -33,27 +37,36 @@ interface UnattendedPorts {
 export type RunUnattended = ReturnType<typeof createUnattendedRuns>;
 
 export function createUnattendedRuns({ runAgentHeadless, findByTrigger, stop }: UnattendedPorts) {
-  return async (request: UnattendedRequest, { source, limitMs }: UnattendedOptions): Promise<UnattendedOutcome> => {
+  return async (request: UnattendedRequest, options: UnattendedOptions): Promise<UnattendedOutcome> => {
+    const { source, limitMs, signal } = options;
     let failure: string | undefined;
+    let completion: RunCompletion | undefined;
     let isOverTime = false;
+    const stopNow = () =>
+      void stop(request.sessionId).catch((error: unknown) => console.warn(`[${source}] 停止 Agent 异常:`, error));
     const timer = setTimeout(() => {
       isOverTime = true;
-      stop(request.sessionId).catch((error: unknown) => console.warn(`[${source}] 停止 Agent 异常:`, error));
+      stopNow();
     }, limitMs);
+    signal?.addEventListener("abort", stopNow);
     try {
       await runAgentHeadless(request, {
         source,
         onError: (message) => (failure = message),
-        onComplete: (completion) => (failure = failureOf(completion) ?? failure),
+        onComplete(told) {
+          completion = told;
+          failure = failureOf(told) ?? failure;
+        },
       });
     } catch (error) {
       failure = error instanceof Error ? error.message : "未知错误";
     } finally {
       clearTimeout(timer);
+      signal?.removeEventListener("abort", stopNow);
     }
     const run = findByTrigger(request.triggerId);
     if (isOverTime) return { status: "failed", run, error: `执行超时（超过 ${limitMs / 3_600_000} 小时）` };
-    return outcomeOf(run, failure);
+    return { ...outcomeOf(run, failure), completion };
   };
 }
 

@@ -55,6 +55,10 @@ export function layoutOf(root: string) {
     planningDatabasePath: at("planning.db"),
     recommendationsPath: at("recommendations.json"),
 
+    /** For tasks that other programs of this machine hand in. */
+    taskServiceConfigPath: at("agent-fabric.json"),
+    taskServiceDir: at("agent-fabric"),
+
     channelsPath: at("channels.json"),
     proxySettingsPath: at("proxy-settings.json"),
     accountTokensPath: at("auth-tokens.enc"),

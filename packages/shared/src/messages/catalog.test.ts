@@ -15,19 +15,19 @@ function countBy<Key extends string>(keys: readonly Key[]): Partial<Record<Key, 
 describe("the message catalog", () => {
   it("has every message with its kind", () => {
     expect(countBy(rows.map(([, { kind }]) => kind))).toEqual({
-      request: 653,
+      request: 657,
       notice: 9,
       sync: 2,
-      push: 75,
+      push: 76,
       "window-request": 3,
     });
   });
 
-  it("gives pages 677 operations and five groups, each once", () => {
+  it("gives pages 682 operations and five groups, each once", () => {
     const local = ["getPlatformInfo", "getPathForFile", "onWindowResize"];
     const names = [...operationsOf("app").map(({ name }) => name), ...local];
     expect(new Set(names).size).toBe(names.length);
-    expect(names.filter((name) => !name.includes("."))).toHaveLength(677);
+    expect(names.filter((name) => !name.includes("."))).toHaveLength(682);
     expect(countBy(names.filter((name) => name.includes(".")).map((name) => name.split(".")[0]!))).toEqual({
       auth: 14,
       composer: 19,
@@ -36,10 +36,10 @@ describe("the message catalog", () => {
       updater: 5,
     });
     expect(countBy<OperationKind>(operationsOf("app").map(({ kind }) => kind))).toEqual({
-      invoke: 482,
+      invoke: 486,
       scoped: 168,
       "scoped-at": 5,
-      push: 70,
+      push: 71,
       send: 5,
       sync: 2,
       move: 3,

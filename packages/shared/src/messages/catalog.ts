@@ -24,6 +24,7 @@ import { sessionFileMessages } from "./session-files";
 import { settingsMessages } from "./settings";
 import { skillMessages } from "./skills";
 import { storageMessages } from "./storage";
+import { taskServiceMessages } from "./task-service";
 import { terminalMessages } from "./terminals";
 import { updateMessages } from "./updates";
 import { windowMessages } from "./window";
@@ -56,6 +57,7 @@ export const messageCatalog = oneOf(
   settingsMessages,
   skillMessages,
   storageMessages,
+  taskServiceMessages,
   terminalMessages,
   updateMessages,
   windowMessages,

@@ -29,6 +29,8 @@ export interface RunRequest extends AgentSendRequest {
   taskNotice?: { taskId: string; text: string };
   /** The model can only answer in words. */
   withoutTools?: boolean;
+  /** Nothing is changed, whatever the mode allows: not by the agent, nor by what is said to it during the turn. */
+  readsOnly?: boolean;
 }
 
 /** As it was written. What a command has printed is nobody's word. */

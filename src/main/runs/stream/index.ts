@@ -1,5 +1,5 @@
 /** How what runs tell reaches the windows: kept for a replay first, then delivered. */
-import type { DesktopWindow } from "@riziro/desktop";
+import type { DesktopWindow, Release } from "@riziro/desktop";
 import type { AgentStreamPayload, RestoredStream, RiziroEvent } from "@riziro/shared/messages";
 import type { RunsPorts, RunWindows } from "../ports";
 import { createBacklogs } from "./backlog";
@@ -15,6 +15,8 @@ export interface RunStream extends EventBus {
   /** Gives the window the named sessions, or all that nobody else has, and tells it what they have told so far. */
   replayActiveStreams(window: DesktopWindow, sessionIds?: readonly string[]): RestoredStream[];
   forget(sessionId: string): void;
+  /** Hears all that runs tell, after the windows. */
+  follow(listener: (sessionId: string, payload: AgentStreamPayload) => void): Release;
 }
 
 export interface RunStreamPorts {
@@ -28,6 +30,7 @@ export function createRunStream({ windows, bindingLogPath, isActive, contextUsag
   const bus = createEventBus();
   const backlogs = createBacklogs();
   const bindings = createWindowBindings(windows, createStreamBindingLog(bindingLogPath));
+  const followers = new Set<Parameters<RunStream["follow"]>[0]>();
 
   bus.use((sessionId, payload, next) => {
     contextUsage.observe(sessionId, payload);
@@ -45,6 +48,15 @@ export function createRunStream({ windows, bindingLogPath, isActive, contextUsag
     if (window) deliver(window, sessionId, payload);
     if (isRunLifecycleEvent(payload)) windows.sendToAll("agent:session-activity-invalidated", { sessionId });
     next();
+  });
+  bus.use((sessionId, payload) => {
+    for (const follower of followers) {
+      try {
+        follower(sessionId, payload);
+      } catch (error) {
+        console.error(`[EventBus] 监听者异常: sessionId=${sessionId}, payload.kind=${payload.kind}`, error);
+      }
+    }
   });
 
   return {
@@ -72,6 +84,10 @@ export function createRunStream({ windows, bindingLogPath, isActive, contextUsag
     forget(sessionId) {
       backlogs.forget(sessionId);
       bindings.forget(sessionId);
+    },
+    follow(listener) {
+      followers.add(listener);
+      return () => void followers.delete(listener);
     },
   };
 }

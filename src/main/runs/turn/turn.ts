@@ -87,7 +87,7 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
   });
   const input = createQueuedInput({ adapter, transcript, entry, goesOn: processes.isAwaiting });
   const guard = ports.approvals.guard({
-    ...{ sessionId, runId, policy, cwd: folders.cwd, planDirectory: folders.plansDir },
+    ...{ sessionId, runId, policy, cwd: folders.cwd, planDirectory: folders.plansDir, readsOnly: request.readsOnly },
     runtimeSessionId: () => sessions.getSession(sessionId)?.sdkSessionId,
     modeCap: () => sessions.permissionCapOf(sessionId),
     ledger: entry.approvals,

@@ -28,6 +28,7 @@ export type * from "./skill";
 export type * from "./skin";
 export type * from "./storage";
 export type * from "./task-graph";
+export type * from "./task-service";
 export type * from "./terminal";
 export type * from "./text-file";
 export type * from "./update";

@@ -1,0 +1,79 @@
+/** Which request asks for what. */
+import type { ServerResponse } from "node:http";
+import type { TaskGateway } from "../gateway/gateway";
+import type { Caller } from "../protocol/capabilities";
+import { ProtocolError } from "../protocol/protocol-error";
+import type { TaskArtifact } from "../protocol/task";
+import { streamTaskEvents } from "./event-stream";
+
+export interface RoutePorts {
+  gateway: TaskGateway;
+  readArtifactContent(artifact: TaskArtifact): Promise<{ content: string; mimeType: string } | undefined>;
+}
+
+export interface Exchange {
+  caller: Caller;
+  isStillAllowed(): boolean;
+  method: string;
+  path: string;
+  query: URLSearchParams;
+  readBody(): Promise<Record<string, unknown>>;
+  response: ServerResponse;
+}
+
+interface Answer {
+  status?: number;
+  payload: object;
+}
+
+/** Undefined when the answer is already on its way. */
+type Route = (exchange: Exchange, id: string) => Answer | undefined | Promise<Answer | undefined>;
+
+export function createRoutes({ gateway, readArtifactContent }: RoutePorts) {
+  const routes: Readonly<Record<string, Route>> = {
+    "GET agents": ({ query }) => ({
+      payload: { agents: gateway.discoverAgents(query.get("capability") ?? undefined) },
+    }),
+
+    "POST tasks": async ({ caller, readBody }) => {
+      const envelope = { ...(await readBody()), actor: { agentId: caller.agentId } };
+      const submitted = await gateway.submitTask(envelope, caller);
+      return { status: submitted.deduplicated ? 200 : 201, payload: submitted };
+    },
+    "GET tasks *": ({ caller }, taskId) => ({ payload: { task: gateway.getTask(caller, taskId) } }),
+    "GET tasks * events": ({ caller, query, response, isStillAllowed }, taskId) => {
+      gateway.getTask(caller, taskId);
+      streamTaskEvents(response, gateway, { taskId, after: query.get("after") ?? "0", isStillAllowed });
+      return undefined;
+    },
+    "POST tasks * cancel": async ({ caller, readBody }, taskId) => {
+      await readBody();
+      return { payload: { task: gateway.cancelTask(caller, taskId) } };
+    },
+    "GET tasks * result": ({ caller }, taskId) => {
+      const result = gateway.getTaskResult(caller, taskId);
+      if (!result) throw new ProtocolError("TASK_NOT_FOUND", `任务 ${taskId} 还没有结果`);
+      return { payload: { result } };
+    },
+    "GET tasks * artifacts": ({ caller }, taskId) => ({
+      payload: { artifacts: gateway.listArtifacts(caller, taskId) },
+    }),
+
+    "GET artifacts *": async ({ caller, query }, artifactId) => {
+      const artifact = gateway.getArtifact(caller, artifactId);
+      if (query.get("content") !== "1") return { payload: { artifact } };
+      const read = await readArtifactContent(artifact);
+      if (!read) throw new ProtocolError("ARTIFACT_NOT_FOUND", `产物 ${artifactId} 内容不存在`);
+      return { payload: { artifact, ...read } };
+    },
+  };
+
+  return async (exchange: Exchange): Promise<Answer | undefined> => {
+    const { method, path } = exchange;
+    const [version, kind = "", id, part] = path.split("/").filter(Boolean);
+    const name = [method, kind, ...(id ? ["*"] : []), ...(part ? [part] : [])].join(" ");
+    if (version === "v1" && Object.hasOwn(routes, name)) return routes[name]!(exchange, id ?? "");
+    if (version === "v1" && kind === "tasks" && !id) throw new ProtocolError("TASK_NOT_FOUND", "缺少 taskId");
+    throw new ProtocolError("VALIDATION_FAILED", `未知端点 ${method} ${path}`, { status: 404 });
+  };
+}

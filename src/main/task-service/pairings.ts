@@ -1,0 +1,59 @@
+/** The programs that the person has let in. Of each token only the hash is kept. */
+import { createHash, randomBytes } from "node:crypto";
+import { createJsonDocument } from "@riziro/session-store/files";
+import type { TaskClient } from "@riziro/shared/messages";
+import { toSlugKey } from "@riziro/shared/paths";
+import { z } from "zod";
+import { CLIENT_CAPABILITIES, type Caller } from "./protocol/capabilities";
+
+const storedSchema = z.array(
+  z.object({ name: z.string(), tokenHash: z.string(), grants: z.array(z.string()), pairedAt: z.number() }),
+);
+
+const MOST_NAME_CHARACTERS = 40;
+const hashOf = (token: string) => createHash("sha256").update(token).digest("hex");
+
+export type Pairings = ReturnType<typeof openPairings>;
+
+/** `ownId` is what Riziro itself is called among the programs. */
+export function openPairings(path: string, ownId: string) {
+  const document = createJsonDocument({ path, parse: storedSchema.parse, initial: () => [] });
+  let known: z.infer<typeof storedSchema> | undefined;
+  const pairings = () => (known ??= document.read().value);
+  function store(changed: ReturnType<typeof pairings>): void {
+    document.write(changed, { dropsSecret: true });
+    known = changed;
+  }
+
+  return {
+    list: (): TaskClient[] => pairings().map(({ name, pairedAt }) => ({ name, pairedAt })),
+
+    /** Undefined for a token that nobody has, or has any more. */
+    authenticate(token: string): Caller | undefined {
+      const tokenHash = hashOf(token);
+      const found = pairings().find((pairing) => pairing.tokenHash === tokenHash);
+      return found && { agentId: found.name, trust: "paired-local-agent", grants: found.grants };
+    },
+
+    /** Gives the token, which nobody can read again. */
+    pair(given: unknown): string {
+      const name = typeof given === "string" ? given.normalize("NFC").trim() : "";
+      if (!name) throw new Error("请填写程序的名称");
+      if (name.length > MOST_NAME_CHARACTERS || /\p{C}/u.test(name)) {
+        throw new Error(`名称最多 ${MOST_NAME_CHARACTERS} 个字符，且不能包含控制字符`);
+      }
+      const isTaken = [ownId, ...pairings().map((pairing) => pairing.name)].some(
+        (other) => toSlugKey(other) === toSlugKey(name),
+      );
+      if (isTaken) throw new Error(`名称「${name}」已被使用`);
+      const token = `rzt_${randomBytes(32).toString("base64url")}`;
+      store([
+        ...pairings(),
+        { name, tokenHash: hashOf(token), grants: [...CLIENT_CAPABILITIES], pairedAt: Date.now() },
+      ]);
+      return token;
+    },
+
+    revoke: (name: unknown) => store(pairings().filter((pairing) => pairing.name !== name)),
+  };
+}
