@@ -92,6 +92,23 @@ test("a single run that never came about can be turned on again, and counts once
   expect(service.settleAutomationTrigger(triggerId, run)).toBeUndefined();
 });
 
+test("who tries a single run out before its time still gets it then", () => {
+  const { service, create, queue } = open();
+  const { id } = create({ scheduleType: "once", scheduledAt: start + 60_000 });
+  const trial = {
+    triggerId: "trial",
+    occurrenceId: "trial",
+    automationId: id,
+    kind: "manual",
+    status: "queued",
+  } as const;
+  service.enqueueAutomationTrigger({ ...trial, scheduledAt: start, createdAt: start, updatedAt: start });
+  const run = { runAt: start, sessionId: "s", status: "success", durationMs: 1 } as const;
+  expect(service.settleAutomationTrigger("trial", run)).toMatchObject({ active: true, nextRunAt: start + 60_000 });
+  const { triggerId } = queue(id, start + 60_000);
+  expect(service.settleAutomationTrigger(triggerId, run)).toMatchObject({ active: false, runCount: 2 });
+});
+
 test("an older file is brought up to date, a damaged one is set aside, and what was running is named", () => {
   const automation = {
     id: "a",

@@ -14,6 +14,8 @@ interface HandlerParts {
   service: AutomationService;
   runAutomationNow(id: string): Promise<void>;
   recommendations: Recommendations;
+  /** Another one after every change of the Core. */
+  coreGeneration(): number;
 }
 
 /** What a window may set. */
@@ -67,7 +69,7 @@ function checkTargets(targets: unknown): asserts targets is AutomationNotificati
 }
 
 export function registerAutomationHandlers(messages: PageMessages, parts: HandlerParts): void {
-  const { service, runAutomationNow, recommendations } = parts;
+  const { service, runAutomationNow, recommendations, coreGeneration } = parts;
   const checkedId = (id: unknown) => {
     needs(isWritten(id), "id 必填");
     return id;
@@ -108,8 +110,10 @@ export function registerAutomationHandlers(messages: PageMessages, parts: Handle
   messages.handle("automation:maintenance", (_, input) => {
     const operation = isRecord(input) ? input.operation : undefined;
     needs(isWritten(operation) && maintenance.includes(operation), "无效的 Automation 维护操作");
+    const current = coreGeneration();
+    needs([undefined, current].includes(input.coreGeneration), "Core 已切换，请重新检查后操作");
     needs(operation === "feishu_destinations", "当前 Core 未连接，不能维护 Automation");
-    return { result: [], coreGeneration: 0 };
+    return { result: [], coreGeneration: current };
   });
 
   messages.handle("recommendation:list", () => recommendations.list());

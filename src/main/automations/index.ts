@@ -26,12 +26,13 @@ export interface AutomationsPorts {
   presence: Pick<DesktopRuntime["presence"], "onPower">;
   /** Another Core runs the person's automations. */
   isOwnedByCore(): boolean;
+  coreGeneration(): number;
   sessions: Pick<
     Sessions,
     "getSession" | "createSession" | "updateSession" | "getWorkspace" | "listWorkspaces" | "onWorkspaceDeleted"
   >;
   storageOf(workspace: AgentWorkspace): WorkspaceStorage;
-  runs: Pick<Runs, "isRunning" | "runUnattended" | "findRunByTrigger" | "outcomeOf">;
+  runs: Pick<Runs, "isBusy" | "runUnattended" | "findRunByTrigger" | "outcomeOf">;
   presets: {
     /** What a run under this preset would use; the workspace's default without one. */
     referenceFor(
@@ -45,8 +46,8 @@ export interface AutomationsPorts {
   waitsForPerson(sessionId: string | undefined): boolean;
   /** The share of its model's window that a session fills. */
   contextUsageOf(sessionId: string): Promise<number | undefined>;
-  /** Messengers, once there are any. */
-  notifyTargets(automation: Automation, run: AutomationRun): Promise<void>;
+  /** To whoever wants to hear of it. */
+  reportRun(automation: Automation, run: AutomationRun): Promise<void>;
   /** Of what keeps an automation from running. A click leads to it. */
   tellPerson(automation: Automation, title: string, body: string): void;
 }
@@ -72,6 +73,7 @@ export function createAutomations(ports: AutomationsPorts) {
   /** The ledger may know that it was done before the host ended. Otherwise nobody can tell, and it is not repeated. */
   function settleInterrupted(service: AutomationService, trigger: AutomationTrigger): void {
     const { triggerId, updatedAt, targetSessionId = "" } = trigger;
+    const automation = service.getAutomation(trigger.automationId);
     try {
       const run = ports.runs.findRunByTrigger(triggerId);
       const { startedAt: runAt = updatedAt, finishedAt = runAt } = run ?? {};
@@ -81,6 +83,7 @@ export function createAutomations(ports: AutomationsPorts) {
         triggerId,
         isDone ? { ...common, status: "success" } : { ...common, status: "error", error: INTERRUPTED },
       );
+      if (!isDone && automation) ports.tellPerson(automation, `定时任务「${automation.name}」没有执行完`, INTERRUPTED);
     } catch (error) {
       console.error(`[定时任务] 中断的执行未能记录: ${triggerId}`, error);
     }
@@ -167,7 +170,7 @@ export function createAutomations(ports: AutomationsPorts) {
     },
     stop: scheduler.stop,
     registerHandlers: (messages: PageMessages) =>
-      registerAutomationHandlers(messages, { service: lazily, runAutomationNow, recommendations }),
+      registerAutomationHandlers(messages, { ...ports, service: lazily, runAutomationNow, recommendations }),
     toolsFor: (turn: AutomationToolTurn) =>
       createAutomationTools({
         ...{ service: lazily, runAutomationNow, turn },

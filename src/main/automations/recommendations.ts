@@ -22,7 +22,7 @@ export function createRecommendations({ path, listAutomations, changed }: Recomm
     path,
     parse(stored) {
       if (!isRecord(stored) || !Array.isArray(stored.recommendations)) throw new Error("没有推荐列表");
-      return stored as { recommendations: AutomationRecommendation[] };
+      return { recommendations: stored.recommendations.filter(isRecommendation) };
     },
     initial: () => ({ recommendations: [] }),
   });
@@ -63,6 +63,9 @@ export function createRecommendations({ path, listAutomations, changed }: Recomm
     },
   };
 }
+
+const isRecommendation = (entry: unknown): entry is AutomationRecommendation =>
+  isRecord(entry) && ["id", "status", "title", "duplicateKey"].every((field) => typeof entry[field] === "string");
 
 /** The same list when nothing is new in it. */
 function withCandidate(stored: AutomationRecommendation[], candidate: Candidate): AutomationRecommendation[] {

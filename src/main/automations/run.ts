@@ -20,7 +20,7 @@ interface RunnerParts extends AutomationsPorts {
 export type AutomationRunner = ReturnType<typeof createAutomationRunner>;
 
 export function createAutomationRunner(parts: RunnerParts) {
-  const { service, sessions, runs, notifyTargets, tellPerson } = parts;
+  const { service, sessions, runs, reportRun, tellPerson } = parts;
   /** By automation: the session in which one runs now; empty until that is chosen. */
   const running = new Map<string, string>();
 
@@ -48,7 +48,7 @@ export function createAutomationRunner(parts: RunnerParts) {
     };
     const settled = service.settleAutomationTrigger(triggerId, record);
     if (!settled) return;
-    notifyTargets(automation, record).catch((failure: unknown) =>
+    reportRun(automation, record).catch((failure: unknown) =>
       console.error(`[定时任务] 发送完成通知失败: ${automation.name}`, failure),
     );
     if (settled.active && (settled.consecutiveFailures ?? 0) >= MOST_FAILURES) {
@@ -89,7 +89,7 @@ export function createAutomationRunner(parts: RunnerParts) {
       if (service.getAutomationTrigger(triggerId)?.status === "blocked") {
         service.transitionAutomationTriggerRecord(triggerId, "queued", { error: undefined });
       }
-      if (runs.isRunning(sessionId)) {
+      if (runs.isBusy(sessionId)) {
         return void console.info(`[定时任务] ${name} 目标会话忙，保留 queued trigger: ${triggerId}`);
       }
       running.set(id, sessionId);

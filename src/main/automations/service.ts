@@ -190,8 +190,10 @@ export function createAutomationService(ports: AutomationServicePorts) {
     if (run.status === "skipped") return;
     automation.lastRunAt = run.runAt;
     automation.runCount++;
-    const { scheduleType, maxRuns, runCount, name } = automation;
-    if (scheduleType === "once" || (limitOf(maxRuns) !== undefined && runCount >= maxRuns!)) {
+    const { scheduleType, scheduledAt = 0, maxRuns, runCount, name } = automation;
+    // Who tries a task out before its time still wants it done then.
+    const isOver = scheduleType === "once" && !(isManual && scheduledAt > now);
+    if (isOver || (limitOf(maxRuns) !== undefined && runCount >= maxRuns!)) {
       Object.assign(automation, { active: false, completedAt: now });
       console.info(`[定时任务] ${name} 已达成运行上限（${runCount} 次），自动完成停用`);
     }
@@ -346,6 +348,7 @@ export function createAutomationService(ports: AutomationServicePorts) {
       onTrigger(triggerId, (trigger, replace, draft) => {
         const automation = draft.automations.find(({ id }) => id === trigger.automationId);
         if (!automation || !isPending(trigger)) return undefined;
+        if (run.status === "skipped") throw new Error("自动化 trigger 终态不能使用 skipped");
         if (run.runId && trigger.runId && run.runId !== trigger.runId) {
           throw new Error("自动化终态 Run 与 trigger 已关联的 Run 不一致");
         }

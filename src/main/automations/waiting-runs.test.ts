@@ -48,10 +48,10 @@ function open(schedule: Partial<AutomationCreateInput> = {}) {
       ...{ getWorkspace: () => workspace, getSession, updateSession: () => {} },
       createSession: () => ({ id: crypto.randomUUID() }),
     },
-    runs: { isRunning, runUnattended, findRunByTrigger: () => undefined },
+    runs: { isBusy: isRunning, runUnattended, findRunByTrigger: () => undefined },
     presets: { referenceFor: () => undefined },
     findChannel: () => channel,
-    notifyTargets: async () => {},
+    reportRun: async () => {},
     tellPerson,
   } as unknown as AutomationsPorts & { service: typeof service });
   const waitsForPerson = vi.fn((_id: string) => false);

@@ -23,6 +23,8 @@ export type { LockTexts, WithSessionLock } from "./session-locks";
 export interface Runs extends RunEntries, SessionRuns {
   /** A turn that nobody watches, to its very end. */
   runUnattended: RunUnattended;
+  /** A turn has the session, or a rewind, a fork or a move: none can begin now. */
+  isBusy(sessionId: string): boolean;
   findRunByTrigger: RunLedger["findByTrigger"];
   /** How a run in the ledger has ended, if that can be said. */
   outcomeOf: typeof outcomeOf;
@@ -58,6 +60,7 @@ export function createRuns(ports: RunsPorts): Runs {
   return {
     ...entries,
     isRunning,
+    isBusy: (sessionId) => isRunning(sessionId) || locks.refusalFor(sessionId) !== undefined,
     findRunByTrigger: ledger.findByTrigger,
     outcomeOf,
     runUnattended: createUnattendedRuns({

@@ -25,10 +25,11 @@ export function wireAutomations(base: Base, { shell, services, sessions, agentSe
     windows: desktop.messages,
     presence: desktop.presence,
     isOwnedByCore: core.ownsBusinessData,
+    coreGeneration: () => core.listTargets().generation,
     sessions,
     storageOf: sessions.storageOf,
     runs: {
-      isRunning: (sessionId) => agents().runs.isRunning(sessionId),
+      isBusy: (sessionId) => agents().runs.isBusy(sessionId),
       runUnattended: (...run) => agents().runs.runUnattended(...run),
       outcomeOf: (...run) => agents().runs.outcomeOf(...run),
       findRunByTrigger: (triggerId) => agents().runs.findRunByTrigger(triggerId),
@@ -43,7 +44,15 @@ export function wireAutomations(base: Base, { shell, services, sessions, agentSe
     waitsForPerson: (sessionId) => agents().isAsking(sessionId),
     contextUsageOf: (sessionId) => agents().context.usage.shareOf(sessionId),
     // Messengers take their place here.
-    notifyTargets: async () => {},
+    async reportRun({ name }, { status, sessionId }) {
+      // Otherwise a page tells of it.
+      if (shell.appWindows.all().length > 0) return;
+      await shell.tellPerson({
+        title: status === "success" ? "自动化任务已完成" : "自动化任务未成功完成",
+        body: name,
+        open: (window) => sessionId && window.send("tray:open-agent-session", { sessionId, title: name }),
+      });
+    },
     tellPerson: ({ id }, title, body) =>
       void shell.tellPerson({
         ...{ title, body },
