@@ -60,6 +60,8 @@ export function openAutomationIndex(path: string): AutomationIndexFile {
   const outdated = new WeakSet<AutomationIndex>();
   const document = createJsonDocument<AutomationIndex>({
     path,
+    // It grows with every run, and each change writes all of it.
+    isCompact: true,
     parse(stored) {
       const index = parse(stored);
       if (!isDeepStrictEqual(index, stored)) outdated.add(index);

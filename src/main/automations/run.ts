@@ -68,9 +68,9 @@ export function createAutomationRunner(parts: RunnerParts) {
         block(automation, triggerId, "无法确认此前执行状态：共享 Run 不存在；不自动重放");
         return true;
       }
-      service.linkAutomationTriggerRun(triggerId, run.id, sessionId);
       const outcome = runs.outcomeOf(run);
       if (outcome.status === "unproven") {
+        service.linkAutomationTriggerRun(triggerId, run.id, sessionId);
         block(automation, triggerId, `${outcome.error?.split("；")[0]}；等待对账，不自动重放`);
       } else settle(automation, triggerId, begunAt, { ...outcome, sessionId });
     } catch (error) {
@@ -99,9 +99,9 @@ export function createAutomationRunner(parts: RunnerParts) {
         source: "automation",
         limitMs: RUN_LIMIT_MS,
       });
+      if (outcome.status !== "unproven") return settle(automation, triggerId, begunAt, { ...outcome, sessionId });
       if (outcome.run) service.linkAutomationTriggerRun(triggerId, outcome.run.id, sessionId);
-      if (outcome.status === "unproven") block(automation, triggerId, outcome.error!);
-      else settle(automation, triggerId, begunAt, { ...outcome, sessionId });
+      block(automation, triggerId, outcome.error!);
     } catch (error) {
       const message = messageOf(error);
       const trigger = service.getAutomationTrigger(triggerId);
