@@ -55,13 +55,34 @@ function parse(stored: unknown): AutomationIndex {
   };
 }
 
+/** As long as a record is the same object, its text is the same: a change costs what it has changed. */
+const texts = new WeakMap<object, Buffer>();
+function textOf(record: object): Buffer {
+  const text = texts.get(record) ?? Buffer.from(JSON.stringify(record));
+  texts.set(record, text);
+  return text;
+}
+
+const comma = Buffer.from(",\n");
+const listOf = (records: readonly object[]) =>
+  records.flatMap((record, place) => (place === 0 ? [textOf(record)] : [comma, textOf(record)]));
+
+function encode({ automations, triggers, ...rest }: AutomationIndex): Buffer {
+  return Buffer.concat([
+    Buffer.from(`${JSON.stringify(rest).slice(0, -1)},\n"automations":[\n`),
+    ...listOf(automations),
+    Buffer.from('\n],\n"triggers":[\n'),
+    ...listOf(triggers),
+    Buffer.from("\n]}\n"),
+  ]);
+}
+
 /** Read once; from then on what this process has written is what counts. */
 export function openAutomationIndex(path: string): AutomationIndexFile {
   const outdated = new WeakSet<AutomationIndex>();
   const document = createJsonDocument<AutomationIndex>({
     path,
-    // It grows with every run, and each change writes all of it.
-    isCompact: true,
+    encode,
     parse(stored) {
       const index = parse(stored);
       if (!isDeepStrictEqual(index, stored)) outdated.add(index);

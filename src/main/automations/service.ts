@@ -60,6 +60,11 @@ export function createAutomationService(ports: AutomationServicePorts) {
     const result = step(draft);
     if (result === undefined) return undefined;
     draft.triggers = withoutOldTriggers(draft.triggers);
+    const before = new Map(automations.map((one) => [one.id, one]));
+    draft.automations = draft.automations.map((one) => {
+      const known = before.get(one.id);
+      return known && hasSameFields(known, one) ? known : one;
+    });
     index.write(draft);
     changed();
     return result;
@@ -392,6 +397,13 @@ function isOnSchedule({ active, nextRunAt = NaN, ...schedule }: Automation): boo
 /** Fields that are not given stay. */
 function assign(automation: Automation, fields: { [Field in keyof Automation]?: Automation[Field] | undefined }): void {
   Object.assign(automation, Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)));
+}
+
+function hasSameFields(one: object, other: object): boolean {
+  const fields = Object.entries(one);
+  return (
+    fields.length === Object.keys(other).length && fields.every(([field, value]) => value === Reflect.get(other, field))
+  );
 }
 
 /** Another limit counts anew. */

@@ -31,6 +31,8 @@ export interface JsonDocumentOptions<Value> {
   /** For data that only programs read: without line breaks and blanks. */
   isCompact?: boolean;
   endsWithLineBreak?: boolean;
+  /** For a large document of which each change touches little. */
+  encode?(value: Value): Uint8Array;
 }
 
 /**
@@ -62,6 +64,9 @@ export interface StoredDocument<Value> {
 
 export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): JsonDocument<Value> {
   const { path, isReadOnly = () => false, refusesDamaged, isCompact = false, endsWithLineBreak = false } = options;
+  const {
+    encode = (value: Value) => JSON.stringify(value, null, isCompact ? 0 : 2) + (endsWithLineBreak ? "\n" : ""),
+  } = options;
   const candidate = `${path}.tmp`;
   const backup = `${path}.bak`;
   /** The file is known to be good, or known to be absent: it may become the backup of the next version. */
@@ -82,7 +87,7 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
 
   function write(value: Value, { dropsSecret = false } = {}): void {
     if (isReadOnly()) throw new Error(`只读文档不能写入: ${path}`);
-    const text = JSON.stringify(value, null, isCompact ? 0 : 2) + (endsWithLineBreak ? "\n" : "");
+    const text = encode(value);
     ensureFolder(dirname(path));
     if (!isSettled) settle(find());
     rmSync(candidate, { force: true });
