@@ -13,6 +13,7 @@ import { wireAutomations, type AutomationsArea } from "./wiring/automations";
 import { wireBase } from "./wiring/base";
 import { wireCaptures } from "./wiring/captures";
 import { wireChat } from "./wiring/chat";
+import { wireDelegation } from "./wiring/delegation";
 import { wireDiagnosis } from "./wiring/diagnosis";
 import { wireEnvironment } from "./wiring/environment";
 import { wireFiles } from "./wiring/files";
@@ -65,18 +66,23 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     agentSetup: () => agentSetup,
     agents: (): AgentsArea => agents,
   });
+  const delegations = wireDelegation({ services, sessions, agentSetup, agents: (): AgentsArea => agents });
   const planning = wirePlanning(base, { shell, sessions });
   const mcpServers = wireMcpServers(base, { services, environment, sessions, agentSetup });
   const inspection = wireInspection(base, { services, files, runs: (): Runs => agents.runs });
   const toolServers = {
-    ...wireToolServers(base, { shell, services, chat, files, sessions, agentSetup, automations, planning, inspection }),
+    ...wireToolServers(base, {
+      ...{ shell, services, chat, files, sessions, agentSetup, automations, delegations, planning, inspection },
+    }),
     ...mcpServers.toolServers,
   };
   const agents = wireAgents(base, {
     ...{ shell, services, environment, sessions, files, agentSetup, toolServers, captures },
+    hearRequests: delegations.hear,
     companions: [
       mcpServers.companion,
       automations.companion,
+      delegations.companion,
       { name: "tray", join: (): Company => presence.followTurn() },
     ],
   });
@@ -97,6 +103,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "recoverConversations", kind: "after-start", run: chat.recoverList },
     { label: "recoverSessions", kind: "after-start", run: sessions.recover },
     { label: "initializeAgentRunLedger", kind: "after-start", run: agents.runs.initializeAgentRunLedger },
+    { label: "settleInterruptedDelegations", kind: "after-start", run: delegations.settleInterrupted },
     { label: "findInterruptedRewinds", kind: "after-start", run: rewind.findInterrupted },
     { label: "startHousekeeping", kind: "after-start", run: housekeeping.start },
     { label: "startScheduler", kind: "after-start", run: automations.start },

@@ -1,6 +1,6 @@
 import type { CanUseTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
-import type { ApprovalEvent, PendingRequests } from "@riziro/shared/messages";
+import type { ApprovalEvent, PendingRequests, PermissionRequest } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import type { AgentPresetPolicy } from "@riziro/shared/presets";
 
@@ -43,10 +43,25 @@ export interface RunGuard {
   close(): void;
 }
 
+/** As its answer has to name it. */
+export type AskedRequest = Pick<PermissionRequest, "requestId" | "sessionId" | "runId">;
+
+export type ParentAnswer = { answers: Record<string, string> } | { behavior: "allow" | "deny" };
+
+/** `note` says why it was not taken. Then the request waits on for the person. */
+export interface ParentAnswerOutcome {
+  answered: boolean;
+  note?: string;
+}
+
 export interface Approvals {
   /** Tells the pages at once when the run begins in plan mode. */
   guard(run: RunToGuard): RunGuard;
   pendingRequests(): PendingRequests;
+  /**
+   * An agent answers for a session that it has handed work to. It can allow only what it may do itself without asking.
+   */
+  answerAsParent(parentSessionId: string, asked: AskedRequest, answer: ParentAnswer): ParentAnswerOutcome;
   /** The session is deleted: its requests are refused, and what was always allowed is forgotten. */
   forgetSession(sessionId: string): void;
   registerHandlers(messages: PageMessages): void;

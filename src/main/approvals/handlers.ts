@@ -2,6 +2,7 @@ import type { PageMessages } from "@riziro/desktop";
 import { isRecord } from "@riziro/shared";
 import type { PendingRequests } from "@riziro/shared/messages";
 import { REFUSED_BY_PERSON } from "@riziro/shared/permissions";
+import type { AskedRequest, ParentAnswer, ParentAnswerOutcome } from "./face";
 import { allow, type GuardedRun } from "./run-guard";
 import { refuse, type RequestEvent } from "./waiting-calls";
 
@@ -20,15 +21,57 @@ export function pendingRequestsOf(runs: Iterable<GuardedRun>): PendingRequests {
   });
 }
 
+function askedIn<Type extends RequestEvent["type"]>(runs: Iterable<GuardedRun>, type: Type, asked: unknown) {
+  const { requestId, sessionId, runId } = isRecord(asked) ? asked : {};
+  for (const run of runs) {
+    const request = requestsOf(run, type).find((waiting) => waiting.requestId === requestId);
+    if (request && request.sessionId === sessionId && request.runId === runId) return { run, request };
+  }
+  return undefined;
+}
+
+/** Its own turn waits for this call, so its rights are those of this moment. */
+export function answerAsParent(
+  runs: ReadonlySet<GuardedRun>,
+  parentSessionId: string,
+  asked: AskedRequest,
+  answer: ParentAnswer,
+): ParentAnswerOutcome {
+  const gone = { answered: false, note: "这个请求已经结束，无需再回答" };
+  if ("answers" in answer) {
+    const found = askedIn(runs, "ask_user_request", asked);
+    if (!found) return gone;
+    const { run, request } = found;
+    // An answer under another key would reach the child as none.
+    const missing = request.questions.filter(({ question }) => !answer.answers[question]?.trim());
+    if (missing.length > 0) {
+      const questions = missing.map(({ question }) => `「${question}」`).join("、");
+      return { answered: false, note: `answers 要以问题原文为键，并回答每一个问题。还缺：${questions}` };
+    }
+    run.waiting.settle(request.requestId, allow({ ...request.toolInput, answers: answer.answers }));
+    return { answered: true };
+  }
+  const found = askedIn(runs, "permission_request", asked);
+  if (!found) return gone;
+  const { run, request } = found;
+  if (answer.behavior === "deny") {
+    run.waiting.settle(request.requestId, refuse("父会话的 Agent 拒绝了这次调用"));
+    return { answered: true };
+  }
+  const parent = [...runs].find(({ sessionId }) => sessionId === parentSessionId);
+  if (!parent?.mayAllow(run, request)) {
+    return { answered: false, note: "这次调用在父会话里同样需要用户批准，不能代为允许；请求已在用户界面等待用户决定" };
+  }
+  run.permit(request, false);
+  return { answered: true };
+}
+
 /** An answer that is not taken fails, so that the page does not take the request off the screen. */
 export function registerApprovalHandlers(messages: Pick<PageMessages, "handle">, runs: Iterable<GuardedRun>): void {
   function answered<Type extends RequestEvent["type"]>(type: Type, response: unknown) {
-    const { requestId, sessionId, runId } = isRecord(response) ? response : {};
-    for (const run of runs) {
-      const request = requestsOf(run, type).find((waiting) => waiting.requestId === requestId);
-      if (request && request.sessionId === sessionId && request.runId === runId) return { run, request };
-    }
-    throw new Error("这个请求已经结束，无需再回答");
+    const found = askedIn(runs, type, response);
+    if (!found) throw new Error("这个请求已经结束，无需再回答");
+    return found;
   }
 
   messages.handle("agent:get-pending-requests", () => pendingRequestsOf(runs));

@@ -1,6 +1,6 @@
 /** The host decides every tool call of an agent, and asks the person when the mode says so. */
 import type { ApprovalPorts, Approvals } from "./face";
-import { pendingRequestsOf, registerApprovalHandlers } from "./handlers";
+import { answerAsParent, pendingRequestsOf, registerApprovalHandlers } from "./handlers";
 import { createRunGuard, type GuardedRun } from "./run-guard";
 import type { Grant } from "./verdict";
 
@@ -30,6 +30,7 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
       };
     },
     pendingRequests: () => pendingRequestsOf(runs),
+    answerAsParent: (...answer) => answerAsParent(runs, ...answer),
     forgetSession(sessionId) {
       grantsOfSessions.delete(sessionId);
       for (const run of runs) {

@@ -16,6 +16,9 @@ export interface GuardedRun extends RunGuard {
   sessionId: string;
   waiting: WaitingCalls;
   permit(request: PermissionRequest, isForSession: boolean): void;
+  factsOf(requestId: string): CallFacts | undefined;
+  /** Whether the call with which another run waits would run here unasked. */
+  mayAllow(other: Pick<GuardedRun, "factsOf">, request: PermissionRequest): boolean;
   approvePlan(request: ExitPlanModeRequest, wanted: PermissionMode): void;
 }
 
@@ -154,6 +157,11 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
     canUseTool,
     setMode,
     permissionMode: () => mode,
+    factsOf: (requestId) => factsOfRequests.get(requestId),
+    mayAllow(other, { requestId, toolName }) {
+      const facts = other.factsOf(requestId);
+      return facts !== undefined && !isToolDisabled(policy, toolName) && judge(toolName, facts).kind === "allow";
+    },
 
     permit({ requestId, toolInput }, isForSession) {
       const grant = factsOfRequests.get(requestId)?.grant;

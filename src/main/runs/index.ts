@@ -12,7 +12,7 @@ import type { RunsPorts } from "./ports";
 import { createSessionLocks, type WithSessionLock } from "./session-locks";
 import { createRunStream, type RunStream } from "./stream";
 import { createSessionTitles } from "./titles";
-import { createTurns } from "./turn";
+import { createTurns, type Turns } from "./turn";
 import { createUnattendedRuns, outcomeOf, type RunUnattended } from "./unattended-run";
 import { createUnattendedWork } from "./turn/unattended-work";
 
@@ -28,6 +28,8 @@ export interface Runs extends RunEntries, SessionRuns {
   findRunByTrigger: RunLedger["findByTrigger"];
   /** How a run in the ledger has ended, if that can be said. */
   outcomeOf: typeof outcomeOf;
+  /** The turn that has the session now. */
+  ownerOf: Turns["ownerOf"];
   emitEvent(sessionId: string, event: RiziroEvent): void;
   /** Hears all that the turns of all sessions tell. */
   follow: RunStream["follow"];
@@ -82,6 +84,7 @@ export function createRuns(ports: RunsPorts): Runs {
     },
     persistenceChanged: (sessionId, status, message) =>
       stream.emitEvent(sessionId, { type: "session_persistence", status, ...(message && { message }) }),
+    ownerOf: turns.ownerOf,
     emitEvent: stream.emitEvent,
     follow: stream.follow,
     initializeAgentRunLedger,

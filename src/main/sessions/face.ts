@@ -101,6 +101,8 @@ export interface NewSession {
   agentRuntime?: AgentRuntime | undefined;
   presetId?: string | undefined;
   draft?: boolean;
+  /** Laid over what a new session has. */
+  fields?: SessionPatch;
 }
 
 /** A field that is named as undefined is removed. */

@@ -49,7 +49,8 @@ export function permissionCapOf(
   const seen = new Set([session.id]);
   let cap: PermissionMode | undefined;
   for (let child = session; child.sourceDelegationId;) {
-    const parent = child.parentSessionId ? find(child.parentSessionId) : undefined;
+    const parentId = child.parentSessionId ?? child.sourceSessionId;
+    const parent = parentId ? find(parentId) : undefined;
     if (!parent || seen.has(parent.id)) return "plan";
     seen.add(parent.id);
     cap = stricterPermissionMode(cap, modeOf(parent));

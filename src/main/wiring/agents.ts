@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { createPiAdapter } from "@riziro/agent-provider-pi";
 import type { DesktopWindow } from "@riziro/desktop";
+import type { ApprovalEvent } from "@riziro/shared/messages";
 import { noticeOfRequest, type PersonRequest } from "@riziro/shared/permissions";
 import { version as productVersion } from "../../../package.json";
 import { createPrompts } from "../agent-setup/prompts";
@@ -34,6 +35,8 @@ interface AreasBelow {
   toolServers: ToolServers;
   captures: CapturesArea;
   companions: readonly TurnCompanion[];
+  /** What sessions ask of the person, and that it has been answered. */
+  hearRequests(sessionId: string, event: ApprovalEvent): void;
 }
 
 export type AgentsArea = ReturnType<typeof wireAgents>;
@@ -41,7 +44,18 @@ export type AgentsArea = ReturnType<typeof wireAgents>;
 /** Agents at work: the two runtimes, what they are told and allowed, and the runs that drive them. */
 export function wireAgents(
   base: Base,
-  { shell, services, environment, sessions, files, agentSetup, toolServers, captures, companions }: AreasBelow,
+  {
+    shell,
+    services,
+    environment,
+    sessions,
+    files,
+    agentSetup,
+    toolServers,
+    captures,
+    companions,
+    hearRequests,
+  }: AreasBelow,
 ) {
   const { layout, desktop, settings, core, scopedMessages } = base;
   const { channels, models } = services;
@@ -57,6 +71,7 @@ export function wireAgents(
     environmentHoldsSecret: async () => /:[^/]+@/.test((await channels.proxyAddress()) ?? ""),
     emit(sessionId, event) {
       runs.emitEvent(sessionId, event);
+      hearRequests(sessionId, event);
       // Otherwise a page tells of it.
       if ("request" in event && shell.appWindows.all().length === 0) tellOfRequest(event.request);
     },
@@ -134,6 +149,7 @@ export function wireAgents(
     runs,
     processes,
     context,
+    answerAsParent: approvals.answerAsParent,
     /** One of its calls waits for the person. */
     isAsking: (sessionId: string | undefined): boolean =>
       Object.values(approvals.pendingRequests()).some((requests: { sessionId: string }[]) =>

@@ -6,6 +6,7 @@ import type { AgentSetupArea } from "./agent-setup";
 import type { AutomationsArea } from "./automations";
 import type { Base } from "./base";
 import type { ChatArea } from "./chat";
+import type { DelegationArea } from "./delegation";
 import type { FilesArea } from "./files";
 import type { InspectionArea } from "./inspection";
 import type { PlanningArea } from "./planning";
@@ -21,6 +22,7 @@ interface AreasBelow {
   sessions: SessionsArea;
   agentSetup: AgentSetupArea;
   automations: AutomationsArea;
+  delegations: DelegationArea;
   planning: PlanningArea;
   inspection: InspectionArea;
 }
@@ -36,6 +38,7 @@ export function wireToolServers(
     sessions,
     agentSetup: { memory, presets },
     automations,
+    delegations,
     planning,
     inspection,
   }: AreasBelow,
@@ -54,6 +57,7 @@ export function wireToolServers(
     "ppt-delivery": (turn) => (turn.policy.pptCapabilityActive ? createPptTools(services.documents, turn) : []),
     "agent-skin": (turn) => [shell.skins.toolFor((path) => files.readPicture(path, turn))],
     automation: automations.toolsFor,
+    collaboration: delegations.toolsFor,
     planning: planning.toolsFor,
     clipboard: () => [createClipboardTool(desktop)],
   };

@@ -13,7 +13,7 @@ export function resolveDelegationPresetReference(
 ): PresetReference {
   if (reference) return checkChosen(reference, parentWorkspaceSlug, store);
 
-  const candidates = usablePresets(parentWorkspaceSlug, store);
+  const candidates = delegationPresets(parentWorkspaceSlug, store);
   const [only, second] = candidates;
   if (!only) throw new Error("当前工作区没有可用于派工的预设");
   if (second) {
@@ -35,7 +35,8 @@ function checkChosen(reference: PresetReference, parentSlug: string | undefined,
   return checked;
 }
 
-function usablePresets(parentSlug: string | undefined, store: PresetStoreView) {
+/** Those that a child session can get. */
+export function delegationPresets(parentSlug: string | undefined, store: PresetStoreView) {
   const global = store.readGlobal();
   const workspace = parentSlug ? store.readWorkspace(parentSlug) : undefined;
   const once: PresetStoreView = {

@@ -1,6 +1,6 @@
 export * from "../providers/agent-runtime";
 export { removeTaggedBlocks, stripContextBlocks } from "./context-blocks";
-export { deletionOrder } from "./delegation-tree";
+export * from "./delegation-tree";
 export { canSwitchAgentRuntime, describeChannelRuntimeMismatch } from "./runtime-choice";
 export { normalizeAgentSessionRecord, type AgentSessionProjection } from "./session-projection";
 export * from "./session-record";

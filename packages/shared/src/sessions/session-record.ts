@@ -84,6 +84,12 @@ export interface AgentSessionRuntimeState {
   explorationTitleInitializedAt?: number;
   /** How many entries of the conversation a retrospective has looked at. */
   lastAnalyzedTurn?: number;
+  /** By this its parent finds it again. */
+  delegationTaskKey?: string;
+  /** What its parent has asked of it first. */
+  delegationGoal?: string;
+  /** What came of it last. */
+  delegationResult?: { summary: string; updatedAt: number; executionRunId?: string };
 }
 
 /** What a rewind has done to the files, until the agent has been told. */

@@ -44,6 +44,7 @@ export function createPresetCatalog({ globalPresetsPath, sessions, isOwnedByCore
   return {
     global,
     workspaces,
+    view,
     listAll,
     resolve,
     slugOf: ({ workspaceId }: PresetHolder) => (workspaceId ? sessions.getWorkspace(workspaceId)?.slug : undefined),

@@ -1,5 +1,5 @@
 import type { PermissionMode } from "@riziro/shared/permissions";
-import type { AgentPresetPolicy, PresetPolicyOptions, PresetReference } from "@riziro/shared/presets";
+import type { AgentPreset, AgentPresetPolicy, PresetPolicyOptions, PresetReference } from "@riziro/shared/presets";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 
 /** As much of a session as decides under which preset it runs. */
@@ -34,6 +34,13 @@ export interface Presets {
    * Throws "AGENT_PRESET_REQUIRED: …" when the workspace has no preset that can be used.
    */
   policyOf(session: PresetHolder, options?: PolicyOptions): AgentPresetPolicy;
+  /** For a session that an agent hands work to: the one that was asked for, or the only one that there is. */
+  forChild(
+    reference: PresetReference | undefined,
+    workspaceSlug: string,
+  ): { presetReference: PresetReference; preset: Readonly<AgentPreset> };
+  /** What can be asked for there. */
+  choicesForChild(workspaceSlug: string | undefined): { name: string; presetReference: PresetReference }[];
   /** The preset that a run of the session would use. */
   referenceOf(session: PresetHolder): PresetReference | undefined;
 }

@@ -4,8 +4,10 @@ import type { RunInitiator } from "@riziro/shared/messages";
 import { resolveRunPermissionMode } from "@riziro/shared/permissions";
 import {
   buildAgentPresetPolicy,
+  delegationPresets,
   presetReferenceTo,
   PresetResolutionError,
+  resolveDelegationPresetReference,
   type AgentPresetPolicy,
   type PresetReference,
 } from "@riziro/shared/presets";
@@ -100,6 +102,11 @@ export function createPresets(ports: PresetsPorts): PresetsFeature {
       const modes = resolveRunPermissionMode(session, permissionModeOverride);
       return buildAgentPresetPolicy(resolve(reference, slugOf(session)), reference, { ...options, ...modes });
     },
+    forChild(wanted, slug) {
+      const presetReference = resolveDelegationPresetReference(wanted, slug, catalog.view);
+      return { presetReference, preset: resolve(presetReference, slug) };
+    },
+    choicesForChild: (slug) => delegationPresets(slug, catalog.view),
     bindingForNewSession: bindings.forNewSession,
     modelForNewSession: bindings.modelForNewSession,
     toolsFor: agent.toolsFor,

@@ -1,5 +1,5 @@
 /** What a turn is asked to do, and on whose behalf. */
-import type { AgentSendRequest, RunInitiator } from "@riziro/shared/messages";
+import type { AgentSendRequest, RunInitiator, TaskReturnReference } from "@riziro/shared/messages";
 import type { Actor, MessageProvenance } from "@riziro/shared/provenance";
 
 export interface TaskOrigin {
@@ -27,6 +27,8 @@ export interface RunRequest extends AgentSendRequest {
   suppressUserMessagePersistence?: boolean;
   /** The end of a background task: the conversation shows this line, and no message of a user. */
   taskNotice?: { taskId: string; text: string };
+  /** Of the child sessions whose results the message brings. The conversation shows them in its place. */
+  taskReturnReferences?: TaskReturnReference[] | undefined;
   /** The model can only answer in words. */
   withoutTools?: boolean;
   /** Nothing is changed, whatever the mode allows: not by the agent, nor by what is said to it during the turn. */

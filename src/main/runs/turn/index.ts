@@ -105,7 +105,8 @@ export function createTurns(
           },
         });
         const stopAndWait = async (reason: StopReason) => {
-          turn.stop(reason);
+          // A session that is stopped takes its children along, but it is the quit that ends them all.
+          turn.stop(isClosed ? "quit" : reason);
           if (!(await released.promise)) throw new Error(`停止 Agent 会话超时: ${sessionId}`);
         };
         const addAsker = (other: Asker) => void askers.push(other);

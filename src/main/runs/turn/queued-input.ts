@@ -41,9 +41,11 @@ export interface QueuedInputPorts {
 export const NOT_RUNNING = "会话未运行，无法追加消息";
 const HAS_ENDED = "会话已结束，无法追加消息";
 
-export function userMessageOf({ uuid, userMessage, rawUserMessage }: RunRequest): SDKUserMessage {
+export function userMessageOf({ uuid, userMessage, rawUserMessage, ...request }: RunRequest): SDKUserMessage {
   const content = [{ type: "text" as const, text: rawUserMessage || userMessage }];
-  return { type: "user", uuid, message: { content }, parent_tool_use_id: null };
+  const { taskReturnReferences: _taskReturnReferences } = request;
+  const returned = _taskReturnReferences && { _taskReturnReferences };
+  return { type: "user", uuid, message: { content }, parent_tool_use_id: null, ...returned };
 }
 
 /** What the conversation shows of a request: who asked, when it was not the person, and their words. */

@@ -1,4 +1,4 @@
-import type { AgentRuntime } from "../../sessions";
+import type { AgentRuntime, DelegationStatus } from "../../sessions";
 import type { SDKMessage } from "./agent-message";
 import type { ApprovalEvent } from "./agent-request";
 import type { AgentSessionRecord, PermissionMode } from "./agent-session";
@@ -36,6 +36,14 @@ export interface AgentQueueRequest {
   mentionedSkills?: string[];
   mentionedMcpServers?: string[];
   mentionedSessionIds?: string[];
+}
+
+/** What a child session has brought back to its parent. */
+export interface TaskReturnReference {
+  sessionId: string;
+  title: string;
+  status: DelegationStatus;
+  summary: string;
 }
 
 export type RunInitiator = "user" | "automation" | "delegation" | "goal" | "external";

@@ -1,0 +1,74 @@
+/** An agent hands parts of its task to child sessions, and hears how they get on. */
+import type { RiziroEvent } from "@riziro/shared/messages";
+import type { TurnCompanion } from "../runs";
+import { createCollaborationTools } from "./agent-tools";
+import { createDelegationBook, isRunning, type CancelReason } from "./book";
+import type { DelegationPorts } from "./ports";
+import { createViews } from "./views";
+import { createWakeUps } from "./wake-ups";
+import { createWorkers, isDelegated } from "./workers";
+
+export type { DelegationPorts };
+export type Delegations = ReturnType<typeof createDelegations>;
+
+export function createDelegations(ports: DelegationPorts) {
+  const { sessions, runs } = ports;
+  const book = createDelegationBook(sessions);
+  const wakeParent = createWakeUps(ports, book);
+  const workers = createWorkers(ports, book, ({ parentId }) => wakeParent(parentId));
+  const parts = { ...ports, book, workers, views: createViews(ports) };
+
+  function stopChildren(parentId: string, reason: CancelReason): void {
+    const running = book
+      .current(parentId)
+      .filter((each) => each.isSubtask && isRunning(each) && each.cancelRequested === undefined);
+    for (const delegation of running) workers.stop(delegation, reason);
+    if (running.length > 0) console.info(`[协作] 已级联停止 ${running.length} 个协作子会话 (父会话: ${parentId})`);
+  }
+
+  const companion: TurnCompanion = {
+    name: "协作",
+    join({ session: { id }, stop }) {
+      stop.addEventListener("abort", () => stopChildren(id, "parent_cancel"), { once: true });
+      return { end: () => void runs.ownerOf(id)?.released.then(() => wakeParent(id)) };
+    },
+  };
+
+  return {
+    companion,
+    isWaitedFor: (sessionId: string): boolean => book.current(sessionId).some(isRunning),
+    /** A child has none: what it cannot do alone goes back to its parent. */
+    toolsFor: ({ sessionId }: { sessionId: string }) =>
+      isDelegated(sessions.getSession(sessionId)) ? [] : createCollaborationTools(sessionId, parts),
+
+    /** What sessions ask of the person, and that it has been answered. */
+    hear(sessionId: string, event: RiziroEvent): void {
+      const delegation = book.ofChild(sessionId);
+      if (!delegation || !isRunning(delegation)) return;
+      if (event.type === "ask_user_request" || event.type === "permission_request") {
+        const { requestId: id, runId } = event.request;
+        const common = { id, runId, createdAt: Date.now() };
+        if (event.type === "ask_user_request") {
+          const { questions } = event.request;
+          book.block(delegation, { ...common, kind: "ask_user", questions });
+        } else {
+          const { toolName, command, description } = event.request;
+          book.block(delegation, { ...common, kind: "permission", toolName, call: command ?? description });
+        }
+        book.changed();
+        if (delegation.isSubtask) wakeParent(delegation.parentId);
+      } else if (event.type === "ask_user_resolved" || event.type === "permission_resolved") {
+        const answered = delegation.blockedEvents.find(({ id }) => id === event.requestId);
+        if (answered) answered.resolvedAt ??= Date.now();
+      }
+    },
+
+    /** An earlier host was ended before its children could say so. */
+    settleInterrupted(): void {
+      for (const { id, archived, delegationStatus } of sessions.listSessions(true)) {
+        if (delegationStatus !== "running" || book.ofChild(id)) continue;
+        sessions.updateSession(id, { delegationStatus: "interrupted", archived }, { touchUpdatedAt: false });
+      }
+    },
+  };
+}

@@ -1,0 +1,28 @@
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import type { RunCompletion } from "@riziro/shared/messages";
+import type { DelegationStatus } from "@riziro/shared/sessions";
+
+export function statusOfCompletion(completion: RunCompletion): DelegationStatus {
+  const { outcomeStatus, stopReason, stoppedByUser, resultErrors, resultSubtype = "success" } = completion;
+  if (outcomeStatus === "stopped") {
+    return stopReason === "parent_cancel" || stopReason === "delegation_cancel" ? "cancelled" : "interrupted";
+  }
+  if (outcomeStatus) return outcomeStatus;
+  if (stoppedByUser) return "interrupted";
+  return resultErrors?.length || !["success", "delegation_cancelled"].includes(resultSubtype) ? "failed" : "completed";
+}
+
+const LONGEST_SUMMARY = 8_000;
+
+export function lastWordsIn(messages: readonly SDKMessage[]): string | undefined {
+  for (const message of messages.toReversed()) {
+    if (message.type !== "assistant" || message.parent_tool_use_id || message.error || message._errorCode) continue;
+    const words = message.message.content.flatMap((block) => (block.type === "text" ? [block.text] : []));
+    const text = words.join("\n").trim();
+    if (text) return shortened(text, LONGEST_SUMMARY);
+  }
+  return undefined;
+}
+
+export const shortened = (text: string, length: number) =>
+  text.length > length ? `${text.slice(0, length).trimEnd()}…（已截断）` : text;

@@ -1,0 +1,43 @@
+/** A delegation as the parent's agent sees it. */
+import type { DelegationPorts } from "./ports";
+import { isOpen, isRunning, type BlockedEvent, type Delegation } from "./book";
+import { lastWordsIn } from "./outcome";
+import { NOTHING_LEFT } from "./texts";
+
+export type DelegationView = ReturnType<ReturnType<typeof createViews>["viewOf"]>;
+
+export function blockedEventView({ id, runId: _, ...event }: BlockedEvent, { id: delegationId, childId }: Delegation) {
+  return { id, delegationId, childSessionId: childId, ...event };
+}
+
+export function createViews({ sessions }: Pick<DelegationPorts, "sessions">) {
+  function viewOf(delegation: Delegation) {
+    const { id, parentId, childId, isSubtask, status, triggerId, sourceRunId, cancelRequested } = delegation;
+    const { startedAt, completedAt, error, resultSummary, blockedEvents } = delegation;
+    const child = sessions.getSession(childId);
+    const placement = child?.delegationPlacement ?? "child";
+    return {
+      ...{ delegationId: id, taskId: id, taskKey: child?.delegationTaskKey, triggerId, sourceRunId },
+      ...{ sourceSessionId: parentId, parentSessionId: isSubtask ? parentId : undefined },
+      ...{ relation: isSubtask ? "subtask" : "independent", placement },
+      projection:
+        placement === "current" ? { sessionId: parentId, executionSessionId: childId, taskId: id } : undefined,
+      ...{ childSessionId: childId, channelId: child?.channelId, modelId: child?.modelId, title: child?.title },
+      ...{ role: child?.delegationRole, goal: child?.delegationGoal, presetReference: child?.presetReference },
+      ...{ permissionMode: child?.permissionMode, status, cancelRequested },
+      ...{ canContinue: !isRunning(delegation), startedAt, completedAt, error, resultSummary },
+      pendingBlockedEvents: blockedEvents.filter(isOpen).map((event) => blockedEventView(event, delegation)),
+    };
+  }
+
+  return {
+    viewOf,
+    /** For one that is asked for by name. The work of an earlier host may have left no summary. */
+    async wholeViewOf(delegation: Delegation) {
+      const view = viewOf(delegation);
+      if (isRunning(delegation) || view.resultSummary || view.error) return view;
+      const { messages } = await sessions.readPage(delegation.childId, { tail: 50 });
+      return { ...view, resultSummary: lastWordsIn(messages) ?? NOTHING_LEFT };
+    },
+  };
+}
