@@ -119,7 +119,10 @@ test("an older file is brought up to date, a damaged one is set aside, and what 
     dayOfWeek: 5,
   };
   const trigger = { triggerId: "t", automationId: "a", status: "running" };
-  writeFileSync(path(), JSON.stringify({ version: 3, automations: [automation], triggers: [trigger] }));
+  writeFileSync(
+    path(),
+    JSON.stringify({ version: 3, automations: [automation], triggers: [null, trigger, { status: "?" }] }),
+  );
   const { index } = open();
   expect(index.read()).toMatchObject({
     version: 4,

@@ -4,6 +4,7 @@ import { createJsonDocument } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import { toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } from "@riziro/shared/automations";
 import type { Automation, AutomationTrigger } from "@riziro/shared/messages";
+import { isOccurrence } from "./occurrences";
 
 const VERSION = 4;
 
@@ -51,7 +52,7 @@ function parse(stored: unknown): AutomationIndex {
     ...stored,
     version: Math.max(version, VERSION),
     automations: isNewer ? list : list.map(upgraded),
-    triggers: Array.isArray(triggers) ? triggers : [],
+    triggers: Array.isArray(triggers) ? triggers.filter(isOccurrence) : [],
   };
 }
 

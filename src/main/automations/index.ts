@@ -165,8 +165,9 @@ export function createAutomations(ports: AutomationsPorts) {
   return {
     companion,
     start(): void {
+      // It does nothing then, and goes on when they are the desktop's again.
       if (isOwnedByCore()) console.info("[定时任务] 本地Core已接管，桌面调度器不启动");
-      else scheduler.start();
+      scheduler.start();
     },
     stop: scheduler.stop,
     registerHandlers: (messages: PageMessages) =>

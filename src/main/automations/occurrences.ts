@@ -1,4 +1,5 @@
 /** One due time of an automation, from the moment it is due until it is settled. */
+import { isRecord } from "@riziro/shared";
 import type { AutomationTrigger } from "@riziro/shared/messages";
 
 export type OccurrenceStatus = AutomationTrigger["status"];
@@ -12,6 +13,9 @@ const allowed: Record<OccurrenceStatus, readonly OccurrenceStatus[]> = {
   cancelled: [],
   interrupted: [],
 };
+
+export const isOccurrence = (entry: unknown): entry is AutomationTrigger =>
+  isRecord(entry) && typeof entry.triggerId === "string" && Object.hasOwn(allowed, String(entry.status));
 
 export const isWaiting = ({ status }: AutomationTrigger) => status === "queued" || status === "blocked";
 export const isPending = (trigger: AutomationTrigger) => isWaiting(trigger) || trigger.status === "running";

@@ -45,7 +45,7 @@ export function openPlanningDatabase(path: string) {
 function connect(path: string): DatabaseSync {
   const connection = openDatabase(path);
   try {
-    connection.exec(`PRAGMA busy_timeout = 2000; PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; ${tables}`);
+    connection.exec(`PRAGMA busy_timeout = 300; PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; ${tables}`);
     connection.exec(indexes);
     return connection;
   } catch (error) {

@@ -13,6 +13,8 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { openDatabase } from "../databases";
+import { diskReason } from "../files";
 import { createPlanningStore } from ".";
 
 const folder = mkdtempSync(join(tmpdir(), "riziro-planning-"));
@@ -135,6 +137,28 @@ test("a file that is no database is set aside, and a failed write leaves nothing
   expect(anew.listCalendarEvents()).toEqual([]);
   expect(anew.nextPlanningReminderAt()).toBeUndefined();
   anew.closePlanningDatabase();
+});
+
+test("a database that another program holds is refused soon, in words, and can be used afterwards", () => {
+  const path = join(mkdtempSync(join(tmpdir(), "riziro-planning-")), "planning.db");
+  const held = createPlanningStore({ databasePath: () => path });
+  held.createTodo({ title: "a" });
+  const other = openDatabase(path);
+  other.exec("BEGIN IMMEDIATE");
+  let refusal: unknown;
+  const begun = performance.now();
+  try {
+    held.createTodo({ title: "b" });
+  } catch (error) {
+    refusal = error;
+  }
+  expect(diskReason(refusal)).toBe("文件正被其他程序使用");
+  expect(performance.now() - begun).toBeLessThan(2_000);
+  expect(held.listTodos()).toHaveLength(1);
+  other.close();
+  held.createTodo({ title: "b" });
+  expect(held.listTodos()).toHaveLength(2);
+  held.closePlanningDatabase();
 });
 
 test("a damaged database gives back what it still holds, and the rest goes on without what is lost", () => {
