@@ -48,11 +48,12 @@ function parse(stored: unknown): AutomationIndex {
     );
   }
   const list = Array.isArray(automations) ? automations : [];
+  const occurrences = Array.isArray(triggers) ? triggers : [];
   return {
     ...stored,
     version: Math.max(version, VERSION),
     automations: isNewer ? list : list.map(upgraded),
-    triggers: Array.isArray(triggers) ? triggers.filter(isOccurrence) : [],
+    triggers: isNewer ? occurrences : occurrences.filter(isOccurrence),
   };
 }
 

@@ -18,7 +18,7 @@ interface AutomationRowProps {
 const PROMPT_LENGTH = 60;
 
 export function AutomationRow({ automation, presetName, onEdit, onDelete }: AutomationRowProps) {
-  const { id, name, prompt, active, channelId, workspaceId, consecutiveFailures = 0 } = automation;
+  const { id, name, prompt, active, channelId, workspaceId, consecutiveFailures = 0, dispatchBlockReason } = automation;
   const { summary, detail } = summarizeAutomationSchedule(automation);
   function isReady(): boolean {
     if (channelId && workspaceId) return true;
@@ -48,6 +48,13 @@ export function AutomationRow({ automation, presetName, onEdit, onDelete }: Auto
             {name}
           </button>
           {presetName && <Badge>{presetName}</Badge>}
+          {dispatchBlockReason && (
+            <Tooltip text={dispatchBlockReason}>
+              <span className="z-10 flex">
+                <Badge tone="warning">受阻</Badge>
+              </span>
+            </Tooltip>
+          )}
           {consecutiveFailures > 0 && <Badge tone="danger">最近失败</Badge>}
         </span>
         <span className="truncate text-caption text-muted-foreground">
