@@ -70,6 +70,12 @@ test("files and a terminal stand beside the conversation, change places with it 
   await tabBeside(page, "终端").click();
   await expect.poll(() => page.evaluate(() => document.activeElement!.closest("[data-terminal-id]"))).not.toBeNull();
 
+  // It stays in front when the window has no room for both any more.
+  await page.setViewportSize({ width: 800, height: 800 });
+  await expect.poll(() => page.getByRole("tab", { selected: true }).innerText()).toBe("终端");
+  await page.setViewportSize({ width: 1500, height: 800 });
+  await expect.poll(() => tabsBeside(page)).toEqual(["乙.txt", "终端"]);
+
   // A shell outlives the page, and its tab comes back.
   await page.reload();
   await expect.poll(() => tabsBeside(page), { timeout: 15_000 }).toEqual(["终端"]);

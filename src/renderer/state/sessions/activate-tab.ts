@@ -3,7 +3,13 @@ import { activeMainViewAtom } from "../main-view/main-view";
 import { activeTabAtom, activeTabIdAtom, appModeAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
 import { findSplitGroup, replaceSplitGroup } from "../tabs/split-groups";
 import { isOnRightSurface, isSessionTab, mruKeyOf, ownerOf, type TabRecord } from "../tabs/tab-record";
-import { hasRightSurfaceAtom, isRightSurfaceOpenAtom, roomWidthAtom, splitGroupsAtom } from "../tabs/work-surfaces";
+import {
+  foregroundTabIdAtom,
+  hasRightSurfaceAtom,
+  isRightSurfaceOpenAtom,
+  roomWidthAtom,
+  splitGroupsAtom,
+} from "../tabs/work-surfaces";
 
 const longestMru = 200;
 
@@ -38,9 +44,15 @@ function showBeside(store: Store, tab: TabRecord): void {
   markUsed(store, tab);
 }
 
-/** The window or its sidebar has another width: work that stood among the tabs may go back to its place beside them. */
+/**
+ * The window or its sidebar has another width. Work that has lost its place beside the tabs stays in front when somebody
+ * works in it, and goes back once there is room again.
+ */
 export function fitTabsInto(store: Store, roomWidth: number): void {
+  const usedId = store.get(foregroundTabIdAtom);
   store.set(roomWidthAtom, roomWidth);
+  const used = store.get(tabsAtom).find(({ id }) => id === usedId);
+  if (used && isOnRightSurface(used) && !store.get(hasRightSurfaceAtom)) return markActiveTab(store, used);
   const active = store.get(activeTabAtom);
   if (active && isOnRightSurface(active) && store.get(hasRightSurfaceAtom)) showBeside(store, active);
 }
