@@ -46,7 +46,7 @@ export function openPairings(path: string, ownId: string) {
         (other) => toSlugKey(other) === toSlugKey(name),
       );
       if (isTaken) throw new Error(`名称「${name}」已被使用`);
-      const token = `rzt_${randomBytes(32).toString("base64url")}`;
+      const token = `rzt_${randomBytes(24).toString("base64url")}`;
       store([
         ...pairings(),
         { name, tokenHash: hashOf(token), grants: [...CLIENT_CAPABILITIES], pairedAt: Date.now() },

@@ -1,5 +1,6 @@
 /** Takes tasks, starts each when its turn has come, and shows it to those whom it concerns. */
 import { randomUUID } from "node:crypto";
+import { createKeyedQueue } from "@riziro/session-store/work";
 import { assertCapability, type Caller, type Capability } from "../protocol/capabilities";
 import { ProtocolError } from "../protocol/protocol-error";
 import {
@@ -64,6 +65,8 @@ const hasControlCharacter = (text: string) => /\p{Cc}/u.test(text);
 
 export function createTaskGateway({ nodes, store, events, resolveExecutor }: GatewayPorts) {
   const ledger = createRequestLedger();
+  /** One after another for each client, so that its tasks can be counted. */
+  const acceptances = createKeyedQueue();
   const listeners = new Map<string, Set<(event: TaskEvent) => void>>();
   const unfinished = new Set(
     store.list().flatMap(({ request, status }) => (isTerminalTaskStatus(status) ? [] : request.taskId)),
@@ -265,7 +268,8 @@ export function createTaskGateway({ nodes, store, events, resolveExecutor }: Gat
         throw new ProtocolError("CALLER_NOT_PAIRED", "requestId 已属于其他认证调用方");
       }
       if (known) return { task: known, deduplicated: true };
-      const task = await ledger.whileAccepting(requestId, () => acceptNewTask(envelope, caller));
+      const accept = () => acceptances.run(caller.agentId, () => acceptNewTask(envelope, caller));
+      const task = await ledger.whileAccepting(requestId, accept);
       return { task, deduplicated: false };
     },
 

@@ -8,6 +8,7 @@ import { SettingRow } from "../../ui/setting-row";
 import { Switch } from "../../ui/switch";
 import { BuiltInTools } from "./built-in-tools";
 import { LongSessions } from "./long-sessions";
+import { OtherPrograms } from "./other-programs/other-programs";
 
 const efforts = AGENT_EFFORTS.map((value) => ({ value, label: EFFORT_LEVEL_LABELS[value] }));
 
@@ -18,6 +19,7 @@ export function AgentTab() {
       <LongSessions />
       <TurnSuggestions />
       <BuiltInTools />
+      <OtherPrograms />
     </div>
   );
 }

@@ -122,7 +122,7 @@ const settingsTabs: readonly SettingsTab[] = [
     label: "Agent",
     group: "模型与能力",
     icon: <Bot />,
-    keywords: ["思考强度", "推理", "内置工具", "effort"],
+    keywords: ["思考强度", "推理", "内置工具", "其他程序", "任务服务", "令牌", "effort", "token"],
     Panel: AgentTab,
   },
   {
