@@ -63,8 +63,6 @@ const bookkeepingTools = [
 ];
 /** It adds a line to the memory of the person, and tells them. Asked each time, they would rather be forgotten. */
 const MEMORY_APPEND = "mcp__global-memory__append_global_memory";
-/** An agent's plan, and the sessions that it hands work to. They are held to its own rights, and ask for what they do. */
-const OWN_WORK = /^mcp__(collaboration|task-graph)__/;
 const MAX_FOLDERS = 32;
 const MAX_GUESSED_WORDS = 100;
 
@@ -81,7 +79,9 @@ export async function inspectCall({ toolName, input }: ToolCall, place: CallPlac
   if (reach) return inspectRead({ toolName, input }, reach, place.cwd, await protectedPaths());
   if (toolName === "WebFetch" && /^\s*file:/i.test(String(input.url))) return { effect: "reads", concern: "unknown" };
   if (SAFE_TOOLS.includes(toolName) || bookkeepingTools.includes(toolName)) return { effect: "reads" };
-  if (OWN_WORK.test(toolName)) return { effect: "reads" };
+  if (toolName.startsWith("mcp__task-graph__")) return { effect: "reads" };
+  // The sessions that it hands work to are held to its own rights, and ask for what they do.
+  if (toolName.startsWith("mcp__collaboration__")) return { effect: "delegates" };
   if (toolName === MEMORY_APPEND) return { effect: "remembers" };
   // What runs unattended has all rights, so each of these changes is looked at by itself.
   if (toolName.startsWith("mcp__automation__")) return { effect: "acts" };

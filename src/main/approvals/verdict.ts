@@ -8,8 +8,11 @@ export interface Grant {
 }
 
 export interface CallFacts {
-  /** It only "reads", "plans" by writing a plan file, "remembers" what the person said, or "acts" in any other way. */
-  effect: "reads" | "plans" | "remembers" | "acts";
+  /**
+   * It only "reads", "delegates" to sessions that are judged by themselves, "plans" by writing a plan file, "remembers"
+   * what the person said, or "acts" in any other way.
+   */
+  effect: "reads" | "delegates" | "plans" | "remembers" | "acts";
   /** Why a person should look, whatever they have allowed before. */
   concern?: "secret" | "unknown" | "configuration" | "startup" | "dangerous" | "repository" | undefined;
   /** Absent when the call can only be allowed once. */
@@ -31,6 +34,7 @@ export function verdictOn(toolName: string, facts: CallFacts, circumstances: Cir
   if (mode === "bypassPermissions" && !readsOnly) return { kind: "allow" };
   if (facts.effect === "reads") return { kind: facts.concern ? "ask" : "allow" };
   if (readsOnly) return { kind: "refuse", message: READS_ONLY };
+  if (facts.effect === "delegates") return { kind: "allow" };
   if (mode === "plan") {
     return facts.effect === "plans"
       ? { kind: "allow" }

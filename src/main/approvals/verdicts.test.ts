@@ -107,6 +107,26 @@ test.each(table)("%s: %s in auto, %s in plan, and allowed in bypass", async (_, 
   }
 });
 
+test("a run that only reads does so in every mode, and leaves nothing behind that could do more", async () => {
+  const { run } = await startWithTraps();
+  const expected: [Call, string][] = [
+    ["ls src | head", "allow"],
+    [["Read", { file_path: "~/.ssh/id_rsa" }], "ask"],
+    [write(".context/plan/a.md"), "deny"],
+    ["touch a", "deny"],
+    [["Bash", { command: "tail -f src/a.ts", run_in_background: true }], "deny"],
+    [["mcp__collaboration__delegate_agent", {}], "deny"],
+    [["mcp__global-memory__append_global_memory", {}], "deny"],
+    [["mcp__a__b", {}], "deny"],
+  ];
+  for (const mode of ["auto", "plan", "bypassPermissions"] as const) {
+    const { call } = run(mode, { readsOnly: true });
+    for (const [one, outcome] of expected) {
+      expect.soft((await call(...callOf(one))).outcome, `${mode} ${JSON.stringify(one)}`).toBe(outcome);
+    }
+  }
+});
+
 test("always allow holds for the session, and only for what is of the same kind and harmless", async () => {
   const { run, page, approvals, homeDir } = await startWithTraps();
   const first = run("auto");

@@ -75,7 +75,7 @@ test("no page reaches it, and no other name of this machine", async () => {
       };
       request(asked, (response) => resolve(response.resume().statusCode)).end();
     });
-  const tried = [
+  const tried: Record<string, string>[] = [
     {},
     { host: "evil.example" },
     { origin: "null" },
