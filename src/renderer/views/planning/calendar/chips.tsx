@@ -1,9 +1,22 @@
 import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
-import { Calendar, CalendarClock, SquareCheck } from "lucide-react";
 import type { CSSProperties, ReactNode } from "react";
 import { addDays } from "../../../state/planning/today";
 import { endOf } from "./calendar-days";
 import type { ItemAnchor } from "./item-card";
+
+/** Hundreds of them are drawn at once, so each is a single line. */
+const icons = {
+  event: "M5 4h14a2 2 0 0 1 2 2v13a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2V6a2 2 0 0 1 2-2ZM3 10h18M8 2v4M16 2v4",
+  todo: "M5 3h14a2 2 0 0 1 2 2v14a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2V5a2 2 0 0 1 2-2ZM8 12l3 3 5-6",
+  automation: "M12 3a9 9 0 1 1 0 18 9 9 0 0 1 0-18ZM12 7v5l3 2",
+};
+
+const iconOf = (kind: keyof typeof icons) => (
+  <svg aria-hidden viewBox="0 0 24 24" fill="none" stroke="currentColor" strokeWidth={2} strokeLinecap="round">
+    <path d={icons[kind]} />
+  </svg>
+);
+const [eventIcon, todoIcon, automationIcon] = [iconOf("event"), iconOf("todo"), iconOf("automation")];
 
 interface ChipProps {
   anchorOf: ItemAnchor;
@@ -39,7 +52,7 @@ export function EventCalendarChip({ event, anchorOf, className = "", style, onSe
     >
       {children ?? (
         <>
-          <Calendar aria-hidden />
+          {eventIcon}
           <span className="truncate">{title}</span>
         </>
       )}
@@ -64,7 +77,7 @@ export function TodoCalendarChip({ todo, anchorOf, className = "", style, onSele
       style={style}
       className={`${button} ${colours} ${className}`}
     >
-      <SquareCheck aria-hidden />
+      {todoIcon}
       <span className="truncate">{todo.title}</span>
     </button>
   );
@@ -84,7 +97,7 @@ export function AutomationCalendarChip({ automations, count, anchorOf, className
       style={style}
       className={`${chip} border border-violet bg-violet-soft text-violet ${className}`}
     >
-      <CalendarClock aria-hidden />
+      {automationIcon}
       <span className="truncate">
         {automations.length > 1 ? `${automations.length} 个定时任务` : automations[0]!.name}
       </span>
