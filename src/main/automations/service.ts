@@ -202,7 +202,8 @@ export function createAutomationService(ports: AutomationServicePorts) {
       Object.assign(automation, { active: false, completedAt: now });
       console.info(`[定时任务] ${name} 已达成运行上限（${runCount} 次），自动完成停用`);
     }
-    if (scheduleType !== "once" && !isManual) goOn(automation);
+    // An interval counts from the end of a run. A wall time that has come since its begin is made up for.
+    if (scheduleType !== "once" && !isManual) goOn(automation, scheduleType === "interval" ? now : run.runAt);
   }
 
   const onTrigger = <Result>(
@@ -375,9 +376,9 @@ export function createAutomationService(ports: AutomationServicePorts) {
 }
 
 /** To the next due time. A schedule that has none any more, such as one in a zone that is gone, says so and rests. */
-function goOn(automation: Automation): void {
+function goOn(automation: Automation, from = Date.now()): void {
   try {
-    automation.nextRunAt = nextRunOf(automation);
+    automation.nextRunAt = nextRunOf(automation, from);
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);
     Object.assign(automation, { active: false, dispatchBlockReason: `无法计算下次执行时间：${reason}` });

@@ -134,6 +134,13 @@ test("a machine that slept over due times catches up once, and one whose clock w
   host.scheduler.stop();
 });
 
+test("a time that comes while the one before still runs is made up for, once", async () => {
+  const host = open({ timeOfDay: ["09:00", "09:02", "09:04", "09:30"] });
+  await vi.advanceTimersByTimeAsync(60 * 60_000);
+  expect(ranAt(host)).toEqual(["5-6 09:00", "5-6 09:02", "5-6 09:30"]);
+  host.scheduler.stop();
+});
+
 test("a clock that is set back over a due time does not run it twice", async () => {
   const host = open();
   await vi.advanceTimersByTimeAsync(10 * 60_000);
