@@ -2,6 +2,8 @@ import { readFileSync } from "node:fs";
 import path from "node:path";
 import { expect } from "vitest";
 import { commitFiles, writeFiles } from "../tools/sample-repository";
+import { askAgent, reply } from "./frame/agent";
+import { messagesOf } from "./frame/chat";
 import { test } from "./frame/test";
 
 test("a text is searched, changed and saved beside the agent, and nobody's words are lost", async ({ startAgent }) => {
@@ -41,4 +43,29 @@ test("a text is searched, changed and saved beside the agent, and nobody's words
   await panel.getByRole("button", { name: "改动", exact: true }).click();
   await panel.getByRole("button", { name: "code.ts" }).click();
   await page.getByText("const after = 2;").waitFor();
+});
+
+test("a long Markdown file stays at the reader's place when it is shown in another form", async ({ startAgent }) => {
+  const section = (number: number) =>
+    `## 第${number}节\n\n${"季度销售数据的汇总与分析。".repeat(12)}\n\n- 甲\n- 乙\n\n`;
+  const text = Array.from({ length: 200 }, (_, index) => section(index + 1)).join("");
+  const { page, provider } = await startAgent({ files: { "长文.md": text } });
+  provider.play(reply({ say: "见 `长文.md`。" }));
+  await askAgent(page, "看看");
+  await messagesOf(page, "assistant").last().getByText("长文.md").click();
+  const preview = page.locator("[data-preview-tab-id]");
+  const topOfHeading = () =>
+    preview.getByText("第150节").evaluateAll(([heading]) => heading?.getBoundingClientRect().top ?? Infinity);
+  await preview.getByText("第1节", { exact: true }).hover();
+  await expect
+    .poll(async () => {
+      await page.mouse.wheel(0, 500);
+      return topOfHeading();
+    })
+    .toBeLessThan(500);
+  for (const form of ["编辑", "源码", "阅读"]) {
+    await page.getByRole("button", { name: form, exact: true }).click();
+    await preview.getByText("第1节", { exact: true }).or(preview.getByText("第150节")).first().waitFor();
+    await expect.poll(topOfHeading).toSatisfy((top) => top > 0 && top < 700);
+  }
 });

@@ -9,6 +9,7 @@ import type { PageSchemes, SchemeRequest, SchemeResponse } from "@riziro/desktop
 import { fileStamp, isWithin, realPathOf } from "@riziro/session-store/files";
 import { contentType } from "mime-types";
 import { byteRange } from "./byte-range";
+import followedPage from "./documents/followed-page.html?raw";
 
 interface Grant {
   /** A real path. */
@@ -119,12 +120,9 @@ export function createFileGrants({ schemes, safetyCheck, readAsPage, library }: 
       const granted = grants.get(host);
       if (!granted) return refusal(404, "Not Found");
       const policy = { "content-security-policy": policyFor(schemes.addressOf("riziro-file", "", host)) };
-      if (granted.viewer && path === "") {
-        return {
-          status: 200,
-          headers: { "content-type": "text/html; charset=utf-8", ...policy },
-          body: granted.viewer.page,
-        };
+      const ownPage = path === "" ? granted.viewer?.page : query.has("followed") ? followedPage : undefined;
+      if (ownPage !== undefined) {
+        return { status: 200, headers: { "content-type": "text/html; charset=utf-8", ...policy }, body: ownPage };
       }
       const target = await targetOf(granted, path);
       if (typeof target !== "string") return target;

@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type Mous
 import { toast } from "sonner";
 import { desktopAPI } from "../lib/desktop-api";
 import { failureText } from "../lib/failure-text";
+import type { ReadingPlace } from "../lib/reading-place";
 import { ShownEditorViews } from "./editor-views";
 import { insertFiles } from "./insert-files";
 import { IsEditingContext } from "./is-editing";
@@ -25,6 +26,8 @@ export interface MarkdownRichEditorProps {
   takesFocus?: boolean;
   /** Stands at the end of the tools, and alone above a text that is read. */
   actions?: ReactNode;
+  /** It begins where the reader has been in another view of the text. */
+  readingPlace?: ReadingPlace;
   /** How the files that the text names are found. */
   fileAccess?: FileAccess;
   onChange(markdown: string): void;
@@ -38,9 +41,10 @@ export interface MarkdownRichEditorProps {
 
 /** Markdown as a page to read or to write on. */
 export function MarkdownRichEditor(props: MarkdownRichEditorProps) {
-  const { value, editing, disabled = false, label = "文本", placeholder = "", onRequestEdit } = props;
+  const { value, editing, disabled = false, label = "文本", placeholder = "", readingPlace, onRequestEdit } = props;
   const isEditable = editing && !disabled;
   const place = useRef<HTMLDivElement>(null);
+  const scroller = useRef<HTMLDivElement>(null);
   const [mounted, setMounted] = useState<RichEditor>();
   const [isLinkOpen, setIsLinkOpen] = useState(false);
   const wanted = useRef<number>(undefined);
@@ -82,6 +86,9 @@ export function MarkdownRichEditor(props: MarkdownRichEditorProps) {
     return () => created.editor.destroy();
   }, []);
   useLayoutEffect(() => mounted?.show(value), [mounted, value]);
+  useLayoutEffect(() => {
+    if (mounted) return readingPlace?.enter(mounted.drawnIn(scroller.current!));
+  }, [mounted, readingPlace]);
   useEffect(() => {
     if (!mounted) return;
     const { editor } = mounted;
@@ -124,7 +131,7 @@ export function MarkdownRichEditor(props: MarkdownRichEditorProps) {
             {props.actions}
           </div>
         </div>
-        <div className="riziro-scroll-region relative min-h-0 flex-1 overflow-y-auto">
+        <div ref={scroller} className="riziro-scroll-region relative min-h-0 flex-1 overflow-y-auto">
           <div
             ref={place}
             onMouseDown={onMouseDown}

@@ -3,6 +3,7 @@ import { diffArrays } from "diff";
 import type { FileAccess } from "@riziro/shared/messages";
 import type { Node } from "@tiptap/pm/model";
 import { Plugin, Selection, type Transaction } from "@tiptap/pm/state";
+import { drawnText, type DrawnLine, type ScrolledText } from "../lib/reading-place";
 import { typeFirstLetter } from "../lib/type-first-letter";
 import { documentExtensions } from "./document/schema";
 import { findChange } from "./document/find-change";
@@ -36,6 +37,8 @@ export interface RichEditor {
   views: EditorViews;
   /** Shows another text, if it is another one. Nobody is told of a change. */
   show(markdown: string): void;
+  /** The text as it stands in `scroller`. */
+  drawnIn(scroller: HTMLElement): ScrolledText;
 }
 
 /** An editor that holds Markdown. */
@@ -195,8 +198,31 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
     if (blocksAfter === 0) rest = markdown.slice(change.from + read.end);
     writer.begin(editor.state.doc.children, definitions);
   }
-  return { editor, views, show };
+
+  /** The blocks that have been read so far, with the lines where they begin. */
+  function readLines() {
+    const lines: DrawnLine[] = [];
+    let line = 0;
+    let position = 0;
+    for (const { block, text } of writer.write(editor.state.doc)) {
+      const gap = /^\s*/.exec(text)![0];
+      const element = editor.view.nodeDOM(position);
+      if (element instanceof Element) lines.push({ line: line + countLineEnds(gap), element });
+      line += countLineEnds(text);
+      position += block.nodeSize;
+    }
+    return { lines, lineCount: line + 1 };
+  }
+  /** Whoever begins to write means what they see. */
+  function moveCaretTo(block: Element): void {
+    const { doc, tr } = editor.state;
+    editor.view.dispatch(tr.setSelection(Selection.near(doc.resolve(editor.view.posAtDOM(block, 0)))));
+  }
+  const drawnIn = (scroller: HTMLElement) => drawnText(scroller, editor.view.dom, readLines, moveCaretTo);
+  return { editor, views, show, drawnIn };
 }
+
+const countLineEnds = (text: string) => text.split("\n").length - 1;
 
 const sizeOf = (blocks: readonly Node[]) => blocks.reduce((size, { nodeSize }) => size + nodeSize, 0);
 

@@ -69,11 +69,13 @@ export function Menu({ trigger, children, align = "start", onOpenChange }: MenuP
 }
 
 /** A menu that a right click opens at the pointer. */
-export function ContextMenu({ trigger, children, onOpenChange }: MenuProps) {
+export function ContextMenu({ trigger, children, onOpenChange, isDisabled }: MenuProps & { isDisabled?: boolean }) {
   const [menu] = useState(() => createOpenMenu(context));
   return (
     <ContextRadix.Root onOpenChange={onOpenChange}>
-      <ContextRadix.Trigger asChild>{trigger}</ContextRadix.Trigger>
+      <ContextRadix.Trigger asChild disabled={isDisabled}>
+        {trigger}
+      </ContextRadix.Trigger>
       <ContextRadix.Portal>
         <ContextRadix.Content
           collisionPadding={8}

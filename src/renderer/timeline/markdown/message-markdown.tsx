@@ -64,6 +64,7 @@ const Block = memo(function Block({ anchor, isFirst, ...view }: BlockProps) {
   return (
     <div
       data-scroll-anchor={anchor}
+      data-source-line={view.block.line}
       data-begins={isFirst || undefined}
       data-continues={prose?.continues || undefined}
       data-growing={(prose && view.isGrowing) || undefined}
@@ -94,6 +95,6 @@ const unparsedBlocks = new WeakMap<TextBlock, TextBlock>();
 
 /** The same object each time, so that a waiting block is drawn once. */
 function unparsed(block: TextBlock & { source: string }): TextBlock {
-  if (!unparsedBlocks.has(block)) unparsedBlocks.set(block, { kind: "plain", text: block.source });
+  if (!unparsedBlocks.has(block)) unparsedBlocks.set(block, { kind: "plain", text: block.source, line: block.line });
   return unparsedBlocks.get(block)!;
 }

@@ -38,6 +38,17 @@ test("a text that comes letter by letter is cut as if it had come at once, and i
   expect(split("另一段")).toEqual(splitBlocks("另一段"));
 });
 
+test("each block knows the line where it begins", () => {
+  const text = "甲\n\n\n- 乙\n  ```\n  a\n  ```\n\n```\nb\n```\n| 丙 | |\n|-|-|\n丁";
+  expect(splitBlocks(text).blocks.map(({ line }) => text.split("\n")[line])).toEqual([
+    "甲",
+    "- 乙",
+    "```",
+    "| 丙 | |",
+    "丁",
+  ]);
+});
+
 test("where links lead is kept for all blocks", () => {
   expect(splitBlocks("见[甲][1]\n\n[1]: https://example.com").definitions).toBe("[1]: https://example.com");
 });

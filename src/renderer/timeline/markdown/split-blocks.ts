@@ -1,5 +1,10 @@
 /** A piece of a message that is drawn by itself, so that a growing text redraws only its last piece. */
-export type TextBlock =
+export type TextBlock = BlockContent & {
+  /** The line of the text where it begins, counted from 0. */
+  line: number;
+};
+
+type BlockContent =
   /** `continues`: it is the next part of a long list or paragraph, and no gap sets it apart. */
   | { kind: "markdown"; source: string; continues: boolean }
   /** `head` is the first row with the rule below it; the other rows come in groups. */
@@ -31,11 +36,12 @@ const mostBlocks = 2_000;
 /** The beginning of a text whose blocks no later word can change. */
 interface Settled {
   length: number;
+  lineCount: number;
   blocks: readonly TextBlock[];
   definitions: readonly string[];
 }
 
-const nothingSettled: Settled = { length: 0, blocks: [], definitions: [] };
+const nothingSettled: Settled = { length: 0, lineCount: 0, blocks: [], definitions: [] };
 
 /**
  * Cuts a text where its pieces mean the same apart as together: around code and tables, and at blank lines. Of a text
@@ -58,6 +64,8 @@ function splitRest(text: string, before: Settled) {
   const blocks = [...before.blocks];
   const definitions = [...before.definitions];
   let open = emptyBlock(false);
+  let index = 0;
+  const lineOf = (place: number) => before.lineCount + place;
   let lastStart = { line: 0, blocks: blocks.length, definitions: definitions.length };
 
   /** A block begins anew at this line. The next one may still make a table of it, so both must be whole. */
@@ -66,19 +74,21 @@ function splitRest(text: string, before: Settled) {
     if (line < lines.length - 2) lastStart = { line, blocks: blocks.length, definitions: definitions.length };
   }
   function close(continues = false) {
-    if (open.source) blocks.push({ kind: "markdown", source: open.source, continues: open.continues });
+    const { source, line, continues: isNextPart } = open;
+    if (source) blocks.push({ kind: "markdown", source, continues: isNextPart, line });
     open = emptyBlock(continues);
   }
   function add(line: string) {
+    if (!open.source) open.line = lineOf(index);
     open.source += open.source ? "\n".repeat(open.blankLines + 1) + line : line;
     open.blankLines = 0;
   }
 
-  for (let index = 0; index < lines.length; index++) {
+  for (; index < lines.length; index++) {
     const line = lines[index]!;
     if (blocks.length >= mostBlocks) {
       close();
-      blocks.push({ kind: "plain", text: lines.slice(index).join("\n") });
+      blocks.push({ kind: "plain", text: lines.slice(index).join("\n"), line: lineOf(index) });
       break;
     }
     if (line.trim() === "") {
@@ -91,7 +101,7 @@ function splitRest(text: string, before: Settled) {
         // Whether indented code belongs to a list may change as it grows.
         if (line.startsWith(" ")) close();
         else closeBefore(index);
-        blocks.push(fence.block);
+        blocks.push({ ...fence.block, line: lineOf(index) });
       } else lines.slice(index, fence.end + 1).forEach(add);
       index = fence.end;
       continue;
@@ -104,7 +114,7 @@ function splitRest(text: string, before: Settled) {
     const table = readTable(lines, index);
     if (table) {
       closeBefore(index);
-      blocks.push(table.block);
+      blocks.push({ ...table.block, line: lineOf(index) });
       index = table.end;
       continue;
     }
@@ -129,7 +139,7 @@ function splitRest(text: string, before: Settled) {
       if (itemFence.block) {
         add(markers.trimEnd());
         close();
-        blocks.push(itemFence.block);
+        blocks.push({ ...itemFence.block, line: lineOf(index) });
       } else lines.slice(index, itemFence.end + 1).forEach(add);
       index = itemFence.end;
       continue;
@@ -140,6 +150,7 @@ function splitRest(text: string, before: Settled) {
   close();
   const settled: Settled = {
     length: lines.slice(0, lastStart.line).reduce((length, line) => length + line.length + 1, before.length),
+    lineCount: lineOf(lastStart.line),
     blocks: blocks.slice(0, lastStart.blocks),
     definitions: definitions.slice(0, lastStart.definitions),
   };
@@ -147,7 +158,14 @@ function splitRest(text: string, before: Settled) {
 }
 
 function emptyBlock(continues: boolean) {
-  return { source: "", continues, blankLines: 0, isInFormula: false, lastMarker: undefined as string | undefined };
+  return {
+    source: "",
+    line: 0,
+    continues,
+    blankLines: 0,
+    isInFormula: false,
+    lastMarker: undefined as string | undefined,
+  };
 }
 
 /** `end` is the line that closes the fence. Without `block` the code stays in its list. */

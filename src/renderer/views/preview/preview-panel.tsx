@@ -11,6 +11,7 @@ import { cacheKeyOf, keepContent, keptContent } from "./content/preview-cache";
 import { DeniedFile, MissingFile, MovedNotice, UnshownFile } from "./content/unavailable-file";
 import { DirectoryBrowser } from "./directory/directory-browser";
 import { Findable } from "./find/findable";
+import { FileMenuArea } from "./frame/file-menu-area";
 import { getPreviewAccess, getPreviewFilePath } from "./frame/preview-paths";
 import { PreviewTools, type PreviewViewProps } from "./preview-view";
 import { previewViews } from "./preview-views";
@@ -34,6 +35,7 @@ export function PreviewPanel({ sessionId, state, isActive, hasContents, onModeCh
   const access = useMemo(() => getPreviewAccess(sessionId, state), [sessionId, state]);
   const refreshes = useAtomValue(sessionFileRefreshCountersAtom).get(sessionId) ?? 0;
   const version = useFilesVersion() + refreshes;
+  const filePath = getPreviewFilePath(state);
   const { previewOnly, gitRoot, previewRequestId: requestId, previewRevision: revision } = state;
   const requested = useMemo(() => (requestId && revision ? { requestId, revision } : undefined), [requestId, revision]);
   const line = useMemo(() => (state.line ? { number: state.line } : undefined), [state]);
@@ -54,23 +56,25 @@ export function PreviewPanel({ sessionId, state, isActive, hasContents, onModeCh
           />
         </PreviewTools>
       )}
-      <Findable isActive={isActive}>
-        <Suspense>
-          {previewOnly ? (
-            <FileContent
-              filePath={getPreviewFilePath(state)}
-              access={access}
-              isReadOnly={state.readOnly}
-              line={line}
-              version={version}
-              requested={requested}
-              hasContents={hasContents}
-            />
-          ) : (
-            <DiffView state={state} access={access} version={version} />
-          )}
-        </Suspense>
-      </Findable>
+      <FileMenuArea {...{ filePath, access, sessionId }}>
+        <Findable isActive={isActive}>
+          <Suspense>
+            {previewOnly ? (
+              <FileContent
+                filePath={filePath}
+                access={access}
+                isReadOnly={state.readOnly}
+                line={line}
+                version={version}
+                requested={requested}
+                hasContents={hasContents}
+              />
+            ) : (
+              <DiffView state={state} access={access} version={version} />
+            )}
+          </Suspense>
+        </Findable>
+      </FileMenuArea>
     </>
   );
 }

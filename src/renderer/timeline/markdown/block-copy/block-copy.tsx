@@ -1,11 +1,12 @@
 import { atom, useAtom, useStore } from "jotai";
 import { Check, Copy, ListChecks, Quote, X } from "lucide-react";
-import { useEffect, useEffectEvent, useRef, useState, type RefObject } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type RefObject } from "react";
 import { IconButton } from "../../../ui/icon-button";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { useCopied } from "../../code/use-copied";
 import { canQuoteAt, quotePassage } from "../../quotes/quote-passage";
 import type { TextBlock } from "../split-blocks";
+import { placeAtBlock } from "./place-at-block";
 import { copiedText, copyableBlocksIn, type CopyableBlock, type CopyFormats } from "./copied-blocks";
 
 /** The pointer of somebody who only reads passes over many blocks, and must not be followed by a toolbar. */
@@ -30,7 +31,7 @@ interface BlockCopyProps {
 
 /** Copies one block of a finished reply, or several. It only marks what has been drawn, and draws none of it again. */
 export function BlockCopy({ root, blocks }: BlockCopyProps) {
-  const [pointed, setPointed] = useState<CopyableBlock & { top: number }>();
+  const [pointed, setPointed] = useState<CopyableBlock>();
   /** In the order of the text. Null unless the reader is choosing several. */
   const [selected, setSelected] = useState<CopyableBlock[] | null>(null);
   const [isExpanded, setIsExpanded] = useState(false);
@@ -40,8 +41,7 @@ export function BlockCopy({ root, blocks }: BlockCopyProps) {
   const pointAt = useEffectEvent((target: Node | null) => {
     const block = target && all().find(({ element }) => element.contains(target));
     if (!block && (target || selected)) return;
-    const topOf = (element: Element) => element.getBoundingClientRect().top;
-    setPointed(block ? { ...block, top: topOf(block.element) - topOf(root.current!) } : undefined);
+    setPointed(block || undefined);
     setIsExpanded(false);
   });
   const toggleAt = useEffectEvent(({ target }: MouseEvent) => {
@@ -75,6 +75,10 @@ export function BlockCopy({ root, blocks }: BlockCopyProps) {
     return () => marked.forEach(({ element }) => element.removeAttribute("data-chosen"));
   }, [selected, isExpanded, pointed]);
 
+  useLayoutEffect(() => {
+    if (pointed) placeAtBlock(toolbar.current!, pointed.element, root.current!);
+  }, [pointed, root]);
+
   const isSelecting = selected !== null;
   useEffect(() => {
     if (!isSelecting) return;
@@ -94,12 +98,11 @@ export function BlockCopy({ root, blocks }: BlockCopyProps) {
       ref={toolbar}
       role="toolbar"
       aria-label="复制段落"
-      style={{ top: pointed.top }}
       onPointerEnter={() => setIsExpanded(true)}
       onPointerLeave={() => setIsExpanded(false)}
       // Neither the focus nor the selected text moves.
       onMouseDown={(event) => event.preventDefault()}
-      className="absolute right-0 z-2 flex h-9 -translate-y-full animate-appear items-center gap-0.5 rounded-md bg-popover px-1 text-control shadow-floating select-none"
+      className="absolute z-2 flex h-9 animate-appear items-center gap-0.5 rounded-md bg-popover px-1 text-control shadow-floating select-none"
     >
       <Controls
         blocks={selected ?? [pointed]}

@@ -11,6 +11,7 @@ import { usePreviewContent } from "../content/use-preview-content";
 import { DefaultAppOpenButton } from "../frame/default-app-open-button";
 import { PreviewTools, usePreviewFinder, type PreviewFinder, type PreviewViewProps } from "../preview-view";
 import { TextView } from "../text/text-view";
+import { FollowedPage } from "./followed-page";
 
 /** The browser takes a page whole, with all that stands in it, and would take the machine's memory. */
 const largestPage = 256 * 1024 * 1024;
@@ -65,15 +66,7 @@ function LivePage({ showSource, ...props }: PreviewViewProps & { showSource(): v
           <DefaultAppOpenButton filePath={filePath} access={access} />
         </div>
       )}
-      <iframe
-        key={`${value.edition} ${refreshes}`}
-        src={value.url}
-        title={filePath}
-        sandbox="allow-scripts allow-same-origin allow-forms"
-        referrerPolicy="no-referrer"
-        // A page without a colour of its own is white.
-        className="light-sample min-h-0 w-full flex-1 border-0 bg-field"
-      />
+      <FollowedPage key={value.url} url={value.url} version={`${value.edition} ${refreshes}`} name={filePath} />
     </div>
   );
 }

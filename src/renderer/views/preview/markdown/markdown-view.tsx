@@ -2,16 +2,17 @@ import type { TextFile } from "@riziro/shared/messages";
 import { splitFrontmatter } from "@riziro/shared/skills";
 import { useAtom } from "jotai";
 import { List } from "lucide-react";
-import { useMemo, useRef, useState } from "react";
+import { useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { BasePathsContext, PictureSessionContext } from "../../../attachments";
 import { parentOf } from "../../../lib/paths";
+import { createReadingPlace, drawnText, type ReadingPlace } from "../../../lib/reading-place";
 import { MarkdownRichEditor } from "../../../markdown-editor";
 import { DocumentToc } from "../../../ui/document-toc/document-toc";
 import { documentTocOpenAtom } from "../../../ui/document-toc/toc-open";
 import { IconButton } from "../../../ui/icon-button";
 import { ScrollRegion } from "../../../ui/scroll-region";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
-import { PreviewTools, type PreviewViewProps } from "../preview-view";
+import { PreviewTools, type MeantLine, type PreviewViewProps } from "../preview-view";
 import { EditingFrame } from "../text/editing-frame";
 import { TextContent } from "../text/text-content";
 import { TextEditor } from "../text/text-editor";
@@ -44,7 +45,15 @@ function MarkdownDocument({ file, saved, ...props }: MarkdownDocumentProps) {
   const { filePath, access, isReadOnly, line, hasContents = true } = props;
   const isWritable = file.isWritable === true && !isReadOnly;
   const edited = useEditedText(props, file, saved, isWritable);
-  const [mode, setMode] = useState<Mode>(edited.isDirty ? "write" : line ? "source" : "read");
+  const [{ mode, meantLine }, setShown] = useState<{ mode: Mode; meantLine?: MeantLine | undefined }>(
+    edited.isDirty ? { mode: "write" } : line ? { mode: "source", meantLine: line } : { mode: "read" },
+  );
+  const [newestLine, setNewestLine] = useState(line);
+  if (line !== newestLine) {
+    setNewestLine(line);
+    if (line) setShown({ mode: "source", meantLine: line });
+  }
+  const [readingPlace] = useState(createReadingPlace);
   const modes = [
     { value: "read" as const, label: "阅读" },
     ...(isWritable ? [{ value: "write" as const, label: "编辑" }] : []),
@@ -53,31 +62,63 @@ function MarkdownDocument({ file, saved, ...props }: MarkdownDocumentProps) {
   return (
     <EditingFrame edited={edited}>
       <PreviewTools>
-        <SegmentedChoice<Mode> aria-label="显示方式" value={mode} onChange={setMode} options={modes} />
+        <SegmentedChoice<Mode>
+          aria-label="显示方式"
+          value={mode}
+          onChange={(mode) => setShown({ mode })}
+          options={modes}
+        />
       </PreviewTools>
-      {mode === "read" && <ReadDocument text={edited.text} hasContents={hasContents} />}
+      {mode === "read" && <ReadDocument text={edited.text} readingPlace={readingPlace} hasContents={hasContents} />}
       {mode === "write" && (
         <MarkdownRichEditor
           editing
           takesFocus
           label={`编辑 ${filePath}`}
           value={edited.text}
+          readingPlace={readingPlace}
           fileAccess={access}
           onChange={edited.edit}
           onSave={edited.save}
         />
       )}
       {mode === "source" && (
-        <TextEditor name={filePath} text={edited.text} line={line} isReadOnly={!isWritable} onChange={edited.edit} />
+        <TextEditor
+          name={filePath}
+          text={edited.text}
+          line={meantLine}
+          readingPlace={readingPlace}
+          isReadOnly={!isWritable}
+          onChange={edited.edit}
+        />
       )}
     </EditingFrame>
   );
 }
 
-function ReadDocument({ text, hasContents }: { text: string; hasContents: boolean }) {
+interface ReadDocumentProps {
+  text: string;
+  readingPlace: ReadingPlace;
+  hasContents: boolean;
+}
+
+function ReadDocument({ text, readingPlace, hasContents }: ReadDocumentProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const [isTocOpen, setIsTocOpen] = useAtom(documentTocOpenAtom);
   const { body } = splitFrontmatter(text);
+  const readLines = useEffectEvent((region: HTMLElement) => {
+    const lineCount = text.split("\n").length;
+    const linesAbove = lineCount - body.split("\n").length;
+    const lines = [...region.querySelectorAll<HTMLElement>("[data-source-line]")].map((element) => ({
+      line: linesAbove + Number(element.dataset.sourceLine),
+      element,
+    }));
+    return { lines, lineCount };
+  });
+  useLayoutEffect(() => {
+    const region = scroller.current!;
+    return readingPlace.enter(drawnText(region, region.firstElementChild!, () => readLines(region)));
+  }, [readingPlace]);
   const hasToc = hasContents && (body.match(/^#{1,6} /gm)?.length ?? 0) > 2;
   return (
     <div className="@container h-full">

@@ -8,7 +8,8 @@ import {
   keymap,
   lineNumbers,
 } from "@codemirror/view";
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import type { ReadingPlace, ScrolledText } from "../../../lib/reading-place";
 import { grammarOfFile } from "../../../timeline/code/languages";
 import { useIsDark } from "../../../timeline/code/page-theme";
 import { usePreviewFinder, type MeantLine, type PreviewFinder } from "../preview-view";
@@ -25,13 +26,15 @@ interface TextEditorProps {
   name: string;
   text: string;
   /** Where to begin. */
-  line?: MeantLine;
+  line?: MeantLine | undefined;
+  /** Otherwise it begins where the reader has been in another view of the text. */
+  readingPlace?: ReadingPlace;
   isReadOnly: boolean;
   onChange?(text: string): void;
 }
 
 /** A text of any length, to read and to write. A text that comes later leaves the reader where they are. */
-export function TextEditor({ name, text, line, isReadOnly, onChange }: TextEditorProps) {
+export function TextEditor({ name, text, line, readingPlace, isReadOnly, onChange }: TextEditorProps) {
   const place = useRef<HTMLDivElement>(null);
   const [mounted, setMounted] = useState<EditorView | null>(null);
   const [parts] = useState(() => ({ colours: new Compartment(), writing: new Compartment() }));
@@ -87,6 +90,9 @@ export function TextEditor({ name, text, line, isReadOnly, onChange }: TextEdito
     const next = text.replace(/\r\n?/g, "\n");
     if (shown !== next) mounted.dispatch({ changes: changesBetween(shown, next) });
   }, [mounted, text]);
+  useLayoutEffect(() => {
+    if (mounted) return readingPlace?.enter(scrolledText(mounted));
+  }, [mounted, readingPlace]);
   useEffect(() => {
     if (!mounted || !line) return;
     const { from } = mounted.state.doc.line(Math.min(line.number, mounted.state.doc.lines));
@@ -102,3 +108,21 @@ export function TextEditor({ name, text, line, isReadOnly, onChange }: TextEdito
 
   return <div ref={place} data-read-only={isReadOnly || undefined} className="preview-text h-full" />;
 }
+
+const scrolledText = (view: EditorView): ScrolledText => ({
+  placeAtTop() {
+    const height = view.scrollDOM.scrollTop - view.documentPadding.top;
+    const block = view.lineBlockAtHeight(height);
+    const share = Math.min(1, Math.max(0, (height - block.top) / block.height));
+    return view.state.doc.lineAt(block.from).number - 1 + share;
+  },
+  holdAtTop(place) {
+    const { doc } = view.state;
+    const line = doc.line(Math.min(Math.floor(place) + 1, doc.lines));
+    const position = line.from + Math.floor((place % 1) * line.length);
+    const effects = EditorView.scrollIntoView(position, { y: "start", yMargin: 0 });
+    view.dispatch({ selection: { anchor: position }, effects });
+    // It knows by itself how high the lines are that it has not drawn yet.
+    return () => {};
+  },
+});

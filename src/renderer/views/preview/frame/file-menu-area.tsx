@@ -1,0 +1,34 @@
+import { useState, type ReactNode } from "react";
+import { flushSync } from "react-dom";
+import { FileMenuItems } from "../../../attachments";
+import { isEditable } from "../../../state/keys";
+import { ContextMenu } from "../../../ui/menu";
+import type { PreviewViewProps } from "../preview-view";
+
+interface FileMenuAreaProps extends Pick<PreviewViewProps, "filePath" | "access"> {
+  sessionId: string;
+  children: ReactNode;
+}
+
+/** A right click on what is shown opens the menu of the file, unless it means selected text or a thing in the file. */
+export function FileMenuArea({ filePath, access, sessionId, children }: FileMenuAreaProps) {
+  const [isForText, setIsForText] = useState(false);
+  return (
+    <ContextMenu
+      isDisabled={isForText}
+      trigger={
+        <div
+          // Before the menu hears of it.
+          onContextMenuCapture={({ target }) =>
+            flushSync(() => setIsForText(isEditable(target) || Boolean(getSelection()?.toString())))
+          }
+          className="h-full"
+        >
+          {children}
+        </div>
+      }
+    >
+      <FileMenuItems path={filePath} {...{ access, sessionId }} />
+    </ContextMenu>
+  );
+}

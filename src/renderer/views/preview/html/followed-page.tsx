@@ -1,0 +1,68 @@
+import { useEffect, useRef, useState } from "react";
+import { StatusNotice } from "../../../ui/status-notice";
+
+const askEveryMs = 2_000;
+/** A page may compute for a while. */
+const mostUnanswered = 4;
+
+interface FollowedPageProps {
+  url: string;
+  version: string;
+  name: string;
+}
+
+/** Shows each version of a page in the same frame, so that whoever reads it keeps their place. */
+export function FollowedPage(props: FollowedPageProps) {
+  const [attempt, setAttempt] = useState(0);
+  return <PageFrame key={attempt} {...props} onRetry={() => setAttempt(attempt + 1)} />;
+}
+
+function PageFrame({ url, version, name, onRetry }: FollowedPageProps & { onRetry(): void }) {
+  const frame = useRef<HTMLIFrameElement>(null);
+  const asked = useRef(version);
+  const [isThere, setIsThere] = useState(false);
+  const [isSilent, setIsSilent] = useState(false);
+  useEffect(() => {
+    if (!isThere || asked.current === version) return;
+    asked.current = version;
+    frame.current!.contentWindow!.postMessage("reload", "*");
+  }, [isThere, version]);
+
+  // Nobody tells when a script never ends, or when the browser has lost the page's process.
+  useEffect(() => {
+    let unanswered = 0;
+    const timer = setInterval(() => {
+      setIsSilent(unanswered >= mostUnanswered);
+      unanswered++;
+      frame.current!.contentWindow!.postMessage("ask", "*");
+    }, askEveryMs);
+    const hear = ({ source }: MessageEvent) => {
+      if (source === frame.current!.contentWindow) unanswered = 0;
+    };
+    window.addEventListener("message", hear);
+    return () => {
+      clearInterval(timer);
+      window.removeEventListener("message", hear);
+    };
+  }, []);
+
+  return (
+    <div className="relative min-h-0 flex-1">
+      <iframe
+        ref={frame}
+        src={`${url}?followed`}
+        title={name}
+        onLoad={() => setIsThere(true)}
+        sandbox="allow-scripts allow-same-origin allow-forms"
+        referrerPolicy="no-referrer"
+        // A page without a colour of its own is white.
+        className="light-sample block size-full border-0 bg-field"
+      />
+      {isSilent && (
+        <div className="absolute inset-0 bg-background">
+          <StatusNotice message="这个网页没有响应" onRetry={onRetry} retryLabel="重新加载" />
+        </div>
+      )}
+    </div>
+  );
+}
