@@ -14,7 +14,12 @@ const ourPreferences: Preferences = {
   // One size for all our pages: an address with a size of its own would not follow it.
   partition: { per_host_zoom_levels: null },
   intl: { accept_languages: "zh-CN,zh,en", selected_languages: "zh-CN,zh,en" },
-  profile: { exit_type: "Normal", password_manager_enabled: false },
+  profile: {
+    exit_type: "Normal",
+    password_manager_enabled: false,
+    // After a few, a previewed page saves no more files that nobody has asked it for.
+    default_content_setting_values: { automatic_downloads: 2 },
+  },
   search: { suggest_enabled: false },
   signin: { allowed: false },
   translate: { enabled: false },

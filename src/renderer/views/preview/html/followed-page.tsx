@@ -53,7 +53,7 @@ function PageFrame({ url, version, name, onRetry }: FollowedPageProps & { onRetr
         src={`${url}?followed`}
         title={name}
         onLoad={() => setIsThere(true)}
-        sandbox="allow-scripts allow-same-origin allow-forms"
+        sandbox="allow-scripts allow-same-origin allow-forms allow-downloads"
         referrerPolicy="no-referrer"
         // A page without a colour of its own is white.
         className="light-sample block size-full border-0 bg-field"
