@@ -10,8 +10,11 @@ const pauseMs = 1_400;
 const strokeSize = 3.2;
 const controls = "button, a, input, textarea, select, [role=button], [contenteditable=false]";
 
-/** On a system without recognition a pen points like a mouse. That is known after the first words. */
+/** On a system without recognition a pen points like a mouse. The host tells so without having anything to read. */
 let isUnsupported = false;
+let asked: Promise<unknown> | undefined;
+const askForSupport = () =>
+  desktopAPI.recognizeHandwriting("").then(({ error }) => (isUnsupported = error === "unsupported-platform"));
 
 /** Lies over the surface in which it stands. What is written there with a pen becomes text. */
 export function PenInkOverlay({ onText }: { onText(text: string): void }) {
@@ -19,6 +22,7 @@ export function PenInkOverlay({ onText }: { onText(text: string): void }) {
   const take = useEffectEvent(onText);
 
   useEffect(() => {
+    asked ??= askForSupport().catch(console.error);
     const ink = canvas.current!;
     const surface = ink.parentElement!;
     const end = new AbortController();
@@ -54,10 +58,7 @@ export function PenInkOverlay({ onText }: { onText(text: string): void }) {
       const { text, error } = await desktopAPI.recognizeHandwriting(strokesToPngDataUrl(written) ?? "");
       draw();
       if (text) take(text);
-      else if (error === "unsupported-platform") {
-        isUnsupported = true;
-        toast("这个系统不能识别手写");
-      } else if (error) {
+      else if (error) {
         const retry = () => void recognize(written).catch(console.error);
         toast.error("手写没能识别", { action: { label: "重试", onClick: retry } });
       } else toast.error("没有认出文字，请写得大一些");

@@ -73,7 +73,7 @@ export function createOfficeReader(
   }
 
   return {
-    /** Resolves when the document is there. Until then the one before stays in sight. */
+    /** Resolves when the document is drawn. Until then the one before stays in sight. */
     async open(source: string, signal: AbortSignal): Promise<OfficeViewer> {
       const layer = document.createElement("div");
       layer.className = "absolute inset-0";
@@ -100,11 +100,9 @@ export function createOfficeReader(
         });
         signal.throwIfAborted();
         applyScale(viewer);
-        if (shown) {
-          await viewer.returnTo(shown.viewer.getPlace());
-          await viewer.whenDrawn();
-          signal.throwIfAborted();
-        }
+        if (shown) await viewer.returnTo(shown.viewer.getPlace());
+        await viewer.whenDrawn();
+        signal.throwIfAborted();
       } catch (error) {
         viewer?.destroy();
         layer.remove();
