@@ -89,7 +89,7 @@ test("a previewed page leads to its neighbours, and to the web only when the per
   provider.play(reply({ say: `[a.html](<${cwd}/a.html>)` }));
   await askAgent(page, "做好了吗？");
   await messagesOf(page, "assistant").last().getByText("a.html").click();
-  const content = page.frameLocator("iframe[title$='a.html']");
+  const content = page.frameLocator("iframe[title$='a.html']").frameLocator("iframe");
   await content.getByText("外来链接").click();
   // The page follows what it is made of.
   writeFileSync(path.join(cwd, "a.js"), `document.write("新的脚本")`);

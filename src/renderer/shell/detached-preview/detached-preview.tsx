@@ -1,13 +1,14 @@
 import { useAtom, useSetAtom } from "jotai";
 import { ArrowLeft, FolderOpen, RefreshCw } from "lucide-react";
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { nameOf } from "../../lib/paths";
 import { detachedPreviewsAtom, sessionFileRefreshCountersAtom } from "../../state";
 import { IconButton } from "../../ui/icon-button";
 import { Tooltip } from "../../ui/tooltip";
 import { DefaultAppOpenButton } from "../../views/preview/frame/default-app-open-button";
-import { getPreviewAccess, getPreviewFilePath } from "../../views/preview/frame/preview-paths";
+import { getPreviewFilePath } from "../../views/preview/frame/preview-paths";
+import { usePreviewAccess } from "../../views/preview/frame/use-preview-access";
 import { PreviewPanel } from "../../views/preview/preview-panel";
 import { PreviewToolsPlace } from "../../views/preview/preview-view";
 import { DocumentLinks } from "../document-links";
@@ -17,7 +18,7 @@ export function DetachedPreview({ sessionId }: { sessionId: string }) {
   const countRefresh = useSetAtom(sessionFileRefreshCountersAtom);
   const [toolsPlace, setToolsPlace] = useState<HTMLElement | null>(null);
   const state = shown!.at(-1)!;
-  const access = useMemo(() => getPreviewAccess(sessionId, state), [sessionId, state]);
+  const access = usePreviewAccess(sessionId, state);
   const filePath = getPreviewFilePath(state);
   const name = nameOf(filePath);
   useEffect(() => void (document.title = name), [name]);

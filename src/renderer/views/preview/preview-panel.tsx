@@ -12,7 +12,8 @@ import { DeniedFile, MissingFile, MovedNotice, UnshownFile } from "./content/una
 import { DirectoryBrowser } from "./directory/directory-browser";
 import { Findable } from "./find/findable";
 import { FileMenuArea } from "./frame/file-menu-area";
-import { getPreviewAccess, getPreviewFilePath } from "./frame/preview-paths";
+import { getPreviewFilePath } from "./frame/preview-paths";
+import { usePreviewAccess } from "./frame/use-preview-access";
 import { PreviewTools, type PreviewViewProps } from "./preview-view";
 import { previewViews } from "./preview-views";
 
@@ -32,7 +33,7 @@ interface PreviewPanelProps {
 
 /** A file in the form that suits its kind, or what has changed in it. It follows what happens to the file. */
 export function PreviewPanel({ sessionId, state, isActive, hasContents, onModeChange }: PreviewPanelProps) {
-  const access = useMemo(() => getPreviewAccess(sessionId, state), [sessionId, state]);
+  const access = usePreviewAccess(sessionId, state);
   const refreshes = useAtomValue(sessionFileRefreshCountersAtom).get(sessionId) ?? 0;
   const version = useFilesVersion() + refreshes;
   const filePath = getPreviewFilePath(state);

@@ -1,6 +1,6 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { FolderOpen, X } from "lucide-react";
-import { useMemo, useState, type ReactNode } from "react";
+import { useState, type ReactNode } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { nameOf } from "../../lib/paths";
@@ -9,7 +9,8 @@ import { IconButton } from "../../ui/icon-button";
 import { StatusNotice } from "../../ui/status-notice";
 import { Tooltip } from "../../ui/tooltip";
 import { DefaultAppOpenButton } from "./frame/default-app-open-button";
-import { getPreviewAccess, getPreviewFilePath } from "./frame/preview-paths";
+import { getPreviewFilePath } from "./frame/preview-paths";
+import { usePreviewAccess } from "./frame/use-preview-access";
 import { PreviewPanel } from "./preview-panel";
 import { PreviewToolsPlace } from "./preview-view";
 
@@ -21,7 +22,7 @@ export function PreviewTab({ tab }: { tab: TabRecord }) {
   const isActive = useAtomValue(foregroundTabIdAtom) === id;
   const store = useStore();
   const [toolsPlace, setToolsPlace] = useState<HTMLElement | null>(null);
-  const access = useMemo(() => state && getPreviewAccess(sessionId, state), [sessionId, state]);
+  const access = usePreviewAccess(sessionId, state);
   const close = isOnRightSurface(tab) ? null : (
     <IconButton size="small" label="关闭预览" icon={<X />} onClick={() => closeTabsOf(store, [id])} />
   );

@@ -2,7 +2,7 @@
 import { GlobalWorkerOptions, getDocument, type PDFDocumentLoadingTask, type PDFDocumentProxy } from "pdfjs-dist";
 import drawerAddress from "pdfjs-dist/build/pdf.renderer.min.mjs?url";
 import parserAddress from "pdfjs-dist/build/pdf.worker.min.mjs?url";
-import { EventBus, PDFLinkService, PDFViewer } from "pdfjs-dist/web/pdf_viewer.mjs";
+import { EventBus, PDFLinkService, PDFViewer, RenderingStates } from "pdfjs-dist/web/pdf_viewer.mjs";
 import { createPdfFinder, TextFinder } from "./pdf-finder";
 import "./pdf-reader.css";
 
@@ -30,11 +30,15 @@ export interface PdfReaderEvents {
   /** Asked again for as long as the password is wrong. */
   askPassword(isRetry: boolean, answer: (password: string) => void): void;
   openAddress(address: string): void;
+  /** The document was there, and its pages are no longer drawn. */
+  stopped(): void;
 }
 
 export type PdfReader = ReturnType<typeof createPdfReader>;
 
 const FIT = "auto";
+/** Nobody tells when the worker has died. No page takes this long. */
+const longestDrawingMs = 30_000;
 const steps = [0.25, 0.33, 0.5, 0.67, 0.75, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3, 4, 5];
 const widthOfFit = new Set<string>([FIT, "page-width"]);
 
@@ -73,6 +77,17 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
       fitsWidth: widthOfFit.has(viewer.currentScaleValue),
     });
   for (const change of ["pagesinit", "pagechanging", "scalechanging"]) eventBus.on(change, tell);
+
+  let limit: number | undefined;
+  eventBus.on("pagerendered", () => clearTimeout(limit));
+  eventBus.on("pagerender", () => {
+    clearTimeout(limit);
+    limit = window.setTimeout(() => {
+      // Whoever has scrolled on meanwhile looks at other pages.
+      const page = viewer.getPageView(viewer.currentPageNumber - 1) as { renderingState: number } | undefined;
+      if (page?.renderingState === RenderingStates.RUNNING) events.stopped();
+    }, longestDrawingMs);
+  });
 
   const observer = new ResizeObserver(() => {
     if (!pdf || container.clientWidth === 0) return;
@@ -133,7 +148,8 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
       await isReady;
       viewer.currentScaleValue = place?.scale ?? FIT;
       if (place) container.scrollTo(place.left, place.top);
-      await previous?.destroy();
+      // A dead one never answers.
+      previous?.destroy().catch(console.error);
     },
 
     async outline(): Promise<readonly OutlineEntry[]> {
@@ -159,6 +175,7 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
 
     async end(): Promise<void> {
       end.abort();
+      clearTimeout(limit);
       observer.disconnect();
       viewer.setDocument(null as never);
       links.setDocument(null);

@@ -29,6 +29,7 @@ function PdfPages({ filePath, access, revision }: PreviewViewProps) {
   useEffect(() => {
     const created = createPdfReader(frame.current!, {
       changed: setState,
+      stopped: () => setFailure("页面一直没有画出来"),
       askPassword: (isRetry, answer) => setQuestion({ isRetry, answer }),
       openAddress: (address) =>
         void desktopAPI
@@ -66,12 +67,12 @@ function PdfPages({ filePath, access, revision }: PreviewViewProps) {
           <PdfTools reader={reader} state={state} outline={outline} />
         </PreviewTools>
       )}
-      <div ref={frame} className="absolute inset-0 overflow-auto py-3 outline-none select-text" tabIndex={0}>
+      <div ref={frame} className="absolute isolate inset-0 overflow-auto py-3 outline-none select-text" tabIndex={0}>
         <div className="pdfViewer" />
       </div>
       {failure ? (
         <div className="absolute inset-0 bg-card">
-          <StatusNotice message={failure} onRetry={() => setAttempt(attempt + 1)} />
+          <StatusNotice message={failure} onRetry={() => setAttempt(attempt + 1)} retryLabel="重新加载" />
         </div>
       ) : question ? (
         <PasswordForm key={String(question.isRetry)} {...question} />

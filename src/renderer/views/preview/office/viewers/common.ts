@@ -45,15 +45,23 @@ export function finely<Options extends { width?: number; dpr?: number }>(options
   return { ...options, dpr: width < 1000 ? Math.max(2, dpr) : dpr };
 }
 
+/** Nobody tells when a worker has died. No page takes this long. */
+const longestDrawingMs = 30_000;
+
 /** Counts what a viewer has its document draw, and tells when nothing is left to draw. */
 export function countDrawing<Details extends unknown[], Picture>(draw: (...details: Details) => Promise<Picture>) {
   let pending = 0;
   return {
     async draw(...details: Details): Promise<Picture> {
       pending++;
+      let limit: number | undefined;
+      const tooLate = new Promise<never>((_, reject) => {
+        limit = window.setTimeout(() => reject(new Error("页面一直没有画出来")), longestDrawingMs);
+      });
       try {
-        return await draw(...details);
+        return await Promise.race([draw(...details), tooLate]);
       } finally {
+        clearTimeout(limit);
         pending--;
       }
     },

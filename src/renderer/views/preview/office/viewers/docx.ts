@@ -1,6 +1,7 @@
 import { DocxDocument, DocxScrollViewer } from "@silurus/ooxml/docx";
 import { finely, finderOf, followLink, paper, scrollerIn, widthFor, countDrawing, type OpenViewer } from "./common";
 import { lend, loadingFor, withSpare } from "./loading";
+import { placeVerticalMarks, tellColumns } from "./vertical-text";
 
 const pixels = (points: number) => (points * 96) / 72;
 
@@ -18,6 +19,7 @@ export const openDocx: OpenViewer = async (container, bytes, { onScaleChange, on
   );
   const drawing = countDrawing(drawer.draw);
   document.renderPageToBitmap = (index, options) => drawing.draw(index, finely(options));
+  tellColumns(document);
   const viewer = DocxScrollViewer.fromDocument(container, document, {
     ...paper,
     onScaleChange,
@@ -29,6 +31,7 @@ export const openDocx: OpenViewer = async (container, bytes, { onScaleChange, on
     }),
   });
   const scroller = scrollerIn(container);
+  const marks = placeVerticalMarks(container);
   return {
     get pageCount() {
       return viewer.pageCount;
@@ -50,6 +53,7 @@ export const openDocx: OpenViewer = async (container, bytes, { onScaleChange, on
     whenDrawn: drawing.whenDrawn,
     finder: finderOf(viewer),
     destroy() {
+      marks.disconnect();
       viewer.destroy();
       drawer.destroy();
     },
