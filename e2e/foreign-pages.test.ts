@@ -82,7 +82,7 @@ test("a previewed page leads to its neighbours, and to the web only when the per
   const { page, provider, cwd } = await startAgent({
     environment: picker.environment,
     files: {
-      "a.html": `<script src="a.js"></script><a href="https://example.com/">外来链接</a> <a href="b.html" target="_blank">下一页</a>`,
+      "a.html": `<script src="a.js"></script><a href="https://example.com/">外来链接</a> <a href="b.html" target="_blank">下一页</a><p style="height: 3000px">`,
       "b.html": "<h1>第二页</h1>",
     },
   });
@@ -91,9 +91,11 @@ test("a previewed page leads to its neighbours, and to the web only when the per
   await messagesOf(page, "assistant").last().getByText("a.html").click();
   const content = page.frameLocator("iframe[title$='a.html']").frameLocator("iframe");
   await content.getByText("外来链接").click();
-  // The page follows what it is made of.
+  // The page follows what it is made of, and the reader stays where they are.
+  await content.locator("p").evaluate(() => scrollTo(0, 700));
   writeFileSync(path.join(cwd, "a.js"), `document.write("新的脚本")`);
   await content.getByText("新的脚本").waitFor();
+  await expect.poll(() => content.locator("p").evaluate(() => scrollY)).toBe(700);
   await content.getByText("下一页").click();
   await content.getByText("第二页").waitFor();
 });
