@@ -188,9 +188,11 @@ export function createTurn({ ports, stream, ledger, unattended }: TurnServices, 
     if (!(error instanceof AgentRuntimeError)) logUnhandledError(executorRef, sessionId, error);
     const typed =
       error instanceof AgentRuntimeError ? error.typed : describeRawFailure(adapter.errorHelpers, messageOf(error));
-    // "Again" means the last stored message, and that is an earlier one as long as this turn's is not stored.
-    const actions = typed.actions.filter(({ action }) => hasStarted || !action.startsWith("retry"));
-    transcript.add(errorMessageFor({ ...typed, actions, canRetry: hasStarted && typed.canRetry }));
+    // "Again" means the last stored message, and that is an earlier one as long as this turn's is not stored. Sent by the
+    // person, one that may only read could do all that they may.
+    const isRepeatable = hasStarted && !request.readsOnly;
+    const actions = typed.actions.filter(({ action }) => isRepeatable || !action.startsWith("retry"));
+    transcript.add(errorMessageFor({ ...typed, actions, canRetry: isRepeatable && typed.canRetry }));
     // The person may send the same message again; whoever else asked learns from the ledger that it has been tried.
     if (trigger.kind !== "user_message") entry.begin();
     return { error: displayTextOf(typed) };

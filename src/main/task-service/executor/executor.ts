@@ -5,7 +5,7 @@ import type { AppSettings } from "@riziro/shared/settings";
 import type { Runs } from "../../runs";
 import type { Sessions } from "../../sessions";
 import type { TaskConfig } from "../config";
-import type { TaskExecutor, TaskReporter } from "../gateway/gateway";
+import type { TaskExecutor, TaskReporter } from "../gateway/dispatch";
 import type { Task, TaskArtifact, TaskResult } from "../protocol/task";
 import { isWriting } from "../protocol/task-request";
 import { chooseModel, type TaskChannel } from "./choose-model";

@@ -7,7 +7,8 @@ import { CAPABILITIES, type Caller } from "../protocol/capabilities";
 import type { Task } from "../protocol/task";
 import { openTaskEventLog } from "../store/event-log";
 import { openTaskStore } from "../store/task-store";
-import { createTaskGateway, type TaskReporter } from "./gateway";
+import type { TaskReporter } from "./dispatch";
+import { createTaskGateway } from "./gateway";
 import { createTaskNodes, type TaskNode } from "./nodes";
 
 let folder: string;

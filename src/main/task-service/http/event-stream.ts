@@ -6,7 +6,7 @@ import { isLastEvent, type TaskEvent } from "../protocol/task";
 
 const SSE_HEARTBEAT_INTERVAL_MS = 15_000;
 /** Who reads so slowly is cut off, and can go on with the last event that arrived. */
-const MOST_UNREAD_BYTES = 4 * 1024 * 1024;
+const MOST_UNREAD_BYTES = 32 * 1024 * 1024;
 
 interface EventStream {
   taskId: string;
@@ -27,6 +27,7 @@ export function streamTaskEvents(
   const hasEnded = gateway.resumeEvents(taskId, 0).some(isLastEvent);
 
   function write(frame: string): void {
+    if (response.writableEnded) return;
     if (!isStillAllowed() || response.writableLength > MOST_UNREAD_BYTES) response.destroy();
     else response.write(frame);
   }

@@ -64,6 +64,8 @@ export async function startTaskServer({ port, authenticate, ...ports }: ServerPo
   server.maxConnections = MOST_CONNECTIONS;
   server.on("request", (request, response) => void answer(request, response));
   await once(server.listen(port, HOST), "listening");
+  // Such as too many open files: the next request may find room again.
+  server.on("error", (error) => console.error("[DozerOdedid] 连接失败:", diskReason(error)));
   const { port: bound } = server.address() as AddressInfo;
   return {
     address: `${HOST}:${bound}`,

@@ -17,23 +17,24 @@ export function createKeptDocuments(folder: string) {
   async function writeAll(): Promise<void> {
     for (let [next] = waiting; next; [next] = waiting) {
       const [name, read] = next;
+      // What changes from now on is a change of its own.
+      waiting.delete(name);
       try {
-        // What changes from now on is a change of its own.
-        waiting.delete(name);
         await atomicWriteFile(join(folder, name), textOf(read()));
       } catch (error) {
         console.error(`[DozerOdedid] 保存失败，稍后重试: ${name}:`, diskReason(error));
-        const later = [...waiting].filter(([other]) => other !== name);
+        const later = waiting.has(name) ? [...waiting] : [next, ...waiting];
         waiting.clear();
-        for (const [each, readEach] of [[name, read] as const, ...later]) waiting.set(each, readEach);
+        for (const [each, readEach] of later) waiting.set(each, readEach);
         retry = setTimeout(start, RETRY_MS).unref();
-        return;
+        break;
       }
     }
+    writing = undefined;
   }
   function start(): void {
     clearTimeout(retry);
-    writing ??= writeAll().finally(() => (writing = undefined));
+    if (waiting.size > 0) writing ??= writeAll();
   }
 
   return {
