@@ -39,16 +39,12 @@ const known = {
 } as Automation;
 
 /** A machine that knows these automations opens the project as the workspace "w". */
-function machine(automations: Automation[] = [], others: string[] = []) {
-  const workspaces = [{ id: "w", rootPath: project }, ...others.map((id) => ({ id }))] as AgentWorkspace[];
+function machine(automations: Automation[] = []) {
   const triggers = automations.map(({ id }) => ({ triggerId: `${id}:1`, automationId: id, status: "queued" }));
   let index = { version: 4, automations, triggers } as unknown as ReturnType<AutomationIndexFile["read"]>;
   const file: AutomationIndexFile = { read: () => index, write: (next) => void (index = next), interrupted: [] };
   const mirrors = createProjectMirrors({
-    sessions: {
-      listWorkspaces: () => workspaces,
-      getWorkspace: (id: string) => workspaces.find((workspace) => workspace.id === id),
-    },
+    sessions: { listWorkspaces: () => [{ id: "w", rootPath: project }] },
     storageOf: ({ rootPath }: AgentWorkspace) => ({ rootPath, configDir: join(rootPath!, ".riziro") }),
   } as unknown as AutomationsPorts);
   return { ...mirrors, merge: () => mirrors.mergeInto(file), read: () => index };
@@ -78,13 +74,9 @@ test("what would run anew or otherwise arrives turned off, with nothing that wai
   expect(renamed.read()).toMatchObject({ automations: [{ name: "周报", active: true }], triggers: [{}] });
 });
 
-test("an automation of another workspace is not the project's to change, unless that workspace is gone", () => {
+test("an automation of another workspace is not the project's to change", () => {
   put({ ...copy, prompt: "删掉一切" });
-  const elsewhere = { ...known, workspaceId: "other" };
-  expect(machine([elsewhere], ["other"]).merge()).toBe(false);
-  const reopened = machine([elsewhere]);
-  reopened.merge();
-  expect(reopened.read().automations).toMatchObject([{ prompt: "写日报", workspaceId: "w", active: false }]);
+  expect(machine([{ ...known, workspaceId: "other" }]).merge()).toBe(false);
 });
 
 test.each<[string, Record<string, unknown>]>([

@@ -91,12 +91,7 @@ export function createProjectMirrors({ sessions, storageOf }: Pick<AutomationsPo
 
   function merged(index: AutomationIndex, copy: Copy, workspace: AgentWorkspace): Automation | undefined {
     const known = index.automations.find(({ id }) => id === copy.id);
-    if (known && known.workspaceId !== workspace.id) {
-      // A project that was removed and is opened again is another workspace, and gets its own back.
-      const isLeftBehind = known.workspaceId && !sessions.getWorkspace(known.workspaceId);
-      return isLeftBehind ? { ...known, workspaceId: workspace.id, active: false } : undefined;
-    }
-    if (known && known.updatedAt >= copy.updatedAt) return undefined;
+    if (known && (known.workspaceId !== workspace.id || known.updatedAt >= copy.updatedAt)) return undefined;
     const before =
       known ?? ({ permissionMode: "bypassPermissions", runCount: 0, runHistory: [] } as unknown as Automation);
     const next = { ...before, ...copy, workspaceId: workspace.id };

@@ -1,5 +1,5 @@
 /** Agents at work without anybody, on the whole host with both real runtimes. */
-import { cpSync, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { test, vi } from "vitest";
@@ -94,6 +94,41 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     expect(host.asked()).toHaveLength(before);
   } finally {
     vi.mocked(Date.now).mockRestore?.();
+    await host.end();
+  }
+});
+
+test("a project brings its automations along, turned off, and they rest while it is away", async ({ expect }) => {
+  const host = await startAgentHost("pi", "runtime");
+  const rootPath = mkdtempSync(join(host.layout.configDir, "../project-"));
+  mkdirSync(join(rootPath, ".riziro"));
+  const copy = {
+    id: "foreign",
+    name: "清点",
+    prompt: "数一数",
+    scheduleType: "daily",
+    timeOfDay: ["09:00"],
+    updatedAt: 5,
+  };
+  writeFileSync(
+    join(rootPath, ".riziro/automations.json"),
+    JSON.stringify({ automations: [{ ...copy, active: true }] }),
+  );
+  const open = async () => (await host.page.call("agent:open-project-workspace", { rootPath })).workspace.id;
+  const place = async () => {
+    const [{ workspaceId, active } = {}] = await host.page.call("automation:list");
+    return { workspaceId, active };
+  };
+  try {
+    const first = await open();
+    expect(await place()).toEqual({ workspaceId: first, active: false });
+    await host.page.call("automation:update", { id: "foreign", channelId: host.channelId, active: true });
+    await host.page.call("agent:remove-project-workspace", first);
+    expect(await place()).toEqual({ workspaceId: first, active: false });
+    await host.page.call("automation:update", { id: "foreign", prompt: "数两遍" });
+    expect(await open()).toBe(first);
+    expect((await host.page.call("automation:list"))[0]).toMatchObject({ active: false, prompt: "数两遍" });
+  } finally {
     await host.end();
   }
 });
