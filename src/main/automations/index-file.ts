@@ -4,7 +4,7 @@ import { createJsonDocument } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import { toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } from "@riziro/shared/automations";
 import type { Automation, AutomationTrigger } from "@riziro/shared/messages";
-import { isOccurrence } from "./occurrences";
+import { isOccurrence, withoutOldTriggers } from "./occurrences";
 
 const VERSION = 4;
 
@@ -17,7 +17,8 @@ export interface AutomationIndex {
 export interface AutomationIndexFile {
   /** Nobody changes what it answers. */
   read(): AutomationIndex;
-  write(index: AutomationIndex): void;
+  /** A step gives records new fields, and changes nothing inside a field. Answering undefined leaves the file as it is. */
+  change<Result>(step: (draft: AutomationIndex) => Result | undefined): Result | undefined;
   /** The occurrences that were running when the last host ended. They still say so, until somebody settles them. */
   interrupted: readonly AutomationTrigger[];
 }
@@ -109,7 +110,29 @@ export function openAutomationIndex(path: string): AutomationIndexFile {
   }
   return {
     read: () => value,
-    write,
+    change(step) {
+      const { automations, triggers, ...rest } = value;
+      const draft = { ...rest, automations: automations.map((one) => ({ ...one })), triggers: [...triggers] };
+      const result = step(draft);
+      if (result === undefined) return undefined;
+      const before = new Map(automations.map((one) => [one.id, one]));
+      write({
+        ...draft,
+        automations: draft.automations.map((one) => {
+          const known = before.get(one.id);
+          return known && hasSameFields(known, one) ? known : one;
+        }),
+        triggers: withoutOldTriggers(draft.triggers),
+      });
+      return result;
+    },
     interrupted: value.triggers.filter(({ status }) => status === "running"),
   };
+}
+
+function hasSameFields(one: object, other: object): boolean {
+  const fields = Object.entries(one);
+  return (
+    fields.length === Object.keys(other).length && fields.every(([field, value]) => value === Reflect.get(other, field))
+  );
 }

@@ -39,3 +39,19 @@ export function transitionAutomationTrigger(
 export const scheduledTriggerId = (automationId: string, scheduledAt: number) => `${automationId}:${scheduledAt}`;
 export const manualTriggerId = (automationId: string, now: number) =>
   `${automationId}:manual:${now}:${crypto.randomUUID()}`;
+
+/** Of each automation; older ones tell nobody anything. */
+const KEPT_SETTLED = 20;
+
+export function withoutOldTriggers(triggers: readonly AutomationTrigger[]): AutomationTrigger[] {
+  const counts = new Map<string, number>();
+  return triggers
+    .toReversed()
+    .flatMap((trigger) => {
+      if (!isSettled(trigger) && trigger.status !== "cancelled") return [trigger];
+      const count = (counts.get(trigger.automationId) ?? 0) + 1;
+      counts.set(trigger.automationId, count);
+      return count <= KEPT_SETTLED ? [trigger] : [];
+    })
+    .reverse();
+}

@@ -41,8 +41,8 @@ const known = {
 /** A machine that knows these automations opens the project as the workspace "w". */
 function machine(automations: Automation[] = []) {
   const triggers = automations.map(({ id }) => ({ triggerId: `${id}:1`, automationId: id, status: "queued" }));
-  let index = { version: 4, automations, triggers } as unknown as ReturnType<AutomationIndexFile["read"]>;
-  const file: AutomationIndexFile = { read: () => index, write: (next) => void (index = next), interrupted: [] };
+  const index = { version: 4, automations, triggers } as unknown as ReturnType<AutomationIndexFile["read"]>;
+  const file: AutomationIndexFile = { read: () => index, change: (step) => step(index), interrupted: [] };
   const mirrors = createProjectMirrors({
     sessions: { listWorkspaces: () => [{ id: "w", rootPath: project }] },
     storageOf: ({ rootPath }: AgentWorkspace) => ({ rootPath, configDir: join(rootPath!, ".riziro") }),
@@ -72,6 +72,14 @@ test("what would run anew or otherwise arrives turned off, with nothing that wai
   const renamed = machine([known]);
   renamed.merge();
   expect(renamed.read()).toMatchObject({ automations: [{ name: "周报", active: true }], triggers: [{}] });
+});
+
+test("what is deleted does not come back from the copy", () => {
+  put({ ...copy, updatedAt: 1 });
+  const { merge, write } = machine([known]);
+  expect(merge()).toBe(false);
+  write({ version: 4, automations: [], triggers: [] });
+  expect(machine().merge()).toBe(false);
 });
 
 test("an automation of another workspace is not the project's to change", () => {

@@ -103,6 +103,15 @@ export function createProjectMirrors({ sessions, storageOf }: Pick<AutomationsPo
       : { ...next, active: false, presetReference: undefined, nextRunAt: computeNextRunAt(next) };
   }
 
+  function merge(index: AutomationIndex, { copy, workspace }: { copy: Copy; workspace: AgentWorkspace }): boolean {
+    const automation = merged(index, copy, workspace);
+    if (!automation) return false;
+    const place = index.automations.findIndex(({ id }) => id === copy.id);
+    index.automations.splice(place < 0 ? index.automations.length : place, 1, automation);
+    if (!automation.active) index.triggers = index.triggers.filter(({ automationId }) => automationId !== copy.id);
+    return true;
+  }
+
   return {
     /** Every project's copy once, when the project is there. True when something came of it. */
     mergeInto(file: AutomationIndexFile): boolean {
@@ -110,27 +119,20 @@ export function createProjectMirrors({ sessions, storageOf }: Pick<AutomationsPo
         .listWorkspaces()
         .filter((one) => one.rootPath && !read.has(keyOf(one)) && existsSync(one.rootPath));
       if (unread.length === 0) return false;
-      const index = structuredClone(file.read());
-      let isChanged = false;
-      for (const workspace of unread) {
+      const copies = unread.flatMap((workspace) => {
         read.add(keyOf(workspace));
-        for (const copy of copiesIn(workspace)) {
-          const automation = merged(index, copy, workspace);
-          if (!automation) continue;
-          const place = index.automations.findIndex(({ id }) => id === copy.id);
-          index.automations.splice(place < 0 ? index.automations.length : place, 1, automation);
-          if (!automation.active)
-            index.triggers = index.triggers.filter(({ automationId }) => automationId !== copy.id);
-          isChanged = true;
-        }
-      }
-      if (!isChanged) return false;
+        const found = copiesIn(workspace);
+        // What the person deletes next must go from there too, or it would come back.
+        if (found.length > 0) written.set(keyOf(workspace), "");
+        return found.map((copy) => ({ copy, workspace }));
+      });
       try {
-        file.write(index);
+        return file.change((index) => copies.filter((each) => merge(index, each)).length || undefined) !== undefined;
       } catch (error) {
         console.warn("[定时任务] 项目任务对账后写回全局索引失败:", error);
+        for (const workspace of unread) read.delete(keyOf(workspace));
+        return false;
       }
-      return true;
     },
 
     /** Each project's copy, when something in it has changed. */

@@ -1,13 +1,5 @@
 /** The stored automations and their occurrences. An operation writes once, at its end; one that throws changes nothing. */
-import {
-  computeNextRunAt,
-  decidingFields,
-  isWhole,
-  toDayOfMonthList,
-  toDayOfWeekList,
-  toTimeOfDayList,
-  type Schedule,
-} from "@riziro/shared/automations";
+import { decidingFields, toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } from "@riziro/shared/automations";
 import type {
   Automation,
   AutomationCreateInput,
@@ -17,14 +9,11 @@ import type {
   PresetReference,
 } from "@riziro/shared/messages";
 import type { AutomationIndex, AutomationIndexFile } from "./index-file";
-import { isPending, isSettled, isWaiting, transitionAutomationTrigger, type OccurrenceStatus } from "./occurrences";
-
-const LONGEST_HISTORY = 20;
-/** Of each automation; older ones tell nobody anything. */
-const KEPT_SETTLED_TRIGGERS = 20;
+import { isPending, isWaiting, transitionAutomationTrigger, type OccurrenceStatus } from "./occurrences";
+import { applyMaxRunsUpdate, assign, goOn, isOnSchedule, limitOf, nextRunOf, recordRun } from "./record";
 
 export interface AutomationServicePorts {
-  index: Pick<AutomationIndexFile, "read" | "write">;
+  index: Pick<AutomationIndexFile, "read" | "change">;
   presetReferenceForAutomation(workspaceId: string | undefined, presetId: string): PresetReference | undefined;
   /** Throws when the automation names a session that cannot serve it. */
   assertValidBoundAutomation(automation: Automation): void;
@@ -35,11 +24,8 @@ export interface AutomationServicePorts {
 export type AutomationService = ReturnType<typeof createAutomationService>;
 
 const text = (value: unknown) => (typeof value === "string" && value.trim()) || undefined;
-const limitOf = (value: unknown) => (isWhole(value) && value >= 1 ? value : undefined);
 const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 const currentZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
-
-const nextRunOf = (schedule: Schedule, now = Date.now()) => computeNextRunAt(schedule, now, console.warn);
 
 function assertZone(timeZone: string): void {
   Intl.DateTimeFormat("zh-CN", { timeZone });
@@ -50,23 +36,8 @@ export function createAutomationService(ports: AutomationServicePorts) {
 
   /** Answering undefined leaves the file as it is. */
   function change<Result>(step: (draft: AutomationIndex) => Result | undefined): Result | undefined {
-    const { automations, triggers, ...rest } = index.read();
-    // A step gives records new fields, and changes nothing inside a field.
-    const draft: AutomationIndex = {
-      ...rest,
-      automations: automations.map((one) => ({ ...one })),
-      triggers: [...triggers],
-    };
-    const result = step(draft);
-    if (result === undefined) return undefined;
-    draft.triggers = withoutOldTriggers(draft.triggers);
-    const before = new Map(automations.map((one) => [one.id, one]));
-    draft.automations = draft.automations.map((one) => {
-      const known = before.get(one.id);
-      return known && hasSameFields(known, one) ? known : one;
-    });
-    index.write(draft);
-    changed();
+    const result = index.change(step);
+    if (result !== undefined) changed();
     return result;
   }
 
@@ -185,27 +156,6 @@ export function createAutomationService(ports: AutomationServicePorts) {
     });
   }
 
-  function recordRun(draft: AutomationIndex, automation: Automation, run: AutomationRun): void {
-    const now = Date.now();
-    // A run that somebody asked for leaves the schedule as it is: what became due meanwhile still runs.
-    const isManual = draft.triggers.some(({ triggerId, kind }) => triggerId === run.triggerId && kind === "manual");
-    automation.runHistory = [run, ...automation.runHistory].slice(0, LONGEST_HISTORY);
-    automation.consecutiveFailures = run.status === "error" ? (automation.consecutiveFailures ?? 0) + 1 : 0;
-    automation.updatedAt = now;
-    if (run.status === "skipped") return;
-    automation.lastRunAt = run.runAt;
-    automation.runCount++;
-    const { scheduleType, scheduledAt = 0, maxRuns, runCount, name } = automation;
-    // Who tries a task out before its time still wants it done then.
-    const isOver = scheduleType === "once" && !(isManual && scheduledAt > now);
-    if (isOver || (limitOf(maxRuns) !== undefined && runCount >= maxRuns!)) {
-      Object.assign(automation, { active: false, completedAt: now });
-      console.info(`[定时任务] ${name} 已达成运行上限（${runCount} 次），自动完成停用`);
-    }
-    // An interval counts from the end of a run. A wall time that has come since its begin is made up for.
-    if (scheduleType !== "once" && !isManual) goOn(automation, scheduleType === "interval" ? now : run.runAt);
-  }
-
   const onTrigger = <Result>(
     triggerId: string,
     step: (
@@ -296,7 +246,7 @@ export function createAutomationService(ports: AutomationServicePorts) {
     appendRun: (id: string, run: AutomationRun): Automation | undefined =>
       change((draft) => {
         const automation = draft.automations.find((one) => one.id === id);
-        if (automation) recordRun(draft, automation, run);
+        if (automation) recordRun(automation, run, false);
         return automation;
       }),
     /** The schedule goes on behind a due time that is spent. */
@@ -362,7 +312,7 @@ export function createAutomationService(ports: AutomationServicePorts) {
         const targetSessionId = run.sessionId || trigger.targetSessionId;
         const status = run.status === "success" ? "completed" : "failed";
         replace(transitionAutomationTrigger(trigger, status, Date.now(), { runId, targetSessionId, error: run.error }));
-        recordRun(draft, automation, { ...run, triggerId, runId });
+        recordRun(automation, { ...run, triggerId, runId }, trigger.kind === "manual");
         return automation;
       }),
   };
@@ -373,56 +323,4 @@ export function createAutomationService(ports: AutomationServicePorts) {
       return automation && Object.assign(automation, fields);
     });
   }
-}
-
-/** To the next due time. A schedule that has none any more, such as one in a zone that is gone, says so and rests. */
-function goOn(automation: Automation, from = Date.now()): void {
-  try {
-    automation.nextRunAt = nextRunOf(automation, from);
-  } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
-    Object.assign(automation, { active: false, dispatchBlockReason: `无法计算下次执行时间：${reason}` });
-  }
-}
-
-/** What comes next is never later than what the schedule has next from now on. */
-function isOnSchedule({ active, nextRunAt = NaN, ...schedule }: Automation): boolean {
-  if (!active) return true;
-  try {
-    return nextRunAt <= nextRunOf(schedule);
-  } catch {
-    return false;
-  }
-}
-
-/** Fields that are not given stay. */
-function assign(automation: Automation, fields: { [Field in keyof Automation]?: Automation[Field] | undefined }): void {
-  Object.assign(automation, Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)));
-}
-
-function hasSameFields(one: object, other: object): boolean {
-  const fields = Object.entries(one);
-  return (
-    fields.length === Object.keys(other).length && fields.every(([field, value]) => value === Reflect.get(other, field))
-  );
-}
-
-/** Another limit counts anew. */
-function applyMaxRunsUpdate(automation: Automation, value: unknown): void {
-  const maxRuns = limitOf(value);
-  if (maxRuns === automation.maxRuns) return;
-  Object.assign(automation, { maxRuns, runCount: 0, completedAt: undefined });
-}
-
-function withoutOldTriggers(triggers: readonly AutomationTrigger[]): AutomationTrigger[] {
-  const counts = new Map<string, number>();
-  return triggers
-    .toReversed()
-    .flatMap((trigger) => {
-      if (!isSettled(trigger) && trigger.status !== "cancelled") return [trigger];
-      const count = (counts.get(trigger.automationId) ?? 0) + 1;
-      counts.set(trigger.automationId, count);
-      return count <= KEPT_SETTLED_TRIGGERS ? [trigger] : [];
-    })
-    .reverse();
 }

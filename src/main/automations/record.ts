@@ -1,0 +1,63 @@
+/** What becomes of one automation's record. Its fields get new values, and none is changed inside. */
+import { computeNextRunAt, isWhole, type Schedule } from "@riziro/shared/automations";
+import type { Automation, AutomationRun } from "@riziro/shared/messages";
+
+const LONGEST_HISTORY = 20;
+
+export const limitOf = (value: unknown) => (isWhole(value) && value >= 1 ? value : undefined);
+export const nextRunOf = (schedule: Schedule, now = Date.now()) => computeNextRunAt(schedule, now, console.warn);
+
+/** A run that somebody asked for leaves the schedule as it is: what became due meanwhile still runs. */
+export function recordRun(automation: Automation, run: AutomationRun, isManual: boolean): void {
+  const now = Date.now();
+  automation.runHistory = [run, ...automation.runHistory].slice(0, LONGEST_HISTORY);
+  automation.consecutiveFailures = run.status === "error" ? (automation.consecutiveFailures ?? 0) + 1 : 0;
+  automation.updatedAt = now;
+  if (run.status === "skipped") return;
+  automation.lastRunAt = run.runAt;
+  automation.runCount++;
+  const { scheduleType, scheduledAt = 0, maxRuns, runCount, name } = automation;
+  // Who tries a task out before its time still wants it done then.
+  const isOver = scheduleType === "once" && !(isManual && scheduledAt > now);
+  if (isOver || (limitOf(maxRuns) !== undefined && runCount >= maxRuns!)) {
+    Object.assign(automation, { active: false, completedAt: now });
+    console.info(`[定时任务] ${name} 已达成运行上限（${runCount} 次），自动完成停用`);
+  }
+  // An interval counts from the end of a run. A wall time that has come since its begin is made up for.
+  if (scheduleType !== "once" && !isManual) goOn(automation, scheduleType === "interval" ? now : run.runAt);
+}
+
+/** To the next due time. A schedule that has none any more, such as one in a zone that is gone, says so and rests. */
+export function goOn(automation: Automation, from = Date.now()): void {
+  try {
+    automation.nextRunAt = nextRunOf(automation, from);
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    Object.assign(automation, { active: false, dispatchBlockReason: `无法计算下次执行时间：${reason}` });
+  }
+}
+
+/** What comes next is never later than what the schedule has next from now on. */
+export function isOnSchedule({ active, nextRunAt = NaN, ...schedule }: Automation): boolean {
+  if (!active) return true;
+  try {
+    return nextRunAt <= nextRunOf(schedule);
+  } catch {
+    return false;
+  }
+}
+
+/** Fields that are not given stay. */
+export function assign(
+  automation: Automation,
+  fields: { [Field in keyof Automation]?: Automation[Field] | undefined },
+): void {
+  Object.assign(automation, Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)));
+}
+
+/** Another limit counts anew. */
+export function applyMaxRunsUpdate(automation: Automation, value: unknown): void {
+  const maxRuns = limitOf(value);
+  if (maxRuns === automation.maxRuns) return;
+  Object.assign(automation, { maxRuns, runCount: 0, completedAt: undefined });
+}
