@@ -6,7 +6,6 @@ import type { ItemAnchor } from "./item-card";
 
 /** Hundreds of them are drawn at once, so each is a single line. */
 const icons = {
-  event: "M5 4h14a2 2 0 0 1 2 2v13a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2V6a2 2 0 0 1 2-2ZM3 10h18M8 2v4M16 2v4",
   todo: "M5 3h14a2 2 0 0 1 2 2v14a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2V5a2 2 0 0 1 2-2ZM8 12l3 3 5-6",
   automation: "M12 3a9 9 0 1 1 0 18 9 9 0 0 1 0-18ZM12 7v5l3 2",
 };
@@ -16,7 +15,7 @@ const iconOf = (kind: keyof typeof icons) => (
     <path d={icons[kind]} />
   </svg>
 );
-const [eventIcon, todoIcon, automationIcon] = [iconOf("event"), iconOf("todo"), iconOf("automation")];
+const [todoIcon, automationIcon] = [iconOf("todo"), iconOf("automation")];
 
 interface ChipProps {
   anchorOf: ItemAnchor;
@@ -31,6 +30,10 @@ const button = `${chip} transition-[filter] hover:brightness-110`;
 /** An event of several days reaches from one day into the next. */
 export const edgesOn = (day: number, event: PlanningCalendarEvent) =>
   `${event.startAt < day ? "rounded-l-none" : "ml-1"} ${endOf(event) > addDays(day, 1) ? "rounded-r-none" : "mr-1"}`;
+
+/** Events are most of what a month shows, and an element of their own for icon and text would double its cost. */
+const titleAlone =
+  "block h-5 min-w-0 shrink-0 truncate rounded-xs px-1.5 text-left text-caption leading-5 event-icon pl-5 transition-[filter] hover:brightness-110 @max-3xl:bg-none @max-3xl:pl-1";
 
 interface EventChipProps extends ChipProps {
   event: PlanningCalendarEvent;
@@ -48,14 +51,9 @@ export function EventCalendarChip({ event, anchorOf, className = "", style, onSe
       data-calendar-item
       onClick={() => onSelect(event.id)}
       style={group?.color ? { ...style, backgroundColor: group.color, color: "white" } : style}
-      className={`${button} bg-primary text-primary-foreground ${className}`}
+      className={`${children ? button : titleAlone} bg-primary text-primary-foreground ${className}`}
     >
-      {children ?? (
-        <>
-          {eventIcon}
-          <span className="truncate">{title}</span>
-        </>
-      )}
+      {children ?? title}
     </button>
   );
 }
