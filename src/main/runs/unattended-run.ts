@@ -15,8 +15,6 @@ export interface UnattendedOptions {
   source: string;
   /** After so long the turn is stopped. */
   limitMs: number;
-  /** Stops the turn. */
-  signal?: AbortSignal;
 }
 
 export interface UnattendedOutcome {
@@ -37,18 +35,14 @@ interface UnattendedPorts {
 export type RunUnattended = ReturnType<typeof createUnattendedRuns>;
 
 export function createUnattendedRuns({ runAgentHeadless, findByTrigger, stop }: UnattendedPorts) {
-  return async (request: UnattendedRequest, options: UnattendedOptions): Promise<UnattendedOutcome> => {
-    const { source, limitMs, signal } = options;
+  return async (request: UnattendedRequest, { source, limitMs }: UnattendedOptions): Promise<UnattendedOutcome> => {
     let failure: string | undefined;
     let completion: RunCompletion | undefined;
     let isOverTime = false;
-    const stopNow = () =>
-      void stop(request.sessionId).catch((error: unknown) => console.warn(`[${source}] 停止 Agent 异常:`, error));
     const timer = setTimeout(() => {
       isOverTime = true;
-      stopNow();
+      stop(request.sessionId).catch((error: unknown) => console.warn(`[${source}] 停止 Agent 异常:`, error));
     }, limitMs);
-    signal?.addEventListener("abort", stopNow);
     try {
       await runAgentHeadless(request, {
         source,
@@ -62,7 +56,6 @@ export function createUnattendedRuns({ runAgentHeadless, findByTrigger, stop }: 
       failure = error instanceof Error ? error.message : "未知错误";
     } finally {
       clearTimeout(timer);
-      signal?.removeEventListener("abort", stopNow);
     }
     const run = findByTrigger(request.triggerId);
     if (isOverTime) return { status: "failed", run, error: `执行超时（超过 ${limitMs / 3_600_000} 小时）` };

@@ -101,6 +101,19 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     await host.page.call("agent:permission:respond", { ...request!, behavior: "deny", alwaysAllow: false });
     await until(async () => (await statusOf("asks")) === "completed");
 
+    // Cancelled, its run stops too.
+    provider.play({ steps: ["silence"] });
+    await client("POST", "tasks", taskFor(host, "cancelled"));
+    const follows = client("GET", "tasks/cancelled/events");
+    await until(async () => (await client("GET", "tasks/cancelled")).payload.task.runIds.length > 0);
+    const cancel = () => client("POST", "tasks/cancelled/cancel", {});
+    expect([(await cancel()).status, (await cancel()).status]).toEqual([200, 409]);
+    const { text } = await follows;
+    expect(text).toContain("event: task.cancelled");
+    const [, sessionId] = text.match(/"sessionId":"([^"]+)"/)!;
+    const messages = () => host.page.call("agent:get-sdk-messages", sessionId, { tail: 10 });
+    await until(async () => JSON.stringify(await messages()).includes("协作子任务已取消"));
+
     // Killed in the middle, it is neither forgotten nor done again.
     provider.play({ steps: ["silence"] });
     await client("POST", "tasks", taskFor(host, "killed"));

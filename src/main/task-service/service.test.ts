@@ -26,7 +26,7 @@ async function startService(parent = tmpdir()) {
     findChannel: () => ({ name: "c", enabled: true, provider: "anthropic", models: [model] }),
     sessions: { createSession: () => ({ id: "s" }) } as unknown as Ports["sessions"],
     runs: {
-      ...{ findRunByTrigger: () => undefined, follow: () => () => {} },
+      ...{ findRunByTrigger: () => undefined, follow: () => () => {}, ownerOf: () => undefined },
       runUnattended: () => new Promise<never>(() => {}),
     },
   });

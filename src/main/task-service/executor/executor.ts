@@ -19,7 +19,7 @@ export interface ExecutorPorts {
   settings(): Pick<AppSettings, "agentChannelId" | "agentModelId" | "agentRuntime">;
   findChannel(id: string): TaskChannel | undefined;
   sessions: Pick<Sessions, "createSession" | "getSession" | "readMessages">;
-  runs: Pick<Runs, "runUnattended" | "findRunByTrigger" | "follow">;
+  runs: Pick<Runs, "runUnattended" | "findRunByTrigger" | "follow" | "ownerOf">;
 }
 
 export interface LocalExecutor extends TaskExecutor {
@@ -30,12 +30,18 @@ export interface LocalExecutor extends TaskExecutor {
 
 export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): LocalExecutor {
   const { settings, findChannel, sessions, runs } = ports;
-  const active = new Map<string, AbortController>();
+  /** The session in which each task runs now. */
+  const active = new Map<string, string>();
+
+  function stop(sessionId: string): void {
+    const stopped = runs.ownerOf(sessionId)?.stopAndWait("delegation_cancel");
+    stopped?.catch((error: unknown) => console.warn("[DozerOdedid] 任务的运行没能按时停止:", error));
+  }
 
   const messagesIn = async (sessionId: string, taskId: string) =>
     messagesOfTask(await sessions.readMessages(sessionId), taskId);
 
-  async function carryOut({ request }: Task, reporter: TaskReporter, signal: AbortSignal): Promise<TaskResult> {
+  async function carryOut({ request }: Task, reporter: TaskReporter): Promise<TaskResult> {
     const { taskId, workspaceId, objective, preset, origin, authorization } = request;
     const triggerId = `fabric:${taskId}`;
 
@@ -57,6 +63,7 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
       return buildTaskResult(taskId, await messagesIn(sessionId, taskId), sessionId);
     }
 
+    if (active.has(taskId)) throw new Error(`Fabric 任务 ${taskId} 尚未结束，禁止重复启动`);
     const { agentRuntime, agentChannelId, agentModelId } = settings();
     const chosen = chooseModel({
       channelId: config.defaultChannelId || agentChannelId,
@@ -68,6 +75,7 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
       ...{ ...chosen, workspaceId, agentRuntime, draft: false, presetId: preset },
       title: `[Fabric] ${[...objective.trim().replace(/\s+/g, " ")].slice(0, TITLE_CHARACTERS).join("")}`,
     });
+    active.set(taskId, sessionId);
     const report = createProgressReport(sessionId, reporter);
     let isAdmitted = false;
     const unfollow = runs.follow((from, payload) => {
@@ -84,7 +92,7 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
           triggeredBy: "delegation",
           readsOnly: !isWriting(request),
         },
-        { source: "bridge", limitMs: TASK_LIMIT_MS, signal },
+        { source: "bridge", limitMs: TASK_LIMIT_MS },
       );
       findRun(sessionId);
       const { completion, status, error } = outcome;
@@ -94,17 +102,13 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
       return buildTaskResult(taskId, completion.messages, sessionId);
     } finally {
       unfollow();
+      active.delete(taskId);
     }
   }
 
   return {
     start({ task, reporter }) {
-      const { taskId } = task.request;
-      if (active.has(taskId)) throw new Error(`Fabric 任务 ${taskId} 尚未结束，禁止重复启动`);
-      const stopper = new AbortController();
-      active.set(taskId, stopper);
-      carryOut(task, reporter, stopper.signal)
-        .finally(() => active.delete(taskId))
+      carryOut(task, reporter)
         .then(
           (result) => {
             result.artifacts.forEach(reporter.artifactCreated);
@@ -112,10 +116,13 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
           },
           (error: unknown) => reporter.fail(error instanceof Error ? error.message : String(error)),
         )
-        .catch((error: unknown) => console.error(`[DozerOdedid] 任务 ${taskId} 的结束未能记录:`, error));
+        .catch((error: unknown) => console.error("[DozerOdedid] 任务的结束未能记录:", error));
     },
-    cancel: (taskId) => active.get(taskId)?.abort(),
-    stopAll: () => active.forEach((stopper) => stopper.abort()),
+    cancel(taskId) {
+      const sessionId = active.get(taskId);
+      if (sessionId) stop(sessionId);
+    },
+    stopAll: () => active.forEach(stop),
     async readTranscript(artifact) {
       const sessionId = sessionOfArtifact(artifact);
       if (!sessionId || !sessions.getSession(sessionId)) return undefined;

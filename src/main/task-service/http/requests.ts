@@ -17,15 +17,12 @@ export function assertNoPage({ headers }: IncomingMessage): void {
   throw new ProtocolError("CALLER_NOT_PAIRED", "只接受本机程序的请求，不接受网页的请求");
 }
 
-/** Throws also for a pairing that has been revoked since somebody asked last. */
-export function authenticatePairedCaller(
+export function findPairedCaller(
   { headers }: IncomingMessage,
   authenticate: (token: string) => Caller | undefined,
-): Caller {
+): Caller | undefined {
   const token = headers.authorization?.startsWith("Bearer ") ? headers.authorization.slice(7).trim() : "";
-  const caller = token ? authenticate(token) : undefined;
-  if (!caller) throw new ProtocolError("CALLER_NOT_PAIRED", "未配对或配对已撤销：请先完成本地配对");
-  return caller;
+  return token ? authenticate(token) : undefined;
 }
 
 export async function readJsonBody(request: IncomingMessage): Promise<Record<string, unknown>> {

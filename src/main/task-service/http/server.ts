@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import { diskReason, errorCode } from "@riziro/session-store/files";
 import type { Caller } from "../protocol/capabilities";
 import { ProtocolError } from "../protocol/protocol-error";
-import { assertNoPage, authenticatePairedCaller, readJsonBody } from "./requests";
+import { assertNoPage, findPairedCaller, readJsonBody } from "./requests";
 import { createRoutes, type RoutePorts } from "./routes";
 
 interface ServerPorts extends RoutePorts {
@@ -35,16 +35,12 @@ export async function startTaskServer({ port, authenticate, ...ports }: ServerPo
       const { method = "", url = "/" } = request;
       const [path = "", query] = url.split("?", 2);
       if (method === "GET" && path === "/v1/health") return send(response, 200, { ok: true, time: Date.now() });
-      const identify = () => authenticatePairedCaller(request, authenticate);
+      const findCaller = () => findPairedCaller(request, authenticate);
+      const caller = findCaller();
+      if (!caller) throw new ProtocolError("CALLER_NOT_PAIRED", "未配对或配对已撤销：请先完成本地配对");
       const answered = await route({
-        ...{ method, path, response, query: new URLSearchParams(query), caller: identify() },
-        isStillAllowed: () => {
-          try {
-            return Boolean(identify());
-          } catch {
-            return false;
-          }
-        },
+        ...{ method, path, response, query: new URLSearchParams(query), caller },
+        isStillAllowed: () => findCaller() !== undefined,
         async readBody() {
           const body = await readJsonBody(request);
           requestId = body.requestId ?? null;
