@@ -17,6 +17,7 @@ import { wireDelegation } from "./wiring/delegation";
 import { wireDiagnosis } from "./wiring/diagnosis";
 import { wireEnvironment } from "./wiring/environment";
 import { wireFiles } from "./wiring/files";
+import { wireGoals } from "./wiring/goals";
 import { wireHousekeeping } from "./wiring/housekeeping";
 import { wireInspection } from "./wiring/inspection";
 import { wireMcpServers } from "./wiring/mcp-servers";
@@ -68,11 +69,12 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   });
   const delegations = wireDelegation({ services, sessions, agentSetup, agents: (): AgentsArea => agents });
   const planning = wirePlanning(base, { shell, sessions });
+  const goals = wireGoals(base, { shell, sessions, agentSetup, planning, runs: (): Runs => agents.runs });
   const mcpServers = wireMcpServers(base, { services, environment, sessions, agentSetup });
   const inspection = wireInspection(base, { services, files, runs: (): Runs => agents.runs });
   const toolServers = {
     ...wireToolServers(base, {
-      ...{ shell, services, chat, files, sessions, agentSetup, automations, delegations, planning, inspection },
+      ...{ shell, services, chat, files, sessions, agentSetup, automations, delegations, planning, goals, inspection },
     }),
     ...mcpServers.toolServers,
   };
@@ -83,6 +85,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
       mcpServers.companion,
       automations.companion,
       delegations.companion,
+      goals.companion,
       { name: "tray", join: (): Company => presence.followTurn() },
     ],
   });
@@ -108,6 +111,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "startHousekeeping", kind: "after-start", run: housekeeping.start },
     { label: "startScheduler", kind: "after-start", run: automations.start },
     { label: "startDozerOdedidService", kind: "after-start", run: taskService.start },
+    { label: "restoreGoals", kind: "after-start", run: goals.restore },
     { label: "startPlanningReminderScheduler", kind: "after-start", run: planning.startReminders },
     { label: "startWorkspaceWatcher", kind: "after-start", run: files.startWatchers },
     { label: "startChatToolsWatcher", kind: "after-start", run: chat.startToolsWatcher },
@@ -122,6 +126,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const quit: QuitTable = {
     remoteCleanup: [
       { label: "automations", run: automations.stop },
+      { label: "goals", run: goals.pauseAll },
       { label: "chatReplies", run: () => chat.stopReplies() },
       { label: "agentRuns", run: agents.runs.stopAll },
       { label: "taskService", run: taskService.stop },

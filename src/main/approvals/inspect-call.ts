@@ -52,6 +52,8 @@ const bookkeepingTools = [
   "CompactContext",
   "plan_ppt_visuals",
   "list_mcp_servers",
+  "mcp__goal__update_goal",
+  "mcp__goal_proposal__propose_goal",
   "mcp__memory-archive__search_memory",
   "mcp__global-memory__search_global_memory",
   "mcp__global-memory__read_global_memory",

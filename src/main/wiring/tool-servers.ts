@@ -8,6 +8,7 @@ import type { Base } from "./base";
 import type { ChatArea } from "./chat";
 import type { DelegationArea } from "./delegation";
 import type { FilesArea } from "./files";
+import type { GoalsArea } from "./goals";
 import type { InspectionArea } from "./inspection";
 import type { PlanningArea } from "./planning";
 import type { Services } from "./services";
@@ -24,6 +25,7 @@ interface AreasBelow {
   automations: AutomationsArea;
   delegations: DelegationArea;
   planning: PlanningArea;
+  goals: GoalsArea;
   inspection: InspectionArea;
 }
 
@@ -40,6 +42,7 @@ export function wireToolServers(
     automations,
     delegations,
     planning,
+    goals,
     inspection,
   }: AreasBelow,
 ): ToolServers {
@@ -59,6 +62,7 @@ export function wireToolServers(
     automation: automations.toolsFor,
     collaboration: delegations.toolsFor,
     planning: planning.toolsFor,
+    goal: goals.toolsFor,
     clipboard: () => [createClipboardTool(desktop)],
   };
 }

@@ -52,6 +52,7 @@ export function layoutOf(root: string) {
     migrationBackupDir: at(".migration-backup"),
 
     automationsPath: at("automations.json"),
+    goalsPath: at("goals.json"),
     planningDatabasePath: at("planning.db"),
     recommendationsPath: at("recommendations.json"),
 

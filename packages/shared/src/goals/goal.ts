@@ -26,16 +26,13 @@ export interface AgentGoal {
   usage?: GoalUsage;
   /** The run of the turn in progress. */
   activeRunId?: string;
+  turnStartedAt?: number;
   waiting?: "plan_mode";
   retry?: { attempt: number; nextAt: number; error: string };
   idleCheckin?: { count: number; nextAt?: number; paused?: boolean };
   history?: GoalTurnRecord[];
   lastSummary?: string;
   lastEvidence?: string[];
-  /** The todo that asks the user to unblock the goal. */
-  blockedTodoId?: string;
-  runtimeSessionId?: string;
-  runtimeSessionFile?: string;
 }
 
 /** An absent limit means none. */

@@ -39,9 +39,9 @@ const defaultReasons: Record<GoalTransitionTarget, GoalReasonCode> = {
 
 export interface GoalTransitionOptions {
   at: number;
-  reason?: GoalReasonCode;
-  detail?: string;
-  runId?: string;
+  reason?: GoalReasonCode | undefined;
+  detail?: string | undefined;
+  runId?: string | undefined;
 }
 
 /** The goal with its new status, and the change in its log. Whether the change is allowed, callers ask first. */

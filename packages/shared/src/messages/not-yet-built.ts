@@ -102,18 +102,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:append-graph-event",
   "agent:get-graph",
   "agent:get-graph-summary",
-  "agent:goal-clear",
-  "agent:goal-get",
-  "agent:goal-history",
-  "agent:goal-list",
-  "agent:goal-overview",
-  "agent:goal-pause",
-  "agent:goal-proposal-respond",
-  "agent:goal-proposals",
-  "agent:goal-resume",
-  "agent:goal-start",
-  "agent:goal-stop",
-  "agent:goal-update",
 
   // memory
   "agent:read-workspace-claude-md",

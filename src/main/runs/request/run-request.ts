@@ -25,6 +25,8 @@ export interface RunRequest extends AgentSendRequest {
   /** The model reads this, while `userMessage` is what is stored. */
   internalPrompt?: string;
   suppressUserMessagePersistence?: boolean;
+  /** Which turn of the session's goal this is. */
+  goalIteration?: number;
   /** The end of a background task: the conversation shows this line, and no message of a user. */
   taskNotice?: { taskId: string; text: string };
   /** Of the child sessions whose results the message brings. The conversation shows them in its place. */

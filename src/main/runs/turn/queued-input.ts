@@ -54,6 +54,7 @@ export function messagesOfRequest(request: RunRequest, context: TaskContext): SD
   const trigger = { type: "system", subtype: "task_trigger" } as const;
   if (taskNotice) return [{ ...trigger, uuid, message: taskNotice.text, task_id: taskNotice.taskId }];
   if (request.suppressUserMessagePersistence) return [];
+  if (request.goalIteration) return [{ ...userMessageOf(request), _goalIteration: request.goalIteration }];
   const notice = describeTaskTrigger(context);
   return [...(notice ? [{ ...trigger, message: notice }] : []), userMessageOf(request)];
 }

@@ -21,10 +21,10 @@ export function changesAtStart({ request, channel, policy }: RunContext): Sessio
   };
 }
 
-export function changesAtEnd({ session }: RunContext, summary: OutcomeSummary, hasStarted: boolean): SessionPatch {
+export function changesAtEnd({ session, request }: RunContext, summary: OutcomeSummary, hasStarted: boolean): SessionPatch {
   const { stoppedByUser, endReason, endReasonLabel } = summary;
-  // Who stopped a turn knows of its end, and a delegated session reports to its parent.
-  const isNews = hasStarted && !stoppedByUser && !session.delegationDepth;
+  // Who stopped a turn knows of its end, a delegated session reports to its parent, and a goal tells when it ends itself.
+  const isNews = hasStarted && !stoppedByUser && !session.delegationDepth && !request.goalIteration;
   return {
     stoppedByUser,
     ...(isNews && { completedButUnconfirmed: true }),

@@ -2,6 +2,7 @@ import type { AgentRuntime, DelegationStatus } from "../../sessions";
 import type { SDKMessage } from "./agent-message";
 import type { ApprovalEvent } from "./agent-request";
 import type { AgentSessionRecord, PermissionMode } from "./agent-session";
+import type { GoalProposal } from "./goal";
 import type { FilePreviewInspectionRequest, PreviewRequest } from "./preview";
 
 export type { ReasoningCapability } from "../../reasoning";
@@ -80,7 +81,11 @@ export type AgentStreamPayload =
     };
 
 /** A notice of the host about a run. */
-export type RiziroEvent = RunEvent | ApprovalEvent | PreviewEvent;
+export type RiziroEvent = RunEvent | ApprovalEvent | PreviewEvent | GoalProposalEvent;
+
+/** An agent suggests a goal to the person, and its turn goes on. */
+export type GoalProposalEvent =
+  { type: "goal_proposal"; proposal: GoalProposal } | { type: "goal_proposal_resolved"; proposalId: string };
 
 /** An agent needs the page that shows its session. */
 export type PreviewEvent =

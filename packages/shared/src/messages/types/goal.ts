@@ -1,17 +1,20 @@
-import type { AgentGoal, GoalContract, GoalLimits } from "../../goals";
+import type { AgentGoal, GoalContract, GoalLimitChanges } from "../../goals";
 
 export type { AgentGoal, GoalContract };
 
-/** Null removes a limit. */
 export interface GoalPatch {
   goal?: string;
   contract?: GoalContract;
-  limits?: { [Limit in keyof GoalLimits]?: number | null };
+  limits?: GoalLimitChanges;
 }
 
 export interface GoalOverviewEntry {
   goal: AgentGoal;
-  sessionTitle?: string;
+  /** Both are absent when the session is gone. */
+  sessionTitle?: string | undefined;
+  workspaceId?: string | undefined;
+  /** It is kept, and nothing can be done with it. */
+  archived: boolean;
 }
 
 export interface GoalProposal extends GoalContract {

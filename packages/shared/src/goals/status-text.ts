@@ -1,0 +1,90 @@
+/** A goal's state in words, the same in every view. */
+import type { AgentGoal, GoalLifecycleEntry, GoalReasonCode, GoalStatus } from "./goal";
+import { goalReasonCode } from "./lifecycle";
+import { exhaustedGoalBudgets } from "./controls";
+import { formatGoalDuration } from "./limits";
+
+export const GOAL_STATUS_LABELS: Readonly<Record<GoalStatus, string>> = {
+  active: "进行中",
+  stopping: "正在停止",
+  paused: "已暂停",
+  blocked: "需要输入",
+  failed: "执行失败",
+  budget_limited: "预算已耗尽",
+  stopped: "已停止",
+  completed: "已完成",
+};
+
+const reasonLabels: Readonly<Record<GoalReasonCode, string>> = {
+  created: "由你创建",
+  resumed: "恢复执行",
+  user_pause: "由你暂停",
+  user_stop: "由你停止",
+  user_interrupt: "由你打断",
+  app_restart: "Riziro 退出或重启",
+  retry_exhausted: "多次重试仍然出错",
+  run_error: "运行出错",
+  blocked: "需要你的输入",
+  failed: "连续没有进展",
+  budget_limited: "预算已耗尽",
+  completed: "目标已完成",
+  cleared: "由你清除",
+  unknown: "原因未知",
+};
+
+export function goalTransitionReason({ reason, detail }: GoalLifecycleEntry): string {
+  const isTold = !detail || detail === reason;
+  return isTold ? reasonLabels[reason] : `${reasonLabels[reason]}：${detail}`;
+}
+
+/**
+ * The agent waits for a word of the person, and takes the next one for it. What they have paused or stopped themselves
+ * stays so until they resume it.
+ */
+export function resumesWithMessage(goal: AgentGoal): boolean {
+  const { status } = goal;
+  const isWaiting = status === "blocked" || (status === "paused" && goalReasonCode(goal) === "user_interrupt");
+  return isWaiting && exhaustedGoalBudgets(goal).length === 0;
+}
+
+/** The time that its turns took, with the one in progress. */
+export const goalElapsedMs = ({ elapsedMs = 0, turnStartedAt }: AgentGoal, now: number): number =>
+  elapsedMs + (turnStartedAt === undefined ? 0 : Math.max(0, now - turnStartedAt));
+
+/** `pending`: how many questions and permission requests of its session wait for the person. */
+export function goalStatusText(goal: AgentGoal, pending: { askUser: number; permission: number }, now: number): string {
+  const { status, retry, idleCheckin } = goal;
+  const label = GOAL_STATUS_LABELS[status];
+  const until = (time: number) => formatGoalDuration(Math.max(0, time - now));
+  if (status === "active") {
+    if (pending.askUser > 0) return "等待你的回答";
+    if (pending.permission > 0) return "等待审批";
+    if (goal.waiting) return "计划模式中，切换为可执行模式后自动继续";
+    if (goal.activeRunId) return label;
+    if (retry) return `运行出错，${until(retry.nextAt)}后第 ${retry.attempt} 次重试`;
+    if (idleCheckin?.paused) return "空闲自检已暂停 · 发消息即可继续";
+    if (idleCheckin?.nextAt === undefined) return "等待会话空闲";
+    const ordinal = idleCheckin.count > 0 ? `（第 ${idleCheckin.count + 1} 次）` : "";
+    return `空闲中，${until(idleCheckin.nextAt)}后自动继续${ordinal}`;
+  }
+  if (resumesWithMessage(goal)) {
+    return `${label} · ${status === "blocked" ? "发消息补充后自动继续" : "发消息即可继续"}`;
+  }
+  return goalReasonCode(goal) === "app_restart" ? `${label} · 重启后待恢复` : label;
+}
+
+const noticeTitles: Partial<Record<GoalStatus, string>> = {
+  completed: "Goal 已完成",
+  blocked: "Goal 受阻，等待你的输入",
+  budget_limited: "Goal 预算已耗尽",
+  failed: "Goal 执行失败",
+};
+
+/** What the person is told when a goal comes to this state; nothing of what they did themselves. */
+export function goalAttentionNotice(goal: AgentGoal): { title: string; body: string } | undefined {
+  const reason = goalReasonCode(goal);
+  if (reason === "cleared" || reason === "user_stop" || goal.stopReason === "cleared") return undefined;
+  const isBroken = goal.status === "paused" && (reason === "retry_exhausted" || reason === "run_error");
+  const title = isBroken ? "Goal 已暂停，需要你处理" : noticeTitles[goal.status];
+  return title ? { title, body: goal.lastSummary || goal.stopReason || goal.goal } : undefined;
+}

@@ -1,0 +1,114 @@
+/** `goals.json`: the goals of this root's sessions, and those that have ended. */
+import { createJsonDocument, DocumentRefusal } from "@riziro/session-store/files";
+import { isRecord } from "@riziro/shared";
+import {
+  canTransitionGoalStatus,
+  GOAL_REASON_CODES,
+  GOAL_STATUS_LABELS,
+  isValidGoalLimits,
+  type AgentGoal,
+  type GoalStatus,
+} from "@riziro/shared/goals";
+import * as z from "zod";
+
+const VERSION = 3;
+/** The oldest ones go: every change writes the whole file. */
+const MOST_ARCHIVED = 200;
+
+const count = z.int().nonnegative();
+const text = z.string();
+const status = z.enum(Object.keys(GOAL_STATUS_LABELS) as [GoalStatus]);
+const reason = z.enum(GOAL_REASON_CODES);
+const usage = z.object({ inputTokens: count, outputTokens: count, totalTokens: count });
+
+const turnRecord = z
+  .object({
+    ...{ iteration: z.int().positive(), startedAt: count, finishedAt: count },
+    status: z.enum(["continue", "complete", "blocked"]),
+    outcome: z.enum(["success", "failed", "stopped", "deferred"]).optional(),
+    ...{ error: text.optional(), summary: text, evidence: z.array(text), usage: usage.optional() },
+  })
+  .refine(({ startedAt, finishedAt }) => finishedAt >= startedAt);
+
+const lifecycleEntry = z
+  .object({
+    ...{
+      id: text,
+      goalId: text,
+      sessionId: text,
+      from: status.nullable(),
+      to: z.union([status, z.literal("cleared")]),
+    },
+    ...{ reason, detail: text.optional(), revision: count, at: count, runId: text.optional() },
+  })
+  .refine(({ from, to }) => canTransitionGoalStatus(from, to));
+
+/** Goals of earlier versions lack what has a default here. */
+const storedGoal = z.object({
+  ...{ id: text.min(1), sessionId: text.min(1), goal: text.min(1), status },
+  ...{ iteration: count, consecutiveFailures: count, startedAt: count, updatedAt: count },
+  limits: z
+    .object({
+      maxIterations: z.number().optional(),
+      maxDurationMs: z.number().optional(),
+      maxTokens: z.number().optional(),
+      maxConsecutiveFailures: z.number().optional(),
+    })
+    .refine(isValidGoalLimits),
+  contract: z
+    .object({ verification: text.optional(), constraints: text.optional(), stopWhen: text.optional() })
+    .optional(),
+  ...{ revision: count.default(1), lifecycle: z.array(lifecycleEntry).default([]) },
+  ...{ reasonCode: reason.optional(), reasonDetail: text.optional(), stopReason: text.optional() },
+  ...{ elapsedMs: count.optional(), usage: usage.optional(), activeRunId: text.optional() },
+  turnStartedAt: count.optional(),
+  waiting: z.literal("plan_mode").optional(),
+  retry: z.object({ attempt: count, nextAt: count, error: text }).optional(),
+  idleCheckin: z.object({ count, nextAt: count.optional(), paused: z.boolean().optional() }).optional(),
+  ...{ history: z.array(turnRecord).optional(), lastSummary: text.optional(), lastEvidence: z.array(text).optional() },
+});
+
+interface GoalsDocument {
+  version: number;
+  /** One for each session. */
+  goals: AgentGoal[];
+  history: AgentGoal[];
+}
+
+function parse(stored: unknown): GoalsDocument {
+  if (!isRecord(stored) || typeof stored.version !== "number") throw new Error("没有版本号");
+  if (stored.version > VERSION) {
+    throw new DocumentRefusal("Goal 状态文件损坏或版本不受支持，已保留原文件");
+  }
+  const goals = z.array(storedGoal);
+  const read = z.object({ goals, history: goals.default([]) }).parse(stored);
+  return { version: VERSION, goals: read.goals as AgentGoal[], history: read.history as AgentGoal[] };
+}
+
+export type GoalsFile = ReturnType<typeof openGoalsFile>;
+
+/** Read once; from then on what this process has written is what counts. */
+export function openGoalsFile(path: string) {
+  const initial = (): GoalsDocument => ({ version: VERSION, goals: [], history: [] });
+  const file = createJsonDocument<GoalsDocument>({ path, parse, initial });
+  let { value } = file.read();
+
+  function write(changes: Partial<GoalsDocument>): void {
+    const next = { ...value, ...changes };
+    file.write(next);
+    value = next;
+  }
+  return {
+    live: (): readonly AgentGoal[] => value.goals,
+    /** The one that ended last stands last. */
+    archived: (): readonly AgentGoal[] => value.history,
+    saveLive: (goals: AgentGoal[]) => write({ goals }),
+    archive(goal: AgentGoal): void {
+      const isOther = ({ id }: AgentGoal) => id !== goal.id;
+      write({
+        goals: value.goals.filter(isOther),
+        history: [...value.history.filter(isOther), goal].slice(-MOST_ARCHIVED),
+      });
+    },
+  };
+}

@@ -1,0 +1,194 @@
+/** Goals that an agent pursues over many turns, within a budget, until it has a proof or needs the person. */
+import { randomUUID } from "node:crypto";
+import type { AgentTool } from "@riziro/agent-core/contract";
+import type { PageMessages } from "@riziro/desktop";
+import type { PlanningStore } from "@riziro/session-store/planning";
+import {
+  getGoalControls,
+  goalAttentionNotice,
+  goalCommandText,
+  resumesWithMessage,
+  type AgentGoal,
+  type GoalContract,
+} from "@riziro/shared/goals";
+import type { GoalPatch, GoalProposal, RiziroEvent, RunInitiator } from "@riziro/shared/messages";
+import type { PermissionMode } from "@riziro/shared/permissions";
+import type { AppSettings } from "@riziro/shared/settings";
+import type { Runs, TurnCompanion } from "../runs";
+import type { Sessions } from "../sessions";
+import { openGoalsFile, type GoalsFile } from "./goals-file";
+import { registerGoalHandlers } from "./handlers";
+import { createOutcomeRecords } from "./outcome-records";
+import { goalPatchText } from "./patch";
+import { createGoalProposals } from "./proposals";
+import { createGoalRunner } from "./runner";
+import { createGoalTurns } from "./turn";
+
+export interface GoalsPorts {
+  path: string;
+  /** Another Core keeps the person's goals. */
+  isOwnedByCore(): boolean;
+  sessions: Pick<Sessions, "getSession" | "appendMessages" | "updateSession" | "addBelonging">;
+  runs(): Pick<Runs, "isRunning" | "runAgentHeadless" | "ownerOf" | "emitEvent">;
+  todos: Pick<PlanningStore, "createTodo" | "updateTodo">;
+  settings(): Readonly<AppSettings>;
+  permissionModeOf(sessionId: string): PermissionMode | undefined;
+  changed(goal: AgentGoal): void;
+  /** A click leads to the session. */
+  tellPerson(goal: AgentGoal, notice: { title: string; body: string }): void;
+}
+
+const LONGEST_REST_MINUTES = 7 * 24 * 60;
+
+export type Goals = ReturnType<typeof createGoals>;
+
+export function createGoals(ports: GoalsPorts) {
+  const { sessions, runs, settings } = ports;
+  const turns = createGoalTurns(runs);
+  const records = createOutcomeRecords(ports);
+  const runner = createGoalRunner({
+    isFree: (id) => sessions.getSession(id) !== undefined && !runs().isRunning(id),
+    isPlanning: (id) => ports.permissionModeOf(id) === "plan",
+    runTurn: turns.run,
+    stopTurn: async (id) => runs().ownerOf(id)?.stopAndWait("user"),
+    changed: follow,
+    keepCleared: (goal) => file().archive(goal),
+    idleCheckin() {
+      const { goalIdleCheckinMinutes: minutes = 0, goalIdleCheckinMaxCount: maxCount = 3 } = settings();
+      if (!Number.isFinite(minutes) || minutes <= 0) return undefined;
+      const intervalMs = Math.round(Math.min(minutes, LONGEST_REST_MINUTES) * 60_000);
+      return { intervalMs, maxCount: Math.max(1, Math.floor(maxCount)) };
+    },
+  });
+
+  /** It is read when it is first needed. */
+  let opened: GoalsFile | undefined;
+  function file(): GoalsFile {
+    if (opened) return opened;
+    opened = openGoalsFile(ports.path);
+    runner.restore(opened.live());
+    runner.list().forEach(records.skip);
+    return opened;
+  }
+  function open(): typeof runner {
+    if (ports.isOwnedByCore()) throw new Error("当前远程内核未连接");
+    file();
+    return runner;
+  }
+
+  /** Whatever hinders the records, the goal goes on. */
+  function follow(goal: AgentGoal, hasMoved: boolean): void {
+    const notice = hasMoved && sessions.getSession(goal.sessionId) && goalAttentionNotice(goal);
+    const steps = [
+      () => records.keep(goal),
+      () => file().saveLive(runner.list()),
+      () => ports.changed(goal),
+      // Its single turns are no news, so the end is what makes the session unread.
+      () => notice && sessions.updateSession(goal.sessionId, { completedButUnconfirmed: true }),
+      () => notice && ports.tellPerson(goal, notice),
+    ];
+    for (const step of steps) {
+      try {
+        step();
+      } catch (error) {
+        console.error("[goal] 会话状态同步失败", error);
+      }
+    }
+  }
+
+  function say(sessionId: string, text: string): void {
+    const message = { content: [{ type: "text" as const, text }] };
+    const stamp = { uuid: randomUUID(), _createdAt: Date.now() };
+    sessions.appendMessages(sessionId, [{ type: "user", message, parent_tool_use_id: null, ...stamp }]);
+  }
+
+  function start(sessionId: string, goal: string, contract?: GoalContract): AgentGoal {
+    if (!goal.trim()) throw new Error("Goal 不能为空");
+    if (!sessions.getSession(sessionId)?.channelId) throw new Error("Goal 会话缺少渠道配置");
+    const before = open().get(sessionId);
+    if (before && before.status !== "completed") throw new Error("当前会话有未完成的 Goal，请先恢复或明确清除它");
+    if (before) file().archive(before);
+    say(sessionId, goalCommandText(goal.trim(), contract));
+    return runner.start(sessionId, goal, contract);
+  }
+
+  const startFrom = ({ sessionId, objective, verification, constraints, stopWhen }: GoalProposal) =>
+    start(sessionId, objective, { verification, constraints, stopWhen });
+  const tell = (sessionId: string, event: RiziroEvent) => runs().emitEvent(sessionId, event);
+  const proposals = createGoalProposals({
+    accept(proposal) {
+      try {
+        startFrom(proposal);
+        return true;
+      } catch (error) {
+        console.warn("[goal] 自动创建提议的 Goal 失败", error);
+        return false;
+      }
+    },
+    ask: (proposal) => tell(proposal.sessionId, { type: "goal_proposal", proposal }),
+  });
+
+  async function forgetSession(sessionId: string): Promise<void> {
+    proposals.forgetSession(sessionId);
+    const goal = ports.isOwnedByCore() ? undefined : open().get(sessionId);
+    if (goal && getGoalControls(goal).canPause) await runner.pause(sessionId);
+    if (goal) runner.clear(sessionId);
+  }
+  sessions.addBelonging({ kind: " Goal", onMove: "stays", remove: ({ id }) => forgetSession(id) });
+
+  /** The word that a goal was waiting for may have come. */
+  const companion: TurnCompanion = {
+    name: "Goal",
+    join({ session: { id }, request: { initiator, taskNotice } }) {
+      if (taskNotice || (initiator !== "user" && initiator !== "external") || ports.isOwnedByCore()) return undefined;
+      return {
+        end({ outcomeStatus }) {
+          const goal = open().get(id);
+          if (!goal || outcomeStatus !== "completed") return;
+          if (resumesWithMessage(goal)) runner.resume(id);
+          else runner.noteUserActivity(id);
+        },
+      };
+    },
+  };
+
+  return {
+    companion,
+    /** What an earlier host was working on is shown as paused. */
+    restore: () => void (ports.isOwnedByCore() || open()),
+    pauseAll: runner.pauseAll,
+    toolsFor(turn: {
+      sessionId: string;
+      initiator: RunInitiator;
+      policy: { permissionMode: PermissionMode };
+    }): AgentTool[] {
+      const { sessionId, initiator, policy } = turn;
+      if (initiator === "goal") return turns.reportToolFor(sessionId);
+      const { goalProposalPolicy } = settings();
+      if (initiator !== "user" || policy.permissionMode === "plan" || goalProposalPolicy === "disabled") return [];
+      if (ports.isOwnedByCore()) return [];
+      const goal = open().get(sessionId);
+      return goal && goal.status !== "completed" ? [] : [proposals.toolFor(sessionId, goalProposalPolicy)];
+    },
+    registerHandlers: (messages: PageMessages) =>
+      registerGoalHandlers(messages, {
+        runner: open,
+        sessions,
+        start,
+        update(sessionId: string, patch: GoalPatch) {
+          const goal = open().update(sessionId, patch);
+          say(sessionId, goalPatchText(patch));
+          return goal;
+        },
+        archived: () => file().archived(),
+        proposals: () => proposals.list(),
+        respond(id: string, isAccepted: boolean) {
+          const proposal = proposals.get(id);
+          if (!proposal) return;
+          if (isAccepted) startFrom(proposal);
+          proposals.remove(id);
+          tell(proposal.sessionId, { type: "goal_proposal_resolved", proposalId: id });
+        },
+      }),
+  };
+}

@@ -1,0 +1,328 @@
+/** When the next turn of a goal begins, and where each one leads. It knows no files, windows or runtimes. */
+import { randomUUID } from "node:crypto";
+import {
+  DEFAULT_GOAL_LIMITS,
+  getGoalControls,
+  isValidGoalLimits,
+  mergeGoalLimits,
+  reachedGoalLimit,
+  transitionGoalStatus,
+  type AgentGoal,
+  type GoalContract,
+  type GoalReasonCode,
+  type GoalTransitionTarget,
+  type GoalTurnRecord,
+  type GoalUsage,
+} from "@riziro/shared/goals";
+import type { GoalPatch } from "@riziro/shared/messages";
+import { verdictOnTurn, type GoalTurnResult } from "./verdict";
+
+export interface GoalTurn {
+  /** As it stands when the turn begins. */
+  goal: AgentGoal;
+  /** Nobody has said anything since the last turn, which was a while ago. */
+  isCheckin: boolean;
+}
+
+export interface GoalRunnerPorts {
+  /** No turn runs in the session. */
+  isFree(sessionId: string): boolean;
+  isPlanning(sessionId: string): boolean;
+  runTurn(turn: GoalTurn): Promise<GoalTurnResult>;
+  /** Resolves when the session's turn has ended. */
+  stopTurn(sessionId: string): Promise<unknown>;
+  /** It must not throw. `hasMoved`: its status is new. */
+  changed(goal: AgentGoal, hasMoved: boolean): void;
+  /** Called before the goal is let go. When it throws, the goal stays as it was. */
+  keepCleared(goal: AgentGoal): void;
+  /** How long a goal rests between its turns, and how often in a row it goes on without a word of the person. */
+  idleCheckin(): { intervalMs: number; maxCount: number } | undefined;
+  random?(): number;
+}
+
+export const GOAL_HISTORY_LIMIT = 50;
+
+/** What the person has written during a turn is sent when it ends, and goes first. */
+const BREATH_MS = 500;
+const BUSY_WAIT_MS = 250;
+const PLANNING_WAIT_MS = 1000;
+const STOP_WAIT_MS = 5000;
+const RETRY_AFTER_MS = [60_000, 300_000, 900_000] as const;
+
+interface Pursuit {
+  goal: AgentGoal;
+  timer?: NodeJS.Timeout;
+  turn?: { startedAt: number; isOverruled: boolean };
+}
+
+interface Move {
+  to: GoalTransitionTarget;
+  reason?: GoalReasonCode;
+  detail?: string | undefined;
+}
+
+export type GoalRunner = ReturnType<typeof createGoalRunner>;
+
+export function createGoalRunner(ports: GoalRunnerPorts) {
+  const { isFree, isPlanning, runTurn, stopTurn, changed, random = Math.random } = ports;
+  const pursuits = new Map<string, Pursuit>();
+  /** Of all goals that a session had: pages tell old news from new by them. */
+  const revisions = new Map<string, number>();
+
+  function pursuitOf(sessionId: string): Pursuit {
+    const pursuit = pursuits.get(sessionId);
+    if (!pursuit) throw new Error("当前会话没有 Goal");
+    return pursuit;
+  }
+  function restingPursuitOf(sessionId: string): Pursuit {
+    const pursuit = pursuitOf(sessionId);
+    if (pursuit.turn) throw new Error("Goal runtime 仍在运行，等待其 owner 释放");
+    return pursuit;
+  }
+
+  function changedGoal({ goal }: Pursuit, fields: Partial<AgentGoal>, move?: Move): AgentGoal {
+    const at = Date.now();
+    const next = { ...goal, ...fields, updatedAt: Math.max(at, goal.updatedAt) };
+    const moved = move ? transitionGoalStatus(next, move.to, { ...move, at, runId: goal.activeRunId }) : next;
+    if (moved === next) return { ...next, revision: goal.revision + 1 };
+    return move?.to === "active" ? moved : { ...moved, retry: undefined, waiting: undefined };
+  }
+
+  function tell(goal: AgentGoal, hasMoved: boolean): AgentGoal {
+    revisions.set(goal.sessionId, goal.revision);
+    changed(goal, hasMoved);
+    return goal;
+  }
+  function change(pursuit: Pursuit, fields: Partial<AgentGoal>, move?: Move): AgentGoal {
+    const before = pursuit.goal.status;
+    pursuit.goal = changedGoal(pursuit, fields, move);
+    return tell(pursuit.goal, pursuit.goal.status !== before);
+  }
+
+  function schedule(pursuit: Pursuit, delayMs: number, isCheckin = false): void {
+    clearTimeout(pursuit.timer);
+    pursuit.timer = setTimeout(() => {
+      takeTurn(pursuit, isCheckin).catch((error: unknown) => console.error("[goal] 本轮没能开始或结束:", error));
+    }, delayMs).unref();
+  }
+
+  async function takeTurn(pursuit: Pursuit, isCheckin: boolean): Promise<void> {
+    const { sessionId, status, iteration, idleCheckin } = pursuit.goal;
+    if (status !== "active" || pursuit.turn) return;
+    if (!isFree(sessionId)) return schedule(pursuit, BUSY_WAIT_MS, isCheckin);
+    const waiting = isPlanning(sessionId) ? "plan_mode" : undefined;
+    if (waiting !== pursuit.goal.waiting) change(pursuit, { waiting });
+    if (waiting) return schedule(pursuit, PLANNING_WAIT_MS, isCheckin);
+    const limit = reachedGoalLimit(pursuit.goal);
+    if (limit) return void change(pursuit, {}, { to: "budget_limited", detail: limit });
+
+    const turn = (pursuit.turn = { startedAt: Date.now(), isOverruled: false });
+    const goal = change(pursuit, {
+      iteration: iteration + 1,
+      activeRunId: randomUUID(),
+      turnStartedAt: turn.startedAt,
+      ...(isCheckin && { idleCheckin: { count: (idleCheckin?.count ?? 0) + 1 } }),
+    });
+    const result = await runTurn({ goal, isCheckin }).catch((error: unknown): GoalTurnResult => {
+      const message = (error instanceof Error && error.message) || "Goal 执行失败";
+      return { status: "continue", outcome: "failed", summary: message, error: message, evidence: [] };
+    });
+    pursuit.turn = undefined;
+    const atRest = { activeRunId: undefined, turnStartedAt: undefined };
+    if (result.outcome === "deferred" && !turn.isOverruled) {
+      change(pursuit, { ...atRest, iteration });
+      return schedule(pursuit, BUSY_WAIT_MS, isCheckin);
+    }
+    endTurn(pursuit, result, turn, {
+      ...atRest,
+      elapsedMs: (pursuit.goal.elapsedMs ?? 0) + Date.now() - turn.startedAt,
+      usage: sumOf(pursuit.goal.usage, result.usage),
+    });
+  }
+
+  function endTurn(
+    pursuit: Pursuit,
+    result: GoalTurnResult,
+    { startedAt, isOverruled }: NonNullable<Pursuit["turn"]>,
+    cost: Partial<AgentGoal>,
+  ): void {
+    const { goal } = pursuit;
+    // It was paused or stopped meanwhile, or the session has gone: only what the turn has cost still counts.
+    if (isOverruled) return void change(pursuit, cost);
+    const { status, outcome, summary, evidence, error, usage } = result;
+    if (outcome === "stopped") return void change(pursuit, cost, { to: "paused", reason: "user_interrupt" });
+    if (result.hindrance) return retryLater(pursuit, result, { ...cost, iteration: goal.iteration - 1 });
+
+    const { consecutiveFailures, ...verdict } = verdictOnTurn(result, { ...goal, ...cost });
+    const record: GoalTurnRecord = {
+      ...{
+        iteration: goal.iteration,
+        startedAt,
+        finishedAt: Math.max(Date.now(), startedAt),
+        status,
+        outcome,
+        summary,
+      },
+      ...{ evidence, error, usage },
+    };
+    const { to, detail } = verdict;
+    change(
+      pursuit,
+      {
+        ...{ ...cost, consecutiveFailures, retry: undefined, lastSummary: summary, lastEvidence: evidence },
+        history: [...(goal.history ?? []), record].slice(-GOAL_HISTORY_LIMIT),
+      },
+      to && { to, detail },
+    );
+    if (!to) goOn(pursuit);
+  }
+
+  /** A run that broke off is no turn of the agent's, but it has cost time and tokens. */
+  function retryLater(pursuit: Pursuit, { hindrance, error, summary }: GoalTurnResult, cost: Partial<AgentGoal>): void {
+    const detail = error || summary;
+    const attempt = (pursuit.goal.retry?.attempt ?? 0) + 1;
+    const wait = RETRY_AFTER_MS[attempt - 1];
+    if (hindrance === "lasting" || !wait) {
+      const reason = hindrance === "lasting" ? "run_error" : "retry_exhausted";
+      return void change(pursuit, cost, { to: "paused", reason, detail });
+    }
+    const delay = Math.round(wait * (0.8 + 0.4 * random()));
+    change(pursuit, { ...cost, retry: { attempt, nextAt: Date.now() + delay, error: detail } });
+    schedule(pursuit, delay);
+  }
+
+  function goOn(pursuit: Pursuit): void {
+    const rest = ports.idleCheckin();
+    if (!rest) return schedule(pursuit, BREATH_MS);
+    const { count = 0 } = pursuit.goal.idleCheckin ?? {};
+    if (count >= rest.maxCount) return void change(pursuit, { idleCheckin: { count, paused: true } });
+    change(pursuit, { idleCheckin: { count, nextAt: Date.now() + rest.intervalMs } });
+    schedule(pursuit, rest.intervalMs, true);
+  }
+
+  async function halt(sessionId: string, to: "paused" | "stopped"): Promise<AgentGoal> {
+    const pursuit = pursuitOf(sessionId);
+    if (pursuit.goal.status === to) return pursuit.goal;
+    const { canPause, canStop } = getGoalControls(pursuit.goal);
+    if (to === "paused" && !canPause) throw new Error("当前 Goal 不能暂停");
+    if (to === "stopped" && !canStop) throw new Error("当前 Goal 不能停止");
+    const reason = to === "paused" ? "user_pause" : "user_stop";
+    clearTimeout(pursuit.timer);
+    if (!pursuit.turn) return change(pursuit, {}, { to, reason });
+    pursuit.turn.isOverruled = true;
+    change(pursuit, {}, { to: "stopping", reason });
+    const timeUp = Promise.withResolvers<void>();
+    const timer = setTimeout(timeUp.resolve, STOP_WAIT_MS);
+    await Promise.race([stopTurn(sessionId).catch(() => {}), timeUp.promise]);
+    clearTimeout(timer);
+    return pursuit.goal.status === "stopping" ? change(pursuit, {}, { to, reason }) : pursuit.goal;
+  }
+
+  function resume(sessionId: string): AgentGoal {
+    const pursuit = restingPursuitOf(sessionId);
+    const { status, idleCheckin } = pursuit.goal;
+    const limit = reachedGoalLimit(pursuit.goal);
+    if (!getGoalControls(pursuit.goal).canResume && !limit) {
+      throw new Error("只有暂停、阻塞、失败、停止或预算耗尽的 Goal 才能恢复");
+    }
+    if (["active", "stopping", "completed"].includes(status)) throw new Error("当前 Goal 不能恢复");
+    if (limit) {
+      if (status !== "budget_limited") change(pursuit, {}, { to: "budget_limited", detail: limit });
+      throw new Error(`Goal 预算不足：${limit}`);
+    }
+    const fields = { consecutiveFailures: 0, retry: undefined, ...(idleCheckin && { idleCheckin: { count: 0 } }) };
+    change(pursuit, fields, { to: "active", reason: "resumed" });
+    schedule(pursuit, 0);
+    return pursuit.goal;
+  }
+
+  return {
+    get: (sessionId: string): AgentGoal | undefined => pursuits.get(sessionId)?.goal,
+    list: (): AgentGoal[] => [...pursuits.values()].map(({ goal }) => goal),
+
+    /** What an earlier host has left. What it was working on is paused, and nothing begins by itself. */
+    restore(stored: readonly AgentGoal[]): void {
+      for (const { activeRunId, turnStartedAt, retry, waiting, ...goal } of stored) {
+        if (pursuits.has(goal.sessionId)) continue;
+        const isInterrupted = goal.status === "active" || goal.status === "stopping";
+        const change = { at: Date.now(), reason: "app_restart", detail: "app_restart" } as const;
+        const restored = isInterrupted
+          ? transitionGoalStatus(goal, "paused", { ...change, ...(activeRunId && { runId: activeRunId }) })
+          : goal;
+        pursuits.set(goal.sessionId, { goal: restored });
+        revisions.set(goal.sessionId, restored.revision);
+      }
+    },
+
+    start(sessionId: string, objective: string, contract?: GoalContract): AgentGoal {
+      const before = pursuits.get(sessionId);
+      if (before?.turn) throw new Error("该会话已有正在运行的 Goal");
+      if (before && before.goal.status !== "completed") {
+        throw new Error("该会话已有未完成的 Goal，请先恢复或清除它");
+      }
+      const [id, at, revision] = [randomUUID(), Date.now(), (revisions.get(sessionId) ?? 0) + 1];
+      const entry = { goalId: id, sessionId, from: null, to: "active", reason: "created", revision, at } as const;
+      const pursuit: Pursuit = {
+        goal: {
+          ...{ id, sessionId, goal: objective.trim(), status: "active", iteration: 0, consecutiveFailures: 0 },
+          ...{ startedAt: at, updatedAt: at, limits: { ...DEFAULT_GOAL_LIMITS }, contract, revision },
+          ...{ reasonCode: "created", lifecycle: [{ id: `${id}:${revision}`, ...entry }], elapsedMs: 0, history: [] },
+        },
+      };
+      pursuits.set(sessionId, pursuit);
+      tell(pursuit.goal, true);
+      schedule(pursuit, 0);
+      return pursuit.goal;
+    },
+
+    pause: (sessionId: string) => halt(sessionId, "paused"),
+    stop: (sessionId: string) => halt(sessionId, "stopped"),
+    resume,
+
+    update(sessionId: string, patch: GoalPatch): AgentGoal {
+      const pursuit = restingPursuitOf(sessionId);
+      const { goal, contract, limits } = pursuit.goal;
+      if (!getGoalControls(pursuit.goal).canEdit) throw new Error("运行中的 Goal 不能更新");
+      const merged = mergeGoalLimits(limits, patch.limits ?? {});
+      if (!isValidGoalLimits(merged)) throw new Error("Goal 预算必须为有效正数；轮次与 token 必须为整数");
+      return change(pursuit, { goal: patch.goal ?? goal, contract: patch.contract ?? contract, limits: merged });
+    },
+
+    clear(sessionId: string): AgentGoal {
+      const pursuit = restingPursuitOf(sessionId);
+      if (!getGoalControls(pursuit.goal).canClear) throw new Error("运行中的 Goal 不能直接清除");
+      const cleared = changedGoal(pursuit, {}, { to: "cleared", detail: "cleared" });
+      ports.keepCleared(cleared);
+      clearTimeout(pursuit.timer);
+      pursuits.delete(sessionId);
+      return tell(cleared, true);
+    },
+
+    /** The person is there again: a goal that rests goes on at once. */
+    noteUserActivity(sessionId: string): void {
+      const pursuit = pursuits.get(sessionId);
+      if (pursuit?.goal.status !== "active" || pursuit.turn || !pursuit.goal.idleCheckin) return;
+      change(pursuit, { idleCheckin: { count: 0 } });
+      schedule(pursuit, 0);
+    },
+
+    /** At the quit. The turns themselves are ended by who runs them. */
+    pauseAll(): void {
+      for (const pursuit of pursuits.values()) {
+        if (pursuit.goal.status !== "active" && pursuit.goal.status !== "stopping") continue;
+        clearTimeout(pursuit.timer);
+        if (pursuit.turn) pursuit.turn.isOverruled = true;
+        change(pursuit, {}, { to: "paused", reason: "app_restart", detail: "app_restart" });
+      }
+    },
+  };
+}
+
+function sumOf(one: GoalUsage | undefined, other: GoalUsage | undefined): GoalUsage | undefined {
+  if (!one || !other) return one ?? other;
+  return {
+    inputTokens: one.inputTokens + other.inputTokens,
+    outputTokens: one.outputTokens + other.outputTokens,
+    totalTokens: one.totalTokens + other.totalTokens,
+  };
+}

@@ -1,0 +1,141 @@
+/** One turn of a goal as a run of its session, and what the agent says of it. */
+import { defineAgentTool, fullToolName, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
+import type { AgentGoal, GoalUsage } from "@riziro/shared/goals";
+import type { RunCompletion } from "@riziro/shared/messages";
+import { mentionedIn } from "@riziro/shared/quotes";
+import * as z from "zod";
+import type { Runs } from "../runs";
+import type { GoalTurn } from "./runner";
+import { buildGoalTurnPrompt, GOAL_REPORT_TOOL } from "./turn-prompt";
+import type { GoalTurnResult } from "./verdict";
+
+const reportInput = z.object({
+  status: z.enum(["continue", "complete", "blocked"]),
+  summary: z.string().min(1).max(2000),
+  evidence: z.array(z.string().min(1).max(1000)).max(20),
+});
+
+/** The turn may be asked again a while later, and go well. */
+const PASSING_FAILURES = ["rate_limited", "network_error", "service_error", "service_unavailable", "provider_error"];
+/** The run was long, or its reply was: there is more to do, and a next turn to do it in. */
+const CUT_SHORT = ["max_turns", "max_tokens"];
+
+export function createGoalTurns(runs: () => Pick<Runs, "runAgentHeadless">) {
+  /** By session, while its goal has a turn: the goal, and the last word on it. */
+  const current = new Map<string, { goal: AgentGoal; report?: GoalTurnResult }>();
+
+  return {
+    async run(turn: GoalTurn): Promise<GoalTurnResult> {
+      const { sessionId, goal, iteration } = turn.goal;
+      const held: { goal: AgentGoal; report?: GoalTurnResult } = { goal: turn.goal };
+      current.set(sessionId, held);
+      let completion: RunCompletion | undefined;
+      try {
+        const request = { sessionId, userMessage: goal, internalPrompt: buildGoalTurnPrompt(turn) };
+        await runs().runAgentHeadless(
+          {
+            ...{ ...request, triggeredBy: "goal", goalIteration: iteration },
+            mentionedSkills: mentionedIn(goal, "skill"),
+            mentionedMcpServers: mentionedIn(goal, "mcp"),
+            mentionedSessionIds: mentionedIn(goal, "session"),
+          },
+          { source: "goal", onComplete: (latest) => (completion = latest) },
+        );
+      } catch (error) {
+        if ((error as { code?: string }).code !== "AGENT_SESSION_BUSY") throw error;
+        return { status: "continue", outcome: "deferred", summary: "等待当前会话空闲", evidence: [] };
+      } finally {
+        current.delete(sessionId);
+      }
+      return { ...resultOf(completion, held.report), usage: usageOf(completion?.messages ?? []) };
+    },
+
+    /** With this the agent says how far it is. Only the last call of a turn counts. */
+    reportToolFor(sessionId: string): AgentTool[] {
+      const held = current.get(sessionId);
+      if (!held) return [];
+      return [
+        defineAgentTool({
+          ...GOAL_REPORT_TOOL,
+          description:
+            "Report the current Goal turn result to the host. This is an internal control tool, not a user-facing message. Use status complete only with real evidence; use blocked only when user input or an external state change is required.",
+          input: reportInput,
+          async run(input) {
+            held.report = normalizeGoalReport(input);
+            return jsonOutcome({ accepted: true, iteration: held.goal.iteration, status: held.report.status });
+          },
+        }),
+      ];
+    },
+  };
+}
+
+/** What claims to be done without a proof counts as a turn that has brought nothing. */
+export function normalizeGoalReport({ status, ...report }: z.output<typeof reportInput>): GoalTurnResult {
+  const summary = report.summary.trim();
+  const evidence = report.evidence.map((item) => item.trim()).filter(Boolean);
+  if (summary && (status !== "complete" || evidence.length > 0))
+    return { status, outcome: "success", summary, evidence };
+  return { status: "continue", outcome: "failed", summary, evidence, error: "Goal 报告格式无效或缺少真实证据" };
+}
+
+function resultOf(completion: RunCompletion | undefined, report: GoalTurnResult | undefined): GoalTurnResult {
+  const silent = { status: "continue" as const, evidence: [] };
+  const failed = (error: string) => ({ ...silent, outcome: "failed" as const, summary: error, error });
+  if (!completion) return { ...failed("运行没有产生终态"), hindrance: "passing" };
+  const { outcomeStatus = "completed", endReason = "completed", resultErrors = [], messages } = completion;
+  if (outcomeStatus === "stopped") return { ...silent, outcome: "stopped", summary: "用户已停止 Goal" };
+  if (outcomeStatus === "failed" && !CUT_SHORT.includes(endReason)) {
+    const failure = failed(resultErrors[0] ?? "Goal 本轮执行失败");
+    const code = messages.findLast((message) => message._errorCode)?._errorCode;
+    if (code === "empty_output") return failure;
+    return { ...failure, hindrance: code && PASSING_FAILURES.includes(code) ? "passing" : "lasting" };
+  }
+  if (report) return report;
+  switch (activityIn(messages)) {
+    case "progress":
+      return { ...silent, outcome: "success", summary: "本轮已推进，未提交汇报" };
+    case "nothing":
+      return failed("本轮没有任何输出或工具调用");
+    case "failures":
+      return failed("本轮工具调用全部失败");
+  }
+}
+
+export function activityIn(messages: readonly SDKMessage[]): "progress" | "nothing" | "failures" {
+  const blocks = messages.flatMap((message) =>
+    (message.type === "assistant" || message.type === "user") && Array.isArray(message.message.content)
+      ? message.message.content.map((block) => ({ ...block, from: message.type }))
+      : [],
+  );
+  const reportName = fullToolName(GOAL_REPORT_TOOL);
+  const calls = new Set(
+    blocks.flatMap((block) => (block.type === "tool_use" && block.name !== reportName ? block.id : [])),
+  );
+  if (calls.size === 0) {
+    const isText = blocks.some((block) => block.from === "assistant" && block.type === "text" && block.text.trim());
+    return isText ? "progress" : "nothing";
+  }
+  const results = blocks.flatMap((block) =>
+    block.type === "tool_result" && calls.has(block.tool_use_id) ? block : [],
+  );
+  return results.length > 0 && results.every((block) => block.is_error) ? "failures" : "progress";
+}
+
+/** A turn that has waited for background work has asked the model several times. */
+function usageOf(messages: readonly SDKMessage[]): GoalUsage | undefined {
+  const counted = messages.flatMap((message) => (message.type === "result" && message.usage ? message.usage : []));
+  if (counted.length === 0) return undefined;
+  const sum = (...counts: (number | undefined)[]) =>
+    counts.reduce<number>((total, count = 0) => total + (count > 0 && Number.isFinite(count) ? count : 0), 0);
+  const inputTokens = sum(
+    ...counted.flatMap((usage) => [
+      usage.input_tokens,
+      usage.cache_read_input_tokens,
+      usage.cache_creation_input_tokens,
+    ]),
+  );
+  const outputTokens = sum(...counted.map((usage) => usage.output_tokens));
+  return { inputTokens, outputTokens, totalTokens: inputTokens + outputTokens };
+}

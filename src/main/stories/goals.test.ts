@@ -1,0 +1,96 @@
+/** An agent keeps at a goal, on the whole host with both real runtimes. */
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { AgentGoal } from "@riziro/shared/goals";
+import type { AgentRuntime } from "@riziro/shared/sessions";
+import { test } from "vitest";
+import { startAgentHost, until } from "./test-agent-host";
+import { provideHome } from "./test-home";
+
+provideHome();
+
+const report = (status: string, summary: string, evidence: string[] = []) => [
+  { steps: [{ call: "mcp__goal__update_goal", with: { status, summary, evidence } }] },
+  { steps: [{ say: "本轮到此" }] },
+];
+
+test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (runtime, { expect }) => {
+  const host = await startAgentHost(runtime, "orchestrator");
+  const { provider, sessionId, layout } = host;
+  const goal = async () => (await host.page.call("agent:goal-get", sessionId))!;
+  const comesTo = (status: AgentGoal["status"]) => until(async () => (await goal()).status === status);
+  const texts = async () => (await host.log()).map((message) => JSON.stringify(message));
+  const todos = () => host.page.call("planning:list-todos");
+  await host.page.call("agent:update-session-permission-mode", sessionId, "bypassPermissions");
+  try {
+    // Three turns, and an end with a proof.
+    provider.play(
+      { steps: [{ call: "Write", with: { file_path: "notes.md", content: "一" } }] },
+      ...report("continue", "写了开头"),
+      ...report("complete", "写完了"),
+      ...report("complete", "写完并核对了", ["notes.md 有三段"]),
+    );
+    await host.page.call("agent:goal-start", sessionId, "写一份说明", { verification: "文件有三段" });
+    await comesTo("completed");
+    expect(await goal()).toMatchObject({ iteration: 3, lastEvidence: ["notes.md 有三段"] });
+    expect((await goal()).history).toMatchObject([
+      { outcome: "success" },
+      { outcome: "failed" },
+      { status: "complete" },
+    ]);
+    expect(host.asked()[0]).toContain("验收证据：文件有三段");
+    expect(host.asked().at(-1)).toContain("上一轮的汇报：写完了");
+    const log = await texts();
+    expect(log[0]).toContain("/goal 写一份说明\\n@verify: 文件有三段");
+    expect(log.filter((line) => line.includes("_goalIteration"))).toHaveLength(3);
+    expect(log.at(-1)).toContain("Goal 已完成\\n\\n写完并核对了\\n\\n证据：\\n- notes.md 有三段");
+    expect(await host.record()).toMatchObject({ completedButUnconfirmed: true });
+
+    // It needs the person, says so in their todos, and goes on when they have answered.
+    provider.play(...report("blocked", "需要数据库密码"));
+    await host.page.call("agent:goal-start", sessionId, "连上数据库");
+    await comesTo("blocked");
+    expect(await todos()).toMatchObject([{ title: "[Goal 受阻] 连上数据库", status: "open", priority: "high" }]);
+    provider.play(
+      { steps: [{ say: "记下了" }] },
+      { steps: [{ call: "Bash", with: { command: "touch begun; sleep 60" } }] },
+    );
+    await host.turn("密码在保险箱里");
+    await comesTo("active");
+    expect(await todos()).toMatchObject([{ status: "completed", notes: "Goal 已恢复执行" }]);
+
+    // The host is killed in the middle of a turn: nothing goes on by itself.
+    await until(() => existsSync(join(host.cwd, "begun")));
+    const asked = host.asked().length;
+    await host.restart({ isKilled: true });
+    expect(await goal()).toMatchObject({ status: "paused", reasonCode: "app_restart" });
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    expect(host.asked()).toHaveLength(asked);
+
+    // Its budget runs out, and more of it lets the goal go on.
+    await host.page.call("agent:goal-update", sessionId, { limits: { maxIterations: 3 } });
+    provider.play(...report("continue", "还差一点"));
+    await host.page.call("agent:goal-resume", sessionId);
+    await comesTo("budget_limited");
+    await expect(host.page.call("agent:goal-resume", sessionId)).rejects.toThrow("Goal 预算不足：已达到 3 轮的上限");
+    await host.page.call("agent:goal-update", sessionId, { limits: { maxIterations: null } });
+    provider.play({ steps: [{ say: "在做" }, { waitMs: 60_000 }] });
+    await host.page.call("agent:goal-resume", sessionId);
+    await until(async () => (await goal()).activeRunId);
+    await host.page.call("agent:goal-pause", sessionId);
+    expect(await goal()).toMatchObject({ status: "paused", reasonCode: "user_pause" });
+
+    // What the person has paused themselves stays so, whatever they say.
+    provider.play({ steps: [{ say: "好" }] });
+    await host.turn("先等等");
+    expect(await goal()).toMatchObject({ status: "paused" });
+    await host.page.call("agent:goal-clear", sessionId);
+    expect(await host.page.call("agent:goal-get", sessionId)).toBeNull();
+    const { live, history } = await host.page.call("agent:goal-overview");
+    expect(live).toEqual([]);
+    expect(history.map(({ goal }) => goal.goal)).toEqual(["连上数据库", "写一份说明"]);
+    expect(JSON.parse(readFileSync(layout.goalsPath, "utf8")).goals).toEqual([]);
+  } finally {
+    await host.end();
+  }
+});
