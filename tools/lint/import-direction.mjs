@@ -52,7 +52,7 @@ const floors = [
   ["lib"],
   ["ui"],
   ["state"],
-  ["attachments"],
+  ["attachments", "goals"],
   ["timeline"],
   ["markdown-editor"],
   ["conversation", "settings", "views"],

@@ -1,8 +1,9 @@
-import { Blocks, BookUser, Brain, CalendarClock, CalendarDays, ListTodo, type LucideIcon } from "lucide-react";
+import { Blocks, BookUser, Brain, CalendarClock, CalendarDays, ListTodo, Target, type LucideIcon } from "lucide-react";
 import { useAtomValue } from "jotai";
 import { lazy, type ComponentType } from "react";
 import type { MainView, SessionType } from "../state";
 import { automationsAtom } from "../state/automations/automations";
+import { workingGoalCountAtom, waitingGoalCountAtom } from "../state/goals/counts";
 import { openTodoCountAtom, todaysEventCountAtom } from "../state/planning/counts";
 
 interface MainViewRow {
@@ -64,6 +65,21 @@ export const mainViews: readonly MainViewRow[] = [
       useText() {
         const count = useAtomValue(automationsAtom)?.length ?? 0;
         return { label: `定时任务，${count} 个任务`, tooltip: `定时任务（${count} 个）` };
+      },
+    },
+  },
+  {
+    id: "planning-goals",
+    Page: lazy(async () => ({ default: (await import("./planning/planning-pages")).GoalsPage })),
+    region: "planning",
+    entrances: ["[data-planning-primary-action=goals]"],
+    rail: {
+      icon: Target,
+      useText() {
+        const working = useAtomValue(workingGoalCountAtom);
+        const waiting = useAtomValue(waitingGoalCountAtom);
+        const text = waiting > 0 ? `${working} 个进行中，${waiting} 个待处理` : `${working} 个进行中`;
+        return { label: `Goal，${text}`, tooltip: `Goal（${text}）`, hasNews: waiting > 0 };
       },
     },
   },

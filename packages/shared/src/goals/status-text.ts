@@ -47,6 +47,13 @@ export function resumesWithMessage(goal: AgentGoal): boolean {
   return isWaiting && exhaustedGoalBudgets(goal).length === 0;
 }
 
+/** Nothing more happens before they have done something. */
+export const needsPerson = (goal: AgentGoal): boolean =>
+  ["blocked", "budget_limited", "failed"].includes(goal.status) || isBroken(goal);
+
+const isBroken = (goal: AgentGoal) =>
+  goal.status === "paused" && ["retry_exhausted", "run_error"].includes(goalReasonCode(goal));
+
 /** The time that its turns took, with the one in progress. */
 export const goalElapsedMs = ({ elapsedMs = 0, turnStartedAt }: AgentGoal, now: number): number =>
   elapsedMs + (turnStartedAt === undefined ? 0 : Math.max(0, now - turnStartedAt));
@@ -84,7 +91,6 @@ const noticeTitles: Partial<Record<GoalStatus, string>> = {
 export function goalAttentionNotice(goal: AgentGoal): { title: string; body: string } | undefined {
   const reason = goalReasonCode(goal);
   if (reason === "cleared" || reason === "user_stop" || goal.stopReason === "cleared") return undefined;
-  const isBroken = goal.status === "paused" && (reason === "retry_exhausted" || reason === "run_error");
-  const title = isBroken ? "Goal 已暂停，需要你处理" : noticeTitles[goal.status];
+  const title = isBroken(goal) ? "Goal 已暂停，需要你处理" : noticeTitles[goal.status];
   return title ? { title, body: goal.lastSummary || goal.stopReason || goal.goal } : undefined;
 }

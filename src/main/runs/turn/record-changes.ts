@@ -21,7 +21,11 @@ export function changesAtStart({ request, channel, policy }: RunContext): Sessio
   };
 }
 
-export function changesAtEnd({ session, request }: RunContext, summary: OutcomeSummary, hasStarted: boolean): SessionPatch {
+export function changesAtEnd(
+  { session, request }: RunContext,
+  summary: OutcomeSummary,
+  hasStarted: boolean,
+): SessionPatch {
   const { stoppedByUser, endReason, endReasonLabel } = summary;
   // Who stopped a turn knows of its end, a delegated session reports to its parent, and a goal tells when it ends itself.
   const isNews = hasStarted && !stoppedByUser && !session.delegationDepth && !request.goalIteration;

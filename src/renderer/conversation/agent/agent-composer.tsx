@@ -22,6 +22,8 @@ import { AgentRuntimeChooser } from "./controls/runtime-chooser";
 import { useSessionPresets } from "./controls/session-presets";
 import { useQuotePreview } from "./mentions/quote-preview";
 import { useChips } from "./mentions/use-chips";
+import { SessionGoal } from "./goal/goal-bar";
+import { GoalProposalBanner } from "./goal/proposal-banner";
 import { SessionHandoffCard } from "./handoff/handoff-card";
 import { PenInkOverlay } from "./pen/pen-ink-overlay";
 import { BackgroundWork } from "./processes/background-work";
@@ -112,6 +114,8 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
       className="group/stack flex max-h-[85%] shrink-0 flex-col low:max-h-[92%]"
     >
       <RequestBanners sessionId={sessionId} onRequestStop={stop} />
+      <GoalProposalBanner sessionId={sessionId} />
+      <SessionGoal sessionId={sessionId} />
       <BackgroundWork sessionId={sessionId} />
       <Composer
         ref={composer}

@@ -1,8 +1,11 @@
 import type { Mention, MentionKind } from "@riziro/shared/quotes";
 
+/** "goal": what the command of that name is to do. Its answer is a word and no chip. */
+export type AskedKind = MentionKind | "goal";
+
 /** A mention that is being typed: its sign and what follows, up to the caret. */
 export interface TypedMention {
-  kind: MentionKind;
+  kind: AskedKind;
   query: string;
   /** The sign may be no more than a part of the sentence, so the list goes as soon as nothing fits. */
   isGuess: boolean;
@@ -32,11 +35,15 @@ const triggers: readonly { kind: MentionKind; signs: string; notAfter?: RegExp }
   { kind: "skill", signs: "/／", notAfter: /[\w.~:/\\<>*-]$|[@＠]\S*$/ },
 ];
 
+const goalCommand = /^\/goal ([a-z]*)$/i;
+
 /** Stands for a chip in text that is searched or parsed. Unicode keeps it free for such uses. */
 export const CHIP_SIGN = "\ufdd0";
 
-/** What the text in front of the caret asks for. A blank ends the asking. */
+/** What the text in front of the caret asks for. A blank ends the asking, but for the one behind a command. */
 export function findTrigger(before: string): Pick<TypedMention, "kind" | "query" | "isGuess"> | undefined {
+  const [, deed] = goalCommand.exec(before) ?? [];
+  if (deed !== undefined) return { kind: "goal", query: deed, isGuess: true };
   for (let place = before.length - 1; place >= 0; place--) {
     const sign = before[place]!;
     if (sign === CHIP_SIGN || /\s/.test(sign)) break;

@@ -11,6 +11,8 @@ import { agentSessionsByIdAtom } from "./session-list";
 
 export function tellOfEnd(store: Store, end: RunCompletion): void {
   const { sessionId } = end;
+  // There is another turn after it, or the goal itself tells of its end.
+  if (end.initiator === "goal") return;
   const title = titleOf(store, sessionId);
   if (title === undefined) return;
   const failure = describeRunFailure(end);

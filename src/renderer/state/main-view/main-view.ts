@@ -7,6 +7,7 @@ export type MainView =
   | "planning-todos"
   | "planning-calendar"
   | "planning-automations"
+  | "planning-goals"
   | "agent-skills"
   | "agent-memory"
   | "user-profile"

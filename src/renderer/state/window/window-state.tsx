@@ -2,6 +2,7 @@ import { useStore } from "jotai";
 import { useEffect } from "react";
 import { followAutomations } from "../automations/automations";
 import { followCoreTarget } from "../core-target/core-target-atoms";
+import { followGoalNews } from "../goals/goal-news";
 import { keepDrafts } from "../sessions/keep-drafts";
 import { followPlanning } from "../planning/planning-lists";
 import { restoreSessions } from "../sessions/restore-sessions";
@@ -26,6 +27,7 @@ export function WindowState() {
       followUserProfile(store),
       followPlanning(store),
       followAutomations(store),
+      followGoalNews(store),
     ];
     return () => ends.forEach((end) => end());
   }, [store]);

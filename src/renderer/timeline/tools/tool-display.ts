@@ -23,6 +23,7 @@ import {
   Search,
   Sparkles,
   SquareTerminal,
+  Target,
   Wrench,
   type LucideIcon,
 } from "lucide-react";
@@ -95,6 +96,8 @@ const known = new Map(
         { Icon: BriefcaseBusiness, deed, subject },
       ]),
     ),
+    mcp__goal__update_goal: { Icon: Target, deed: "汇报目标进展", subject: field("summary") },
+    mcp__goal_proposal__propose_goal: { Icon: Target, deed: "提议建立 Goal", subject: field("objective") },
     plan_ppt_visuals: { Icon: Presentation, deed: "规划 PPT 视觉", subject: field("deckIntent") },
     audit_ppt_delivery: { Icon: Presentation, deed: "审计 PPT 交付", subject: field("filePath") },
     open_file_preview: { Icon: Presentation, deed: "打开预览", subject: field("filePath") },

@@ -11,4 +11,5 @@ function PlanningPage({ section }: { section: PlanningSection }) {
 
 export const TodosPage = () => <PlanningPage section="todos" />;
 export const AutomationsPage = () => <PlanningPage section="automations" />;
+export const GoalsPage = () => <PlanningPage section="goals" />;
 export const CalendarPage = () => <PlanningPage section="calendar" />;

@@ -9,14 +9,16 @@ import { SegmentedChoice } from "../../ui/segmented-choice";
 import { FullScreenBody, FullScreenFrame, FullScreenHeader } from "../frame";
 import { AutomationsSection } from "./automations/automations-section";
 import { CalendarSection } from "./calendar/calendar-section";
+import { GoalsOverview } from "./goals/goals-overview";
 import { TodosSection } from "./todos/todos-section";
 
-export type PlanningSection = "todos" | "calendar" | "automations";
+export type PlanningSection = "todos" | "calendar" | "automations" | "goals";
 
 const sections: readonly { value: PlanningSection; label: string }[] = [
   { value: "todos", label: "Todo" },
   { value: "calendar", label: "日程" },
   { value: "automations", label: "定时任务" },
+  { value: "goals", label: "Goal" },
 ];
 
 interface PlanningViewProps {
@@ -51,6 +53,7 @@ export function PlanningView({ section, onSection, standalone = false }: Plannin
         {section === "todos" && <TodosSection isStandalone={standalone} />}
         {section === "calendar" && <CalendarSection isStandalone={standalone} />}
         {section === "automations" && <AutomationsSection isStandalone={standalone} />}
+        {section === "goals" && <GoalsOverview isStandalone={standalone} />}
       </FullScreenBody>
     </FullScreenFrame>
   );

@@ -5,6 +5,7 @@ import { agentSessionsAtom, agentWorkspacesAtom } from "../../state/agents";
 import { followAutomations } from "../../state/automations/automations";
 import { ChannelCatalog } from "../../state/channels/channel-catalog";
 import { followCoreTarget, type Store } from "../../state/core-target/core-target-atoms";
+import { followGoals } from "../../state/goals/goals";
 import { followPlanning } from "../../state/planning/planning-lists";
 import { followAppSettings } from "../../state/settings/app-settings";
 import { ThemeInitializer } from "../../state/theme/theme-initializer";
@@ -22,6 +23,7 @@ export function PlanningWindowApp() {
       followCoreTarget(store),
       followPlanning(store),
       followAutomations(store),
+      followGoals(store),
       followWorkspaces(store),
       followAppSettings(store),
     ];

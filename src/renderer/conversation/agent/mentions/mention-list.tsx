@@ -1,6 +1,6 @@
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useStore } from "jotai";
-import { Blocks, ChevronRight, FileText, Folder, MessagesSquare, Plug } from "lucide-react";
+import { Blocks, ChevronRight, FileText, Folder, MessagesSquare, Plug, Target } from "lucide-react";
 import {
   Fragment,
   useEffect,
@@ -37,7 +37,7 @@ interface Question {
 }
 
 const typingPauseMs = 60;
-const icons = { file: FileText, folder: Folder, session: MessagesSquare, skill: Blocks, mcp: Plug };
+const icons = { file: FileText, folder: Folder, session: MessagesSquare, skill: Blocks, mcp: Plug, goal: Target };
 
 /** What a mention may become. The focus stays in the editor, which hands the keys on. */
 export function MentionList({ ref, session, typed }: MentionListProps) {

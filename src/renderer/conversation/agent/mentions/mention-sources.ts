@@ -1,9 +1,10 @@
-import type { MentionKind } from "@riziro/shared/quotes";
+import { GOAL_SUBCOMMANDS, type GoalSubcommand } from "@riziro/shared/goals";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import type { Store } from "../../../state";
 import { agentWorkspacesAtom, loadSkills } from "../../../state/agents";
+import type { AskedKind } from "../../composer/chip-rules";
 import { buildFileMentionTree, listFileHits, splitMentionEntryBudget, type Suggestion } from "./suggestions";
 
 interface MentionSource {
@@ -17,7 +18,28 @@ interface MentionSource {
 const mostHits = 50;
 const mostBrowsed = 300;
 
-export const mentionSources: Record<MentionKind, MentionSource> = {
+const goalDeeds: Readonly<Record<GoalSubcommand, string>> = {
+  status: "查看目标、进展和预算",
+  edit: "编辑目标、契约与预算",
+  pause: "暂停，之后可以恢复",
+  resume: "从停下的地方继续",
+  stop: "停止",
+  clear: "清除并归档",
+};
+const goalCommand: Suggestion = {
+  ...{ id: "/goal", label: "/goal", icon: "goal", group: "命令" },
+  description: "让 Agent 持续推进一个目标，直到完成",
+};
+
+export const mentionSources: Record<AskedKind, MentionSource> = {
+  goal: {
+    label: "Goal 命令",
+    emptyText: "无匹配 Goal 命令",
+    open: () => async (query) =>
+      GOAL_SUBCOMMANDS.filter((name) => name.startsWith(query)).map((name) => ({
+        ...{ id: name, label: name, description: goalDeeds[name], icon: "goal", group: "Goal 命令" },
+      })),
+  },
   file: {
     label: "引用文件",
     emptyText: "无匹配文件",
@@ -42,14 +64,16 @@ export const mentionSources: Record<MentionKind, MentionSource> = {
     emptyText: "无匹配 Skill",
     open(store, { workspaceId }) {
       const skills = loadSkills(store, workspaceId);
-      return async (query) =>
-        (await skills)
+      return async (query) => {
+        const found = (await skills)
           .filter(({ name, slug }) => [name, slug].some((text) => text.toLowerCase().includes(query)))
           .slice(0, mostHits)
           .map(({ slug, name, description }) => ({
             ...{ id: slug, label: name, description },
-            ...{ icon: "skill", group: "调用 skill" },
+            ...{ icon: "skill" as const, group: "调用 skill" },
           }));
+        return "goal".startsWith(query) ? [...found, goalCommand] : found;
+      };
     },
   },
   mcp: {

@@ -4,7 +4,7 @@ import type { WorkspaceFileEntry } from "@riziro/shared/messages";
 export interface Suggestion {
   id: string;
   label: string;
-  icon: "file" | "folder" | "session" | "skill" | "mcp";
+  icon: "file" | "folder" | "session" | "skill" | "mcp" | "goal";
   description?: string;
   /** The heading that it stands under. */
   group: string;

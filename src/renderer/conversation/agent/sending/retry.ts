@@ -5,6 +5,8 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { createAgentSession, type Store } from "../../../state";
 import { agentStateOf, showAgentSession } from "../../../state/agents";
+import { goalAtomOf } from "../../../state/goals/goals";
+import { isGoalCommand, retryGoal } from "../goal/goal-command";
 import { newMessage } from "./agent-message";
 import { returnToComposer, submitAgentMessage } from "./send-draft";
 
@@ -19,6 +21,8 @@ export async function retry(store: Store, sessionId: string): Promise<void> {
     .findLast((message) => isTaskEnd(message) || promptTextOf(message));
   // The prompt before a background task's end has been carried out, and must not be a second time.
   const prompt = last && isTaskEnd(last) ? `${last.message}。请接着处理。` : lastPrompt(store, sessionId);
+  const goal = store.get(goalAtomOf(sessionId));
+  if (goal && prompt && isGoalCommand({ text: prompt })) return retryGoal(store, goal);
   if (prompt) await submitAgentMessage(store, sessionId, newMessage(prompt));
 }
 

@@ -5,6 +5,7 @@ import type { Store } from "../../../state";
 import { agentDraftsAtom, agentStateOf } from "../../../state/agents";
 import { requestFollowAtom } from "../../../timeline";
 import { draftAtomOf, putBack } from "../../composer/draft";
+import { isGoalCommand, runGoalCommand } from "../goal/goal-command";
 import { enqueue } from "../queue/message-queue";
 import { agentTrayOf, newMessage, type AgentMessage } from "./agent-message";
 import { isCompaction, refusalText, sendAtOnce, sendTurn } from "./send-turn";
@@ -26,6 +27,7 @@ export async function sendDraft(store: Store, sessionId: string, text: string): 
 /** Answers whether the host or the queue has it. A failure is told, not thrown. */
 export async function submitAgentMessage(store: Store, sessionId: string, message: AgentMessage): Promise<boolean> {
   store.set(requestFollowAtom, sessionId);
+  if (isGoalCommand(message)) return runGoalCommand(store, sessionId, message);
   try {
     const { isBusy, stream } = agentStateOf(sessionId);
     // An agent that only waits for its background tasks has time to listen.

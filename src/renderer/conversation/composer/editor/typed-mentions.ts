@@ -20,7 +20,10 @@ function triggerAtCaret({ selection: { empty, $from } }: EditorState) {
   const { parent, parentOffset, pos } = $from;
   if (!empty || !parent.isTextblock || parent.type.spec.code) return undefined;
   const found = findTrigger(parent.textBetween(Math.max(0, parentOffset - longestQuery), parentOffset, null, leafText));
-  return found && { ...found, from: pos - found.query.length - 1 };
+  const from = found && pos - found.query.length - 1;
+  // A command begins the message.
+  const isElsewhere = found?.kind === "goal" && $from.before() > 0;
+  return found && !isElsewhere ? { ...found, from: from! } : undefined;
 }
 
 type Trigger = NonNullable<ReturnType<typeof triggerAtCaret>>;
@@ -39,7 +42,9 @@ export function typedMentions(rules: () => ChipRules): Plugin {
     const textAt = (start: number, stop: number) =>
       doc.textBetween(start, Math.min(stop, doc.content.size), null, leafText);
     if (view.isDestroyed || end > doc.content.size || textAt(from + 1, end) !== query) return;
-    const chip = chipNode({ mention: { kind, id } }, schema);
+    if (kind === "goal") return view.dispatch(tr.insertText(` ${id}`, from, end).scrollIntoView());
+    const isCommand = kind === "skill" && id.startsWith("/");
+    const chip = isCommand ? schema.text(id) : chipNode({ mention: { kind, id } }, schema);
     const isApart = /^\s/.test(textAt(end, end + 1));
     view.dispatch(tr.replaceWith(from, end, isApart ? [chip] : [chip, schema.text(" ")]).scrollIntoView());
   }

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { groupSessionsByDate } from "./date-groups";
 import { partitionSessionGroup } from "./list-items";
 import type { SessionStatus } from "../../../state/agents";
-import { relativeTime } from "../rows/relative-time";
+import { relativeTime } from "../../../lib/relative-time";
 
 const now = new Date(2026, 2, 10, 9, 30);
 const at = (day: number, hour: number) => new Date(2026, 2, day, hour).getTime();

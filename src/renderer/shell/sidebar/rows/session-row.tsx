@@ -1,7 +1,10 @@
+import { GOAL_STATUS_LABELS } from "@riziro/shared/goals";
 import { MENTIONS_DRAG_TYPE, mentionToken } from "@riziro/shared/quotes";
 import { atom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { AppWindow, Compass, Ellipsis, PencilLine, Pin, X } from "lucide-react";
 import { memo, useMemo, useState, type ReactNode } from "react";
+import { GoalStatusIcon } from "../../../goals";
+import { useGoal } from "../../../state/goals/goals";
 import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu, Menu } from "../../../ui/menu";
 import { Spinner } from "../../../ui/spinner";
@@ -13,7 +16,7 @@ import { WorkspaceName } from "../../workspace-name";
 import { regeneratingTitleIdsAtom, renamedRowAtom, type ListName } from "../sidebar-atoms";
 import { ArchiveButton } from "./archive-button";
 import { useSessionActions } from "./session-actions";
-import { relativeTime } from "./relative-time";
+import { relativeTime } from "../../../lib/relative-time";
 import { RenamedRow } from "./renamed-row";
 import { focusNextRow } from "./row-focus";
 import { RowMenu, type TabClosing } from "./row-menu";
@@ -117,6 +120,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
                   <Spinner />
                 </span>
               )}
+              {type === "agent" && <GoalMark sessionId={id} />}
               <span className={`min-w-0 one-line ${status === "completed" ? "font-medium" : ""}`}>{title}</span>
               {hasDraft && (
                 <PencilLine aria-label="输入框有未发送内容" className="size-3.5 shrink-0 text-muted-foreground" />
@@ -147,6 +151,17 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
     </ContextMenu>
   );
 });
+
+/** Its agent is pursuing a goal, or would go on with it. */
+function GoalMark({ sessionId }: { sessionId: string }) {
+  const { status } = useGoal(sessionId) ?? {};
+  if (!status || status === "completed" || status === "stopped") return null;
+  return (
+    <span role="img" aria-label={`Goal ${GOAL_STATUS_LABELS[status]}`} className="flex shrink-0 *:size-3.5">
+      <GoalStatusIcon status={status} />
+    </span>
+  );
+}
 
 interface RowActionsProps {
   type: SessionType;

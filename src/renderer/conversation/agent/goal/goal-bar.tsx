@@ -1,0 +1,123 @@
+import { getGoalControls, goalStatusText, type AgentGoal } from "@riziro/shared/goals";
+import { useAtomValue, useSetAtom, useStore } from "jotai";
+import { Archive, ChevronDown, Pause, Play, SlidersHorizontal, Square } from "lucide-react";
+import { useId, useState } from "react";
+import { GoalStatusIcon, goalInWords, useNow } from "../../../goals";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { useAction } from "../../../lib/use-action";
+import { agentStateOf } from "../../../state/agents";
+import { showGoal, useGoal } from "../../../state/goals/goals";
+import { IconButton } from "../../../ui/icon-button";
+import { GoalStatusDetails } from "./goal-details";
+import { goalDialogsOf } from "./goal-dialogs";
+import { GoalEditorDialog } from "./goal-editor";
+import { GoalReplacement } from "./goal-replacement";
+import { GoalStatusDialog } from "./goal-status-dialog";
+
+/** Above the composer: what the session's agent is pursuing, and what can be done about it. */
+export function SessionGoal({ sessionId }: { sessionId: string }) {
+  const goal = useGoal(sessionId);
+  return (
+    <>
+      {goal && <GoalBar key={goal.id} goal={goal} />}
+      <GoalEditorDialog sessionId={sessionId} />
+      <GoalStatusDialog sessionId={sessionId} />
+      <GoalReplacement sessionId={sessionId} />
+    </>
+  );
+}
+
+/** How a goal stands, in one line. */
+export function useGoalStatusText(goal: AgentGoal, now: number): string {
+  const { permissions, questions } = useAtomValue(agentStateOf(goal.sessionId).requests);
+  return goalStatusText(goal, { askUser: questions.length, permission: permissions.length }, now);
+}
+
+function GoalBar({ goal }: { goal: AgentGoal }) {
+  const [isOpen, setIsOpen] = useState(false);
+  const detailsId = useId();
+  const now = useNow(goal.status === "active" || isOpen);
+  const status = useGoalStatusText(goal, now);
+  const { maxIterations } = goal.limits;
+  return (
+    <div className="chat-column flex min-h-0 flex-col pb-2">
+      <section
+        aria-label="Goal"
+        className="flex min-h-0 flex-col rounded-lg border border-border solid-card text-control"
+      >
+        <div className="flex items-center gap-1 py-1 pr-1.5 pl-3">
+          <GoalStatusIcon status={goal.status} />
+          <button
+            type="button"
+            aria-expanded={isOpen}
+            aria-controls={detailsId}
+            title={goal.goal}
+            onClick={() => setIsOpen(!isOpen)}
+            className="flex min-w-0 flex-1 flex-col rounded-sm px-1.5 text-start leading-tight"
+          >
+            <span className="w-full truncate font-medium">{goalInWords(goal.goal)}</span>
+            <span role="status" className="w-full truncate text-caption text-muted-foreground tabular-nums">
+              {status} · 第 {goal.iteration}
+              {maxIterations ? `/${maxIterations}` : ""} 轮
+            </span>
+          </button>
+          <GoalButtons goal={goal} />
+          <IconButton
+            size="small"
+            label={isOpen ? "收起 Goal 详情" : "展开 Goal 详情"}
+            aria-expanded={isOpen}
+            icon={<ChevronDown className={`transition-transform ${isOpen ? "rotate-180" : ""}`} />}
+            onClick={() => setIsOpen(!isOpen)}
+          />
+        </div>
+        {isOpen && (
+          <div id={detailsId} className="max-h-[40vh] min-h-0 overflow-y-auto border-t border-border px-4 py-3">
+            <GoalStatusDetails key={goal.lifecycle.length} goal={goal} now={now} />
+          </div>
+        )}
+      </section>
+    </div>
+  );
+}
+
+function GoalButtons({ goal }: { goal: AgentGoal }) {
+  const { sessionId } = goal;
+  const store = useStore();
+  const edit = useSetAtom(goalDialogsOf(sessionId).editor);
+  const { canPause, canStop, canEdit, canResume, canClear, budgetEditRequired } = getGoalControls(goal);
+  const act = useAction("Goal 操作失败", async (operation: (id: string) => Promise<AgentGoal | null>) => {
+    const changed = await operation(sessionId);
+    if (changed && changed.reasonCode !== "cleared") showGoal(store, changed);
+  });
+  const common = { size: "small" as const, disabled: act.isBusy };
+  const isUnfinished = goal.status !== "completed";
+  return (
+    <span className="flex shrink-0">
+      {canResume && (
+        <IconButton {...common} label="恢复 Goal" icon={<Play />} onClick={() => act.run(desktopAPI.resumeGoal)} />
+      )}
+      {canPause && (
+        <IconButton {...common} label="暂停 Goal" icon={<Pause />} onClick={() => act.run(desktopAPI.pauseGoal)} />
+      )}
+      {canStop && (
+        <IconButton {...common} label="停止 Goal" icon={<Square />} onClick={() => act.run(desktopAPI.stopGoal)} />
+      )}
+      {canEdit && isUnfinished && (
+        <IconButton
+          {...common}
+          label={budgetEditRequired ? "提高预算" : "编辑目标、契约与预算"}
+          icon={<SlidersHorizontal />}
+          onClick={() => edit(goal)}
+        />
+      )}
+      {canClear && (
+        <IconButton
+          {...common}
+          label="清除并归档 Goal"
+          icon={<Archive />}
+          onClick={() => act.run(desktopAPI.clearGoal)}
+        />
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,135 @@
+/** Carries out what a person has written behind "/goal". */
+import {
+  getGoalControls,
+  parseGoalCommand,
+  type AgentGoal,
+  type GoalCommand,
+  type GoalSubcommand,
+} from "@riziro/shared/goals";
+import { messageOfDraft } from "@riziro/shared/quotes";
+import { toast } from "sonner";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { failureText } from "../../../lib/failure-text";
+import type { Store } from "../../../state";
+import { agentStateOf, showAgentSession } from "../../../state/agents";
+import { goalAtomOf, showGoal } from "../../../state/goals/goals";
+import { bindingAtomOf } from "../binding";
+import { buildMessageText, releaseFiles, type AgentMessage } from "../sending/agent-message";
+import { goalDialogsOf } from "./goal-dialogs";
+
+export const isGoalCommand = ({ text }: Pick<AgentMessage, "text">): boolean =>
+  parseGoalCommand(text).type !== "not_goal";
+
+/** Answers whether it was done. Otherwise the words go back to the composer, and a notice says why. */
+export async function runGoalCommand(store: Store, sessionId: string, message: AgentMessage): Promise<boolean> {
+  const command = parseGoalCommand(messageOfDraft(message.text));
+  try {
+    switch (command.type) {
+      case "not_goal":
+        return false;
+      case "invalid":
+        throw new Error(command.reason);
+      case "start":
+        return await startGoal(store, sessionId, message, command);
+    }
+    await runSubcommand(store, sessionId, command.type);
+    return true;
+  } catch (error) {
+    toast.error("Goal 命令没有执行", { description: failureText(error) });
+    return false;
+  }
+}
+
+async function runSubcommand(store: Store, sessionId: string, type: GoalSubcommand): Promise<void> {
+  const { editor, isStatusOpen } = goalDialogsOf(sessionId);
+  if (type === "status") return store.set(isStatusOpen, true);
+  const goal = store.get(goalAtomOf(sessionId));
+  if (!goal) throw new Error("当前会话没有 Goal");
+  if (type === "edit") {
+    if (!getGoalControls(goal).canEdit) throw new Error("Goal 正在运行或停止，请结束后编辑");
+    return store.set(editor, goal);
+  }
+  if (type === "clear") await desktopAPI.clearGoal(sessionId);
+  if (type === "pause") showGoal(store, await desktopAPI.pauseGoal(sessionId));
+  if (type === "resume") showGoal(store, await desktopAPI.resumeGoal(sessionId));
+  if (type === "stop") showGoal(store, await desktopAPI.stopGoal(sessionId));
+}
+
+type StartCommand = GoalCommand & { type: "start" };
+
+async function startGoal(
+  store: Store,
+  sessionId: string,
+  message: AgentMessage,
+  command: StartCommand,
+): Promise<boolean> {
+  await bindModel(store, sessionId);
+  const files = await buildMessageText(sessionId, { ...message, text: "" });
+  const list = files.replace(/<\/?attached_files>/g, "").trim();
+  const wanted = { ...command, goal: list ? `${command.goal}\n\n附件：\n${list}` : command.goal };
+  const before = unfinished(await desktopAPI.getGoal(sessionId));
+  if (before && !(await askToReplace(store, sessionId, before))) return false;
+  showGoal(store, await replaceGoal(sessionId, wanted, before?.id));
+  releaseFiles(message);
+  return true;
+}
+
+const unfinished = (goal: AgentGoal | null) => (goal && goal.status !== "completed" ? goal : undefined);
+
+/** `confirmedId` is the unfinished goal that the person has given up for this one. */
+export async function replaceGoal(
+  sessionId: string,
+  { goal, contract }: Omit<StartCommand, "type">,
+  confirmedId: string | undefined,
+): Promise<AgentGoal> {
+  const isStillStopping = ({ status, activeRunId }: AgentGoal) =>
+    status === "stopping" || (status !== "active" && activeRunId !== undefined);
+  const confirmed = async () => {
+    const current = unfinished(await desktopAPI.getGoal(sessionId));
+    if (current?.id !== confirmedId) throw new Error("当前 Goal 已变化，请重新确认替换");
+    if (current && isStillStopping(current)) throw new Error("Goal 正在停止，请等待结束后重试");
+    return current;
+  };
+  const current = await confirmed();
+  if (current?.status === "active") {
+    await desktopAPI.stopGoal(sessionId);
+    if ((await confirmed())?.status === "active") throw new Error("Goal 正在停止，请等待结束后重试");
+  }
+  if (current) await desktopAPI.clearGoal(sessionId);
+  return desktopAPI.startGoal(sessionId, goal, contract);
+}
+
+/** At once, also when it would have waited for a while. */
+export async function retryGoal(store: Store, { sessionId, status }: AgentGoal): Promise<void> {
+  try {
+    if (status === "active") await desktopAPI.pauseGoal(sessionId);
+    showGoal(store, await desktopAPI.resumeGoal(sessionId));
+  } catch (error) {
+    toast.error("Goal 没能继续", { description: failureText(error) });
+  }
+}
+
+function askToReplace(store: Store, sessionId: string, before: AgentGoal): Promise<boolean> {
+  const { replacement } = goalDialogsOf(sessionId);
+  return new Promise((resolve) =>
+    store.set(replacement, {
+      before,
+      answer(isWanted) {
+        store.set(replacement, null);
+        resolve(isWanted);
+      },
+    }),
+  );
+}
+
+/** The host takes model and engine of a goal's turns from its session, which may have been made before there was a model. */
+async function bindModel(store: Store, sessionId: string): Promise<void> {
+  const { status, runtime, channelId, modelId } = store.get(bindingAtomOf(sessionId));
+  if (status !== "ok" || !channelId || !modelId) throw new Error("该会话绑定的模型不可用，请重新选择模型");
+  const { updateRuntime, updateModel } = desktopAPI.composer.agent;
+  const session = store.get(agentStateOf(sessionId).record);
+  if (session?.agentRuntime !== runtime) showAgentSession(store, await updateRuntime(sessionId, runtime));
+  if (session?.channelId !== channelId || session.modelId !== modelId) {
+    showAgentSession(store, await updateModel(sessionId, channelId, modelId));
+  }
+}

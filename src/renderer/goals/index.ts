@@ -1,0 +1,4 @@
+// How a goal looks, wherever it is shown.
+export { GoalStatusIcon } from "./goal-status-icon";
+export { goalInWords } from "./goal-text";
+export { useNow } from "./use-now";

@@ -1,0 +1,40 @@
+import { goalAttentionNotice, type AgentGoal } from "@riziro/shared/goals";
+import { draftInWords } from "@riziro/shared/quotes";
+import { toast } from "sonner";
+import { agentStateOf, refreshHistory } from "../agents";
+import type { Store } from "../core-target/core-target-atoms";
+import { openSession } from "../sessions/open-session";
+import { seenSessionIdAtom } from "../tabs/work-surfaces";
+import { isMainWindowAtom } from "../window/window-atoms";
+import { followGoals } from "./goals";
+
+/** Also shows what the host writes into a conversation when its goal begins or comes to a standstill. */
+export function followGoalNews(store: Store): () => void {
+  return followGoals(store, (goal, before) => {
+    const { sessionId, id, status } = goal;
+    if (before?.id === id && before.status === status) return;
+    if (store.get(agentStateOf(sessionId).history)) void refreshHistory(store, sessionId);
+    if (before?.id === id && store.get(isMainWindowAtom)) tellOfGoal(store, goal);
+  });
+}
+
+const tones = { completed: "success", failed: "error" } as const;
+
+/** The host tells who looks at no window of ours. */
+function tellOfGoal(store: Store, goal: AgentGoal): void {
+  const notice = goalAttentionNotice(goal);
+  if (!notice) return;
+  const { sessionId, status } = goal;
+  const title = store.get(agentStateOf(sessionId).record)?.title ?? "";
+  const isSeen = store.get(seenSessionIdAtom) === sessionId;
+  const tell = toast[status in tones ? tones[status as keyof typeof tones] : "warning"];
+  tell(notice.title, {
+    description:
+      status === "budget_limited"
+        ? "请在 Goal 卡片中增加预算后恢复；预算耗尽不代表目标已完成。"
+        : draftInWords(notice.body),
+    ...(!isSeen && {
+      action: { label: "查看", onClick: () => void openSession(store, { type: "agent", sessionId, title }) },
+    }),
+  });
+}

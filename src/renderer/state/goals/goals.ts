@@ -1,0 +1,47 @@
+import type { AgentGoal } from "@riziro/shared/goals";
+import { atom, useAtomValue, type Atom } from "jotai";
+import { desktopAPI } from "../../lib/desktop-api";
+import { followHost } from "../../lib/follow-host";
+import type { Store } from "../core-target/core-target-atoms";
+
+/** The goal that each session has now, by the session's id. */
+export const goalsAtom = atom<ReadonlyMap<string, AgentGoal>>(new Map());
+
+const atoms = new Map<string, Atom<AgentGoal | undefined>>();
+
+export function goalAtomOf(sessionId: string): Atom<AgentGoal | undefined> {
+  const known = atoms.get(sessionId) ?? atom((get) => get(goalsAtom).get(sessionId));
+  atoms.set(sessionId, known);
+  return known;
+}
+
+export const useGoal = (sessionId: string): AgentGoal | undefined => useAtomValue(goalAtomOf(sessionId));
+
+/** The host has answered with it, and the push may still be on its way. */
+export function showGoal(store: Store, goal: AgentGoal): void {
+  store.set(goalsAtom, (goals) => {
+    const held = goals.get(goal.sessionId);
+    return held && held.revision >= goal.revision ? goals : new Map([...goals, [goal.sessionId, goal]]);
+  });
+}
+
+/** Keeps them as the host has them; returns the end of it. `onChange` gets what has changed, and not what was loaded first. */
+export function followGoals(store: Store, onChange?: (goal: AgentGoal, before: AgentGoal | undefined) => void) {
+  let isFirst = true;
+  return followHost<AgentGoal[]>({
+    name: "Goal",
+    load: () => desktopAPI.listGoals(),
+    subscribe: (_, reload) => desktopAPI.onGoalEvent(reload),
+    take(goals) {
+      const before = store.get(goalsAtom);
+      store.set(goalsAtom, new Map(goals.map((goal) => [goal.sessionId, goal])));
+      if (!isFirst) {
+        for (const goal of goals) {
+          const known = before.get(goal.sessionId);
+          if (known?.revision !== goal.revision) onChange?.(goal, known);
+        }
+      }
+      isFirst = false;
+    },
+  });
+}

@@ -1,0 +1,65 @@
+import {
+  goalBudgetUsage,
+  goalElapsedMs,
+  needsPerson,
+  type AgentGoal,
+  type GoalBudgetUsage,
+} from "@riziro/shared/goals";
+import type { GoalOverviewEntry } from "@riziro/shared/messages";
+
+export interface GoalLists {
+  live: GoalOverviewEntry[];
+  ended: GoalOverviewEntry[];
+}
+
+const newestFirst = (one: GoalOverviewEntry, other: GoalOverviewEntry) => other.goal.updatedAt - one.goal.updatedAt;
+
+/** A goal that has ended can still be resumed or cleared, until another takes its place. */
+export function listGoals(current: readonly GoalOverviewEntry[], archived: readonly GoalOverviewEntry[]): GoalLists {
+  const isEnded = ({ goal }: GoalOverviewEntry) => ["completed", "stopped", "failed"].includes(goal.status);
+  const isCurrent = ({ goal }: GoalOverviewEntry) => current.some((entry) => entry.goal.id === goal.id);
+  return {
+    live: current.filter((entry) => !isEnded(entry)).sort(newestFirst),
+    ended: [...current.filter(isEnded), ...archived.filter((entry) => !isCurrent(entry))].sort(newestFirst),
+  };
+}
+
+export interface GoalGroup {
+  workspaceId: string | undefined;
+  name: string;
+  entries: GoalOverviewEntry[];
+  isWaiting: boolean;
+}
+
+export const isWaiting = ({ goal, archived }: GoalOverviewEntry): boolean => !archived && needsPerson(goal);
+
+/** Those of deleted sessions stand last, and what waits for the person before what does not. */
+export function groupByWorkspace(
+  entries: readonly GoalOverviewEntry[],
+  workspaces: readonly { id: string; name: string }[],
+): GoalGroup[] {
+  const groups = [...Map.groupBy(entries, ({ workspaceId }) => workspaceId)].map(([workspaceId, members]) => ({
+    workspaceId,
+    name: workspaceId ? (workspaces.find(({ id }) => id === workspaceId)?.name ?? "未知项目") : "会话已删除",
+    entries: members,
+    isWaiting: members.some(isWaiting),
+  }));
+  const newest = (group: GoalGroup) => Math.max(...group.entries.map(({ goal }) => goal.updatedAt));
+  const rank = (group: GoalGroup) => (group.workspaceId ? (group.isWaiting ? 0 : 1) : 2);
+  return groups.sort((one, other) => rank(one) - rank(other) || newest(other) - newest(one));
+}
+
+const minutes = (milliseconds: number) => Math.round(milliseconds / 60_000);
+const tokens = (count: number) =>
+  count < 10_000 ? count.toLocaleString("en-US") : `${(count / 10_000).toFixed(1).replace(/\.0$/, "")} 万`;
+
+const budgets: Record<GoalBudgetUsage["kind"], (used: number, limit: number) => string> = {
+  iterations: (used, limit) => `${used}/${limit} 轮`,
+  duration: (used, limit) => `${minutes(used)}/${minutes(limit)} 分钟`,
+  tokens: (used, limit) => `${tokens(used)}/${tokens(limit)} tokens`,
+};
+
+export function budgetText(goal: AgentGoal, now: number): string {
+  const usage = goalBudgetUsage({ ...goal, elapsedMs: goalElapsedMs(goal, now) });
+  return usage.map(({ kind, used, limit }) => budgets[kind](used, limit)).join(" · ") || "不限预算";
+}
