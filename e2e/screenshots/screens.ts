@@ -8,6 +8,7 @@ import { fileScreens } from "./file-screens";
 import { longWorkScreens } from "./long-work-screens";
 import { memoryScreens } from "./memory-screens";
 import { navigationScreens } from "./navigation-screens";
+import { goalScreens } from "./goal-screens";
 import { planningScreens } from "./planning-screens";
 import { projectScreens } from "./project-screens";
 import { readingScreens } from "./reading-screens";
@@ -76,6 +77,7 @@ export const screens: Screen[] = [
   ...scratchPadScreens,
   ...memoryScreens,
   ...planningScreens,
+  ...goalScreens,
 ];
 
 export const sizes = [

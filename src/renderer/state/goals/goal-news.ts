@@ -22,19 +22,17 @@ const tones = { completed: "success", failed: "error" } as const;
 
 /** The host tells who looks at no window of ours. */
 function tellOfGoal(store: Store, goal: AgentGoal): void {
-  const notice = goalAttentionNotice(goal);
-  if (!notice) return;
   const { sessionId, status } = goal;
+  const notice = goalAttentionNotice(goal);
+  // In its own session the conversation says it, and the goal's bar.
+  if (!notice || store.get(seenSessionIdAtom) === sessionId) return;
   const title = store.get(agentStateOf(sessionId).record)?.title ?? "";
-  const isSeen = store.get(seenSessionIdAtom) === sessionId;
   const tell = toast[status in tones ? tones[status as keyof typeof tones] : "warning"];
   tell(notice.title, {
     description:
       status === "budget_limited"
         ? "请在 Goal 卡片中增加预算后恢复；预算耗尽不代表目标已完成。"
         : draftInWords(notice.body),
-    ...(!isSeen && {
-      action: { label: "查看", onClick: () => void openSession(store, { type: "agent", sessionId, title }) },
-    }),
+    action: { label: "查看", onClick: () => void openSession(store, { type: "agent", sessionId, title }) },
   });
 }
