@@ -242,15 +242,15 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
 
     /** What an earlier host has left. What it was working on is paused, and nothing begins by itself. */
     restore(stored: readonly AgentGoal[]): void {
-      for (const { activeRunId, turnStartedAt, retry, waiting, ...goal } of stored) {
-        if (pursuits.has(goal.sessionId)) continue;
-        const isInterrupted = goal.status === "active" || goal.status === "stopping";
-        const change = { at: Date.now(), reason: "app_restart", detail: "app_restart" } as const;
-        const restored = isInterrupted
-          ? transitionGoalStatus(goal, "paused", { ...change, ...(activeRunId && { runId: activeRunId }) })
-          : goal;
-        pursuits.set(goal.sessionId, { goal: restored });
-        revisions.set(goal.sessionId, restored.revision);
+      const idle = { activeRunId: undefined, turnStartedAt: undefined, retry: undefined, waiting: undefined };
+      for (const goal of stored) {
+        const { sessionId, status, activeRunId: runId } = goal;
+        if (pursuits.has(sessionId)) continue;
+        const isInterrupted = status === "active" || status === "stopping";
+        const restart = { at: Date.now(), reason: "app_restart", detail: "app_restart", runId } as const;
+        const restored = { ...(isInterrupted ? transitionGoalStatus(goal, "paused", restart) : goal), ...idle };
+        pursuits.set(sessionId, { goal: restored });
+        revisions.set(sessionId, restored.revision);
       }
     },
 
