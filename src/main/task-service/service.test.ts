@@ -1,4 +1,4 @@
-import { mkdtempSync } from "node:fs";
+import { mkdtempSync, readFileSync } from "node:fs";
 import { request } from "node:http";
 import { connect, createServer, type AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -54,7 +54,7 @@ async function startService(parent = tmpdir()) {
     });
     return { status: response.status, ...((await response.json()) as { error?: { code: string; message: string } }) };
   };
-  return { port, address: address!, token, failed, page, submit };
+  return { folder, port, address: address!, token, failed, submit };
 }
 
 test("it says that its port is taken, and opens when that is free again", async () => {
@@ -114,18 +114,23 @@ test("a body that never ends is cut off with a word, and thousands of requests a
   expect(new Set(statuses)).toEqual(new Set([201, 503]));
 }, 60_000);
 
-test("a task that the disk does not take is refused, and can be handed in again", async () => {
+test("a task that the disk does not take is refused, and what becomes of others is stored later", async ({ skip }) => {
   const disk = createSmallDisk();
   onTestFinished(disk.remove);
-  const { submit } = await startService(disk.folder);
+  skip(!disk.isMounted, "a limit for the size of files would hit the test runner too");
+  const { submit, address, token, folder } = await startService(disk.folder);
   await submit("first");
-  if (!disk.isMounted) return;
+  const stored = () => readFileSync(join(folder, "tasks/first.json"), "utf8");
+  await vi.waitUntil(() => stored().includes('"running"'));
   disk.fill(process.pid, 0);
   const objective = "长".repeat(10_000);
   expect(await submit("second", { objective })).toMatchObject({
     status: 500,
     error: { message: "任务没能保存：磁盘空间不足" },
   });
+  const headers = { authorization: `Bearer ${token}` };
+  await fetch(`http://${address}/v1/tasks/first/cancel`, { method: "POST", headers });
   disk.makeRoom(process.pid);
   expect((await submit("second", { objective })).status).toBe(201);
+  await vi.waitUntil(() => stored().includes('"cancelled"'));
 });
