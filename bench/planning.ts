@@ -22,8 +22,11 @@ export const fullMonth: Measurement = {
     withBoth(async (full, empty) => {
       const pages = { ours: await full.mainWindow(), bare: await empty.mainWindow() };
       const times: Times = { ours: [], bare: [] };
-      for (const page of Object.values(pages)) await page.getByRole("button", { name: "日程，" }).click();
-      await pages.ours.getByRole("button", { name: `日程 ${EVENTS / 2}` }).waitFor();
+      for (const page of Object.values(pages)) {
+        await page.getByRole("button", { name: "日程，" }).click();
+        await page.getByRole("grid", { name: "月历" }).waitFor();
+      }
+      await pages.ours.getByRole("gridcell").getByRole("button").first().waitFor();
       for (let run = 0; run < runs; run++) {
         times.bare.push(await timeUntilMonth(pages.bare));
         times.ours.push(await timeUntilMonth(pages.ours));
