@@ -51,9 +51,14 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     expect(host.asked().at(-1)).toContain("这次执行本身就是那个定时任务");
     expect((await automation()).nextRunAt).toBeGreaterThan(Date.now());
 
-    // It asks something while only the planning window is open. The person is told once, and a click leads to it.
+    // Only the planning window is open. The person is told of an end, and once of a question; a click leads to it.
     await host.page.call("planning:open-window");
     await windows()[0]!.userCloses();
+    const { shown } = host.desktop.notices;
+    provider.play({ steps: [{ say: "还是 42" }] });
+    await windows()[0]!.page.call("automation:run-now", created.id);
+    await until(() => shown.length === 1);
+    expect(shown).toMatchObject([{ title: "自动化任务已完成", body: "清点" }]);
     const options = ["甲", "乙"].map((label) => ({ label, description: label }));
     const question = { question: "数哪个？", header: "选择", multiSelect: false, options };
     provider.play(
@@ -61,17 +66,16 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
       { steps: [{ say: "好，数甲" }] },
     );
     await windows()[0]!.page.call("automation:run-now", created.id);
-    const { shown } = host.desktop.notices;
-    await until(() => shown.length > 0);
-    expect(shown).toMatchObject([{ title: "Agent 等待你的回答", body: "[清点] 数哪个？" }]);
-    shown[0]!.end("clicked");
+    await until(() => shown.length === 2);
+    expect(shown[1]).toMatchObject({ title: "Agent 等待你的回答", body: "[清点] 数哪个？" });
+    shown[1]!.end("clicked");
     await until(() => windows().length === 2);
     const { page } = windows()[1]!;
     await until(() => page.received("tray:open-agent-session").length > 0);
     expect(page.received("tray:open-agent-session")).toEqual([[{ sessionId, title: "清点" }]]);
     const [request] = (await page.call("agent:get-pending-requests")).askUsers;
     await page.call("agent:ask-user:respond", { ...request!, answers: { "数哪个？": "甲" } });
-    expect((await runs(2))[0]).toMatchObject({ status: "success", sessionId });
+    expect((await runs(3))[0]).toMatchObject({ status: "success", sessionId });
 
     // A host that is killed in the middle of a run neither repeats it nor forgets it.
     provider.play({ steps: [{ call: "Bash", with: { command: "touch begun; sleep 60" } }] });
@@ -79,7 +83,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     await until(() => existsSync(join(folderOf(sessionId), "begun")));
     const before = host.asked().length;
     await host.restart({ isKilled: true });
-    expect((await runs(3))[0]).toMatchObject({ status: "error", sessionId });
+    expect((await runs(4))[0]).toMatchObject({ status: "error", sessionId });
     expect((await automation()).nextRunAt).toBeGreaterThan(Date.now());
     expect(host.asked()).toHaveLength(before);
 
