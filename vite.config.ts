@@ -12,7 +12,7 @@ const updatePath = "/@page-updates";
 export default defineConfig({
   root: resolve(import.meta.dirname, "src/renderer"),
   publicDir: false,
-  plugins: [react(), tailwindcss(), updatesOverHttp()],
+  plugins: [react(), tailwindcss(), updatesOverHttp(), chineseInDocuments()],
   // Marks the scripts of the document. The host puts a fresh nonce in its place whenever it serves the document.
   html: { cspNonce: "page" },
   define: { __VERSION__: JSON.stringify(project.version) },
@@ -50,6 +50,19 @@ function updatesOverHttp(): Plugin {
     transform(code, id) {
       if (!id.endsWith("/vite/dist/client/client.mjs")) return;
       return updateStream + code.replaceAll("new WebSocket(", "new UpdateStream(");
+    },
+  };
+}
+
+/** The library of Office documents writes this into a page, in place of a picture that it cannot open. */
+function chineseInDocuments(): Plugin {
+  return {
+    name: "riziro:chinese-in-documents",
+    generateBundle(_options, files) {
+      for (const file of Object.values(files)) {
+        if (file.type !== "asset" || !/render-worker.*\.js$/.test(file.fileName)) continue;
+        file.source = Buffer.from(file.source).toString().replaceAll("TIFF image unavailable", "图片无法显示");
+      }
     },
   };
 }
