@@ -43,9 +43,14 @@ const namesWithoutExtension = /(^|[\\/])(Makefile|Dockerfile|LICENSE|README|\.gi
 const programWords =
   /^(console|math|process|meta|import|res|response|req|request|event|window|document|this|self|node|vue|next|nuxt|three|express)\./i;
 
+/** What stands behind a dot in programs as well: `item.key` is no presentation. */
+const memberNames =
+  /^[\w.-]+\.(a|ai|avro|class|com|cur|data|dat|db|dot|et|fig|key|lib|max|msg|numbers|o|obj|pak|pot|ps|raw|so)$/i;
+
 function hasKnownKind(path: string): boolean {
   const { ext, kind } = getPreviewCapability(path);
-  return (ext !== undefined && kind !== "unknown") || namesWithoutExtension.test(path);
+  if (ext === undefined) return namesWithoutExtension.test(path);
+  return kind !== "unknown" || !memberNames.test(path);
 }
 
 /** The file that a piece of code is the name of, when it is nothing else. */

@@ -134,7 +134,11 @@ function ReadDocument({ text, readingPlace, hasContents }: ReadDocumentProps) {
           </div>
         )}
         <ScrollRegion ref={scroller} tabIndex={0} className="min-w-0 flex-1 -outline-offset-2">
-          <MarkdownArticle text={text} />
+          {text.trim() ? (
+            <MarkdownArticle text={text} />
+          ) : (
+            <p className="px-6 py-6 text-control text-muted-foreground">这个文件还没有内容</p>
+          )}
         </ScrollRegion>
       </div>
     </div>
