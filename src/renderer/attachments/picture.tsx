@@ -22,7 +22,8 @@ export function Picture({ address, name, className, onSave }: PictureProps) {
             aria-label={`预览 ${name}`}
             className="block max-w-full cursor-zoom-in overflow-hidden rounded-md border border-border bg-muted transition-colors hover:border-outline"
           >
-            <img src={address} alt={name} draggable={false} className={className} />
+            {/* Most pictures that are transparent were drawn for paper. */}
+            <img src={address} alt={name} draggable={false} className={`light-sample bg-field ${className}`} />
           </ImagePreviewTrigger>
         }
       >

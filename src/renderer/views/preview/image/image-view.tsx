@@ -96,7 +96,7 @@ function ShownImage({ address, name, onBroken }: { address: string; name: string
           }
           onError={onBroken}
           style={size && { width: size.width * scale, height: size.height * scale }}
-          className="m-auto max-w-none shrink-0"
+          className="light-sample see-through m-auto max-w-none shrink-0"
         />
       </div>
     </>
