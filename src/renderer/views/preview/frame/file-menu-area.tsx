@@ -19,8 +19,8 @@ export function FileMenuArea({ filePath, access, sessionId, children }: FileMenu
       trigger={
         <div
           // Before the menu hears of it.
-          onContextMenuCapture={({ target }) =>
-            flushSync(() => setIsForText(isEditable(target) || Boolean(getSelection()?.toString())))
+          onContextMenuCapture={({ target, currentTarget }) =>
+            flushSync(() => setIsForText(isEditable(target) || hasSelectedText(currentTarget)))
           }
           className="h-full"
         >
@@ -31,4 +31,9 @@ export function FileMenuArea({ filePath, access, sessionId, children }: FileMenu
       <FileMenuItems path={filePath} {...{ access, sessionId }} />
     </ContextMenu>
   );
+}
+
+function hasSelectedText(area: Element): boolean {
+  const selection = getSelection();
+  return selection !== null && selection.toString() !== "" && selection.containsNode(area, true);
 }

@@ -36,8 +36,10 @@ function PageFrame({ url, version, name, onRetry }: FollowedPageProps & { onRetr
       unanswered++;
       frame.current!.contentWindow!.postMessage("ask", "*");
     }, askEveryMs);
-    const hear = ({ source }: MessageEvent) => {
-      if (source === frame.current!.contentWindow) unanswered = 0;
+    const hear = ({ source, data }: MessageEvent<{ menuAt?: [number, number] } | string>) => {
+      if (source !== frame.current!.contentWindow) return;
+      unanswered = 0;
+      if (typeof data === "object" && data?.menuAt) openMenu(frame.current!, data.menuAt);
     };
     window.addEventListener("message", hear);
     return () => {
@@ -65,4 +67,11 @@ function PageFrame({ url, version, name, onRetry }: FollowedPageProps & { onRetr
       )}
     </div>
   );
+}
+
+/** A right click in the page is one on its frame, which has the menu of the file. */
+function openMenu(frame: HTMLElement, [x, y]: [number, number]): void {
+  const { left, top } = frame.getBoundingClientRect();
+  const place = { clientX: left + Number(x), clientY: top + Number(y) };
+  frame.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true, ...place }));
 }
