@@ -96,6 +96,9 @@ test("a previewed page leads to its neighbours, and to the web only when the per
   writeFileSync(path.join(cwd, "a.js"), `document.write("新的脚本")`);
   await content.getByText("新的脚本").waitFor();
   await expect.poll(() => content.locator("p").evaluate(() => scrollY)).toBe(700);
+  await content.getByText("新的脚本").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "复制完整路径" }).waitFor();
+  await page.keyboard.press("Escape");
   await content.getByText("下一页").click();
   await content.getByText("第二页").waitFor();
 });
