@@ -92,7 +92,7 @@ export const goalScreens: Screen[] = [
       await barOf(page).getByText("已完成").waitFor();
       await start(page);
       await barOf(page).getByText("需要输入").waitFor();
-      await page.getByRole("button", { name: "新建 Agent 会话" }).first().click();
+      await page.getByRole("button", { name: "新建会话" }).first().click();
       await barOf(page).waitFor({ state: "detached" });
       await start(page, "检查官网的每一个链接，修好打不开的");
       await barOf(page).getByText("第 3/50 轮").waitFor();

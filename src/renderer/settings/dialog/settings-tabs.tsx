@@ -64,6 +64,8 @@ const settingsTabs: readonly SettingsTab[] = [
       "富文本",
       "长文本",
       "归档",
+      "Goal",
+      "目标",
       "usage",
     ],
     Panel: UsageTab,

@@ -1,4 +1,5 @@
 import { ArchiveSettings } from "./archive-settings";
+import { GoalSettings } from "./goal-settings";
 import { HoverPreviewSetting } from "./hover-preview-setting";
 import { NoticeSettings } from "./notice-settings";
 import { ReadingSettings } from "./reading-settings";
@@ -14,6 +15,7 @@ export function UsageTab() {
       <HoverPreviewSetting />
       <ArchiveSettings />
       <NoticeSettings />
+      <GoalSettings />
     </div>
   );
 }

@@ -12,9 +12,10 @@ import { followGoals } from "./goals";
 export function followGoalNews(store: Store): () => void {
   return followGoals(store, (goal, before) => {
     const { sessionId, id, status } = goal;
-    if (before?.id === id && before.status === status) return;
-    if (store.get(agentStateOf(sessionId).history)) void refreshHistory(store, sessionId);
-    if (before?.id === id && store.get(isMainWindowAtom)) tellOfGoal(store, goal);
+    const isKnown = before?.id === id;
+    const isAtWork = isKnown && (status === "active" || status === "stopping");
+    if (!isAtWork && store.get(agentStateOf(sessionId).history)) void refreshHistory(store, sessionId);
+    if (isKnown && before.status !== status && store.get(isMainWindowAtom)) tellOfGoal(store, goal);
   });
 }
 
@@ -28,7 +29,7 @@ function tellOfGoal(store: Store, goal: AgentGoal): void {
   if (!notice || store.get(seenSessionIdAtom) === sessionId) return;
   const title = store.get(agentStateOf(sessionId).record)?.title ?? "";
   const tell = toast[status in tones ? tones[status as keyof typeof tones] : "warning"];
-  tell(notice.title, {
+  tell(status === "blocked" ? "Goal 受阻，补充信息后可恢复" : notice.title, {
     description:
       status === "budget_limited"
         ? "请在 Goal 卡片中增加预算后恢复；预算耗尽不代表目标已完成。"

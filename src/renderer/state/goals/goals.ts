@@ -17,14 +17,6 @@ export function goalAtomOf(sessionId: string): Atom<AgentGoal | undefined> {
 
 export const useGoal = (sessionId: string): AgentGoal | undefined => useAtomValue(goalAtomOf(sessionId));
 
-/** The host has answered with it, and the push may still be on its way. */
-export function showGoal(store: Store, goal: AgentGoal): void {
-  store.set(goalsAtom, (goals) => {
-    const held = goals.get(goal.sessionId);
-    return held && held.revision >= goal.revision ? goals : new Map([...goals, [goal.sessionId, goal]]);
-  });
-}
-
 /** Keeps them as the host has them; returns the end of it. `onChange` gets what has changed, and not what was loaded first. */
 export function followGoals(store: Store, onChange?: (goal: AgentGoal, before: AgentGoal | undefined) => void) {
   let isFirst = true;

@@ -1,12 +1,12 @@
 import { getGoalControls, goalStatusText, type AgentGoal } from "@riziro/shared/goals";
-import { useAtomValue, useSetAtom, useStore } from "jotai";
+import { useAtomValue, useSetAtom } from "jotai";
 import { Archive, ChevronDown, Pause, Play, SlidersHorizontal, Square } from "lucide-react";
 import { useId, useState } from "react";
 import { GoalStatusIcon, goalInWords, useNow } from "../../../goals";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { agentStateOf } from "../../../state/agents";
-import { showGoal, useGoal } from "../../../state/goals/goals";
+import { useGoal } from "../../../state/goals/goals";
 import { IconButton } from "../../../ui/icon-button";
 import { GoalStatusDetails } from "./goal-details";
 import { goalDialogsOf } from "./goal-dialogs";
@@ -82,12 +82,10 @@ function GoalBar({ goal }: { goal: AgentGoal }) {
 
 function GoalButtons({ goal }: { goal: AgentGoal }) {
   const { sessionId } = goal;
-  const store = useStore();
   const edit = useSetAtom(goalDialogsOf(sessionId).editor);
   const { canPause, canStop, canEdit, canResume, canClear, budgetEditRequired } = getGoalControls(goal);
-  const act = useAction("Goal 操作失败", async (operation: (id: string) => Promise<AgentGoal | null>) => {
-    const changed = await operation(sessionId);
-    if (changed && changed.reasonCode !== "cleared") showGoal(store, changed);
+  const act = useAction("Goal 操作失败", async (operation: (id: string) => Promise<unknown>) => {
+    await operation(sessionId);
   });
   const common = { size: "small" as const, disabled: act.isBusy };
   const isUnfinished = goal.status !== "completed";

@@ -12,13 +12,12 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import type { Store } from "../../../state";
 import { agentStateOf, showAgentSession } from "../../../state/agents";
-import { goalAtomOf, showGoal } from "../../../state/goals/goals";
+import { goalAtomOf } from "../../../state/goals/goals";
 import { bindingAtomOf } from "../binding";
 import { buildMessageText, releaseFiles, type AgentMessage } from "../sending/agent-message";
 import { goalDialogsOf } from "./goal-dialogs";
 
-export const isGoalCommand = ({ text }: Pick<AgentMessage, "text">): boolean =>
-  parseGoalCommand(text).type !== "not_goal";
+export const isGoalCommand = ({ text }: AgentMessage): boolean => parseGoalCommand(text).type !== "not_goal";
 
 /** Answers whether it was done. Otherwise the words go back to the composer, and a notice says why. */
 export async function runGoalCommand(store: Store, sessionId: string, message: AgentMessage): Promise<boolean> {
@@ -50,9 +49,9 @@ async function runSubcommand(store: Store, sessionId: string, type: GoalSubcomma
     return store.set(editor, goal);
   }
   if (type === "clear") await desktopAPI.clearGoal(sessionId);
-  if (type === "pause") showGoal(store, await desktopAPI.pauseGoal(sessionId));
-  if (type === "resume") showGoal(store, await desktopAPI.resumeGoal(sessionId));
-  if (type === "stop") showGoal(store, await desktopAPI.stopGoal(sessionId));
+  if (type === "pause") await desktopAPI.pauseGoal(sessionId);
+  if (type === "resume") await desktopAPI.resumeGoal(sessionId);
+  if (type === "stop") await desktopAPI.stopGoal(sessionId);
 }
 
 type StartCommand = GoalCommand & { type: "start" };
@@ -69,7 +68,7 @@ async function startGoal(
   const wanted = { ...command, goal: list ? `${command.goal}\n\n附件：\n${list}` : command.goal };
   const before = unfinished(await desktopAPI.getGoal(sessionId));
   if (before && !(await askToReplace(store, sessionId, before))) return false;
-  showGoal(store, await replaceGoal(sessionId, wanted, before?.id));
+  await replaceGoal(sessionId, wanted, before?.id);
   releaseFiles(message);
   return true;
 }
@@ -100,10 +99,10 @@ export async function replaceGoal(
 }
 
 /** At once, also when it would have waited for a while. */
-export async function retryGoal(store: Store, { sessionId, status }: AgentGoal): Promise<void> {
+export async function retryGoal({ sessionId, status }: AgentGoal): Promise<void> {
   try {
     if (status === "active") await desktopAPI.pauseGoal(sessionId);
-    showGoal(store, await desktopAPI.resumeGoal(sessionId));
+    await desktopAPI.resumeGoal(sessionId);
   } catch (error) {
     toast.error("Goal 没能继续", { description: failureText(error) });
   }

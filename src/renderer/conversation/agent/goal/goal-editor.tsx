@@ -9,12 +9,11 @@ import {
   type GoalContract,
 } from "@riziro/shared/goals";
 import type { GoalPatch } from "@riziro/shared/messages";
-import { useAtom, useStore } from "jotai";
+import { useAtom } from "jotai";
 import { useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
-import { showGoal } from "../../../state/goals/goals";
 import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
 import { TextArea } from "../../../ui/text-area";
@@ -25,7 +24,7 @@ import { grouped } from "./goal-parts";
 
 export function GoalEditorDialog({ sessionId }: { sessionId: string }) {
   const [goal, setGoal] = useAtom(goalDialogsOf(sessionId).editor);
-  return goal && <GoalEditor key={`${goal.id}:${goal.revision}`} goal={goal} onClose={() => setGoal(null)} />;
+  return goal && <GoalEditor key={`${goal.id}:${goal.revision}`} opened={goal} onClose={() => setGoal(null)} />;
 }
 
 const contractFields = ["verification", "constraints", "stopWhen"] as const;
@@ -48,8 +47,9 @@ function patchOf(goal: AgentGoal, objective: string, contract: GoalContract, for
   return patch;
 }
 
-function GoalEditor({ goal, onClose }: { goal: AgentGoal; onClose(): void }) {
-  const store = useStore();
+function GoalEditor({ opened, onClose }: { opened: AgentGoal; onClose(): void }) {
+  /** As the host has it, for all that the person knows. */
+  const [goal, setGoal] = useState(opened);
   const [objective, setObjective] = useState(goal.goal);
   const [contract, setContract] = useState<GoalContract>({ ...goal.contract });
   const [limits, setLimits] = useState(() => goalLimitsForm(goal));
@@ -71,10 +71,10 @@ function GoalEditor({ goal, onClose }: { goal: AgentGoal; onClose(): void }) {
       throw new Error("请将已耗尽的预算提高到当前用量以上，或留空改为不限");
     }
     const saved = Object.keys(patch).length > 0 ? await desktopAPI.updateGoal(sessionId, patch) : current;
-    showGoal(store, saved);
+    setGoal(saved);
     if (isResumed) {
       if (!getGoalControls(saved).canResume) throw new Error("修改已保存，但当前状态或预算仍不允许恢复");
-      showGoal(store, await desktopAPI.resumeGoal(sessionId));
+      await desktopAPI.resumeGoal(sessionId);
     }
     toast.success(isResumed ? "Goal 已更新并恢复" : "Goal 已更新");
     onClose();

@@ -68,7 +68,7 @@ function Proposal({ proposal, waiting }: { proposal: GoalProposal; waiting: numb
         <div className="flex max-h-[38vh] min-h-10 flex-col gap-2 overflow-y-auto px-4 py-1.5 select-text *:shrink-0">
           <p className="font-medium wrap-anywhere">{objective}</p>
           {rationale && <p className="wrap-anywhere text-muted-foreground">{rationale}</p>}
-          <dl className="flex flex-col gap-1 empty:hidden">
+          <dl className="flex flex-col gap-1 empty:hidden [&_dt]:w-auto">
             <GoalContractRows contract={proposal} stopLabel="停止" />
           </dl>
           {error && (

@@ -36,7 +36,8 @@ export const mentionSources: Record<AskedKind, MentionSource> = {
     label: "Goal 命令",
     emptyText: "无匹配 Goal 命令",
     open: () => async (query) =>
-      GOAL_SUBCOMMANDS.filter((name) => name.startsWith(query)).map((name) => ({
+      // Enter sends a word that is written out.
+      GOAL_SUBCOMMANDS.filter((name) => name.startsWith(query) && name !== query).map((name) => ({
         ...{ id: name, label: name, description: goalDeeds[name], icon: "goal", group: "Goal 命令" },
       })),
   },

@@ -6,7 +6,7 @@ import { failureText } from "../../../lib/failure-text";
 import { createAgentSession, type Store } from "../../../state";
 import { agentStateOf, showAgentSession } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";
-import { isGoalCommand, retryGoal } from "../goal/goal-command";
+import { retryGoal } from "../goal/goal-command";
 import { newMessage } from "./agent-message";
 import { returnToComposer, submitAgentMessage } from "./send-draft";
 
@@ -18,11 +18,11 @@ function lastPrompt(store: Store, sessionId: string): string | undefined {
 export async function retry(store: Store, sessionId: string): Promise<void> {
   const last = store
     .get(agentStateOf(sessionId).messages)
-    .findLast((message) => isTaskEnd(message) || promptTextOf(message));
+    .findLast((message) => isTaskEnd(message) || promptTextOf(message) || message._goalIteration);
+  const goal = store.get(goalAtomOf(sessionId));
+  if (goal && last?._goalIteration) return retryGoal(goal);
   // The prompt before a background task's end has been carried out, and must not be a second time.
   const prompt = last && isTaskEnd(last) ? `${last.message}。请接着处理。` : lastPrompt(store, sessionId);
-  const goal = store.get(goalAtomOf(sessionId));
-  if (goal && prompt && isGoalCommand({ text: prompt })) return retryGoal(store, goal);
   if (prompt) await submitAgentMessage(store, sessionId, newMessage(prompt));
 }
 

@@ -15,6 +15,9 @@ import { EmptyState } from "../../../ui/empty-state";
 import { GoalEntry } from "./goal-entry";
 import { groupByWorkspace, listGoals } from "./overview-rules";
 
+/** There is nothing to begin here, so who comes with the keyboard can scroll. */
+const entrance = { tabIndex: 0, "data-planning-primary-action": "goals" };
+
 const loadOverview = () => desktopAPI.getGoalOverview();
 
 /** The goals of all sessions: those under way, and those that have ended. */
@@ -52,20 +55,22 @@ export function GoalsOverview({ isStandalone }: { isStandalone: boolean }) {
 
   if (live.length + ended.length === 0 && !isLoading) {
     return (
-      <EmptyState
-        icon={<Target />}
-        title="还没有 Goal"
-        description={
-          <>
-            在任意 Agent 会话输入 <code>/goal 目标</code> 启动持续目标；完成后会出现在这里。
-          </>
-        }
-      />
+      <div {...entrance}>
+        <EmptyState
+          icon={<Target />}
+          title="还没有 Goal"
+          description={
+            <>
+              在任意 Agent 会话输入 <code>/goal 目标</code> 启动持续目标；完成后会出现在这里。
+            </>
+          }
+        />
+      </div>
     );
   }
   const { maxIterations, maxConsecutiveFailures } = DEFAULT_GOAL_LIMITS;
   return (
-    <div className="-mx-3 flex min-h-0 flex-1 flex-col gap-6 overflow-y-auto pb-8">
+    <div {...entrance} className="-mx-3 flex min-h-0 flex-1 flex-col gap-6 overflow-y-auto pb-8 outline-none">
       <Section title={`进行中（${live.length}）`} emptyText="当前没有进行中的目标。" entries={live} {...list} />
       <Section
         title={`最近结束（${ended.length}）`}

@@ -1,0 +1,119 @@
+import type { AgentGoal } from "@riziro/shared/goals";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createGoalRunner, type GoalRunnerPorts, type GoalTurn } from "./runner";
+import type { GoalTurnResult } from "./verdict";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const progress: GoalTurnResult = { status: "continue", outcome: "success", summary: "推进", evidence: [] };
+const brokenOff: GoalTurnResult = { ...progress, outcome: "failed", error: "断网", hindrance: "passing" };
+const minutes = (count: number) => count * 60_000;
+
+/** The answers are given to the turns in their order; a turn beyond them never ends. */
+function start(answers: GoalTurnResult[], ports: Partial<GoalRunnerPorts> = {}) {
+  const turns: GoalTurn[] = [];
+  const runner = createGoalRunner({
+    isFree: () => true,
+    isPlanning: () => false,
+    runTurn(turn) {
+      turns.push(turn);
+      const answer = answers.shift();
+      return answer ? Promise.resolve(answer) : new Promise(() => {});
+    },
+    stopTurn: () => Promise.resolve(),
+    changed() {},
+    keepCleared() {},
+    idleCheckin: () => undefined,
+    random: () => 0.5,
+    ...ports,
+  });
+  runner.start("s", "写一份说明");
+  return { runner, turns, goal: () => runner.get("s")! };
+}
+
+test("a turn follows the other until a limit, and the agent's own word counts for more", async () => {
+  const { runner, goal } = start([progress, progress, { ...progress, status: "blocked", summary: "缺密码" }]);
+  await runner.pause("s");
+  runner.update("s", { limits: { maxIterations: 3 } });
+  runner.resume("s");
+  await vi.runAllTimersAsync();
+  expect(goal()).toMatchObject({ status: "blocked", iteration: 3, reasonDetail: "缺密码" });
+  expect(() => runner.resume("s")).toThrow("Goal 预算不足：已达到 3 轮的上限");
+  expect(goal().status).toBe("budget_limited");
+});
+
+test("a claim without a proof is no progress, and three of those end it", async () => {
+  const claim: GoalTurnResult = { ...progress, status: "complete", evidence: [" "] };
+  const { goal } = start([progress, claim, claim, claim]);
+  await vi.runAllTimersAsync();
+  expect(goal()).toMatchObject({ status: "failed", iteration: 4, reasonDetail: "连续无进展次数达到上限" });
+});
+
+test("a run that breaks off is tried again three times, later each time", async () => {
+  const { turns, goal } = start([brokenOff, brokenOff, brokenOff, brokenOff]);
+  await vi.advanceTimersByTimeAsync(0);
+  for (const [attempt, wait] of [1, 5, 15].entries()) {
+    expect(goal()).toMatchObject({ status: "active", iteration: 0, retry: { attempt: attempt + 1, error: "断网" } });
+    await vi.advanceTimersByTimeAsync(minutes(wait) - 1000);
+    expect(turns).toHaveLength(attempt + 1);
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  expect(goal()).toMatchObject({ status: "paused", reasonCode: "retry_exhausted", reasonDetail: "断网" });
+  expect(goal().retry).toBeUndefined();
+});
+
+test("it waits while the session is taken or plans, and a deferred turn does not count", async () => {
+  let [isFree, isPlanning] = [false, true];
+  const deferred: GoalTurnResult = { ...progress, outcome: "deferred" };
+  const { turns, goal } = start([deferred], { isFree: () => isFree, isPlanning: () => isPlanning });
+  await vi.advanceTimersByTimeAsync(2000);
+  isFree = true;
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(goal().waiting).toBe("plan_mode");
+  expect(turns).toHaveLength(0);
+  isPlanning = false;
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(turns).toHaveLength(2);
+  expect(goal()).toMatchObject({ iteration: 1, history: [] });
+});
+
+test("a pause waits for the turn, but not for ever, and a late answer only costs", async () => {
+  const late = Promise.withResolvers<GoalTurnResult>();
+  const { runner, goal } = start([], { runTurn: () => late.promise, stopTurn: () => new Promise(() => {}) });
+  await vi.advanceTimersByTimeAsync(1000);
+  const paused = runner.pause("s");
+  expect(goal().status).toBe("stopping");
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await paused).toMatchObject({ status: "paused", reasonCode: "user_pause" });
+  expect(() => runner.resume("s")).toThrow("仍在运行");
+  const usage = { inputTokens: 2, outputTokens: 1, totalTokens: 3 };
+  late.resolve({ ...progress, status: "complete", evidence: ["有"], usage });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(goal()).toMatchObject({ status: "paused", elapsedMs: 6000, usage, history: [] });
+});
+
+test("with check-ins it rests between turns, and stands still until the person is there again", async () => {
+  const rest = { intervalMs: minutes(10), maxCount: 2 };
+  const { runner, turns, goal } = start([progress, progress, progress], { idleCheckin: () => rest });
+  await vi.advanceTimersByTimeAsync(minutes(60));
+  expect(turns.map(({ isCheckin }) => isCheckin)).toEqual([false, true, true]);
+  expect(goal()).toMatchObject({ status: "active", idleCheckin: { count: 2, paused: true } });
+  runner.noteUserActivity("s");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(turns).toHaveLength(4);
+});
+
+test("what an earlier host was working on is paused, and the next goal goes on counting", async () => {
+  const { runner: before, goal } = start([]);
+  await vi.advanceTimersByTimeAsync(0);
+  const { runner, turns } = start([{ ...progress, status: "complete", evidence: ["有"] }]);
+  const stored: AgentGoal = { ...goal(), sessionId: "t", retry: { attempt: 1, nextAt: 0, error: "" } };
+  before.pauseAll();
+  runner.restore([stored]);
+  await vi.runAllTimersAsync();
+  expect(runner.get("t")).toMatchObject({ status: "paused", reasonCode: "app_restart", retry: undefined });
+  expect(turns).toHaveLength(1);
+  const { revision } = runner.get("s")!;
+  expect(runner.start("s", "下一个").revision).toBe(revision + 1);
+});
