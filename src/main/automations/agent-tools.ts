@@ -115,7 +115,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
         }
         checkTimeZone(input.timeZone);
         checkAutomationFields(input);
-        assertSchedule(input);
+        assertSchedule(input, "agent");
         const automation = service.createAutomation({
           ...input,
           ...{ name: written("name", input.name), prompt: written("prompt", input.prompt) },

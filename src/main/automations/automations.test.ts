@@ -90,6 +90,9 @@ test("a single run that never came about can be turned on again, and counts once
   const run = { runAt: start, sessionId: "s", status: "success", durationMs: 1 } as const;
   expect(service.settleAutomationTrigger(triggerId, run)).toMatchObject({ active: false, completedAt: start });
   expect(service.settleAutomationTrigger(triggerId, run)).toBeUndefined();
+
+  expect(() => service.updateAutomation({ id, active: true })).toThrow("请先设置新的时间");
+  expect(service.updateAutomation({ id, active: true, scheduledAt: start + 1 })!.active).toBe(true);
 });
 
 test("who tries a single run out before its time still gets it then", () => {

@@ -51,31 +51,22 @@ export function checkAutomationFields(input: Fields): void {
   }
 }
 
-/** A new schedule has all that its type needs. */
-export function assertSchedule({
-  scheduleType,
-  intervalMinutes,
-  timeOfDay,
-  dayOfWeek,
-  dayOfMonth,
-  scheduledAt,
-}: Fields): void {
+/** A new schedule has all that its type needs. Pages always send lists, and agents also single values. */
+export function assertSchedule(
+  { scheduleType, intervalMinutes, timeOfDay, dayOfWeek, dayOfMonth, scheduledAt }: Fields,
+  from: "page" | "agent",
+): void {
+  const forms = (single: string) => `（支持${from === "agent" ? `${single}或` : ""}数组）`;
   const needs = (isMissing: boolean, message: string) => {
     if (isMissing) throw new Error(message);
   };
   const isCalendar = ["daily", "weekly", "monthly"].includes(scheduleType as string);
   needs(scheduleType === "interval" && !isWhole(intervalMinutes), "scheduleType=interval 时 intervalMinutes 必填");
-  needs(
-    isCalendar && !isTimeOfDay(timeOfDay),
-    "scheduleType=daily/weekly/monthly 时 timeOfDay 必填（支持字符串或数组）",
-  );
-  needs(
-    scheduleType === "weekly" && !isDayOfWeek(dayOfWeek),
-    "scheduleType=weekly 时 dayOfWeek 必填（支持数值或数组）",
-  );
+  needs(isCalendar && !isTimeOfDay(timeOfDay), `scheduleType=daily/weekly/monthly 时 timeOfDay 必填${forms("字符串")}`);
+  needs(scheduleType === "weekly" && !isDayOfWeek(dayOfWeek), `scheduleType=weekly 时 dayOfWeek 必填${forms("数值")}`);
   needs(
     scheduleType === "monthly" && !isDayOfMonth(dayOfMonth),
-    "scheduleType=monthly 时 dayOfMonth 必填（支持数值或数组）",
+    `scheduleType=monthly 时 dayOfMonth 必填${forms("数值")}`,
   );
   needs(scheduleType === "once" && !scheduledAt, "scheduleType=once 时 scheduledAt（绝对触发时间戳）必填");
 }

@@ -81,7 +81,7 @@ export function registerAutomationHandlers(messages: PageMessages, parts: Handle
     needs(isWritten(input.name), "name 必填");
     needs(isWritten(input.prompt), "prompt 必填");
     needs(input.scheduleType !== "once", "非法的 scheduleType: once");
-    assertSchedule(input);
+    assertSchedule(input, "page");
     assertBindable(input);
     return service.createAutomation(input as unknown as AutomationCreateInput);
   });

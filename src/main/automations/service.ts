@@ -9,7 +9,14 @@ import type {
   PresetReference,
 } from "@riziro/shared/messages";
 import type { AutomationIndex, AutomationIndexFile } from "./index-file";
-import { isPending, isWaiting, transitionAutomationTrigger, type OccurrenceStatus } from "./occurrences";
+import {
+  isPending,
+  isSettled,
+  isWaiting,
+  scheduledTriggerId,
+  transitionAutomationTrigger,
+  type OccurrenceStatus,
+} from "./occurrences";
 import { applyMaxRunsUpdate, assign, goOn, isOnSchedule, limitOf, nextRunOf, recordRun } from "./record";
 
 export interface AutomationServicePorts {
@@ -150,6 +157,11 @@ export function createAutomationService(ports: AutomationServicePorts) {
       (trigger) =>
         trigger.automationId !== automation.id || isPending(trigger) || trigger.runId || trigger.targetSessionId,
     );
+    const ownId = scheduledTriggerId(automation.id, automation.scheduledAt ?? 0);
+    const own = draft.triggers.find(({ triggerId }) => triggerId === ownId);
+    if (automation.scheduleType === "once" && own && isSettled(own)) {
+      throw new Error("这个任务已经在设定的时间执行过，请先设置新的时间");
+    }
     Object.assign(automation, {
       ...{ dispatchBlockReason: undefined, completedAt: undefined, consecutiveFailures: 0, runCount: 0 },
       nextRunAt: nextRunOf(automation),

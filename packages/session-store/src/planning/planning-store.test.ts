@@ -53,6 +53,7 @@ test("a todo reminds of its due time by itself, unless its reminders were chosen
   store.snoozePlanningReminder(reminder!.id, 5);
   expect(triggersOf(store.updateTodo({ id, dueAt: dueAt + minute })!)).toEqual([60]);
   expect(store.updateTodo({ id, status: "completed" })!.reminders[0]!.status).toBe("completed");
+  expect(store.updateTodo({ id, dueAt })!.reminders).toHaveLength(1);
   expect(store.updateTodo({ id, status: "open" })).toMatchObject({ reminders: [{ status: "completed" }] });
 });
 

@@ -35,4 +35,6 @@ export type ListedSession = Pick<
   | "workspaceId"
   | "completedButUnconfirmed"
   | "explorationParentSessionId"
+  | "sourceAutomationId"
+  | "sourceDelegationId"
 >;

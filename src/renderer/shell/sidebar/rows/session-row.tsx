@@ -1,7 +1,7 @@
 import { GOAL_STATUS_LABELS } from "@riziro/shared/goals";
 import { MENTIONS_DRAG_TYPE, mentionToken } from "@riziro/shared/quotes";
 import { atom, useAtomValue, useSetAtom, useStore } from "jotai";
-import { AppWindow, Compass, Ellipsis, PencilLine, Pin, X } from "lucide-react";
+import { AppWindow, CalendarClock, Compass, Ellipsis, PencilLine, Pin, X } from "lucide-react";
 import { memo, useMemo, useState, type ReactNode } from "react";
 import { GoalStatusIcon } from "../../../goals";
 import { useGoal } from "../../../state/goals/goals";
@@ -120,7 +120,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
                   <Spinner />
                 </span>
               )}
-              {type === "agent" && <GoalMark sessionId={id} />}
+              {type === "agent" && <PurposeMark session={session} />}
               <span className={`min-w-0 one-line ${status === "completed" ? "font-medium" : ""}`}>{title}</span>
               {hasDraft && (
                 <PencilLine aria-label="输入框有未发送内容" className="size-3.5 shrink-0 text-muted-foreground" />
@@ -152,10 +152,13 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   );
 });
 
-/** Its agent is pursuing a goal, or would go on with it. */
-function GoalMark({ sessionId }: { sessionId: string }) {
-  const { status } = useGoal(sessionId) ?? {};
-  if (!status || status === "completed" || status === "stopped") return null;
+/** Its agent is pursuing a goal, or would go on with it; or it works here for an automation. */
+function PurposeMark({ session: { id, sourceAutomationId, sourceDelegationId } }: { session: ListedSession }) {
+  const { status } = useGoal(id) ?? {};
+  if (!status || status === "completed" || status === "stopped") {
+    if (!sourceAutomationId || sourceDelegationId) return null;
+    return <CalendarClock aria-label="定时任务的会话" className="size-3.5 shrink-0 text-muted-foreground" />;
+  }
   return (
     <span role="img" aria-label={`Goal ${GOAL_STATUS_LABELS[status]}`} className="flex shrink-0 *:size-3.5">
       <GoalStatusIcon status={status} />

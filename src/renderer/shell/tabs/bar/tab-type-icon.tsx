@@ -1,5 +1,7 @@
-import { BookOpen, NotebookPen, SquareTerminal } from "lucide-react";
+import { useAtomValue } from "jotai";
+import { BookOpen, CalendarClock, NotebookPen, SquareTerminal } from "lucide-react";
 import type { TabRecord } from "../../../state";
+import { agentSessionsByIdAtom } from "../../../state/agents";
 import { FileTypeIcon } from "../../../ui/file-type-icon";
 import { sessionKinds } from "../../session-kinds";
 
@@ -11,9 +13,11 @@ const icons = {
   tutorial: BookOpen,
 };
 
-/** What kind of tab it is, and for a file of what kind that is. */
+/** What kind of tab it is; of a file its kind, and of an agent's session whether an automation has made it. */
 export function TabTypeIcon({ tab }: { tab: TabRecord }) {
+  const { sourceAutomationId, sourceDelegationId } = useAtomValue(agentSessionsByIdAtom).get(tab.sessionId) ?? {};
   if (tab.type === "preview") return <FileTypeIcon name={tab.filePath ?? tab.title} />;
-  const Icon = icons[tab.type];
+  const isAutomatic = tab.type === "agent" && sourceAutomationId && !sourceDelegationId;
+  const Icon = isAutomatic ? CalendarClock : icons[tab.type];
   return <Icon aria-hidden className="size-4 shrink-0 text-muted-foreground" />;
 }

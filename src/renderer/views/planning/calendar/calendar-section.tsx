@@ -1,4 +1,4 @@
-import type { Automation, PlanningCalendarEvent } from "@riziro/shared/messages";
+import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ChevronLeft, ChevronRight, Plus } from "lucide-react";
 import { useState } from "react";
@@ -13,6 +13,7 @@ import { Confirmation } from "../../../ui/confirmation";
 import { IconButton } from "../../../ui/icon-button";
 import { addMonths } from "../../../ui/month-days";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
+import { DeleteTodo } from "../todos/delete-todo";
 import { useTodoDeeds } from "../todos/todo-deeds";
 import { TodoDetailDrawer } from "../todos/todo-drawer";
 import { startOfWeek } from "./calendar-days";
@@ -44,6 +45,7 @@ export function CalendarSection({ isStandalone }: { isStandalone: boolean }) {
   const [eventId, setEventId] = useState<string | null>(null);
   const [todoId, setTodoId] = useState<string | null>(null);
   const [deleted, setDeleted] = useState<PlanningCalendarEvent | null>(null);
+  const [deletedTodo, setDeletedTodo] = useState<PlanningTodo | null>(null);
   const todoDeeds = useTodoDeeds(isStandalone);
   const event = events.find(({ id }) => id === eventId);
   const todo = todos.find(({ id }) => id === todoId);
@@ -110,13 +112,11 @@ export function CalendarSection({ isStandalone }: { isStandalone: boolean }) {
         <TodoDetailDrawer
           todo={todo}
           deeds={todoDeeds}
-          onDelete={() => {
-            todoDeeds.remove.run(todo);
-            setTodoId(null);
-          }}
+          onDelete={() => setDeletedTodo(todo)}
           onClose={() => setTodoId(null)}
         />
       )}
+      {deletedTodo && <DeleteTodo todo={deletedTodo} deeds={todoDeeds} onClose={() => setDeletedTodo(null)} />}
       {deleted && (
         <Confirmation
           isOpen

@@ -2,7 +2,7 @@ import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/sh
 import { Badge } from "../../../ui/badge";
 import { useSharedHoverPanel, type AnchorHandlers } from "../../../ui/hover-panel";
 import { formatAutomationScheduleLabel } from "../automations/schedule-text";
-import { clockTime, isWholeDay, monthDayTime } from "../plan-date";
+import { clockTime, isWholeDay, monthDay, monthDayTime } from "../plan-date";
 import { priorityLabel } from "../todos/todo-marks";
 import { endOf } from "./calendar-days";
 
@@ -37,7 +37,7 @@ function EventCard({ event }: { event: PlanningCalendarEvent }) {
 
 function TodoCard({ todo }: { todo: PlanningTodo }) {
   const { title, notes, priority, dueAt = 0, group, tags } = todo;
-  const plan = !isWholeDay(dueAt) && `计划 ${monthDayTime(dueAt)}`;
+  const plan = `计划 ${isWholeDay(dueAt) ? monthDay(dueAt) : monthDayTime(dueAt)}`;
   return <Facts {...{ title, notes, tags }} facts={[priorityLabel(priority), plan, group?.name]} />;
 }
 

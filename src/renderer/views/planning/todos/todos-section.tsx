@@ -5,9 +5,9 @@ import { useState } from "react";
 import { isPlanningReadAtom, todosAtom } from "../../../state/planning/planning-lists";
 import { selectedTodoIdAtom } from "../../../state/planning/selected-todo";
 import { todayAtom } from "../../../state/planning/today";
-import { Confirmation } from "../../../ui/confirmation";
 import { Disclosure } from "../../../ui/disclosure";
 import { EmptyState } from "../../../ui/empty-state";
+import { DeleteTodo } from "./delete-todo";
 import { QuickEntry } from "./quick-entry";
 import { useTodoDeeds } from "./todo-deeds";
 import { TodoDetailDrawer } from "./todo-drawer";
@@ -81,21 +81,7 @@ export function TodosSection({ isStandalone }: { isStandalone: boolean }) {
           onClose={() => select(null)}
         />
       )}
-      {deleted && (
-        <Confirmation
-          isOpen
-          title={`删除 Todo「${deleted.title}」？`}
-          description="它的提醒也会删除，不能恢复。"
-          confirmLabel="删除"
-          tone="danger"
-          isBusy={deeds.remove.isBusy}
-          onConfirm={() => {
-            deeds.remove.run(deleted);
-            setDeleted(null);
-          }}
-          onCancel={() => setDeleted(null)}
-        />
-      )}
+      {deleted && <DeleteTodo todo={deleted} deeds={deeds} onClose={() => setDeleted(null)} />}
     </div>
   );
 }
