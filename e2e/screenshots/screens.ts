@@ -5,6 +5,7 @@ import { attachmentScreens } from "./attachment-screens";
 import { channelScreens } from "./channel-screens";
 import { composerScreens } from "./composer-screens";
 import { fileScreens } from "./file-screens";
+import { workerScreens } from "./worker-screens";
 import { longWorkScreens } from "./long-work-screens";
 import { memoryScreens } from "./memory-screens";
 import { navigationScreens } from "./navigation-screens";
@@ -73,6 +74,7 @@ export const screens: Screen[] = [
   ...projectScreens,
   ...rewindScreens,
   ...longWorkScreens,
+  ...workerScreens,
   ...viewScreens,
   ...scratchPadScreens,
   ...memoryScreens,

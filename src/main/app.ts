@@ -67,24 +67,24 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     agentSetup: () => agentSetup,
     agents: (): AgentsArea => agents,
   });
-  const delegations = wireDelegation({ services, sessions, agentSetup, agents: (): AgentsArea => agents });
+  const delegation = wireDelegation(base, { services, sessions, agentSetup, agents: (): AgentsArea => agents });
   const planning = wirePlanning(base, { shell, sessions });
   const goals = wireGoals(base, { shell, sessions, agentSetup, planning, runs: (): Runs => agents.runs });
   const mcpServers = wireMcpServers(base, { services, environment, sessions, agentSetup });
   const inspection = wireInspection(base, { services, files, runs: (): Runs => agents.runs });
   const toolServers = {
     ...wireToolServers(base, {
-      ...{ shell, services, chat, files, sessions, agentSetup, automations, delegations, planning, goals, inspection },
+      ...{ shell, services, chat, files, sessions, agentSetup, automations, planning, goals, inspection },
     }),
+    ...delegation.toolServers,
     ...mcpServers.toolServers,
   };
   const agents = wireAgents(base, {
-    ...{ shell, services, environment, sessions, files, agentSetup, toolServers, captures },
-    hearRequests: delegations.hear,
+    ...{ shell, services, environment, sessions, files, agentSetup, toolServers, captures, delegation },
     companions: [
       mcpServers.companion,
       automations.companion,
-      delegations.companion,
+      ...delegation.companions,
       goals.companion,
       { name: "tray", join: (): Company => presence.followTurn() },
     ],
@@ -106,7 +106,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     { label: "recoverConversations", kind: "after-start", run: chat.recoverList },
     { label: "recoverSessions", kind: "after-start", run: sessions.recover },
     { label: "initializeAgentRunLedger", kind: "after-start", run: agents.runs.initializeAgentRunLedger },
-    { label: "settleInterruptedDelegations", kind: "after-start", run: delegations.settleInterrupted },
+    { label: "settleInterruptedDelegations", kind: "after-start", run: delegation.settleInterrupted },
     { label: "findInterruptedRewinds", kind: "after-start", run: rewind.findInterrupted },
     { label: "startHousekeeping", kind: "after-start", run: housekeeping.start },
     { label: "startScheduler", kind: "after-start", run: automations.start },

@@ -1,6 +1,7 @@
 /** What the provider says when nobody has written a script for it: enough to see every side of a conversation. */
 import { AGENT_INTRODUCTION, nextWorkSteps } from "./agent-work";
 import { nextBackgroundSteps } from "./background-work";
+import { nextSharedSteps } from "./shared-work";
 import type { Question } from "./question";
 import type { Script } from "./script";
 
@@ -90,6 +91,8 @@ export function answerQuestion(question: Question, thinks: boolean): Script {
   // An agent's message begins with its circumstances and its history; the person's own words come last.
   const text = isAgent ? question.text.trim().split("\n").at(-1)! : question.text;
   const inBackground = isAgent && nextBackgroundSteps(question, text);
+  const shared = isAgent && nextSharedSteps(question, text);
+  if (shared) return { piecesPerSecond: 60, steps: shared };
   if (inBackground) return { piecesPerSecond: 60, steps: inBackground };
   if (isAgent && /演示/.test(text)) return { piecesPerSecond: 60, steps: nextWorkSteps(question) };
   if (!hasToolResults && /搜索/.test(text) && toolNames.includes("web_search")) {

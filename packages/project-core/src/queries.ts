@@ -1,3 +1,4 @@
+import { isDelegatedTask } from "./delegated-tasks";
 import type { TaskGraph, TaskGraphNode, TaskGraphSummary, TaskStatus } from "@riziro/shared/messages";
 
 type Graph = Pick<TaskGraph, "nodes">;
@@ -45,11 +46,12 @@ export type NextTaskChoice =
 
 /** What the agent should work on now. */
 export function selectNextTask(graph: Graph, previousFocusTaskId?: string): NextTaskChoice {
-  const tasks = tasksOf(graph);
+  // What others do is no work for this agent.
+  const tasks = tasksOf(graph).filter((task) => !isDelegatedTask(task));
   const current = tasks.find(({ status }) => status === "in_progress");
   if (current) return { kind: "in_progress", task: current, reason: "选择现有进行中的任务" };
 
-  const ready = getReadyTasks(graph);
+  const ready = getReadyTasks(graph).filter((task) => !isDelegatedTask(task));
   const previous = ready.find(({ id }) => id === previousFocusTaskId);
   if (previous) return { kind: "previous_focus", task: previous, reason: "沿用仍可执行的上次焦点任务" };
   if (ready[0]) return { kind: "ready", task: ready[0], reason: "选择创建时间最早的就绪任务" };

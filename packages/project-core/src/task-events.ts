@@ -1,4 +1,5 @@
-import type { TaskGraph, TaskGraphNode, TaskStatus } from "@riziro/shared/messages";
+import type { TaskGraph, TaskGraphNode } from "@riziro/shared/messages";
+import { isTaskStatus } from "./task-status";
 import { parseTaskText } from "./task-text";
 
 /** One line of a session's task log. */
@@ -106,12 +107,6 @@ function abandon(task: TaskGraphNode, { payload, timestamp }: TaskGraphEvent): T
 const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 const textsOf = (value: unknown) => (Array.isArray(value) ? value.filter((item) => typeof item === "string") : []);
 const union = (...lists: string[][]) => [...new Set(lists.flat())];
-
-const statuses: readonly unknown[] = ["pending", "in_progress", "completed", "failed", "cancelled"];
-
-function isTaskStatus(value: unknown): value is TaskStatus {
-  return statuses.includes(value);
-}
 
 function isTaskGraphEvent(value: unknown): value is TaskGraphEvent {
   if (typeof value !== "object" || value === null) return false;

@@ -1,4 +1,5 @@
-import type { SDKSystemMessage } from "@riziro/shared/agent-messages";
+import { isRecord } from "@riziro/shared";
+import type { SDKSystemMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
 import { assistantTexts } from "./assistant-text";
 import { cutText } from "./cut-text";
 import type { MessageGroup } from "./message-groups";
@@ -41,12 +42,18 @@ export function groupPreviewText(group: MessageGroup): string {
     case "user":
       return isGoalIterationMessage(group.message)
         ? goalIterationLabel(group.message._goalIteration)
-        : cutText(userMessageTitleText(group.message), PREVIEW_LENGTH);
+        : cutText(returnedTitles(group.message) ?? userMessageTitleText(group.message), PREVIEW_LENGTH);
     case "assistant-turn":
       return cutText(assistantTexts(group.assistantMessages).join(" "), PREVIEW_LENGTH);
     case "system":
       return systemPreviewText(group.message);
   }
+}
+
+/** For a message that brings the news of child sessions. */
+function returnedTitles({ _taskReturnReferences: returned }: SDKUserMessage): string | undefined {
+  if (!Array.isArray(returned) || returned.length === 0) return undefined;
+  return `子会话返回：${returned.map((one) => (isRecord(one) ? String(one.title) : "")).join("、")}`;
 }
 
 function goalIterationLabel(iteration: unknown): string {

@@ -1,8 +1,9 @@
 /** An agent hands parts of its task to child sessions, and hears how they get on. */
-import type { RiziroEvent } from "@riziro/shared/messages";
+import type { ApprovalEvent } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../runs";
 import { createCollaborationTools } from "./agent-tools";
-import { createDelegationBook, isRunning, type CancelReason } from "./book";
+import { createDelegationBook, isRunning, parentOf, type CancelReason } from "./book";
+import { createPlan } from "./plan";
 import type { DelegationPorts } from "./ports";
 import { createViews } from "./views";
 import { createWakeUps } from "./wake-ups";
@@ -14,8 +15,9 @@ export type Delegations = ReturnType<typeof createDelegations>;
 export function createDelegations(ports: DelegationPorts) {
   const { sessions, runs } = ports;
   const book = createDelegationBook(sessions);
+  const plan = createPlan(ports);
   const wakeParent = createWakeUps(ports, book);
-  const workers = createWorkers(ports, book, ({ parentId }) => wakeParent(parentId));
+  const workers = createWorkers(ports, book, plan, ({ parentId }) => wakeParent(parentId));
   const parts = { ...ports, book, workers, views: createViews(ports) };
 
   function stopChildren(parentId: string, reason: CancelReason): void {
@@ -36,13 +38,14 @@ export function createDelegations(ports: DelegationPorts) {
 
   return {
     companion,
-    isWaitedFor: (sessionId: string): boolean => book.current(sessionId).some(isRunning),
+    /** Children of the session are at work. */
+    isWaiting: (sessionId: string): boolean => book.current(sessionId).some(isRunning),
     /** A child has none: what it cannot do alone goes back to its parent. */
     toolsFor: ({ sessionId }: { sessionId: string }) =>
       isDelegated(sessions.getSession(sessionId)) ? [] : createCollaborationTools(sessionId, parts),
 
     /** What sessions ask of the person, and that it has been answered. */
-    hear(sessionId: string, event: RiziroEvent): void {
+    hearRequest(sessionId: string, event: ApprovalEvent): void {
       const delegation = book.ofChild(sessionId);
       if (!delegation || !isRunning(delegation)) return;
       if (event.type === "ask_user_request" || event.type === "permission_request") {
@@ -65,9 +68,12 @@ export function createDelegations(ports: DelegationPorts) {
 
     /** An earlier host was ended before its children could say so. */
     settleInterrupted(): void {
-      for (const { id, archived, delegationStatus } of sessions.listSessions(true)) {
+      for (const session of sessions.listSessions(true)) {
+        const { id, archived, delegationStatus, sourceDelegationId } = session;
         if (delegationStatus !== "running" || book.ofChild(id)) continue;
         sessions.updateSession(id, { delegationStatus: "interrupted", archived }, { touchUpdatedAt: false });
+        const parentId = parentOf(session);
+        if (sourceDelegationId && parentId) plan.changed(parentId, sourceDelegationId, "interrupted");
       }
     },
   };

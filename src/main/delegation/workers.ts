@@ -8,6 +8,7 @@ import { isRunning, parentOf, type CancelReason, type Delegation, type Delegatio
 import { usableModel } from "./models";
 import { lastWordsIn, shortened, statusOfCompletion } from "./outcome";
 import { resolveDelegationPlacement } from "./placement";
+import type { Plan } from "./plan";
 import type { DelegationPorts } from "./ports";
 import { buildCollaboratorPrompt, NO_SUMMARY } from "./texts";
 
@@ -36,6 +37,7 @@ export type Workers = ReturnType<typeof createWorkers>;
 export function createWorkers(
   { sessions, runs, presets, findChannel }: DelegationPorts,
   book: DelegationBook,
+  plan: Plan,
   ended: (delegation: Delegation) => void,
 ) {
   function knownParent(parentId: string, adding: number): StoredAgentSession & { workspaceId: string } {
@@ -68,6 +70,7 @@ export function createWorkers(
     } catch (cause) {
       console.error(`[协作] 子会话的结果未能保存: delegationId=${delegation.id}`, cause);
     }
+    plan.changed(delegation.parentId, delegation.id, status);
     book.changed();
     ended(delegation);
   }
@@ -160,6 +163,7 @@ export function createWorkers(
       ...{ startedAt: Date.now(), isKnown: false, blockedEvents: [] },
     };
     book.add(delegation);
+    plan.begun(delegation, title, shortened(task, LONGEST_GOAL));
     begin(
       delegation,
       buildCollaboratorPrompt({ parentSessionId: parentId, delegationId: id, role, task, expectedOutput, relation }),
@@ -201,6 +205,7 @@ export function createWorkers(
         ...{ status: "running", startedAt: Date.now(), isKnown: false, sourceRunId: runs.ownerOf(parentId)?.runId },
         ...{ error: undefined, resultSummary: undefined, completedAt: undefined, cancelRequested: undefined },
       });
+      plan.changed(parentId, id, "running");
       begin(delegation, message);
     },
 

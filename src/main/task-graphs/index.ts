@@ -13,7 +13,11 @@ export interface TaskGraphs {
   fork(sourceId: string, targetId: string, cutAt: number): Promise<void>;
 }
 
-export function createTaskGraphs({ companionPathsOf }: Pick<Sessions, "companionPathsOf">): TaskGraphs {
+/** `changed` is told when there is something new to show. */
+export function createTaskGraphs(
+  { companionPathsOf }: Pick<Sessions, "companionPathsOf">,
+  changed: (sessionId: string) => void = () => {},
+): TaskGraphs {
   const logOf = (sessionId: string) => createLineLog(companionPathsOf(sessionId).graph);
   return {
     async load(sessionId) {
@@ -21,7 +25,11 @@ export function createTaskGraphs({ companionPathsOf }: Pick<Sessions, "companion
       for await (const lines of logOf(sessionId).readAll()) graph = foldTaskGraphEvents(lines.map(parse), graph);
       return graph;
     },
-    append: (sessionId, ...events) => logOf(sessionId).append(events.map((event) => JSON.stringify(event))),
+    append(sessionId, ...events) {
+      if (events.length === 0) return;
+      logOf(sessionId).append(events.map((event) => JSON.stringify(event)));
+      changed(sessionId);
+    },
     async fork(sourceId, targetId, cutAt) {
       for await (const lines of logOf(sourceId).readAll()) {
         const kept = lines.filter(

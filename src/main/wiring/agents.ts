@@ -1,7 +1,6 @@
 import { homedir } from "node:os";
 import { createPiAdapter } from "@riziro/agent-provider-pi";
 import type { DesktopWindow } from "@riziro/desktop";
-import type { ApprovalEvent } from "@riziro/shared/messages";
 import { noticeOfRequest, type PersonRequest } from "@riziro/shared/permissions";
 import { version as productVersion } from "../../../package.json";
 import { createPrompts } from "../agent-setup/prompts";
@@ -17,6 +16,7 @@ import type { AgentSetupArea } from "./agent-setup";
 import type { Base } from "./base";
 import type { CapturesArea } from "./captures";
 import { wireContext } from "./context";
+import type { DelegationArea } from "./delegation";
 import type { EnvironmentArea } from "./environment";
 import type { FilesArea } from "./files";
 import { wireForks } from "./forks";
@@ -35,8 +35,7 @@ interface AreasBelow {
   toolServers: ToolServers;
   captures: CapturesArea;
   companions: readonly TurnCompanion[];
-  /** What sessions ask of the person, and that it has been answered. */
-  hearRequests(sessionId: string, event: ApprovalEvent): void;
+  delegation: Pick<DelegationArea, "graphs" | "hearRequest">;
 }
 
 export type AgentsArea = ReturnType<typeof wireAgents>;
@@ -54,7 +53,7 @@ export function wireAgents(
     toolServers,
     captures,
     companions,
-    hearRequests,
+    delegation,
   }: AreasBelow,
 ) {
   const { layout, desktop, settings, core, scopedMessages } = base;
@@ -71,7 +70,7 @@ export function wireAgents(
     environmentHoldsSecret: async () => /:[^/]+@/.test((await channels.proxyAddress()) ?? ""),
     emit(sessionId, event) {
       runs.emitEvent(sessionId, event);
-      hearRequests(sessionId, event);
+      delegation.hearRequest(sessionId, event);
       // Otherwise a page tells of it.
       if ("request" in event && shell.appWindows.all().length === 0) tellOfRequest(event.request);
     },
@@ -99,7 +98,7 @@ export function wireAgents(
     sendToAll: desktop.messages.sendToAll,
   });
   sessions.onMessagesReplaced(processes.followHistory);
-  const context = wireContext(base, services, sessions, (): Runs => runs);
+  const context = wireContext(base, services, sessions, delegation.graphs, (): Runs => runs);
   const forks = wireForks(base, { services, environment, sessions, files, captures, context });
   const runs: Runs = createRuns({
     layout,

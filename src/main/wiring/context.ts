@@ -2,7 +2,7 @@ import { createContextUsage } from "../context-usage";
 import { createGovernor } from "../governor";
 import { createRetrospective } from "../retrospective";
 import type { Runs } from "../runs";
-import { createTaskGraphs } from "../task-graphs";
+import type { TaskGraphs } from "../task-graphs";
 import type { Base } from "./base";
 import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
@@ -14,10 +14,10 @@ export function wireContext(
   { scopedMessages, settings }: Base,
   { channels }: Services,
   sessions: SessionsArea,
+  graphs: TaskGraphs,
   runs: () => Runs,
 ) {
   const usage = createContextUsage(sessions);
-  const graphs = createTaskGraphs(sessions);
   const governor = createGovernor({ sessions, graphs });
   const retrospective = createRetrospective({
     sessions,

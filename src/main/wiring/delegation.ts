@@ -1,6 +1,12 @@
+import type { ToolServers } from "../agent-setup/tool-servers";
 import { createDelegations } from "../delegation";
+import { createTaskGraphs } from "../task-graphs";
+import { createTaskGraphTools } from "../task-graphs/agent-tools";
+import { createCallFollower } from "../task-graphs/follow-calls";
+import { registerTaskGraphHandlers } from "../task-graphs/handlers";
 import type { AgentSetupArea } from "./agent-setup";
 import type { AgentsArea } from "./agents";
+import type { Base } from "./base";
 import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
 
@@ -9,14 +15,19 @@ interface AreasBelow {
   sessions: SessionsArea;
   agentSetup: AgentSetupArea;
   /** Agents get tools from here, and their turns are what these start. */
-  agents: () => Pick<AgentsArea, "runs" | "context" | "answerAsParent">;
+  agents: () => Pick<AgentsArea, "runs" | "answerAsParent">;
 }
 
 export type DelegationArea = ReturnType<typeof wireDelegation>;
 
-export function wireDelegation({ services, sessions, agentSetup, agents }: AreasBelow) {
-  return createDelegations({
+/** Work that agents share, and the graph in which the person sees who does what. */
+export function wireDelegation({ scopedMessages }: Base, { services, sessions, agentSetup, agents }: AreasBelow) {
+  const graphs = createTaskGraphs(sessions, (sessionId) =>
+    agents().runs.emitEvent(sessionId, { type: "task_graph_changed" }),
+  );
+  const delegations = createDelegations({
     sessions,
+    graphs,
     presets: agentSetup.presets,
     runs: {
       deliver: (...message) => agents().runs.deliver(...message),
@@ -24,9 +35,17 @@ export function wireDelegation({ services, sessions, agentSetup, agents }: Areas
     },
     findChannel: (id) => services.channels.store.find(id),
     answerAsParent: (...answer) => agents().answerAsParent(...answer),
-    graphs: {
-      load: (sessionId) => agents().context.graphs.load(sessionId),
-      append: (...events) => agents().context.graphs.append(...events),
-    },
   });
+  registerTaskGraphHandlers(scopedMessages, graphs, (sessionId) => sessions.getSession(sessionId) !== undefined);
+  const toolServers: ToolServers = {
+    collaboration: delegations.toolsFor,
+    "task-graph": ({ sessionId }) => createTaskGraphTools(sessionId, graphs, delegations.isWaiting),
+  };
+  return {
+    graphs,
+    toolServers,
+    companions: [delegations.companion, createCallFollower(graphs, delegations.isWaiting)],
+    hearRequest: delegations.hearRequest,
+    settleInterrupted: delegations.settleInterrupted,
+  };
 }

@@ -6,7 +6,6 @@ import type { AgentSetupArea } from "./agent-setup";
 import type { AutomationsArea } from "./automations";
 import type { Base } from "./base";
 import type { ChatArea } from "./chat";
-import type { DelegationArea } from "./delegation";
 import type { FilesArea } from "./files";
 import type { GoalsArea } from "./goals";
 import type { InspectionArea } from "./inspection";
@@ -23,7 +22,6 @@ interface AreasBelow {
   sessions: SessionsArea;
   agentSetup: AgentSetupArea;
   automations: AutomationsArea;
-  delegations: DelegationArea;
   planning: PlanningArea;
   goals: GoalsArea;
   inspection: InspectionArea;
@@ -40,7 +38,6 @@ export function wireToolServers(
     sessions,
     agentSetup: { memory, presets },
     automations,
-    delegations,
     planning,
     goals,
     inspection,
@@ -60,7 +57,6 @@ export function wireToolServers(
     "ppt-delivery": (turn) => (turn.policy.pptCapabilityActive ? createPptTools(services.documents, turn) : []),
     "agent-skin": (turn) => [shell.skins.toolFor((path) => files.readPicture(path, turn))],
     automation: automations.toolsFor,
-    collaboration: delegations.toolsFor,
     planning: planning.toolsFor,
     goal: goals.toolsFor,
     clipboard: () => [createClipboardTool(desktop)],

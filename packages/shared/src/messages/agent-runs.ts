@@ -81,7 +81,9 @@ export const agentRunMessages = {
   ),
   "agent:get-session-process-count": request<[sessionId: string], number>().as("getSessionProcessCount"),
   "agent:kill-process": request<[input: KillProcessRequest], { ok: boolean; message: string }>().as("killProcess"),
-  "agent:get-pi-harness-snapshot": request<[sessionId: string], PiHarnessTaskView | null>(),
-  "agent:continue-pi-harness-candidate": request<[sessionId: string, taskId: string], void>(),
+  "agent:get-pi-harness-snapshot": request<[sessionId: string], PiHarnessTaskView | null>().as("getPiHarnessSnapshot"),
+  "agent:continue-pi-harness-candidate": request<[sessionId: string, taskId: string], void>().as(
+    "continuePiHarnessCandidate",
+  ),
   "agent:runtime-processes-changed": push<[change: { sessionId: string }]>().as("onRuntimeProcessesChanged"),
 };

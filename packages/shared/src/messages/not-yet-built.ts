@@ -99,9 +99,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   // files
 
   // goals
-  "agent:append-graph-event",
-  "agent:get-graph",
-  "agent:get-graph-summary",
 
   // memory
   "agent:read-workspace-claude-md",

@@ -76,5 +76,7 @@ function subjectOf(payload: AgentStreamPayload): string | undefined {
     const { message } = payload;
     return message.type === "tool_progress" ? `progress:${message.tool_use_id}` : `message:${message.uuid}`;
   }
-  return payload.kind === "riziro_event" && payload.event.type === "session_persistence" ? "persistence" : undefined;
+  const isState =
+    payload.kind === "riziro_event" && /^session_persistence$|^task_graph_changed$/.test(payload.event.type);
+  return isState ? payload.event.type : undefined;
 }

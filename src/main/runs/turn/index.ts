@@ -101,7 +101,8 @@ export function createTurns(
           onWaiting: (progress) => report(given, askers, progress),
           onAccepted() {
             observe(() => asker.onAccepted?.());
-            if (!given.taskNotice) observe(() => onStarted(resolved));
+            // What its children have to say is not what a session is about.
+            if (!given.taskNotice && given.triggeredBy !== "delegation") observe(() => onStarted(resolved));
           },
         });
         const stopAndWait = async (reason: StopReason) => {

@@ -24,6 +24,8 @@ import { useQuotePreview } from "./mentions/quote-preview";
 import { useChips } from "./mentions/use-chips";
 import { SessionGoal } from "./goal/goal-bar";
 import { GoalProposalBanner } from "./goal/proposal-banner";
+import { TaskGraphButton } from "./graph/task-graph-sheet";
+import { useTaskGraphSummary } from "./graph/use-task-graph";
 import { SessionHandoffCard } from "./handoff/handoff-card";
 import { PenInkOverlay } from "./pen/pen-ink-overlay";
 import { BackgroundWork } from "./processes/background-work";
@@ -31,6 +33,7 @@ import { SessionQueue } from "./queue/session-queue";
 import { agentTrayOf } from "./sending/agent-message";
 import { sendDraft } from "./sending/send-draft";
 import { stopAgentRun } from "./sending/stop-run";
+import { WorkerStrip } from "./workers/worker-strip";
 import { useTurnSuggestion } from "./turn-suggestion";
 
 interface AgentComposerProps {
@@ -48,6 +51,7 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
   const { stopping, isCompacting } = useAtomValue(state.stream);
   const { status } = useBinding(sessionId);
   const hasContextUsage = useHasContextUsage(sessionId);
+  const plan = useTaskGraphSummary(sessionId);
   const presets = useSessionPresets(session);
   const presetMode = presets.current?.permissionMode;
   const mode = useAtomValue(state.planMode) ? "plan" : effectivePermissionMode(session, presetMode);
@@ -95,6 +99,7 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
     "permission-mode": <PermissionModeSelector {...control} mode={mode} presetMode={presetMode} />,
     preset: <PresetSelector {...control} presets={presets} />,
     attach: <AttachButton onFiles={attach} onAskForFolder={askForFolder.run} />,
+    graph: plan && <TaskGraphButton sessionId={sessionId} summary={plan} />,
     "context-usage": hasContextUsage && (
       <ContextMeter
         channelId={session.channelId}
@@ -116,6 +121,7 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
       <RequestBanners sessionId={sessionId} onRequestStop={stop} />
       <GoalProposalBanner sessionId={sessionId} />
       <SessionGoal sessionId={sessionId} />
+      <WorkerStrip sessionId={sessionId} />
       <BackgroundWork sessionId={sessionId} />
       <Composer
         ref={composer}

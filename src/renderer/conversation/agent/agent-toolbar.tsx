@@ -18,18 +18,22 @@ export function AgentToolbar({ sessionId }: { sessionId: string }) {
   if (!session || session.draft) return null;
 
   const { pinned = false } = session;
+  // These stand beneath another one.
+  const isBeneath = session.parentSessionId ?? session.explorationParentSessionId;
   return (
     <div role="toolbar" aria-label="会话操作" className="flex shrink-0 items-center">
       <ExplorationBranchesMenu sessionId={sessionId} />
       <SessionSearch key={sessionId} sessionId={sessionId} />
       <RewindRecords key={`records:${sessionId}`} sessionId={sessionId} />
-      <IconButton
-        label={pinned ? "取消置顶" : "置顶会话"}
-        tooltipSide="bottom"
-        aria-pressed={pinned}
-        icon={<Pin />}
-        onClick={() => pin.run()}
-      />
+      {!isBeneath && (
+        <IconButton
+          label={pinned ? "取消置顶" : "置顶会话"}
+          tooltipSide="bottom"
+          aria-pressed={pinned}
+          icon={<Pin />}
+          onClick={() => pin.run()}
+        />
+      )}
     </div>
   );
 }

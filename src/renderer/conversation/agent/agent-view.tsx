@@ -9,12 +9,14 @@ import { chatContentWidthAtom, ContentWidthHandle } from "../content-width";
 import { AgentComposerStack } from "./agent-composer";
 import { useBinding } from "./binding";
 import { ExplorationBranchHeader } from "./forks/branch-header";
+import { TaskGraphSheet } from "./graph/task-graph-sheet";
 import { messageControlsOf } from "./message-controls";
 import { startContextCompaction } from "./context/start-compaction";
 import { mentionDrops } from "./mentions/drop-mentions";
 import { ProjectNotice } from "./project-notice";
 import { SessionRewind } from "./rewind/session-rewind";
 import { agentTrayOf, newMessage } from "./sending/agent-message";
+import { WorkerHeader } from "./workers/worker-header";
 import { retry, retryInNewSession } from "./sending/retry";
 import { returnToComposer, submitAgentMessage } from "./sending/send-draft";
 
@@ -41,8 +43,10 @@ export function AgentView({ sessionId, welcome }: AgentViewProps) {
       style={{ "--chat-width": `${width}px` } as CSSProperties}
     >
       <ExplorationBranchHeader session={session} />
+      <WorkerHeader session={session} />
       <AgentMessages session={session} welcome={welcome} onChoosingModel={setIsChoosingModel} />
       <SessionRewind sessionId={sessionId} />
+      <TaskGraphSheet sessionId={sessionId} />
       <AgentComposerStack session={session} isChoosingModel={isChoosingModel} onChoosingModel={setIsChoosingModel} />
       <ContentWidthHandle side="left" />
       <ContentWidthHandle side="right" />

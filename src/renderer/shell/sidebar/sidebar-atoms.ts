@@ -41,6 +41,8 @@ export const renamedRowAtom = atom<{ list: ListName; id: string } | null>(null);
 export const regeneratingTitleIdsAtom = atom<readonly string[]>([]);
 
 export const foldedWorkspaceIdsAtom = remembered<readonly string[]>("riziro-folded-workspaces", [], Array.isArray);
+/** Of which sessions the person has shown (true) or hidden the children, whether or not these are at work. */
+export const openFamiliesAtom = atom<Readonly<Record<string, boolean>>>({});
 /** How many more sessions than at first each workspace shows. */
 export const extraCountsAtom = atom<Readonly<Record<string, number>>>({});
 

@@ -1,6 +1,7 @@
 // What a window knows of agents: workspaces, sessions, and of each session its run, its messages and what it asks.
 
 export { agentDefaultsAtom, resolveAgentModelSelection, type AgentModelSelection } from "./agent-defaults";
+export * from "./children";
 export * from "./composer-chips";
 export { useHasContextUsage } from "./context-usage";
 export { hydrateMessage, loadEarlier, refreshHistory, useAgentHistory, wholeMessageOf } from "./history";

@@ -28,6 +28,7 @@ export type ListedSession = Pick<
   AgentSessionRecord,
   | "id"
   | "title"
+  | "createdAt"
   | "updatedAt"
   | "pinned"
   | "archived"
@@ -36,5 +37,7 @@ export type ListedSession = Pick<
   | "completedButUnconfirmed"
   | "explorationParentSessionId"
   | "sourceAutomationId"
+  | "parentSessionId"
   | "sourceDelegationId"
+  | "delegationStatus"
 >;

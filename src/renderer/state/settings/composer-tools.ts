@@ -31,6 +31,7 @@ export const composerTools: Readonly<Record<ComposerKind, readonly ComposerToolI
     { key: "preset", label: "预设", description: "选择能力范围和工作方式" },
     { key: "attach", label: "附件", description: "添加图片、文件和文件夹", isCore: true, staysInRow: true },
     { key: "context-usage", label: "上下文用量", description: "上下文窗口用了多少，并可压缩" },
+    { key: "graph", label: "任务图", description: "Agent 的计划进行到哪里，谁在做什么" },
   ],
 };
 

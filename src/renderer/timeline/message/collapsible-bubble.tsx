@@ -6,8 +6,22 @@ import { useOpened } from "./use-opened";
 
 const mostLines = 10;
 
-/** What the user wrote. They know it, so of a long text only the beginning shows until they ask for all. */
-export function CollapsibleMessageBubble({ id, children }: { id: string; children: string }) {
+interface CollapsibleTextProps {
+  id: string;
+  children: string;
+}
+
+/** What the user wrote. */
+export function CollapsibleMessageBubble(props: CollapsibleTextProps) {
+  return (
+    <div className="riziro-question max-w-full rounded-lg bg-primary/10 px-4 py-2.5">
+      <CollapsibleText {...props} />
+    </div>
+  );
+}
+
+/** Of a long text that the person knows, or need not, only the beginning shows until they ask for all. */
+export function CollapsibleText({ id, children }: CollapsibleTextProps) {
   const text = useRef<HTMLDivElement>(null);
   const [isLong, setIsLong] = useState(false);
   const { isOpen, toggle } = useOpened(id);
@@ -19,7 +33,7 @@ export function CollapsibleMessageBubble({ id, children }: { id: string; childre
   }, [children]);
 
   return (
-    <div className="riziro-question max-w-full rounded-lg bg-primary/10 px-4 py-2.5">
+    <>
       <div ref={text} className={`text-reading ${isCut ? "max-h-[6.5em] overflow-hidden mask-b-from-60%" : ""}`}>
         {/* What is cut off cannot hold the reader's place. */}
         <MessageMarkdown id={isCut ? undefined : id}>{children}</MessageMarkdown>
@@ -37,6 +51,6 @@ export function CollapsibleMessageBubble({ id, children }: { id: string; childre
           </Button>
         </div>
       )}
-    </div>
+    </>
   );
 }

@@ -46,6 +46,7 @@ type KnownTool = Omit<ToolDisplay, "subject"> & { subject?(input: unknown, detai
 const file = (input: unknown) => nameOf(pathOf(input));
 const field = (name: string) => (input: unknown) => textField(input, name);
 const none = () => "";
+const recordOf = (input: unknown, name: string) => (isRecord(input) && isRecord(input[name]) ? input[name] : {});
 
 /** An update names its task by number; not every runtime's result adds what it is called. */
 function taskChange(input: unknown, details: unknown): string {
@@ -54,6 +55,26 @@ function taskChange(input: unknown, details: unknown): string {
     textField(input, "subject") || textField(isRecord(details) && details.task, "subject") || (id && `#${id}`);
   return [name, taskStatuses.get(textField(input, "status"))?.label].filter(Boolean).join(" · ");
 }
+
+/** What agents do with the sessions that they hand work to. */
+const collaboration: Record<string, [deed: string, subject?: KnownTool["subject"]]> = {
+  list_available_agent_models: ["查看可用模型"],
+  delegate_agent: ["派出子任务", (input) => textField(input, "title", "task")],
+  delegate_agents: [
+    "派出子任务",
+    (input) =>
+      recordsField(input, "items")
+        .map((item) => textField(item, "title", "task"))
+        .join("、"),
+  ],
+  wait_for_delegations: ["等待协作子会话"],
+  list_delegations: ["查看协作子会话"],
+  get_delegation_results: ["读取子会话结果"],
+  stop_delegation: ["停止协作子会话"],
+  stop_delegations: ["停止协作子会话"],
+  answer_delegation_question: ["答复协作子会话", (input) => Object.values(recordOf(input, "answers")).join("、")],
+  continue_delegation: ["续跑协作子会话", field("message")],
+};
 
 const search: KnownTool = { Icon: Globe, deed: "搜索网页" };
 const edit: KnownTool = { Icon: FilePen, deed: "编辑文件", subject: file };
@@ -98,6 +119,12 @@ const known = new Map(
     ),
     mcp__goal__update_goal: { Icon: Target, deed: "汇报目标进展", subject: field("summary") },
     mcp__goal_proposal__propose_goal: { Icon: Target, deed: "提议建立 Goal", subject: field("objective") },
+    ...Object.fromEntries(
+      Object.entries(collaboration).map(([name, [deed, subject = none]]) => [
+        `mcp__collaboration__${name}`,
+        { Icon: Bot, deed, subject },
+      ]),
+    ),
     plan_ppt_visuals: { Icon: Presentation, deed: "规划 PPT 视觉", subject: field("deckIntent") },
     audit_ppt_delivery: { Icon: Presentation, deed: "审计 PPT 交付", subject: field("filePath") },
     open_file_preview: { Icon: Presentation, deed: "打开预览", subject: field("filePath") },

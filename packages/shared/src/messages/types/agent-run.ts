@@ -100,6 +100,8 @@ export type RunEvent =
   | { type: "context_window"; contextWindow: number }
   /** The log has not only grown: what a page holds of it is no longer true. */
   | { type: "history_rewritten" }
+  /** The session's plan is another one now. */
+  | { type: "task_graph_changed" }
   /** What the person may want to send next. */
   | { type: "turn_suggestion"; suggestion: string }
   | ({ type: "session_persistence"; runId?: string; message?: string } & Omit<PersistenceState, "error">)

@@ -1,10 +1,11 @@
 /** How to work with the tools that every turn has, and what the person sees of it. */
 import { bullets, paragraphs } from "../markup";
-import { toolNamed, type PromptContext } from "../prompt-context";
+import { isSuppressed, toolNamed, type PromptContext } from "../prompt-context";
 
 export function buildToolSection(context: PromptContext): string {
   const has = (name: string) => toolNamed(context, name) !== undefined;
   const listTool = ["TodoWrite", "TaskCreate"].find(has);
+  const planning = taskGraphGuidance(context);
   return paragraphs(
     "## 使用工具",
     bullets(
@@ -20,11 +21,22 @@ export function buildToolSection(context: PromptContext): string {
         has("TaskOutput") &&
         "服务、监视模式和要跑几分钟的构建用 `Bash` 的 `run_in_background` 启动，不用 `&` 或 `nohup`：用户能看到输出并停止它，它结束时你会被唤醒。启动后先做别的事，或说明在等什么并结束回复，不要轮询。不再需要的用 `TaskStop` 停掉。它们随 Riziro 退出而结束。",
       "互不依赖的读取和搜索，在同一条回复里一起发出；有先后关系的，等到结果再做下一步。",
-      listTool && `步骤多的任务用 \`${listTool}\` 列出步骤，做完一步更新一步；两三步的小事不用列。`,
+      planning,
+      !planning && listTool && `步骤多的任务用 \`${listTool}\` 列出步骤，做完一步更新一步；两三步的小事不用列。`,
       "有些调用要等用户批准，应用会去问，你不必先在回复里征求同意。被拒绝后，不要换个写法再做同一件事。",
       "不读取、不输出任务用不到的密钥和登录凭据。用户没有要求时，不提交、不推送，也不丢弃版本库里的改动。",
     ),
   );
+}
+
+function taskGraphGuidance(context: PromptContext): string {
+  const [create, update] = ["riziro_task_create", "riziro_task_update"].map((name) => toolNamed(context, name));
+  if (!create || !update || isSuppressed(context, "task-graph")) return "";
+  return [
+    `**任务图**：步骤多的任务用 \`${create}\` 为每一步建一个节点，状态变化和遗漏的依赖用 \`${update}\` 更新。`,
+    "`dependsOn` 指向必须先完成的步骤，中途新增的下一步也要连上。换了方向，就先建新节点，再在说明里用 `@forkFrom` 标出它从哪个任务分出。",
+    "一两步就能做完的事不建节点。不使用 `TaskCreate` 和 `TaskUpdate`。",
+  ].join("");
 }
 
 export function buildPiRuntimeSection(context: PromptContext): string {

@@ -1,10 +1,10 @@
 import type { SessionProcess } from "@riziro/shared/messages";
 import { CircleStop, LoaderCircle, ScrollText, SquareTerminal } from "lucide-react";
-import type { ReactNode } from "react";
 import { useElapsedSeconds } from "../../../timeline";
 import { Badge } from "../../../ui/badge";
 import { IconButton } from "../../../ui/icon-button";
 import { formatTaskDuration, shortTaskId, withoutProgramFolder } from "./task-figures";
+import { chip, chipBody, figure, Strip } from "./strip";
 
 interface ProcessActions {
   onOutput(process: SessionProcess): void;
@@ -13,8 +13,6 @@ interface ProcessActions {
 type StripProps = ProcessActions & { processes: SessionProcess[] };
 type ChipProps = ProcessActions & { process: SessionProcess };
 
-const chip = "flex h-7 max-w-full min-w-0 items-center rounded-md border border-border bg-field pr-0.5";
-const figure = "shrink-0 text-caption text-muted-foreground tabular-nums";
 const MOST_SHOWN_PORTS = 3;
 
 /** Work with an end, which the agent is waiting for. */
@@ -39,16 +37,6 @@ export function ServiceRail({ processes, ...actions }: StripProps) {
   );
 }
 
-function Strip({ label, className = "", children }: { label: string; className?: string; children: ReactNode[] }) {
-  if (children.length === 0) return null;
-  return (
-    <section aria-label={label} className={`flex gap-2 px-1 ${className}`}>
-      <span className="shrink-0 text-caption leading-7 text-muted-foreground">{label}</span>
-      <ul className="flex min-w-0 flex-wrap gap-1">{children}</ul>
-    </section>
-  );
-}
-
 function BackgroundTaskChip({ process, ...actions }: ChipProps) {
   const { id, toolUseId, intent } = process.task!;
   const seconds = useElapsedSeconds(true, process.startTime);
@@ -62,12 +50,7 @@ function BackgroundTaskChip({ process, ...actions }: ChipProps) {
 
   return (
     <li className={chip}>
-      <button
-        type="button"
-        title={intent || "shell 任务"}
-        onClick={reveal}
-        className="flex h-full min-w-0 items-center gap-1.5 rounded-l-md px-2 transition-colors -outline-offset-2 hover:bg-hover active:bg-pressed"
-      >
+      <button type="button" title={intent || "shell 任务"} onClick={reveal} className={chipBody}>
         <LoaderCircle aria-hidden className="size-3.5 shrink-0 text-primary motion-safe:animate-spin" />
         <SquareTerminal aria-hidden className="size-3.5 shrink-0 text-muted-foreground" />
         <ProcessName process={process} />

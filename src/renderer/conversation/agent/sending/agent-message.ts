@@ -9,6 +9,8 @@ export interface AgentMessage {
   id: string;
   /** As a draft holds it, chips and all. */
   text: string;
+  /** What the conversation shows, where the text tells the agent more than the person has written. */
+  shownText?: string;
   attachments: readonly ChatAttachment[];
   /** Sessions that the agent is told about, beside those that the text mentions. */
   mentionedSessionIds?: string[];

@@ -24,14 +24,14 @@ export const refusalText = (error: unknown, fallback?: string) =>
 export async function sendTurn(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
   const { status, runtime, channelId, modelId } = store.get(bindingAtomOf(sessionId));
   if (status !== "ok") throw new Error(status ? "该会话绑定的模型不可用，请重新选择模型" : "正在加载渠道，请稍后重试");
-  const { id: uuid } = message;
+  const { id: uuid, shownText: rawUserMessage } = message;
   const text = messageOfDraft(message.text);
   const startedAt = Date.now();
   stoppedSessions.delete(sessionId);
   recordSentUserMessage(uuid);
   const undo = beginRun(store, sessionId, {
     uuid,
-    text,
+    text: rawUserMessage ?? text,
     startedAt,
     model: modelId,
     isCompaction: isCompaction(message),
@@ -47,6 +47,7 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
     await desktopAPI.sendAgentMessage({
       sessionId,
       userMessage,
+      rawUserMessage,
       channelId,
       modelId,
       workspaceId: workspaceId ?? undefined,
@@ -68,13 +69,18 @@ export async function sendAtOnce(store: Store, sessionId: string, message: Agent
   const { isBusy, stream } = agentStateOf(sessionId);
   if (!store.get(isBusy)) return sendTurn(store, sessionId, message);
   if (isCompaction(message)) throw new Error("本轮结束后才能压缩上下文");
-  const { id: uuid } = message;
+  const { id: uuid, shownText: rawUserMessage } = message;
   const userMessage = await buildMessageText(sessionId, message);
-  const undo = appendOptimistic(store, sessionId, { uuid, text: userMessage, startedAt: Date.now() });
+  const undo = appendOptimistic(store, sessionId, {
+    uuid,
+    text: rawUserMessage ?? userMessage,
+    startedAt: Date.now(),
+  });
   try {
     await desktopAPI.queueAgentMessage({
       sessionId,
       userMessage,
+      rawUserMessage,
       uuid,
       ...mentionsOf(message),
       interrupt: store.get(stream).running,

@@ -16,7 +16,7 @@ import { stopReply } from "../sending/send-message";
 import { chatStateOf } from "../state/chat-state";
 import { TreeCanvas } from "./tree-canvas";
 import { layoutConversationTree } from "./tree-layout";
-import type { Size } from "./tree-view";
+import { useRoom } from "../../canvas/use-room";
 import { buildConversationTurns, pathToTurn, type ConversationTurn } from "./turns";
 
 const WAIT_FOR_REPLY = "正在生成回复，结束后才能切换或删除";
@@ -54,12 +54,7 @@ function LoadedTree({ tree, collapsedIds, ...props }: ConversationTreeProps & { 
   const turns = useMemo(() => buildConversationTurns(tree), [tree]);
   const layout = useMemo(() => layoutConversationTree(turns, collapsedIds), [turns, collapsedIds]);
   const [deletingId, setDeletingId] = useState<string>();
-  const [room, setRoom] = useState<Size>();
-  const measure = useCallback((element: HTMLDivElement) => {
-    const sizes = new ResizeObserver(() => setRoom({ width: element.clientWidth, height: element.clientHeight }));
-    sizes.observe(element);
-    return () => sizes.disconnect();
-  }, []);
+  const { room, measure } = useRoom();
   const switching = useAction("没能切换分支", async (turn: ConversationTurn) => {
     const path = pathToTurn(tree, turn);
     await showBranch(store, conversationId, path);

@@ -1,18 +1,18 @@
 import type { BranchTreeSnapshot } from "@riziro/shared/messages";
-import { ChevronsDownUp, ChevronsUpDown, GitBranch, LocateFixed, Trash2, ZoomIn, ZoomOut } from "lucide-react";
+import { ChevronsDownUp, ChevronsUpDown, GitBranch, LocateFixed, Trash2 } from "lucide-react";
 import { useEffect, useRef, useState, type KeyboardEvent, type MouseEvent } from "react";
 import { messagePreview } from "../../../timeline/one-line/message-preview";
 import { useHoverPanel } from "../../../ui/hover-panel";
 import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
+import { ZOOM_STEP, ZoomControls } from "../../canvas/zoom-controls";
 import { canCollapse, GAP, LEVEL_HEIGHT, turnAfterKey, type PlacedTurn, type TreeLayout } from "./tree-layout";
 import { elementIdOf, TreeEdge, TreeNode } from "./tree-node";
-import { centredOn, LARGEST_SCALE, showing, SMALLEST_SCALE, type Size, type TreeView } from "./tree-view";
+import { centredOn, showing, type Size, type CanvasView } from "../../canvas/canvas-view";
 import { TurnCard } from "./turn-card";
 import type { ConversationTurn } from "./turns";
-import { useTreeView } from "./use-tree-view";
+import { useCanvasView } from "../../canvas/use-canvas-view";
 
-const ZOOM_STEP = 1.25;
 const PAN_STEP = 80;
 const panKeys: Readonly<Record<string, [right: number, down: number]>> = {
   ArrowLeft: [PAN_STEP, 0],
@@ -43,8 +43,8 @@ export function TreeCanvas({ conversationId, tree, layout, room, wantedId, ...ac
   const nodeOf = (id: string | undefined) => layout.nodes.find(({ turn }) => turn.userId === id);
   const tail = layout.nodes.findLast(({ turn }) => turn.isActive) ?? layout.nodes[0]!;
   const current = nodeOf(currentId) ?? tail;
-  const { view, change, pan, zoom, dragHandlers } = useTreeView({
-    ...{ conversationId, canvas, layout, room },
+  const { view, change, pan, zoom, dragHandlers } = useCanvasView({
+    ...{ savedAs: `riziro-tree-view:${conversationId}`, canvas, drawing: layout, room },
     start: current,
     isStartWanted: wantedId !== undefined,
   });
@@ -165,26 +165,9 @@ export function TreeCanvas({ conversationId, tree, layout, room, wantedId, ...ac
           删除这一轮及后续
         </MenuItem>
       </ContextMenu>
-      <div className="absolute right-3 bottom-3 flex items-center rounded-lg bg-popover p-0.5 shadow-floating">
-        <IconButton
-          label="缩小"
-          tooltip="缩小（-）"
-          icon={<ZoomOut />}
-          disabled={view.scale <= SMALLEST_SCALE}
-          onClick={() => zoom(1 / ZOOM_STEP)}
-        />
-        <output aria-label="缩放比例" className="w-10 text-center text-caption text-muted-foreground tabular-nums">
-          {Math.round(view.scale * 100)}%
-        </output>
-        <IconButton
-          label="放大"
-          tooltip="放大（+）"
-          icon={<ZoomIn />}
-          disabled={view.scale >= LARGEST_SCALE}
-          onClick={() => zoom(ZOOM_STEP)}
-        />
+      <ZoomControls scale={view.scale} onZoom={zoom}>
         <IconButton label="回到当前轮次" tooltip="回到当前轮次（0）" icon={<LocateFixed />} onClick={locate} />
-      </div>
+      </ZoomControls>
       {panel}
     </>
   );
@@ -200,7 +183,7 @@ function levelOf(turn: Element | null) {
 }
 
 /** The turns that reach into the canvas, and those whose line to their parent does. */
-function inSight({ nodes }: TreeLayout, { scale, x, y }: TreeView, room: Size) {
+function inSight({ nodes }: TreeLayout, { scale, x, y }: CanvasView, room: Size) {
   const [left, right] = [-x / scale - GAP - LEVEL_HEIGHT, (room.width - x) / scale + LEVEL_HEIGHT];
   const [top, bottom] = [-y / scale - LEVEL_HEIGHT, (room.height - y) / scale + LEVEL_HEIGHT];
   const levels = nodes.filter((node) => node.y > top && node.y < bottom);

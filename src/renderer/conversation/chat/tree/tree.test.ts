@@ -1,7 +1,7 @@
 import { treeSnapshot } from "@riziro/shared/conversations";
 import { expect, test } from "vitest";
 import { layoutConversationTree, turnAfterKey } from "./tree-layout";
-import { isTreeView, keptInSight, zoomed } from "./tree-view";
+import { isCanvasView, keptInSight, zoomed } from "../../canvas/canvas-view";
 import { buildConversationTurns, pathToTurn } from "./turns";
 
 /** "parent>child" in the order of writing; the ids of questions begin with "q". */
@@ -70,7 +70,7 @@ test("a branch may be deeper than the stack", () => {
 
 test("a view zooms around the pointer, and a stored one is believed only as far as it shows the tree", () => {
   expect(zoomed({ scale: 1, x: 10, y: 0 }, 8, { x: 110, y: 50 })).toEqual({ scale: 2, x: -90, y: -50 });
-  expect([null, 3, { scale: 1, x: 0 }, { scale: 1, x: 0, y: null }].some(isTreeView)).toBe(false);
+  expect([null, 3, { scale: 1, x: 0 }, { scale: 1, x: 0, y: null }].some(isCanvasView)).toBe(false);
   const { scale, x, y } = keptInSight(
     { scale: 99, x: 1e6, y: -1e6 },
     { width: 300, height: 300 },

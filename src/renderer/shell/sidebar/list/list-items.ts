@@ -2,11 +2,12 @@ import type { AgentWorkspace } from "@riziro/shared/messages";
 import type { ListedSession } from "../../../state";
 import type { SessionStatus } from "../../../state/agents";
 import { groupSessionsByDate } from "./date-groups";
+import { groupFamilies, mostUrgent, type Family } from "./families";
 
 /** One line of the sidebar's list. `id` is unique in it; that of a session's line is the session's. */
 export type ListItem = { id: string } & (
   | { kind: "heading"; label: string }
-  | { kind: "session"; session: ListedSession; isInWorkspace?: boolean }
+  | { kind: "session"; session: ListedSession; isInWorkspace?: boolean; family?: Family; isChild?: boolean }
   /** `status` is the most urgent one among the sessions that folding has put out of sight. */
   | { kind: "workspace"; workspace: AgentWorkspace; isFolded: boolean; status: SessionStatus }
   /** Without hidden ones it puts away again what was asked for. */
@@ -17,12 +18,21 @@ export type ListItem = { id: string } & (
 const PREVIEW_LIMIT = 6;
 /** A line that says "2 more" would save next to nothing. */
 const TAIL_ALWAYS_VISIBLE = 2;
-const byUrgency: readonly SessionStatus[] = ["blocked", "running", "completed"];
 
-export function itemsByDate(sessions: readonly ListedSession[], now: Date): ListItem[] {
-  return groupSessionsByDate(sessions, now).flatMap(({ label, sessions: members }) => [
+export type FamilyLayout = Pick<WorkspaceLayout, "working" | "openFamilies">;
+
+const familiesOf = (sessions: readonly ListedSession[], { working, openFamilies }: FamilyLayout) =>
+  groupFamilies(
+    sessions,
+    ({ id, completedButUnconfirmed }) => working.get(id) ?? (completedButUnconfirmed ? "completed" : "idle"),
+    openFamilies,
+  );
+
+export function itemsByDate(sessions: readonly ListedSession[], now: Date, layout: FamilyLayout): ListItem[] {
+  const { heads, itemsOf } = familiesOf(sessions, layout);
+  return groupSessionsByDate(heads, now).flatMap(({ label, sessions: members }) => [
     { kind: "heading", id: label, label },
-    ...members.map((session) => ({ kind: "session" as const, id: session.id, session })),
+    ...members.flatMap((session) => itemsOf(session)),
   ]);
 }
 
@@ -32,6 +42,8 @@ export interface WorkspaceLayout {
   /** How many more than at first each workspace shows. */
   extraCounts: Readonly<Record<string, number>>;
   working: ReadonlyMap<string, SessionStatus>;
+  /** Of which sessions the person has shown or hidden the children. */
+  openFamilies: Readonly<Record<string, boolean>>;
 }
 
 /**
@@ -41,19 +53,18 @@ export interface WorkspaceLayout {
 export function itemsByWorkspace(
   sessions: readonly ListedSession[],
   workspaces: readonly AgentWorkspace[],
-  { isArchive, foldedIds, extraCounts, working }: WorkspaceLayout,
+  layout: WorkspaceLayout,
 ): ListItem[] {
+  const { isArchive, foldedIds, extraCounts } = layout;
   const known = new Set(workspaces.map(({ id }) => id));
-  const groups = Map.groupBy(sessions, ({ workspaceId }) => (known.has(workspaceId ?? "") ? workspaceId : null));
-  const statusOf = ({ id, completedButUnconfirmed }: ListedSession) =>
-    working.get(id) ?? (completedButUnconfirmed ? "completed" : "idle");
+  const { heads, statusOf, itemsOf } = familiesOf(sessions, layout);
+  const groups = Map.groupBy(heads, ({ workspaceId }) => (known.has(workspaceId ?? "") ? workspaceId : null));
 
   const items = workspaces.flatMap((workspace): ListItem[] => {
     if (Boolean(workspace.archived) !== isArchive) return [];
     const members = groups.get(workspace.id) ?? [];
     const isFolded = foldedIds.includes(workspace.id);
-    const status =
-      (isFolded && byUrgency.find((wanted) => members.some((each) => statusOf(each) === wanted))) || "idle";
+    const status = isFolded ? mostUrgent(members.map(statusOf)) : "idle";
     const header: ListItem = { kind: "workspace", id: `workspace:${workspace.id}`, workspace, isFolded, status };
     if (isFolded) return [header];
 
@@ -62,14 +73,14 @@ export function itemsByWorkspace(
     const more: ListItem = { kind: "more", id: `more:${workspace.id}`, workspaceId: workspace.id, hiddenCount };
     return [
       header,
-      ...shown.map((session) => ({ kind: "session" as const, id: session.id, session, isInWorkspace: true })),
+      ...shown.flatMap((session) => itemsOf(session, { isInWorkspace: true })),
       ...(hiddenCount > 0 || extraCount > 0 ? [more] : []),
     ];
   });
 
   if (isArchive)
     return items.length > 0 ? [{ kind: "heading", id: "已收纳的项目", label: "已收纳的项目" }, ...items] : [];
-  const homeless = (groups.get(null) ?? []).map((session) => ({ kind: "session" as const, id: session.id, session }));
+  const homeless = (groups.get(null) ?? []).flatMap((session) => itemsOf(session));
   return homeless.length > 0 ? [...items, { kind: "heading", id: "其他", label: "其他" }, ...homeless] : items;
 }
 

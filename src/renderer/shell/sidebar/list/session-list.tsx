@@ -74,6 +74,8 @@ export function SessionList({ type, isArchive }: { type: SessionType; isArchive:
             type={type}
             session={item.session}
             isInWorkspace={item.isInWorkspace}
+            family={item.family}
+            isChild={item.isChild}
             isActive={item.id === currentId}
             isInOtherWindow={elsewhere.has(item.id)}
             now={now}

@@ -1,8 +1,8 @@
 import { useAtomValue } from "jotai";
 import { useMemo } from "react";
-import { sessionListAtoms, type SessionType } from "../../../state";
+import { sessionListAtoms, type ListedSession, type SessionType } from "../../../state";
 import { workingSessionsAtom } from "../../../state/agents";
-import { extraCountsAtom, foldedWorkspaceIdsAtom } from "../sidebar-atoms";
+import { extraCountsAtom, foldedWorkspaceIdsAtom, openFamiliesAtom } from "../sidebar-atoms";
 import { sortedWorkspacesAtom } from "../workspaces/workspace-order";
 import { itemsByDate, itemsByWorkspace, type ListItem } from "./list-items";
 
@@ -13,12 +13,17 @@ export function useListItems(type: SessionType, isArchive: boolean, now: number)
   const foldedIds = useAtomValue(foldedWorkspaceIdsAtom);
   const extraCounts = useAtomValue(extraCountsAtom);
   const working = useAtomValue(workingSessionsAtom);
+  const openFamilies = useAtomValue(openFamiliesAtom);
   return useMemo(() => {
-    const listed = (wanted: boolean) => sessions.filter(({ archived = false, draft }) => archived === wanted && !draft);
-    const layout = { isArchive, foldedIds, extraCounts, working };
+    const archivedIds = new Set(sessions.flatMap(({ id, archived }) => (archived ? [id] : [])));
+    // Children go where their parent is.
+    const isArchived = ({ id, sourceDelegationId, parentSessionId }: ListedSession) =>
+      archivedIds.has(id) || Boolean(sourceDelegationId && archivedIds.has(parentSessionId ?? ""));
+    const listed = (wanted: boolean) => sessions.filter((each) => isArchived(each) === wanted && !each.draft);
+    const layout = { isArchive, foldedIds, extraCounts, working, openFamilies };
     return [
       ...(type === "agent" ? itemsByWorkspace(listed(false), workspaces, layout) : []),
-      ...(type === "chat" || isArchive ? itemsByDate(listed(isArchive), new Date(now)) : []),
+      ...(type === "chat" || isArchive ? itemsByDate(listed(isArchive), new Date(now), layout) : []),
     ];
-  }, [type, isArchive, now, sessions, workspaces, foldedIds, extraCounts, working]);
+  }, [type, isArchive, now, sessions, workspaces, foldedIds, extraCounts, working, openFamilies]);
 }

@@ -46,6 +46,9 @@ interface RowMenuProps {
 export function RowMenu({ list, type, session, isActive, tab, onGoToWindow }: RowMenuProps) {
   const { id, pinned, archived, draft, completedButUnconfirmed: isUnread } = session;
   const { noun } = sessionKinds[type];
+  // These stand and go with their parent.
+  const isBeneath = Boolean(session.parentSessionId ?? session.explorationParentSessionId);
+  const isDelegated = Boolean(session.sourceDelegationId && session.parentSessionId);
   const { togglePin, toggleArchive, regenerateTitle, setUnread, askToDelete } = useSessionActions(type);
   const isRegenerating = useAtomValue(regeneratingTitleIdsAtom).includes(id);
   const rename = useSetAtom(renamedRowAtom);
@@ -80,7 +83,7 @@ export function RowMenu({ list, type, session, isActive, tab, onGoToWindow }: Ro
         </>
       )}
       {/* A draft is in no list yet, and has said nothing. */}
-      <MenuItem disabled={draft} icon={pinned ? <PinOff /> : <Pin />} onSelect={() => void togglePin(id)}>
+      <MenuItem disabled={draft || isBeneath} icon={pinned ? <PinOff /> : <Pin />} onSelect={() => void togglePin(id)}>
         {pinned ? "取消置顶" : `置顶${noun}`}
       </MenuItem>
       <MenuItem icon={<PencilLine />} keys={keysOf("rename-item")} onSelect={() => rename({ list, id })}>
@@ -99,7 +102,7 @@ export function RowMenu({ list, type, session, isActive, tab, onGoToWindow }: Ro
         </MenuItem>
       )}
       {type === "agent" && (
-        <MenuItem disabled={draft} icon={<FolderInput />} onSelect={() => askToMove(id)}>
+        <MenuItem disabled={draft || isDelegated} icon={<FolderInput />} onSelect={() => askToMove(id)}>
           迁移到其他工作区
         </MenuItem>
       )}

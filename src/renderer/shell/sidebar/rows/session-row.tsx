@@ -1,7 +1,7 @@
 import { GOAL_STATUS_LABELS } from "@riziro/shared/goals";
 import { MENTIONS_DRAG_TYPE, mentionToken } from "@riziro/shared/quotes";
 import { atom, useAtomValue, useSetAtom, useStore } from "jotai";
-import { AppWindow, CalendarClock, Compass, Ellipsis, PencilLine, Pin, X } from "lucide-react";
+import { AppWindow, CalendarClock, Compass, Ellipsis, PencilLine, Pin, Users, X } from "lucide-react";
 import { memo, useMemo, useState, type ReactNode } from "react";
 import { GoalStatusIcon } from "../../../goals";
 import { useGoal } from "../../../state/goals/goals";
@@ -11,12 +11,14 @@ import { Spinner } from "../../../ui/spinner";
 import { Tooltip } from "../../../ui/tooltip";
 import { useSessionPreview } from "../../preview/session-preview";
 import { draftsAtoms, useOpenSession, type ListedSession, type SessionType } from "../../../state";
+import type { Family } from "../list/families";
 import { renameSession, StatusMark, useSessionStatus } from "../../tabs";
 import { WorkspaceName } from "../../workspace-name";
 import { regeneratingTitleIdsAtom, renamedRowAtom, type ListName } from "../sidebar-atoms";
 import { ArchiveButton } from "./archive-button";
 import { useSessionActions } from "./session-actions";
 import { relativeTime } from "../../../lib/relative-time";
+import { FamilyToggle, OutcomeMark } from "./family-marks";
 import { RenamedRow } from "./renamed-row";
 import { focusNextRow } from "./row-focus";
 import { RowMenu, type TabClosing } from "./row-menu";
@@ -35,13 +37,17 @@ interface SessionRowProps {
   isInOtherWindow: boolean;
   /** It stands under the name of its workspace. */
   isInWorkspace?: boolean | undefined;
+  /** It has handed work to others, which stand beneath it. */
+  family?: Family | undefined;
+  /** It stands beneath its parent. */
+  isChild?: boolean | undefined;
   /** The time, for rows that say when their session last changed. */
   now?: number;
   tab?: TabClosing;
 }
 
 export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
-  const { list, type, session, isActive, isStop, isInOtherWindow, isInWorkspace, tab } = props;
+  const { list, type, session, isActive, isStop, isInOtherWindow, isInWorkspace, family, isChild, tab } = props;
   const { id, title, pinned } = session;
   const store = useStore();
   const status = useSessionStatus(type, id);
@@ -60,7 +66,13 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const showsPin = pinned && list === "all";
   // The titles of agent sessions stand under each other, with their marks in front of them.
   const hasGutter = type === "agent" && !showsPin && !isInOtherWindow;
-  const mark = <StatusMark type={type} status={status} />;
+  const mark =
+    isChild && status === "idle" ? (
+      <OutcomeMark status={session.delegationStatus} />
+    ) : (
+      <StatusMark type={type} status={status} />
+    );
+  const isNested = isChild ? "ml-5" : "";
   const menu = (
     <RowMenu {...{ list, type, session, isActive, tab }} onGoToWindow={isInOtherWindow ? open : undefined} />
   );
@@ -74,7 +86,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
           onMouseDown={(event) => event.button === 1 && event.preventDefault()}
           onMouseUp={(event) => event.button === 1 && event.preventDefault()}
           onAuxClick={(event) => event.button === 1 && tab?.close()}
-          className={`group relative flex h-8 items-center rounded-md pr-1 text-control transition-colors ${
+          className={`group relative flex h-8 items-center rounded-md pr-1 text-control transition-colors ${isNested} ${
             isActive ? `session-item-selected bg-selected ${accentBar}` : "hover:bg-hover"
           }`}
         >
@@ -108,6 +120,9 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
               className={`flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pr-2 text-left focus-visible:-outline-offset-2 ${type === "chat" ? "pl-2" : hasGutter ? "" : "-ml-1 pl-1"}`}
             >
               {hasGutter ? <span className="-mr-1.5 grid w-6 shrink-0 place-items-center">{mark}</span> : mark}
+              {session.sourceDelegationId && !isChild && !session.explorationParentSessionId && (
+                <Users aria-label="协作子会话" className="size-3.5 shrink-0 text-muted-foreground" />
+              )}
               {session.explorationParentSessionId && (
                 <Compass aria-label="探索分支" className="size-3.5 shrink-0 text-muted-foreground" />
               )}
@@ -128,6 +143,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
               {!isInWorkspace && <WorkspaceName sessionId={id} />}
             </button>
           </Tooltip>
+          {family && <FamilyToggle parentId={id} family={family} />}
           {tab ? (
             <span className="hidden group-hover:flex group-focus-within:flex">
               <IconButton

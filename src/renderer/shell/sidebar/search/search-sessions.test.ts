@@ -12,8 +12,8 @@ test("titles in any letter case, the newest first; their conversations are not f
     {
       chat: titles,
       agent: [
-        { id: "d", title: "draft", updatedAt: 0 },
-        { id: "e", title: "draft", updatedAt: 0, draft: true },
+        { id: "d", title: "draft", createdAt: 0, updatedAt: 0 },
+        { id: "e", title: "draft", createdAt: 0, updatedAt: 0, draft: true },
       ],
     },
     "DRAFT",

@@ -67,7 +67,9 @@ export function buildTaskList(
       former?.subject ||
       textField(stored, "subject") ||
       (isNew ? textField(input, "description") || "未命名任务" : earlier.get(id));
-    const status = isNew ? "pending" : statusOf(input) || former?.status || "pending";
+    // The host has kept it open: others still work on it.
+    const isRefused = !isNew && /"completionBlocked":\s*true/.test(call.result ?? "");
+    const status = isNew ? "pending" : (!isRefused && statusOf(input)) || former?.status || "pending";
     if (subject)
       tasks.set(id, { id, subject, status, activeForm: textField(input, "activeForm") || former?.activeForm });
   }

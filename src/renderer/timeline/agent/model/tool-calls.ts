@@ -47,13 +47,20 @@ export function waitingCallsIn(messages: readonly SDKAssistantMessage[], askingI
   return waiting;
 }
 
+/** A plan shows like the runtimes' own lists of steps. */
+const stepTools = new Map([
+  ["mcp__task-graph__riziro_task_create", "TaskCreate"],
+  ["mcp__task-graph__riziro_task_update", "TaskUpdate"],
+]);
+
 const calls = new WeakMap<ToolUse, { resultBlock: unknown; call: ToolCall }>();
 
 /** The same object until the call or its result changes, so that its row is not drawn with every word of the turn. */
 export function toolCallOf(use: ToolUse, outcome: ToolOutcome | undefined): ToolCall {
   const known = calls.get(use);
   if (known && known.resultBlock === outcome?.block) return known.call;
-  const begun = { id: use.id, toolName: use.name || "tool", input: use.input, isDone: false, isError: false };
+  const toolName = stepTools.get(use.name) ?? (use.name || "tool");
+  const begun = { id: use.id, toolName, input: use.input, isDone: false, isError: false };
   const call = outcome ? { ...begun, ...resultOf(outcome) } : begun;
   calls.set(use, { resultBlock: outcome?.block, call });
   return call;

@@ -1,5 +1,7 @@
 import { systemStatusLabel, userMessageTitleText } from "@riziro/session-core";
 import type { SDKMessage, SDKSystemMessage } from "@riziro/shared/agent-messages";
+import { isRecord } from "@riziro/shared";
+import type { TaskReturnReference } from "@riziro/shared/messages";
 import { normalizeMessageProvenance, type ActorType, type MessageSourceType } from "@riziro/shared/provenance";
 import { useAtomValue, useSetAtom } from "jotai";
 import { BellRing, Workflow } from "lucide-react";
@@ -11,7 +13,7 @@ import { automationsAtom, showAutomationAtom } from "../../../state/automations/
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
 import { Notice } from "../../../ui/notice";
-import { MessageMarkdown } from "../../markdown/message-markdown";
+import { CollapsibleText } from "../../message/collapsible-bubble";
 import { formatMessageTime } from "../../message/message-time";
 import { toolDisplay } from "../../tools/tool-display";
 import { InterruptionMark } from "../turn/turn-view";
@@ -96,15 +98,75 @@ const origins: Partial<Record<MessageSourceType, string>> = {
   message: "关联到来源消息",
 };
 
+const returnLabels: Partial<Record<string, string>> = {
+  running: "等待回答",
+  completed: "子会话返回 · 已完成",
+  failed: "子会话返回 · 失败",
+  cancelled: "子会话返回 · 已取消",
+};
+
+function returnsIn({ _taskReturnReferences: references }: SDKMessage): TaskReturnReference[] {
+  return Array.isArray(references)
+    ? references.filter((each): each is TaskReturnReference => isRecord(each) && typeof each.sessionId === "string")
+    : [];
+}
+
+/** What child sessions have brought back. The whole reports stand in those. */
+function ReturnedSessions({ references }: { references: readonly TaskReturnReference[] }) {
+  const sessions = useAtomValue(agentSessionsByIdAtom);
+  const openSession = useOpenSession();
+  return (
+    <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,16rem),1fr))] gap-1.5">
+      {references.map(({ sessionId, title, status, summary }) => {
+        const shown = sessions.get(sessionId)?.title ?? title;
+        return (
+          <li key={sessionId} className="min-w-0">
+            <button
+              type="button"
+              title={`返回子会话「${shown}」查看`}
+              disabled={!sessions.has(sessionId)}
+              onClick={() => void openSession("agent", sessionId, shown)}
+              className="flex w-full min-w-0 flex-col items-start gap-1 rounded-md border border-border bg-field px-2.5 py-2.5 text-left transition-colors live:hover:bg-hover live:active:bg-pressed"
+            >
+              <span className="one-line w-full font-medium">{shown}</span>
+              <span className={`text-caption ${status === "failed" ? "text-danger" : "text-muted-foreground"}`}>
+                {returnLabels[status] ?? "子会话返回 · 已中断"}
+              </span>
+              <span className="line-clamp-2 w-full text-caption text-muted-foreground">{summary}</span>
+            </button>
+          </li>
+        );
+      })}
+    </ul>
+  );
+}
+
 /** Where a task came from that the person did not write; of a relayed prompt, its words too. */
 export function TaskTriggerNotice({ message }: { message: SDKMessage }) {
   const { author, source } = normalizeMessageProvenance(message._provenance) ?? {};
-  const prompt = userMessageTitleText(message);
+  const returned = returnsIn(message);
+  // The message holds their reports too, for the agent.
+  const prompt = returned.length > 0 ? "" : userMessageTitleText(message);
   const isScheduled = source?.type === "automation" || (!author && message.type === "user");
-  const title = isScheduled ? titles.automation : author ? titles[author.type] : "历史任务来源";
+  const isAsking = returned.some(({ status }) => status === "running");
+  const title =
+    returned.length > 0
+      ? isAsking
+        ? "子会话提问"
+        : "子会话返回"
+      : isScheduled
+        ? titles.automation
+        : author
+          ? titles[author.type]
+          : "历史任务来源";
   const fromRun = source?.type === "run" && author?.type === "agent" ? author.id : undefined;
   const sessionId = source?.type === "session" ? source.id : fromRun;
-  const origin = source ? origins[source.type] : !author && !prompt && "此历史来源记录缺少可验证的来源信息。";
+  const origin =
+    returned.length > 0
+      ? undefined
+      : source
+        ? origins[source.type]
+        : !author && !prompt && "此历史来源记录缺少可验证的来源信息。";
   return (
     <section className="flex flex-col gap-1.5 rounded-md border border-border px-3 py-2.5 text-control">
       <header className="flex items-center gap-2 font-medium">
@@ -118,7 +180,8 @@ export function TaskTriggerNotice({ message }: { message: SDKMessage }) {
       </header>
       {sessionId ? <SourceSession id={sessionId} /> : origin && <p className="text-muted-foreground">{origin}</p>}
       {source?.type === "automation" && source.id && <SourceAutomation id={source.id} />}
-      {prompt && <MessageMarkdown>{prompt}</MessageMarkdown>}
+      {returned.length > 0 && <ReturnedSessions references={returned} />}
+      {prompt && <CollapsibleText id={`${message.uuid}:task`}>{prompt}</CollapsibleText>}
     </section>
   );
 }

@@ -1,6 +1,6 @@
 import { useAtomValue } from "jotai";
-import { useState, type ReactNode } from "react";
-import { agentStateOf, describeAgentRunStatus } from "../../../state/agents";
+import { useMemo, useState, type ReactNode } from "react";
+import { agentStateOf, childrenAtomOf, describeAgentRunStatus, isAtWork } from "../../../state/agents";
 import { Spinner } from "../../../ui/spinner";
 import { formatStopwatch } from "../model/run-figures";
 import { Divider } from "../rows/notices";
@@ -12,7 +12,13 @@ export function RunStatus({ sessionId }: { sessionId: string }) {
   const state = agentStateOf(sessionId);
   const stream = useAtomValue(state.stream);
   const isWaiting = useAtomValue(state.status) === "blocked";
-  const status = describeAgentRunStatus(stream, useAtomValue(state.streamError), useAtomValue(state.liveMessages));
+  const children = useAtomValue(useMemo(() => childrenAtomOf(sessionId), [sessionId]));
+  const status = describeAgentRunStatus(
+    stream,
+    useAtomValue(state.streamError),
+    useAtomValue(state.liveMessages),
+    children.filter((child) => isAtWork(child) && child.parentSessionId).length,
+  );
   const { retrying, isCompacting, compactInFlight, stopping } = stream;
   return (
     <>

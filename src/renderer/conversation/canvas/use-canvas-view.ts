@@ -1,35 +1,43 @@
 import { useAtom } from "jotai";
 import { useEffect, useEffectEvent, useRef, useState, type PointerEvent, type RefObject } from "react";
-import { remembered } from "../../../lib/remembered";
-import type { PlacedTurn, TreeLayout } from "./tree-layout";
-import { centredOn, isTreeView, keptInSight, zoomed, type Size, type TreeView } from "./tree-view";
+import { remembered } from "../../lib/remembered";
+import { centredOn, isCanvasView, keptInSight, zoomed, type CanvasView, type Point, type Size } from "./canvas-view";
 
 const SAVE_DELAY_MS = 200;
 /** A hand that clicks is never quite still. */
 const DRAG_DISTANCE = 4;
 
-interface TreeViewOptions {
-  conversationId: string;
+interface CanvasViewOptions {
+  /** Under this name the view is remembered. */
+  savedAs: string;
   canvas: RefObject<HTMLElement | null>;
-  layout: TreeLayout;
+  drawing: Size;
   room: Size;
   /** Stands in the middle when there is no view to go back to. */
-  start: PlacedTurn;
+  start: Point;
+  /** How the drawing is shown first. */
+  placed?: (start: Point, drawing: Size, room: Size) => CanvasView;
   /** The user has asked for `start`, wherever they looked last time. */
   isStartWanted: boolean;
 }
 
-/** Dragging and the wheel move the tree, the wheel with Ctrl zooms. Each conversation remembers where it was left. */
-export function useTreeView({ conversationId, canvas, layout, room, start, isStartWanted }: TreeViewOptions) {
-  const [savedAtom] = useState(() =>
-    remembered<TreeView | null>(`riziro-tree-view:${conversationId}`, null, isTreeView),
-  );
+/** Dragging and the wheel move the drawing, the wheel with Ctrl zooms. */
+export function useCanvasView({
+  savedAs,
+  canvas,
+  drawing,
+  room,
+  start,
+  isStartWanted,
+  placed = centredOn,
+}: CanvasViewOptions) {
+  const [savedAtom] = useState(() => remembered<CanvasView | null>(savedAs, null, isCanvasView));
   const [saved, save] = useAtom(savedAtom);
   const [first] = useState({ start, saved: isStartWanted ? null : saved });
-  const [chosen, setChosen] = useState<TreeView>();
-  const view = keptInSight(chosen ?? first.saved ?? centredOn(first.start, layout, room), layout, room);
-  const change = (next: (view: TreeView) => TreeView) =>
-    setChosen((before) => next(before ? keptInSight(before, layout, room) : view));
+  const [chosen, setChosen] = useState<CanvasView>();
+  const view = keptInSight(chosen ?? first.saved ?? placed(first.start, drawing, room), drawing, room);
+  const change = (next: (view: CanvasView) => CanvasView) =>
+    setChosen((before) => next(before ? keptInSight(before, drawing, room) : view));
   const pan = (right: number, down: number) => change(({ scale, x, y }) => ({ scale, x: x + right, y: y + down }));
 
   useEffect(() => {
@@ -61,7 +69,7 @@ export function useTreeView({ conversationId, canvas, layout, room, start, isSta
       if (!grip.current || buttons !== 1) return;
       const [right, down] = [clientX - grip.current.x, clientY - grip.current.y];
       if (!currentTarget.hasPointerCapture(pointerId) && Math.hypot(right, down) < DRAG_DISTANCE) return;
-      // With the pointer held here, the click at the end of the drag reaches no turn.
+      // With the pointer held here, the click at the end of the drag reaches nothing.
       currentTarget.setPointerCapture(pointerId);
       grip.current = { x: clientX, y: clientY };
       pan(right, down);

@@ -1,0 +1,72 @@
+import { expect } from "vitest";
+import { askAgent, bannerOf, sessionInFront } from "./frame/agent";
+import { messagesOf, send } from "./frame/chat";
+import { test } from "./frame/test";
+
+test.for(["pi", "claude"] as const)(
+  "%s: of three who share the work one asks, one is stopped, one finishes, and the parent brings it together",
+  async (runtime, { startAgent, startRiziro }) => {
+    const { page, riziro, sessionId } = await startAgent({ runtime, permissionMode: "bypassPermissions" });
+    const working = page.getByRole("region", { name: "协作子会话" });
+    const rows = page.getByRole("list", { name: "会话", exact: true });
+    await send(page, "分头写一本手册");
+    await page.getByText("仍在等待 2 个协作子会话").waitFor();
+    for (const [title, state] of Object.entries({
+      写开户指南: "等待你处理",
+      核对全部费率: "正在运行",
+      整理常见问题: "已完成",
+    })) {
+      await rows.locator("[data-row]").filter({ hasText: title }).getByRole("img", { name: state }).waitFor();
+    }
+
+    await working.getByText("写开户指南").click();
+    await bannerOf(page).getByText("清单", { exact: true }).click();
+    await bannerOf(page).getByRole("button", { name: "提交" }).click();
+    await page.getByText("子代理已完成").waitFor();
+    await page.getByRole("button", { name: "返回来源会话" }).click();
+    await expect.poll(() => sessionInFront(page)).toBe(sessionId);
+
+    // The plan shows who does what, and takes a word about each task.
+    await page.getByRole("button", { name: /^任务图/ }).click();
+    const graph = page.getByRole("dialog");
+    const statusOf = (subject: string) =>
+      graph.locator("[data-task-status]").filter({ hasText: subject }).getAttribute("data-task-status");
+    expect(await Promise.all(["写开户指南", "核对全部费率", "合成一份手册"].map(statusOf))).toEqual([
+      "completed",
+      "in_progress",
+      "pending",
+    ]);
+    await page.keyboard.press("Escape");
+    await working.getByRole("button", { name: "停止「核对全部费率」" }).click();
+    await messagesOf(page, "assistant").last().getByText("手册合成好了").waitFor();
+    expect(await page.getByText("子会话返回 · ").allInnerTexts()).toEqual([
+      "子会话返回 · 已完成",
+      "子会话返回 · 已中断",
+      "子会话返回 · 已完成",
+    ]);
+
+    await riziro.end();
+    const after = await (await startRiziro({ home: riziro.home })).mainWindow();
+    await after.getByRole("button", { name: "展开 3 个协作子会话" }).click();
+    await after.getByRole("img", { name: "已中断" }).waitFor();
+    await after.getByRole("button", { name: /^任务图/ }).click();
+    await after.getByRole("dialog").getByRole("button", { name: "核对全部费率" }).click();
+    const feedback = after.getByRole("textbox", { name: "回复：核对全部费率" });
+    await feedback.fill("不用核对了");
+    await feedback.press("Enter");
+    await feedback.waitFor({ state: "detached" });
+    await messagesOf(after, "user").getByText("（关于任务「核对全部费率」）").waitFor();
+    await after.keyboard.press("Escape");
+    await askAgent(after, "你好");
+
+    await after
+      .getByRole("list", { name: "会话", exact: true })
+      .locator("[data-row-id]")
+      .nth(1)
+      .click({ button: "right" });
+    await after.getByRole("menuitem", { name: "删除会话" }).click();
+    await after.getByText("并将同时永久删除 3 个协作子会话。").waitFor();
+    await after.getByRole("button", { name: "删除", exact: true }).click();
+    await expect.poll(() => after.locator("[data-list=all] [data-riziro-navigation-item=session]").count()).toBe(0);
+  },
+);

@@ -1,0 +1,89 @@
+import type { PiHarnessTaskView, TaskGraph } from "@riziro/shared/messages";
+import { LocateFixed } from "lucide-react";
+import { useMemo, useRef } from "react";
+import { IconButton } from "../../../ui/icon-button";
+import { centredOn, overview, showing, type Size } from "../../canvas/canvas-view";
+import { useCanvasView } from "../../canvas/use-canvas-view";
+import { ZoomControls } from "../../canvas/zoom-controls";
+import { CARD, layoutTaskGraph, type PlacedTask } from "./graph-layout";
+import { TaskCard } from "./task-card";
+import { describeTaskHarnessState } from "./task-look";
+
+interface GraphCanvasProps {
+  sessionId: string;
+  graph: TaskGraph;
+  harness: PiHarnessTaskView | null;
+  room: Size;
+  selectedId: string | undefined;
+  isDelegated(taskId: string): boolean;
+  onSelect(taskId: string | undefined): void;
+}
+
+const middleOf = ({ x, y }: PlacedTask) => ({ x: x + CARD.width / 2, y: y + CARD.height / 2 });
+
+export function GraphCanvas({ sessionId, graph, harness, room, selectedId, isDelegated, onSelect }: GraphCanvasProps) {
+  const canvas = useRef<HTMLDivElement>(null);
+  const layout = useMemo(() => layoutTaskGraph(graph), [graph]);
+  const current = layout.positions.find(({ id }) => graph.nodes[id]?.status === "in_progress") ?? layout.positions[0]!;
+  const { view, change, zoom, dragHandlers } = useCanvasView({
+    ...{ savedAs: `riziro-task-graph-view:${sessionId}`, canvas, drawing: layout, room },
+    start: middleOf(current),
+    isStartWanted: false,
+    placed: overview,
+  });
+  const { unlinkedLane: lane } = layout;
+  return (
+    <>
+      <div
+        ref={canvas}
+        {...dragHandlers}
+        onClick={({ target }) => !(target as Element).closest("[data-task-id]") && onSelect(undefined)}
+        className="absolute inset-0 cursor-grab touch-none overflow-hidden active:cursor-grabbing"
+      >
+        <div
+          className="absolute top-0 left-0 origin-top-left"
+          style={{ transform: `translate(${view.x}px, ${view.y}px) scale(${view.scale})` }}
+        >
+          <svg aria-hidden width={layout.width} height={layout.height} className="absolute top-0 left-0">
+            {layout.edges.map(({ from, to, isFork, path }) => (
+              <path
+                key={`${from} ${to} ${isFork}`}
+                d={path}
+                strokeWidth={1.5}
+                strokeDasharray={isFork ? "4 4" : undefined}
+                className={`fill-none ${[from, to].includes(selectedId ?? "") ? "stroke-ring" : "stroke-line"}`}
+              />
+            ))}
+          </svg>
+          {lane && (
+            <p className="absolute text-caption text-muted-foreground" style={{ left: lane.x, top: lane.y }}>
+              未关联的任务 {lane.count}
+            </p>
+          )}
+          {layout.positions.map((place) => {
+            const task = graph.nodes[place.id]!;
+            return (
+              <TaskCard
+                key={place.id}
+                task={task}
+                place={place}
+                badge={describeTaskHarnessState(task, harness).badge}
+                isDelegated={isDelegated(place.id)}
+                isSelected={place.id === selectedId}
+                onSelect={onSelect}
+                onFocus={(focused) => change((before) => showing(before, middleOf(focused), room))}
+              />
+            );
+          })}
+        </div>
+      </div>
+      <ZoomControls scale={view.scale} onZoom={zoom}>
+        <IconButton
+          label="回到进行中的任务"
+          icon={<LocateFixed />}
+          onClick={() => change(() => centredOn(middleOf(current), layout, room))}
+        />
+      </ZoomControls>
+    </>
+  );
+}

@@ -1,0 +1,59 @@
+import type { TaskGraphNode } from "@riziro/shared/messages";
+import { Users } from "lucide-react";
+import { Badge } from "../../../ui/badge";
+import { CARD, type PlacedTask } from "./graph-layout";
+import { taskLooks, type HarnessState } from "./task-look";
+
+interface TaskCardProps {
+  task: TaskGraphNode;
+  place: PlacedTask;
+  badge: HarnessState["badge"];
+  /** A child session works on it. */
+  isDelegated: boolean;
+  isSelected: boolean;
+  onSelect(id: string): void;
+  onFocus(place: PlacedTask): void;
+}
+
+export function TaskCard({ task, place, badge, isDelegated, isSelected, onSelect, onFocus }: TaskCardProps) {
+  const { id, subject, description, status, artifact, abandonReason } = task;
+  const { Icon, label, tone } = taskLooks[status];
+  const isOver = status === "completed" || status === "cancelled";
+  const fading = abandonReason ? "opacity-60 border-dashed border-warning" : status === "cancelled" ? "opacity-70" : "";
+  return (
+    <button
+      type="button"
+      data-task-id={id}
+      data-task-status={status}
+      aria-pressed={isSelected}
+      title={abandonReason && `已放弃：${abandonReason}`}
+      onClick={() => onSelect(id)}
+      onFocus={() => onFocus(place)}
+      className={`absolute flex flex-col gap-1 rounded-lg border bg-popover p-2.5 text-left text-control shadow-raised transition-[border-color,scale] hover:border-outline ${fading || "border-border"} ${isSelected ? "scale-103 border-ring!" : ""}`}
+      style={{ ...CARD, left: place.x, top: place.y }}
+    >
+      <span className="flex w-full items-center gap-1.5">
+        <Icon
+          role="img"
+          aria-label={label}
+          className={`size-4 shrink-0 ${tone} ${status === "in_progress" ? "motion-safe:animate-spin" : ""}`}
+        />
+        <span className={`one-line min-w-0 flex-1 font-medium ${isOver ? "text-muted-foreground line-through" : ""}`}>
+          {subject}
+        </span>
+        {isDelegated && (
+          <Users role="img" aria-label="协作子会话" className="size-3.5 shrink-0 text-muted-foreground" />
+        )}
+      </span>
+      <span className="line-clamp-2 min-h-0 w-full flex-1 text-caption text-muted-foreground">
+        {abandonReason ? `放弃：${abandonReason}` : description}
+      </span>
+      {(badge || (artifact.length > 0 && !abandonReason)) && (
+        <span className="flex items-center gap-1.5 text-caption text-muted-foreground">
+          {badge && <Badge tone={badge.tone}>{badge.label}</Badge>}
+          {artifact.length > 0 && !abandonReason && `${artifact.length} 个文件`}
+        </span>
+      )}
+    </button>
+  );
+}

@@ -1,0 +1,88 @@
+import type { AgentSessionRecord, DelegationStatus } from "@riziro/shared/sessions";
+import { useAtomValue } from "jotai";
+import { CircleAlert, CircleCheck, CircleMinus, CircleX, CornerLeftUp, Users, type LucideIcon } from "lucide-react";
+import { useOpenSession } from "../../../state";
+import { agentStateOf } from "../../../state/agents";
+import { useElapsedSeconds } from "../../../timeline";
+import { Button } from "../../../ui/button";
+import { Spinner } from "../../../ui/spinner";
+import { formatTaskDuration } from "../processes/task-figures";
+
+/** Above the messages of a session that another one has handed work to: whose it is, and how it stands. */
+export function WorkerHeader({ session }: { session: AgentSessionRecord }) {
+  const { sourceDelegationId, sourceSessionId, parentSessionId } = session;
+  const parentId = sourceSessionId ?? parentSessionId;
+  if (!sourceDelegationId || !parentId) return null;
+  return (
+    <header
+      aria-label="协作子会话"
+      className="flex h-10 shrink-0 items-center gap-2 border-b border-line pr-2 pl-4 text-control"
+    >
+      <Users aria-hidden className="size-4 shrink-0 text-primary" />
+      <SubAgentStatusLine session={session} />
+      <ParentLink parentId={parentId} />
+    </header>
+  );
+}
+
+function ParentLink({ parentId }: { parentId: string }) {
+  const parent = useAtomValue(agentStateOf(parentId).record);
+  const openSession = useOpenSession();
+  if (!parent) return <span className="ml-auto shrink-0 pr-2 text-caption text-muted-foreground">来源会话已删除</span>;
+  return (
+    <>
+      <span className="one-line min-w-0 flex-1 text-muted-foreground">· 来自「{parent.title}」</span>
+      <Button size="small" icon={<CornerLeftUp />} onClick={() => void openSession("agent", parent.id, parent.title)}>
+        返回来源会话
+      </Button>
+    </>
+  );
+}
+
+const ends: Record<Exclude<DelegationStatus, "running">, { Icon: LucideIcon; label: string; tone?: string }> = {
+  completed: { Icon: CircleCheck, label: "子代理已完成", tone: "text-success" },
+  failed: { Icon: CircleX, label: "子代理执行失败", tone: "text-danger" },
+  cancelled: { Icon: CircleMinus, label: "子代理已取消" },
+  interrupted: { Icon: CircleMinus, label: "子代理已中断", tone: "text-danger" },
+};
+
+function SubAgentStatusLine({ session: { id, delegationStatus } }: { session: AgentSessionRecord }) {
+  const state = agentStateOf(id);
+  const { running, startedAt } = useAtomValue(state.stream);
+  const isAsking = useAtomValue(state.status) === "blocked";
+  const isRunning = running || delegationStatus === "running";
+  const seconds = useElapsedSeconds(isRunning && startedAt !== undefined, startedAt);
+  const end = ends[delegationStatus as keyof typeof ends];
+  const phase = isRunning ? "running" : delegationStatus;
+  if (!isRunning && !end) return null;
+  return (
+    <p
+      role="status"
+      data-delegation-runtime={phase}
+      data-delegation-runtime-live={running}
+      className="flex shrink-0 items-center gap-1.5"
+    >
+      {isAsking ? (
+        <>
+          <CircleAlert aria-hidden className="size-4 text-warning" />
+          子代理等待你的答复
+        </>
+      ) : isRunning ? (
+        <>
+          <Spinner />
+          子代理运行中
+          {startedAt !== undefined && (
+            <span data-delegation-elapsed={seconds} className="text-muted-foreground tabular-nums">
+              · {formatTaskDuration(seconds)}
+            </span>
+          )}
+        </>
+      ) : (
+        <>
+          <end.Icon aria-hidden className={`size-4 ${end.tone ?? "text-muted-foreground"}`} />
+          {end.label}
+        </>
+      )}
+    </p>
+  );
+}
