@@ -51,4 +51,10 @@ test("an event is dragged into the week and changed in two windows; a task works
   await messagesOf(page, "assistant").getByText("一共 42 个。").waitFor();
   await page.getByRole("button", { name: "查看定时任务" }).click();
   await expect.poll(() => page.getByLabel("任务名称").inputValue()).toBe("定时任务 1");
+
+  await second.keyboard.press("Escape");
+  await second.getByRole("button", { name: "定时任务", exact: true }).click();
+  await second.getByRole("button", { name: "定时任务 1", exact: true }).click();
+  await second.getByRole("button", { name: "查看会话" }).click();
+  await messagesOf(page, "assistant").getByText("一共 42 个。").waitFor();
 });

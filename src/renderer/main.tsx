@@ -2,9 +2,10 @@ import { createRoot } from "react-dom/client";
 import { lazy, Suspense, type ComponentType } from "react";
 import { AppTree } from "./shell/entry/app-tree";
 import { announcePageFailure, announcePageReady } from "./shell/entry/boot-sheet";
+import { windowKind } from "./state/window/window-kind";
 import "./ui/styles.css";
 
-const windowKind = new URLSearchParams(location.search).get("window");
+const kind = windowKind();
 const root = document.getElementById("root")!;
 /** Windows that are there for one thing. All others show the whole application. */
 const specialWindows = {
@@ -14,9 +15,9 @@ const specialWindows = {
     default: (await import("./shell/detached-preview/detached-preview-app")).DetachedPreviewApp,
   })),
 };
-const SpecialApp = specialWindows[windowKind as keyof typeof specialWindows] as ComponentType | undefined;
+const SpecialApp = specialWindows[kind as keyof typeof specialWindows] as ComponentType | undefined;
 
-if (windowKind === "agent-preview") {
+if (kind === "agent-preview") {
   const { mountAgentPreviewRenderer } = await import("./views/agent-preview/mount");
   announcePageReady();
   mountAgentPreviewRenderer(root);

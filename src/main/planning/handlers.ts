@@ -97,6 +97,12 @@ export function registerPlanningHandlers(messages: PageMessages, parts: HandlerP
   });
 
   messages.handle("planning:open-window", () => planningWindow.open());
+  messages.handle("planning:open-session", async (_, sessionId) => {
+    const session = sessions.getSession(read(inputs.recordId, sessionId));
+    if (!session) throw new Error("会话已不存在");
+    const main = await showMainWindow();
+    main?.send("tray:open-agent-session", { sessionId, title: session.title });
+  });
   /** A todo without a project gets the one that its agent works in. */
   messages.handle("planning:start-todo-agent", async ({ window }, input) => {
     const { todoId, workspaceId, channelId, modelId } = read(inputs.todoForAgent, input);

@@ -24,6 +24,7 @@ export * from "./sessions/activate-tab";
 export { closeTabsOf } from "./sessions/close-tabs-of";
 export * from "./sessions/create-session";
 export { openHere, openSession, useOpenSession } from "./sessions/open-session";
+export { useVisitSession } from "./sessions/visit-session";
 export { switchToMode } from "./sessions/switch-mode";
 export type { SessionRoute } from "./sessions/route-session";
 export * from "./sessions/session-atoms";

@@ -60,6 +60,8 @@ export const planningMessages = {
   "planning:snooze-reminder":
     request<[input: { id: string; minutes: number }, workspaceId?: string]>().as("snoozePlanningReminder"),
   "planning:open-window": request<[], void>().as("openPlanningWindow"),
+  /** The planning window shows no sessions. */
+  "planning:open-session": request<[sessionId: string], void>().as("openSessionInMainWindow"),
   "planning:todo-agent-session-ready": push<[activation: TodoActivation]>().as("onTodoAgentSessionReady"),
   "planning:reminder-due": push<[reminders: DuePlanningReminder[]]>().as("onPlanningRemindersDue"),
   "planning:changed": push<[change: PlanningChange]>().as("onPlanningChanged"),

@@ -4,6 +4,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { activeMainViewAtom } from "../../state";
 import { todosAtom } from "../../state/planning/planning-lists";
+import { isPlanningWindow } from "../../state/window/window-kind";
 import { IconButton } from "../../ui/icon-button";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { FullScreenBody, FullScreenFrame, FullScreenHeader } from "../frame";
@@ -24,12 +25,11 @@ const sections: readonly { value: PlanningSection; label: string }[] = [
 interface PlanningViewProps {
   section: PlanningSection;
   onSection(section: PlanningSection): void;
-  /** In a window of its own. */
-  standalone?: boolean;
 }
 
 /** Where the person keeps what is to be done, and when. */
-export function PlanningView({ section, onSection, standalone = false }: PlanningViewProps) {
+export function PlanningView({ section, onSection }: PlanningViewProps) {
+  const isAlone = isPlanningWindow();
   const show = useSetAtom(activeMainViewAtom);
   const openCount = useAtomValue(todosAtom).filter(({ status }) => status === "open").length;
   const detach = useAction("规划中心没能在新窗口打开", () => desktopAPI.openPlanningWindow());
@@ -38,22 +38,22 @@ export function PlanningView({ section, onSection, standalone = false }: Plannin
       <FullScreenHeader
         title="规划中心"
         width="full"
-        {...(!standalone && { back: { label: "返回会话", onClick: () => show("conversations") } })}
+        {...(!isAlone && { back: { label: "返回会话", onClick: () => show("conversations") } })}
         {...(section === "todos" && openCount > 0 && { subtitle: `${openCount} 项待完成` })}
         actions={
           <>
             <SegmentedChoice aria-label="规划中心的分区" options={sections} value={section} onChange={onSection} />
-            {!standalone && (
+            {!isAlone && (
               <IconButton label="在独立窗口打开" icon={<AppWindow />} isBusy={detach.isBusy} onClick={detach.run} />
             )}
           </>
         }
       />
       <FullScreenBody width="full">
-        {section === "todos" && <TodosSection isStandalone={standalone} />}
-        {section === "calendar" && <CalendarSection isStandalone={standalone} />}
-        {section === "automations" && <AutomationsSection isStandalone={standalone} />}
-        {section === "goals" && <GoalsOverview isStandalone={standalone} />}
+        {section === "todos" && <TodosSection />}
+        {section === "calendar" && <CalendarSection />}
+        {section === "automations" && <AutomationsSection />}
+        {section === "goals" && <GoalsOverview />}
       </FullScreenBody>
     </FullScreenFrame>
   );

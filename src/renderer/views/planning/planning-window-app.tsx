@@ -34,7 +34,7 @@ export function PlanningWindowApp() {
       <ThemeInitializer />
       <ChannelCatalog />
       <div className="h-full bg-card">
-        <PlanningView section={section} onSection={setSection} standalone />
+        <PlanningView section={section} onSection={setSection} />
       </div>
       <NoticeStack />
     </>

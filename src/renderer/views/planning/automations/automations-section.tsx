@@ -17,7 +17,7 @@ import { AutomationRow } from "./automation-row";
 import { nextAutomationName } from "./next-name";
 
 /** What agents do on their own, and when. */
-export function AutomationsSection({ isStandalone }: { isStandalone: boolean }) {
+export function AutomationsSection() {
   const automations = useAtomValue(automationsAtom);
   const [editor, setEditor] = useAtom(automationEditorAtom);
   const [deleted, setDeleted] = useState<Automation | null>(null);
@@ -27,7 +27,7 @@ export function AutomationsSection({ isStandalone }: { isStandalone: boolean }) 
     toast.success("已删除");
     setDeleted(null);
   });
-  if (editor) return <AutomationFormView isStandalone={isStandalone} />;
+  if (editor) return <AutomationFormView />;
 
   const create = () => setEditor({ newName: nextAutomationName(automations ?? []) });
   const listOf = (title: string, active: boolean) => {

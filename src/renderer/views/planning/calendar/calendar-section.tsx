@@ -32,7 +32,7 @@ const viewAtom = remembered<CalendarView>(
 );
 const monthTitle = new Intl.DateTimeFormat("zh-CN", { year: "numeric", month: "long" });
 
-export function CalendarSection({ isStandalone }: { isStandalone: boolean }) {
+export function CalendarSection() {
   const events = useAtomValue(calendarEventsAtom);
   const setEvents = useSetAtom(calendarEventsAtom);
   const todos = useAtomValue(todosAtom);
@@ -46,7 +46,7 @@ export function CalendarSection({ isStandalone }: { isStandalone: boolean }) {
   const [todoId, setTodoId] = useState<string | null>(null);
   const [deleted, setDeleted] = useState<PlanningCalendarEvent | null>(null);
   const [deletedTodo, setDeletedTodo] = useState<PlanningTodo | null>(null);
-  const todoDeeds = useTodoDeeds(isStandalone);
+  const todoDeeds = useTodoDeeds();
   const event = events.find(({ id }) => id === eventId);
   const todo = todos.find(({ id }) => id === todoId);
   const remove = useAction("操作失败", async ({ id }: PlanningCalendarEvent) => {

@@ -1,10 +1,10 @@
 import { getGoalControls, goalStatusText, type AgentGoal } from "@riziro/shared/goals";
 import type { GoalOverviewEntry } from "@riziro/shared/messages";
-import { useAtomValue, useStore } from "jotai";
+import { useAtomValue } from "jotai";
 import { GoalStatusIcon, goalInWords } from "../../../goals";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { relativeTime } from "../../../lib/relative-time";
-import { activeMainViewAtom, openSession } from "../../../state";
+import { useVisitSession } from "../../../state";
 import { agentStateOf } from "../../../state/agents";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
@@ -14,14 +14,12 @@ import { budgetText } from "./overview-rules";
 interface GoalEntryProps {
   entry: GoalOverviewEntry;
   now: number;
-  /** There are no tabs to open a session in. */
-  isStandalone: boolean;
   /** One action at a time, of whichever goal. */
   isBusy: boolean;
   onAct(operation: (sessionId: string) => Promise<unknown>, sessionId: string, done: string): void;
 }
 
-export function GoalEntry({ entry, now, isStandalone, ...actions }: GoalEntryProps) {
+export function GoalEntry({ entry, now, ...actions }: GoalEntryProps) {
   const { goal, archived } = entry;
   const { permissions, questions } = useAtomValue(agentStateOf(goal.sessionId).requests);
   const pending = { askUser: questions.length, permission: permissions.length };
@@ -49,7 +47,7 @@ export function GoalEntry({ entry, now, isStandalone, ...actions }: GoalEntryPro
           <span>
             第 {goal.iteration} 轮 · {budgetText(goal, now)}
           </span>
-          <SessionOf entry={entry} isStandalone={isStandalone} />
+          <SessionOf entry={entry} />
           {goal.turnStartedAt !== undefined && (
             <span>已运行 {Math.max(0, Math.round((now - goal.turnStartedAt) / 1000))}s</span>
           )}
@@ -72,17 +70,13 @@ function latestOf({ status, retry, stopReason, lastSummary, reasonCode }: AgentG
   return (status !== "completed" && isTold ? stopReason : undefined) ?? lastSummary;
 }
 
-function SessionOf({ entry, isStandalone }: Pick<GoalEntryProps, "entry" | "isStandalone">) {
-  const { goal, sessionTitle: title } = entry;
-  const store = useStore();
-  if (!title || isStandalone) return <span className="min-w-0 truncate">{title ?? "会话已删除"}</span>;
+function SessionOf({ entry: { goal, sessionTitle: title } }: Pick<GoalEntryProps, "entry">) {
+  const visit = useVisitSession();
+  if (!title) return <span className="min-w-0 truncate">会话已删除</span>;
   return (
     <button
       type="button"
-      onClick={() => {
-        store.set(activeMainViewAtom, "conversations");
-        void openSession(store, { type: "agent", sessionId: goal.sessionId, title });
-      }}
+      onClick={() => visit(goal.sessionId, title)}
       className="min-w-0 truncate rounded-sm text-primary hover:underline"
     >
       {title}

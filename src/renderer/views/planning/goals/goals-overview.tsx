@@ -21,7 +21,7 @@ const entrance = { tabIndex: 0, "data-planning-primary-action": "goals" };
 const loadOverview = () => desktopAPI.getGoalOverview();
 
 /** The goals of all sessions: those under way, and those that have ended. */
-export function GoalsOverview({ isStandalone }: { isStandalone: boolean }) {
+export function GoalsOverview() {
   const goals = useAtomValue(goalsAtom);
   const sessions = useAtomValue(agentSessionsAtom);
   const { value, isLoading, reload } = useHostData("Goal 总览", loadOverview);
@@ -51,7 +51,7 @@ export function GoalsOverview({ isStandalone }: { isStandalone: boolean }) {
     },
   );
   const now = useNow();
-  const list = { now, isStandalone, isBusy: act.isBusy, onAct: act.run };
+  const list = { now, isBusy: act.isBusy, onAct: act.run };
 
   if (live.length + ended.length === 0 && !isLoading) {
     return (

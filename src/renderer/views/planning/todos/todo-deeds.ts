@@ -5,9 +5,10 @@ import { useAction } from "../../../lib/use-action";
 import { agentDefaultsAtom, agentWorkspacesAtom, currentWorkspaceIdAtom } from "../../../state/agents";
 import { todosAtom } from "../../../state/planning/planning-lists";
 import { startTodoSession } from "../../../state/planning/start-todo-session";
+import { isPlanningWindow } from "../../../state/window/window-kind";
 
 /** What can be done with a todo, wherever it is shown. */
-export function useTodoDeeds(isStandalone: boolean) {
+export function useTodoDeeds() {
   const store = useStore();
   const setTodos = useSetAtom(todosAtom);
   const replace = (todo: PlanningTodo) => setTodos((all) => all.map((each) => (each.id === todo.id ? todo : each)));
@@ -30,7 +31,7 @@ export function useTodoDeeds(isStandalone: boolean) {
     const started = await desktopAPI.startTodoAgent({ todoId: todo.id, workspaceId, channelId, modelId });
     replace(started.todo);
     // Beside the planning window, the main one opens it.
-    if (!isStandalone) await startTodoSession(store, started);
+    if (!isPlanningWindow()) await startTodoSession(store, started);
   });
   return { toggle: toggle.run, remove, handOver };
 }

@@ -1,8 +1,8 @@
 import type { PlanningTodo } from "@riziro/shared/messages";
-import { useAtomValue, useStore } from "jotai";
+import { useAtomValue } from "jotai";
 import { Bot, Check, MessageSquare, Pencil, RotateCcw, Trash2 } from "lucide-react";
 import { useState } from "react";
-import { activeMainViewAtom, openSession } from "../../../state";
+import { useVisitSession } from "../../../state";
 import { agentSessionsByIdAtom } from "../../../state/agents";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
@@ -83,9 +83,9 @@ const Figure = ({ label, text }: { label: string; text: string }) => (
   </div>
 );
 
-/** Those that are still there. The planning window has none: sessions open in the main one. */
+/** Those that are still there. */
 function LinkedSessions({ ids, onOpen }: { ids: readonly string[]; onOpen(): void }) {
-  const store = useStore();
+  const visit = useVisitSession();
   const all = useAtomValue(agentSessionsByIdAtom);
   const sessions = ids.flatMap((id) => all.get(id) ?? []);
   if (sessions.length === 0) return null;
@@ -97,8 +97,7 @@ function LinkedSessions({ ids, onOpen }: { ids: readonly string[]; onOpen(): voi
             type="button"
             onClick={() => {
               onOpen();
-              store.set(activeMainViewAtom, "conversations");
-              void openSession(store, { type: "agent", sessionId: id, title });
+              visit(id, title);
             }}
             className="flex h-8 w-full items-center gap-2 rounded-md px-2 text-control transition-colors hover:bg-hover"
           >

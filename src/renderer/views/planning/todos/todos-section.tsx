@@ -15,14 +15,14 @@ import { TodoFilterList } from "./todo-filter-list";
 import { filterShowing, matchesFilter, type TodoFilter } from "./todo-filters";
 import { TodoRow } from "./todo-row";
 
-export function TodosSection({ isStandalone }: { isStandalone: boolean }) {
+export function TodosSection() {
   const todos = useAtomValue(todosAtom);
   const isRead = useAtomValue(isPlanningReadAtom);
   const today = useAtomValue(todayAtom);
   const [selectedId, select] = useAtom(selectedTodoIdAtom);
   const [filter, setFilter] = useState<TodoFilter>("all");
   const [deleted, setDeleted] = useState<PlanningTodo | null>(null);
-  const deeds = useTodoDeeds(isStandalone);
+  const deeds = useTodoDeeds();
   const shown = todos.filter((todo) => matchesFilter(todo, filter, today));
   const selected = todos.find(({ id }) => id === selectedId);
 

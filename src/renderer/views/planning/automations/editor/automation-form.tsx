@@ -34,7 +34,7 @@ const SAVE_DELAY_MS = 800;
 const FRESH_MS = 2000;
 
 /** One automation. What is changed is saved by itself as soon as the automation is whole. */
-export function AutomationFormView({ isStandalone }: { isStandalone: boolean }) {
+export function AutomationFormView() {
   const [editor, setEditor] = useAtom(automationEditorAtom);
   // Who comes back to this page begins with the list; a new task is in it by then.
   useEffect(() => () => setEditor(null), [setEditor]);
@@ -51,20 +51,11 @@ export function AutomationFormView({ isStandalone }: { isStandalone: boolean }) 
     ? normalizeAutomationDraft(stored)
     : newAutomationDraft("newName" in editor ? editor.newName : "", usual);
   return (
-    <AutomationForm
-      key={"id" in editor ? editor.id : "new"}
-      initial={{ draft, updatedAt: stored?.updatedAt ?? 0 }}
-      isStandalone={isStandalone}
-    />
+    <AutomationForm key={"id" in editor ? editor.id : "new"} initial={{ draft, updatedAt: stored?.updatedAt ?? 0 }} />
   );
 }
 
-interface AutomationFormProps {
-  initial: { draft: AutomationDraft; updatedAt: number };
-  isStandalone: boolean;
-}
-
-function AutomationForm({ initial, isStandalone }: AutomationFormProps) {
+function AutomationForm({ initial }: { initial: { draft: AutomationDraft; updatedAt: number } }) {
   const close = useSetAtom(automationEditorAtom);
   const [draft, setDraft] = useState(initial.draft);
   /** As the host has it, as far as this form knows. */
@@ -192,8 +183,8 @@ function AutomationForm({ initial, isStandalone }: AutomationFormProps) {
           </p>
           {automation && (
             <>
-              <PendingTriggerList triggers={automation.pendingTriggers ?? []} isStandalone={isStandalone} />
-              <RunHistory runs={automation.runHistory} isStandalone={isStandalone} />
+              <PendingTriggerList triggers={automation.pendingTriggers ?? []} />
+              <RunHistory runs={automation.runHistory} />
             </>
           )}
         </div>

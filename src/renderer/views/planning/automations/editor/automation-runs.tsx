@@ -1,6 +1,6 @@
 import type { Automation, AutomationTrigger } from "@riziro/shared/messages";
-import { useStore } from "jotai";
-import { activeMainViewAtom, openSession } from "../../../../state";
+import { useAtomValue } from "jotai";
+import { useVisitSession } from "../../../../state";
 import { agentSessionsByIdAtom } from "../../../../state/agents";
 import { Badge } from "../../../../ui/badge";
 import { Button } from "../../../../ui/button";
@@ -15,13 +15,7 @@ const states: Partial<
   interrupted: { label: "已中断", description: "上次执行已中断，为避免重复执行，未自动重放。", isWarning: true },
 };
 
-export function PendingTriggerList({
-  triggers,
-  isStandalone,
-}: {
-  triggers: readonly AutomationTrigger[];
-  isStandalone: boolean;
-}) {
+export function PendingTriggerList({ triggers }: { triggers: readonly AutomationTrigger[] }) {
   if (triggers.length === 0) return null;
   return (
     <section aria-label="待执行与异常" className="flex flex-col gap-2">
@@ -41,7 +35,7 @@ export function PendingTriggerList({
               <span className="min-w-0 flex-1 text-caption wrap-anywhere text-muted-foreground">
                 {error ?? state?.description}
               </span>
-              {sessionId && !isStandalone && <OpenSession sessionId={sessionId}>查看目标会话</OpenSession>}
+              {sessionId && <OpenSession sessionId={sessionId}>查看目标会话</OpenSession>}
             </li>
           );
         })}
@@ -50,7 +44,7 @@ export function PendingTriggerList({
   );
 }
 
-export function RunHistory({ runs, isStandalone }: { runs: Automation["runHistory"]; isStandalone: boolean }) {
+export function RunHistory({ runs }: { runs: Automation["runHistory"] }) {
   return (
     <section aria-label="运行记录" className="flex flex-col gap-2">
       <h3 className="text-control font-medium">运行记录</h3>
@@ -67,7 +61,7 @@ export function RunHistory({ runs, isStandalone }: { runs: Automation["runHistor
             <span className="min-w-0 flex-1 text-caption wrap-anywhere text-muted-foreground">
               {error ?? `用时 ${durationText(durationMs)}`}
             </span>
-            {sessionId && !isStandalone && <OpenSession sessionId={sessionId}>查看会话</OpenSession>}
+            {sessionId && <OpenSession sessionId={sessionId}>查看会话</OpenSession>}
           </li>
         ))}
       </ul>
@@ -81,14 +75,10 @@ function durationText(milliseconds: number): string {
 }
 
 function OpenSession({ sessionId, children }: { sessionId: string; children: string }) {
-  const store = useStore();
-  function open(): void {
-    const title = store.get(agentSessionsByIdAtom).get(sessionId)?.title ?? "Agent 会话";
-    store.set(activeMainViewAtom, "conversations");
-    void openSession(store, { type: "agent", sessionId, title });
-  }
+  const title = useAtomValue(agentSessionsByIdAtom).get(sessionId)?.title ?? "Agent 会话";
+  const visit = useVisitSession();
   return (
-    <Button size="small" kind="quiet" onClick={open}>
+    <Button size="small" kind="quiet" onClick={() => visit(sessionId, title)}>
       {children}
     </Button>
   );
