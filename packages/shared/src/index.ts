@@ -2,3 +2,4 @@ export * from "./core-target";
 export * from "./messages";
 export { diskReason } from "./disk-reason";
 export { isRecord } from "./is-record";
+export { isTime } from "./is-time";

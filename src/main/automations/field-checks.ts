@@ -1,3 +1,4 @@
+import { isTime } from "@riziro/shared";
 import { isDayOfMonth, isDayOfWeek, isTimeOfDay, isWhole, SCHEDULE_TYPES } from "@riziro/shared/automations";
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -5,8 +6,6 @@ const json = (value: unknown) => JSON.stringify(value);
 const isCount = (value: unknown) => isWhole(value) && value >= 1;
 /** What lies further away no calendar can show. */
 const LONGEST_INTERVAL_MINUTES = 100 * 366 * 24 * 60;
-const isMoment = (value: unknown) =>
-  Number.isFinite(value) && (value as number) > 0 && !Number.isNaN(new Date(value as number).getTime());
 const isOneOf = (values: readonly unknown[]) => (value: unknown) => values.includes(value);
 
 /** In the order in which they are told. `hint` follows the refused value. */
@@ -24,11 +23,7 @@ const checks: readonly { field: string; isFine(value: unknown): boolean; hint?: 
   { field: "timeOfDay", isFine: isTimeOfDay, hint: "（需为 HH:MM 或最多 10 个的数组）", asJson: true },
   { field: "dayOfWeek", isFine: isDayOfWeek, hint: "（需为 0-6 整数或数组）", asJson: true },
   { field: "dayOfMonth", isFine: isDayOfMonth, hint: "（需为 1-31 整数或数组）", asJson: true },
-  {
-    field: "scheduledAt",
-    isFine: isMoment,
-    hint: "（应为毫秒时间戳）",
-  },
+  { field: "scheduledAt", isFine: isTime, hint: "（应为毫秒时间戳）" },
   { field: "maxRuns", isFine: isCount, hint: "（应为 ≥1 的整数）" },
   { field: "permissionMode", isFine: isOneOf(["auto", "bypassPermissions"]) },
   { field: "agentRuntime", isFine: isOneOf(["claude", "pi"]) },

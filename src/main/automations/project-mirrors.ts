@@ -18,10 +18,13 @@ import type { AutomationsPorts } from ".";
 import { checkAutomationFields, checkTimeZone } from "./field-checks";
 import type { AutomationIndex, AutomationIndexFile } from "./index-file";
 
-/** What decides what runs, when, and with which rights. Errors, runs and chats stay on this machine. */
+/**
+ * What decides what runs, when, and with which rights; the agent reads the name too. Errors, runs and chats stay on this
+ * machine.
+ */
 const executionFields = [
   ...["prompt", "scheduleType", "intervalMinutes", "timeOfDay", "timeZone", "dayOfWeek", "dayOfMonth", "scheduledAt"],
-  ...["maxRuns", "agentRuntime", "presetId", "sessionMode"],
+  ...["name", "maxRuns", "agentRuntime", "presetId", "sessionMode"],
 ] as const;
 const LARGEST_COPY = 1024 * 1024;
 const MOST_COPIES = 200;

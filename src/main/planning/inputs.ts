@@ -1,5 +1,5 @@
 /** What pages and agents may send. Unknown fields are dropped. */
-import { isTime } from "@riziro/session-store/planning";
+import { isTime } from "@riziro/shared";
 import * as z from "zod";
 
 export const time = z.number().refine(isTime, "必须是有效时间戳");

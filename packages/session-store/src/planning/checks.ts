@@ -1,4 +1,4 @@
-export const isTime = (value: unknown): value is number => Number.isFinite(value) && (value as number) > 0;
+import { isTime } from "@riziro/shared";
 
 export function assertTime(name: string, value: unknown): void {
   if (!isTime(value)) throw new Error(`${name} 必须是有效时间戳`);
@@ -6,7 +6,7 @@ export function assertTime(name: string, value: unknown): void {
 
 /** `what` names the kind of the record, or the field. */
 export function checkedName(what: string, value: unknown, longest: number): string {
-  const name = typeof value === "string" ? value.trim() : "";
+  const name = typeof value === "string" ? value.replaceAll("\0", "").trim() : "";
   if (!name) throw new Error(`${what}不能为空`);
   if (name.length > longest) throw new Error(`${what}不能超过 ${longest} 个字符`);
   return name;

@@ -6,7 +6,7 @@ import type {
 } from "@riziro/shared/messages";
 import { assertTime, checkedTitle, textOrNull } from "./checks";
 import type { PlanningDatabase } from "./database";
-import { assertGroup, assertTags, CONFLICT, laterThan, relatedTo, replaceTags } from "./records";
+import { assertGroup, assertTags, assertTodo, CONFLICT, laterThan, relatedTo, replaceTags } from "./records";
 import { addReminders, assertReminders } from "./reminders";
 import { assertUnchanged } from "./todos";
 
@@ -50,6 +50,7 @@ export function createEvents(database: () => PlanningDatabase) {
       assertReminders(reminders);
       assertTags(database(), tagIds);
       assertGroup(database(), "calendar", groupId, NO_GROUP);
+      assertTodo(database(), input.todoId);
       const id = crypto.randomUUID();
       database().transaction(() => {
         database().run(
@@ -81,6 +82,7 @@ export function createEvents(database: () => PlanningDatabase) {
       assertSpan(startAt, endAt);
       assertTags(database(), tagIds);
       assertGroup(database(), "calendar", update.groupId, NO_GROUP);
+      assertTodo(database(), update.todoId);
       database().transaction(() => {
         const changed = database().run(
           `UPDATE calendar_events SET title = :title, notes = :notes, start_at = :startAt, end_at = :endAt,

@@ -5,8 +5,6 @@ import { isDamage, mendPlanningDatabase } from "./mend";
 import { createReminders } from "./reminders";
 import { createTodos } from "./todos";
 
-export { isTime } from "./checks";
-
 export type PlanningStore = ReturnType<typeof createPlanningStore>;
 
 /** The person's todos and calendar, with their groups, tags and reminders. The file is opened when first needed. */

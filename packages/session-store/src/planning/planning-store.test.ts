@@ -126,16 +126,25 @@ test("todos and events are found by what they belong to, with all that belongs t
   expect(() => store.createPlanningTag({ name: "急" })).toThrow("“急”已存在");
 });
 
+test("what no calendar can show is refused in words, and takes no list along", () => {
+  const nanoseconds = now * 1e6;
+  expect(() => store.createTodo({ title: "a", dueAt: nanoseconds })).toThrow("Todo dueAt 必须是有效时间戳");
+  expect(() => store.createTodo({ title: "a", reminders: [{ triggerAt: now * 1e3 }] })).toThrow("有效时间戳");
+  expect(() => store.createCalendarEvent({ title: "a", startAt: now, endAt: nanoseconds })).toThrow("有效时间戳");
+  expect(() => store.createCalendarEvent({ title: "a", startAt: now, todoId: "none" })).toThrow("Todo 不存在");
+  expect(() => store.createTodo({ title: "\0" })).toThrow("Todo 标题不能为空");
+  expect(store.listTodos()).toEqual([]);
+  expect(store.nextPlanningReminderAt()).toBeUndefined();
+});
+
 test("a file that is no database is set aside, and a failed write leaves nothing behind", () => {
   const path = join(mkdtempSync(join(tmpdir(), "riziro-planning-")), "planning.db");
   writeFileSync(path, "not a database at all, but longer than a header needs to be ".repeat(20));
   const anew = createPlanningStore({ databasePath: () => path });
   expect(anew.listTodos()).toEqual([]);
   expect(readdirSync(join(path, "..")).some((name) => name.startsWith("planning.db.damaged-"))).toBe(true);
-  expect(() =>
-    anew.createCalendarEvent({ title: "a", startAt: now, todoId: "none", reminders: [{ triggerAt: now }] }),
-  ).toThrow();
-  expect(anew.listCalendarEvents()).toEqual([]);
+  expect(() => anew.createTodo({ title: "a", reminders: [{ triggerAt: now }], sessionId: {} as string })).toThrow();
+  expect(anew.listTodos()).toEqual([]);
   expect(anew.nextPlanningReminderAt()).toBeUndefined();
   anew.closePlanningDatabase();
 });

@@ -93,6 +93,10 @@ export function assertGroup(
   if (id && !database.get(`SELECT id FROM ${groupTables[scope]} WHERE id = :id`, { id })) throw new Error(failure);
 }
 
+export function assertTodo(database: PlanningDatabase, id: string | null | undefined): void {
+  if (id && !database.get("SELECT id FROM todos WHERE id = :id", { id })) throw new Error("Todo 不存在");
+}
+
 export function assertTags(database: PlanningDatabase, tagIds: readonly string[] | undefined): void {
   for (const id of tagIds ?? []) {
     if (!database.get("SELECT id FROM tags WHERE id = :id", { id })) throw new Error("标签不存在");
