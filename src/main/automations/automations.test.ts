@@ -114,8 +114,7 @@ test("who tries a single run out before its time still gets it then", () => {
 
 test("an older file is brought up to date, a damaged one is set aside, and what was running is named", () => {
   const automation = {
-    id: "a",
-    name: "a",
+    ...{ id: "a", name: "a", prompt: "a" },
     sessionMode: "new",
     permissionMode: "auto",
     timeOfDay: "08:30",
@@ -124,7 +123,7 @@ test("an older file is brought up to date, a damaged one is set aside, and what 
   const trigger = { triggerId: "t", automationId: "a", status: "running" };
   writeFileSync(
     path(),
-    JSON.stringify({ version: 3, automations: [automation], triggers: [null, trigger, { status: "?" }] }),
+    JSON.stringify({ version: 3, automations: [null, "a", automation], triggers: [null, trigger, { status: "?" }] }),
   );
   const { index } = open();
   expect(index.read()).toMatchObject({

@@ -23,6 +23,9 @@ export interface AutomationIndexFile {
   interrupted: readonly AutomationTrigger[];
 }
 
+const isAutomation = (entry: unknown): entry is Automation =>
+  isRecord(entry) && ["id", "name", "prompt"].every((field) => typeof entry[field] === "string");
+
 /** Earlier versions had other values; "auto" never outlives a restart. */
 function upgraded(stored: Automation): Automation {
   const { sessionMode, timeOfDay, dayOfWeek, dayOfMonth } = stored as Omit<Automation, "sessionMode"> & {
@@ -35,7 +38,7 @@ function upgraded(stored: Automation): Automation {
     timeOfDay: toTimeOfDayList(timeOfDay),
     dayOfWeek: toDayOfWeekList(dayOfWeek),
     dayOfMonth: toDayOfMonthList(dayOfMonth),
-    runHistory: stored.runHistory ?? [],
+    runHistory: Array.isArray(stored.runHistory) ? stored.runHistory.filter(isRecord) : [],
   };
 }
 
@@ -48,13 +51,13 @@ function parse(stored: unknown): AutomationIndex {
       `[定时任务] 索引文件版本 ${version} 高于当前构建（${VERSION}），将以原数据加载，可能存在不识别的字段；请尽量升级到最新版本。`,
     );
   }
-  const list = Array.isArray(automations) ? automations : [];
-  const occurrences = Array.isArray(triggers) ? triggers : [];
+  // One entry that is none takes no other along.
+  const list = Array.isArray(automations) ? automations.filter(isAutomation) : [];
   return {
     ...stored,
     version: Math.max(version, VERSION),
     automations: isNewer ? list : list.map(upgraded),
-    triggers: isNewer ? occurrences : occurrences.filter(isOccurrence),
+    triggers: Array.isArray(triggers) ? triggers.filter(isOccurrence) : [],
   };
 }
 

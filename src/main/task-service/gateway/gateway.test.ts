@@ -146,15 +146,23 @@ test("after a restart only what had not begun and may be repeated goes on, and a
   await before.submit("lost");
   await before.store.close();
   appendFileSync(join(folder, "events/waits.jsonl"), '{"eventId":"torn');
-  writeFileSync(join(folder, "tasks/damaged.json"), '{"request":{"taskId":"damaged"}}');
+  const lost = readFileSync(join(folder, "tasks/lost.json"), "utf8");
+  writeFileSync(
+    join(folder, "tasks/damaged.json"),
+    lost.replace(/"origin":.*?\}\}/, '"origin":{}').replace("lost", "damaged"),
+  );
+  writeFileSync(join(folder, "tasks/moved.json"), lost.replace('"taskId":"lost"', '"taskId":"../../outside"'));
+  writeFileSync(join(folder, "artifacts.json"), '{"a":null}');
   // The index was not written any more.
-  writeFileSync(join(folder, "request-index.json"), "");
+  writeFileSync(join(folder, "request-index.json"), '{"request-lost":"waits"}');
 
   const after = await open();
   expect(after.gateway.expireOrphanedTasks("node", "重启")).toBe(2);
   after.register();
   expect(after.states()).toEqual({ begun: "expired", waits: "running", lost: "expired" });
-  expect(await after.submit("lost")).toMatchObject({ deduplicated: true });
+  expect(await after.submit("lost")).toMatchObject({ deduplicated: true, task: { request: { taskId: "lost" } } });
+  await expect(after.submit("damaged")).rejects.toThrow("taskId 已被使用");
+  expect(after.gateway.listArtifacts(ann, "lost")).toEqual([]);
   const types = (taskId: string) => after.gateway.resumeEvents(taskId, 0).map(({ type }) => type);
   expect(types("lost")).toEqual(["task.created", "task.expired"]);
   const lines = readFileSync(join(folder, "events/waits.jsonl"), "utf8").trim().split("\n");

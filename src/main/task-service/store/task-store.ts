@@ -4,6 +4,7 @@ import { join, parse } from "node:path";
 import { errorCode } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import { toSlugKey } from "@riziro/shared/paths";
+import { z } from "zod";
 import { ProtocolError } from "../protocol/protocol-error";
 import { isTaskStatus, type Task, type TaskArtifact, type TaskResult } from "../protocol/task";
 import { createKeptDocuments } from "./kept-documents";
@@ -13,27 +14,42 @@ export type TaskStore = Awaited<ReturnType<typeof openTaskStore>>;
 const ARTIFACTS = "artifacts.json";
 const REQUEST_INDEX = "request-index.json";
 
+/** What everybody relies on. Damage may have left anything in its place, and a name is the way to a file. */
+const storedTask = z.looseObject({
+  request: z.looseObject({
+    ...{ taskId: z.string(), objective: z.string(), workspaceId: z.string(), constraints: z.array(z.string()) },
+    ...{ requesterAgentId: z.string(), targetAgentId: z.string(), orchestratorAgentId: z.string() },
+    context: z.looseObject({ files: z.array(z.string()), notes: z.string() }),
+    policy: z.looseObject({ allowedCapabilities: z.array(z.string()).optional() }),
+    origin: z.looseObject({ actor: z.looseObject({ id: z.string() }), source: z.looseObject({ id: z.string() }) }),
+  }),
+  status: z.custom(isTaskStatus),
+  runIds: z.array(z.string()),
+});
+const isTask = (document: unknown): document is Task => storedTask.safeParse(document).success;
+
 export async function openTaskStore(folder: string) {
   const documents = createKeptDocuments(folder);
   const tasks = new Map<string, Task>();
   /** As file systems compare names: they may take two ids for one. */
   const takenNames = new Set<string>();
   const results = new Map<string, TaskResult>();
-  const artifacts = new Map(Object.entries((await readJson(join(folder, ARTIFACTS))) as Record<string, TaskArtifact>));
+  const artifacts = new Map(
+    Object.entries(await readJson(join(folder, ARTIFACTS))).filter((entry): entry is [string, TaskArtifact] =>
+      isRecord(entry[1]),
+    ),
+  );
   const requestIndex = new Map(Object.entries((await readJson(join(folder, REQUEST_INDEX))) as Record<string, string>));
 
-  for (const { document } of await readAll(join(folder, "tasks"))) {
-    if (!isTask(document)) continue;
-    const task = document;
-    const { taskId } = task.request;
-    tasks.set(taskId, task);
-    takenNames.add(toSlugKey(taskId));
+  for (const { name, document } of await readAll(join(folder, "tasks"))) {
+    takenNames.add(toSlugKey(name));
+    if (!isTask(document) || document.request.taskId !== name) continue;
+    tasks.set(name, document);
     // The index is written after the task, and a crash may have come between the two.
-    const requestId = task.request.origin?.source.id;
-    if (requestId && !requestIndex.has(requestId)) requestIndex.set(requestId, taskId);
+    requestIndex.set(document.request.origin.source.id, name);
   }
   for (const { name, document } of await readAll(join(folder, "results"))) {
-    results.set(name, document as unknown as TaskResult);
+    if (document.status === "completed") results.set(name, document as unknown as TaskResult);
   }
 
   const fileOf = (taskId: string) => `tasks/${taskId}.json`;
@@ -82,11 +98,6 @@ export async function openTaskStore(folder: string) {
       documents.close();
     },
   };
-}
-
-function isTask(document: object): document is Task {
-  const { request, status } = document as Partial<Task>;
-  return isRecord(request) && typeof request.taskId === "string" && isRecord(request.policy) && isTaskStatus(status);
 }
 
 /** What cannot be read is left out: the service starts all the same. */
