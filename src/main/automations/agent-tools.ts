@@ -22,6 +22,8 @@ interface AutomationToolPorts {
 }
 
 const server = "automation";
+/** An agent that runs wild shall not order more than a person can look through. */
+const MOST_AUTOMATIONS = 200;
 const text = z.string();
 const oneOrMore = <Value extends z.ZodType>(value: Value) => z.union([value, z.array(value)]);
 
@@ -112,6 +114,9 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
       async run(input) {
         if (isAutomatic) {
           throw new Error("当前是定时任务自动执行，禁止递归创建新的定时任务；请改用 update_automation 调整当前任务");
+        }
+        if (service.listAutomations().length >= MOST_AUTOMATIONS) {
+          throw new Error(`已有 ${MOST_AUTOMATIONS} 个定时任务，不能再创建；请修改已有任务，或先请用户清理`);
         }
         checkTimeZone(input.timeZone);
         checkAutomationFields(input);

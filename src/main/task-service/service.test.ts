@@ -114,6 +114,29 @@ test("a body that never ends is cut off with a word, and thousands of requests a
   expect(new Set(statuses)).toEqual(new Set([201, 503]));
 }, 60_000);
 
+test("a client that leaves its streams open keeps nobody else out", async () => {
+  const { address, token, submit } = await startService();
+  await submit("long");
+  const follow = async () => {
+    const leaving = new AbortController();
+    const { status } = await fetch(`http://${address}/v1/tasks/long/events`, {
+      headers: { authorization: `Bearer ${token}` },
+      signal: leaving.signal,
+    });
+    return { status, leave: () => leaving.abort() };
+  };
+  const streams = await Promise.all(Array.from({ length: 101 }, follow));
+  expect(
+    streams
+      .map(({ status }) => status)
+      .sort()
+      .slice(-2),
+  ).toEqual([200, 503]);
+  expect((await submit("other")).status).toBe(201);
+  streams.forEach(({ leave }) => leave());
+  await vi.waitUntil(async () => (await follow()).status === 200);
+});
+
 test("a task that the disk does not take is refused, and what becomes of others is stored later", async ({ skip }) => {
   const disk = createSmallDisk();
   onTestFinished(disk.remove);

@@ -73,7 +73,7 @@ export function createLocalExecutor(ports: ExecutorPorts, config: TaskConfig): L
     });
     const { id: sessionId } = sessions.createSession({
       ...{ ...chosen, workspaceId, agentRuntime, draft: false, presetId: preset },
-      title: `[Fabric] ${[...objective.trim().replace(/\s+/g, " ")].slice(0, TITLE_CHARACTERS).join("")}`,
+      title: `[Fabric] ${[...objective.trim().replace(/[\s\p{Cc}\p{Bidi_C}]+/gu, " ")].slice(0, TITLE_CHARACTERS).join("")}`,
     });
     active.set(taskId, sessionId);
     const report = createProgressReport(sessionId, reporter);

@@ -29,7 +29,20 @@ interface Answer {
 /** Undefined when the answer is already on its way. */
 type Route = (exchange: Exchange, id: string) => Answer | undefined | Promise<Answer | undefined>;
 
+/** Of one client: enough for a stream of each of its tasks, and connections are left for the others. */
+const MOST_STREAMS = 100;
+
 export function createRoutes({ gateway, readArtifactContent }: RoutePorts) {
+  const streams = new Map<string, number>();
+  function countStream({ agentId }: Caller, response: ServerResponse): void {
+    const count = streams.get(agentId) ?? 0;
+    if (count >= MOST_STREAMS) {
+      throw new ProtocolError("AGENT_BUSY", `最多同时打开 ${MOST_STREAMS} 个事件流`, { retryable: true });
+    }
+    streams.set(agentId, count + 1);
+    response.once("close", () => streams.set(agentId, streams.get(agentId)! - 1));
+  }
+
   const routes: Readonly<Record<string, Route>> = {
     "GET agents": ({ query }) => ({
       payload: { agents: gateway.discoverAgents(query.get("capability") ?? undefined) },
@@ -43,6 +56,7 @@ export function createRoutes({ gateway, readArtifactContent }: RoutePorts) {
     "GET tasks *": ({ caller }, taskId) => ({ payload: { task: gateway.getTask(caller, taskId) } }),
     "GET tasks * events": ({ caller, query, response, isStillAllowed }, taskId) => {
       gateway.getTask(caller, taskId);
+      countStream(caller, response);
       streamTaskEvents(response, gateway, { taskId, after: query.get("after") ?? "0", isStillAllowed });
       return undefined;
     },

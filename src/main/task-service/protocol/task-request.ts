@@ -62,11 +62,9 @@ const isBlank = (value: unknown) => typeof value !== "string" || value.trim() ==
 export function validateProtocolEnvelope(given: Readonly<Record<string, unknown>>): Envelope {
   const { protocolVersion: version, requestId, actor, payload } = given;
   if (!PROTOCOL_VERSIONS.includes(version as string)) {
+    const given = typeof version === "string" || typeof version === "number" ? version : "未提供";
     const supported = PROTOCOL_VERSIONS.join(", ");
-    throw new ProtocolError(
-      "PROTOCOL_VERSION_UNSUPPORTED",
-      `不支持的协议版本：${String(version ?? "未提供")}（当前支持 ${supported}）`,
-    );
+    throw new ProtocolError("PROTOCOL_VERSION_UNSUPPORTED", `不支持的协议版本：${given}（当前支持 ${supported}）`);
   }
   if (isBlank(requestId)) throw invalid("requestId 不能为空（幂等依赖该字段）");
   if (!id.safeParse(requestId).success) throw invalid(`requestId 不能超过 ${MOST_ID_CHARACTERS} 个字符`);
