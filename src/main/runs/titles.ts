@@ -58,6 +58,8 @@ export function createSessionTitles({ sessions, channels }: RunsPorts, stream: R
     generateTitle,
 
     async autoGenerateTitle({ request, channel }) {
+      // What it was told to do at set times says nothing of the conversation that it was bound to.
+      if (request.initiator === "automation") return;
       const { sessionId, modelId } = request;
       await autoNameAgentSession(sessionId, userMessageTitleText(userMessageOf(request)), {
         sessions,

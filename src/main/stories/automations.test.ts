@@ -136,3 +136,27 @@ test("a project brings its automations along, turned off, and they rest while it
     await host.end();
   }
 });
+
+test("an automation goes on in a session of the person, which keeps its title", async ({ expect }) => {
+  const host = await startAgentHost("pi", "runtime");
+  const session = async () => (await host.page.call("agent:get-session-meta", host.sessionId))!;
+  try {
+    host.provider.play({ steps: [{ say: "好" }] }, { steps: [{ say: "一共 42 个" }] });
+    await host.turn("整理书架");
+    const { title, channelId, modelId, workspaceId } = await session();
+    expect(title).toBe("整理书架");
+    const task = { name: "清点", prompt: "数一数文件", scheduleType: "daily", timeOfDay: ["09:00"] } as const;
+    const place = { channelId: channelId!, modelId: modelId!, workspaceId: workspaceId!, agentRuntime: "pi" } as const;
+    const { id } = await host.page.call("automation:create", {
+      ...{ ...task, ...place, timeOfDay: ["09:00"] },
+      boundSessionId: host.sessionId,
+    });
+    await host.page.call("automation:run-now", id);
+    await until(async () => (await host.page.call("automation:list"))[0]!.runHistory.length === 1);
+    const [automation] = await host.page.call("automation:list");
+    expect(automation!.runHistory).toMatchObject([{ status: "success", sessionId: host.sessionId }]);
+    expect((await session()).title).toBe("整理书架");
+  } finally {
+    await host.end();
+  }
+});

@@ -33,6 +33,15 @@ export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
         )
       : [],
   );
+  /** Only an agent like the session's own can go on with it. */
+  function bindTo(sessionId: string): void {
+    const session = sessions.find(({ id }) => id === sessionId);
+    onChange({
+      boundSessionId: sessionId,
+      ...(session?.channelId && { channelId: session.channelId, modelId: session.modelId ?? "" }),
+      ...(session && { agentRuntime: session.agentRuntime ?? "pi", presetId: session.presetId ?? "" }),
+    });
+  }
   const slug = workspaces.find(({ id }) => id === workspaceId)?.slug ?? "";
   return (
     <div className="grid gap-4 sm:grid-cols-2">
@@ -77,7 +86,7 @@ export function ExecutionFields({ draft, onChange }: ExecutionFieldsProps) {
             placeholder="选择会话"
             options={sessions.map(({ id, title }) => ({ value: id, label: title }))}
             value={boundSessionId || null}
-            onChange={(next) => onChange({ boundSessionId: next })}
+            onChange={bindTo}
           />
         ) : (
           <Select<AutomationDraft["sessionMode"]>
