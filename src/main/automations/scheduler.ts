@@ -87,6 +87,7 @@ export function createAutomationScheduler(ports: SchedulerPorts) {
       if (timer) return;
       ignorePower = presence.onPower((event) => event === "resumed" && look());
       timer = setTimeout(look, 0);
+      console.info(`[定时任务] 调度器已启动，tick 周期 ${LONGEST_WAIT_MS / 1000}s`);
     },
     /** Something has changed: a due time may be nearer now. */
     renew(): void {

@@ -21,6 +21,8 @@ export function useAction<Arguments extends unknown[]>(
       try {
         await action(...args);
       } catch (error) {
+        // In the log it can still be read when the notice is gone.
+        console.error(`[操作] ${failure}:`, error);
         toast.error(failure, { description: failureText(error) });
       } finally {
         isRunning.current = false;
