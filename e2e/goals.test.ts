@@ -28,7 +28,7 @@ test.for(["pi", "claude"] as const)(
     await page.getByText("目标不能为空，例如：/goal 完成登录页").waitFor();
     expect(await composerOf(page).innerText()).toContain("/goal");
 
-    provider.play(reply({ say: "在写" }, { waitMs: 600_000 }));
+    provider.play(reply({ say: "在写" }, { waitMs: 20_000 }));
     await page.keyboard.press("End");
     await write(" 写一份说明");
     await page.keyboard.press("Shift+Enter");

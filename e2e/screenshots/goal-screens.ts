@@ -28,7 +28,7 @@ export const goalScreens: Screen[] = [
   {
     name: "goal-running",
     agent: bypass,
-    replies: [...progress, reply({ say: "我来写结论。" }, { waitMs: 600_000 })],
+    replies: [...progress, reply({ say: "我来写结论。" }, { waitMs: 15_000 })],
     async show(page) {
       await start(page);
       await barOf(page).getByText("第 3/50 轮").waitFor();
@@ -85,7 +85,7 @@ export const goalScreens: Screen[] = [
       ...report("complete", "对比写好了，推荐供应商甲。", ["对比.md 有三家的全部条款", "合计与报价单一致"]),
       ...report("blocked", "供应商乙的报价单缺少第二页，需要你补上。"),
       ...progress,
-      reply({ say: "我来写结论。" }, { waitMs: 600_000 }),
+      reply({ say: "我来写结论。" }, { waitMs: 15_000 }),
     ],
     async show(page) {
       await start(page, "整理去年的发票");

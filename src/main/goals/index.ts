@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
 import type { PlanningStore } from "@riziro/session-store/planning";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import {
   getGoalControls,
   goalAttentionNotice,
@@ -49,7 +50,10 @@ export function createGoals(ports: GoalsPorts) {
   const runner = createGoalRunner({
     isFree: (id) => sessions.getSession(id) !== undefined && !runs().isRunning(id),
     isPlanning: (id) => ports.permissionModeOf(id) === "plan",
-    runTurn: turns.run,
+    async runTurn(turn) {
+      say(turn.goal.sessionId);
+      return turns.run(turn);
+    },
     stopTurn: async (id) => runs().ownerOf(id)?.stopAndWait("user"),
     changed: follow,
     keepCleared: (goal) => file().archive(goal),
@@ -96,10 +100,13 @@ export function createGoals(ports: GoalsPorts) {
     }
   }
 
-  function say(sessionId: string, text: string): void {
-    const message = { content: [{ type: "text" as const, text }] };
-    const stamp = { uuid: randomUUID(), _createdAt: Date.now() };
-    sessions.appendMessages(sessionId, [{ type: "user", message, parent_tool_use_id: null, ...stamp }]);
+  /** By session, what is still to be said: a turn that runs has no place between a tool's call and its result. */
+  const unsaid = new Map<string, string[]>();
+  function say(sessionId: string, ...texts: string[]): void {
+    const all = [...(unsaid.get(sessionId) ?? []), ...texts];
+    unsaid.delete(sessionId);
+    if (runs().isRunning(sessionId)) unsaid.set(sessionId, all);
+    else if (all.length > 0) sessions.appendMessages(sessionId, all.map(commandMessage));
   }
 
   function start(sessionId: string, goal: string, contract?: GoalContract): AgentGoal {
@@ -191,4 +198,9 @@ export function createGoals(ports: GoalsPorts) {
         },
       }),
   };
+}
+
+function commandMessage(text: string): SDKMessage {
+  const message = { content: [{ type: "text" as const, text }] };
+  return { type: "user", message, parent_tool_use_id: null, uuid: randomUUID(), _createdAt: Date.now() };
 }

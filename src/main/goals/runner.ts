@@ -47,6 +47,8 @@ const BREATH_MS = 500;
 const BUSY_WAIT_MS = 250;
 const PLANNING_WAIT_MS = 1000;
 const STOP_WAIT_MS = 5000;
+/** A timer stands still while the machine sleeps. */
+const LONGEST_WAIT_MS = 60_000;
 const RETRY_AFTER_MS = [60_000, 300_000, 900_000] as const;
 
 interface Pursuit {
@@ -100,10 +102,17 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
   }
 
   function schedule(pursuit: Pursuit, delayMs: number, isCheckin = false): void {
+    const dueAt = Date.now() + delayMs;
+    function look(): void {
+      clearTimeout(pursuit.timer);
+      const wait = dueAt - Date.now();
+      if (wait > 0) pursuit.timer = setTimeout(look, Math.min(wait, LONGEST_WAIT_MS)).unref();
+      else {
+        takeTurn(pursuit, isCheckin).catch((error: unknown) => console.error("[goal] 本轮没能开始或结束:", error));
+      }
+    }
     clearTimeout(pursuit.timer);
-    pursuit.timer = setTimeout(() => {
-      takeTurn(pursuit, isCheckin).catch((error: unknown) => console.error("[goal] 本轮没能开始或结束:", error));
-    }, delayMs).unref();
+    pursuit.timer = setTimeout(look, Math.min(delayMs, LONGEST_WAIT_MS)).unref();
   }
 
   async function takeTurn(pursuit: Pursuit, isCheckin: boolean): Promise<void> {

@@ -47,9 +47,15 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     expect(await host.record()).toMatchObject({ completedButUnconfirmed: true });
 
     // It needs the person, says so in their todos, and goes on when they have answered.
+    provider.play({ steps: [{ say: "先看看" }, { waitMs: 1000 }, { say: "看完了" }] });
+    const talk = await host.send("看看目录");
     provider.play(...report("blocked", "需要数据库密码"));
     await host.page.call("agent:goal-start", sessionId, "连上数据库");
+    await talk.end();
     await comesTo("blocked");
+    // The command waits for its place behind the turn that was running.
+    const said = (await texts()).map((line) => /看完了|\/goal 连上|第 2 轮/.exec(line)?.[0]).filter(Boolean);
+    expect(said).toEqual(["看完了", "/goal 连上"]);
     expect(await todos()).toMatchObject([{ title: "[Goal 受阻] 连上数据库", status: "open", priority: "high" }]);
     provider.play(
       { steps: [{ say: "记下了" }] },
@@ -74,7 +80,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     await comesTo("budget_limited");
     await expect(host.page.call("agent:goal-resume", sessionId)).rejects.toThrow("Goal 预算不足：已达到 3 轮的上限");
     await host.page.call("agent:goal-update", sessionId, { limits: { maxIterations: null } });
-    provider.play({ steps: [{ say: "在做" }, { waitMs: 60_000 }] });
+    provider.play({ steps: [{ say: "在做" }, { waitMs: 4000 }] });
     await host.page.call("agent:goal-resume", sessionId);
     await until(async () => (await goal()).activeRunId);
     await host.page.call("agent:goal-pause", sessionId);

@@ -13,7 +13,8 @@ export function followGoalNews(store: Store): () => void {
   return followGoals(store, (goal, before) => {
     const { sessionId, id, status } = goal;
     const isKnown = before?.id === id;
-    const isAtWork = isKnown && (status === "active" || status === "stopping");
+    // The command that has set it up stands in front of its first turn.
+    const isAtWork = isKnown && before.iteration > 0 && (status === "active" || status === "stopping");
     if (!isAtWork && store.get(agentStateOf(sessionId).history)) void refreshHistory(store, sessionId);
     if (isKnown && before.status !== status && store.get(isMainWindowAtom)) tellOfGoal(store, goal);
   });

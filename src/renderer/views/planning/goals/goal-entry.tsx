@@ -44,9 +44,7 @@ export function GoalEntry({ entry, now, ...actions }: GoalEntryProps) {
         )}
         <p className="flex flex-wrap items-center gap-x-2 gap-y-0.5 text-caption text-muted-foreground tabular-nums">
           <span className="text-foreground">{goalStatusText(goal, archived ? noneWaits : pending, now)}</span>
-          <span>
-            第 {goal.iteration} 轮 · {budgetText(goal, now)}
-          </span>
+          <span>{budgetText(goal, now)}</span>
           <SessionOf entry={entry} />
           {goal.turnStartedAt !== undefined && (
             <span>已运行 {Math.max(0, Math.round((now - goal.turnStartedAt) / 1000))}s</span>

@@ -59,7 +59,9 @@ const budgets: Record<GoalBudgetUsage["kind"], (used: number, limit: number) => 
   tokens: (used, limit) => `${tokens(used)}/${tokens(limit)} tokens`,
 };
 
+/** How much of its budget a goal has used. */
 export function budgetText(goal: AgentGoal, now: number): string {
   const usage = goalBudgetUsage({ ...goal, elapsedMs: goalElapsedMs(goal, now) });
-  return usage.map(({ kind, used, limit }) => budgets[kind](used, limit)).join(" · ") || "不限预算";
+  const limits = usage.map(({ kind, used, limit }) => budgets[kind](used, limit)).join(" · ") || "不限预算";
+  return goal.limits.maxIterations ? limits : `第 ${goal.iteration} 轮 · ${limits}`;
 }
