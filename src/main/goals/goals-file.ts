@@ -73,6 +73,8 @@ interface GoalsDocument {
   /** One for each session. */
   goals: AgentGoal[];
   history: AgentGoal[];
+  /** Entries that are no goals. They take no other along, and stay for who can tell what they were. */
+  unreadable?: unknown[];
 }
 
 function parse(stored: unknown): GoalsDocument {
@@ -80,9 +82,16 @@ function parse(stored: unknown): GoalsDocument {
   if (stored.version > VERSION) {
     throw new DocumentRefusal("Goal 状态文件损坏或版本不受支持，已保留原文件");
   }
-  const goals = z.array(storedGoal);
-  const read = z.object({ goals, history: goals.default([]) }).parse(stored);
-  return { version: VERSION, goals: read.goals as AgentGoal[], history: read.history as AgentGoal[] };
+  if (!Array.isArray(stored.goals)) throw new Error("没有 Goal 列表");
+  const unreadable = Array.isArray(stored.unreadable) ? [...(stored.unreadable as unknown[])] : [];
+  const goalsIn = (list: unknown): AgentGoal[] =>
+    (Array.isArray(list) ? list : []).flatMap((entry: unknown) => {
+      const { data } = storedGoal.safeParse(entry);
+      if (!data) unreadable.push(entry);
+      return data ? [data as AgentGoal] : [];
+    });
+  const [goals, history] = [goalsIn(stored.goals), goalsIn(stored.history)];
+  return { version: VERSION, goals, history, ...(unreadable.length > 0 && { unreadable }) };
 }
 
 export type GoalsFile = ReturnType<typeof openGoalsFile>;

@@ -104,12 +104,8 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
   function schedule(pursuit: Pursuit, delayMs: number, isCheckin = false): void {
     const dueAt = Date.now() + delayMs;
     function look(): void {
-      clearTimeout(pursuit.timer);
-      const wait = dueAt - Date.now();
-      if (wait > 0) pursuit.timer = setTimeout(look, Math.min(wait, LONGEST_WAIT_MS)).unref();
-      else {
-        takeTurn(pursuit, isCheckin).catch((error: unknown) => console.error("[goal] 本轮没能开始或结束:", error));
-      }
+      if (Date.now() < dueAt) return schedule(pursuit, dueAt - Date.now(), isCheckin);
+      takeTurn(pursuit, isCheckin).catch((error: unknown) => console.error("[goal] 本轮没能开始或结束:", error));
     }
     clearTimeout(pursuit.timer);
     pursuit.timer = setTimeout(look, Math.min(delayMs, LONGEST_WAIT_MS)).unref();

@@ -1,0 +1,48 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { AgentGoal } from "@riziro/shared/goals";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { openGoalsFile } from "./goals-file";
+
+let folder: string;
+beforeEach(() => void (folder = mkdtempSync(join(tmpdir(), "riziro-goals-"))));
+afterEach(() => rmSync(folder, { recursive: true }));
+const path = () => join(folder, "goals.json");
+const stored = () => JSON.parse(readFileSync(path(), "utf8"));
+
+const counts = { iteration: 2, consecutiveFailures: 0, startedAt: 1, updatedAt: 2 };
+const early = {
+  id: "a",
+  sessionId: "s",
+  goal: "写",
+  status: "paused",
+  ...counts,
+  limits: { maxConsecutiveFailures: 3 },
+};
+
+test("goals of an early version are read, and what is none takes no other along", () => {
+  const turn = { iteration: 1, startedAt: 5, finishedAt: 4, status: "continue", summary: "", evidence: [] };
+  const damaged = { ...early, id: "b", history: [turn] };
+  writeFileSync(path(), JSON.stringify({ version: 1, goals: [early], history: [damaged] }));
+  const file = openGoalsFile(path());
+  expect(file.live()).toMatchObject([{ id: "a", revision: 1, lifecycle: [] }]);
+  expect(file.archived()).toEqual([]);
+
+  file.archive({ ...file.live()[0]!, status: "stopped" });
+  expect(stored()).toMatchObject({ version: 3, goals: [], history: [{ id: "a" }], unreadable: [damaged] });
+  expect(openGoalsFile(path()).archived()).toMatchObject([{ id: "a", status: "stopped" }]);
+});
+
+test("a file of a newer version stays as it is", () => {
+  const text = JSON.stringify({ version: 9, goals: [] });
+  writeFileSync(path(), text);
+  expect(() => openGoalsFile(path())).toThrow("已保留原文件");
+  expect(readFileSync(path(), "utf8")).toBe(text);
+});
+
+test("what is saved is what is read again", () => {
+  const goal = { ...early, revision: 4, lifecycle: [], contract: undefined, usage: undefined } as AgentGoal;
+  openGoalsFile(path()).saveLive([goal]);
+  expect(openGoalsFile(path()).live()).toEqual([JSON.parse(JSON.stringify(goal))]);
+});
