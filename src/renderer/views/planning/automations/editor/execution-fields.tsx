@@ -112,16 +112,20 @@ interface PresetSelectProps {
 }
 
 function PresetSelect({ workspaceSlug, value, onChange }: PresetSelectProps) {
-  const load = useCallback(
-    () => (workspaceSlug ? desktopAPI.listAgentPresets(workspaceSlug) : Promise.resolve([])),
-    [workspaceSlug],
-  );
-  const presets = useHostData("预设", load).value ?? [];
+  const load = useCallback(async () => {
+    if (!workspaceSlug) return { presets: [] };
+    const [presets, usualId] = await Promise.all([
+      desktopAPI.listAgentPresets(workspaceSlug),
+      desktopAPI.getDefaultAgentPreset(workspaceSlug),
+    ]);
+    return { presets, usual: presets.find(({ id }) => id === usualId)?.name };
+  }, [workspaceSlug]);
+  const { presets, usual } = useHostData("预设", load).value ?? { presets: [] };
   return (
     <Select
       label="预设"
       options={[
-        { value: "", label: "工作区的默认预设" },
+        { value: "", label: `工作区的默认预设${usual ? `：${usual}` : ""}` },
         ...presets.map(({ id, name }) => ({ value: id, label: name })),
       ]}
       value={value}
