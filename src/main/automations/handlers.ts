@@ -30,11 +30,15 @@ function needs(isFine: boolean, message: string): asserts isFine {
 }
 const isWritten = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
 
-function windowInput(given: unknown): Record<string, unknown> {
+function windowInput(given: unknown, isNew: boolean): Record<string, unknown> {
   needs(isRecord(given), "input 必须是对象");
   const input = Object.fromEntries(
     fields.flatMap((field) => (given[field] === undefined ? [] : [[field, given[field]]])),
   );
+  for (const field of ["name", "prompt"]) {
+    const isFine = isWritten(input[field]) || (!isNew && input[field] === undefined);
+    needs(isFine, `${field} ${isNew ? "必填" : "不能为空"}`);
+  }
   // The service takes a limit that is none for "no limit".
   checkAutomationFields({ ...input, maxRuns: undefined });
   const { boundSessionId, notificationTargets } = input;
@@ -77,9 +81,7 @@ export function registerAutomationHandlers(messages: PageMessages, parts: Handle
 
   messages.handle("automation:list", () => service.listAutomations());
   messages.handle("automation:create", (_, given) => {
-    const input = windowInput(given);
-    needs(isWritten(input.name), "name 必填");
-    needs(isWritten(input.prompt), "prompt 必填");
+    const input = windowInput(given, true);
     needs(input.scheduleType !== "once", "非法的 scheduleType: once");
     assertSchedule(input, "page");
     assertBindable(input);
@@ -87,9 +89,7 @@ export function registerAutomationHandlers(messages: PageMessages, parts: Handle
   });
   messages.handle("automation:update", (_, given) => {
     const id = checkedId(isRecord(given) ? given.id : undefined);
-    const input = windowInput(given);
-    needs(input.name === undefined || isWritten(input.name), "name 不能为空");
-    needs(input.prompt === undefined || isWritten(input.prompt), "prompt 不能为空");
+    const input = windowInput(given, false);
     assertBindable(input, service.getAutomation(id));
     return service.updateAutomation({ ...input, id } as AutomationUpdate) ?? null;
   });
