@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createRunLedgerStore, type RunTrigger } from "@riziro/session-store/run-ledger";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createRunLedger } from "./run-ledger";
 
 function openLedger() {
@@ -11,7 +11,7 @@ function openLedger() {
   const store = createRunLedgerStore(join(folder, "agent-runs.json"));
   const ledger = createRunLedger(store);
   return {
-    ledger,
+    ...{ ledger, store },
     begin: (id: string, triggerId: string) =>
       ledger.begin({ id, trigger: trigger(triggerId), executorRef: "test", runtime: "pi" }),
     events: () => store.load().events.map(({ runId, type }) => `${runId} ${type}`),
@@ -65,4 +65,17 @@ test("runs that a process left open are closed once", () => {
   ledger.finish("done", { status: "completed" });
   expect(ledger.reconcileInterrupted()).toMatchObject([{ id: "open", status: "failed" }]);
   expect(ledger.reconcileInterrupted()).toEqual([]);
+});
+
+test("an end that the disk does not take stands, and is written with the next change", () => {
+  const { ledger, store, begin, events } = openLedger();
+  ledger.start(begin("a", "first").run.id);
+  vi.spyOn(store, "save").mockImplementationOnce(() => {
+    throw new Error("ENOSPC");
+  });
+  expect(() => ledger.finish("a", { status: "completed" })).toThrow("ENOSPC");
+  expect(ledger.findByTrigger("first")).toMatchObject({ status: "completed" });
+  expect(events()).toEqual(["a queued", "a started"]);
+  begin("b", "second");
+  expect(events()).toEqual(["a queued", "a started", "a completed", "b queued"]);
 });

@@ -33,15 +33,27 @@ export interface RunLedger {
 
 export function createRunLedger(store: RunLedgerStore): RunLedger {
   let inHand: RunLedgerFile | undefined;
+  /** By run: how those have ended whose end the disk did not take yet. It is written with the next change. */
+  const unsavedEnds = new Map<string, RunEnd>();
+
+  function load(): RunLedgerFile {
+    const ledger = store.load();
+    for (const run of ledger.runs) {
+      const known = unsavedEnds.get(run.id);
+      if (known && !isFinished(run)) end(ledger, run, known);
+    }
+    return ledger;
+  }
 
   /** Every change leaves an event, so a step without one has nothing to save. */
   function change<Result>(step: (ledger: RunLedgerFile) => Result): Result {
     if (inHand) return step(inHand);
-    const ledger = (inHand = store.load());
+    const ledger = (inHand = load());
     try {
       const eventsBefore = ledger.events.length;
       const result = step(ledger);
-      if (ledger.events.length > eventsBefore) store.save(ledger);
+      if (ledger.events.length > eventsBefore || unsavedEnds.size > 0) store.save(ledger);
+      unsavedEnds.clear();
       return result;
     } finally {
       inHand = undefined;
@@ -126,23 +138,21 @@ export function createRunLedger(store: RunLedgerStore): RunLedger {
         if (run.status === "queued" && status === "completed") {
           throw new Error(`排队中的 Run ${runId} 尚未启动，不能完成`);
         }
-        end(ledger, run, status, error);
+        const itsEnd = { status, reason: error, at: Date.now() };
+        unsavedEnds.set(runId, itsEnd);
+        end(ledger, run, itsEnd);
       }),
 
     together: (steps) => change(steps),
 
-    findByTrigger: (triggerId) => runOfTrigger(store.load(), triggerId),
+    findByTrigger: (triggerId) => runOfTrigger(load(), triggerId),
 
     reconcileInterrupted: () =>
       change((ledger) => {
         const open = ledger.runs.filter((run) => !isFinished(run));
         for (const run of open) {
-          end(
-            ledger,
-            run,
-            "failed",
-            `运行中断：原状态 ${run.status}，未确认可接管的执行者；已结束旧 Run，未重放副作用`,
-          );
+          const reason = `运行中断：原状态 ${run.status}，未确认可接管的执行者；已结束旧 Run，未重放副作用`;
+          end(ledger, run, { status: "failed", reason, at: Date.now() });
         }
         return open;
       }),
@@ -157,8 +167,14 @@ function runOfTrigger({ runs, events }: RunLedgerFile, triggerId: string): Agent
   return runs.find((run) => run.triggerId === triggerId) ?? runs.find(({ id }) => id === runId);
 }
 
-function end(ledger: RunLedgerFile, run: AgentRun, status: FinishedStatus, reason?: string): void {
-  Object.assign(run, { status, finishedAt: Date.now() }, reason && { failureReason: reason });
+interface RunEnd {
+  status: FinishedStatus;
+  reason: string | undefined;
+  at: number;
+}
+
+function end(ledger: RunLedgerFile, run: AgentRun, { status, reason, at }: RunEnd): void {
+  Object.assign(run, { status, finishedAt: at }, reason && { failureReason: reason });
   delete run.waitingFor;
   note(ledger, run, status, reason ? { reason } : {});
 }
