@@ -172,12 +172,15 @@ export function createAutomations(ports: AutomationsPorts) {
     stop: scheduler.stop,
     registerHandlers: (messages: PageMessages) =>
       registerAutomationHandlers(messages, { ...ports, service: lazily, runAutomationNow, recommendations }),
-    toolsFor: (turn: AutomationToolTurn) =>
-      createAutomationTools({
-        ...{ service: lazily, runAutomationNow, turn },
-        session: sessions.getSession(turn.sessionId),
-        currentAutomationId: runner.runningIn(turn.sessionId),
-      }),
+    toolsFor(turn: AutomationToolTurn) {
+      const session = sessions.getSession(turn.sessionId);
+      // To whom a run hands work, they are part of it.
+      const places = [turn.sessionId, session?.rootSessionId ?? turn.sessionId];
+      return createAutomationTools({
+        ...{ service: lazily, runAutomationNow, turn, session },
+        currentAutomationId: places.map(runner.runningIn).find(Boolean),
+      });
+    },
     /** For the presets: who uses them. */
     presetUsers: {
       listAutomations: (): readonly Automation[] => (isOwnedByCore() ? [] : lazily.listAutomations()),

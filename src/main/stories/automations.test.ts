@@ -3,7 +3,7 @@ import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync
 import { join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { test, vi } from "vitest";
-import { startAgentHost, until } from "./test-agent-host";
+import { MODEL, startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 provideHome();
@@ -98,6 +98,34 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     expect(host.asked()).toHaveLength(before);
   } finally {
     vi.mocked(Date.now).mockRestore?.();
+    await host.end();
+  }
+});
+
+test("who works for an automation's run orders no new automations", { timeout: 60_000 }, async ({ expect }) => {
+  const told: string[] = [];
+  const task = { name: "清点", prompt: "找人数一数", scheduleType: "daily", timeOfDay: "09:00" } as const;
+  const host = await startAgentHost("pi", "runtime", {
+    answer({ text, results }) {
+      const isWorker = text.includes("你是 Riziro 协作 Agent");
+      if (isWorker) told.push(...results);
+      if (results.length > (isWorker ? 0 : 1)) return { steps: [{ say: "好了" }] };
+      if (isWorker) return { steps: [{ call: "mcp__automation__create_automation", with: task }] };
+      const presetReference = { presetId: "standard", presetScope: "builtin-meta" };
+      const [name, input] =
+        results.length > 0 ? ["wait_for_delegations", {}] : ["delegate_agent", { task: "数一数", presetReference }];
+      return { steps: [{ call: `mcp__collaboration__${name}`, with: input }] };
+    },
+  });
+  try {
+    const place = { workspaceId: host.workspace.id, channelId: host.channelId, modelId: MODEL };
+    const { id } = await host.page.call("automation:create", { ...task, ...place });
+    await host.page.call("automation:run-now", id);
+    await until(() => told.length > 0);
+    expect(told[0]).toContain("禁止递归创建新的定时任务");
+    await until(async () => (await host.page.call("automation:list"))[0]!.runHistory.length === 1);
+    expect(await host.page.call("automation:list")).toHaveLength(1);
+  } finally {
     await host.end();
   }
 });
