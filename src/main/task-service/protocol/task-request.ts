@@ -57,6 +57,8 @@ export const SAFE_TO_RETRY = "safe_to_retry";
 export const isWriting = ({ policy }: Pick<TaskRequest, "policy">): boolean => policy.workspaceMode !== "read-shared";
 
 const invalid = (message: string) => new ProtocolError("VALIDATION_FAILED", message);
+/** Files are named after it. */
+export const isTaskId = (value: unknown): boolean => isSafePathSegment(value) && /^[\w.-]+$/.test(value);
 const isBlank = (value: unknown) => typeof value !== "string" || value.trim() === "";
 
 export function validateProtocolEnvelope(given: Readonly<Record<string, unknown>>): Envelope {
@@ -87,7 +89,7 @@ export function validateTaskRequest(
   const { schemaVersion = 1, taskId, policy, context } = request;
   if (schemaVersion !== 1) throw invalid(`不支持的任务来源版本：${schemaVersion}`);
   if (isBlank(taskId)) throw invalid("taskId 不能为空");
-  if (!/^[\w.-]+$/.test(taskId!) || !isSafePathSegment(taskId)) {
+  if (!isTaskId(taskId)) {
     throw invalid("taskId 只能由字母、数字、“.”、“_”和“-”组成，并且是可用的文件名");
   }
   if (isBlank(request.objective)) throw invalid("任务 objective 不能为空");

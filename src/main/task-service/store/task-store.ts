@@ -6,6 +6,7 @@ import { isRecord } from "@riziro/shared";
 import { toSlugKey } from "@riziro/shared/paths";
 import { z } from "zod";
 import { ProtocolError } from "../protocol/protocol-error";
+import { isTaskId } from "../protocol/task-request";
 import { isTaskStatus, type Task, type TaskArtifact, type TaskResult } from "../protocol/task";
 import { createKeptDocuments } from "./kept-documents";
 
@@ -14,10 +15,10 @@ export type TaskStore = Awaited<ReturnType<typeof openTaskStore>>;
 const ARTIFACTS = "artifacts.json";
 const REQUEST_INDEX = "request-index.json";
 
-/** What everybody relies on. Damage may have left anything in its place, and a name is the way to a file. */
+/** What everybody relies on. Damage may have left anything in its place. */
 const storedTask = z.looseObject({
   request: z.looseObject({
-    ...{ taskId: z.string(), objective: z.string(), workspaceId: z.string(), constraints: z.array(z.string()) },
+    ...{ taskId: z.custom(isTaskId), objective: z.string(), workspaceId: z.string(), constraints: z.array(z.string()) },
     ...{ requesterAgentId: z.string(), targetAgentId: z.string(), orchestratorAgentId: z.string() },
     context: z.looseObject({ files: z.array(z.string()), notes: z.string() }),
     policy: z.looseObject({ allowedCapabilities: z.array(z.string()).optional() }),
@@ -43,13 +44,15 @@ export async function openTaskStore(folder: string) {
 
   for (const { name, document } of await readAll(join(folder, "tasks"))) {
     takenNames.add(toSlugKey(name));
-    if (!isTask(document) || document.request.taskId !== name) continue;
-    tasks.set(name, document);
+    if (!isTask(document)) continue;
+    const { taskId, origin } = document.request;
+    tasks.set(taskId, document);
+    takenNames.add(toSlugKey(taskId));
     // The index is written after the task, and a crash may have come between the two.
-    requestIndex.set(document.request.origin.source.id, name);
+    requestIndex.set(origin.source.id, taskId);
   }
   for (const { name, document } of await readAll(join(folder, "results"))) {
-    if (document.status === "completed") results.set(name, document as unknown as TaskResult);
+    results.set(name, document as unknown as TaskResult);
   }
 
   const fileOf = (taskId: string) => `tasks/${taskId}.json`;
