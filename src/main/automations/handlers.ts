@@ -41,6 +41,9 @@ function windowInput(given: unknown, isNew: boolean): Record<string, unknown> {
   }
   // The service takes a limit that is none for "no limit".
   checkAutomationFields({ ...input, maxRuns: undefined });
+  for (const field of ["channelId", "modelId", "workspaceId", "sourceSessionId"]) {
+    needs(["string", "undefined"].includes(typeof (input[field] ?? undefined)), `非法的 ${field}`);
+  }
   const { boundSessionId, notificationTargets } = input;
   const isSessionId = typeof boundSessionId === "string" && boundSessionId.length <= 200;
   needs(boundSessionId === undefined || isSessionId, "boundSessionId 必须是有效的会话 ID 字符串");

@@ -79,6 +79,19 @@ test("a reminder is given once, and again when it was put off", () => {
   expect(store.snoozePlanningReminder(due!.id, 5)).toBeUndefined();
 });
 
+test("a clock that was ahead for a while takes no reminder away", () => {
+  store.createTodo({ title: "a", dueAt: now + 60 * minute });
+  vi.setSystemTime(now + 480 * minute);
+  expect(store.claimDuePlanningReminders()).toHaveLength(1);
+  vi.setSystemTime(now);
+  expect(store.claimDuePlanningReminders()).toEqual([]);
+  expect(store.nextPlanningReminderAt()).toBe(now + 60 * minute);
+  vi.setSystemTime(now + 60 * minute);
+  expect(store.claimDuePlanningReminders()).toHaveLength(1);
+  expect(store.claimDuePlanningReminders()).toEqual([]);
+  expect(store.nextPlanningReminderAt()).toBeUndefined();
+});
+
 test("nobody writes over what another window has changed", () => {
   const { id, updatedAt } = store.createTodo({ title: "a" });
   const changed = store.updateTodo({ id, title: "b", expectedUpdatedAt: updatedAt })!;

@@ -7,6 +7,9 @@ const LONGEST_SNOOZE = 7 * 24 * 60;
 /** A todo may name a day without a time; who plans so is reminded when the day's work begins. */
 const HOUR_OF_DAY_REMINDERS = 9;
 
+/** Who was told while the clock was ahead was told too early, and is told again in time. */
+const isUntold = "(r.last_notified_at IS NULL OR r.last_notified_at > :now)";
+
 const targetTables = {
   todo: { table: "todos", group: "group_id" },
   calendar_event: { table: "calendar_events", group: "calendar_group_id" },
@@ -92,7 +95,7 @@ export function createReminders(database: () => PlanningDatabase) {
     /** What has become due. Each is given once, until it is put off or its time changes. */
     claimDuePlanningReminders: (now = Date.now()): DuePlanningReminder[] =>
       database().transaction(() => {
-        const due = select("AND r.last_notified_at IS NULL", now);
+        const due = select(`AND ${isUntold}`, now);
         for (const { id } of due) {
           database().run("UPDATE planning_reminders SET last_notified_at = :now, updated_at = :now WHERE id = :id", {
             id,
@@ -103,10 +106,11 @@ export function createReminders(database: () => PlanningDatabase) {
       }),
 
     /** When the next one becomes due that nobody has been told of. */
-    nextPlanningReminderAt: (): number | undefined =>
+    nextPlanningReminderAt: (now = Date.now()): number | undefined =>
       database().get<{ at?: number }>(
         `SELECT min(${effectiveTime}) AS at FROM planning_reminders r
-         WHERE r.status = 'pending' AND r.last_notified_at IS NULL`,
+         WHERE r.status = 'pending' AND ${isUntold}`,
+        { now },
       )?.at,
 
     acknowledgePlanningReminder(id: string): void {
