@@ -2,6 +2,7 @@
 import type { ToolInput } from "@riziro/agent-core/contract";
 import { isRecord } from "@riziro/shared";
 import type { PermissionRequest, PlanAllowedPrompt, UserQuestion } from "@riziro/shared/messages";
+import { labelOfOwnTool } from "@riziro/shared/presets";
 import { pathOf, type ToolCall } from "./input-guards";
 import type { CallFacts } from "./verdict";
 
@@ -44,7 +45,7 @@ export function describeCall(
   { toolName, input }: ToolCall,
   { effect, concern, grant }: CallFacts,
 ): Pick<PermissionRequest, Shown> {
-  const action = actions.get(toolName);
+  const action = actions.get(toolName) ?? labelOfOwnTool(toolName);
   const command = action === "执行命令" ? textOf(input.command) : undefined;
   const subject = command?.trim().split("\n", 1)[0] ?? pathOf(input);
   const isGrave = concern !== undefined && concern !== "unknown";

@@ -1,5 +1,5 @@
 import type { PromptSectionId } from "./capability";
-import { AGENT_PRESET_BASE_TOOLS, AGENT_PRESET_CAPABILITY_GROUPS } from "./capability-groups";
+import { AGENT_PRESET_BASE_TOOLS, AGENT_PRESET_CAPABILITY_GROUPS, PRODUCT_TOOL_SERVERS } from "./capability-groups";
 
 export type CapabilityGroupId = (typeof AGENT_PRESET_CAPABILITY_GROUPS)[number]["id"];
 
@@ -17,6 +17,19 @@ export const AGENT_PRESET_TOOL_NAMES: readonly string[] = AGENT_PRESET_CAPABILIT
 /** Whether a preset can switch off a single tool of this name. */
 export const isPresetToolName = (name: string): boolean =>
   AGENT_PRESET_TOOL_NAMES.includes(name) || AGENT_PRESET_BASE_TOOLS.some((tool) => tool.name === name);
+
+/** A tool's name without the server in front. Undefined when a server offers it that is not the product's own. */
+export function ownToolName(toolName: string): string | undefined {
+  const [, server, name = toolName] = /^mcp__(.+?)__(.+)$/.exec(toolName) ?? [];
+  return server && !PRODUCT_TOOL_SERVERS.has(server) ? undefined : name;
+}
+
+const toolLabels = new Map(
+  AGENT_PRESET_CAPABILITY_GROUPS.flatMap(({ tools }) => tools.map(({ name, label }) => [name, label])),
+);
+
+/** What a tool of the product does, in a few words; undefined for any other. */
+export const labelOfOwnTool = (toolName: string): string | undefined => toolLabels.get(ownToolName(toolName) ?? "");
 
 /** Which section of the system prompt goes when a group is off. */
 export const AGENT_PRESET_GROUP_PROMPT_SECTIONS: ReadonlyMap<string, PromptSectionId> = new Map(

@@ -8,6 +8,7 @@ import {
   buildAgentPresetPolicy,
   isMcpServerAllowed,
   isToolDisabled,
+  labelOfOwnTool,
   type AgentPreset,
   type PresetPolicyOptions,
   type PresetReference,
@@ -25,6 +26,12 @@ test("every tool belongs to one group, and the built-in presets speak of tools t
   for (const name of code?.disabledTools ?? []) {
     expect(AGENT_PRESET_CAPABILITY_GROUPS.find(({ id }) => id === "image")?.toolNames).toContain(name);
   }
+});
+
+test("only the product's own tools are called by their labels", () => {
+  expect(labelOfOwnTool("mcp__planning__create_todo")).toBe("创建待办");
+  expect(labelOfOwnTool("WebFetch")).toBe("抓取网页");
+  expect(labelOfOwnTool("mcp__my-server__create_todo")).toBeUndefined();
 });
 
 test.each<

@@ -1,8 +1,8 @@
 /** What a preset comes to in the circumstances of one run. Prompt, tools and permission check all read the policy. */
 import { DEFAULT_PERMISSION_MODE, stricterPermissionMode, type PermissionMode } from "../permissions";
 import type { EffortLevel } from "../reasoning";
-import { AGENT_PRESET_CAPABILITY_GROUPS, PRODUCT_TOOL_SERVERS } from "./capability-groups";
-import { AGENT_PRESET_GROUP_PROMPT_SECTIONS } from "./capability-tables";
+import { AGENT_PRESET_CAPABILITY_GROUPS } from "./capability-groups";
+import { AGENT_PRESET_GROUP_PROMPT_SECTIONS, ownToolName } from "./capability-tables";
 import { freezePreset, union, withoutAbsent } from "./merge";
 import type { AgentPreset, PresetReference, PresetScope } from "./preset";
 
@@ -75,9 +75,8 @@ export function buildAgentPresetPolicy(
 export function isToolDisabled(policy: AgentPresetPolicy, toolName: string): boolean {
   const disabled = policy.disabledTools ?? [];
   if (disabled.includes(toolName)) return true;
-  const [, server, tool] = /^mcp__(.+?)__(.+)$/.exec(toolName) ?? [];
-  if (server && !PRODUCT_TOOL_SERVERS.has(server)) return false;
-  return disabledToolNames(policy).includes(tool ?? toolName);
+  const name = ownToolName(toolName);
+  return name !== undefined && disabledToolNames(policy).includes(name);
 }
 
 /** What a runtime does not offer: single tools, those of whole groups, and its own sub-agents. */

@@ -1,4 +1,5 @@
 import { isRecord } from "@riziro/shared";
+import { labelOfOwnTool } from "@riziro/shared/presets";
 import {
   Blocks,
   Bot,
@@ -158,13 +159,16 @@ const known = new Map(
 
 export const isShell = (toolName: string) => known.get(toolName) === shell;
 
+/** Means nothing to people. */
+const RANDOM_ID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i;
+
 /** The part of a tool's input that says what the call is about. */
 function anySubject(input: unknown): string {
   const names = typeof input === "object" && input !== null ? Object.keys(input) : [];
-  const texts = ["query", "url", "path", "file_path", "command", "name", ...names].map((name) =>
+  const texts = ["query", "url", "path", "file_path", "command", "name", "title", ...names].map((name) =>
     textField(input, name),
   );
-  return texts.find(Boolean) ?? "";
+  return texts.find((text) => text !== "" && !RANDOM_ID.test(text)) ?? "";
 }
 
 /** What a call does, in one line. `ownName` is what the user has called a tool of their own. */
@@ -178,6 +182,9 @@ export function toolDisplay(
     /[\\/]runtime-skills[\\/][0-9a-f]{16}[\\/]skills[\\/]([^\\/]+)[\\/]SKILL\.md$/.exec(pathOf(input))?.[1];
   if (readSkill) return { ...skill, subject: readSkill };
   const name = toolName.replace(/^mcp__(.+?)__/, "$1 / ");
-  const { subject = anySubject, ...tool } = known.get(toolName) ?? { Icon: Wrench, deed: `调用 ${ownName ?? name}` };
+  const { subject = anySubject, ...tool } = known.get(toolName) ?? {
+    Icon: Wrench,
+    deed: (!ownName && labelOfOwnTool(toolName)) || `调用 ${ownName ?? name}`,
+  };
   return { ...tool, subject: subject(input, details).slice(0, 200) };
 }

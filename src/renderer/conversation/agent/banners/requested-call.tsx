@@ -1,4 +1,5 @@
 import type { PermissionRequest } from "@riziro/shared/messages";
+import { labelOfOwnTool } from "@riziro/shared/presets";
 import { ChangePreview } from "../../../timeline";
 import { useEditLines } from "./use-edit-lines";
 
@@ -15,6 +16,10 @@ const block =
 /** Characters that show as nothing, or turn the text around them: with them a command would not be what it looks like. */
 const unseen = /(?![\n\t])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu;
 const spelledOut = (text: string) => text.replace(unseen, (each) => `\\u{${each.codePointAt(0)!.toString(16)}}`);
+
+/** The product's own tools take moments as milliseconds, which says nothing to people. */
+const withDates = (name: string, value: unknown) =>
+  typeof value === "number" && name.endsWith("At") ? new Date(value).toLocaleString("zh-CN") : value;
 
 /** The way to the working folder is long and says nothing. A path that leaves it again is shown whole. */
 function shownPath(path: string, cwd: string): string {
@@ -52,7 +57,9 @@ export function RequestedCall({ request }: { request: PermissionRequest }) {
     return (
       <>
         <p className="wrap-anywhere">{spelledOut(description)}</p>
-        <pre className={block}>{spelledOut(JSON.stringify(toolInput, null, 2))}</pre>
+        <pre className={block}>
+          {spelledOut(JSON.stringify(toolInput, labelOfOwnTool(toolName) ? withDates : undefined, 2))}
+        </pre>
       </>
     );
   }
