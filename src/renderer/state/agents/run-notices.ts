@@ -35,10 +35,17 @@ export function tellOfEnd(store: Store, end: RunCompletion): void {
 
 export function tellOfRequest(store: Store, request: PersonRequest): void {
   const { sessionId } = request;
+  const notice = noticeOfRequest(request, titleOf(store, sessionId));
   showAppNotification(store, {
-    ...noticeOfRequest(request, titleOf(store, sessionId)),
+    ...notice,
     sessionId,
     sound: "allowedPrompts" in request ? "exitPlanMode" : "permissionRequest",
+  });
+  // Who looks at another place of this window would only hear it.
+  if (!document.hasFocus() || store.get(seenSessionIdAtom) === sessionId) return;
+  toast.info(notice.title, {
+    ...{ id: `request:${sessionId}`, duration: 8000, description: notice.body },
+    action: { label: "查看", onClick: () => open(store, sessionId) },
   });
 }
 

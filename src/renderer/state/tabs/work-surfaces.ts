@@ -89,6 +89,7 @@ export const shownTabIdsAtom = atom((get): readonly string[] => {
 
 /** The session whose conversation is seen; it can stand beside the active tab. */
 export const seenSessionIdAtom = atom((get) => {
+  if (get(activeMainViewAtom) !== "conversations") return null;
   const active = get(activeTabAtom);
   if (!active || isSessionTab(active)) return active?.sessionId ?? null;
   const split = get(shownSplitAtom);
