@@ -1,9 +1,10 @@
 /** What the provider says when nobody has written a script for it: enough to see every side of a conversation. */
 import { AGENT_INTRODUCTION, nextWorkSteps } from "./agent-work";
 import { nextBackgroundSteps } from "./background-work";
-import { nextSharedSteps } from "./shared-work";
+import { nextPlanningSteps } from "./plan-work";
 import type { Question } from "./question";
 import type { Script } from "./script";
+import { nextSharedSteps } from "./shared-work";
 
 const topics: readonly (readonly [word: RegExp, script: Script])[] = [
   [
@@ -90,10 +91,9 @@ export function answerQuestion(question: Question, thinks: boolean): Script {
   const isAgent = toolNames.some((name) => /(^|__)bash$/i.test(name));
   // An agent's message begins with its circumstances and its history; the person's own words come last.
   const text = isAgent ? question.text.trim().split("\n").at(-1)! : question.text;
-  const inBackground = isAgent && nextBackgroundSteps(question, text);
-  const shared = isAgent && nextSharedSteps(question, text);
-  if (shared) return { piecesPerSecond: 60, steps: shared };
-  if (inBackground) return { piecesPerSecond: 60, steps: inBackground };
+  const stories = [nextSharedSteps, nextBackgroundSteps, nextPlanningSteps];
+  const story = isAgent && stories.map((next) => next(question, text)).find(Boolean);
+  if (story) return { piecesPerSecond: 60, steps: story };
   if (isAgent && /演示/.test(text)) return { piecesPerSecond: 60, steps: nextWorkSteps(question) };
   if (!hasToolResults && /搜索/.test(text) && toolNames.includes("web_search")) {
     return { piecesPerSecond: 60, steps: [{ say: "我先查一下。" }, { call: "web_search", with: { query: text } }] };
