@@ -58,3 +58,17 @@ test("an event is dragged into the week and changed in two windows; a task works
   await second.getByRole("button", { name: "查看会话" }).click();
   await messagesOf(page, "assistant").getByText("一共 42 个。").waitFor();
 });
+
+test("due reminders leave the place to write free", async ({ startAgent }) => {
+  const { page, provider } = await startAgent();
+  await page.evaluate(async () => {
+    const reminders = [{ triggerAt: Date.now() - 1000 }];
+    for (const title of ["给客户回电话", "交周报", "倒垃圾", "订会议室"])
+      await window.desktopAPI.createTodo({ title, reminders });
+  });
+  await page.getByText("另有 1 条待处理提醒").waitFor();
+  provider.play(reply({ say: "收到。" }));
+  await page.getByRole("textbox", { name: "消息", exact: true }).fill("你好");
+  await page.getByRole("button", { name: /^发送消息/ }).click();
+  await messagesOf(page, "assistant").getByText("收到。").waitFor();
+});

@@ -7,6 +7,7 @@ import { useAction } from "../../lib/use-action";
 import { agentDraftsAtom, agentStateOf, useHasContextUsage } from "../../state/agents";
 import { useShortcut } from "../../state/keys";
 import { useAppSetting } from "../../state/settings/app-settings";
+import { keepClear } from "../../ui/kept-clear";
 import { Composer, type ComposerHandle } from "../composer/composer";
 import { useDraft } from "../composer/draft";
 import { useShownTools } from "../composer/toolbar/shown-tools";
@@ -113,6 +114,7 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
 
   return (
     <div
+      ref={keepClear}
       {...quotePreview.listeners}
       onKeyDownCapture={suggestion.onKeyDown}
       onKeyDown={leadToBanner}

@@ -4,6 +4,7 @@ import { useCallback, useEffect, useMemo, type CSSProperties } from "react";
 import { draftTrayOf, FileDropZone } from "../../attachments";
 import { useAppSetting } from "../../state/settings/app-settings";
 import { ChatTimeline, noReplyAtom, WelcomeEmptyState } from "../../timeline";
+import { keepClear } from "../../ui/kept-clear";
 import { Notice } from "../../ui/notice";
 import { StatusNotice } from "../../ui/status-notice";
 import { ChatComposer } from "./chat-composer";
@@ -29,8 +30,10 @@ export function ChatView({ conversationId }: { conversationId: string }) {
         style={{ "--chat-width": `${width}px` } as CSSProperties}
       >
         <ChatMessages conversationId={conversationId} />
-        <AgentRecommendBanner conversationId={conversationId} />
-        <ChatComposer conversationId={conversationId} />
+        <div ref={keepClear} className="shrink-0">
+          <AgentRecommendBanner conversationId={conversationId} />
+          <ChatComposer conversationId={conversationId} />
+        </div>
       </FileDropZone>
       <PromptSidebar conversationId={conversationId} />
     </div>

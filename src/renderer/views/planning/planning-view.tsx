@@ -1,8 +1,10 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { AppWindow } from "lucide-react";
 import { desktopAPI } from "../../lib/desktop-api";
+import { remembered } from "../../lib/remembered";
 import { useAction } from "../../lib/use-action";
 import { activeMainViewAtom } from "../../state";
+import { automationEditorAtom } from "../../state/automations/automations";
 import { todosAtom } from "../../state/planning/planning-lists";
 import { isPlanningWindow } from "../../state/window/window-kind";
 import { IconButton } from "../../ui/icon-button";
@@ -22,6 +24,11 @@ const sections: readonly { value: PlanningSection; label: string }[] = [
   { value: "goals", label: "Goal" },
 ];
 
+/** With what the planning window begins. */
+export const windowSectionAtom = remembered<PlanningSection>("riziro-planning-section", "todos", (stored) =>
+  sections.some(({ value }) => value === stored),
+);
+
 interface PlanningViewProps {
   section: PlanningSection;
   onSection(section: PlanningSection): void;
@@ -32,7 +39,17 @@ export function PlanningView({ section, onSection }: PlanningViewProps) {
   const isAlone = isPlanningWindow();
   const show = useSetAtom(activeMainViewAtom);
   const openCount = useAtomValue(todosAtom).filter(({ status }) => status === "open").length;
-  const detach = useAction("规划中心没能在新窗口打开", () => desktopAPI.openPlanningWindow());
+  const setWindowSection = useSetAtom(windowSectionAtom);
+  const closeAutomation = useSetAtom(automationEditorAtom);
+  const detach = useAction("规划中心没能在新窗口打开", () => {
+    setWindowSection(section);
+    return desktopAPI.openPlanningWindow();
+  });
+  function choose(next: PlanningSection): void {
+    // Who chooses the section that is open wants its list back.
+    closeAutomation(null);
+    onSection(next);
+  }
   return (
     <FullScreenFrame region="planning">
       <FullScreenHeader
@@ -42,7 +59,7 @@ export function PlanningView({ section, onSection }: PlanningViewProps) {
         {...(section === "todos" && openCount > 0 && { subtitle: `${openCount} 项待完成` })}
         actions={
           <>
-            <SegmentedChoice aria-label="规划中心的分区" options={sections} value={section} onChange={onSection} />
+            <SegmentedChoice aria-label="规划中心的分区" options={sections} value={section} onChange={choose} />
             {!isAlone && (
               <IconButton label="在独立窗口打开" icon={<AppWindow />} isBusy={detach.isBusy} onClick={detach.run} />
             )}

@@ -1,5 +1,5 @@
-import { useStore } from "jotai";
-import { useEffect, useState } from "react";
+import { useAtom, useStore } from "jotai";
+import { useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { agentSessionsAtom, agentWorkspacesAtom } from "../../state/agents";
 import { followAutomations } from "../../state/automations/automations";
@@ -10,12 +10,12 @@ import { followPlanning } from "../../state/planning/planning-lists";
 import { followAppSettings } from "../../state/settings/app-settings";
 import { ThemeInitializer } from "../../state/theme/theme-initializer";
 import { NoticeStack } from "../../ui/notice-stack";
-import { PlanningView, type PlanningSection } from "./planning-view";
+import { PlanningView, windowSectionAtom } from "./planning-view";
 
 /** All of the planning window's page. */
 export function PlanningWindowApp() {
   const store = useStore();
-  const [section, setSection] = useState<PlanningSection>("todos");
+  const [section, setSection] = useAtom(windowSectionAtom);
   useEffect(() => {
     document.title = "Riziro · 规划中心";
     window.dispatchEvent(new Event("riziro:page-ready"));

@@ -59,6 +59,10 @@ export function CalendarSection() {
   const weekStart = startOfWeek(shownDay);
   const move = (count: number) =>
     setShownDay(view === "month" ? addMonths(shownDay, count) : addDays(weekStart, count * 7));
+  const createOn = (day: number) =>
+    setCreation({ start: new Date(day).setHours(9, 0), end: new Date(day).setHours(10, 0) });
+  const isTodayShown =
+    view === "month" ? monthTitle.format(shownDay) === monthTitle.format(today) : weekStart === startOfWeek(today);
   const grid = { today, events, todos, automations, onSelectEvent: setEventId, onSelectTodo: setTodoId };
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-3 pb-4">
@@ -80,16 +84,18 @@ export function CalendarSection() {
             { value: "week", label: "周" },
           ]}
         />
-        <Button kind="primary" icon={<Plus />} data-planning-primary-action="calendar" onClick={() => setCreation({})}>
+        <Button
+          kind="primary"
+          icon={<Plus />}
+          data-planning-primary-action="calendar"
+          // A new event lies where its person can see it.
+          onClick={() => (isTodayShown ? setCreation({}) : createOn(shownDay))}
+        >
           新建日程
         </Button>
       </div>
       {view === "month" ? (
-        <CalendarMonthGrid
-          {...grid}
-          month={shownDay}
-          onOpenDay={(day) => setCreation({ start: new Date(day).setHours(9), end: new Date(day).setHours(10) })}
-        />
+        <CalendarMonthGrid {...grid} month={shownDay} onOpenDay={createOn} />
       ) : (
         <CalendarWeekView
           {...grid}

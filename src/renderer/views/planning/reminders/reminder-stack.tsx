@@ -1,13 +1,14 @@
 import type { DuePlanningReminder } from "@riziro/shared/messages";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
-import { Bell, X } from "lucide-react";
-import { useEffect } from "react";
+import { AlarmClock, Bell, X } from "lucide-react";
+import { useEffect, useRef } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { followPlanningReminders, planningRemindersAtom } from "../../../state/planning/reminders";
 import { showTodoAtom } from "../../../state/planning/selected-todo";
 import { Button } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
+import { useClearBottom } from "../../../ui/kept-clear";
 import { monthDayTime } from "../plan-date";
 
 const MOST_CARDS = 3;
@@ -18,14 +19,21 @@ export function PlanningReminderStack() {
   const store = useStore();
   useEffect(() => followPlanningReminders(store), [store]);
   const reminders = useAtomValue(planningRemindersAtom);
-  if (reminders.length === 0) return null;
+  return reminders.length > 0 && <Stack reminders={reminders} />;
+}
+
+function Stack({ reminders }: { reminders: readonly DuePlanningReminder[] }) {
+  const box = useRef<HTMLDivElement>(null);
+  const bottom = useClearBottom(box);
   const hidden = reminders.length - MOST_CARDS;
   return (
     <div
+      ref={box}
+      style={{ bottom }}
       aria-live="polite"
       aria-label="到期的提醒"
       role="region"
-      className="fixed right-4 bottom-4 z-40 flex w-95 max-w-[calc(100%-32px)] flex-col-reverse gap-2"
+      className="fixed right-4 z-40 flex w-95 max-w-[calc(100%-32px)] flex-col-reverse gap-2"
     >
       {hidden > 0 && (
         <p className="self-end rounded-md border border-border bg-popover px-2 text-caption text-muted-foreground shadow-floating">
@@ -90,7 +98,8 @@ function ReminderCard({ reminder }: { reminder: DuePlanningReminder }) {
             </Button>
           </>
         )}
-        <span className="ml-auto flex gap-px">
+        <span className="ml-auto flex items-center gap-px">
+          <AlarmClock aria-hidden className="size-3.5 text-muted-foreground" />
           {snoozeMinutes.map((minutes) => (
             <Button
               key={minutes}

@@ -40,7 +40,7 @@ export function TodoRow({ todo, today, isSelected, onSelect, onToggle, onDelete 
         </button>
         <TodoMarks todo={todo} today={today} />
       </div>
-      <span className="z-10 opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
+      <span className="z-10 opacity-0 transition-opacity group-has-focus-visible:opacity-100 group-hover:opacity-100">
         <IconButton label={`删除 ${todo.title}`} tone="danger" size="small" icon={<Trash2 />} onClick={onDelete} />
       </span>
     </li>

@@ -9,10 +9,12 @@ import { useAction } from "../../../../lib/use-action";
 import { MarkdownRichEditor } from "../../../../markdown-editor";
 import { agentDefaultsAtom, currentWorkspaceIdAtom } from "../../../../state/agents";
 import { automationEditorAtom, automationsAtom } from "../../../../state/automations/automations";
+import { todayAtom } from "../../../../state/planning/today";
 import { Button } from "../../../../ui/button";
 import { Field } from "../../../../ui/field";
 import { Switch } from "../../../../ui/switch";
 import { TextField } from "../../../../ui/text-field";
+import { formatPlanDateLabel } from "../../plan-date";
 import { PendingTriggerList, RunHistory } from "./automation-runs";
 import {
   automationDraftSnapshot,
@@ -57,6 +59,7 @@ export function AutomationFormView() {
 
 function AutomationForm({ initial }: { initial: { draft: AutomationDraft; updatedAt: number } }) {
   const close = useSetAtom(automationEditorAtom);
+  const today = useAtomValue(todayAtom);
   const [draft, setDraft] = useState(initial.draft);
   /** As the host has it, as far as this form knows. */
   const [base, setBase] = useState(initial);
@@ -162,7 +165,15 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto">
         <div className="mx-auto flex max-w-180 flex-col gap-6 pb-10">
-          <TextField label="任务名称" maxLength={200} value={draft.name} onChange={(name) => change({ name })} />
+          <TextField
+            label="任务名称"
+            maxLength={200}
+            // A new one has a name that says nothing: whoever begins to write replaces it.
+            autoFocus={!initial.draft.id}
+            onFocus={(event) => draft.id || event.target.select()}
+            value={draft.name}
+            onChange={(name) => change({ name })}
+          />
           <Field label="任务描述" description="写给 Agent：做什么，结果放在哪里。">
             {() => (
               <div className="h-60 overflow-hidden rounded-md border border-line">
@@ -176,7 +187,14 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
               </div>
             )}
           </Field>
-          <ScheduleFields draft={draft} onChange={change} />
+          <div className="flex flex-col gap-2">
+            <ScheduleFields draft={draft} onChange={change} />
+            {automation?.active && automation.nextRunAt !== undefined && (
+              <p className="text-caption text-muted-foreground tabular-nums">
+                下次运行：{formatPlanDateLabel(automation.nextRunAt, today)}
+              </p>
+            )}
+          </div>
           <ExecutionFields draft={draft} onChange={change} />
           <p className="text-caption text-muted-foreground">
             任务运行时没有人在旁边，所以 Agent 拥有全部权限，不会停下来询问。

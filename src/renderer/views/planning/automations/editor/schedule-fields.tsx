@@ -25,8 +25,8 @@ const MOST_TIMES = 10;
 
 export function ScheduleFields({ draft, onChange }: ScheduleFieldsProps) {
   const { scheduleType, intervalMinutes, dayOfWeek, dayOfMonth, scheduledAt } = draft;
-  // Only agents make tasks that run once; such a one can be changed here like any other.
-  const types = scheduleType === "once" ? [{ value: "once" as const, label: "单次" }, ...repeating] : repeating;
+  // Only agents make tasks that run once. Such a one can repeat from now on, and run once again.
+  const types = scheduledAt === undefined ? repeating : [{ value: "once" as const, label: "单次" }, ...repeating];
   return (
     <div className="flex flex-col gap-4">
       <SegmentedChoice<ScheduleType>
