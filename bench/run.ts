@@ -21,6 +21,7 @@ import { sessionSearch } from "./session-search";
 import { start } from "./start";
 import { terminalMeasurements } from "./terminal";
 import { typingInLongDraft } from "./typing";
+import { fullHouse } from "./workers";
 
 const measurements: Measurement[] = [
   start,
@@ -46,6 +47,7 @@ const measurements: Measurement[] = [
   longSessionOpened,
   ...eightStreams,
   ...firstLoad,
+  ...fullHouse,
   ...captures,
   ...hugeOutput,
   ...terminalMeasurements,

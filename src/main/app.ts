@@ -126,6 +126,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const quit: QuitTable = {
     remoteCleanup: [
       { label: "automations", run: automations.stop },
+      { label: "delegations", run: delegation.close },
       { label: "goals", run: goals.pauseAll },
       { label: "chatReplies", run: () => chat.stopReplies() },
       { label: "agentRuns", run: agents.runs.stopAll },

@@ -3,6 +3,8 @@ import { describe, expect, it } from "vitest";
 import {
   annotateTaskDescription,
   buildTaskGraphPrompt,
+  delegationTaskEvents,
+  eventsOfTaskCall,
   foldTaskGraphEvents,
   getBlockedTasks,
   getTaskVerificationContract,
@@ -163,4 +165,61 @@ describe("foldTaskGraphEvents", () => {
   it("goes on from a graph that was read before", () => {
     expect(foldTaskGraphEvents(log.slice(4), foldTaskGraphEvents(log.slice(0, 4)))).toEqual(foldTaskGraphEvents(log));
   });
+});
+
+const taskNodes = foldTaskGraphEvents([
+  { type: "task_created", taskId: "done", timestamp: 1, payload: { subject: "做完的" } },
+  { type: "task_status_changed", taskId: "done", timestamp: 2, payload: { newStatus: "completed" } },
+]);
+
+it.each<[toolName: string, input: object, currentTaskId: string | undefined, isWaiting: boolean, told: string]>([
+  [
+    "TaskCreate",
+    { subject: "新" },
+    "now",
+    false,
+    'task_created {"subject":"新","description":"","dependsOn":[],"forkFrom":"now"}',
+  ],
+  [
+    "TaskCreate",
+    { subject: "新" },
+    undefined,
+    false,
+    'task_created {"subject":"新","description":"","dependsOn":["done"]}',
+  ],
+  [
+    "TaskCreate",
+    { dependsOn: ["x"] },
+    "now",
+    false,
+    'task_created {"subject":"未命名任务","description":"","dependsOn":["x"]}',
+  ],
+  ["TaskUpdate", { taskId: "a", status: "deleted" }, undefined, false, 'task_deleted {"source":"agent"}'],
+  [
+    "TaskUpdate",
+    { taskId: "a", status: "completed" },
+    undefined,
+    false,
+    'task_status_changed {"newStatus":"completed"}',
+  ],
+  ["TaskUpdate", { taskId: "a", status: "completed", subject: "改" }, undefined, true, 'task_updated {"subject":"改"}'],
+  [
+    "TaskUpdate",
+    { taskId: "a", description: "abandon: 太慢" },
+    undefined,
+    false,
+    'task_updated {"description":"abandon: 太慢"}',
+  ],
+  ["TaskUpdate", { status: "completed" }, undefined, false, ""],
+])("%s with %j, while %s is worked on", (toolName, input, currentTaskId, isWaiting, told) => {
+  const call = { toolName, toolUseId: "use", input, result: { task: { id: "7" } } };
+  const [event] = eventsOfTaskCall(call, taskNodes, { sessionId: "s", timestamp: 3, currentTaskId, isWaiting });
+  expect(event ? `${event.type} ${JSON.stringify(event.payload)}` : "").toBe(told);
+});
+
+it("what others do is shown in the graph, and is never the agent's own next task", () => {
+  const work = { delegationId: "d", childSessionId: "c", title: "", task: "查一查", forkFrom: "done" };
+  const graph = foldTaskGraphEvents(delegationTaskEvents(work, 3), taskNodes);
+  expect(graph.nodes["delegation:d"]).toMatchObject({ subject: "委派子任务", status: "in_progress", forkFrom: "done" });
+  expect(selectNextTask(graph).task).toBeUndefined();
 });

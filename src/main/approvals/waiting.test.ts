@@ -128,3 +128,35 @@ test("in bypass the agent enters and leaves plan mode without asking", async () 
   for (const name of ["EnterPlanMode", "ExitPlanMode"]) expect((await call(name, {})).outcome).toBe("allow");
   expect(events).toMatchObject([true, false].map((active) => ({ type: "plan_mode_changed", active, source: "tool" })));
 });
+
+test.each<[PermissionMode, parentsOwn: string | undefined, isAnswered: boolean]>([
+  ["auto", undefined, false],
+  ["auto", "touch own", true],
+  ["plan", undefined, false],
+  ["bypassPermissions", undefined, true],
+])("a parent in the mode %s that may itself run %s allows its child that: %s", async (mode, own, isAnswered) => {
+  const { run, page, approvals } = await startTestApprovals();
+  const parent = run(mode, { sessionId: "parent", runId: "of parent" });
+  if (own) {
+    const { ids } = await parent.call("Bash", { command: own });
+    const asked = { ...ids, sessionId: "parent", runId: "of parent" };
+    await page.call("agent:permission:respond", { ...asked, behavior: "allow", alwaysAllow: true });
+  }
+  const { ids, decision } = await run("auto").call(...touch("a"));
+  const answer = (behavior: "allow" | "deny") => approvals.answerAsParent("parent", ids, { behavior }).answered;
+  expect(answer("allow")).toBe(isAnswered);
+  if (isAnswered) expect((await decision).behavior).toBe("allow");
+  else expect([approvals.pendingRequests().permissions.length, answer("deny")]).toEqual([1, true]);
+});
+
+test("a parent answers every question of its child, or none", async () => {
+  const { run, approvals } = await startTestApprovals();
+  run("auto", { sessionId: "parent", runId: "of parent" });
+  const questions = ["甲？", "乙？"].map((question) => ({ question, options: [{ label: "好" }] }));
+  const { ids, decision } = await run("auto").call("AskUserQuestion", { questions });
+  const answer = (answers: Record<string, string>) => approvals.answerAsParent("parent", ids, { answers });
+  expect(answer({ "甲？": "好" })).toMatchObject({ answered: false, note: expect.stringContaining("还缺：「乙？」") });
+  expect(answer({ "甲？": "好", "乙？": "不" })).toEqual({ answered: true });
+  expect(await decision).toMatchObject({ updatedInput: { answers: { "乙？": "不" } } });
+  expect(answer({ "甲？": "好", "乙？": "不" }).answered).toBe(false);
+});

@@ -1,4 +1,5 @@
 /** With these an agent hands parts of its task to others, and looks after them. */
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import { PRESET_SCOPES } from "@riziro/shared/presets";
 import { MAX_RUNNING_DELEGATIONS, normalizeAgentRuntime } from "@riziro/shared/sessions";
@@ -136,6 +137,8 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
         const started: ReturnType<typeof start>[] = [];
         const failures: { index: number; title: string | undefined; error: string }[] = [];
         for (const [index, item] of items.entries()) {
+          // Each is a record on the disk and the beginning of a turn, and others are at work too.
+          if (index > 0) await nextTurn();
           try {
             const shared = sharedContext?.trim() && item.task.trim() ? `\n\n共同背景：\n${sharedContext.trim()}` : "";
             started.push(start({ ...item, task: item.task + shared }));

@@ -84,6 +84,7 @@ export function createDelegationBook(sessions: Pick<Sessions, "getSession" | "li
       }
       return current(parentId);
     },
+    running: () => [...delegations.values()].filter(isRunning),
     ofChild: (childId: string) => [...delegations.values()].find((each) => each.childId === childId),
     find: (id: string) => delegations.get(id),
     findBlocked(eventId: string) {

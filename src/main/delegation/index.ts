@@ -17,7 +17,8 @@ export function createDelegations(ports: DelegationPorts) {
   const book = createDelegationBook(sessions);
   const plan = createPlan(ports);
   const wakeParent = createWakeUps(ports, book);
-  const workers = createWorkers(ports, book, plan, ({ parentId }) => wakeParent(parentId));
+  let isClosed = false;
+  const workers = createWorkers(ports, book, plan, ({ parentId }) => !isClosed && wakeParent(parentId));
   const parts = { ...ports, book, workers, views: createViews(ports) };
 
   function stopChildren(parentId: string, reason: CancelReason): void {
@@ -64,6 +65,18 @@ export function createDelegations(ports: DelegationPorts) {
         const answered = delegation.blockedEvents.find(({ id }) => id === event.requestId);
         if (answered) answered.resolvedAt ??= Date.now();
       }
+    },
+
+    /** For a session whose turn waits in line. False when there is none. */
+    callOff(sessionId: string): boolean {
+      const delegation = book.ofChild(sessionId);
+      return delegation !== undefined && workers.callOff(delegation);
+    },
+
+    /** At the quit: nobody is woken, and nothing begins. */
+    close(): void {
+      isClosed = true;
+      workers.close();
     },
 
     /** An earlier host was ended before its children could say so. */

@@ -4,7 +4,7 @@ import type { PresetReference, RunCompletion } from "@riziro/shared/messages";
 import { presetIdentity } from "@riziro/shared/presets";
 import { MAX_RUNNING_DELEGATIONS, normalizeAgentRuntime, type DelegationStatus } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../sessions";
-import { isRunning, parentOf, type CancelReason, type Delegation, type DelegationBook } from "./book";
+import { isOpen, isRunning, parentOf, type CancelReason, type Delegation, type DelegationBook } from "./book";
 import { usableModel } from "./models";
 import { lastWordsIn, shortened, statusOfCompletion } from "./outcome";
 import { resolveDelegationPlacement } from "./placement";
@@ -25,6 +25,11 @@ export interface TaskInput {
   presetReference?: PresetReference | undefined;
 }
 
+/**
+ * On the Claude runtime each turn is a program with hundreds of megabytes. The others follow as these end, or wait for
+ * the person.
+ */
+const MOST_PROGRAMS = 8;
 const LONGEST_GOAL = 2_000;
 const LONGEST_TITLE = 60;
 
@@ -79,6 +84,30 @@ export function createWorkers(
   function note(sessionId: string, patch: Partial<StoredAgentSession>): void {
     const session = sessions.getSession(sessionId);
     if (session) sessions.updateSession(sessionId, { ...patch, archived: session.archived }, { touchUpdatedAt: false });
+  }
+
+  /** Those that stand in line have no turn yet. */
+  const waiting: { delegation: Delegation; userMessage: string }[] = [];
+  const isProgram = ({ childId }: Delegation) =>
+    normalizeAgentRuntime(sessions.getSession(childId)?.agentRuntime) === "claude";
+  const isInLine = (delegation: Delegation) => waiting.some((one) => one.delegation === delegation);
+
+  let isClosed = false;
+  function startNext(): void {
+    if (isClosed) return;
+    const atWork = book
+      .running()
+      .filter((each) => isProgram(each) && !isInLine(each) && !each.blockedEvents.some(isOpen));
+    for (const { delegation, userMessage } of waiting.splice(0, Math.max(MOST_PROGRAMS - atWork.length, 0))) {
+      begin(delegation, userMessage);
+    }
+  }
+  book.onChange(startNext);
+
+  function enter(delegation: Delegation, userMessage: string): void {
+    if (!isProgram(delegation)) return begin(delegation, userMessage);
+    waiting.push({ delegation, userMessage });
+    startNext();
   }
 
   function begin(delegation: Delegation, userMessage: string): void {
@@ -164,15 +193,20 @@ export function createWorkers(
     };
     book.add(delegation);
     plan.begun(delegation, title, shortened(task, LONGEST_GOAL));
-    begin(
+    enter(
       delegation,
       buildCollaboratorPrompt({ parentSessionId: parentId, delegationId: id, role, task, expectedOutput, relation }),
     );
     return delegation;
   }
 
+  /** Takes it out of the line. */
+  function withdraw(delegation: Delegation): boolean {
+    const place = waiting.findIndex((one) => one.delegation === delegation);
+    return place >= 0 && waiting.splice(place, 1).length > 0;
+  }
+
   return {
-    finish,
     checkParent: (parentId: string) => void knownParent(parentId, 0),
 
     /** A worker that is found again has not read the new task. */
@@ -206,13 +240,24 @@ export function createWorkers(
         ...{ error: undefined, resultSummary: undefined, completedAt: undefined, cancelRequested: undefined },
       });
       plan.changed(parentId, id, "running");
-      begin(delegation, message);
+      enter(delegation, message);
     },
+
+    /** The person does not want it to begin. False for one that has. */
+    callOff(delegation: Delegation): boolean {
+      if (!withdraw(delegation)) return false;
+      finish(delegation, "interrupted");
+      return true;
+    },
+
+    /** Those in line do not begin any more; the next start tells that they were interrupted. */
+    close: () => (isClosed = true),
 
     /** It ends when its turn does. */
     stop(delegation: Delegation, reason: CancelReason): void {
       delegation.cancelRequested = reason;
       const owner = runs.ownerOf(delegation.childId);
+      withdraw(delegation);
       if (!owner) return finish(delegation, "cancelled");
       owner.stopAndWait(reason).catch((error: unknown) => console.error(`[协作] ${messageOf(error)}`));
     },

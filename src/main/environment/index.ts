@@ -8,7 +8,7 @@ import { loadShellEnvironment } from "./host-environment";
 import { personEnvironment } from "./person-environment";
 import { thisMachine, type Machine } from "./machine";
 import { detectRuntimes } from "./runtime-status";
-import { getShellSnapshot } from "./shell-snapshot";
+import { createShellSnapshots } from "./shell-snapshot";
 
 /** Which programs this machine has for agents, and what their commands run with. */
 export interface LocalEnvironment {
@@ -56,6 +56,7 @@ export function createEnvironment({
     return (status = await detectRuntimes(machine, { cachePath: paths.runtimeCachePath, useCache, envLoaded }));
   }
 
+  const shellSnapshotOf = createShellSnapshots(machine, paths.shellSnapshotsDir);
   const initializeRuntime = () => (newest ??= detect(true));
 
   return {
@@ -74,9 +75,7 @@ export function createEnvironment({
     async executionEnv({ sessionId, cwd, runtime, proxyUrl }) {
       const [known, snapshot] = await Promise.all([
         status ?? initializeRuntime(),
-        machine.platform === "win32"
-          ? undefined
-          : getShellSnapshot(machine, paths.shellSnapshotsDir, { sessionId, cwd }),
+        machine.platform === "win32" ? undefined : shellSnapshotOf({ sessionId, cwd }),
       ]);
       const preference = shellPreference();
       const preferred = preference === "git-bash" || preference === "wsl" ? [preference] : [];

@@ -32,11 +32,26 @@ const COMMANDS = ["bash", "git", "node", "python3"];
 
 const digestOf = (value: unknown) => createHash("sha256").update(JSON.stringify(value)).digest("hex");
 
+/** Sessions that begin together, as those of an agent that shares its work, ask one login shell. */
+const SHARED_MS = 30_000;
+
 /** Not for Windows, which has no login shell: there the host's own environment is all there is. */
-export async function getShellSnapshot(
+export function createShellSnapshots(machine: Machine, folder: string) {
+  let login: { shell: string; askedAt: number; env: Promise<Record<string, string>> } | undefined;
+  function loginEnv(shell: string): Promise<Record<string, string>> {
+    if (login?.shell !== shell || Date.now() - login.askedAt > SHARED_MS) {
+      login = { shell, askedAt: Date.now(), env: loadLoginShellEnv(machine, shell) };
+    }
+    return login.env;
+  }
+  return (place: Place) => getShellSnapshot(machine, folder, place, loginEnv);
+}
+
+async function getShellSnapshot(
   machine: Machine,
   folder: string,
   { sessionId, cwd }: Place,
+  loginEnv: (shell: string) => Promise<Record<string, string>>,
 ): Promise<ShellSnapshot> {
   const shell = detectDefaultShell(machine);
   // In a folder of the session's own, which goes with it.
@@ -48,7 +63,7 @@ export async function getShellSnapshot(
   const stored = await readSnapshot(file);
   if (stored?.sessionId === sessionId && stored.cwd === cwd) return stored;
 
-  const snapshot = await createShellSnapshot(machine, { sessionId, cwd }, shell);
+  const snapshot = await createShellSnapshot(machine, { sessionId, cwd }, shell, loginEnv);
   try {
     await atomicWriteFile(file, `${JSON.stringify(snapshot, null, 2)}\n`);
   } catch (error) {
@@ -81,8 +96,9 @@ async function createShellSnapshot(
   machine: Machine,
   place: Place,
   shell: ShellSnapshot["shell"],
+  loginEnv: (shell: string) => Promise<Record<string, string>>,
 ): Promise<ShellSnapshot> {
-  const login = await loadLoginShellEnv(machine, shell.path).catch((error: Error) => {
+  const login = await loginEnv(shell.path).catch((error: Error) => {
     console.warn(`[Shell 快照] 读取 login shell 失败，改用应用自身的环境: ${error.message}`);
     return undefined;
   });

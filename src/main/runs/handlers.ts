@@ -12,7 +12,7 @@ import type { SessionTitles } from "./titles";
 import type { Turns } from "./turn";
 import { NOT_RUNNING } from "./turn/queued-input";
 
-export interface RunHandlerPorts extends Pick<RunsPorts, "sessions" | "adapters" | "reasoningCapability"> {
+export interface RunHandlerPorts extends Pick<RunsPorts, "sessions" | "adapters" | "reasoningCapability" | "callOff"> {
   entries: RunEntries;
   turns: Turns;
   stream: RunStream;
@@ -34,6 +34,7 @@ export function registerRunHandlers(messages: PageMessages, ports: RunHandlerPor
   });
   messages.handle("agent:stop", async (_, sessionId, runId) => {
     const owner = turns.ownerOf(sessionId);
+    if (!owner && !runId && ports.callOff(sessionId)) return "stopped";
     if (!owner || (runId && runId !== owner.runId)) return "already_finished";
     await owner.stopAndWait("user");
     return "stopped";

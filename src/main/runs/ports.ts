@@ -61,5 +61,7 @@ export interface RunsPorts {
   defaultEffort(): string | undefined;
   limits(): RunLimits;
 
+  /** The session's turn waits in line somewhere, and shall not begin. False when there is none. */
+  callOff(sessionId: string): boolean;
   executionPlaceOf(sessionId: string): "local" | "core";
 }

@@ -35,7 +35,7 @@ interface AreasBelow {
   toolServers: ToolServers;
   captures: CapturesArea;
   companions: readonly TurnCompanion[];
-  delegation: Pick<DelegationArea, "graphs" | "hearRequest">;
+  delegation: Pick<DelegationArea, "graphs" | "hearRequest" | "callOff">;
 }
 
 export type AgentsArea = ReturnType<typeof wireAgents>;
@@ -120,6 +120,7 @@ export function wireAgents(
     adapters,
     executionEnv,
     processes,
+    callOff: delegation.callOff,
     reasoningCapability: adapters.pi.reasoningCapability,
     defaultEffort: () => settings.get().agentEffort,
     limits: () => ({ maxTurns: settings.get().agentMaxTurns, maxBudgetUsd: settings.get().agentMaxBudgetUsd }),

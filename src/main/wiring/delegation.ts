@@ -46,6 +46,8 @@ export function wireDelegation({ scopedMessages }: Base, { services, sessions, a
     toolServers,
     companions: [delegations.companion, createCallFollower(graphs, delegations.isWaiting)],
     hearRequest: delegations.hearRequest,
+    callOff: delegations.callOff,
+    close: delegations.close,
     settleInterrupted: delegations.settleInterrupted,
   };
 }

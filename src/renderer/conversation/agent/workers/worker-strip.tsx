@@ -1,9 +1,9 @@
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtomValue, useStore } from "jotai";
-import { CircleAlert, CircleStop, LoaderCircle } from "lucide-react";
-import { useMemo } from "react";
+import { CircleAlert, CircleStop, Clock, LoaderCircle } from "lucide-react";
+import { memo, useMemo } from "react";
 import { useOpenSession } from "../../../state";
-import { agentStateOf, childrenAtomOf, isAtWork } from "../../../state/agents";
+import { agentStateOf, childrenAtomOf, isAtWork, workingSessionsAtom, type SessionStatus } from "../../../state/agents";
 import { useElapsedSeconds } from "../../../timeline";
 import { Button } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
@@ -11,21 +11,34 @@ import { formatTaskDuration } from "../processes/task-figures";
 import { chip, chipBody, figure, Strip } from "../processes/strip";
 import { stopAgentRun } from "../sending/stop-run";
 
+/** More than these would take the room of the conversation. The list beside it shows them all. */
+const MOST_SHOWN = 8;
+const ranks: Partial<Record<SessionStatus, number>> = { blocked: 0, running: 1 };
+
 /** Above the composer: who still works for the session, and who waits for an answer. */
 export function WorkerStrip({ sessionId }: { sessionId: string }) {
   const store = useStore();
-  const children = useAtomValue(useMemo(() => childrenAtomOf(sessionId), [sessionId]));
-  const working = children.filter(isAtWork).sort((one, other) => one.createdAt - other.createdAt);
-  if (working.length === 0) return null;
+  const children = useAtomValue(useMemo(() => childrenAtomOf(sessionId), [sessionId])).filter(isAtWork);
+  const statuses = useAtomValue(workingSessionsAtom);
+  if (children.length === 0) return null;
+  const rankOf = ({ id }: AgentSessionRecord) => ranks[statuses.get(id) ?? "idle"] ?? 2;
+  const shown = children
+    .toSorted((one, other) => rankOf(one) - rankOf(other) || one.createdAt - other.createdAt)
+    .slice(0, MOST_SHOWN);
   return (
     <div className="chat-column max-h-[24vh] shrink-0 overflow-y-auto pt-1 pb-2 text-control">
       <Strip label="协作子会话">
-        {working.map((session) => (
-          <WorkerChip key={session.id} session={session} />
+        {shown.map(({ id, title }) => (
+          <WorkerChip key={id} id={id} title={title} />
         ))}
-        {working.length > 1 && (
-          <li key="all">
-            <Button kind="quiet" size="small" onClick={() => working.forEach(({ id }) => void stopAgentRun(store, id))}>
+        {children.length > 1 && (
+          <li key="all" className="flex items-center gap-1 pl-1">
+            {children.length > shown.length && <span className={figure}>还有 {children.length - shown.length} 个</span>}
+            <Button
+              kind="quiet"
+              size="small"
+              onClick={() => children.forEach(({ id }) => void stopAgentRun(store, id))}
+            >
               全部停止
             </Button>
           </li>
@@ -35,13 +48,13 @@ export function WorkerStrip({ sessionId }: { sessionId: string }) {
   );
 }
 
-function WorkerChip({ session: { id, title } }: { session: AgentSessionRecord }) {
+const WorkerChip = memo(function WorkerChip({ id, title }: { id: string; title: string }) {
   const store = useStore();
   const openSession = useOpenSession();
   const state = agentStateOf(id);
   const isAsking = useAtomValue(state.status) === "blocked";
-  const { startedAt, stopping } = useAtomValue(state.stream);
-  const seconds = useElapsedSeconds(!isAsking, startedAt);
+  const { running, startedAt, stopping } = useAtomValue(state.stream);
+  const seconds = useElapsedSeconds(running && !isAsking, startedAt);
   return (
     <li className={chip}>
       <button
@@ -52,13 +65,13 @@ function WorkerChip({ session: { id, title } }: { session: AgentSessionRecord })
       >
         {isAsking ? (
           <CircleAlert aria-hidden className="size-3.5 shrink-0 text-warning" />
+        ) : !running ? (
+          <Clock aria-hidden className="size-3.5 shrink-0 text-muted-foreground" />
         ) : (
           <LoaderCircle aria-hidden className="size-3.5 shrink-0 text-primary motion-safe:animate-spin" />
         )}
         <span className="max-w-56 truncate">{title}</span>
-        <span className={figure}>
-          {isAsking ? "等待你的答复" : startedAt !== undefined && formatTaskDuration(seconds)}
-        </span>
+        <span className={figure}>{isAsking ? "等待你的答复" : running ? formatTaskDuration(seconds) : "等待开始"}</span>
       </button>
       <IconButton
         size="small"
@@ -70,4 +83,4 @@ function WorkerChip({ session: { id, title } }: { session: AgentSessionRecord })
       />
     </li>
   );
-}
+});

@@ -1,0 +1,211 @@
+/** The rules of sharing work, with sessions in memory and turns that end when the test says so. */
+import type { RunCompletion } from "@riziro/shared/messages";
+import { MAX_RUNNING_DELEGATIONS } from "@riziro/shared/sessions";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createDelegations, type DelegationPorts } from ".";
+import type { StoredAgentSession } from "../sessions";
+import { resolveDelegationPlacement } from "./placement";
+
+const presetReference = { presetId: "standard", presetScope: "builtin-meta" } as const;
+const channel = {
+  ...{ name: "本机", provider: "anthropic-compatible", enabled: true, agentRuntimes: ["pi", "claude"] },
+  models: ["small", "large"].map((id) => ({ id, name: id, enabled: id === "small" })),
+} as const;
+
+type Turn = Parameters<DelegationPorts["runs"]["deliver"]>;
+
+function start({ runtime = "pi" as "pi" | "claude" } = {}) {
+  for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  onTestFinished(() => void vi.restoreAllMocks());
+  const records = new Map<string, StoredAgentSession>();
+  const add = (session: Partial<StoredAgentSession>) => {
+    const id = session.id ?? `s${records.size}`;
+    const record = { id, title: id, createdAt: 1, updatedAt: 1, workspaceId: "w", agentRuntime: runtime, ...session };
+    records.set(id, record as StoredAgentSession);
+    return record as StoredAgentSession;
+  };
+  add({ id: "parent", channelId: "c", modelId: "small" });
+  const turns = new Map<string, Turn>();
+  const wakes: string[] = [];
+  const stops: string[] = [];
+  const ports = {
+    sessions: {
+      getSession: (id: string) => records.get(id),
+      listSessions: () => [...records.values()],
+      createSession: ({ fields, ...input }: { fields: object }) => add({ ...input, ...fields }),
+      updateSession: (id: string, patch: object) => add({ ...records.get(id)!, ...patch }),
+      getWorkspace: () => ({ id: "w", slug: "w" }),
+      permissionCapOf: () => undefined,
+      readPage: async () => ({ messages: [] }),
+    },
+    runs: {
+      async deliver(...turn: Turn) {
+        const [{ sessionId, userMessage }] = turn;
+        if (sessionId === "parent") wakes.push(userMessage);
+        else turns.set(records.get(sessionId)!.title, turn);
+      },
+      ownerOf: (id: string) =>
+        [...turns.values()].some(([{ sessionId }]) => sessionId === id)
+          ? { stopAndWait: async (reason: string) => void stops.push(`${records.get(id)!.title} ${reason}`) }
+          : undefined,
+    },
+    presets: {
+      policyOf: () => ({ permissionMode: "auto" }),
+      forChild: () => ({ presetReference, preset: { name: "标准" } }),
+      choicesForChild: () => [],
+    },
+    findChannel: () => channel,
+    graphs: { load: async () => ({ nodes: {} }), append: () => {} },
+    answerAsParent: () => ({ answered: true }),
+  };
+  const delegations = createDelegations(ports as unknown as DelegationPorts);
+  const call = async (name: string, input: object = {}, session = "parent") => {
+    const tool = delegations.toolsFor({ sessionId: session }).find((each) => each.name === name);
+    if (!tool) throw new Error(`no tool ${name}`);
+    const outcome = await tool.run(tool.input.parse(input), { toolUseId: "t", signal: new AbortController().signal });
+    const [content] = outcome.content;
+    return JSON.parse(content?.type === "text" ? content.text : "") as Record<string, never>;
+  };
+  return {
+    ...{ delegations, records, turns, wakes, stops, call },
+    give: (title: string, more: object = {}) =>
+      call("delegate_agent", { task: `做${title}`, title, presetReference, ...more }),
+    end(title: string, completion: Partial<RunCompletion> = {}) {
+      const [{ sessionId }, options] = turns.get(title)!;
+      if (!completion.backgroundTasksPending) turns.delete(title);
+      const message = {
+        type: "assistant" as const,
+        message: { content: [{ type: "text" as const, text: `${title}好了` }] },
+      };
+      const common = { sessionId, messages: [message], stoppedByUser: false, outcomeStatus: "completed" as const };
+      options?.onComplete?.({ ...common, ...completion });
+    },
+    ask(title: string) {
+      const [{ sessionId }] = turns.get(title)!;
+      const request = { requestId: `ask ${title}`, sessionId, runId: "r", questions: [], toolInput: {}, toolUseId: "" };
+      delegations.hearRequest(sessionId, { type: "ask_user_request", request });
+    },
+  };
+}
+
+test.each([
+  [{}, "child subtask"],
+  [{ placement: "current" }, "current subtask"],
+  [{ relation: "independent" }, "independent independent"],
+  [{ placement: "independent", relation: "subtask" }, undefined],
+  [{ placement: "elsewhere" }, undefined],
+])("%j places the work as %s", (given, expected) => {
+  const place = () => Object.values(resolveDelegationPlacement(given)).join(" ");
+  if (expected) expect(place()).toBe(expected);
+  else expect(place).toThrow("placement 与 relation 不一致");
+});
+
+test("the parent wakes once, when the last has ended, also when that one was called off", async () => {
+  const { give, end, wakes, stops, call } = start();
+  for (const title of ["甲", "乙", "丙"]) await give(title);
+  await give("外", { relation: "independent" });
+  end("甲", { backgroundTasksPending: true });
+  end("乙", { outcomeStatus: "failed", resultErrors: ["没有网络"] });
+  const { delegations } = (await call("list_delegations")) as never as { delegations: { delegationId: string }[] };
+  await call("stop_delegation", { delegationId: delegations[2]!.delegationId });
+  end("甲");
+  expect([stops, wakes]).toEqual([["丙 delegation_cancel"], []]);
+  end("丙", { outcomeStatus: "stopped", stopReason: "delegation_cancel" });
+  expect(wakes).toHaveLength(1);
+  expect(["甲好了", "没有网络", "丙好了"].map((words) => wakes[0]!.includes(words))).toEqual([true, true, false]);
+  end("外");
+  expect(wakes).toHaveLength(1);
+});
+
+test("a question wakes the parent once, and a wait returns for each question once", async () => {
+  const { give, ask, end, wakes, call } = start();
+  await give("甲");
+  await give("乙");
+  ask("甲");
+  ask("甲");
+  expect(wakes).toHaveLength(1);
+  expect(wakes[0]).toContain("阻塞事件 ID：ask 甲");
+  // It has heard of that one, so it waits on for the others.
+  const wait = call("wait_for_delegations");
+  ask("乙");
+  expect(await wait).toMatchObject({ status: "blocked", blockedEvent: { id: "ask 乙" }, runningCount: 2 });
+  end("甲");
+  const { delegations } = (await call("list_delegations")) as never as { delegations: { delegationId: string }[] };
+  const delegationIds = delegations.map(({ delegationId }) => delegationId);
+  expect(await call("wait_for_delegations", { delegationIds, mode: "any", minCompleted: 0 })).toMatchObject({
+    ...{ status: "completed", completedCount: 1 },
+  });
+  end("乙");
+  expect(wakes).toHaveLength(2);
+  expect([wakes[1]!.includes("乙好了"), wakes[1]!.includes("甲好了")]).toEqual([true, false]);
+});
+
+test("a key finds its worker again, who can go on, and who is replaced only when that is said", async () => {
+  const { give, end, records, call } = start();
+  const first = (await give("甲", { taskKey: "k" })) as never as { delegation: { delegationId: string } };
+  expect(await give("又", { taskKey: "k" })).toMatchObject({ reused: true, delegation: { title: "甲" } });
+  await expect(give("又", { taskKey: "k", modelId: "large" })).rejects.toThrow("不同位置、关系或模型");
+  await expect(give("又", { taskKey: "k".repeat(201) })).rejects.toThrow("最多 200 个字符");
+  await expect(give("又", { modelId: "large" })).rejects.toThrow("模型不属于当前渠道或未启用: large");
+  const { delegationId } = first.delegation;
+  await expect(call("continue_delegation", { delegationId, message: "再来" })).rejects.toThrow("正在运行中");
+  end("甲");
+  const goingOn = call("continue_delegation", { delegationId, message: "再来" });
+  end("甲");
+  expect(await goingOn).toMatchObject({ delegation: { status: "completed", resultSummary: "甲好了" } });
+  await give("新", { taskKey: "k", forceNew: true });
+  expect([...records.values()].flatMap(({ title, delegationTaskKey }) => (delegationTaskKey ? [title] : []))).toEqual([
+    "新",
+  ]);
+});
+
+test("one level deep, so many at once, and a batch goes on behind a refusal", async () => {
+  const { delegations, turns, records, call } = start();
+  const items = Array.from({ length: MAX_RUNNING_DELEGATIONS }, (_, index) => ({
+    task: index === 1 ? " " : `第${index}`,
+    presetReference,
+  }));
+  expect(await call("delegate_agents", { items })).toMatchObject({
+    createdCount: 49,
+    failedCount: 1,
+    failures: [{ index: 1 }],
+  });
+  await call("delegate_agent", { task: "满了", presetReference });
+  await expect(call("delegate_agent", { task: "多了", presetReference })).rejects.toThrow(
+    "已有 50 个运行中的协作子会话，最多允许 50 个",
+  );
+  expect(turns.size).toBe(50);
+  const child = [...records.values()].find(({ delegationDepth }) => delegationDepth)!;
+  expect(delegations.toolsFor({ sessionId: child.id })).toEqual([]);
+});
+
+test("children that are programs stand in line, where the person can call them off; one that asks makes room", async () => {
+  const { delegations, give, ask, end, records, turns } = start({ runtime: "claude" });
+  for (let count = 0; count < 11; count++) await give(`子${count}`);
+  expect(turns.size).toBe(8);
+  ask("子0");
+  expect(turns.has("子8")).toBe(true);
+  const last = [...records.values()].find(({ title }) => title === "子10")!;
+  expect([delegations.callOff(last.id), records.get(last.id)!.delegationStatus]).toEqual([true, "interrupted"]);
+  end("子1");
+  expect([turns.has("子9"), turns.has("子10"), turns.size]).toEqual([true, false, 9]);
+});
+
+test("after a restart nothing is running, and what was can go on", async () => {
+  const { delegations, records, call } = start();
+  const child = { title: "旧", parentSessionId: "parent", sourceDelegationId: "d", channelId: "c", modelId: "small" };
+  records.set("old", {
+    id: "old",
+    createdAt: 1,
+    updatedAt: 2,
+    workspaceId: "w",
+    delegationStatus: "running",
+    ...child,
+  });
+  delegations.settleInterrupted();
+  expect(await call("list_delegations")).toMatchObject({ runningCount: 0, delegations: [{ status: "interrupted" }] });
+  expect(await call("stop_delegation", { delegationId: "d" })).toMatchObject({
+    stopped: false,
+    note: /^该委派不在当前运行内存中/,
+  });
+});
