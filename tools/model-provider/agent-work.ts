@@ -68,6 +68,8 @@ export const AGENT_INTRODUCTION = `你好！我是运行在这台电脑上的演
 
 发送 **规划**，我会记下几件待办，再建立一个定时任务。
 
+发送 **/goal 写一份初稿**，我会一轮接一轮地写，中途有一处要问你。
+
 发送 **出错**、**中断** 或 **沉默**，可以看到模型服务遇到问题时的样子。`;
 
 export function nextWorkSteps({ results }: Question): ScriptStep[] {

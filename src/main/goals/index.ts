@@ -86,9 +86,9 @@ export function createGoals(ports: GoalsPorts) {
     const steps = [
       () => records.keep(goal),
       () => file().saveLive(runner.list()),
-      () => ports.changed(goal),
       // Its single turns are no news, so the end is what makes the session unread.
       () => notice && sessions.updateSession(goal.sessionId, { completedButUnconfirmed: true }),
+      () => ports.changed(goal),
       () => notice && ports.tellPerson(goal, notice),
     ];
     for (const step of steps) {

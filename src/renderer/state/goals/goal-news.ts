@@ -2,6 +2,7 @@ import { goalAttentionNotice, type AgentGoal } from "@riziro/shared/goals";
 import { draftInWords } from "@riziro/shared/quotes";
 import { toast } from "sonner";
 import { agentStateOf, refreshHistory } from "../agents";
+import { readByLooking } from "../agents/unread";
 import type { Store } from "../core-target/core-target-atoms";
 import { openSession } from "../sessions/open-session";
 import { seenSessionIdAtom } from "../tabs/work-surfaces";
@@ -16,18 +17,19 @@ export function followGoalNews(store: Store): () => void {
     // The command that has set it up stands in front of its first turn.
     const isAtWork = isKnown && before.iteration > 0 && (status === "active" || status === "stopping");
     if (!isAtWork && store.get(agentStateOf(sessionId).history)) void refreshHistory(store, sessionId);
-    if (isKnown && before.status !== status && store.get(isMainWindowAtom)) tellOfGoal(store, goal);
+    if (!isKnown || before.status === status) return;
+    if (store.get(seenSessionIdAtom) === sessionId) readByLooking(store);
+    else if (store.get(isMainWindowAtom)) tellOfGoal(store, goal);
   });
 }
 
 const tones = { completed: "success", failed: "error" } as const;
 
-/** The host tells who looks at no window of ours. */
+/** In its own session the conversation says it, and the goal's bar. The host tells who looks at no window of ours. */
 function tellOfGoal(store: Store, goal: AgentGoal): void {
   const { sessionId, status } = goal;
   const notice = goalAttentionNotice(goal);
-  // In its own session the conversation says it, and the goal's bar.
-  if (!notice || store.get(seenSessionIdAtom) === sessionId) return;
+  if (!notice) return;
   const title = store.get(agentStateOf(sessionId).record)?.title ?? "";
   const tell = toast[status in tones ? tones[status as keyof typeof tones] : "warning"];
   tell(status === "blocked" ? "Goal 受阻，补充信息后可恢复" : notice.title, {
