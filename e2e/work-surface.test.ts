@@ -76,7 +76,12 @@ test("files and a terminal stand beside the conversation, change places with it 
   await page.setViewportSize({ width: 1500, height: 800 });
   await expect.poll(() => tabsBeside(page)).toEqual(["乙.txt", "终端"]);
 
-  // A shell outlives the page, and its tab comes back.
+  // A reload takes neither the shell nor the file, and leaves in front what was there.
+  await page.setViewportSize({ width: 800, height: 800 });
+  await page.getByRole("tab", { name: "乙.txt" }).click();
   await page.reload();
-  await expect.poll(() => tabsBeside(page), { timeout: 15_000 }).toEqual(["终端"]);
+  await page.getByText("乙.txt 1", { exact: true }).waitFor();
+  expect(await page.getByRole("tab", { selected: true }).innerText()).toBe("乙.txt");
+  await page.setViewportSize({ width: 1500, height: 800 });
+  await expect.poll(() => tabsBeside(page)).toEqual(["乙.txt", "终端"]);
 });

@@ -12,6 +12,7 @@ import { filePreviewStatesAtom, lastPreviewsAtom } from "../previews/preview-sta
 import { tellOfEarlierDrafts } from "../previews/text-drafts";
 import { activeTabIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
 import { scratchTabId } from "../tabs/tab-record";
+import { keepOpenWork, restoreOpenWork } from "../tabs/work-after-reload";
 import { splitGroupsAtom } from "../tabs/work-surfaces";
 import { windowBootstrapAtom } from "../window/window-atoms";
 import { activateTab, markActiveTab } from "./activate-tab";
@@ -81,12 +82,15 @@ export function restoreSessions(store: Store): () => void {
     const saved = bootstrap.isPrimary ? savedTabs(settings, core) : null;
     const { tabs, activeTabId } = restoreTabs(saved, opened, conversations);
     store.set(tabsAtom, tabs);
+    const reloaded = restoreOpenWork(store, core);
+    const wantedId = opened.activeTabId ?? (reloaded ?? { activeTabId }).activeTabId;
     // The host may have led this window to another page meanwhile.
-    markActiveTab(store, tabs.find(({ id }) => id === activeTabId) ?? null);
+    markActiveTab(store, store.get(tabsAtom).find(({ id }) => id === wantedId) ?? null);
     store.set(windowBootstrapAtom, (before) => before ?? bootstrap);
     store.set(sessionRestoreStatusAtom, "ready");
-    endSaving = saveTabs(store, core, settings.coreTabStates);
-    if (bootstrap.isPrimary) {
+    const releases = [saveTabs(store, core, settings.coreTabStates), keepOpenWork(store, core)];
+    endSaving = () => releases.forEach((release) => release());
+    if (bootstrap.isPrimary && !reloaded) {
       tellOfEarlierDrafts().catch((error: unknown) => console.error("[文件预览] 读取草稿失败:", error));
     }
   }

@@ -1,0 +1,65 @@
+import { atom } from "jotai";
+import type { Store } from "../core-target/core-target-atoms";
+import { filePreviewStatesAtom, lastPreviewsAtom, type FilePreviewState } from "../previews/preview-state";
+import type { SplitGroup } from "./split-groups";
+import { activeTabIdAtom, tabMruAtom, tabsAtom } from "./tab-atoms";
+import { isWorkTab, ownerOf, type TabRecord } from "./tab-record";
+import { splitGroupsAtom } from "./work-surfaces";
+
+/** What a reload must not take from its window: the files and terminals, the pairs, and what is in front. */
+interface OpenWork {
+  readonly core: string;
+  readonly tabs: readonly TabRecord[];
+  readonly activeTabId: string | null;
+  readonly mru: readonly string[];
+  readonly splitGroups: readonly SplitGroup[];
+  readonly previews: readonly (readonly [string, FilePreviewState])[];
+  readonly lastPreviews: readonly (readonly [string, FilePreviewState])[];
+}
+
+const openWorkAtom = atom((get) => ({
+  tabs: get(tabsAtom),
+  activeTabId: get(activeTabIdAtom),
+  mru: get(tabMruAtom),
+  splitGroups: get(splitGroupsAtom),
+  previews: [...get(filePreviewStatesAtom)],
+  lastPreviews: [...get(lastPreviewsAtom)],
+}));
+
+/** The window's own: it outlasts a reload, and no restart, which begins with the conversations alone. */
+const key = "riziro-open-work";
+
+/** Keeps the work that is open as it changes, until the returned function is called. */
+export function keepOpenWork(store: Store, core: string): () => void {
+  const keep = () => sessionStorage.setItem(key, JSON.stringify({ core, ...store.get(openWorkAtom) }));
+  keep();
+  return store.sub(openWorkAtom, keep);
+}
+
+/** Puts back what a reload has taken, around the conversations that are there again. Null when there was no reload. */
+export function restoreOpenWork(store: Store, core: string): Pick<OpenWork, "activeTabId"> | null {
+  const kept = JSON.parse(sessionStorage.getItem(key) ?? "null") as OpenWork | null;
+  if (kept?.core !== core) return null;
+  store.set(tabsAtom, (tabs) => withKeptWork(tabs, kept.tabs));
+  const ids = new Set(store.get(tabsAtom).map(({ id }) => id));
+  store.set(tabMruAtom, kept.mru);
+  store.set(
+    splitGroupsAtom,
+    kept.splitGroups.filter(({ leftTabId, rightTabId }) => ids.has(leftTabId) && ids.has(rightTabId)),
+  );
+  store.set(filePreviewStatesAtom, new Map(kept.previews.map(([id, preview]) => [id, withoutRequest(preview)])));
+  store.set(lastPreviewsAtom, new Map(kept.lastPreviews.map(([id, preview]) => [id, withoutRequest(preview)])));
+  return kept;
+}
+
+function withKeptWork(tabs: readonly TabRecord[], kept: readonly TabRecord[]): readonly TabRecord[] {
+  const again = kept.flatMap(
+    (tab) => tabs.find(({ id }) => id === tab.id) ?? (isWorkTab(tab) && ownerOf(tabs, tab) ? tab : []),
+  );
+  return [...again, ...tabs.filter((tab) => !again.includes(tab))];
+}
+
+/** The agent has had its answer, or has waited for the page that is gone. */
+function withoutRequest({ previewRequestId: _, previewRevision: __, ...preview }: FilePreviewState): FilePreviewState {
+  return preview;
+}
