@@ -1,3 +1,5 @@
+import { lastIndexWhere } from "./last-index-where";
+
 /** A view of a text that scrolls. Its places are lines of that text, counted from 0, with the share of a line. */
 export interface ScrolledText {
   placeAtTop(): number;
@@ -89,15 +91,4 @@ export function drawnText(
       return () => resizes.disconnect();
     },
   };
-}
-
-/** For a list that begins with those that meet the condition. */
-function lastIndexWhere<Item>(items: readonly Item[], meets: (item: Item) => boolean): number {
-  let [start, end] = [0, items.length];
-  while (start < end) {
-    const middle = (start + end) >> 1;
-    if (meets(items[middle]!)) start = middle + 1;
-    else end = middle;
-  }
-  return start - 1;
 }

@@ -1,13 +1,17 @@
 import { memo, useEffect, useMemo, useRef, useState } from "react";
 import { BlockCopy } from "./block-copy/block-copy";
 import { createBlockSplitter, type TextBlock } from "./split-blocks";
-import { TextBlockView, type TextBlockViewProps } from "./text-block";
+import { sourceOf, TextBlockView, type TextBlockViewProps } from "./text-block";
+import { UnformattedText } from "./unformatted-text";
 
 /** So much is parsed at once, and so much more in each later turn: a text of any length leaves the window usable. */
 const firstTurn = 16_000;
 const laterTurn = 4_000;
 /** What it takes to start the parser, in characters. */
 const costOfBlock = 100;
+/** In blocks. Most texts are one section. */
+const firstSection = 200;
+const laterSection = 50;
 
 interface MessageMarkdownProps {
   children: string;
@@ -29,7 +33,7 @@ export const MessageMarkdown = memo(function MessageMarkdown({
   const [split] = useState(createBlockSplitter);
   const { blocks, definitions } = useMemo(() => split(children), [split, children]);
   const [allowance, setAllowance] = useState(firstTurn);
-  const { shown, isAmple } = withinAllowance(blocks, allowance);
+  const { shown, reach, isAmple } = withinAllowance(blocks, allowance);
 
   useEffect(() => {
     if (isAmple) return;
@@ -39,20 +43,74 @@ export const MessageMarkdown = memo(function MessageMarkdown({
 
   return (
     <div ref={root} className="riziro-reading relative select-text">
-      {shown.map((block, index) => (
-        <Block
-          key={index}
-          block={block}
-          isFirst={index === 0}
-          anchor={id && `${id}:${index}`}
+      {sectionsOf(shown).map((section) => (
+        <Section
+          key={section.start}
+          {...section}
+          isWaiting={section.start > reach}
+          id={id}
           definitions={definitions}
-          isGrowing={isStreaming === true && index === blocks.length - 1}
+          growing={isStreaming ? blocks.length - 1 : undefined}
         />
       ))}
       {enableBlockCopy && !isStreaming && <BlockCopy root={root} blocks={blocks} />}
     </div>
   );
 });
+
+interface SectionProps extends Pick<TextBlockViewProps, "definitions"> {
+  /** The place of its first block in the text. */
+  start: number;
+  blocks: readonly TextBlock[];
+  /** None of it can be drawn yet. */
+  isWaiting: boolean;
+  id: string | undefined;
+  /** The place of the block that is being written. */
+  growing: number | undefined;
+}
+
+const Section = memo(function Section({ start, blocks, isWaiting, id, definitions, growing }: SectionProps) {
+  if (isWaiting) {
+    return (
+      <div className="riziro-section" data-source-line={blocks[0]!.line}>
+        <UnformattedText text={blocks.map(sourceOf).join("\n\n")} />
+      </div>
+    );
+  }
+  const drawn = blocks.map((block, offset) => {
+    const index = start + offset;
+    return (
+      <Block
+        key={index}
+        block={block}
+        isFirst={index === 0}
+        anchor={id && `${id}:${index}`}
+        definitions={definitions}
+        isGrowing={index === growing}
+      />
+    );
+  });
+  return start === 0 ? drawn : <div className="riziro-section">{drawn}</div>;
+}, isSameSection);
+
+function isSameSection(before: SectionProps, now: SectionProps): boolean {
+  return (
+    before.isWaiting === now.isWaiting &&
+    before.definitions === now.definitions &&
+    before.growing === now.growing &&
+    before.blocks.length === now.blocks.length &&
+    before.blocks.every((block, index) => block === now.blocks[index])
+  );
+}
+
+/** Of a very long text the browser lays out only the sections that are in view. */
+function sectionsOf(blocks: readonly TextBlock[]): Pick<SectionProps, "start" | "blocks">[] {
+  const sections = [{ start: 0, blocks: blocks.slice(0, firstSection) }];
+  for (let start = firstSection; start < blocks.length; start += laterSection) {
+    sections.push({ start, blocks: blocks.slice(start, start + laterSection) });
+  }
+  return sections;
+}
 
 interface BlockProps extends TextBlockViewProps {
   anchor: string | undefined;
@@ -74,10 +132,14 @@ const Block = memo(function Block({ anchor, isFirst, ...view }: BlockProps) {
   );
 });
 
-/** What lies beyond it waits as plain text. `isAmple` leaves room for what a reply adds next. */
+/**
+ * What lies beyond it, after the block at `reach`, waits as plain text. `isAmple` leaves room for what a reply adds next.
+ */
 function withinAllowance(blocks: readonly TextBlock[], allowance: number) {
   let left = allowance;
-  const shown = blocks.map((block): TextBlock => {
+  let reach = 0;
+  const shown = blocks.map((block, index): TextBlock => {
+    if (left > 0) reach = index;
     if (block.kind === "markdown") {
       const isWaiting = left <= 0;
       left -= Math.min(block.source.length + costOfBlock, laterTurn);
@@ -88,7 +150,7 @@ function withinAllowance(blocks: readonly TextBlock[], allowance: number) {
     const rows = block.rows.filter((group) => (left -= Math.min(group.length * 2, laterTurn)) > 0);
     return rows.length === block.rows.length ? block : { ...block, rows };
   });
-  return { shown, isAmple: left > laterTurn };
+  return { shown, reach, isAmple: left > laterTurn };
 }
 
 const unparsedBlocks = new WeakMap<TextBlock, TextBlock>();

@@ -31,7 +31,7 @@ const longBlock = 2_000;
 const rowsInGroup = 16;
 /** Longer code leaves the list in which it stands: the parser would read all of it again for each new word. */
 const mostNestedLines = 60;
-const mostBlocks = 2_000;
+const mostBlocks = 20_000;
 
 /** The beginning of a text whose blocks no later word can change. */
 interface Settled {

@@ -93,7 +93,7 @@ function Parsed({ source, definitions, components }: SourceProps & { components?
   );
 }
 
-function sourceOf(block: TextBlock): string {
+export function sourceOf(block: TextBlock): string {
   if (block.kind === "table") return [block.head, ...block.rows].join("\n");
   return block.kind === "markdown" ? block.source : block.kind === "code" ? block.code : block.text;
 }

@@ -1,3 +1,5 @@
+import { lastIndexWhere } from "../../lib/last-index-where";
+
 export interface DocumentHeading {
   readonly id: string;
   readonly level: number;
@@ -42,6 +44,7 @@ export function headingAt(
   inView: ReadonlySet<Element>,
   isAbove: (heading: DocumentHeading) => boolean,
 ): string | undefined {
-  const at = headings.find(({ element }) => inView.has(element)) ?? headings.findLast(isAbove) ?? headings[0];
+  const at =
+    headings.find(({ element }) => inView.has(element)) ?? headings[lastIndexWhere(headings, isAbove)] ?? headings[0];
   return at?.id;
 }

@@ -24,7 +24,7 @@ const tableFormats = [
 ] as const;
 
 interface BlockCopyProps {
-  /** Holds an element for each block, and then this. */
+  /** Holds the drawn blocks, and then this. */
   root: RefObject<HTMLElement | null>;
   blocks: readonly TextBlock[];
 }

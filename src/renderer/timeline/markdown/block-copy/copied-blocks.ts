@@ -28,10 +28,11 @@ export function sourceLines() {
   };
 }
 
-/** `root` holds one element for each of the blocks. */
+/** `root` holds an element for each of the blocks, up to where a long text still waits to be drawn. */
 export function copyableBlocksIn(root: HTMLElement, blocks: readonly TextBlock[]): CopyableBlock[] {
-  return blocks.flatMap((block, index) => {
-    const element = root.children[index] as HTMLElement;
+  const elements = root.querySelectorAll<HTMLElement>("[data-source-line]:not(.riziro-section)");
+  return [...elements].flatMap((element, index) => {
+    const block = blocks[index]!;
     const whole = { element, source: markdownOf(block), isTable: block.kind === "table" };
     if (block.kind !== "markdown") return whole;
     const lines = block.source.split("\n");

@@ -1,5 +1,5 @@
 import type { PreviewFinder } from "../preview-view";
-import { clearFindMatches, highlightFindMatches, setActiveFindMatch } from "./find-matches";
+import { clearFindMatches, highlightFindMatches, markActiveFindMatch, setActiveFindMatch } from "./find-matches";
 
 const QUIET_MS = 150;
 
@@ -7,12 +7,17 @@ const QUIET_MS = 150;
 export function drawnContent(container: HTMLElement): PreviewFinder {
   let marks: HTMLElement[] = [];
   let active = -1;
+  let sought: unknown[] = [];
   let observer: MutationObserver | undefined;
   return {
     takesPatterns: true,
     async find(query, options) {
       marks = highlightFindMatches(container, query, options);
-      active = -1;
+      // Content that has changed is searched again, and the reader is still at the same match.
+      const isSame = sought[0] === query && sought[1] === options;
+      sought = [query, options];
+      active = isSame ? Math.min(active, marks.length - 1) : -1;
+      markActiveFindMatch(marks, active);
       // The marks themselves are no news.
       observer?.takeRecords();
       return marks.length;
@@ -32,6 +37,7 @@ export function drawnContent(container: HTMLElement): PreviewFinder {
     clear() {
       clearFindMatches(container);
       marks = [];
+      sought = [];
       observer?.takeRecords();
     },
     watch(changed) {

@@ -128,13 +128,15 @@ export function clearFindMatches(container: Root): void {
   }
 }
 
-export function setActiveFindMatch(marks: readonly HTMLElement[], active: number): void {
+export function markActiveFindMatch(marks: readonly HTMLElement[], active: number): void {
   for (const [index, mark] of marks.entries()) {
     mark.style.cssText = index === active ? activeLook : plainLook;
     if (index !== active) delete mark.dataset.riziroFindActive;
-    else {
-      mark.dataset.riziroFindActive = "true";
-      mark.scrollIntoView({ block: "center", inline: "nearest" });
-    }
+    else mark.dataset.riziroFindActive = "true";
   }
+}
+
+export function setActiveFindMatch(marks: readonly HTMLElement[], active: number): void {
+  markActiveFindMatch(marks, active);
+  marks[active]?.scrollIntoView({ block: "center", inline: "nearest" });
 }
