@@ -5,6 +5,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { nameOf } from "../../lib/paths";
 import { detachedPreviewsAtom, sessionFileRefreshCountersAtom } from "../../state";
 import { IconButton } from "../../ui/icon-button";
+import { PathText } from "../../ui/path-text";
 import { Tooltip } from "../../ui/tooltip";
 import { DefaultAppOpenButton } from "../../views/preview/frame/default-app-open-button";
 import { getPreviewFilePath } from "../../views/preview/frame/preview-paths";
@@ -46,7 +47,9 @@ export function DetachedPreview({ sessionId }: { sessionId: string }) {
           <Tooltip text={filePath}>
             <div className="min-w-24 flex-1">
               <h1 className="truncate text-control font-medium">{name}</h1>
-              <p className="truncate text-caption text-muted-foreground">{filePath}</p>
+              <p className="flex text-caption text-muted-foreground">
+                <PathText>{filePath}</PathText>
+              </p>
             </div>
           </Tooltip>
           <div ref={setToolsPlace} className="flex min-w-0 items-center gap-1" />

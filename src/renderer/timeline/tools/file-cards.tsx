@@ -2,6 +2,7 @@ import { FileText } from "lucide-react";
 import { useMemo, useState, type ReactNode } from "react";
 import { nameOf } from "../../lib/paths";
 import { Button } from "../../ui/button";
+import { PathText } from "../../ui/path-text";
 import { FileWords } from "../files/file-path-chip";
 import { CodeLines, type CodeLine } from "../code/code-lines";
 import { foundFile, limitGrepMatches, parseGrepOutput, readLines } from "./file-results";
@@ -29,14 +30,11 @@ function FileHeading({ path, opens = path, isEdited, children }: FileHeadingProp
   return (
     <p className="flex h-7 items-center gap-1.5 border-b border-border bg-field-hover px-3 text-caption text-muted-foreground">
       <FileText aria-hidden className="size-3.5 shrink-0" />
-      {/* Of a long path it is the end that tells. */}
-      <span dir="rtl" title={path} className="min-w-0 truncate">
-        <bdi>
-          <FileWords path={opens} isEdited={isEdited}>
-            {path}
-          </FileWords>
-        </bdi>
-      </span>
+      <PathText title={path}>
+        <FileWords path={opens} isEdited={isEdited}>
+          {path}
+        </FileWords>
+      </PathText>
       {children}
     </p>
   );

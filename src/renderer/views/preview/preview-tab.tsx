@@ -6,6 +6,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { nameOf } from "../../lib/paths";
 import { closeTabsOf, filePreviewStatesAtom, foregroundTabIdAtom, isOnRightSurface, type TabRecord } from "../../state";
 import { IconButton } from "../../ui/icon-button";
+import { PathText } from "../../ui/path-text";
 import { StatusNotice } from "../../ui/status-notice";
 import { Tooltip } from "../../ui/tooltip";
 import { DefaultAppOpenButton } from "./frame/default-app-open-button";
@@ -105,9 +106,9 @@ function PathButton({ path }: { path: string }) {
         <button
           type="button"
           onClick={() => void copy()}
-          className="min-w-0 truncate rounded-sm px-1 text-caption text-muted-foreground hover:text-primary hover:underline"
+          className="min-w-0 rounded-sm px-1 text-caption text-muted-foreground hover:text-primary hover:underline"
         >
-          {path}
+          <PathText>{path}</PathText>
         </button>
       </Tooltip>
     </span>
