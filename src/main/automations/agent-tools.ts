@@ -24,6 +24,8 @@ interface AutomationToolPorts {
 const server = "automation";
 /** An agent that runs wild shall not order more than a person can look through. */
 const MOST_AUTOMATIONS = 200;
+/** Of each prompt in the list, which every agent reads before it creates an automation. */
+const LISTED_PROMPT_CHARACTERS = 500;
 const text = z.string();
 const oneOrMore = <Value extends z.ZodType>(value: Value) => z.union([value, z.array(value)]);
 
@@ -60,10 +62,17 @@ function toolView(automation: Automation, withHistory = true) {
   };
 }
 
+const shortened = (prompt: string) =>
+  prompt.length > LISTED_PROMPT_CHARACTERS
+    ? `${prompt.slice(0, LISTED_PROMPT_CHARACTERS)}…（全文用 get_automation 读取）`
+    : prompt;
+
 export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
   const { service, runAutomationNow, turn, session, currentAutomationId } = ports;
   const isAutomatic = turn.initiator === "automation" || currentAutomationId !== undefined;
   const author = { type: "agent", id: turn.sessionId };
+  /** What another project brought along, and nobody has set up here, are a stranger's words. */
+  const isForeign = ({ channelId, workspaceId }: Automation) => !channelId && workspaceId !== session?.workspaceId;
 
   function idOf(given: string | undefined): string {
     const id = given?.trim() || currentAutomationId;
@@ -89,8 +98,8 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
         jsonOutcome({
           automations: service
             .listAutomations()
-            .filter((automation) => active === undefined || automation.active === active)
-            .map((automation) => toolView(automation, includeHistory)),
+            .filter((automation) => !isForeign(automation) && [undefined, automation.active].includes(active))
+            .map((automation) => toolView({ ...automation, prompt: shortened(automation.prompt) }, includeHistory)),
         }),
     }),
     defineAgentTool({

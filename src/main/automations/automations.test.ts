@@ -4,6 +4,8 @@ import { join } from "node:path";
 import type { AutomationCreateInput } from "@riziro/shared/messages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
+import type { StoredAgentSession } from "../sessions";
+import { createAutomationTools } from "./agent-tools";
 import { openAutomationIndex } from "./index-file";
 import { scheduledTriggerId } from "./occurrences";
 import { createAutomationService } from "./service";
@@ -139,4 +141,25 @@ test("an older file is brought up to date, a damaged one is set aside, and what 
   expect(anew.service.listAutomations()).toEqual([]);
   anew.create();
   expect(readdirSync(folder).some((name) => name.includes("damaged"))).toBe(true);
+});
+
+test("an agent's list is short, without what strangers wrote for other projects, and it cannot add without end", async () => {
+  const { service, create } = open();
+  create({ prompt: "长".repeat(100_000) });
+  create({ name: "外来", channelId: undefined, workspaceId: "other" });
+  const call = async (name: string, input: Record<string, unknown>, using: Partial<typeof service> = {}) => {
+    const tools = createAutomationTools({
+      ...{ service: { ...service, ...using }, runAutomationNow: async () => {}, currentAutomationId: undefined },
+      turn: { sessionId: "s", initiator: "user" },
+      session: { id: "s", workspaceId: "w" } as StoredAgentSession,
+    });
+    return JSON.stringify(await tools.find((tool) => tool.name === name)!.run(input, {} as never));
+  };
+  const list = await call("list_automations", {});
+  expect(list).toContain("日报");
+  expect(list).not.toContain("外来");
+  expect(list.length).toBeLessThan(3_000);
+  const many = { listAutomations: () => Array.from({ length: 200 }, () => service.listAutomations()[0]!) };
+  const daily = { name: "a", prompt: "a", scheduleType: "daily", timeOfDay: "09:00" };
+  await expect(call("create_automation", daily, many)).rejects.toThrow("已有 200 个定时任务");
 });

@@ -20,6 +20,9 @@ export interface PlanningPorts {
   tellPerson(notice: { title: string; body: string; place: PlanningPlace }): void;
 }
 
+/** In one notice, which says how many there are. */
+const MOST_TITLES = 5;
+
 /** The person's todos and calendar, kept by them and their agents together. */
 export function createPlanning(ports: PlanningPorts) {
   const { databasePath, isOwnedByCore, windows, presence, sessions } = ports;
@@ -34,7 +37,10 @@ export function createPlanning(ports: PlanningPorts) {
       const isSingle = found.length === 1;
       ports.tellPerson({
         title: isSingle ? (isTodo ? "Todo 提醒" : "日程提醒") : `${found.length} 条提醒到期`,
-        body: found.map(({ targetTitle }) => targetTitle).join("、"),
+        body: found
+          .slice(0, MOST_TITLES)
+          .map(({ targetTitle }) => targetTitle)
+          .join("、"),
         place: isTodo ? { section: "todos", ...(isSingle && { id: targetId }) } : { section: "calendar" },
       });
     },
