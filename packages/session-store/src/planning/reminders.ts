@@ -7,8 +7,8 @@ const LONGEST_SNOOZE = 7 * 24 * 60;
 /** A todo may name a day without a time; who plans so is reminded when the day's work begins. */
 const HOUR_OF_DAY_REMINDERS = 9;
 
-/** Who was told while the clock was ahead was told too early, and is told again in time. */
-const isUntold = "(r.last_notified_at IS NULL OR r.last_notified_at > :now)";
+/** Who was told while the clock was minutes ahead was told too early, and is told again in time. */
+const isUntold = "(r.last_notified_at IS NULL OR r.last_notified_at > :now + 60000)";
 
 const targetTables = {
   todo: { table: "todos", group: "group_id" },
