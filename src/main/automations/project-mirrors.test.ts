@@ -95,6 +95,7 @@ test("an automation of another workspace is not the project's to change", () => 
 test.each<[string, Record<string, unknown>]>([
   ["a name for many occurrences", { id: "a:manual:1" }],
   ["a path for a name", { id: "../../x" }],
+  ["a name that nobody sees", { name: " \u200b" }],
   ["an endless name", { name: "x".repeat(10_000) }],
   ["no prompt", { prompt: { text: "x" } }],
   ["no schedule", { scheduleType: undefined }],

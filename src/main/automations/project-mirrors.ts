@@ -64,7 +64,8 @@ function readCopies(path: string): Copy[] {
 function checkedCopy(entry: Readonly<Record<string, unknown>>): Copy {
   const { id, name, prompt, scheduleType, updatedAt, createdAt } = entry;
   const isNamed = typeof id === "string" && ID.test(id) && typeof name === "string" && name.length <= LONGEST_NAME;
-  if (!isNamed || !name || typeof prompt !== "string" || !prompt || !scheduleType) throw new Error("缺少必要字段");
+  const isVisible = isNamed && /[^\s\p{C}]/u.test(name);
+  if (!isVisible || typeof prompt !== "string" || !prompt || !scheduleType) throw new Error("缺少必要字段");
   const given = Object.fromEntries(executionFields.map((field) => [field, entry[field] || undefined]));
   checkTimeZone(given.timeZone);
   checkAutomationFields(given);
