@@ -3,6 +3,7 @@ import { Link, Unlink } from "lucide-react";
 import { useState } from "react";
 import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
+import { keyText } from "../../ui/key-text";
 import { Popover } from "../../ui/popover";
 import { TextField } from "../../ui/text-field";
 import { isLinkAddress } from "../document/schema";
@@ -23,7 +24,16 @@ export function LinkPopover({ editor, isOpen, onOpenChange }: LinkPopoverProps) 
       isOpen={isOpen}
       onOpenChange={onOpenChange}
       takesFocus={() => editor.commands.focus()}
-      trigger={<IconButton label="链接" tooltip="链接 ⌘K" tooltipSide="bottom" icon={<Link />} aria-pressed={isLink} />}
+      trigger={
+        <IconButton
+          label="链接"
+          tooltip={`链接 ${keyText("Mod+K")}`}
+          tooltipSide="bottom"
+          tabIndex={-1}
+          icon={<Link />}
+          aria-pressed={isLink}
+        />
+      }
     >
       <LinkForm editor={editor} isLink={isLink} onDone={() => onOpenChange(false)} />
     </Popover>

@@ -18,6 +18,7 @@ import {
 } from "lucide-react";
 import { IconButton } from "../../ui/icon-button";
 import { keyText } from "../../ui/key-text";
+import { moveFocus } from "../../ui/move-focus";
 import { LinkPopover } from "./link-popover";
 import { TableSizePicker } from "./table-size-picker";
 import { ToolSeparator } from "./tool-separator";
@@ -141,17 +142,20 @@ export function MarkdownEditorToolbar({ editor, isLinkOpen, onLinkOpenChange }: 
         // What floats above it may take the focus.
         if (event.currentTarget.contains(event.target as Element)) event.preventDefault();
       }}
+      // Not what is typed into something that floats above it.
+      onKeyDown={(event) => event.currentTarget.contains(event.target as Element) && moveFocus(event)}
       className="flex min-w-0 flex-wrap items-center gap-0.5"
     >
       {groups.map((tools, index) => (
         <div key={index} className="contents">
           {index > 0 && <ToolSeparator />}
-          {tools.map((tool) => (
+          {tools.map((tool, place) => (
             <IconButton
               key={tool.label}
               label={tool.label}
               tooltip={tool.keys && `${tool.label} ${keyText(tool.keys)}`}
               tooltipSide="bottom"
+              tabIndex={index + place === 0 ? 0 : -1}
               icon={<tool.icon />}
               aria-pressed={active.includes(tool.label)}
               onClick={() => tool.run(editor)}

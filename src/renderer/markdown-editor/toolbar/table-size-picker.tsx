@@ -25,7 +25,7 @@ export function TableSizePicker({ editor }: { editor: Editor }) {
         setSize(undefined);
       }}
       takesFocus={() => editor.commands.focus()}
-      trigger={<IconButton label="插入表格" tooltipSide="bottom" icon={<Table />} />}
+      trigger={<IconButton label="插入表格" tooltipSide="bottom" tabIndex={-1} icon={<Table />} />}
     >
       <p className="mb-2 text-control text-muted-foreground tabular-nums">
         {size ? `${size.rows} × ${size.columns}` : "选择大小"}

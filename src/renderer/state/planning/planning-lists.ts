@@ -7,6 +7,7 @@ import type {
 } from "@riziro/shared/messages";
 import { atom, type WritableAtom } from "jotai";
 import { toast } from "sonner";
+import { byName } from "../../lib/by-name";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { followHost } from "../../lib/follow-host";
@@ -23,23 +24,28 @@ export const planningTagsAtom = atom<readonly PlanningTag[]>([]);
 /** False until all of them have been read. */
 export const isPlanningReadAtom = atom(false);
 
+/** Those that nobody has put in order stand by their names. */
+const inOrder = (one: PlanningGroup, other: PlanningGroup) => one.sortOrder - other.sortOrder || byName(one, other);
+
 type Resource = Exclude<NonNullable<PlanningChange["resources"]>[number], "reminders">;
 
 const lists = {
   todos: listOf(todosAtom, () => desktopAPI.listTodos()),
   calendar_events: listOf(calendarEventsAtom, () => desktopAPI.listCalendarEvents()),
-  todo_groups: listOf(todoGroupsAtom, () => desktopAPI.listPlanningGroups("todo")),
-  calendar_groups: listOf(calendarGroupsAtom, () => desktopAPI.listPlanningGroups("calendar")),
-  tags: listOf(planningTagsAtom, () => desktopAPI.listPlanningTags()),
+  todo_groups: listOf(todoGroupsAtom, () => desktopAPI.listPlanningGroups("todo"), inOrder),
+  calendar_groups: listOf(calendarGroupsAtom, () => desktopAPI.listPlanningGroups("calendar"), inOrder),
+  tags: listOf(planningTagsAtom, () => desktopAPI.listPlanningTags(), byName),
 } satisfies Record<Resource, unknown>;
 
 function listOf<Item>(
   list: WritableAtom<readonly Item[], [readonly Item[]], void>,
   load: () => Promise<Item[]>,
+  order?: (one: Item, other: Item) => number,
 ): { load(): Promise<(store: Store) => void>; clear(store: Store): void } {
   return {
     async load() {
-      const items = await load();
+      const loaded = await load();
+      const items = order ? loaded.sort(order) : loaded;
       return (store) => store.set(list, items);
     },
     clear: (store) => store.set(list, []),

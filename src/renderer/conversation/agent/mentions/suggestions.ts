@@ -1,5 +1,6 @@
 /** What a list of suggestions shows, and how keys move through it. */
 import type { WorkspaceFileEntry } from "@riziro/shared/messages";
+import { byName } from "../../../lib/by-name";
 
 export interface Suggestion {
   id: string;
@@ -48,8 +49,7 @@ const rankOf = ({ name, type }: WorkspaceFileEntry) => (name.startsWith(".") ? 2
 
 /** For browsing: folders first and hidden things last, each with what is known to lie in it. */
 export function buildFileMentionTree(entries: readonly WorkspaceFileEntry[], group: string): Suggestion[] {
-  const { compare } = new Intl.Collator("zh", { numeric: true });
-  const sorted = entries.toSorted((a, b) => rankOf(a) - rankOf(b) || compare(a.name, b.name));
+  const sorted = entries.toSorted((a, b) => rankOf(a) - rankOf(b) || byName(a, b));
   const nodes = new Map(sorted.map((entry) => [entry.path, suggestionOf(entry, group)]));
   const roots: Suggestion[] = [];
   for (const node of nodes.values()) {

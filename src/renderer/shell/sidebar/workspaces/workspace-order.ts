@@ -1,5 +1,6 @@
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { atom } from "jotai";
+import { byName } from "../../../lib/by-name";
 import { remembered } from "../../../lib/remembered";
 import type { ListedSession } from "../../../state";
 import { agentSessionsAtom, agentWorkspacesAtom } from "../../../state/agents";
@@ -19,8 +20,6 @@ export const sortedWorkspacesAtom = atom((get) =>
   sortWorkspaces(get(agentWorkspacesAtom), get(workspaceSortModeAtom), get(agentSessionsAtom)),
 );
 
-const names = new Intl.Collator("zh-CN", { numeric: true });
-
 /** "manual" is the order that the host keeps. `sessions` come the newest first. */
 function sortWorkspaces(
   workspaces: readonly AgentWorkspace[],
@@ -28,7 +27,7 @@ function sortWorkspaces(
   sessions: readonly ListedSession[],
 ): readonly AgentWorkspace[] {
   if (mode === "manual") return workspaces;
-  if (mode === "name") return workspaces.toSorted((one, other) => names.compare(one.name, other.name));
+  if (mode === "name") return workspaces.toSorted(byName);
   const usedAt = ({ id, createdAt }: AgentWorkspace) =>
     sessions.find(({ workspaceId, draft }) => workspaceId === id && !draft)?.updatedAt ?? createdAt;
   const times = new Map(workspaces.map((workspace) => [workspace, usedAt(workspace)]));

@@ -2,6 +2,7 @@ import type { PlanningTag } from "@riziro/shared/messages";
 import { useAtom, useAtomValue } from "jotai";
 import { Check, MoreHorizontal, Plus, X } from "lucide-react";
 import { useState } from "react";
+import { byName } from "../../../lib/by-name";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { calendarEventsAtom, planningTagsAtom, todosAtom } from "../../../state/planning/planning-lists";
@@ -11,8 +12,6 @@ import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuItem } from "../../../ui/menu";
 import { Popover } from "../../../ui/popover";
 import { TextField } from "../../../ui/text-field";
-
-const byName = (one: PlanningTag, other: PlanningTag) => one.name.localeCompare(other.name, "zh-CN");
 
 /** All tags of the planning centre; `onCreated` hears of a new one. */
 export function PlanningTagManager({ onCreated }: { onCreated(tag: PlanningTag): void }) {
