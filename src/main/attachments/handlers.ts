@@ -1,14 +1,13 @@
 import { writeFile } from "node:fs/promises";
 import { win32 } from "node:path";
 import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
-import type { HttpClient } from "@riziro/desktop/network";
+import { fetchPicture, type HttpClient } from "@riziro/desktop/network";
 import type { ConversationStore } from "@riziro/session-store/conversations";
 import { pictureTypeOf } from "@riziro/shared/conversations";
 import type { Attachments } from ".";
 import { conversationOf } from "./attachment-files";
 import { checkedUpload } from "./checked-attachments";
 import { attachmentFilters, readPickedFiles } from "./picked-files";
-import { fetchPicture } from "./remote-picture";
 
 export interface AttachmentHandlerPorts {
   attachments: Attachments;
@@ -33,7 +32,11 @@ export function registerAttachmentHandlers(messages: PageMessages, ports: Attach
   messages.handle("chat:read-attachment", async (_, path, sessionId) =>
     (await attachments.read(path, sessionId)).toString("base64"),
   );
-  messages.handle("attachment:fetch-picture", (_, address) => fetchPicture(ports.http(), address));
+  // The request carries nothing of the person, who has asked to see this picture of a reply.
+  messages.handle("attachment:fetch-picture", async (_, address) => {
+    const { bytes, mediaType } = await fetchPicture(ports.http(), address);
+    return `data:${mediaType};base64,${bytes.toString("base64")}`;
+  });
   messages.handle("chat:extract-attachment-text", (_, path, sessionId) => attachments.extractText(path, sessionId));
   // A draft that outlived a crash may still list what was sent. Such a file leaves with its message only.
   messages.handle("chat:delete-attachment", (_, localPath) => {

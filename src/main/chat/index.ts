@@ -13,7 +13,8 @@ import { registerToolHandlers } from "./tools/handlers";
 import { watchToolSettings } from "./tools/watch-settings";
 import { registerWelcomeHandlers } from "./welcome";
 
-export interface ChatPorts extends Pick<ChatServicePorts, "channels" | "http">, Pick<ChatToolsPorts, "webSearch"> {
+export interface ChatPorts
+  extends Pick<ChatServicePorts, "channels" | "http">, Pick<ChatToolsPorts, "webSearch" | "pictures"> {
   layout: ConfigLayout;
   secrets: SecretBox;
   attachments: Attachments;
@@ -30,6 +31,7 @@ export interface ChatPorts extends Pick<ChatServicePorts, "channels" | "http">, 
 export interface Chat {
   readonly conversations: ConversationStore;
   searchAccount: ChatTools["searchAccount"];
+  pictureAccount: ChatTools["pictureAccount"];
   /** Returns the way to end that. */
   watchTools(messages: PageMessages): () => void;
   /** Ends every reply that is being written, and resolves when what had arrived is stored. */
@@ -51,13 +53,14 @@ export function createChat(ports: ChatPorts): Chat {
       if (isOwnedByCore()) throw new Error("Core 已接管 Chat 业务数据，禁止桌面直接写入对话存储");
     },
   });
-  const tools = createChatTools({ path: layout.chatToolsPath, secrets, http: ports.http, webSearch: ports.webSearch });
+  const tools = createChatTools({ ...ports, path: layout.chatToolsPath });
   const prompts = createSystemPrompts({ path: layout.systemPromptsPath, changed: promptsChanged });
   const service = createChatService({ ...modelPorts, conversations, attachments, tools });
   const titles = createConversationTitles({ ...modelPorts, conversations });
   return {
     conversations,
     searchAccount: tools.searchAccount,
+    pictureAccount: tools.pictureAccount,
     watchTools: (messages) => watchToolSettings(layout.chatToolsPath, messages),
     stopReplies: service.stopAll,
     registerHandlers(messages) {

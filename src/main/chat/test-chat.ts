@@ -11,6 +11,7 @@ import { vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { createAttachments } from "../attachments";
 import { registerAttachmentHandlers } from "../attachments/handlers";
+import { createPictures, type Pictures } from "../pictures";
 import { createWebSearch, type WebSearch } from "../web-search";
 import { createChat } from "./index";
 
@@ -28,6 +29,11 @@ export async function startTestChat({ isOwnedByCore = false } = {}) {
   const http = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro/test" });
   const attachments = createAttachments({ layout, documents: { extractText }, sessionFileAt: () => undefined });
   const webSearch: WebSearch = createWebSearch({ http, account: () => chat.searchAccount() });
+  const pictures: Pictures = createPictures({
+    http,
+    settings: () => chat.pictureAccount(),
+    account: { session: () => undefined, recoverSession: async () => undefined },
+  });
   const chat = createChat({
     layout,
     secrets: createSecretBox({ ...layout, secureStorage: desktop.secureStorage }),
@@ -39,6 +45,7 @@ export async function startTestChat({ isOwnedByCore = false } = {}) {
     http: () => http,
     attachments,
     webSearch,
+    pictures,
   });
   chat.registerHandlers(desktop.messages);
   registerAttachmentHandlers(desktop.messages, {

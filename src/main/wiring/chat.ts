@@ -1,5 +1,6 @@
 import { registerAttachmentHandlers } from "../attachments/handlers";
 import { createChat } from "../chat";
+import { createPictures, type Pictures } from "../pictures";
 import { createWebSearch, type WebSearch } from "../web-search";
 import type { Base } from "./base";
 import type { Services } from "./services";
@@ -11,6 +12,12 @@ export function wireChat(base: Base, { channels, models, attachments }: Services
   const listChanged = () => catalogChanged("conversations");
   // Its key is kept among the settings of Chat's tools.
   const webSearch: WebSearch = createWebSearch({ http: channels.http, account: () => chat.searchAccount() });
+  const pictures: Pictures = createPictures({
+    http: channels.http,
+    settings: () => chat.pictureAccount(),
+    // Nobody can sign in to the account yet, so every picture needs a key of the person's own.
+    account: { session: () => undefined, recoverSession: async () => undefined },
+  });
   const chat = createChat({
     layout,
     secrets,
@@ -22,6 +29,7 @@ export function wireChat(base: Base, { channels, models, attachments }: Services
     http: () => channels.http,
     attachments,
     webSearch,
+    pictures,
   });
   const { conversations } = chat;
   const recoverList = (): Promise<void> =>
@@ -37,6 +45,7 @@ export function wireChat(base: Base, { channels, models, attachments }: Services
   return {
     ...chat,
     webSearch,
+    pictures,
     recoverList,
     startToolsWatcher: () => void (endWatching = chat.watchTools(desktop.messages)),
     stopToolsWatcher: () => endWatching?.(),

@@ -21,15 +21,17 @@ export async function askService(
   http: HttpClient,
   { signal, ...request }: HttpRequest,
   secrets: readonly string[],
+  { timeLimitMs = TIME_LIMIT_MS, maximumBytes = MAXIMUM_BYTES } = {},
 ): Promise<ServiceAnswer> {
   const limit = new AbortController();
-  const timer = setTimeout(() => limit.abort(new Error(`timeout:${TIME_LIMIT_MS}`)), TIME_LIMIT_MS);
+  const timer = setTimeout(() => limit.abort(new Error(`timeout:${timeLimitMs}`)), timeLimitMs);
   try {
     const answer = await http.send({
+      answerTimeoutMs: timeLimitMs,
       ...request,
       signal: signal ? AbortSignal.any([signal, limit.signal]) : limit.signal,
     });
-    const { text, isComplete } = await answer.readText(MAXIMUM_BYTES);
+    const { text, isComplete } = await answer.readText(maximumBytes);
     return {
       status: answer.status,
       isSuccess: answer.status >= 200 && answer.status < 300,

@@ -6,5 +6,6 @@ export {
   type HttpRequest,
 } from "./http-client";
 export { HttpFailure } from "./http-failure";
-export { askService } from "./ask-service";
+export { askService, type ServiceAnswer } from "./ask-service";
 export { parseHttpUrl } from "./public-address";
+export { fetchPicture } from "./remote-picture";

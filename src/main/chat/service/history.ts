@@ -7,15 +7,22 @@ interface ContextLimits {
   contextDividers?: readonly string[] | undefined;
 }
 
+export function afterDivider(
+  branch: readonly ConversationMessage[],
+  { contextDividers }: ContextLimits,
+): readonly ConversationMessage[] {
+  return branch.slice(branch.findLastIndex(({ id }) => contextDividers?.includes(id)) + 1);
+}
+
 /** The part of a branch that the model is given. */
 export function selectContextMessages(
   branch: readonly ConversationMessage[],
-  { contextLength, contextDividers }: ContextLimits,
+  limits: ContextLimits,
 ): ConversationMessage[] {
-  const divider = branch.findLastIndex(({ id }) => contextDividers?.includes(id));
-  const messages = branch
-    .slice(divider + 1)
-    .filter(({ role, content }) => role !== "assistant" || content.trim() !== "");
+  const { contextLength } = limits;
+  const messages = afterDivider(branch, limits).filter(
+    ({ role, content }) => role !== "assistant" || content.trim() !== "",
+  );
   if (typeof contextLength !== "number" || contextLength < 0) return messages;
   if (contextLength === 0) return [];
   const questions = messages.flatMap(({ role }, index) => (role === "user" ? [index] : []));

@@ -12,7 +12,7 @@ import {
 } from "@riziro/model-client";
 import type { ConversationStore } from "@riziro/session-store/conversations";
 import { diskReason } from "@riziro/session-store/files";
-import type { ConversationMessage } from "@riziro/shared/conversations";
+import type { ChatAttachment, ConversationMessage } from "@riziro/shared/conversations";
 import type {
   ChatSendRequest,
   ChatStreamComplete,
@@ -23,7 +23,7 @@ import type {
 } from "@riziro/shared/messages";
 import { withoutKey } from "@riziro/shared/providers";
 import { formModelMessage, type AttachmentPorts } from "./attached-content";
-import { selectContextMessages } from "./history";
+import { afterDivider, selectContextMessages } from "./history";
 import { runTurn, type GatheredReply, type ToolOutcome } from "./turn";
 
 export type { ChannelPorts } from "@riziro/model-client";
@@ -41,8 +41,18 @@ export interface ChatToolPorts {
   /** Never rejects: a failure is a result too. `toolIds` are those with which the tools were offered. */
   run(
     call: ModelToolCall,
-    request: { toolIds: readonly string[] | undefined; signal: AbortSignal },
+    request: { toolIds: readonly string[] | undefined; signal: AbortSignal; place: CallPlace },
   ): Promise<ToolOutcome>;
+}
+
+/** Where in a conversation a tool is called. */
+export interface CallPlace {
+  conversationId: string;
+  runId: string;
+  /** How much the turn had done before: some providers give every call the same id. */
+  step: number;
+  /** The files of the question itself, and of what was said last before the call. */
+  files(): { current: readonly ChatAttachment[]; earlier: readonly ChatAttachment[] };
 }
 
 /** Where the reply is read while it is written. */
@@ -109,6 +119,21 @@ export function createChatService(ports: ChatServicePorts): ChatService {
     return Promise.all([...before, branch[place] ?? question].map((message) => formModelMessage(message, attachments)));
   }
 
+  /** What "change this picture" can mean: the question's own, else those of the last question and the last reply. */
+  function filesAround(request: ChatSendRequest, question: ConversationMessage, reply: GatheredReply) {
+    const branch = conversations.getConversationBranch(request.conversationId);
+    const before = afterDivider(
+      branch.slice(
+        0,
+        branch.findIndex(({ id }) => id === question.id),
+      ),
+      request,
+    );
+    const lastOf = (role: string) => before.findLast((message) => message.role === role)?.attachments ?? [];
+    const made = reply.attachments.length > 0 ? [...reply.attachments] : lastOf("assistant");
+    return { current: question.attachments ?? [], earlier: [...lastOf("user"), ...made] };
+  }
+
   async function generate(
     request: ChatSendRequest,
     model: OpenedModel,
@@ -152,7 +177,11 @@ export function createChatService(ports: ChatServicePorts): ChatService {
       signal.throwIfAborted();
       const endReason = await runTurn(input, reply, {
         http: ports.http(),
-        runTool: (call) => tools.run(call, { toolIds: enabledToolIds, signal }),
+        runTool: (call) =>
+          tools.run(call, {
+            ...{ toolIds: enabledToolIds, signal },
+            place: { ...run, step: reply.toolActivities.length, files: () => filesAround(request, question, reply) },
+          }),
         onEvent(event) {
           if (event.type === "text") reader.text({ ...run, delta: event.delta });
           else if (event.type === "reasoning") reader.reasoning({ ...run, delta: event.delta });

@@ -84,9 +84,9 @@ export async function runTurn(input: TurnInput, reply: GatheredReply, ports: Tur
     for (const call of step.toolCalls) {
       signal.throwIfAborted();
       const result = await ports.runTool(call, signal);
+      reply.attachments.push(...(result.generatedAttachments ?? [])); // they are stored, and may have been paid for
       signal.throwIfAborted();
       results.push(result);
-      reply.attachments.push(...(result.generatedAttachments ?? []));
       record({
         type: "result",
         toolName: call.name,

@@ -4,7 +4,7 @@ import type { ChatTools } from ".";
 export function registerToolHandlers(messages: PageMessages, tools: ChatTools): void {
   const changed = () => messages.sendToAll("chat-tool:custom-tool-changed");
   messages.handle("chat-tool:get-all-tools", () => tools.list());
-  messages.handle("chat-tool:get-credentials", (_, toolId) => tools.describeCredentials(toolId));
+  messages.handle("chat-tool:get-credentials", (_, toolId, provider) => tools.describeCredentials(toolId, provider));
   messages.handle("chat-tool:update-state", (_, toolId, state) => {
     tools.setEnabled(toolId, state?.enabled === true);
     changed();

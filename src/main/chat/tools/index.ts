@@ -4,23 +4,30 @@ import { isRecord } from "@riziro/shared";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { SecretBox } from "@riziro/session-store/secrets";
 import type { ChatToolInfo, ChatToolMeta } from "@riziro/shared/messages";
+import type { Pictures, PictureSettings } from "../../pictures";
 import type { WebSearch } from "../../web-search";
 import type { ChatToolPorts } from "../service";
+import type { ToolOutcome } from "../service/turn";
 import { recommendAgentMode, recommendationDefinition, recommendationMeta } from "./agent-recommendation";
 import { checkedNewTool, isCustomToolId } from "./custom-tool";
+import { generatePicture, pictureDefinition, pictureMeta, type PictureToolPorts } from "./generate-image";
 import { defineHttpTool, runHttpTool } from "./http-tool";
+import { formPictureCredentials, pictureAccountIn, pictureSettingsIn } from "./picture-settings";
+import { checkedServiceAddress } from "./service-address";
 import { createToolSettings, type ToolSettings } from "./settings";
-import { checkedServiceAddress, webSearchDefinition, webSearchMeta } from "./web-search";
+import { webSearchDefinition, webSearchMeta } from "./web-search";
 
 export interface ChatTools extends ChatToolPorts {
   list(): ChatToolInfo[];
   setEnabled(toolId: string, enabled: boolean): void;
   /** What a page may know of a tool's credentials: never a key. */
-  describeCredentials(toolId: string): Record<string, string>;
+  describeCredentials(toolId: string, provider?: string): Record<string, string>;
   saveCredentials(toolId: string, credentials: Record<string, string>): void;
   test(toolId: string): Promise<{ success: boolean; message: string }>;
   /** In clear, for the search service alone. */
   searchAccount(): { apiKey: string; baseUrl: string };
+  /** In clear, for the picture service alone. */
+  pictureAccount(): PictureSettings;
   create(tool: ChatToolMeta): void;
   remove(toolId: string): void;
 }
@@ -30,22 +37,42 @@ export interface ChatToolsPorts {
   secrets: SecretBox;
   http(): HttpClient;
   webSearch: Pick<WebSearch, "tavilySearch" | "test" | "publicAddress">;
+  pictures: Pick<Pictures, "make" | "test" | "hasAccount" | "services">;
+  attachments: PictureToolPorts["attachments"];
 }
 
 const builtIn = new Map([
   [webSearchMeta, webSearchDefinition],
   [recommendationMeta, recommendationDefinition],
+  [pictureMeta, pictureDefinition],
 ]);
 
 export function createChatTools(ports: ChatToolsPorts): ChatTools {
-  const { webSearch } = ports;
+  const { webSearch, pictures } = ports;
   const store = createToolSettings(ports);
 
   function assertKnown(toolId: string): void {
     if (!toolsIn(store.read()).some(({ meta }) => meta.id === toolId)) throw new Error(`未知工具: ${toolId}`);
   }
 
-  async function answer(call: ModelToolCall, signal: AbortSignal, toolIds?: readonly string[]): Promise<string> {
+  function toolsIn(settings: ToolSettings): ChatToolInfo[] {
+    const builtInAs = (meta: ChatToolMeta, available: boolean) => ({
+      ...{ meta, available },
+      enabled: settings.isEnabled(meta.id),
+    });
+    const picture = pictureSettingsIn(settings);
+    return [
+      builtInAs(webSearchMeta, settings.hasCredential(webSearchMeta.id, "apiKey")),
+      builtInAs(recommendationMeta, true),
+      builtInAs(pictureMeta, picture.mode === "official" ? pictures.hasAccount() : picture.hasApiKey),
+      ...settings.customTools.map((tool) => builtInAs(shown(tool), true)),
+    ];
+  }
+
+  async function answer(
+    call: ModelToolCall,
+    { signal, toolIds, place }: Parameters<ChatToolPorts["run"]>[1],
+  ): Promise<string | Omit<ToolOutcome, "toolCallId">> {
     const { name, arguments: args } = call;
     const settings = store.read();
     const tool =
@@ -65,6 +92,7 @@ export function createChatTools(ports: ChatToolsPorts): ChatTools {
       return new Error(told + message);
     };
     if (tool === recommendationMeta) return recommendAgentMode(args);
+    if (tool === pictureMeta) return generatePicture(ports, call, place, signal);
     if (tool === webSearchMeta) {
       const { query } = args;
       if (typeof query !== "string" || query === "") throw new Error("搜索参数缺失: query");
@@ -101,9 +129,10 @@ export function createChatTools(ports: ChatToolsPorts): ChatTools {
       };
     },
 
-    async run(call, { signal, toolIds }) {
+    async run(call, request) {
       try {
-        return { toolCallId: call.id, content: await answer(call, signal, toolIds) };
+        const result = await answer(call, request);
+        return { toolCallId: call.id, ...(typeof result === "string" ? { content: result } : result) };
       } catch (error) {
         return { toolCallId: call.id, content: (error as Error).message, isError: true };
       }
@@ -116,8 +145,13 @@ export function createChatTools(ports: ChatToolsPorts): ChatTools {
       store.setEnabled(toolId, enabled);
     },
 
-    describeCredentials(toolId): Record<string, string> {
+    describeCredentials(toolId, asked): Record<string, string> {
       const settings = store.read();
+      if (toolId === pictureMeta.id) {
+        const { hasApiKey, ...picture } = pictureSettingsIn(settings, asked);
+        const { address, model } = pictures.services[picture.provider];
+        return { ...picture, hasApiKey: String(hasApiKey), defaultBaseUrl: address, defaultModel: model };
+      }
       const hasApiKey = String(settings.hasCredential(toolId, "apiKey"));
       if (toolId !== webSearchMeta.id) return { hasApiKey };
       return { hasApiKey, baseUrl: settings.credential(toolId, "baseUrl"), defaultBaseUrl: webSearch.publicAddress };
@@ -130,6 +164,9 @@ export function createChatTools(ports: ChatToolsPorts): ChatTools {
       }
       const { apiKey, baseUrl } = credentials;
       if (apiKey && /[^!-~]/.test(apiKey.trim())) throw new Error("API Key 中不能有空格或中文字符，请重新复制");
+      if (toolId === pictureMeta.id) {
+        return store.saveCredentials(toolId, formPictureCredentials(store.read(), credentials));
+      }
       store.saveCredentials(toolId, {
         ...credentials,
         ...(apiKey && { apiKey: apiKey.trim() }),
@@ -138,6 +175,7 @@ export function createChatTools(ports: ChatToolsPorts): ChatTools {
     },
 
     async test(toolId) {
+      if (toolId === pictureMeta.id) return pictures.test();
       if (toolId !== webSearchMeta.id) return { success: false, message: `工具 ${toolId} 不支持测试` };
       return webSearch.test();
     },
@@ -146,6 +184,8 @@ export function createChatTools(ports: ChatToolsPorts): ChatTools {
       const { credential } = store.read();
       return { apiKey: credential(webSearchMeta.id, "apiKey"), baseUrl: credential(webSearchMeta.id, "baseUrl") };
     },
+
+    pictureAccount: () => pictureAccountIn(store.read()),
 
     create(input) {
       const tool = checkedNewTool(input);
@@ -158,19 +198,6 @@ export function createChatTools(ports: ChatToolsPorts): ChatTools {
       store.removeCustomTool(toolId);
     },
   };
-}
-
-function toolsIn(settings: ToolSettings): ChatToolInfo[] {
-  const { id } = webSearchMeta;
-  return [
-    { meta: webSearchMeta, enabled: settings.isEnabled(id), available: settings.hasCredential(id, "apiKey") },
-    { meta: recommendationMeta, enabled: settings.isEnabled(recommendationMeta.id), available: true },
-    ...settings.customTools.map((tool) => ({
-      meta: shown(tool),
-      enabled: settings.isEnabled(tool.id),
-      available: true,
-    })),
-  ];
 }
 
 /** A request that names its tools decides; otherwise the switches do. */

@@ -4,6 +4,7 @@ import { isEncryptedToken, type SecretBox } from "@riziro/session-store/secrets"
 import type { ChatToolMeta } from "@riziro/shared/messages";
 import { isCustomTool } from "./custom-tool";
 import type { HttpConfig } from "./http-tool";
+import { movedPictureCredentials } from "./picture-settings";
 
 /** What this version cannot use stays in the file as it is. */
 interface StoredSettings {
@@ -79,9 +80,23 @@ export function createToolSettings({ path, secrets }: { path: string; secrets: S
     document.write({ ...settings, toolCredentials, customTools }, { dropsSecret });
   }
 
+  /** An older form is replaced at once, since it can hold a key in clear. */
+  function readCurrent(): StoredSettings {
+    const settings = readStored();
+    const moved = movedPictureCredentials(settings.toolCredentials["gpt-image"]);
+    if (!moved) return settings;
+    const toolCredentials = { ...settings.toolCredentials, "gpt-image": moved };
+    try {
+      change(() => ({ toolCredentials }));
+    } catch (error) {
+      console.warn("[Chat 工具配置] 旧的图片设置没能改写:", (error as Error).message);
+    }
+    return { ...settings, toolCredentials };
+  }
+
   return {
     read() {
-      const { toolStates, toolCredentials, customTools } = readStored();
+      const { toolStates, toolCredentials, customTools } = readCurrent();
       const stored = (toolId: string, name: string) => {
         const value = toolCredentials[toolId]?.[name];
         return typeof value === "string" ? value : "";

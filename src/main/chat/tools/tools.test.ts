@@ -8,12 +8,18 @@ import type { ChatToolMeta } from "@riziro/shared/messages";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { startSearchService } from "../../../../tools/search-service";
+import { startPictureService } from "../../../../tools/picture-service";
+import { pngOf } from "../../../../tools/sample-files/png";
+import { createAttachments } from "../../attachments";
+import { createPictures, type Pictures } from "../../pictures";
 import { createWebSearch, type WebSearch } from "../../web-search";
 import { formatSearchResults } from "../../web-search/results";
 import { createChatTools } from ".";
+import type { CallPlace } from "../service";
 import type { HttpConfig } from "./http-tool";
 
 const KEY = "tvly-right-key";
+type Files = ReturnType<CallPlace["files"]>;
 
 async function start(stored?: (url: string) => object) {
   const root = mkdtempSync(join(tmpdir(), "riziro-tools-"));
@@ -30,17 +36,32 @@ async function start(stored?: (url: string) => object) {
   const { secureStorage } = createMemoryDesktop();
   const secrets = createSecretBox({ secureStorage, installationSecretPath: join(root, "secret") });
   const webSearch: WebSearch = createWebSearch({ http, account: () => tools.searchAccount() });
-  const tools = createChatTools({ path, secrets, http: () => http, webSearch });
+  const pictures: Pictures = createPictures({
+    http,
+    settings: () => tools.pictureAccount(),
+    account: { session: () => undefined, recoverSession: async () => undefined },
+  });
+  const attachments = createAttachments({
+    layout: { attachmentsDir: join(root, "files"), attachmentBackupsDir: join(root, "backups") },
+    ...{ documents: { extractText: async () => "" }, sessionFileAt: () => undefined },
+  });
+  const tools = createChatTools({ path, secrets, http: () => http, webSearch, pictures, attachments });
   return {
-    path,
+    ...{ path, attachments },
     tools,
     service,
     onDisk: () =>
       readdirSync(root)
         .map((name) => readFileSync(join(root, name), "utf8"))
         .join("\n"),
-    call: (name: string, args: Record<string, unknown>, toolIds?: string[]) =>
-      tools.run({ id: "call", name, arguments: args, metadata: {} }, { toolIds, signal: new AbortController().signal }),
+    call: (name: string, args: Record<string, unknown>, toolIds?: string[], files: Partial<Files> = {}) =>
+      tools.run(
+        { id: "call", name, arguments: args, metadata: {} },
+        {
+          ...{ toolIds, signal: new AbortController().signal },
+          place: { conversationId: "c", runId: "r", step: 2, files: () => ({ current: [], earlier: [], ...files }) },
+        },
+      ),
   };
 }
 
@@ -114,7 +135,7 @@ test("keys written by hand are read, and the next change leaves none in clear an
   tools.setEnabled("own", true);
   expect(onDisk()).not.toContain(KEY);
   expect(onDisk()).toMatch(/半个工具[^]*ofLaterVersion/);
-  expect(tools.list().map(({ meta }) => meta.id)).toEqual(["web-search", "agent-mode-recommend", "own"]);
+  expect(tools.list().map(({ meta }) => meta.id)).toEqual(["web-search", "agent-mode-recommend", "gpt-image", "own"]);
   expect((await tools.test("web-search")).success).toBe(true);
   expect((await call("own", {})).isError).toBeUndefined();
 });
@@ -127,6 +148,41 @@ test("a key that cannot be decrypted fails the search alone, and can be replaced
   expect(await tools.test("web-search")).toEqual({ success: false, message: "连接失败: 解密令牌失败" });
   tools.saveCredentials("web-search", { apiKey: KEY });
   expect((await tools.test("web-search")).success).toBe(true);
+});
+
+test("a picture is made with the key of the chosen provider, from the question's own files first", async () => {
+  const service = await startPictureService({ key: KEY });
+  onTestFinished(service.close);
+  const { tools, call, onDisk, attachments } = await start(() => ({
+    toolCredentials: { "gpt-image": { apiKey: KEY, baseUrl: service.url } },
+  }));
+  const described = { provider: "openai", mode: "byok", hasApiKey: "true", baseUrl: service.url, model: "" };
+  expect(tools.describeCredentials("gpt-image")).toMatchObject(described);
+  expect(onDisk()).not.toContain(KEY);
+  expect(onDisk()).toMatch(/"openaiApiKeyEncrypted": "riziro/);
+
+  tools.saveCredentials("gpt-image", { provider: "xai", mode: "byok", apiKey: "", baseUrl: "", model: "" });
+  expect(tools.list().find(({ meta }) => meta.id === "gpt-image")?.available).toBe(false);
+  tools.saveCredentials("gpt-image", { provider: "openai", apiKey: "", baseUrl: `${service.url}/v1/images/edits` });
+  expect(tools.describeCredentials("gpt-image")).toMatchObject(described);
+
+  const save = (name: string) => attachments.save("c", name, "image/png", pngOf([9, 9, 9], 4, 4));
+  const [one, two, three, four] = await Promise.all(["1", "2", "3", "4"].map(save));
+  const files = { current: [four!], earlier: [one!, two!, three!, { ...one!, localPath: "c/gone.png" }] };
+  const made = await call("generate_image", { prompt: "葱", useReferenceImages: "true" }, ["gpt-image"], files);
+  expect(made).toMatchObject({
+    content: expect.stringMatching(/^图片已成功编辑（1 张）\n\n修订后的提示词：\n葱/) as string,
+  });
+  const [saved] = made.generatedAttachments!;
+  expect(saved).toMatchObject({ filename: expect.stringMatching(/^gpt-image-[\da-f]{8}\.png$/) as string });
+  expect((await attachments.read(saved!.localPath)).subarray(1, 4).toString()).toBe("PNG");
+  expect(service.requests[0]!.fields["image[]"]).toEqual(["2", "3", "4"].map((name) => `${name} image/png`));
+
+  await call("generate_image", { prompt: "葱", useReferenceImages: "false" }, ["gpt-image"], files);
+  expect(service.requests[1]!.path).toBe("/v1/images/generations");
+  expect(await call("generate_image", { prompt: " " }, ["gpt-image"])).toMatchObject({
+    ...{ content: "参数缺失：prompt", isError: true },
+  });
 });
 
 test.each([

@@ -28,12 +28,3 @@ export const webSearchDefinition: ModelToolDefinition = {
     required: ["query"],
   },
 };
-
-/** As it is stored: blank, or without "/" and "/search" at its end. */
-export function checkedServiceAddress(typed: string): string {
-  if (!typed.trim()) return "";
-  const url = URL.canParse(typed.trim()) ? new URL(typed.trim()) : undefined;
-  if (!url || !/^https?:$/.test(url.protocol)) throw new Error("服务地址须以 http:// 或 https:// 开头");
-  if (url.username || url.password || url.search) throw new Error("服务地址中不能带有用户名、密码或查询参数");
-  return url.origin + url.pathname.replace(/(\/search)?\/*$/, "");
-}

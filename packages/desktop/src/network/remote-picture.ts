@@ -1,36 +1,53 @@
-import { parseHttpUrl, type HttpClient } from "@riziro/desktop/network";
 import { pictureTypeOf } from "@riziro/shared/conversations";
+import type { HttpClient } from "./http-client";
+import { parseHttpUrl } from "./public-address";
 
 const mostBytes = 20 * 1024 * 1024;
 const mostRedirects = 4;
 const timeLimitMs = 30_000;
 
-/**
- * A picture that a reply names and the person has asked to see, as a `data:` address. The request carries nothing of
- * theirs, and only what is a picture by its bytes reaches the page.
- */
-export async function fetchPicture(http: HttpClient, address: unknown): Promise<string> {
+export interface PictureRequest {
+  /** The only site that may lie in the person's own home or on this machine; that of the address when absent. */
+  trustedOrigin?: string;
+  /** Only the trusted site gets it. */
+  authorization?: string;
+  signal?: AbortSignal;
+}
+
+export interface FetchedPicture {
+  bytes: Buffer;
+  mediaType: string;
+}
+
+/** A picture from an address that a model or a service has named. Only what is a picture by its bytes is one. */
+export async function fetchPicture(
+  http: HttpClient,
+  address: unknown,
+  { trustedOrigin, authorization, signal }: PictureRequest = {},
+): Promise<FetchedPicture> {
   const done = new AbortController();
   const timer = setTimeout(() => done.abort(new Error("图片加载超时")), timeLimitMs);
   try {
     let url = webAddress(address);
+    const trusted = trustedOrigin ?? url.origin;
     for (let redirects = 0; ; redirects++) {
+      const isTrusted = url.origin === trusted;
+      // Another site, or another port, could be a device in the person's home or a program on this machine; those cannot
+      // show a certificate.
+      if (!isTrusted && !(url.protocol === "https:" && parseHttpUrl(url.href) !== undefined)) {
+        throw new Error(`图片已转到别处：${url.href}`);
+      }
       const { status, headers, body } = await http.send({
         url: url.href,
-        headers: { accept: "image/*" },
-        signal: done.signal,
+        headers: { accept: "image/*", ...(isTrusted && authorization && { authorization }) },
+        signal: signal ? AbortSignal.any([signal, done.signal]) : done.signal,
       });
       if (status === 200) return await pictureIn(body);
       const { location } = headers;
       if (status < 300 || status > 399 || typeof location !== "string" || redirects === mostRedirects) {
         throw new Error(`图片加载失败 (${status})`);
       }
-      const next = webAddress(location, url);
-      // The person has agreed to ask the site whose address they saw. Another one, or another port, could be a device in
-      // their own home or a program on this machine; those cannot show a certificate.
-      const isPublic = () => next.protocol === "https:" && parseHttpUrl(next.href) !== undefined;
-      if (next.origin !== url.origin && !isPublic()) throw new Error(`图片已转到别处：${next.href}`);
-      url = next;
+      url = webAddress(location, url);
     }
   } finally {
     clearTimeout(timer);
@@ -48,7 +65,7 @@ function webAddress(address: unknown, base?: URL): URL {
   return url;
 }
 
-async function pictureIn(body: AsyncIterable<Uint8Array>): Promise<string> {
+async function pictureIn(body: AsyncIterable<Uint8Array>): Promise<FetchedPicture> {
   const pieces: Uint8Array[] = [];
   let size = 0;
   for await (const piece of body) {
@@ -59,5 +76,5 @@ async function pictureIn(body: AsyncIterable<Uint8Array>): Promise<string> {
   const bytes = Buffer.concat(pieces);
   const mediaType = pictureTypeOf(bytes);
   if (!mediaType) throw new Error("这个地址不是图片，或不是 PNG、JPEG、GIF、WebP 格式");
-  return `data:${mediaType};base64,${bytes.toString("base64")}`;
+  return { bytes, mediaType };
 }

@@ -1,0 +1,68 @@
+import { fetchPicture, type HttpClient, type ServiceAnswer } from "@riziro/desktop/network";
+import { isRecord } from "@riziro/shared";
+import { pictureTypeOf } from "@riziro/shared/conversations";
+
+export interface PictureFile {
+  bytes: Buffer;
+  mediaType: string;
+}
+
+/** What a service says of the one picture that it was asked for. */
+export type PictureItem = Record<string, unknown>;
+
+/** It says in its own words what the person and the model are told. */
+export class PictureRefusal extends Error {}
+
+const hints: Readonly<Record<number, string>> = {
+  401: "；请检查 API Key",
+  402: "；账户余额或积分不足",
+  403: "；这个账号没有生成图片的权限",
+  404: "；请检查服务地址和模型名称",
+  429: "；请求过于频繁或额度已用完，请稍后重试",
+};
+
+export function itemIn({ isSuccess, status, text }: ServiceAnswer): PictureItem {
+  const answer = parsed(text);
+  if (!isSuccess) {
+    const error = isRecord(answer) ? (answer["error"] ?? answer["message"]) : undefined;
+    const said = isRecord(error) ? error["message"] : error;
+    const reason = (typeof said === "string" ? said : text.replace(/<[^>]*>/g, " ")).trim().slice(0, 300);
+    const hint = hints[status] ?? (status >= 500 ? "；图片服务暂时不可用" : "");
+    throw new PictureRefusal(`图片服务请求失败 (${status})${reason && `: ${reason}`}${hint}`);
+  }
+  const items = isRecord(answer) ? answer["data"] : undefined;
+  const item: unknown = Array.isArray(items) ? items[0] : undefined;
+  if (!isRecord(item)) throw new PictureRefusal("图片服务未返回有效图片，本次不会扣积分。");
+  return item;
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+interface PictureSource {
+  http: HttpClient;
+  /** The only site that gets the key. */
+  trustedOrigin: string;
+  authorization?: string;
+  signal: AbortSignal;
+}
+
+const mediaTypes = ["image/png", "image/jpeg", "image/webp"];
+
+/** The picture itself, or the address at which the service has left it. */
+export async function readPicture(item: PictureItem, { http, ...source }: PictureSource): Promise<PictureFile> {
+  const { b64_json: data, url, mime_type: declared = "image/png" } = item;
+  const file = await (typeof data === "string" && data ? decoded(data, declared) : fetchPicture(http, url, source));
+  if (file.bytes.length === 0 || !mediaTypes.includes(file.mediaType)) throw new Error(`不是图片: ${file.mediaType}`);
+  return file;
+}
+
+function decoded(data: string, declared: unknown): PictureFile {
+  const bytes = Buffer.from(data.replace(/^\s*data:image\/[\w.+-]+;base64,/, ""), "base64");
+  return { bytes, mediaType: pictureTypeOf(bytes) ?? String(declared).toLowerCase().split(";")[0]!.trim() };
+}

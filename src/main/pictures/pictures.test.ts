@@ -1,0 +1,119 @@
+import { createHttpClient } from "@riziro/desktop/network";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { startPictureService, type PictureServiceOptions } from "../../../tools/picture-service";
+import { pngOf } from "../../../tools/sample-files/png";
+import { createPictures, type PictureRequest, type PictureSettings } from ".";
+
+const KEY = "sk-picture-key";
+
+interface Setup extends Omit<PictureServiceOptions, "key"> {
+  settings?: Partial<PictureSettings>;
+  /** One account session after another, as the service refuses them. */
+  tokens?: string[];
+}
+
+async function start({ settings, tokens = [], ...options }: Setup = {}) {
+  for (const level of ["warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  const service = await startPictureService({ key: KEY, ...options });
+  const http = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro/test" });
+  onTestFinished(async () => {
+    await Promise.all([http.close(), service.close()]);
+    vi.restoreAllMocks();
+  });
+  const session = () => (tokens[0] ? { baseUrl: `${service.url}/`, token: tokens[0] } : undefined);
+  const pictures = createPictures({
+    http,
+    settings: () => ({
+      ...{ mode: "byok", provider: "openai", apiKey: KEY, baseUrl: service.url, model: "" },
+      ...settings,
+    }),
+    account: { session, recoverSession: async () => (tokens.shift(), session()) },
+    recoveryDelaysMs: [1, 1, 1],
+  });
+  const make = (request: Partial<PictureRequest> = {}) =>
+    pictures.make({ prompt: " 一盆葱 ", idempotencyKey: "a:1", signal: new AbortController().signal, ...request });
+  return { service, make, test: pictures.test };
+}
+
+const reference = (name: string, mediaType = "image/png") => ({
+  bytes: pngOf([1, 2, 3], 4, 4),
+  mediaType,
+  filename: name,
+});
+
+test("each service is asked in its own form", async () => {
+  const openai = await start({ failures: ["refuse-format"] });
+  expect(await openai.make({ size: "1536x1024", quality: "best" })).toMatchObject({
+    ...{ mediaType: "image/png", mode: "byok", revisedPrompt: "一盆葱，柔和的光线" },
+  });
+  const asked = { model: "gpt-image-1", prompt: "一盆葱", size: "1536x1024", quality: "auto", n: 1 };
+  expect(openai.service.requests.map(({ fields }) => fields)).toEqual([
+    { ...asked, response_format: "b64_json" },
+    asked,
+  ]);
+
+  await openai.make({ references: ["a", "b", "c", "d", "e"].map((name) => reference(name)) });
+  expect(openai.service.requests.at(-1)).toMatchObject({
+    path: "/v1/images/edits",
+    fields: { n: "1", "image[]": ["a image/png", "b image/png", "c image/png", "d image/png"] },
+  });
+
+  const xai = await start({ settings: { provider: "xai" } });
+  await xai.make({ size: "1024x1536", quality: "high", references: [reference("a")] });
+  expect(xai.service.requests[0]!.fields).toMatchObject({
+    ...{ aspect_ratio: "2:3", resolution: "2k", quality: "high" },
+    image: { type: "image_url", url: expect.stringMatching(/^data:image\/png;base64,iVBOR/) as string },
+  });
+  await expect(xai.make({ references: [reference("a", "image/gif")] })).rejects.toThrow("仅支持 PNG、JPEG 或 WebP");
+  expect(xai.service.requests).toHaveLength(1);
+});
+
+test("an order that the gateway gave up on makes one picture, and so does a renewed session", async () => {
+  const { service, make } = await start({
+    ...{ settings: { mode: "official", apiKey: "" }, tokens: ["expired", KEY], failures: ["time-out"] },
+  });
+  expect(await make()).toMatchObject({ mode: "official" });
+  expect(service.drawn()).toBe(1);
+  expect(service.requests.map(({ method, idempotencyKey }) => [method, idempotencyKey])).toEqual([
+    ["POST", "a:1"],
+    ["POST", "a:1"],
+    ...Array.from({ length: 3 }, () => ["GET", undefined]),
+  ]);
+});
+
+test("a picture left elsewhere is fetched without the key, and never from this machine's other programs", async () => {
+  const own = await start({ leaveAt: "" });
+  await own.make();
+  expect(own.service.requests.map(({ path, key }) => [path, key])).toEqual([
+    ["/v1/images/generations", KEY],
+    ["/pictures/1.png", KEY],
+  ]);
+  const other = await startPictureService({ key: "other" });
+  onTestFinished(other.close);
+  const lured = await start({ leaveAt: other.url });
+  await expect(lured.make()).rejects.toThrow("图片生成结果无法读取，本次不会报告为成功。");
+  expect(other.requests).toEqual([]);
+});
+
+test.each<[Setup, RegExp]>([
+  [{ settings: { mode: "official" } }, /^官方生图需要先登录 Riziro 团队账号。$/],
+  [{ settings: { apiKey: "" } }, /^请先在“自带 Key”模式填写 API Key。$/],
+  [{ settings: { apiKey: "wrong-key" } }, /\(401\): Incorrect API key: \*\*\*；请检查 API Key$/],
+  [{ failures: ["time-out"] }, /\(504\): Gateway Time-out；图片服务暂时不可用$/],
+  [{ failures: [{ status: 402, message: "no credit" }] }, /余额或积分不足$/],
+  [{ settings: { baseUrl: "http://127.0.0.1:1" } }, /^图片生成失败：/],
+])("what went wrong is said in words (%#)", async (setup, words) => {
+  const { make, service } = await start(setup);
+  await expect(make()).rejects.toThrow(words);
+  expect(service.drawn()).toBe(0);
+});
+
+test("a test of the connection makes no picture", async () => {
+  const { test, service } = await start();
+  expect(await test()).toEqual({ success: true, message: "连接成功，OpenAI Images API 可用" });
+  expect(service.drawn()).toBe(0);
+  expect(await (await start({ settings: { provider: "xai", apiKey: "wrong" } })).test()).toEqual({
+    success: false,
+    message: expect.stringContaining("xAI Grok API 请求失败 (401)") as string,
+  });
+});
