@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from "
 import path from "node:path";
 import type { ChatToolMeta } from "@riziro/shared/messages";
 import { expect, onTestFinished } from "vitest";
+import { startPictureService } from "../tools/picture-service";
 import { startSearchService } from "../tools/search-service";
 import { ask, lastAsked, messagesOf, replyHasEnded, send } from "./frame/chat";
 import { openSettings } from "./frame/settings-dialog";
@@ -34,7 +35,7 @@ test("web search is set up and used, and so is a tool of one's own", async ({ st
   writeFileSync(path.join(riziro.root, "chat-tools.json"), "{}");
 
   // Without a key it cannot be switched on, and the picker leads to where the key goes.
-  await picker.getByText("需配置").waitFor();
+  await picker.getByText("需配置").first().waitFor();
   expect(await picker.getByRole("switch", { name: "联网搜索" }).isDisabled()).toBe(true);
   await picker.getByRole("button", { name: "管理工具" }).click();
 
@@ -141,6 +142,42 @@ test("web search is set up and used, and so is a tool of one's own", async ({ st
   await page.getByRole("button", { name: "关闭设置" }).click();
   await ask(page, "现在呢");
   expect(lastAsked(provider)).not.toContain('"tools"');
+});
+
+test("a picture is made, changed, and still there after a restart", async ({ startChat, startRiziro }) => {
+  const service = await startPictureService({ key: KEY });
+  onTestFinished(service.close);
+  const { page, provider, riziro } = await startChat({});
+  await openSettings(page, "Chat 工具");
+  await page.getByRole("button", { name: "xAI Grok Imagine" }).click();
+  await page.getByLabel("xAI API Key", { exact: true }).waitFor();
+  await page.getByRole("button", { name: "OpenAI Images" }).click();
+  await page.getByRole("button", { name: "接口地址和模型" }).click();
+  await page.getByLabel("接口地址", { exact: true }).fill(`${service.url}/v1/`);
+  await page.getByLabel("OpenAI API Key", { exact: true }).fill(KEY);
+  await page.getByRole("button", { name: "测试图片服务" }).click();
+  await page.getByText("连接成功，OpenAI Images API 可用").waitFor();
+  await page.getByRole("switch", { name: "启用 AI 图片生成" }).click();
+  await page.getByRole("switch", { name: "启用 AI 图片生成", checked: true }).waitFor();
+  await page.getByRole("button", { name: "关闭设置" }).click();
+
+  const draw = (input: object) => provider.play({ steps: [{ call: "generate_image", with: input }] });
+  const reply = messagesOf(page, "assistant").last();
+  const picture = reply.getByRole("button", { name: /gpt-image-[\da-f]{8}\.png/ }).first();
+  draw({ prompt: "一盆小葱", size: "1536x1024" });
+  await ask(page, "画一盆小葱");
+  await picture.waitFor();
+  draw({ prompt: "换成蓝色的盆", useReferenceImages: "true" });
+  await ask(page, "盆换成蓝色的");
+  await picture.waitFor();
+  expect(service.requests.at(-1)).toMatchObject({ path: "/v1/images/edits" });
+  expect(service.requests.at(-1)!.fields["image"]).toMatch(/^gpt-image-.* image\/png$/);
+  expect(JSON.stringify([await page.content(), filesIn(riziro.root, "chat-tools")])).not.toContain(KEY);
+
+  await page.close({ runBeforeUnload: true });
+  await riziro.exit;
+  const again = await (await startRiziro({ home: riziro.home })).mainWindow();
+  await messagesOf(again, "assistant").last().getByRole("img").first().waitFor();
 });
 
 test("prompts are written, chosen and deleted, and what is chosen reaches the provider", async ({

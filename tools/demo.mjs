@@ -13,15 +13,17 @@ const load = async (/** @type {string} */ file) =>
   (await runnerImport(path.join(projectFolder, file), { configFile: false, root: projectFolder, logLevel: "warn" }))
     .module;
 const { startModelProvider } = await load("tools/model-provider/index.ts");
+const { startPictureService } = await load("tools/picture-service/index.ts");
 const { startSearchService } = await load("tools/search-service/index.ts");
 
 // Not in a folder that others can write to: what lies in a home is run.
 const home = path.join(homedir(), ".riziro-demo");
 mkdirSync(home, { recursive: true, mode: 0o700 });
 const key = "sk-riziro-demo";
-const [provider, search] = await Promise.all([
+const [provider, search, pictures] = await Promise.all([
   startModelProvider({ key, port: 4020 }),
   startSearchService({ key, port: 4021 }),
+  startPictureService({ key, port: 4022 }),
 ]).catch((/** @type {Error} */ error) => {
   console.error(`演示模型无法启动，可能已经有一个演示在运行：${error.message}`);
   process.exit(1);
@@ -46,8 +48,11 @@ provide("channels.json", {
   channels: [{ ...channel, models, enabled: true, createdAt: now, updatedAt: now }],
 });
 provide("chat-tools.json", {
-  toolStates: { "web-search": { enabled: true } },
-  toolCredentials: { "web-search": { apiKey: key, baseUrl: search.url } },
+  toolStates: { "web-search": { enabled: true }, "gpt-image": { enabled: true } },
+  toolCredentials: {
+    "web-search": { apiKey: key, baseUrl: search.url },
+    "gpt-image": { provider: "openai", mode: "byok", openaiApiKeyEncrypted: key, openaiBaseUrl: pictures.url },
+  },
 });
 // Under the built-in presets an agent asks for nothing, and neither plan nor permission would be seen.
 provide("agent-workspaces/default/presets/demo.json", {
@@ -69,4 +74,8 @@ const host = spawn(process.execPath, ["--enable-source-maps", "dist/main/index.j
 });
 for (const signal of /** @type {const} */ (["SIGINT", "SIGTERM", "SIGHUP"]))
   process.on(signal, () => host.kill(signal));
-host.once("exit", (code) => void Promise.all([provider.close(), search.close()]).then(() => process.exit(code ?? 1)));
+host.once(
+  "exit",
+  (code) =>
+    void Promise.all([provider, search, pictures].map((peer) => peer.close())).then(() => process.exit(code ?? 1)),
+);

@@ -75,6 +75,7 @@ const introduction = `你好！我是运行在这台电脑上的演示模型，�
 
 - **代码**、**公式**、**流程图**、**表格**
 - **搜索**：先用“联网搜索”工具查一查，再回答
+- **画**：用“AI 图片生成”工具画一张，再说“画里换成……”就改它
 - **长文**：边写边滚动
 - **出错**、**中断**、**截断**、**沉默**：模型服务遇到问题时的样子
 
@@ -96,6 +97,10 @@ export function answerQuestion(question: Question, thinks: boolean): Script {
   const story = isAgent && stories.map((next) => next(question, text)).find(Boolean);
   if (story) return { piecesPerSecond: 60, steps: story };
   if (isAgent && /演示/.test(text)) return { piecesPerSecond: 60, steps: nextWorkSteps(question) };
+  if (!hasToolResults && /画/.test(text) && toolNames.includes("generate_image")) {
+    const order = { prompt: text, useReferenceImages: String(/改|换/.test(text)) };
+    return { piecesPerSecond: 60, steps: [{ say: "我来画。" }, { call: "generate_image", with: order }] };
+  }
   if (!hasToolResults && /搜索/.test(text) && toolNames.includes("web_search")) {
     return { piecesPerSecond: 60, steps: [{ say: "我先查一下。" }, { call: "web_search", with: { query: text } }] };
   }

@@ -2,6 +2,7 @@ import { useStore } from "jotai";
 import { useEffect } from "react";
 import { refreshChatTools } from "../../state/chat-tools/chat-tools";
 import { CustomToolsSection } from "./custom-tools-section";
+import { ImageGenerationCard } from "./image-generation-card";
 import { WebSearchSettingsCard } from "./web-search-card";
 
 export function ToolsTab() {
@@ -10,6 +11,7 @@ export function ToolsTab() {
   return (
     <div className="flex flex-col gap-6">
       <WebSearchSettingsCard />
+      <ImageGenerationCard />
       <CustomToolsSection />
     </div>
   );

@@ -2,7 +2,7 @@ import { useRef, useState } from "react";
 import { failureText } from "../../lib/failure-text";
 import { useOnLeaving } from "../../lib/use-on-leaving";
 
-interface SavedOnLeaving {
+export interface SavedOnLeaving {
   /** Null while nothing has been typed since the last save. */
   typed: string | null;
   failure: string | undefined;

@@ -1,11 +1,9 @@
 import { useAtomValue, useStore } from "jotai";
-import { PlugZap } from "lucide-react";
-import { useEffect, useState, type KeyboardEvent } from "react";
+import { useEffect } from "react";
 import { toast } from "sonner";
 import { chatToolsAtom, chatToolsFailureAtom, refreshChatTools, toolScopeOf } from "../../state/chat-tools/chat-tools";
 import { ToolSwitch } from "../../state/chat-tools/tool-switch";
 import { desktopAPI } from "../../lib/desktop-api";
-import { failureText } from "../../lib/failure-text";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
 import { Button } from "../../ui/button";
@@ -15,8 +13,8 @@ import { Notice } from "../../ui/notice";
 import { SecretInput } from "../../ui/secret-input";
 import { SettingGroup } from "../../ui/setting-group";
 import { StatusNotice } from "../../ui/status-notice";
-import { TestResult } from "../../ui/test-result";
 import { TextField } from "../../ui/text-field";
+import { ServiceTest, useServiceTest } from "./service-access";
 import { useSavedOnLeaving } from "./use-saved-on-leaving";
 
 const TOOL_ID = "web-search";
@@ -85,10 +83,10 @@ interface SearchAccessProps {
 /** The key and the address of the search service, and whether the two work together. */
 function SearchAccess({ hasKey, stored: { baseUrl = "", defaultBaseUrl }, onStored }: SearchAccessProps) {
   const store = useStore();
-  const [result, setResult] = useState<{ success: boolean; message: string } | null>(null);
+  const test = useServiceTest(TOOL_ID);
 
   async function save(changes: { apiKey: string } | { baseUrl: string }): Promise<void> {
-    setResult(null);
+    test.forget();
     try {
       await desktopAPI.updateChatToolCredentials(TOOL_ID, changes, toolScopeOf(store));
       onStored(await loadCredentials());
@@ -103,27 +101,12 @@ function SearchAccess({ hasKey, stored: { baseUrl = "", defaultBaseUrl }, onStor
   const key = useSavedOnLeaving(async (apiKey) => void (apiKey && (await save({ apiKey }))));
   const address = useSavedOnLeaving((typed) => save({ baseUrl: typed }));
   const clear = useAction("API Key 没能清除", () => save({ apiKey: "" }));
-  const test = useAction("连接没能测试", async () => {
-    setResult(null);
-    if ((await Promise.all([key.commit(), address.commit()])).includes(false)) return;
-    const failed = (error: unknown) => ({ success: false, message: failureText(error) });
-    setResult(await desktopAPI.testChatTool(TOOL_ID, toolScopeOf(store)).catch(failed));
-  });
-
-  const marksOf = (field: typeof key) => ({
-    error: field.failure,
-    disabled: test.isBusy,
-    readOnly: field.isSaving,
-    onChange: field.type,
-    onBlur: () => void field.commit(),
-    onKeyDown: (event: KeyboardEvent) => event.key === "Enter" && !event.nativeEvent.isComposing && void field.commit(),
-  });
 
   return (
     <>
       <div className="flex flex-col gap-3 p-4">
         <SecretInput
-          {...marksOf(key)}
+          {...test.marksOf(key)}
           label="API Key"
           secretName="联网搜索 API Key"
           value={key.typed ?? ""}
@@ -138,7 +121,7 @@ function SearchAccess({ hasKey, stored: { baseUrl = "", defaultBaseUrl }, onStor
         />
         <Disclosure title="使用其他搜索服务" isOpenAtFirst={baseUrl !== ""}>
           <TextField
-            {...marksOf(address)}
+            {...test.marksOf(address)}
             label="服务地址"
             description="与 Tavily 接口兼容的服务或网关。API Key 和搜索词会发往这个地址；留空则使用 Tavily。"
             inputMode="url"
@@ -147,19 +130,12 @@ function SearchAccess({ hasKey, stored: { baseUrl = "", defaultBaseUrl }, onStor
           />
         </Disclosure>
       </div>
-      <div className="flex items-start gap-3 p-4">
-        <Button
-          icon={<PlugZap />}
-          isBusy={test.isBusy}
-          disabled={!hasKey && !key.typed?.trim() && !test.isBusy}
-          onClick={() => test.run()}
-        >
-          {test.isBusy ? "测试中..." : "测试连接"}
-        </Button>
-        <div role="status" className="min-w-0 flex-1 py-1.5">
-          {result && <TestResult {...result} />}
-        </div>
-      </div>
+      <ServiceTest
+        label="测试连接"
+        test={test}
+        disabled={!hasKey && !key.typed?.trim()}
+        onTest={() => test.run(key, address)}
+      />
     </>
   );
 }

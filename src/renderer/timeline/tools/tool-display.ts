@@ -17,6 +17,7 @@ import {
   FolderSearch,
   FoldVertical,
   Globe,
+  ImagePlus,
   ListChecks,
   MessageCircleQuestion,
   Presentation,
@@ -99,6 +100,7 @@ const skill: KnownTool = {
 const known = new Map(
   Object.entries<KnownTool>({
     web_search: search,
+    generate_image: { Icon: ImagePlus, deed: "生成图片", subject: field("prompt") },
     suggest_agent_mode: { Icon: Sparkles, deed: "推荐 Agent 模式", subject: none },
     WebSearch: search,
     WebFetch: { Icon: Globe, deed: "读取网页" },

@@ -1,6 +1,6 @@
 import type { ChatToolInfo } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
-import { Globe, Sparkles, Wrench } from "lucide-react";
+import { Globe, ImagePlus, Sparkles, Wrench, type LucideIcon } from "lucide-react";
 import { useState } from "react";
 import {
   chatToolsAtom,
@@ -52,8 +52,10 @@ export function ToolSelectorPopover() {
   );
 }
 
+const icons = new Map<string | undefined, LucideIcon>(Object.entries({ Globe, ImagePlus, Sparkles }));
+
 function ToolRow({ meta, enabled, available }: ChatToolInfo) {
-  const Icon = meta.icon === "Globe" ? Globe : meta.icon === "Sparkles" ? Sparkles : Wrench;
+  const Icon = icons.get(meta.icon) ?? Wrench;
   return (
     <li>
       <label className="flex h-9 items-center gap-2 px-3">

@@ -1,0 +1,126 @@
+import { useAtomValue, useStore } from "jotai";
+import { toast } from "sonner";
+import { chatToolsAtom, toolScopeOf } from "../../state/chat-tools/chat-tools";
+import { ToolSwitch } from "../../state/chat-tools/tool-switch";
+import { desktopAPI } from "../../lib/desktop-api";
+import { useAction } from "../../lib/use-action";
+import { useHostData } from "../../lib/use-host-data";
+import { Disclosure } from "../../ui/disclosure";
+import { SecretInput } from "../../ui/secret-input";
+import { SegmentedChoice } from "../../ui/segmented-choice";
+import { SettingGroup } from "../../ui/setting-group";
+import { StatusNotice } from "../../ui/status-notice";
+import { TextField } from "../../ui/text-field";
+import { ServiceTest, useServiceTest } from "./service-access";
+import { useSavedOnLeaving } from "./use-saved-on-leaving";
+
+const TOOL_ID = "gpt-image";
+const loadCredentials = () => desktopAPI.getChatToolCredentials(TOOL_ID);
+
+const providers = [
+  { value: "openai", label: "OpenAI Images", keyLabel: "OpenAI API Key", keyForm: "sk-..." },
+  { value: "xai", label: "xAI Grok Imagine", keyLabel: "xAI API Key", keyForm: "xai-..." },
+] as const;
+
+export function ImageGenerationCard() {
+  const tool = useAtomValue(chatToolsAtom)?.find(({ meta }) => meta.id === TOOL_ID);
+  const { value: stored, failure, reload, show } = useHostData("图片生成设置", loadCredentials);
+  return (
+    <SettingGroup
+      title="AI 图片生成"
+      description="启用后 AI 可以画图，也可以修改你上传的图片。每张图片由你选择的服务商计费"
+      actions={
+        tool && (
+          <ToolSwitch
+            toolId={TOOL_ID}
+            label="启用 AI 图片生成"
+            checked={tool.enabled}
+            failure="图片生成开关保存失败，请重试"
+          />
+        )
+      }
+    >
+      {failure !== null && <StatusNotice message={failure} onRetry={reload} />}
+      {failure === null && !stored && <StatusNotice isLoading message="加载中..." />}
+      {failure === null && stored && <PictureService stored={stored} onStored={show} />}
+    </SettingGroup>
+  );
+}
+
+interface PictureServiceProps {
+  stored: Record<string, string>;
+  onStored(stored: Record<string, string>): void;
+}
+
+/** Who draws: each provider keeps its own key, address and model. */
+function PictureService({ stored, onStored }: PictureServiceProps) {
+  const { baseUrl = "", model = "", defaultBaseUrl, defaultModel } = stored;
+  const store = useStore();
+  const provider = providers.find(({ value }) => value === stored["provider"]) ?? providers[0];
+  const hasKey = stored["hasApiKey"] === "true";
+  const test = useServiceTest(TOOL_ID);
+
+  async function save(changes: Record<string, string>): Promise<void> {
+    test.forget();
+    const credentials = { provider: provider.value, mode: "byok", ...changes };
+    await desktopAPI.updateChatToolCredentials(TOOL_ID, credentials, toolScopeOf(store));
+    onStored(await loadCredentials());
+  }
+  const saveField = async (changes: Record<string, string>) => {
+    await save(changes);
+    toast.success("图片生成设置已保存", { id: TOOL_ID });
+  };
+  const key = useSavedOnLeaving(async (apiKey) => void (apiKey && (await saveField({ apiKey }))));
+  const address = useSavedOnLeaving((typed) => saveField({ baseUrl: typed }));
+  const modelName = useSavedOnLeaving((typed) => saveField({ model: typed }));
+  const fields = [key, address, modelName];
+  const change = useAction("图片 provider 切换失败", async (next: string) => {
+    if (next === provider.value || (await Promise.all(fields.map((field) => field.commit()))).includes(false)) return;
+    await save({ provider: next });
+  });
+
+  return (
+    <>
+      <div className="flex flex-col gap-3 p-4">
+        <SegmentedChoice
+          label="服务商"
+          options={providers}
+          value={provider.value}
+          onChange={change.run}
+          isBusy={change.isBusy}
+          disabled={test.isBusy}
+        />
+        <SecretInput
+          {...test.marksOf(key)}
+          label={provider.keyLabel}
+          value={key.typed ?? ""}
+          placeholder={hasKey ? "已配置；输入新 Key 可替换" : provider.keyForm}
+        />
+        <Disclosure key={provider.value} title="接口地址和模型" isOpenAtFirst={baseUrl !== "" || model !== ""}>
+          <div className="flex flex-col gap-3">
+            <TextField
+              {...test.marksOf(address)}
+              label="接口地址"
+              description={`与 ${provider.label} 接口兼容的服务或网关。API Key、提示词和参考图会发往这个地址。`}
+              inputMode="url"
+              value={address.typed ?? baseUrl}
+              placeholder={defaultBaseUrl}
+            />
+            <TextField
+              {...test.marksOf(modelName)}
+              label="图片模型"
+              value={modelName.typed ?? model}
+              placeholder={defaultModel}
+            />
+          </div>
+        </Disclosure>
+      </div>
+      <ServiceTest
+        label="测试图片服务"
+        test={test}
+        disabled={!hasKey && !key.typed?.trim()}
+        onTest={() => test.run(...fields)}
+      />
+    </>
+  );
+}

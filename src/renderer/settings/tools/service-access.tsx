@@ -1,0 +1,59 @@
+import { useStore } from "jotai";
+import { PlugZap } from "lucide-react";
+import { useState, type KeyboardEvent } from "react";
+import { toolScopeOf } from "../../state/chat-tools/chat-tools";
+import { desktopAPI } from "../../lib/desktop-api";
+import { failureText } from "../../lib/failure-text";
+import { useAction } from "../../lib/use-action";
+import { Button } from "../../ui/button";
+import { TestResult } from "../../ui/test-result";
+import type { SavedOnLeaving } from "./use-saved-on-leaving";
+
+/** Whether the service behind a tool can be reached with what is stored. */
+export function useServiceTest(toolId: string) {
+  const store = useStore();
+  const [result, setResult] = useState<{ success: boolean; message: string } | null>(null);
+  const { run, isBusy } = useAction("连接没能测试", async (...fields: SavedOnLeaving[]) => {
+    setResult(null);
+    if ((await Promise.all(fields.map((field) => field.commit()))).includes(false)) return;
+    const failed = (error: unknown) => ({ success: false, message: failureText(error) });
+    setResult(await desktopAPI.testChatTool(toolId, toolScopeOf(store)).catch(failed));
+  });
+  return {
+    result,
+    run,
+    isBusy,
+    /** For what was changed since. */
+    forget: () => setResult(null),
+    /** What a field needs that is saved when it is left. */
+    marksOf: (field: SavedOnLeaving) => ({
+      error: field.failure,
+      disabled: isBusy,
+      readOnly: field.isSaving,
+      onChange: field.type,
+      onBlur: () => void field.commit(),
+      onKeyDown: (event: KeyboardEvent) =>
+        event.key === "Enter" && !event.nativeEvent.isComposing && void field.commit(),
+    }),
+  };
+}
+
+interface ServiceTestProps {
+  label: string;
+  test: Pick<ReturnType<typeof useServiceTest>, "result" | "isBusy">;
+  disabled: boolean;
+  onTest(): void;
+}
+
+export function ServiceTest({ label, test, disabled, onTest }: ServiceTestProps) {
+  return (
+    <div className="flex items-start gap-3 p-4">
+      <Button icon={<PlugZap />} isBusy={test.isBusy} disabled={disabled && !test.isBusy} onClick={onTest}>
+        {test.isBusy ? "测试中..." : label}
+      </Button>
+      <div role="status" className="min-w-0 flex-1 py-1.5">
+        {test.result && <TestResult {...test.result} />}
+      </div>
+    </div>
+  );
+}
