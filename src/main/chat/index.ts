@@ -53,7 +53,7 @@ export function createChat(ports: ChatPorts): Chat {
       if (isOwnedByCore()) throw new Error("Core 已接管 Chat 业务数据，禁止桌面直接写入对话存储");
     },
   });
-  const tools = createChatTools({ ...ports, path: layout.chatToolsPath });
+  const tools = createChatTools({ ...modelPorts, secrets, path: layout.chatToolsPath });
   const prompts = createSystemPrompts({ path: layout.systemPromptsPath, changed: promptsChanged });
   const service = createChatService({ ...modelPorts, conversations, attachments, tools });
   const titles = createConversationTitles({ ...modelPorts, conversations });

@@ -52,10 +52,10 @@ export function ToolSelectorPopover() {
   );
 }
 
-const icons = new Map<string | undefined, LucideIcon>(Object.entries({ Globe, ImagePlus, Sparkles }));
+const icons: Readonly<Record<string, LucideIcon>> = { Globe, ImagePlus, Sparkles };
 
 function ToolRow({ meta, enabled, available }: ChatToolInfo) {
-  const Icon = icons.get(meta.icon) ?? Wrench;
+  const Icon = icons[meta.icon ?? ""] ?? Wrench;
   return (
     <li>
       <label className="flex h-9 items-center gap-2 px-3">
