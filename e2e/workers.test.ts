@@ -1,7 +1,20 @@
+import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { askAgent, bannerOf, sessionInFront } from "./frame/agent";
 import { messagesOf, send } from "./frame/chat";
 import { test } from "./frame/test";
+
+/** Resolves when the session in front has heard of it. */
+async function switchChannel(page: Page, enabled: boolean): Promise<void> {
+  await page.evaluate(async (isOn) => {
+    const [channel] = await window.desktopAPI.listChannels();
+    await window.desktopAPI.updateChannel(channel!.id, { enabled: isOn });
+  }, enabled);
+  await page
+    .getByText("该会话绑定的渠道已停用")
+    .first()
+    .waitFor({ state: enabled ? "detached" : "attached" });
+}
 
 test.for(["pi", "claude"] as const)(
   "%s: of three who share the work one asks, one is stopped, one finishes, and the parent brings it together",
@@ -52,7 +65,13 @@ test.for(["pi", "claude"] as const)(
     await after.getByRole("button", { name: /^任务图/ }).click();
     await after.getByRole("dialog").getByRole("button", { name: "核对全部费率" }).click();
     const feedback = after.getByRole("textbox", { name: "回复：核对全部费率" });
+    // What could not be sent stays where it was written.
+    await switchChannel(after, false);
     await feedback.fill("不用核对了");
+    await feedback.press("Enter");
+    await after.getByRole("dialog").getByText("请重新选择模型").waitFor();
+    expect(await feedback.inputValue()).toBe("不用核对了");
+    await switchChannel(after, true);
     await feedback.press("Enter");
     await feedback.waitFor({ state: "detached" });
     await messagesOf(after, "user").getByText("（关于任务「核对全部费率」）").waitFor();

@@ -133,8 +133,16 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
       console.warn(`[Agent 工具验证] 已拒绝: tool=${toolName}, mode=${mode}: ${refusal}`);
       return refuse(refusal);
     }
+    // Whoever reins in a session means those too that work for it.
+    const allowed = capped(mode);
+    if (allowed !== mode) setMode(allowed);
     if (toolName === "EnterPlanMode") return enterPlanMode(input);
-    if (toolName === "ExitPlanMode") return exitPlanMode(input, context);
+    if (toolName === "ExitPlanMode") {
+      // Nobody could approve it.
+      return run.modeCap?.() === "plan"
+        ? refuse("父会话仍在计划模式：不要提交审批，把计划写进最终回复，由父会话汇总")
+        : exitPlanMode(input, context);
+    }
     if (toolName !== "AskUserQuestion") return decide(call, context);
 
     const questions = parseQuestions(input);

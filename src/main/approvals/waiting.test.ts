@@ -160,3 +160,17 @@ test("a parent answers every question of its child, or none", async () => {
   expect(await decision).toMatchObject({ updatedInput: { answers: { "乙？": "不" } } });
   expect(answer({ "甲？": "好", "乙？": "不" }).answered).toBe(false);
 });
+
+test("a child is held to its parent's mode as it is now, and has no plan of its own to be approved", async () => {
+  const { run } = await startTestApprovals();
+  let cap: PermissionMode = "bypassPermissions";
+  const { call } = run("bypassPermissions", { modeCap: () => cap });
+  expect((await call(...touch("a"))).outcome).toBe("allow");
+  cap = "auto";
+  expect((await call(...touch("b"))).outcome).toBe("ask");
+  cap = "plan";
+  expect((await call(...touch("c"))).outcome).toBe("deny");
+  expect(await (await call("ExitPlanMode", { plan: "一、二" })).decision).toEqual(
+    refusal(expect.stringContaining("最终回复") as string),
+  );
+});

@@ -28,9 +28,17 @@ export interface TrayActions {
 export function groupTraySessions(
   sessions: readonly AgentSessionRecord[],
   workspaces: readonly AgentWorkspace[],
-  isRunning: (sessionId: string) => boolean,
+  hasTurn: (sessionId: string) => boolean,
 ): TraySessionGroups {
+  // Those that work for another session are found there.
+  const isChild = ({ sourceDelegationId, parentSessionId }: AgentSessionRecord) =>
+    Boolean(sourceDelegationId && parentSessionId);
+  const waitingParents = new Set(
+    sessions.flatMap((one) => (isChild(one) && hasTurn(one.id) ? one.parentSessionId : [])),
+  );
+  const isRunning = (id: string) => hasTurn(id) || waitingParents.has(id);
   const entries = sessions
+    .filter((session) => !isChild(session))
     .filter(({ id, draft, archived }) => !draft && (!archived || isRunning(id)))
     .toSorted((one, other) => other.updatedAt - one.updatedAt)
     .map((session) => ({ session, workspace: workspaces.find(({ id }) => id === session.workspaceId) }));

@@ -6,6 +6,7 @@ import type { Store } from "../core-target/core-target-atoms";
 import { showAppNotification } from "../notices/app-notification";
 import { openSession } from "../sessions/open-session";
 import { seenSessionIdAtom } from "../tabs/work-surfaces";
+import { childrenAtomOf, isAtWork } from "./children";
 import { describeRunFailure } from "./run-end";
 import { agentSessionsByIdAtom } from "./session-list";
 
@@ -13,10 +14,14 @@ export function tellOfEnd(store: Store, end: RunCompletion): void {
   const { sessionId } = end;
   // There is another turn after it, or the goal itself tells of its end.
   if (end.initiator === "goal") return;
-  const title = titleOf(store, sessionId);
-  if (title === undefined) return;
+  const session = store.get(agentSessionsByIdAtom).get(sessionId);
+  // A child reports to its parent, and that tells the person when all is done.
+  if (!session || (session.sourceDelegationId && session.parentSessionId)) return;
+  const { title } = session;
   const failure = describeRunFailure(end);
   const isSuccess = !failure && !end.stoppedByUser;
+  const isHalfway = store.get(childrenAtomOf(sessionId)).some((child) => isAtWork(child) && child.parentSessionId);
+  if (isSuccess && isHalfway) return;
   showAppNotification(store, {
     title: isSuccess ? "Agent 任务完成" : "Agent 本轮结束",
     body: `[${title}] ${isSuccess ? "任务已完成" : end.endReasonLabel || "任务未完成"}`,
