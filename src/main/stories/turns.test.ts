@@ -170,6 +170,12 @@ const scenarios: Record<string, Scenario> = {
     await nextTurnWorks(host, expect);
   },
 
+  async "a refusal as long as a book is kept short"(host, expect) {
+    host.provider.play(...often(refuse(422, "x".repeat(500_000))));
+    expect((await host.turn("你好")).outcomeStatus).toBe("failed");
+    expect(JSON.stringify([await host.log(), ledgerOf(host)]).length).toBeLessThan(200_000);
+  },
+
   async "a turn with tools is stored as it was shown, and later turns remember it"(host, expect, route) {
     const write = { call: "Write", with: { file_path: join(host.cwd, "note.txt"), content: "青苹果" } };
     host.provider.play({ steps: [{ say: "先写下来" }, write] }, bash("cat note.txt"), say("写好了"));

@@ -47,6 +47,8 @@ type Remedy = "replay-history" | "ask-for-words" | "wait";
  * The runtimes repeat a failed request themselves, where they can go on in place. A whole attempt is repeated only for
  * a passing failure that they left alone.
  */
+/** Failures are kept in several places, and told to the person. */
+const LONGEST_FAILURE = 4_000;
 const MAX_WAITS = 3;
 const firstWaitMs = () => Number(process.env["RIZIRO_RETRY_BASE_MS"]) || 1_000;
 
@@ -112,11 +114,13 @@ async function runAttempt(
 ): Promise<AttemptEnd | (Failure & { remedy: Remedy })> {
   const { errorHelpers } = adapter;
   const { apiKey } = query.credentials;
-  /** Some providers repeat the key that they refuse. */
-  const keyless = <Value>(value: Value): Value =>
-    JSON.parse(JSON.stringify(value), (_, part: unknown) =>
-      typeof part === "string" ? withoutKey(part, apiKey) : part,
-    ) as Value;
+  /** Some providers repeat the key that they refuse, and some answer with a whole page. */
+  const keyless = <Value>(value: Value, longest = LONGEST_FAILURE): Value =>
+    JSON.parse(JSON.stringify(value), (_, part: unknown) => {
+      if (typeof part !== "string") return part;
+      const text = withoutKey(part, apiKey);
+      return text.length > longest ? `${text.slice(0, longest)}…` : text;
+    }) as Value;
   const storedBefore = transcript.storedCount();
   const end: AttemptEnd = {};
   let again: (Failure & { remedy: Remedy }) | undefined;
@@ -166,7 +170,7 @@ async function runAttempt(
         showsRetry = false;
         tellRetry({ status: "cleared" });
       }
-      transcript.addFromRuntime(message.type === "assistant" && message.error ? keyless(message) : message);
+      transcript.addFromRuntime(message.type === "assistant" && message.error ? keyless(message, Infinity) : message);
     }
   }
 
