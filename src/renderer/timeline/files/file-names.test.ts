@@ -28,6 +28,8 @@ test.each([
   ["../run", "../run"],
   ["data.zip", "data.zip"],
   ["汇总.key", "汇总.key"],
+  ["文档/图片/", "文档/图片/"],
+  ["/api/users/"],
   ["item.key"],
   ["console.log"],
   ["Node.js"],

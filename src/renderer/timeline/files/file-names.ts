@@ -47,13 +47,16 @@ const programWords =
 const memberNames =
   /^[\w.-]+\.(a|ai|avro|class|com|cur|data|dat|db|dot|et|fig|key|lib|max|msg|numbers|o|obj|pak|pot|ps|raw|so)$/i;
 
+/** "src/views/": with a slash at its front it could as well be an address of a server. */
+const folderInside = /^[^\\/]+(?:[\\/][^\\/]+)*[\\/]$/;
+
 function hasKnownKind(path: string): boolean {
   const { ext, kind } = getPreviewCapability(path);
   if (ext === undefined) return namesWithoutExtension.test(path);
   return kind !== "unknown" || !memberNames.test(path);
 }
 
-/** The file that a piece of code is the name of, when it is nothing else. */
+/** The file or folder that a piece of code is the name of, when it is nothing else. */
 export function fileInCode(code: string): NamedFile | undefined {
   const file = withoutPlace(code);
   const { path, line } = file;
@@ -61,7 +64,8 @@ export function fileInCode(code: string): NamedFile | undefined {
   const isNamedFully = /^(~|\.{1,2}|[a-z]:)[\\/]./i.test(path);
   // A command line has blanks too, and begins with a word.
   if (/\s/.test(path) && !isRooted(path) && !isNamedFully) return undefined;
-  if (isNamedFully || hasKnownKind(path)) return !line && programWords.test(path) ? undefined : file;
+  if (isNamedFully || folderInside.test(path) || hasKnownKind(path))
+    return !line && programWords.test(path) ? undefined : file;
   return /[\\/].*\.[a-z\d]{1,8}$/i.test(path) ? file : undefined;
 }
 
