@@ -18,7 +18,18 @@ interface PlanningDrawerProps {
 /** Details beside the list or calendar that they belong to. */
 export function PlanningDrawer({ label, onClose, footer, children }: PlanningDrawerProps) {
   return (
-    <DialogFrame isOpen onClose={onClose} size="sheet" width={WIDTH} hasDescription={false}>
+    <DialogFrame
+      isOpen
+      onClose={onClose}
+      size="sheet"
+      width={WIDTH}
+      hasDescription={false}
+      // Where no field takes the keyboard, the drawer does: the first button would show its tooltip.
+      onOpenAutoFocus={(event) => {
+        event.preventDefault();
+        (event.target as HTMLElement).focus();
+      }}
+    >
       <header className="flex shrink-0 items-center justify-between px-5 pt-4 pb-1">
         <Radix.Title className="text-caption text-muted-foreground">{label}</Radix.Title>
         <IconButton label={`关闭${label}`} tooltip="关闭 (Esc)" icon={<X />} size="small" onClick={onClose} />

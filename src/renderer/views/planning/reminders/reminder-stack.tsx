@@ -1,6 +1,6 @@
 import type { DuePlanningReminder } from "@riziro/shared/messages";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
-import { AlarmClock, Bell, X } from "lucide-react";
+import { Bell, X } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
@@ -9,6 +9,7 @@ import { showTodoAtom } from "../../../state/planning/selected-todo";
 import { Button } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
 import { useClearBottom } from "../../../ui/kept-clear";
+import { Tooltip } from "../../../ui/tooltip";
 import { monthDayTime } from "../plan-date";
 
 const MOST_CARDS = 3;
@@ -98,18 +99,18 @@ function ReminderCard({ reminder }: { reminder: DuePlanningReminder }) {
             </Button>
           </>
         )}
-        <span className="ml-auto flex items-center gap-px">
-          <AlarmClock aria-hidden className="size-3.5 text-muted-foreground" />
+        <span className="ml-auto flex gap-px">
           {snoozeMinutes.map((minutes) => (
-            <Button
-              key={minutes}
-              size="small"
-              kind="quiet"
-              aria-label={`${minutes} 分钟后再提醒`}
-              onClick={() => void attempt(desktopAPI.snoozePlanningReminder({ id, minutes }), "推迟提醒失败")}
-            >
-              {minutes} 分钟
-            </Button>
+            <Tooltip key={minutes} text={`${minutes} 分钟后再提醒`}>
+              <Button
+                size="small"
+                kind="quiet"
+                aria-label={`${minutes} 分钟后再提醒`}
+                onClick={() => void attempt(desktopAPI.snoozePlanningReminder({ id, minutes }), "推迟提醒失败")}
+              >
+                {minutes} 分钟
+              </Button>
+            </Tooltip>
           ))}
         </span>
       </div>
