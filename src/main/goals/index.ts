@@ -109,23 +109,26 @@ export function createGoals(ports: GoalsPorts) {
     else if (all.length > 0) sessions.appendMessages(sessionId, all.map(commandMessage));
   }
 
-  function start(sessionId: string, goal: string, contract?: GoalContract): AgentGoal {
+  function start(sessionId: string, goal: string, contract?: GoalContract, isOfPerson = true): AgentGoal {
     if (!goal.trim()) throw new Error("Goal 不能为空");
     if (!sessions.getSession(sessionId)?.channelId) throw new Error("Goal 会话缺少渠道配置");
     const before = open().get(sessionId);
     if (before && before.status !== "completed") throw new Error("当前会话有未完成的 Goal，请先恢复或明确清除它");
     if (before) file().archive(before);
-    say(sessionId, goalCommandText(goal.trim(), contract));
+    if (isOfPerson) say(sessionId, goalCommandText(goal.trim(), contract));
     return runner.start(sessionId, goal, contract);
   }
 
-  const startFrom = ({ sessionId, objective, verification, constraints, stopWhen }: GoalProposal) =>
-    start(sessionId, objective, { verification, constraints, stopWhen });
+  const startFrom = (proposal: GoalProposal, isOfPerson: boolean) => {
+    const { sessionId, objective, verification, constraints, stopWhen } = proposal;
+    return start(sessionId, objective, { verification, constraints, stopWhen }, isOfPerson);
+  };
   const tell = (sessionId: string, event: RiziroEvent) => runs().emitEvent(sessionId, event);
   const proposals = createGoalProposals({
     accept(proposal) {
       try {
-        startFrom(proposal);
+        // The person has said nothing, so no command of theirs stands in the conversation.
+        startFrom(proposal, false);
         return true;
       } catch (error) {
         console.warn("[goal] 自动创建提议的 Goal 失败", error);
@@ -192,7 +195,7 @@ export function createGoals(ports: GoalsPorts) {
         respond(id: string, isAccepted: boolean) {
           const proposal = proposals.get(id);
           if (!proposal) return;
-          if (isAccepted) startFrom(proposal);
+          if (isAccepted) startFrom(proposal, true);
           proposals.remove(id);
           tell(proposal.sessionId, { type: "goal_proposal_resolved", proposalId: id });
         },

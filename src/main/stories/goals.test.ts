@@ -81,8 +81,9 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     await expect(host.page.call("agent:goal-resume", sessionId)).rejects.toThrow("Goal 预算不足：已达到 3 轮的上限");
     await host.page.call("agent:goal-update", sessionId, { limits: { maxIterations: null } });
     provider.play({ steps: [{ say: "在做" }, { waitMs: 4000 }] });
+    const before = host.asked().length;
     await host.page.call("agent:goal-resume", sessionId);
-    await until(async () => (await goal()).activeRunId);
+    await until(() => host.asked().length > before);
     await host.page.call("agent:goal-pause", sessionId);
     expect(await goal()).toMatchObject({ status: "paused", reasonCode: "user_pause" });
 
@@ -96,6 +97,21 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     expect(live).toEqual([]);
     expect(history.map(({ goal }) => goal.goal)).toEqual(["连上数据库", "写一份说明"]);
     expect(JSON.parse(readFileSync(layout.goalsPath, "utf8")).goals).toEqual([]);
+
+    // An agent may set one up itself where the person wants that, and says nothing in their name.
+    await host.page.call("settings:update", { goalProposalPolicy: "auto" });
+    const proposal = { objective: "译完四十篇文档", rationale: "一轮做不完" };
+    provider.play(
+      { steps: [{ call: "mcp__goal_proposal__propose_goal", with: proposal }] },
+      { steps: [{ say: "先译第一篇" }] },
+      ...report("complete", "都译好了", ["docs/en"]),
+    );
+    await host.turn("把文档译成英文");
+    await until(async () => (await host.page.call("agent:goal-get", sessionId))?.status === "completed");
+    expect((await texts()).filter((line) => line.includes("/goal 译完"))).toEqual([]);
+
+    await host.page.call("agent:delete-session", sessionId);
+    await until(async () => (await host.page.call("agent:goal-list")).length === 0);
   } finally {
     await host.end();
   }

@@ -1,4 +1,4 @@
-import { getGoalControls, goalStatusText, type AgentGoal } from "@riziro/shared/goals";
+import { getGoalControls, goalStatusText, needsPerson, type AgentGoal } from "@riziro/shared/goals";
 import { useAtomValue, useSetAtom } from "jotai";
 import { Archive, ChevronDown, Pause, Play, SlidersHorizontal, Square } from "lucide-react";
 import { useId, useState } from "react";
@@ -39,6 +39,8 @@ function GoalBar({ goal }: { goal: AgentGoal }) {
   const now = useNow(goal.status === "active" || isOpen);
   const status = useGoalStatusText(goal, now);
   const { maxIterations } = goal.limits;
+  // Of a blocked one the conversation's last words tell.
+  const hindrance = needsPerson(goal) && goal.status !== "blocked" && goal.reasonDetail;
   return (
     <div className="chat-column flex min-h-0 flex-col pb-2">
       <section
@@ -58,7 +60,7 @@ function GoalBar({ goal }: { goal: AgentGoal }) {
             <span className="w-full truncate font-medium">{goalInWords(goal.goal)}</span>
             <span role="status" className="w-full truncate text-caption text-muted-foreground tabular-nums">
               {status} · 第 {goal.iteration}
-              {maxIterations ? `/${maxIterations}` : ""} 轮
+              {maxIterations ? `/${maxIterations}` : ""} 轮{hindrance && ` · ${hindrance}`}
             </span>
           </button>
           <GoalButtons goal={goal} />
