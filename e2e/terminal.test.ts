@@ -39,6 +39,14 @@ test("a real shell is one key away, keeps its own keys, and a reload in the midd
   const shown = (await rows.innerText()).split("\n").filter((line) => line.startsWith("line "));
   expect(shown).toEqual(shown.map((_, index) => `line ${401 - shown.length + index}`));
 
+  // Another one has a shell of its own, and the keyboard.
+  await page.locator("[data-terminal-id]").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "新建终端" }).click();
+  await page.getByRole("button", { name: "关闭 终端 2" }).waitFor();
+  await run("echo $((6 * 7)) here");
+  await expect.poll(() => rows.filter({ visible: true }).innerText()).toMatch(/^42 here$/m);
+
+  await page.getByRole("button", { name: "关闭 终端 2" }).click();
   await page.getByRole("button", { name: "关闭 终端" }).click();
   await expect.poll(() => page.evaluate(() => window.desktopAPI.listTerminals())).toEqual([]);
 });

@@ -1,14 +1,15 @@
-import { useAtomValue } from "jotai";
-import { CircleAlert, ClipboardPaste, Copy, Eraser, RotateCw, TextSelect } from "lucide-react";
+import { useAtomValue, useStore } from "jotai";
+import { CircleAlert, ClipboardPaste, Copy, Eraser, RotateCw, SquareTerminal, TextSelect } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { openTerminal } from "../../state";
 import { isEditable } from "../../state/keys";
 import { themeLookAtom } from "../../state/theme/theme-state";
 import { Button } from "../../ui/button";
 import { EmptyState } from "../../ui/empty-state";
-import { ContextMenu, MenuItem } from "../../ui/menu";
+import { ContextMenu, MenuDivider, MenuItem } from "../../ui/menu";
 import { attachTerminal, type TerminalStatus } from "./attach";
 import { copySelection, openEmulator, type Emulator } from "./emulator";
 
@@ -74,7 +75,7 @@ export function TerminalTabContent({ terminalId, sessionId }: { terminalId: stri
           </div>
         }
       >
-        {emulator && <TerminalMenu emulator={emulator} />}
+        {emulator && <TerminalMenu emulator={emulator} sessionId={sessionId} />}
       </ContextMenu>
       {status.kind === "exited" && (
         <div
@@ -91,7 +92,8 @@ export function TerminalTabContent({ terminalId, sessionId }: { terminalId: stri
   );
 }
 
-function TerminalMenu({ emulator: { terminal } }: { emulator: Emulator }) {
+function TerminalMenu({ emulator: { terminal }, sessionId }: { emulator: Emulator; sessionId: string }) {
+  const store = useStore();
   async function paste(): Promise<void> {
     try {
       terminal.paste(await navigator.clipboard.readText());
@@ -113,6 +115,10 @@ function TerminalMenu({ emulator: { terminal } }: { emulator: Emulator }) {
       </MenuItem>
       <MenuItem icon={<Eraser />} onSelect={() => terminal.clear()}>
         清屏
+      </MenuItem>
+      <MenuDivider />
+      <MenuItem icon={<SquareTerminal />} onSelect={() => openTerminal(store, sessionId)}>
+        新建终端
       </MenuItem>
     </>
   );

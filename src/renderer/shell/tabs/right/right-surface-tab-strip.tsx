@@ -1,7 +1,7 @@
 import { useAtomValue, useStore } from "jotai";
 import { FolderTree } from "lucide-react";
 import { useEffect, useRef, type KeyboardEvent, type PointerEvent } from "react";
-import { moveRightSurfaceTab, rightSurfaceTabsAtom, type TabRecord } from "../../../state";
+import { moveRightSurfaceTab, openTerminal, rightSurfaceTabsAtom, type TabRecord } from "../../../state";
 import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
 import { TabTypeIcon } from "../bar/tab-type-icon";
 import { chooseTab, closeTabsHere, keepFocus, moveToMain } from "../keep-focus";
@@ -102,6 +102,7 @@ function RightTab({ tab, isSelected, drag }: RightTabProps) {
   );
   return (
     <ContextMenu trigger={item}>
+      {tab.type === "terminal" && <MenuItem onSelect={() => openTerminal(store, tab.sessionId)}>新建终端</MenuItem>}
       <MenuItem onSelect={() => moveToMain(store, tab.id)}>移到主区</MenuItem>
       <MenuDivider />
       <MenuItem onSelect={close}>关闭</MenuItem>
