@@ -20,6 +20,7 @@ import { wireFiles } from "./wiring/files";
 import { wireGoals } from "./wiring/goals";
 import { wireHousekeeping } from "./wiring/housekeeping";
 import { wireInspection } from "./wiring/inspection";
+import { wirePictures } from "./wiring/pictures";
 import { wireMcpServers } from "./wiring/mcp-servers";
 import { wirePlanning } from "./wiring/planning";
 import { wirePresence } from "./wiring/presence";
@@ -72,12 +73,14 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const goals = wireGoals(base, { shell, sessions, agentSetup, planning, runs: (): Runs => agents.runs });
   const mcpServers = wireMcpServers(base, { services, environment, sessions, agentSetup });
   const inspection = wireInspection(base, { services, files, runs: (): Runs => agents.runs });
+  const pictures = wirePictures(base, { chat, sessions, files, runs: (): Runs => agents.runs });
   const toolServers = {
     ...wireToolServers(base, {
       ...{ shell, services, chat, files, sessions, agentSetup, automations, planning, goals, inspection },
     }),
     ...delegation.toolServers,
     ...mcpServers.toolServers,
+    ...pictures.toolServers,
   };
   const agents = wireAgents(base, {
     ...{ shell, services, environment, sessions, files, agentSetup, toolServers, captures, delegation },

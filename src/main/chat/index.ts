@@ -32,6 +32,7 @@ export interface Chat {
   readonly conversations: ConversationStore;
   searchAccount: ChatTools["searchAccount"];
   pictureAccount: ChatTools["pictureAccount"];
+  canMakePictures: ChatTools["canMakePictures"];
   /** Returns the way to end that. */
   watchTools(messages: PageMessages): () => void;
   /** Ends every reply that is being written, and resolves when what had arrived is stored. */
@@ -61,6 +62,7 @@ export function createChat(ports: ChatPorts): Chat {
     conversations,
     searchAccount: tools.searchAccount,
     pictureAccount: tools.pictureAccount,
+    canMakePictures: tools.canMakePictures,
     watchTools: (messages) => watchToolSettings(layout.chatToolsPath, messages),
     stopReplies: service.stopAll,
     registerHandlers(messages) {

@@ -41,6 +41,8 @@ export interface PictureRequest {
 
 export interface MadePicture extends PictureFile {
   mode: PictureSettings["mode"];
+  /** With its dot. */
+  extension: string;
   revisedPrompt?: string;
 }
 
@@ -119,7 +121,8 @@ export function createPictures(ports: PicturesPorts): Pictures {
       throw new PictureRefusal("图片生成结果无法读取，本次不会报告为成功。");
     });
     const { revised_prompt: revisedPrompt } = item;
-    return { ...file, mode, ...(typeof revisedPrompt === "string" && revisedPrompt && { revisedPrompt }) };
+    const extension = { "image/jpeg": ".jpg", "image/webp": ".webp" }[file.mediaType] ?? ".png";
+    return { ...file, mode, extension, ...(typeof revisedPrompt === "string" && revisedPrompt && { revisedPrompt }) };
   }
 
   return {

@@ -185,7 +185,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "plugin:set-view-layout",
 
   // previews
-  "agent:list-image-generations",
   "agent:retry-image-generation",
   "visualization:export",
   "visualization:list",

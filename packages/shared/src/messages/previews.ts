@@ -1,5 +1,6 @@
 import { notice, push, request } from "./row";
 import type { FileAccess } from "./types/file";
+import type { ImageGenerationRecord } from "./types/picture";
 import type {
   AgentPreviewFailure,
   AgentPreviewResult,
@@ -46,6 +47,6 @@ export const previewMessages = {
   "agent:file-preview-inspection-result": request<[result: FilePreviewInspectionResult]>().as(
     "reportAgentFilePreviewInspection",
   ),
-  "agent:list-image-generations": request<unknown[]>(),
+  "agent:list-image-generations": request<[sessionId: string], ImageGenerationRecord[]>().as("listImageGenerations"),
   "agent:retry-image-generation": request<unknown[]>(),
 };

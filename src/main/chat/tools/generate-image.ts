@@ -60,12 +60,11 @@ export async function generatePicture(
 ): Promise<Omit<ToolOutcome, "toolCallId">> {
   const { prompt, size, quality, useReferenceImages } = args;
   const references = useReferenceImages === "true" ? await readReferences(files(), attachments) : [];
-  const { bytes, mediaType, mode, revisedPrompt } = await pictures.make({
+  const { bytes, mediaType, extension, mode, revisedPrompt } = await pictures.make({
     prompt: typeof prompt === "string" ? prompt : "",
     ...{ size, quality, references, signal },
     idempotencyKey: ["gpt-image", conversationId, runId, step, id].join(":"),
   });
-  const extension = { "image/jpeg": ".jpg", "image/webp": ".webp" }[mediaType] ?? ".png";
   const filename = `gpt-image-${randomUUID().slice(0, 8)}${extension}`;
   const saved = await attachments.save(conversationId, filename, mediaType, bytes).catch((error: unknown) => {
     console.error("[AI 图片生成] 保存附件失败:", error);

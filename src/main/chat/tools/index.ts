@@ -28,6 +28,8 @@ export interface ChatTools extends ChatToolPorts {
   searchAccount(): { apiKey: string; baseUrl: string };
   /** In clear, for the picture service alone. */
   pictureAccount(): PictureSettings;
+  /** Whether the person wants it, and has given what it takes. */
+  canMakePictures(): boolean;
   create(tool: ChatToolMeta): void;
   remove(toolId: string): void;
 }
@@ -184,6 +186,9 @@ export function createChatTools(ports: ChatToolsPorts): ChatTools {
       const { credential } = store.read();
       return { apiKey: credential(webSearchMeta.id, "apiKey"), baseUrl: credential(webSearchMeta.id, "baseUrl") };
     },
+
+    canMakePictures: () =>
+      toolsIn(store.read()).some(({ meta, enabled, available }) => meta === pictureMeta && enabled && available),
 
     pictureAccount: () => pictureAccountIn(store.read()),
 

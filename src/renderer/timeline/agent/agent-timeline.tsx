@@ -13,6 +13,7 @@ import { createItemBuilder, type TimelineItem } from "./model/timeline-items";
 import { AgentNavigation } from "./navigation/agent-navigation";
 import { waitingCallsIn } from "./model/tool-calls";
 import { createExcerpts } from "./navigation/excerpt";
+import { PicturesContext, usePictures } from "./pictures/use-pictures";
 import { HydrateContext } from "./rows/externalized-notice";
 import { TimelineRow } from "./rows/timeline-row";
 import { RunStatus } from "./run/run-status";
@@ -26,6 +27,7 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
   const stream = useAtomValue(state.stream);
   const isBusy = useAtomValue(state.isBusy);
   const requests = useAtomValue(state.requests);
+  const pictures = usePictures(sessionId);
   const [excerpts] = useState(() => createExcerpts(store, sessionId));
   const excerpt = useAtomValue(excerpts.shown);
 
@@ -70,18 +72,20 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
       <HydrateContext value={hydrate}>
         <WaitingCallsContext value={waitingCalls}>
           <PictureSessionContext value={sessionId}>
-            <TaskHistoryContext value={taskHistory}>
-              {items.map((item) => (
-                <TimelineRow
-                  key={item.key}
-                  item={item}
-                  isLive={isWrittenBy(stream, item)}
-                  isAwaiting={stream.backgroundWaiting === true && item === last}
-                  runningSince={stream.running && item === last ? (stream.resumedAt ?? stream.startedAt) : undefined}
-                  actions={isAtRest && item === last ? actions : undefined}
-                />
-              ))}
-            </TaskHistoryContext>
+            <PicturesContext value={pictures}>
+              <TaskHistoryContext value={taskHistory}>
+                {items.map((item) => (
+                  <TimelineRow
+                    key={item.key}
+                    item={item}
+                    isLive={isWrittenBy(stream, item)}
+                    isAwaiting={stream.backgroundWaiting === true && item === last}
+                    runningSince={stream.running && item === last ? (stream.resumedAt ?? stream.startedAt) : undefined}
+                    actions={isAtRest && item === last ? actions : undefined}
+                  />
+                ))}
+              </TaskHistoryContext>
+            </PicturesContext>
           </PictureSessionContext>
         </WaitingCallsContext>
       </HydrateContext>

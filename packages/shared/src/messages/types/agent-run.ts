@@ -3,6 +3,7 @@ import type { SDKMessage } from "./agent-message";
 import type { ApprovalEvent } from "./agent-request";
 import type { AgentSessionRecord, PermissionMode } from "./agent-session";
 import type { GoalProposal } from "./goal";
+import type { ImageGenerationRecord } from "./picture";
 import type { FilePreviewInspectionRequest, PreviewRequest } from "./preview";
 
 export type { ReasoningCapability } from "../../reasoning";
@@ -102,6 +103,8 @@ export type RunEvent =
   | { type: "history_rewritten" }
   /** The session's plan is another one now. */
   | { type: "task_graph_changed" }
+  /** A picture that the agent has ordered has come further. */
+  | { type: "image_generation_updated"; sessionId: string; record: ImageGenerationRecord }
   /** What the person may want to send next. */
   | { type: "turn_suggestion"; suggestion: string }
   | ({ type: "session_persistence"; runId?: string; message?: string } & Omit<PersistenceState, "error">)

@@ -17,6 +17,7 @@ export type * from "./goal";
 export type * from "./mcp-server";
 export type * from "./memory";
 export type * from "./messaging-bridge";
+export type * from "./picture";
 export type * from "./planning";
 export type * from "./plugin";
 export type * from "./preset";

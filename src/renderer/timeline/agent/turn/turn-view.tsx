@@ -12,6 +12,7 @@ import { isTaskStep } from "../model/task-list";
 import type { TurnItem } from "../model/timeline-items";
 import { foldCountOf, groupSteps, layoutTurn } from "../model/turn-layout";
 import { turnSteps, type TurnStep } from "../model/turn-steps";
+import { TurnPictures } from "../pictures/turn-pictures";
 import { ExternalizedContentNotice } from "../rows/externalized-notice";
 import { MessageControlsContext } from "../rows/message-controls";
 import { ErrorMessage, errorTextOf } from "./error-message";
@@ -115,6 +116,7 @@ export function TurnView({ turn, isLive, isAwaiting, runningSince, actions }: Tu
           state={isLive || isAwaiting ? "running" : turn.interruption ? "stopped" : "ended"}
         />
       )}
+      <TurnPictures steps={allSteps} />
       {failure && (
         <div className="py-1.5">
           <ErrorMessage id={turn.key} message={failure} actions={actions} />

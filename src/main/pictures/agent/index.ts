@@ -1,0 +1,152 @@
+/** Agents order pictures. Each order is recorded, so that the timeline shows how far it is, and later the picture. */
+import { randomUUID } from "node:crypto";
+import { join, relative, sep } from "node:path";
+import { defineAgentTool, textOutcome, type AgentTool } from "@riziro/agent-core/contract";
+import { atomicWriteFile, ensureFolder, resolveInside } from "@riziro/session-store/files";
+import { pictureTypeOf } from "@riziro/shared/conversations";
+import type { ImageGenerationRecord } from "@riziro/shared/messages";
+import * as z from "zod";
+import type { MadePicture, Pictures, ReferencePicture } from "..";
+import { MOST_REFERENCES, pictureQualities, pictureSizes } from "../order";
+import { createPictureRecords, PICTURES_FOLDER } from "./records";
+
+interface Turn {
+  sessionId: string;
+  cwd: string;
+}
+
+export interface AgentPicturesPorts {
+  /** The person has switched it on, and there is somebody to ask. */
+  isReady(): boolean;
+  pictures: Pick<Pictures, "make">;
+  storageDirOf(sessionId: string): string;
+  /** Fails, in words for the model, for what the session may not read. */
+  readPicture(path: string, turn: Turn): Promise<{ bytes: Uint8Array; name: string; mediaType: string }>;
+  /** Tells the pages that show the session. */
+  changed(record: ImageGenerationRecord): void;
+}
+
+const input = z.object({
+  prompt: z.string().min(1).max(10_000).describe("What the picture shows, or what to change in the given ones."),
+  size: z.enum(pictureSizes).optional(),
+  quality: z.enum(pictureQualities).optional(),
+  referenceImagePaths: z
+    .array(z.string().min(1).max(4096))
+    .min(1)
+    .max(MOST_REFERENCES)
+    .optional()
+    .describe("Local pictures to edit or to go by. They are sent to the picture service."),
+  useLastGeneratedImage: z.boolean().optional().describe("Edit the picture that this session has made last."),
+});
+
+const DESCRIPTION =
+  "Generate one image with AI, or edit up to four local reference images. Every call costs the user money: make one image, and another only when the user asks. Riziro shows the finished image in the reply, so do not repeat it as Markdown or open it.";
+
+export function createAgentPictures(ports: AgentPicturesPorts) {
+  const { storageDirOf, changed } = ports;
+  const records = createPictureRecords(storageDirOf);
+
+  async function save({ bytes, mediaType, extension }: MadePicture, { sessionId, toolCallId }: ImageGenerationRecord) {
+    const detected = pictureTypeOf(bytes);
+    if (!detected) throw new Error("不支持的图片格式；仅支持 PNG、JPEG、GIF 和 WebP");
+    if (detected !== mediaType) throw new Error("图片媒体类型与文件内容不一致");
+    const storageDir = storageDirOf(sessionId);
+    const folder = resolveInside(storageDir, PICTURES_FOLDER);
+    ensureFolder(folder);
+    const name = `${randomUUID()}${extension}`;
+    await atomicWriteFile(join(folder, name), bytes);
+    const localPath = join(storageDir, PICTURES_FOLDER, name);
+    return {
+      localPath,
+      relativePath: relative(storageDir, localPath).split(sep).join("/"),
+      filename: `generated-image-${toolCallId.replace(/[^\w-]/g, "_")}${extension}`,
+      mediaType,
+    };
+  }
+
+  /** `turnId` keeps apart what two turns order under the same id of a call. */
+  async function order(
+    args: z.output<typeof input>,
+    turn: Turn,
+    turnId: string,
+    toolCallId: string,
+    signal: AbortSignal,
+  ) {
+    const { size = "auto", quality = "auto", referenceImagePaths: paths = [], useLastGeneratedImage = false } = args;
+    const { sessionId } = turn;
+    const prompt = args.prompt.trim();
+    const last = useLastGeneratedImage
+      ? (await records.list(sessionId)).findLast(({ status }) => status === "succeeded")
+      : undefined;
+    const now = Date.now();
+    let record: ImageGenerationRecord = {
+      ...{ version: 1, id: randomUUID(), sessionId, toolCallId, status: "requesting" },
+      ...{ prompt: prompt || "（无效提示词）", size, quality },
+      reference: useLastGeneratedImage
+        ? { kind: "last_generated", generationId: last?.id }
+        : { kind: paths.length > 0 ? "paths" : "none" },
+      ...{ createdAt: now, updatedAt: now },
+    };
+    const become = (change: Partial<ImageGenerationRecord>) => {
+      const updatedAt = Date.now();
+      const isOver = change.status === "succeeded" || change.status === "failed";
+      record = { ...record, ...change, updatedAt, ...(isOver && { completedAt: updatedAt }) };
+      records.append(record);
+      changed(record);
+    };
+    become({});
+    try {
+      if (!prompt) throw new Error("参数缺失：prompt");
+      if (useLastGeneratedImage && paths.length > 0) {
+        throw new Error("useLastGeneratedImage 不能与 referenceImagePaths 同时使用");
+      }
+      if (useLastGeneratedImage && !last?.image) throw new Error("当前会话没有可用于编辑的已成功生成图片");
+      const references: ReferencePicture[] = [];
+      for (const path of last?.image ? [last.image.localPath] : paths) {
+        const { bytes, name, mediaType } = await ports.readPicture(path, turn);
+        references.push({ bytes, mediaType, filename: name });
+      }
+      const idempotencyKey = ["agent-gpt-image", sessionId, turnId, toolCallId].join(":");
+      const made = await ports.pictures.make({ prompt, size, quality, references, idempotencyKey, signal });
+      become({ status: "saving" });
+      const image = await save(made, record);
+      const { mode, revisedPrompt } = made;
+      const isOfficial = mode === "official";
+      become({
+        ...{ status: "succeeded", image, mode },
+        ...(isOfficial && { chargedCredits: 5 }),
+        ...(revisedPrompt && { revisedPrompt: revisedPrompt.slice(0, 10_000) }),
+      });
+      // As the agent's other tools find it: a project's session works elsewhere than in its own folder.
+      const path = relative(turn.cwd, image.localPath).split(sep).join("/");
+      return textOutcome(
+        `图片已成功${references.length > 0 ? "编辑" : "生成"}（1 张）${isOfficial ? "，已扣 5 积分" : ""}，已附加到本轮回复。文件相对路径：${path}。${revisedPrompt ? `\n修订后的提示词：${revisedPrompt}` : ""}\n如需将图片用于皮肤壁纸等后续文件工作流，请使用该相对路径。图片已经显示给用户，回复里不要再写图片链接。`,
+      );
+    } catch (error) {
+      const { message } = error as Error;
+      console.error("[Agent GPT Image] failed:", message);
+      try {
+        become({ status: "failed", error: signal.aborted ? "已停止" : message.slice(0, 2000) });
+      } catch (refusal) {
+        console.error("[Agent GPT Image] failed to persist failure:", (refusal as Error).message);
+      }
+      throw error;
+    }
+  }
+
+  return {
+    toolsFor(turn: Turn): AgentTool[] {
+      if (!ports.isReady()) return [];
+      const turnId = randomUUID();
+      return [
+        defineAgentTool({
+          ...{ server: "agent-gpt-image", name: "generate_image", knownAs: "generate_image" },
+          description: DESCRIPTION,
+          input,
+          run: (args, { toolUseId, signal }) => order(args, turn, turnId, toolUseId, signal),
+        }),
+      ];
+    },
+    list: records.list,
+  };
+}

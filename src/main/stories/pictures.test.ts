@@ -1,0 +1,57 @@
+import { existsSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { AgentRuntime } from "@riziro/shared/sessions";
+import { expect, onTestFinished, test } from "vitest";
+import { startPictureService } from "../../../tools/picture-service";
+import { pngOf } from "../../../tools/sample-files/png";
+import { startAgentHost } from "./test-agent-host";
+
+test.each<[AgentRuntime, boolean]>([
+  ["pi", false],
+  ["claude", true],
+])("an agent on %s draws, changes what it has drawn, and is refused a foreign picture", async (runtime, inProject) => {
+  const key = "sk-picture-key";
+  const [service, host] = await Promise.all([
+    startPictureService({ key }),
+    startAgentHost(runtime, "runtime", inProject ? { project: true } : {}),
+  ]);
+  onTestFinished(async () => void (await Promise.all([host.end(), service.close()])));
+  const { page, provider, sessionId } = host;
+  const call = (input: object) => ({ steps: [{ call: "generate_image", with: input }] });
+
+  provider.play({ steps: [{ say: "没有画笔" }] });
+  await host.turn("画一盆葱");
+  expect(host.asked().join()).not.toContain('"name":"generate_image"');
+  await page.call("chat-tool:update-credentials", "gpt-image", { apiKey: key, mode: "byok", baseUrl: service.url });
+  await page.call("chat-tool:update-state", "gpt-image", { enabled: true });
+
+  writeFileSync(join(host.cwd, "盆.png"), pngOf([1, 2, 3], 4, 4));
+  provider.play(
+    call({ prompt: "一盆葱", size: "1024x1024" }),
+    call({ prompt: "换个盆", useLastGeneratedImage: true }),
+    call({ prompt: "用这个盆", referenceImagePaths: ["盆.png"] }),
+    call({ prompt: "偷看", referenceImagePaths: ["/etc/passwd"] }),
+    { steps: [{ say: "好了" }] },
+  );
+  await host.turn("画一盆葱，再换个盆");
+
+  expect(service.requests.map(({ path }) => path.split("/").at(-1))).toEqual(["generations", "edits", "edits"]);
+  expect(service.requests[2]!.fields["image"]).toBe("盆.png image/png");
+  const records = await page.call("agent:list-image-generations", sessionId);
+  expect(records).toMatchObject([
+    { status: "succeeded", prompt: "一盆葱", mode: "byok", reference: { kind: "none" } },
+    { status: "succeeded", reference: { kind: "last_generated", generationId: records[0]!.id } },
+    { status: "succeeded", reference: { kind: "paths" } },
+    { status: "failed", error: "图片路径不在当前会话或用户已授权目录内" },
+  ]);
+  expect(new Set(records.map(({ toolCallId }) => toolCallId)).size).toBe(4);
+  const [, path] = /文件相对路径：([^。]+)。/.exec(host.asked().join())!;
+  expect(existsSync(join(host.cwd, path!))).toBe(true);
+  expect(await page.call("chat:read-attachment", records[0]!.image!.localPath, sessionId)).toMatch(/^iVBOR/);
+  expect(
+    host
+      .events("image_generation_updated")
+      .slice(0, 3)
+      .map(({ record }) => record.status),
+  ).toEqual([...["requesting", "saving", "succeeded"]]);
+});

@@ -1,0 +1,51 @@
+import type { ImageGenerationRecord } from "@riziro/shared/messages";
+import { use } from "react";
+import { MessageAttachments } from "../../../attachments";
+import { Spinner } from "../../../ui/spinner";
+import { Tooltip } from "../../../ui/tooltip";
+import type { TurnStep } from "../model/turn-steps";
+import { useClock } from "../run/use-clock";
+import { PicturesContext } from "./use-pictures";
+
+/** What a turn has drawn, and what it is drawing. Of an order that failed its call tells. */
+export function TurnPictures({ steps }: { steps: readonly TurnStep[] }) {
+  const pictures = use(PicturesContext);
+  if (pictures.size === 0) return null;
+  const ordered = steps.flatMap((step) => (step.type === "tool" && pictures.get(step.call.id)) || []);
+  const made = ordered.flatMap(({ image }) => image ?? []);
+  return (
+    <>
+      {made.length > 0 && (
+        <div className="my-1.5">
+          <MessageAttachments attachments={made} />
+        </div>
+      )}
+      {ordered
+        .filter(({ status }) => status === "requesting" || status === "saving")
+        .map((card) => (
+          <ImageGenerationProgress key={card.id} card={card} />
+        ))}
+    </>
+  );
+}
+
+const modes = { last_generated: "编辑上一张图", paths: "参考图编辑", none: "文本生图" };
+
+function ImageGenerationProgress({ card }: { card: ImageGenerationRecord }) {
+  const seconds = Math.max(0, Math.floor((useClock() - card.createdAt) / 1000));
+  const size = card.size === "auto" ? "自动尺寸" : card.size.replace("x", "×");
+  return (
+    <div role="status" className="flex h-8 min-w-0 items-center gap-2 text-control text-muted-foreground">
+      <span className="flex shrink-0 *:size-4">
+        <Spinner />
+      </span>
+      <span className="shrink-0 text-foreground">{card.status === "saving" ? "正在保存图片" : "正在生成图片"}</span>
+      <Tooltip text={card.prompt}>
+        <span className="one-line min-w-0 flex-1">{card.prompt}</span>
+      </Tooltip>
+      <span aria-live="off" className="shrink-0 tabular-nums">
+        {modes[card.reference.kind]} · {size} · {seconds} 秒
+      </span>
+    </div>
+  );
+}
