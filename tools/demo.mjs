@@ -23,7 +23,7 @@ const key = "sk-riziro-demo";
 const [provider, search, pictures] = await Promise.all([
   startModelProvider({ key, port: 4020 }),
   startSearchService({ key, port: 4021 }),
-  startPictureService({ key, port: 4022 }),
+  startPictureService({ key, port: 4022, drawingMs: 2000 }),
 ]).catch((/** @type {Error} */ error) => {
   console.error(`演示模型无法启动，可能已经有一个演示在运行：${error.message}`);
   process.exit(1);

@@ -2,6 +2,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { buffer } from "node:stream/consumers";
+import { setTimeout as wait } from "node:timers/promises";
 import { sendJson } from "../model-provider/behaviours";
 import { pngOf } from "../sample-files/png";
 
@@ -20,6 +21,8 @@ export interface PictureServiceOptions {
   port?: number;
   /** What it does instead of drawing, once for each that is given. */
   failures?: ("refuse-format" | "time-out" | { status: number; message: string })[];
+  /** How long it draws. */
+  drawingMs?: number;
   /** The picture is left at this address instead of coming along; "" stands for the service itself. */
   leaveAt?: string;
 }
@@ -39,7 +42,7 @@ const colours = [
 ] as const;
 
 export async function startPictureService(options: PictureServiceOptions): Promise<PictureService> {
-  const { key, port = 0, failures = [], leaveAt } = options;
+  const { key, port = 0, failures = [], drawingMs = 0, leaveAt } = options;
   const requests: PictureServiceRequest[] = [];
   /** By its key: the picture, and how often it still says that it is drawing. */
   const operations = new Map<string, { answer: object; busy: number }>();
@@ -90,6 +93,7 @@ export async function startPictureService(options: PictureServiceOptions): Promi
       return void response.writeHead(504).end("<h1>Gateway Time-out</h1>");
     }
     if (failure) return sendJson(response, failure.status, { error: { message: failure.message } });
+    await wait(drawingMs);
     sendJson(response, 200, draw(fields));
   }
 
