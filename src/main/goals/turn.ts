@@ -27,7 +27,7 @@ export function createGoalTurns(runs: () => Pick<Runs, "runAgentHeadless">) {
 
   return {
     async run(turn: GoalTurn): Promise<GoalTurnResult> {
-      const { sessionId, goal, iteration } = turn.goal;
+      const { sessionId, goal, iteration, activeRunId: triggerId } = turn.goal;
       const held: { goal: AgentGoal; report?: GoalTurnResult } = { goal: turn.goal };
       current.set(sessionId, held);
       let completion: RunCompletion | undefined;
@@ -35,7 +35,7 @@ export function createGoalTurns(runs: () => Pick<Runs, "runAgentHeadless">) {
         const request = { sessionId, userMessage: goal, internalPrompt: buildGoalTurnPrompt(turn) };
         await runs().runAgentHeadless(
           {
-            ...{ ...request, triggeredBy: "goal", goalIteration: iteration },
+            ...{ ...request, triggeredBy: "goal", goalIteration: iteration, triggerId },
             mentionedSkills: mentionedIn(goal, "skill"),
             mentionedMcpServers: mentionedIn(goal, "mcp"),
             mentionedSessionIds: mentionedIn(goal, "session"),

@@ -13,8 +13,8 @@ interface DisclosureProps {
 export function Disclosure({ title, isOpenAtFirst, children }: DisclosureProps) {
   return (
     <Collapsible.Root defaultOpen={isOpenAtFirst}>
-      <Collapsible.Trigger className="group -ml-1 flex items-center gap-1 rounded-sm py-1 pr-2 text-control text-muted-foreground transition-colors hover:text-foreground">
-        <ChevronRight aria-hidden className="size-4 transition-transform group-data-[state=open]:rotate-90" />
+      <Collapsible.Trigger className="group -ml-1 flex items-center gap-1 rounded-sm py-1 pr-2 text-start text-control text-muted-foreground transition-colors hover:text-foreground">
+        <ChevronRight aria-hidden className="size-4 shrink-0 transition-transform group-data-[state=open]:rotate-90" />
         {title}
       </Collapsible.Trigger>
       <Collapsible.Content className="pt-2 data-[state=open]:animate-appear">{children}</Collapsible.Content>

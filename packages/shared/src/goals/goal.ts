@@ -24,7 +24,7 @@ export interface AgentGoal {
   /** Time that turns took; waiting does not count. */
   elapsedMs?: number;
   usage?: GoalUsage;
-  /** The run of the turn in progress. */
+  /** The turn in progress, by the trigger under which the run ledger has it. */
   activeRunId?: string;
   turnStartedAt?: number;
   waiting?: "plan_mode";

@@ -148,12 +148,14 @@ export function GoalTransitionHistory({ goal: { lifecycle } }: { goal: AgentGoal
   );
 }
 
+const shortened = (text: string) => (text.length > 40 ? `${text.slice(0, 40)}…` : text);
+
 export function ArchivedGoalList({ goals }: { goals: readonly AgentGoal[] }) {
   return goals.map((goal) => {
     const end = goalReasonCode(goal) === "cleared" ? "已清除并归档" : GOAL_STATUS_LABELS[goal.status];
     const beginning = new Date(goal.startedAt).toLocaleString("zh-CN");
     return (
-      <Disclosure key={goal.id} title={`${goalInWords(goal.goal)} · ${end} · ${beginning}`}>
+      <Disclosure key={goal.id} title={`${shortened(goalInWords(goal.goal))} · ${end} · ${beginning}`}>
         <div className="flex flex-col gap-3 pb-2 pl-4">
           <dl className="flex flex-col gap-1.5 empty:hidden">
             <GoalContractRows contract={goal.contract} />
