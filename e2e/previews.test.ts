@@ -35,6 +35,7 @@ test("a text is searched, changed and saved beside the agent, and nobody's words
   await openNotes();
   await text.getByText("第二行，我写的").waitFor();
   await page.getByRole("button", { name: "保存", exact: true }).click();
+  await expect.poll(() => page.locator(":focus").textContent()).toBe("取消");
   await page.getByRole("button", { name: "用我的内容覆盖" }).click();
   await expect.poll(() => readFileSync(path.join(cwd, "notes.txt"), "utf8")).toBe("第一行\n第二行，我写的\n");
   await page.getByRole("alertdialog").waitFor({ state: "detached" });

@@ -20,12 +20,14 @@ interface ConfirmationProps {
   cancelLabel?: string;
   /** A third way out, between the two. */
   alternative?: ReactNode;
+  /** Either way something is lost, so Enter alone decides nothing. */
+  startsAtCancel?: boolean;
 }
 
 /** Asks before something that matters. It stays open while the deed runs; whoever owns it closes it. */
 export function Confirmation(props: ConfirmationProps) {
   const { isBusy = false } = props;
-  const confirm = useRef<HTMLButtonElement>(null);
+  const first = useRef<HTMLButtonElement>(null);
   return (
     <DialogFrame
       isOpen={props.isOpen}
@@ -36,7 +38,7 @@ export function Confirmation(props: ConfirmationProps) {
       onClosed={props.onClosed}
       onOpenAutoFocus={(event) => {
         event.preventDefault();
-        confirm.current?.focus();
+        first.current?.focus();
       }}
     >
       <div className="min-h-0 overflow-y-auto px-5 pt-5">
@@ -46,12 +48,12 @@ export function Confirmation(props: ConfirmationProps) {
         </Radix.Description>
       </div>
       <footer className="flex shrink-0 flex-wrap justify-end gap-2 p-5">
-        <Button disabled={isBusy} onClick={() => props.onCancel()}>
+        <Button ref={props.startsAtCancel ? first : undefined} disabled={isBusy} onClick={() => props.onCancel()}>
           {props.cancelLabel ?? "取消"}
         </Button>
         {props.alternative}
         <Button
-          ref={confirm}
+          ref={props.startsAtCancel ? undefined : first}
           data-testid={props.confirmTestId}
           kind="primary"
           tone={props.tone}

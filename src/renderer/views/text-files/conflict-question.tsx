@@ -19,6 +19,7 @@ export function ConflictQuestion({ isOpen, isBusy, onOverwrite, onRevert, onCanc
       description="可能是 Agent 或别的窗口写入了新内容。覆盖会丢掉那些改动；载入会丢掉你还没保存的修改。"
       alternative={<Button onClick={onRevert}>载入新内容</Button>}
       confirmLabel="用我的内容覆盖"
+      startsAtCancel
       isBusy={isBusy}
       onConfirm={onOverwrite}
       onCancel={onCancel}
