@@ -68,7 +68,7 @@ export type GoalRunner = ReturnType<typeof createGoalRunner>;
 export function createGoalRunner(ports: GoalRunnerPorts) {
   const { isFree, isPlanning, runTurn, stopTurn, changed, random = Math.random } = ports;
   const pursuits = new Map<string, Pursuit>();
-  /** Of all goals that a session had: pages tell old news from new by them. */
+  /** The last one of each session. Its next goal counts on, so that none comes twice. */
   const revisions = new Map<string, number>();
 
   function pursuitOf(sessionId: string): Pursuit {
