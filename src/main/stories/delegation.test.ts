@@ -61,11 +61,21 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     expect(host.events("run_idle")).toHaveLength(1);
     await host.page.call("agent:stop", (await child("很慢的")).id);
     await until(() => host.events("run_idle").length === 2);
-    const log = await host.log();
-    expect(log.at(-1)).toMatchObject({});
-    expect(log.filter((message) => message._taskReturnReferences)).toMatchObject([
+    expect((await host.log()).filter((message) => message._taskReturnReferences)).toMatchObject([
       { _taskReturnReferences: [{ status: "completed", summary: "按表格写好了" }, { status: "interrupted" }, {}] },
     ]);
+
+    // What was running when the host was killed is told as interrupted, and nobody starts by themselves.
+    await host.turn("再分头做三件事");
+    await host.restart({ isKilled: true });
+    await until(async () => !(await children()).some(({ delegationStatus }) => delegationStatus === "running"));
+    await until(async () => {
+      const graph = await host.page.call("agent:get-graph", host.sessionId);
+      return !Object.values(graph!.nodes).some(({ status }) => status === "in_progress");
+    });
+    const slow = (await children()).filter(({ title }) => title.includes("很慢的"));
+    expect(slow.map(({ delegationStatus }) => delegationStatus)).toEqual(["interrupted", "interrupted"]);
+    expect(host.events("external_run_started")).toEqual([]);
   } finally {
     await host.end();
   }
