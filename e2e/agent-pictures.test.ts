@@ -1,5 +1,8 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
 import { onTestFinished } from "vitest";
 import { startPictureService } from "../tools/picture-service";
+import { pngOf } from "../tools/sample-files/png";
 import { askAgent, reply, turnHasEnded } from "./frame/agent";
 import { send } from "./frame/chat";
 import { test } from "./frame/test";
@@ -11,7 +14,7 @@ test("a person watches an agent's picture come, and finds it again after a resta
   const key = "sk-picture-key";
   const service = await startPictureService({ key, drawingMs: 3000 });
   onTestFinished(service.close);
-  const { page, provider, riziro } = await startAgent();
+  const { page, provider, riziro, cwd } = await startAgent();
   await page.evaluate(
     async (credentials) => {
       await window.desktopAPI.updateChatToolCredentials("gpt-image", credentials);
@@ -28,8 +31,10 @@ test("a person watches an agent's picture come, and finds it again after a resta
   const picture = page.getByRole("button", { name: /^预览 generated-image-/ });
   await picture.waitFor();
   await progress.waitFor({ state: "detached" });
-  provider.play(reply({ say: "不客气。" }));
-  await askAgent(page, "谢谢");
+  writeFileSync(path.join(cwd, "窗台.png"), pngOf([230, 150, 90]));
+  provider.play(reply({ call: "send_local_image", with: { path: "窗台.png" } }), reply({ say: "这就是那个窗台。" }));
+  await askAgent(page, "窗台什么样？");
+  await page.getByRole("button", { name: "预览 窗台.png" }).getByRole("img").waitFor();
 
   await page.close({ runBeforeUnload: true });
   await riziro.exit;

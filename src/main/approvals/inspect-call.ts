@@ -36,6 +36,7 @@ const readingTools = new Map<string, Reach>([
   ["open_file_preview", "file"],
   ["inspect_file_preview", "file"],
   ["inspect_preview", "file"],
+  ["send_local_image", "file"],
 ]);
 const writingTools = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
 /**

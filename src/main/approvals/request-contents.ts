@@ -27,6 +27,7 @@ const actions = new Map([
   ["open_file_preview", "打开文件预览"],
   ["inspect_file_preview", "查看演示文稿"],
   ["inspect_preview", "查看文件"],
+  ["send_local_image", "发送图片"],
   ["Agent", "委派子任务"],
 ]);
 

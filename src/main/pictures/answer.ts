@@ -3,7 +3,7 @@ import { isRecord } from "@riziro/shared";
 import { pictureTypeOf } from "@riziro/shared/conversations";
 
 export interface PictureFile {
-  bytes: Buffer;
+  bytes: Uint8Array;
   mediaType: string;
 }
 
@@ -51,6 +51,10 @@ interface PictureSource {
   authorization?: string;
   signal: AbortSignal;
 }
+
+/** With its dot. */
+export const extensionOf = (mediaType: string): string =>
+  mediaType === "image/jpeg" ? ".jpg" : mediaType.replace("image/", ".");
 
 const mediaTypes = ["image/png", "image/jpeg", "image/webp"];
 

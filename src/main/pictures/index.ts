@@ -1,7 +1,7 @@
 /** Pictures that an image service makes or changes, for the models of Chat and for agents. */
 import { askService, type HttpClient, type HttpRequest, type ServiceAnswer } from "@riziro/desktop/network";
 import { withoutKey } from "@riziro/shared/providers";
-import { itemIn, PictureRefusal, readPicture, type PictureFile } from "./answer";
+import { extensionOf, itemIn, PictureRefusal, readPicture, type PictureFile } from "./answer";
 import { askManagedRoute, type PictureAccount } from "./managed-route";
 import {
   formOpenAiBody,
@@ -121,8 +121,12 @@ export function createPictures(ports: PicturesPorts): Pictures {
       throw new PictureRefusal("图片生成结果无法读取，本次不会报告为成功。");
     });
     const { revised_prompt: revisedPrompt } = item;
-    const extension = { "image/jpeg": ".jpg", "image/webp": ".webp" }[file.mediaType] ?? ".png";
-    return { ...file, mode, extension, ...(typeof revisedPrompt === "string" && revisedPrompt && { revisedPrompt }) };
+    return {
+      ...file,
+      mode,
+      extension: extensionOf(file.mediaType),
+      ...(typeof revisedPrompt === "string" && revisedPrompt && { revisedPrompt }),
+    };
   }
 
   return {

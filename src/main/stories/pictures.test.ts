@@ -19,8 +19,12 @@ test.each<[AgentRuntime, boolean]>([
   const { page, provider, sessionId } = host;
   const call = (input: object) => ({ steps: [{ call: "generate_image", with: input }] });
 
-  provider.play({ steps: [{ say: "没有画笔" }] });
-  await host.turn("画一盆葱");
+  // What is there already can be sent without a service; a name says nothing about what a file is.
+  writeFileSync(join(host.cwd, "照片.jpg"), pngOf([1, 2, 3], 4, 4));
+  const send = (path: string) => ({ steps: [{ call: "send_local_image", with: { path } }] });
+  provider.play(send("照片.jpg"), send("/etc/hostname"), { steps: [{ say: "没有画笔" }] });
+  await host.turn("把照片发给我");
+  expect(host.asked().join()).toMatch(/照片\.png[^]*图片路径不在当前会话或用户已授权目录内/);
   expect(host.asked().join()).not.toContain('"name":"generate_image"');
   await page.call("chat-tool:update-credentials", "gpt-image", { apiKey: key, mode: "byok", baseUrl: service.url });
   await page.call("chat-tool:update-state", "gpt-image", { enabled: true });

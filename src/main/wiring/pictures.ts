@@ -26,6 +26,9 @@ export function wirePictures({ desktop }: Base, { chat, sessions, files, runs }:
       }),
   });
   desktop.messages.handle("agent:list-image-generations", (_, sessionId) => pictures.list(sessionId));
-  const toolServers: ToolServers = { "agent-gpt-image": pictures.toolsFor };
+  const toolServers: ToolServers = {
+    "agent-image-output": (turn) => [pictures.sendingToolFor(turn)],
+    "agent-gpt-image": pictures.toolsFor,
+  };
   return { toolServers };
 }

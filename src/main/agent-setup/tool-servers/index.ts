@@ -17,6 +17,7 @@ const groupsOfServers = {
   web: "web",
   "agent-preview": "preview",
   "ppt-delivery": "ppt-materials",
+  "agent-image-output": "image",
   "agent-gpt-image": "image",
   "agent-skin": "image",
   clipboard: "clipboard",

@@ -1,12 +1,13 @@
 /** Agents order pictures. Each order is recorded, so that the timeline shows how far it is, and later the picture. */
 import { randomUUID } from "node:crypto";
-import { join, relative, sep } from "node:path";
-import { defineAgentTool, textOutcome, type AgentTool } from "@riziro/agent-core/contract";
+import { join, parse, relative, sep } from "node:path";
+import { defineAgentTool, jsonOutcome, textOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import { atomicWriteFile, ensureFolder, resolveInside } from "@riziro/session-store/files";
 import { pictureTypeOf } from "@riziro/shared/conversations";
 import type { ImageGenerationRecord } from "@riziro/shared/messages";
 import * as z from "zod";
-import type { MadePicture, Pictures, ReferencePicture } from "..";
+import type { Pictures, ReferencePicture } from "..";
+import { extensionOf, type PictureFile } from "../answer";
 import { MOST_REFERENCES, pictureQualities, pictureSizes } from "../order";
 import { createPictureRecords, PICTURES_FOLDER } from "./records";
 
@@ -46,20 +47,22 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
   const { storageDirOf, changed } = ports;
   const records = createPictureRecords(storageDirOf);
 
-  async function save({ bytes, mediaType, extension }: MadePicture, { sessionId, toolCallId }: ImageGenerationRecord) {
+  /** A copy of its own, so that a reply keeps its pictures whatever becomes of the files that they came from. */
+  async function save(sessionId: string, name: string, { bytes, mediaType }: PictureFile) {
     const detected = pictureTypeOf(bytes);
     if (!detected) throw new Error("不支持的图片格式；仅支持 PNG、JPEG、GIF 和 WebP");
     if (detected !== mediaType) throw new Error("图片媒体类型与文件内容不一致");
     const storageDir = storageDirOf(sessionId);
     const folder = resolveInside(storageDir, PICTURES_FOLDER);
     ensureFolder(folder);
-    const name = `${randomUUID()}${extension}`;
-    await atomicWriteFile(join(folder, name), bytes);
-    const localPath = join(storageDir, PICTURES_FOLDER, name);
+    const extension = extensionOf(mediaType);
+    const file = `${randomUUID()}${extension}`;
+    await atomicWriteFile(join(folder, file), bytes);
+    const localPath = join(storageDir, PICTURES_FOLDER, file);
     return {
       localPath,
       relativePath: relative(storageDir, localPath).split(sep).join("/"),
-      filename: `generated-image-${toolCallId.replace(/[^\w-]/g, "_")}${extension}`,
+      filename: name + extension,
       mediaType,
     };
   }
@@ -109,7 +112,7 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
       const idempotencyKey = ["agent-gpt-image", sessionId, turnId, toolCallId].join(":");
       const made = await ports.pictures.make({ prompt, size, quality, references, idempotencyKey, signal });
       become({ status: "saving" });
-      const image = await save(made, record);
+      const image = await save(sessionId, `generated-image-${toolCallId.replace(/[^\w-]/g, "_")}`, made);
       const { mode, revisedPrompt } = made;
       const isOfficial = mode === "official";
       become({
@@ -135,6 +138,21 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
   }
 
   return {
+    sendingToolFor: (turn: Turn): AgentTool =>
+      defineAgentTool({
+        ...{ server: "agent-image-output", name: "send_local_image", knownAs: "send_local_image" },
+        description:
+          "Show the user an image file that already exists: PNG, JPEG, GIF or WebP, up to 20 MB, in the session's folders. Riziro puts it into the reply, so do not repeat it as Markdown. Not for images that you only look at yourself.",
+        input: z.object({
+          path: z.string().min(1).max(4096).describe("Relative paths resolve from the working directory."),
+        }),
+        async run({ path }) {
+          const { bytes, name, mediaType } = await ports.readPicture(path, turn);
+          const image = await save(turn.sessionId, parse(name).name, { bytes, mediaType });
+          return jsonOutcome({ message: "图片已附加到本轮回复。", image });
+        },
+      }),
+
     toolsFor(turn: Turn): AgentTool[] {
       if (!ports.isReady()) return [];
       const turnId = randomUUID();

@@ -17,6 +17,7 @@ import {
   FolderSearch,
   FoldVertical,
   Globe,
+  Image,
   ImagePlus,
   ListChecks,
   MessageCircleQuestion,
@@ -101,6 +102,7 @@ const known = new Map(
   Object.entries<KnownTool>({
     web_search: search,
     generate_image: { Icon: ImagePlus, deed: "生成图片", subject: field("prompt") },
+    send_local_image: { Icon: Image, deed: "发送图片", subject: file },
     suggest_agent_mode: { Icon: Sparkles, deed: "推荐 Agent 模式", subject: none },
     WebSearch: search,
     WebFetch: { Icon: Globe, deed: "读取网页" },

@@ -101,7 +101,7 @@ function imageCandidates(value: unknown, depth = 0): unknown[] {
   ];
 }
 
-function toolImageOf(candidate: unknown): ShownAttachment[] {
+export function toolImageOf(candidate: unknown): ShownAttachment[] {
   const localPath = textField(candidate, "localPath", "path");
   const mediaType = textField(candidate, "mediaType");
   if (!localPath || !/^image\/[\w+.-]+$/.test(mediaType)) return [];

@@ -1,8 +1,9 @@
 import type { ImageGenerationRecord } from "@riziro/shared/messages";
-import { use } from "react";
-import { MessageAttachments } from "../../../attachments";
+import { use, useMemo } from "react";
+import { MessageAttachments, type ShownAttachment } from "../../../attachments";
 import { Spinner } from "../../../ui/spinner";
 import { Tooltip } from "../../../ui/tooltip";
+import { toolImageOf } from "../model/tool-calls";
 import type { TurnStep } from "../model/turn-steps";
 import { useClock } from "../run/use-clock";
 import { PicturesContext } from "./use-pictures";
@@ -10,9 +11,10 @@ import { PicturesContext } from "./use-pictures";
 /** What a turn has drawn, and what it is drawing. Of an order that failed its call tells. */
 export function TurnPictures({ steps }: { steps: readonly TurnStep[] }) {
   const pictures = use(PicturesContext);
-  if (pictures.size === 0) return null;
+  const sent = useMemo(() => steps.flatMap(sentPictureIn), [steps]);
+  if (pictures.size === 0 && sent.length === 0) return null;
   const ordered = steps.flatMap((step) => (step.type === "tool" && pictures.get(step.call.id)) || []);
-  const made = ordered.flatMap(({ image }) => image ?? []);
+  const made = [...ordered.flatMap(({ image }) => image ?? []), ...sent];
   return (
     <>
       {made.length > 0 && (
@@ -27,6 +29,16 @@ export function TurnPictures({ steps }: { steps: readonly TurnStep[] }) {
         ))}
     </>
   );
+}
+
+/** The host has answered with the copy that it keeps for the reply. */
+function sentPictureIn(step: TurnStep): ShownAttachment[] {
+  if (step.type !== "tool" || step.call.toolName !== "send_local_image" || step.call.isError) return [];
+  try {
+    return toolImageOf((JSON.parse(step.call.result ?? "{}") as { image?: unknown }).image);
+  } catch {
+    return [];
+  }
 }
 
 const modes = { last_generated: "编辑上一张图", paths: "参考图编辑", none: "文本生图" };
