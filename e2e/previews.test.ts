@@ -64,6 +64,10 @@ test("a long Markdown file stays at the reader's place when it is shown in anoth
       return topOfHeading();
     })
     .toBeLessThan(500);
+  // The last turn of the wheel must not move the next form.
+  let stoodAt: number | undefined;
+  await expect.poll(async () => stoodAt === (stoodAt = await topOfHeading()), { interval: 300 }).toBe(true);
+  await preview.getByText("第150节").evaluate((heading) => heading.scrollIntoView());
   for (const form of ["编辑", "源码", "阅读"]) {
     await page.getByRole("button", { name: form, exact: true }).click();
     await preview.getByText("第1节", { exact: true }).or(preview.getByText("第150节")).first().waitFor();

@@ -14,7 +14,14 @@ interface Asking {
   from?: number;
   isDismissed?: boolean;
 }
-const key = new PluginKey<Asking>("typed-mentions");
+
+/** What has changed lately, so that an answer finds its question where it stands by now. */
+interface Changes {
+  count: number;
+  latest: readonly Transaction["mapping"][];
+}
+const mostRemembered = 500;
+const key = new PluginKey<Asking & Changes>("typed-mentions");
 
 function triggerAtCaret({ selection: { empty, $from } }: EditorState) {
   const { parent, parentOffset, pos } = $from;
@@ -36,8 +43,11 @@ export function typedMentions(rules: () => ChipRules): Plugin {
   let told: string | undefined;
 
   /** What was asked for may be answered when its writer is already further on. */
-  function choose(view: EditorView, { kind, query, from }: Trigger, id: string): void {
+  function choose(view: EditorView, { kind, query, from: asked }: Trigger, asOf: number, id: string): void {
     const { tr, schema, doc } = view.state;
+    const { count, latest } = key.getState(view.state)!;
+    const later = asOf < count ? latest.slice(asOf - count) : [];
+    const from = later.reduce((place, mapping) => mapping.map(place), asked);
     const end = from + 1 + query.length;
     const textAt = (start: number, stop: number) =>
       doc.textBetween(start, Math.min(stop, doc.content.size), null, leafText);
@@ -52,7 +62,7 @@ export function typedMentions(rules: () => ChipRules): Plugin {
   function tell(view: EditorView): void {
     // Syllables on their way to becoming characters are no query.
     if (view.isDestroyed || view.composing) return;
-    const { from, isDismissed } = key.getState(view.state)!;
+    const { from, isDismissed, count } = key.getState(view.state)!;
     const found = from === undefined || isDismissed ? undefined : triggerAtCaret(view.state);
     if (told === (told = JSON.stringify(found))) return;
     rules().onTyped(
@@ -61,7 +71,7 @@ export function typedMentions(rules: () => ChipRules): Plugin {
         query: found.query,
         isGuess: found.isGuess,
         locate: () => view.coordsAtPos(Math.min(found.from, view.state.doc.content.size), 1),
-        choose: (id) => choose(view, found, id),
+        choose: (id) => choose(view, found, count, id),
         dismiss(press) {
           view.dispatch(view.state.tr.setMeta(key, { from, isDismissed: true }));
           // Not before the list has gone: it would take the key once more.
@@ -71,14 +81,18 @@ export function typedMentions(rules: () => ChipRules): Plugin {
     );
   }
 
-  return new Plugin<Asking>({
+  return new Plugin<Asking & Changes>({
     key,
     state: {
-      init: () => ({}),
-      apply(change, asking, _, state) {
+      init: () => ({ count: 0, latest: [] }),
+      apply(change, { count, latest, ...asking }, _, state) {
         const from = triggerAtCaret(state)?.from;
         const isSame = from === asking.from;
-        return (change.getMeta(key) as Asking | undefined) ?? (isSame ? asking : isTyped(change) ? { from } : {});
+        return {
+          ...((change.getMeta(key) as Asking | undefined) ?? (isSame ? asking : isTyped(change) ? { from } : {})),
+          count: count + Number(change.docChanged),
+          latest: change.docChanged ? [...latest, change.mapping].slice(-mostRemembered) : latest,
+        };
       },
     },
     props: {
