@@ -1,1 +1,3 @@
 export * from "./runtime";
+export type * from "./devtools";
+export type * from "./web-pages";

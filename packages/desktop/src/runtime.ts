@@ -12,6 +12,7 @@ import type {
   RequestName,
   SynchronousName,
 } from "@riziro/shared/messages";
+import type { WebPages } from "./web-pages";
 
 /** Ends what the call that returned it began. Calling it again does nothing. */
 export type Release = () => void;
@@ -20,6 +21,7 @@ export interface DesktopRuntime {
   readonly application: Application;
   readonly windows: Windows;
   readonly hiddenPages: HiddenPages;
+  readonly webPages: WebPages;
   readonly messages: PageMessages;
   readonly schemes: PageSchemes;
   readonly dialogs: Dialogs;

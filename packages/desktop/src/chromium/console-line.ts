@@ -1,6 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import type { ConsoleLine } from "../runtime";
-import type { DevToolsEvent } from "./devtools-pipe";
+import type { DevToolsEvent } from "../devtools";
 
 const levels: Readonly<Record<string, ConsoleLine["level"]>> = {
   debug: "verbose",

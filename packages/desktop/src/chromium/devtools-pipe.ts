@@ -1,23 +1,6 @@
 import type { Readable, Writable } from "node:stream";
-import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping";
+import type { DevToolsEvent, DevToolsSession } from "../devtools";
 import type { Release } from "../runtime";
-
-type Commands = ProtocolMapping.Commands;
-type Events = ProtocolMapping.Events;
-
-/** Commands to the whole browser, or to one page when it is the session of that page. */
-export interface DevToolsSession {
-  send<Name extends keyof Commands>(
-    name: Name,
-    ...parameters: Commands[Name]["paramsType"]
-  ): Promise<Commands[Name]["returnType"]>;
-  /** For commands whose answer nobody needs, also when the page is gone by then. */
-  tell<Name extends keyof Commands>(name: Name, ...parameters: Commands[Name]["paramsType"]): void;
-}
-
-export type DevToolsEvent = {
-  [Name in keyof Events]: { name: Name; payload: Events[Name][0]; sessionId: string | undefined };
-}[keyof Events];
 
 export interface DevToolsPipe extends DevToolsSession {
   session(sessionId: string): DevToolsSession;

@@ -1,5 +1,5 @@
 import type { Release } from "../runtime";
-import type { DevToolsEvent } from "./devtools-pipe";
+import type { DevToolsEvent } from "../devtools";
 import type { PageTarget } from "./page-arrivals";
 
 const linkWorld = "riziro-frame";

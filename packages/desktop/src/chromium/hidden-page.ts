@@ -1,4 +1,5 @@
-import type { DevToolsPipe, DevToolsSession } from "./devtools-pipe";
+import type { DevToolsSession } from "../devtools";
+import type { DevToolsPipe } from "./devtools-pipe";
 
 export interface HiddenPage {
   readonly session: DevToolsSession;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { DevToolsEvent } from "./devtools-pipe";
+import type { DevToolsEvent } from "../devtools";
 import { createLeaveReasons, type LeaveReason } from "./leave-reason";
 
 const requested = (frameId: string, reason: string, disposition = "currentTab") =>

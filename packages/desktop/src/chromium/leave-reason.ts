@@ -1,4 +1,4 @@
-import type { DevToolsEvent } from "./devtools-pipe";
+import type { DevToolsEvent } from "../devtools";
 
 /** Why a page is asked whether it may be left. */
 export type LeaveReason = { kind: "close" } | { kind: "reload" } | { kind: "navigation"; address: string };

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { DevToolsSession } from "./devtools-pipe";
+import type { DevToolsSession } from "../devtools";
 import { watchForSilence } from "./silent-page";
 
 beforeEach(() => void vi.useFakeTimers());

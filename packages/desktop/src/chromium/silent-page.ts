@@ -1,5 +1,5 @@
 import type { DesktopWindow, Dialogs, Release } from "../runtime";
-import type { DevToolsSession } from "./devtools-pipe";
+import type { DevToolsSession } from "../devtools";
 
 const beatMs = 15_000;
 

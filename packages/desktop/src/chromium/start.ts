@@ -21,6 +21,7 @@ import { systemPrefersDark } from "./prefers-dark";
 import { startProvenBrowser } from "./proven-browser";
 import { mayReloadSilentPage } from "./silent-page";
 import { usableProfile } from "./snap-profile";
+import { createWebPages } from "./web-pages";
 import { createWindows, type WindowSet } from "./windows";
 
 export interface ChromiumDesktopOptions {
@@ -78,6 +79,14 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   });
 
   const background = createBackgroundBrowser(startBackgroundBrowser, options.backgroundIdleMs ?? BACKGROUND_IDLE_MS);
+
+  const web = createWebPages({
+    folder: join(usedProfile, "riziro", "web"),
+    idleMs: options.backgroundIdleMs ?? BACKGROUND_IDLE_MS,
+    admitView: server.admitView,
+    start: (profile, proxyAddress) =>
+      startBrowser(browserPath, { profileDirectory: profile, proxyAddress, isHeadless: true }),
+  });
 
   function targetOf(window: DesktopWindow) {
     const page = windows.find(window)?.page;
@@ -151,7 +160,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     async end() {
       services.secureStorage.close();
       power.end();
-      await Promise.all([browserLife.end(), background.end()]);
+      await Promise.all([browserLife.end(), background.end(), web.end()]);
       await server.close();
     },
   });
@@ -169,6 +178,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     application: life.application,
     windows,
     hiddenPages: createHiddenPages(background, server.admit),
+    webPages: web.pages,
     messages: server.messages,
     schemes: server.schemes,
     appearance,

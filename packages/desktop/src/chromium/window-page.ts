@@ -2,7 +2,7 @@ import type { ConsoleLine } from "../runtime";
 import { browserKeysScript } from "./browser-keys";
 import { consoleLineOf } from "./console-line";
 import { createCrashLimit } from "./crash-limit";
-import type { DevToolsEvent } from "./devtools-pipe";
+import type { DevToolsEvent } from "../devtools";
 import { keepFramedContent } from "./framed-content";
 import { createLeaveReasons, type LeaveReason } from "./leave-reason";
 import { startAddress } from "./page-server";

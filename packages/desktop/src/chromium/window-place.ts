@@ -1,7 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { Rectangle, WindowState } from "../runtime";
-import type { DevToolsSession } from "./devtools-pipe";
+import type { DevToolsSession } from "../devtools";
 import { isSameState, stateAfter, unknownState } from "./window-state";
 
 type Bounds = Protocol.Browser.Bounds;

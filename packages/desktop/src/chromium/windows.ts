@@ -2,7 +2,7 @@ import { WindowClosedError, type DesktopWindow, type Windows } from "../runtime"
 import { createApplicationWindow, type ApplicationWindow, type WindowPorts } from "./application-window";
 import type { Browser } from "./browser-process";
 import { targetFilter } from "./companion";
-import type { DevToolsEvent } from "./devtools-pipe";
+import type { DevToolsEvent } from "../devtools";
 import { createPageArrivals, type PageTarget } from "./page-arrivals";
 import { createPopup } from "./popup";
 import type { PageServer } from "./page-server";

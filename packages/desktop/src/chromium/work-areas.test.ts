@@ -1,6 +1,6 @@
 import { runInNewContext } from "node:vm";
 import { expect, test } from "vitest";
-import type { DevToolsSession } from "./devtools-pipe";
+import type { DevToolsSession } from "../devtools";
 import { readWorkAreas } from "./work-areas";
 
 const left = { availLeft: -1280, availTop: 0, availWidth: 1280, availHeight: 1024 };

@@ -1,6 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import type { Rectangle } from "../runtime";
-import type { DevToolsSession } from "./devtools-pipe";
+import type { DevToolsSession } from "../devtools";
 
 /** The part of each display that is free for windows, the primary one first. Only a page can see them. */
 export async function readWorkAreas(page: DevToolsSession): Promise<Rectangle[]> {

@@ -25,6 +25,7 @@ import {
   type MemorySystem,
   type MissingAbilities,
 } from "./services";
+import { createMemoryWebPages, type MemoryWebPages } from "./web-pages";
 import { createMemoryWindow, type MemoryWindow } from "./window";
 
 export interface MemoryWindows extends Windows {
@@ -36,6 +37,7 @@ export interface MemoryWindows extends Windows {
 export interface MemoryDesktop extends DesktopRuntime {
   readonly windows: MemoryWindows;
   readonly hiddenPages: MemoryHiddenPages;
+  readonly webPages: MemoryWebPages;
   readonly schemes: MemorySchemes;
   readonly dialogs: MemoryDialogs;
   readonly clipboard: MemoryClipboard;
@@ -154,6 +156,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryD
     application,
     windows,
     hiddenPages: createMemoryHiddenPages(registry),
+    webPages: createMemoryWebPages(),
     messages,
     schemes: createMemorySchemes(),
     dialogs: createMemoryDialogs(missing),

@@ -3,16 +3,20 @@ import type {
   BrowserBookmark,
   BrowserDialogAnswer,
   BrowserDownloadStatus,
+  BrowserFileRequest,
   BrowserFileSelection,
   BrowserFindRequest,
-  BrowserGuestClaim,
   BrowserGuestRequest,
   BrowserGuestVisibility,
   BrowserPageProjection,
+  BrowserPanelResult,
+  BrowserPreviewTheme,
   BrowserShortcutContext,
   BrowserShortcutHit,
   BrowserStartPage,
+  BrowserTabList,
   BrowserTabRef,
+  BrowserZoom,
 } from "./types/browser";
 
 /** The browser that an agent shares with the user. */
@@ -20,39 +24,49 @@ export const browserMessages = {
   "agent:open-browser": request<[sessionId: string], BrowserPageProjection>().as("openAgentBrowser"),
   "agent:close-browser": request<[sessionId: string]>().as("closeAgentBrowser"),
   "agent:hide-browser": request<[sessionId: string]>().as("hideAgentBrowser"),
-  "agent:list-browser-tabs": request<[sessionId: string]>().as("listAgentBrowserTabs"),
+  "agent:list-browser-tabs": request<[sessionId: string], BrowserTabList>().as("listAgentBrowserTabs"),
   "agent:create-browser-tab": request<
     [input: { sessionId: string; [detail: string]: unknown }],
     BrowserPageProjection
   >().as("createAgentBrowserTab"),
-  "agent:select-browser-tab": request<[input: BrowserTabRef]>().as("selectAgentBrowserTab"),
+  "agent:select-browser-tab": request<[input: BrowserTabRef], BrowserPageProjection>().as("selectAgentBrowserTab"),
   "agent:close-browser-tab": request<[input: BrowserTabRef]>().as("closeAgentBrowserTab"),
   "agent:get-browser-state": request<[sessionId: string], BrowserPageProjection | null>().as("getAgentBrowserState"),
   "agent:navigate-browser": request<[input: BrowserTabRef & { url: string }], BrowserPageProjection>().as(
     "navigateAgentBrowser",
   ),
-  "agent:go-back-browser": request<[sessionId: string, tabId?: string]>().as("goBackAgentBrowser"),
-  "agent:go-forward-browser": request<[sessionId: string, tabId?: string]>().as("goForwardAgentBrowser"),
-  "agent:reload-browser": request<[sessionId: string, tabId?: string]>().as("reloadAgentBrowser"),
+  "agent:go-back-browser": request<[sessionId: string, tabId?: string], BrowserPageProjection>().as(
+    "goBackAgentBrowser",
+  ),
+  "agent:go-forward-browser": request<[sessionId: string, tabId?: string], BrowserPageProjection>().as(
+    "goForwardAgentBrowser",
+  ),
+  "agent:reload-browser": request<[sessionId: string, tabId?: string], BrowserPageProjection>().as(
+    "reloadAgentBrowser",
+  ),
   "agent:stop-browser-page": request<[input: BrowserTabRef]>().as("stopBrowserPage"),
   "agent:find-browser-page": request<[input: BrowserFindRequest]>().as("findBrowserPage"),
   "agent:clear-browser-find": request<[input: BrowserTabRef]>().as("clearBrowserFind"),
   "agent:respond-browser-dialog": request<[input: BrowserDialogAnswer]>().as("respondBrowserDialog"),
-  "agent:translate-browser": request<[input: unknown]>().as("translateAgentBrowser"),
-  "agent:set-browser-zoom": request<[input: unknown]>().as("setAgentBrowserZoom"),
-  "agent:paste-browser-clipboard": request<[input: unknown]>().as("pasteAgentBrowserClipboard"),
-  "agent:open-browser-in-system": request<[input: unknown]>().as("openBrowserInSystemBrowser"),
-  "agent:refresh-browser-preview-theme": request<[input: unknown]>().as("refreshBrowserPreviewTheme"),
-  "agent:open-file-in-browser": request<[input: unknown]>().as("openFileInBrowser"),
+  "agent:translate-browser": request<[input: BrowserTabRef], BrowserPanelResult>().as("translateAgentBrowser"),
+  "agent:set-browser-zoom": request<[input: BrowserZoom]>().as("setAgentBrowserZoom"),
+  "agent:paste-browser-clipboard": request<[input: BrowserTabRef], BrowserPanelResult>().as(
+    "pasteAgentBrowserClipboard",
+  ),
+  "agent:open-browser-in-system": request<[input: BrowserTabRef]>().as("openBrowserInSystemBrowser"),
+  "agent:refresh-browser-preview-theme": request<[theme: BrowserPreviewTheme], number>().as(
+    "refreshBrowserPreviewTheme",
+  ),
+  "agent:open-file-in-browser": request<[input: BrowserFileRequest], BrowserPageProjection>().as("openFileInBrowser"),
   "agent:connect-browser-guest-host": request<[], BrowserGuestRequest[]>().as("connectBrowserGuestHost"),
-  "agent:bind-browser-guest": request<[claim: BrowserGuestClaim]>().as("bindBrowserGuest"),
+
   "agent:get-browser-guests": request<[], BrowserGuestRequest[]>().as("getBrowserGuests"),
   "agent:get-browser-start-page": request<[], BrowserStartPage>().as("getBrowserStartPage"),
   "agent:add-browser-bookmark": request<
     [input: Pick<BrowserBookmark, "title" | "url"> & { favicon?: string }],
-    BrowserBookmark[]
+    BrowserStartPage
   >().as("addBrowserBookmark"),
-  "agent:remove-browser-bookmark": request<[id: string]>().as("removeBrowserBookmark"),
+  "agent:remove-browser-bookmark": request<[id: string], BrowserStartPage>().as("removeBrowserBookmark"),
   "agent:update-browser-home-url": request<[url: string]>().as("updateBrowserHomeUrl"),
   "agent:clear-browser-history": request().as("clearBrowserHistory"),
   "agent:set-browser-foreground": notice<[sessionId: string]>().as("setAgentBrowserForeground"),
@@ -64,6 +78,7 @@ export const browserMessages = {
     "onAgentBrowserLocalFileSelection",
   ),
   "agent:browser-guests-changed": push<[guests: BrowserGuestRequest[]]>().as("onBrowserGuestsChanged"),
-  "agent:browser-guest-focused": push<[payload: unknown]>().as("onBrowserGuestFocused"),
+  /** The person has begun to work in a page. */
+  "agent:browser-guest-focused": push<[page: BrowserTabRef]>().as("onBrowserGuestFocused"),
   "agent:browser-shortcut": push<[hit: BrowserShortcutHit]>().as("onBrowserShortcut"),
 };

@@ -27,7 +27,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
 
   // browser
   "agent:add-browser-bookmark",
-  "agent:bind-browser-guest",
   "agent:clear-browser-find",
   "agent:clear-browser-history",
   "agent:close-browser",

@@ -6,6 +6,7 @@
  * `http://app.localhost/` is the same address at every start whatever port the server has, and the browser of our
  * windows reaches nothing else in the world.
  */
+import type { WebSocket } from "ws";
 import type { AnyPageRequest } from "../../messages";
 import type { DesktopWindow, PageMessages, PageSchemes } from "../../runtime";
 
@@ -20,6 +21,8 @@ export interface PageServer {
   readonly messages: PageMessages;
   /** Lets the pages of a new window, or a new hidden page, speak with the host. All that they send comes with this. */
   admit(request: AnyPageRequest): PageLine;
+  /** Lets a page of ours show something else over a WebSocket of its own. Whoever comes with the ticket later takes over. */
+  admitView(connect: (socket: WebSocket) => void): { ticket: string; end(): void };
   close(): Promise<void>;
 }
 

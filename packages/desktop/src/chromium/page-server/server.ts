@@ -3,7 +3,8 @@ import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
 import { text } from "node:stream/consumers";
 import { linePath, lineProtocol, parcelPath, synchronousPath, ticketHeader } from "@riziro/shared/wire";
-import { WebSocketServer } from "ws";
+import { viewPath, viewProtocol } from "@riziro/shared/web-view";
+import { WebSocketServer, type WebSocket } from "ws";
 import { createMessageRegistry } from "../../messages";
 import type { PageMessages, PageScheme } from "../../runtime";
 import { createAppAccess } from "./access";
@@ -12,6 +13,7 @@ import { appHost, createAddresses, isSameSecret, startAddress } from "./addresse
 import type { PageServer, PageServerPorts } from "./contract";
 import { refuse, respond, type SchemeServer } from "./scheme-response";
 import { createStrangers } from "./strangers";
+import { createViewTickets } from "./view-tickets";
 import { createWindowLine, toHostMessages, type WindowLine } from "./window-line";
 
 // An `import` reads every export, and so would load the whole client of Node.js before the browser can be started.
@@ -87,28 +89,33 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
     tunnelled.emit("connection", socket);
   });
 
+  const views = createViewTickets();
   const sockets = new Set<Duplex>();
   const webSockets = new WebSocketServer({
     noServer: true,
     maxPayload: largestMessage,
     perMessageDeflate: false,
     skipUTF8Validation: true,
-    handleProtocols: () => lineProtocol,
+    handleProtocols: ([protocol = ""]) => protocol,
   });
   tunnelled.on("upgrade", openLine);
   function openLine(request: IncomingMessage, socket: Duplex, head: Buffer): void {
     socket.on("error", () => socket.destroy());
     const [path, query] = request.url!.split("?");
     const [protocol, ticket] = (request.headers["sec-websocket-protocol"] ?? "").split(/, ?/);
-    const line = access.maySpeak(request.headers) ? lineOf(ticket) : undefined;
-    if (!line || protocol !== lineProtocol || path !== linePath) return refuseSocket(socket);
+    const connect = access.maySpeak(request.headers) && connectionFor(`${protocol} ${path}`, ticket ?? "", query);
+    if (!connect) return refuseSocket(socket);
     strangers.trust(socket);
     sockets.add(socket);
     socket.on("close", () => sockets.delete(socket));
+    webSockets.handleUpgrade(request, socket, head, connect);
+  }
+
+  function connectionFor(road: string, ticket: string, query?: string): ((socket: WebSocket) => void) | undefined {
+    if (road === `${viewProtocol} ${viewPath}`) return views.connectionFor(ticket);
+    const line = road === `${lineProtocol} ${linePath}` ? lineOf(ticket) : undefined;
     const page = new URLSearchParams(query);
-    webSockets.handleUpgrade(request, socket, head, (webSocket) =>
-      line.connect(webSocket, page.get("page") ?? "", Number(page.get("received"))),
-    );
+    return line && ((socket) => line.connect(socket, page.get("page") ?? "", Number(page.get("received"))));
   }
 
   await new Promise<void>((resolve, reject) => {
@@ -144,6 +151,7 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
       },
     },
     messages,
+    admitView: views.admit,
 
     admit(request) {
       const line = createWindowLine(request, registry, ports);

@@ -65,16 +65,12 @@ export interface BrowserTraceEntry {
   executionSource?: string;
 }
 
-/** The host asks a window to show a browser page; every later message about it carries the ticket. */
+/**
+ * The host has a page that this window shows, with the ticket of its `WebView`. Every later message about the page
+ * carries the ticket, too. Only the host knows which address and which profile it has.
+ */
 export interface BrowserGuestRequest extends BrowserTabRef {
   ticket: string;
-  src: string;
-  partition: string;
-}
-
-export interface BrowserGuestClaim extends BrowserTabRef {
-  ticket: string;
-  guestId: number;
 }
 
 export interface BrowserGuestVisibility extends BrowserTabRef {
@@ -110,6 +106,40 @@ export interface BrowserDialogAnswer extends BrowserTabRef {
   promptText?: string;
 }
 
+export interface BrowserZoom extends BrowserTabRef {
+  zoomFactor: number;
+}
+
+/** Whether the page shows a translation now, and why the last attempt did nothing. */
+export interface BrowserPanelResult {
+  translated: boolean;
+  error?: string;
+}
+
+export interface BrowserTabList {
+  sessionId: string;
+  /** The session has used its browser. */
+  exists: boolean;
+  activeTabId: string | null;
+  agentTabId: string | null;
+  tabs: Omit<BrowserTabState, "find" | "dialog">[];
+}
+
+export interface BrowserFileRequest {
+  sessionId: string;
+  filePath: string;
+  /** What a relative path starts from. */
+  baseDir?: string;
+  tabId?: string;
+}
+
+/** How previews of local files look. */
+export interface BrowserPreviewTheme {
+  mode: "light" | "dark";
+  /** Colours and sizes of a skin, by the name of their token. */
+  tokens?: Readonly<Record<string, string>>;
+}
+
 export interface BrowserDownloadStatus extends BrowserTabRef {
   id: string;
   status: "blocked" | "started" | "saved" | "cancelled" | "failed";
@@ -134,6 +164,8 @@ export interface BrowserBookmark {
 }
 
 export interface BrowserStartPage {
+  /** What new tabs open; empty for the start page. */
+  homeUrl: string;
   bookmarks: BrowserBookmark[];
   recentHistory: { title: string; url: string }[];
 }

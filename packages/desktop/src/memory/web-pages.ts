@@ -1,0 +1,74 @@
+import type { DevToolsEvent, DevToolsSession } from "../devtools";
+import { createListeners } from "../listeners";
+import { WindowClosedError } from "../runtime";
+import type { WebPage, WebPageOptions, WebPages } from "../web-pages";
+
+export interface MemoryWebPage extends WebPage {
+  readonly options: WebPageOptions;
+  /** What was sent to the page, oldest first. */
+  readonly commands: readonly { name: string; parameters: unknown }[];
+  tell(event: DevToolsEvent): void;
+}
+
+export interface MemoryWebPages extends WebPages {
+  all(): readonly MemoryWebPage[];
+  /** Plays the browser: what it answers to a command. Without it every command is answered with nothing. */
+  answer(command: (name: string, parameters: unknown, page: MemoryWebPage) => unknown): void;
+  readonly forgotten: readonly string[];
+}
+
+export function createMemoryWebPages(): MemoryWebPages {
+  const pages: MemoryWebPage[] = [];
+  const forgotten: string[] = [];
+  let answerTo: Parameters<MemoryWebPages["answer"]>[0] = () => ({});
+  let lastNumber = 0;
+
+  function openPage(options: WebPageOptions): MemoryWebPage {
+    const closed = createListeners<[]>();
+    const events = createListeners<[DevToolsEvent]>();
+    const commands: { name: string; parameters: unknown }[] = [];
+    let isClosed = false;
+    const send = async (name: string, parameters?: unknown) => {
+      if (isClosed) throw new WindowClosedError();
+      commands.push({ name, parameters });
+      return answerTo(name, parameters, page);
+    };
+    const devtools = {
+      send,
+      tell: (name: string, parameters?: unknown) => void send(name, parameters).catch(() => {}),
+    } as DevToolsSession;
+    const page: MemoryWebPage = {
+      id: `web-${++lastNumber}`,
+      options,
+      commands,
+      devtools,
+      get isClosed() {
+        return isClosed;
+      },
+      onClosed: closed.add,
+      onEvent: events.add,
+      tell: (event) => void events.call(event),
+      sessionOf: () => devtools,
+      createViewTicket: () => `ticket-${++lastNumber}`,
+      onOpened: () => () => {},
+      close() {
+        if (isClosed) return;
+        isClosed = true;
+        closed.call();
+      },
+    };
+    pages.push(page);
+    return page;
+  }
+
+  return {
+    all: () => pages.filter((page) => !page.isClosed),
+    open: async (options) => openPage(options),
+    answer: (command) => void (answerTo = command),
+    forgotten,
+    async forget(profile) {
+      forgotten.push(profile);
+      for (const page of pages) if (page.options.profile === profile) page.close();
+    },
+  };
+}

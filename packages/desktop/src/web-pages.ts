@@ -1,0 +1,38 @@
+/**
+ * Pages of the web. Browsers out of sight draw them, one for each profile, and never meet the browser of our windows. A
+ * window shows such a page with the `WebView` of its own page: it gets pictures and sends back what the person does.
+ */
+import type { DevToolsEvent, DevToolsSession } from "./devtools";
+import type { Release } from "./runtime";
+
+export interface WebPages {
+  /** Opens an empty page. Rejects with a `WindowClosedError` when it is gone by then. */
+  open(options: WebPageOptions): Promise<WebPage>;
+  /** Ends the browser of a profile and removes all that its pages have kept. */
+  forget(profile: string): Promise<void>;
+}
+
+export interface WebPageOptions {
+  /** Pages of one profile share cookies and storage, which stay over restarts. It names a folder: letters, digits, hyphens. */
+  profile: string;
+  /** Host and port of the HTTP proxy that every connection takes, those to this machine included. */
+  proxyAddress: string;
+}
+
+export interface WebPage {
+  readonly id: string;
+  readonly isClosed: boolean;
+  /** It was closed, or its browser is gone. */
+  onClosed(listener: () => void): Release;
+  /** Commands to the page; what is sent to a closed one fails. */
+  readonly devtools: DevToolsSession;
+  /** Events of the page, and of the frames and workers in it that have a session of their own. */
+  onEvent(listener: (event: DevToolsEvent) => void): Release;
+  /** Commands to such a frame or worker. */
+  sessionOf(sessionId: string): DevToolsSession;
+  /** What a `WebView` needs to show the page. Whoever had shown it before shows its last picture from now on. */
+  createViewTicket(): string;
+  /** The page has opened another one, which is empty yet, waits, and keeps its opener. It begins with `start`. */
+  onOpened(listener: (opened: { page: WebPage; address: string; start(): void }) => void): Release;
+  close(): void;
+}

@@ -1,0 +1,54 @@
+/**
+ * The line on which a window shows a page of the web. The host sends pictures as binary messages and news as JSON; the
+ * window sends back what the person does there. Places are in pixels of the page as it is shown.
+ */
+export const viewPath = "/-/view";
+export const viewProtocol = "riziro-view";
+
+/** Added up like the DevTools protocol does. */
+export const modifierBits = { alt: 1, control: 2, meta: 4, shift: 8 } as const;
+
+export interface ViewPointer {
+  readonly kind: "pointer";
+  readonly event: "moved" | "pressed" | "released";
+  readonly x: number;
+  readonly y: number;
+  /** As `MouseEvent.button` names it; -1 for none. */
+  readonly button: number;
+  readonly buttons: number;
+  /** How many times in a row it was pressed. */
+  readonly clicks: number;
+  readonly modifiers: number;
+}
+
+export interface ViewKey {
+  readonly kind: "key";
+  readonly event: "pressed" | "released";
+  readonly key: string;
+  readonly code: string;
+  readonly keyCode: number;
+  readonly location: number;
+  readonly isRepeat: boolean;
+  readonly modifiers: number;
+}
+
+export type ViewAction =
+  /** The place that the page is shown in; a hidden page sends no pictures. */
+  | { readonly kind: "place"; readonly width: number; readonly height: number; readonly isShown: boolean }
+  | ViewPointer
+  | ViewKey
+  | {
+      readonly kind: "wheel";
+      readonly x: number;
+      readonly y: number;
+      readonly deltaX: number;
+      readonly deltaY: number;
+      readonly modifiers: number;
+    }
+  /** What an input method shows before it is decided. */
+  | { readonly kind: "compose"; readonly text: string; readonly start: number; readonly end: number }
+  | { readonly kind: "write"; readonly text: string }
+  /** The last picture is on the screen; the next one may come. */
+  | { readonly kind: "drawn" };
+
+export type ViewNews = { readonly kind: "cursor"; readonly cursor: string };
