@@ -43,7 +43,7 @@ export function WebView({ ticket, isShown, className }: WebViewProps) {
     };
   }, [ticket, isShown]);
 
-  const pointer = (event: ViewPointer["event"]) => (happened: PointerEvent) => {
+  function tellPointer(event: ViewPointer["event"], happened: PointerEvent): void {
     const { button, buttons, detail } = happened;
     const clicks = event === "moved" ? 0 : Math.max(detail, 1);
     send.current({ kind: "pointer", event, ...placeOf(happened), button, buttons, clicks });
@@ -52,16 +52,16 @@ export function WebView({ ticket, isShown, className }: WebViewProps) {
       writing.current?.focus();
       canvas.current?.setPointerCapture(happened.pointerId);
     }
-  };
+  }
 
   return (
     <div className={className} style={{ position: "relative" }}>
       <canvas
         ref={canvas}
         className="size-full"
-        onPointerMove={pointer("moved")}
-        onPointerDown={pointer("pressed")}
-        onPointerUp={pointer("released")}
+        onPointerMove={(event) => tellPointer("moved", event)}
+        onPointerDown={(event) => tellPointer("pressed", event)}
+        onPointerUp={(event) => tellPointer("released", event)}
         onWheel={(event) =>
           send.current({ kind: "wheel", ...placeOf(event), deltaX: event.deltaX, deltaY: event.deltaY })
         }
