@@ -46,7 +46,10 @@ export interface RunGuard {
 /** As its answer has to name it. */
 export type AskedRequest = Pick<PermissionRequest, "requestId" | "sessionId" | "runId">;
 
-export type ParentAnswer = { answers: Record<string, string> } | { behavior: "allow" | "deny" };
+export type ParentAnswer =
+  | { answers: Record<string, string> }
+  /** `feedback` is for a plan that is sent back. */
+  | { behavior: "allow" | "deny"; feedback?: string | undefined };
 
 /** `note` says why it was not taken. Then the request waits on for the person. */
 export interface ParentAnswerOutcome {

@@ -51,6 +51,20 @@ export function answerAsParent(
     run.waiting.settle(request.requestId, allow({ ...request.toolInput, answers: answer.answers }));
     return { answered: true };
   }
+  const parent = [...runs].find(({ sessionId }) => sessionId === parentSessionId);
+  const planned = askedIn(runs, "exit_plan_mode_request", asked);
+  if (planned) {
+    const { run, request } = planned;
+    if (answer.behavior === "deny") {
+      run.waiting.settle(request.requestId, refuse(answer.feedback?.trim() || "父会话的 Agent 要求修改计划"));
+      return { answered: true };
+    }
+    if (parent?.permissionMode() !== "bypassPermissions") {
+      return { answered: false, note: "计划要由用户批准，不能代为批准；它已在用户界面等待用户决定" };
+    }
+    run.approvePlan(request, "bypassPermissions", { isForTurn: true });
+    return { answered: true };
+  }
   const found = askedIn(runs, "permission_request", asked);
   if (!found) return gone;
   const { run, request } = found;
@@ -58,7 +72,6 @@ export function answerAsParent(
     run.waiting.settle(request.requestId, refuse("父会话的 Agent 拒绝了这次调用"));
     return { answered: true };
   }
-  const parent = [...runs].find(({ sessionId }) => sessionId === parentSessionId);
   if (!parent?.mayAllow(run, request)) {
     return { answered: false, note: "这次调用在父会话里同样需要用户批准，不能代为允许；请求已在用户界面等待用户决定" };
   }

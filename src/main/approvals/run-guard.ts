@@ -19,7 +19,8 @@ export interface GuardedRun extends RunGuard {
   factsOf(requestId: string): CallFacts | undefined;
   /** Whether the call with which another run waits would run here unasked. */
   mayAllow(other: Pick<GuardedRun, "factsOf">, request: PermissionRequest): boolean;
-  approvePlan(request: ExitPlanModeRequest, wanted: PermissionMode): void;
+  /** `isForTurn`: the session does not keep the mode. */
+  approvePlan(request: ExitPlanModeRequest, wanted: PermissionMode, options?: { isForTurn: boolean }): void;
 }
 
 /** A sub-agent has a part of the task; which presets there are stays between the person and the main agent. */
@@ -178,14 +179,14 @@ export function createRunGuard(run: RunToGuard, grants: Grant[], ports: Approval
       judgeWaitingCalls();
     },
 
-    approvePlan({ requestId, toolInput }, wanted) {
+    approvePlan({ requestId, toolInput }, wanted, { isForTurn } = { isForTurn: false }) {
       const targetMode = capped(wanted);
       if (targetMode === "plan") throw new Error("所选权限超过委派父级权限上限");
       const told = waiting.settle(requestId, { behavior: "allow", updatedInput: toolInput, targetMode });
       if (told?.behavior !== "allow") return;
       setMode(targetMode);
       try {
-        ports.storeMode(sessionId, targetMode);
+        if (!isForTurn) ports.storeMode(sessionId, targetMode);
       } catch (error) {
         console.error(`[IPC] ExitPlanMode 持久化 session 权限模式失败: sessionId=${sessionId}`, error);
       }

@@ -161,6 +161,24 @@ test("a parent answers every question of its child, or none", async () => {
   expect(answer({ "甲？": "好", "乙？": "不" }).answered).toBe(false);
 });
 
+test.each<[PermissionMode, isApproved: boolean]>([
+  ["auto", false],
+  ["bypassPermissions", true],
+])("a parent in the mode %s approves its child's plan: %s", async (mode, isApproved) => {
+  const { run, approvals, storeMode } = await startTestApprovals();
+  run(mode, { sessionId: "parent", runId: "of parent" });
+  const { call, guard } = run("plan", { modeCap: () => mode });
+  const first = await call("ExitPlanMode", { plan: "一、二" });
+  expect(approvals.answerAsParent("parent", first.ids, { behavior: "deny", feedback: "先写测试" }).answered).toBe(true);
+  expect(await first.decision).toEqual(refusal("先写测试"));
+  const second = await call("ExitPlanMode", { plan: "二、一" });
+  expect(approvals.answerAsParent("parent", second.ids, { behavior: "allow" }).answered).toBe(isApproved);
+  expect([guard.permissionMode(), approvals.pendingRequests().exitPlans.length]).toEqual(
+    isApproved ? [mode, 0] : ["plan", 1],
+  );
+  expect(storeMode).not.toHaveBeenCalled();
+});
+
 test("a child is held to its parent's mode as it is now, and has no plan of its own to be approved", async () => {
   const { run } = await startTestApprovals();
   let cap: PermissionMode = "bypassPermissions";

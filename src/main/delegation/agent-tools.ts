@@ -226,13 +226,14 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
     defineAgentTool({
       ...{ server, name: "answer_delegation_question" },
       description:
-        "代答协作子会话的阻塞问题（AskUserQuestion）或审批权限请求（Permission）。只有在能从用户指令或已核验上下文直接推出唯一答案时才代答；需要用户偏好、取舍或高风险授权时不要代答，问题会留在用户界面等待用户回答。从 blockedEvent 或 delegation 的 pendingBlockedEvents 获取 blockedEventId。",
+        "代答协作子会话的阻塞问题（AskUserQuestion），或审批权限请求（Permission）与计划。只有在能从用户指令或已核验上下文直接推出唯一答案时才代答；需要用户偏好、取舍或高风险授权时不要代答，问题会留在用户界面等待用户回答。从 blockedEvent 或 delegation 的 pendingBlockedEvents 获取 blockedEventId。",
       input: z.object({
         blockedEventId: text,
         answers: z.record(text, text).optional().describe("以问题原文为键，以选项的 label 或自己的话为值"),
         permissionBehavior: z.enum(["allow", "deny"]).default("allow"),
+        feedback: text.optional().describe("不批准计划时，写明要改什么"),
       }),
-      async run({ blockedEventId, answers = {}, permissionBehavior: behavior }) {
+      async run({ blockedEventId, answers = {}, permissionBehavior: behavior, feedback }) {
         const found = book.findBlocked(blockedEventId);
         if (!found) throw new Error(`阻塞事件不存在: ${blockedEventId}`);
         const { delegation, event } = found;
@@ -240,9 +241,9 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
         if (event.resolvedAt !== undefined) return jsonOutcome({ answered: false, note: "该阻塞事件已被解决" });
         const asked = { requestId: event.id, sessionId: delegation.childId, runId: event.runId };
         const type = event.kind;
-        const answer = type === "ask_user" ? { answers } : { behavior };
+        const answer = type === "ask_user" ? { answers } : { behavior, feedback };
         const { answered, note } = answerAsParent(parentId, asked, answer);
-        return jsonOutcome({ answered, type, ...(type === "permission" && { behavior }), note });
+        return jsonOutcome({ answered, type, ...(type !== "ask_user" && { behavior }), note });
       },
     }),
     defineAgentTool({

@@ -10,8 +10,9 @@ export interface BlockedEvent {
   /** That of the request. */
   id: string;
   runId: string;
-  kind: "ask_user" | "permission";
+  kind: "ask_user" | "permission" | "plan";
   questions?: UserQuestion[];
+  plan?: string | undefined;
   toolName?: string;
   /** What would be allowed. */
   call?: string;

@@ -80,10 +80,15 @@ function start({ runtime = "pi" as "pi" | "claude" } = {}) {
       const common = { sessionId, messages: [message], stoppedByUser: false, outcomeStatus: "completed" as const };
       options?.onComplete?.({ ...common, ...completion });
     },
-    ask(title: string) {
+    ask(title: string, plan?: string) {
       const [{ sessionId }] = turns.get(title)!;
-      const request = { requestId: `ask ${title}`, sessionId, runId: "r", questions: [], toolInput: {}, toolUseId: "" };
-      delegations.hearRequest(sessionId, { type: "ask_user_request", request });
+      const request = { requestId: `ask ${title}`, sessionId, runId: "r", toolInput: {}, toolUseId: "" };
+      delegations.hearRequest(
+        sessionId,
+        plan
+          ? { type: "exit_plan_mode_request", request: { ...request, plan, allowedPrompts: [] } }
+          : { type: "ask_user_request", request: { ...request, questions: [] } },
+      );
     },
   };
 }
@@ -138,6 +143,21 @@ test("a question wakes the parent once, and a wait returns for each question onc
   end("乙");
   expect(wakes).toHaveLength(2);
   expect([wakes[1]!.includes("乙好了"), wakes[1]!.includes("甲好了")]).toEqual([true, false]);
+});
+
+test("the parent hears of a plan that waits for approval, until it is decided", async () => {
+  const { delegations, give, ask, wakes, turns, call } = start();
+  await give("甲");
+  ask("甲", "一、先写测试");
+  expect(wakes).toEqual([expect.stringMatching(/类型：计划审批[^]*一、先写测试/)]);
+  const pending = async () => {
+    const { delegations: views } = (await call("list_delegations")) as never as { delegations: object[] };
+    return views[0];
+  };
+  expect(await pending()).toMatchObject({ pendingBlockedEvents: [{ kind: "plan", plan: "一、先写测试" }] });
+  const [{ sessionId }] = turns.get("甲")!;
+  delegations.hearRequest(sessionId, { type: "exit_plan_mode_resolved", requestId: "ask 甲" });
+  expect(await pending()).toMatchObject({ pendingBlockedEvents: [] });
 });
 
 test("a key finds its worker again, who can go on, and who is replaced only when that is said", async () => {

@@ -2,7 +2,7 @@
 import type { ApprovalEvent } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../runs";
 import { createCollaborationTools } from "./agent-tools";
-import { createDelegationBook, isRunning, parentOf, type CancelReason } from "./book";
+import { createDelegationBook, isRunning, parentOf, type BlockedEvent, type CancelReason } from "./book";
 import { createPlan } from "./plan";
 import type { DelegationPorts } from "./ports";
 import { createViews } from "./views";
@@ -49,19 +49,11 @@ export function createDelegations(ports: DelegationPorts) {
     hearRequest(sessionId: string, event: ApprovalEvent): void {
       const delegation = book.ofChild(sessionId);
       if (!delegation || !isRunning(delegation)) return;
-      if (event.type === "ask_user_request" || event.type === "permission_request") {
-        const { requestId: id, runId } = event.request;
-        const common = { id, runId, createdAt: Date.now() };
-        if (event.type === "ask_user_request") {
-          const { questions } = event.request;
-          book.block(delegation, { ...common, kind: "ask_user", questions });
-        } else {
-          const { toolName, command, description } = event.request;
-          book.block(delegation, { ...common, kind: "permission", toolName, call: command ?? description });
-        }
+      if ("request" in event) {
+        book.block(delegation, blockedEventOf(event));
         book.changed();
         if (delegation.isSubtask) wakeParent(delegation.parentId);
-      } else if (event.type === "ask_user_resolved" || event.type === "permission_resolved") {
+      } else if ("requestId" in event) {
         const answered = delegation.blockedEvents.find(({ id }) => id === event.requestId);
         if (answered) answered.resolvedAt ??= Date.now();
       }
@@ -90,4 +82,19 @@ export function createDelegations(ports: DelegationPorts) {
       }
     },
   };
+}
+
+function blockedEventOf(event: Extract<ApprovalEvent, { request: unknown }>): BlockedEvent {
+  const { requestId: id, runId } = event.request;
+  const common = { id, runId, createdAt: Date.now() };
+  switch (event.type) {
+    case "ask_user_request":
+      return { ...common, kind: "ask_user", questions: event.request.questions };
+    case "permission_request": {
+      const { toolName, command, description } = event.request;
+      return { ...common, kind: "permission", toolName, call: command ?? description };
+    }
+    case "exit_plan_mode_request":
+      return { ...common, kind: "plan", plan: event.request.plan };
+  }
 }

@@ -79,13 +79,20 @@ export function buildDelegationsFinishedMessage(ended: readonly EndedWork[]): st
   ].join("\n\n");
 }
 
+const BLOCK_LABELS: Record<BlockedEvent["kind"], string> = {
+  ask_user: "提问",
+  permission: "权限审批",
+  plan: "计划审批",
+};
+const LONGEST_PLAN = 20_000;
+
 export function formatBlockedEventBlock(event: BlockedEvent, delegationId: string, title = ""): string {
-  const { id, kind, questions = [], toolName, call } = event;
+  const { id, kind, questions = [], toolName, call, plan } = event;
   return [
     `### ${title.trim() || delegationId}`,
     `- 委派 ID：${delegationId}`,
     `- 阻塞事件 ID：${id}`,
-    `- 类型：${kind === "ask_user" ? "提问" : "权限审批"}`,
+    `- 类型：${BLOCK_LABELS[kind]}`,
     ...(kind === "permission" ? [`- 工具：${toolName || "未知"}`, ...(call ? [`- 调用：${call}`] : [])] : []),
     ...(questions.length > 0 ? ["- 问题："] : []),
     ...questions.flatMap(({ question, options }, index) => [
@@ -96,6 +103,7 @@ export function formatBlockedEventBlock(event: BlockedEvent, delegationId: strin
           ]
         : []),
     ]),
+    ...(plan ? ["", shortened(plan, LONGEST_PLAN)] : []),
   ].join("\n");
 }
 

@@ -35,9 +35,10 @@ export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "session
           .sort((one, other) => one.event.createdAt - other.event.createdAt)
           .map(({ delegation, event }) => formatBlockedEventBlock(event, delegation.id, titleOf(delegation))),
       ),
-      taskReturnReferences: waiting.map(({ delegation, event: { questions, toolName, call } }) => ({
+      taskReturnReferences: waiting.map(({ delegation, event: { questions, toolName, call, plan } }) => ({
         ...{ sessionId: delegation.childId, title: titleOf(delegation), status: "running" },
-        summary: questions?.map(({ question }) => question).join("\n") ?? [toolName, call].filter(Boolean).join("："),
+        summary:
+          questions?.map(({ question }) => question).join("\n") ?? plan ?? [toolName, call].filter(Boolean).join("："),
       })),
       mark: (isHeard) => waiting.forEach(({ event }) => (event.toldAt = isHeard ? Date.now() : undefined)),
     };
