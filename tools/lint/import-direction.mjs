@@ -52,7 +52,7 @@ const floors = [
   ["lib"],
   ["ui"],
   ["state"],
-  ["attachments", "goals"],
+  ["attachments", "goals", "web-view"],
   ["timeline"],
   ["markdown-editor"],
   ["conversation", "settings", "views"],

@@ -1,5 +1,8 @@
 // What the window's page is about: its tabs, its lists of sessions, and how to open, create and close.
 
+export { BrowserListeners } from "./browser/browser-listeners";
+export { browserGuestsAtom, browserSessionStatesAtom, guestKeyOf } from "./browser/browser-states";
+export { openSessionBrowserTab } from "./browser/open-browser";
 export { coreTargetStateAtom, markCore, type Store } from "./core-target/core-target-atoms";
 export { activeMainViewAtom, capabilityDomainAtom, capabilityRevisionAtom, type MainView } from "./main-view/main-view";
 export { leaveEditsAtom } from "./main-view/unsaved-edits";

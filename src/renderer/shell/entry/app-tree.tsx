@@ -5,7 +5,7 @@ import { ChannelCatalog } from "../../state/channels/channel-catalog";
 import { NoticeStack } from "../../ui/notice-stack";
 import { KeyboardNavigation, KeyboardShortcuts } from "../../state/keys";
 import { SessionSwitcher } from "../switcher/session-switcher";
-import { TerminalTabsReconciler, WindowState } from "../../state";
+import { BrowserListeners, TerminalTabsReconciler, WindowState } from "../../state";
 import { DocumentLinks } from "../document-links";
 import { TextMenu } from "../text-menu/text-menu";
 import { App } from "./app";
@@ -34,6 +34,7 @@ export function AppTree() {
         <WindowIcon />
         <WindowState />
         <TerminalTabsReconciler />
+        <BrowserListeners />
         <GlobalChatListeners />
         <GlobalAgentListeners />
         <AgentQueues />

@@ -1,4 +1,5 @@
 import { readInPassing } from "../agents/unread";
+import { closeBrowserPage } from "../browser/open-browser";
 import type { Store } from "../core-target/core-target-atoms";
 import { filePreviewStatesAtom } from "../previews/preview-state";
 import { tellOfDrafts } from "../previews/text-drafts";
@@ -21,7 +22,10 @@ export function closeTabsOf(store: Store, tabIds: readonly string[], { isHandedO
   const next = closeTabs(tabs, activeTabId, tabIds, store.get(tabMruAtom));
   if (next.tabs === tabs) return;
   // As long as the session is this window's, so are they.
-  for (const { terminalId } of next.closedTabs) if (terminalId && !isHandedOver) endTerminal(terminalId);
+  for (const { sessionId, terminalId, browserTabId } of isHandedOver ? [] : next.closedTabs) {
+    if (terminalId) endTerminal(terminalId);
+    if (browserTabId) closeBrowserPage(sessionId, browserTabId);
+  }
   const partnerId = partnerOf(store.get(splitGroupsAtom), activeTabId);
   store.set(tabsAtom, next.tabs);
   store.set(tabMruAtom, next.mru);

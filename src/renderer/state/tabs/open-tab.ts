@@ -1,4 +1,5 @@
 import {
+  browserTabIdFor,
   isWorkTab,
   ownerOf,
   previewTabIdFor,
@@ -22,7 +23,9 @@ export type OpenWorkTabRequest = {
   readonly title: string;
   readonly workSurface?: WorkSurface;
 } & (
-  { readonly type: "preview"; readonly filePath: string } | { readonly type: "terminal"; readonly terminalId: string }
+  | { readonly type: "preview"; readonly filePath: string }
+  | { readonly type: "terminal"; readonly terminalId: string }
+  | { readonly type: "browser"; readonly browserTabId: string }
 );
 
 interface OpenedTab {
@@ -33,7 +36,9 @@ interface OpenedTab {
 /** Opens a tab, or finds it: a tab that is open already keeps its place and its title. */
 export function openTab(tabs: readonly TabRecord[], request: OpenTabRequest): OpenedTab {
   if (request.type === "scratch") return { tabs: withScratch(tabs), activeTabId: scratchTabId };
-  if (request.type === "preview" || request.type === "terminal") return openWorkTab(tabs, request);
+  if (request.type === "preview" || request.type === "terminal" || request.type === "browser") {
+    return openWorkTab(tabs, request);
+  }
   const { type, sessionId, title } = request.type === "tutorial" ? tutorialTab : request;
   const existing = tabs.find((tab) => tab.type === type && tab.sessionId === sessionId);
   const opened = existing ? tabs : [...tabs, { id: sessionId, type, sessionId, title }];
@@ -43,10 +48,7 @@ export function openTab(tabs: readonly TabRecord[], request: OpenTabRequest): Op
 /** A work tab stands behind its session's tab and the work tabs that this one has already. */
 function openWorkTab(tabs: readonly TabRecord[], request: OpenWorkTabRequest): OpenedTab {
   const { sessionId } = request;
-  const id =
-    request.type === "preview"
-      ? previewTabIdFor(sessionId, request.filePath)
-      : terminalTabIdFor(sessionId, request.terminalId);
+  const id = workTabIdFor(request);
   if (tabs.some((tab) => tab.id === id)) return { tabs: withScratch(tabs), activeTabId: id };
 
   const owned = ownerOf(tabs, request)
@@ -55,6 +57,18 @@ function openWorkTab(tabs: readonly TabRecord[], request: OpenWorkTabRequest): O
   let place = owned.indexOf(ownerOf(owned, request)!) + 1;
   while (place < owned.length && isWorkTab(owned[place]!) && owned[place]!.sessionId === sessionId) place++;
   return { tabs: withScratch(owned.toSpliced(place, 0, { id, ...request })), activeTabId: id };
+}
+
+function workTabIdFor(request: OpenWorkTabRequest): string {
+  const { sessionId } = request;
+  switch (request.type) {
+    case "preview":
+      return previewTabIdFor(sessionId, request.filePath);
+    case "terminal":
+      return terminalTabIdFor(sessionId, request.terminalId);
+    case "browser":
+      return browserTabIdFor(sessionId, request.browserTabId);
+  }
 }
 
 /** The scratch tab cannot be closed; where it is missing, it comes first. */

@@ -9,6 +9,8 @@ export interface TabRecord {
   /** Of a preview: the file. */
   readonly filePath?: string;
   readonly terminalId?: string;
+  /** Of a page of the web: its id in the browser of the session. */
+  readonly browserTabId?: string;
   /** Where a work tab is drawn; absent counts as "main". */
   readonly workSurface?: WorkSurface;
 }
@@ -17,7 +19,7 @@ export type TabType = SessionType | WorkTabType | "scratch" | "tutorial";
 /** The kinds of tabs that show a session, of which a window has one each. */
 export type SessionType = "chat" | "agent";
 /** Tabs that belong to an agent's session and can stand beside it. */
-export type WorkTabType = "preview" | "terminal";
+export type WorkTabType = "preview" | "terminal" | "browser";
 /** The main surface shows the active tab, the right one a work tab beside it. */
 export type WorkSurface = "main" | "right";
 
@@ -41,12 +43,14 @@ export const tutorialTab: TabRecord = {
 export const previewTabIdFor = (sessionId: string, filePath: string) => `__preview__:${sessionId}:${filePath}`;
 export const terminalTabIdFor = (sessionId: string, terminalId: string) => `__terminal__:${sessionId}:${terminalId}`;
 
+export const browserTabIdFor = (sessionId: string, browserTabId: string) => `__browser__:${sessionId}:${browserTabId}`;
+
 export function isSessionTab(tab: TabRecord): tab is TabRecord & { type: SessionType } {
   return tab.type === "chat" || tab.type === "agent";
 }
 
 export function isWorkTab(tab: TabRecord): tab is TabRecord & { type: WorkTabType } {
-  return tab.type === "preview" || tab.type === "terminal";
+  return tab.type === "preview" || tab.type === "terminal" || tab.type === "browser";
 }
 
 /** The tab to which a work tab belongs. */

@@ -16,6 +16,7 @@ import {
 } from "../../../state";
 import { shortcutOf, useShortcut } from "../../../state/keys";
 import { IconButton } from "../../../ui/icon-button";
+import { BrowserButton } from "../../../views/browser/browser-button";
 import { TerminalButton } from "../../../views/terminal/terminal-button";
 import { isFilePanelSeenAtom, toggleFilePanel } from "../right/file-panel-place";
 import { ConfirmReadButton } from "./confirm-read-button";
@@ -37,6 +38,7 @@ export function TabTools() {
       {session?.type === "agent" && <ConfirmReadButton sessionId={session.sessionId} />}
       {session?.type === "agent" && <AgentToolbar key={session.id} sessionId={session.sessionId} />}
       <TerminalButton />
+      {session?.type === "agent" && <BrowserButton sessionId={session.sessionId} />}
       <RightSurfaceButton />
       {session?.type === "agent" && (
         <FilePanelButton sessionId={session.sessionId} isOpen={isFilePanelSeen} toggle={() => toggleFilePanel(store)} />

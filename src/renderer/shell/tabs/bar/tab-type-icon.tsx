@@ -1,5 +1,5 @@
 import { useAtomValue } from "jotai";
-import { BookOpen, CalendarClock, Compass, NotebookPen, SquareTerminal, Users } from "lucide-react";
+import { BookOpen, CalendarClock, Compass, Globe, NotebookPen, SquareTerminal, Users } from "lucide-react";
 import type { TabRecord } from "../../../state";
 import { agentStateOf } from "../../../state/agents";
 import { FileTypeIcon } from "../../../ui/file-type-icon";
@@ -8,6 +8,7 @@ import { sessionKinds } from "../../session-kinds";
 const icons = {
   chat: sessionKinds.chat.icon,
   terminal: SquareTerminal,
+  browser: Globe,
   scratch: NotebookPen,
   tutorial: BookOpen,
 };

@@ -10,6 +10,9 @@ const PreviewTab = lazy(async () => ({ default: (await import("../../../views/pr
 const TerminalTabContent = lazy(async () => ({
   default: (await import("../../../views/terminal/terminal-tab-content")).TerminalTabContent,
 }));
+const BrowserTabContent = lazy(async () => ({
+  default: (await import("../../../views/browser/browser-tab-content")).BrowserTabContent,
+}));
 const TutorialView = lazy(async () => ({ default: (await import("./tutorial-view")).TutorialView }));
 
 export function TabContent({ tabId }: { tabId: string }) {
@@ -43,6 +46,12 @@ function viewOf(tab: TabRecord): ReactNode {
       return (
         <Suspense>
           <TerminalTabContent terminalId={tab.terminalId ?? ""} sessionId={sessionId} />
+        </Suspense>
+      );
+    case "browser":
+      return (
+        <Suspense>
+          <BrowserTabContent tabId={tab.id} sessionId={sessionId} browserTabId={tab.browserTabId ?? ""} />
         </Suspense>
       );
     case "agent":
