@@ -1,7 +1,9 @@
 /** How the host process itself behaves, whatever features it has. */
+import { noteOwnServers } from "./own-ports";
 
 /** Before anything else runs. */
 export function prepareProcess(): void {
+  noteOwnServers();
   // A terminal that was closed, or a full disk behind a redirection, must not end the program. To raise such an error
   // again would only write it to the same broken stream.
   for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});

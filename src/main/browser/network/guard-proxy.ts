@@ -1,0 +1,99 @@
+/** The only way out for the pages of the web: a proxy on this machine that goes nowhere unchecked. */
+import { Agent, createServer, request, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { pipeline, type Duplex } from "node:stream";
+import { authorizationFor, bare, connectAlong, placeOf, takesWholeAddresses, type Road, type Target } from "./roads";
+
+export interface GuardProxy {
+  readonly address: string;
+  end(): Promise<void>;
+}
+
+/** What `roadTo` throws ends the request: nobody may go there. */
+export async function startGuardProxy(roadTo: (target: Target) => Promise<Road>): Promise<GuardProxy> {
+  const sockets = new Set<Duplex>();
+  /** Keeps connections open for the next request. */
+  const agent = new Agent({ keepAlive: true });
+  agent.createConnection = ({ host, port }, connected) => {
+    const target = { host: host!, port: Number(port) };
+    roadTo(target)
+      .then((road) => connectAlong(road, target))
+      .then(
+        (socket) => connected!(null, socket),
+        (error: Error) => connected!(error, undefined as never),
+      );
+    return undefined;
+  };
+
+  const server = createServer((asked, answer) => {
+    forward(asked, answer).catch(() => asked.socket.destroy());
+  });
+  server.on("connection", keep);
+  server.on("connect", (asked: IncomingMessage, socket: Duplex, head: Buffer) => {
+    socket.on("error", () => socket.destroy());
+    openTunnel(asked.url ?? "", socket, head).catch(() => {
+      socket.end("HTTP/1.1 502 Bad Gateway\r\ncontent-length: 0\r\n\r\n");
+    });
+  });
+  server.keepAliveTimeout = 0;
+  server.requestTimeout = 0;
+
+  function keep(socket: Duplex): void {
+    sockets.add(socket);
+    socket.once("close", () => sockets.delete(socket));
+  }
+
+  async function forward(asked: IncomingMessage, answer: ServerResponse): Promise<void> {
+    const url = URL.parse(asked.url ?? "");
+    if (url?.protocol !== "http:") return void answer.writeHead(400, { connection: "close" }).end();
+    const target = { host: bare(url.hostname), port: Number(url.port || 80) };
+    const { proxy } = await roadTo(target);
+    const way =
+      proxy && takesWholeAddresses(proxy)
+        ? { ...placeOf(proxy), path: url.href, headers: authorizationFor(proxy) }
+        : { ...target, path: url.pathname + url.search, agent };
+    const onward = request({
+      ...way,
+      method: asked.method,
+      headers: { ...passedOn(asked), host: url.host, ...("headers" in way && way.headers) },
+    });
+    onward.on("response", (given) => {
+      answer.writeHead(given.statusCode!, given.statusMessage, passedOn(given));
+      pipeline(given, answer, () => {});
+    });
+    onward.on("error", () => asked.socket.destroy());
+    answer.on("close", () => onward.destroy());
+    asked.pipe(onward);
+  }
+
+  async function openTunnel(authority: string, socket: Duplex, head: Buffer): Promise<void> {
+    const url = URL.parse(`http://${authority}`);
+    if (!url) throw new Error("no target");
+    const target = { host: bare(url.hostname), port: Number(url.port || 80) };
+    const onward = await connectAlong(await roadTo(target), target);
+    keep(onward);
+    socket.write("HTTP/1.1 200 OK\r\n\r\n");
+    if (head.length > 0) onward.write(head);
+    pipeline(socket, onward, socket, () => {});
+  }
+
+  await new Promise<void>((resolve, reject) => {
+    server.once("error", reject).listen(0, "127.0.0.1", resolve);
+  });
+  return {
+    address: `127.0.0.1:${(server.address() as AddressInfo).port}`,
+    async end() {
+      agent.destroy();
+      for (const socket of sockets) socket.destroy();
+      await new Promise((resolve) => server.close(resolve));
+    },
+  };
+}
+
+const ownHeaders = ["connection", "keep-alive", "proxy-authorization", "proxy-connection", "te", "trailer", "upgrade"];
+
+/** What concerns this connection alone stays here. */
+function passedOn({ headers }: IncomingMessage) {
+  const dropped = new Set([...ownHeaders, ...(headers.connection ?? "").toLowerCase().split(/, ?/)]);
+  return Object.fromEntries(Object.entries(headers).filter(([name]) => !dropped.has(name)));
+}

@@ -1,0 +1,21 @@
+import { lookup } from "node:dns/promises";
+import type { LookupAddress } from "node:dns";
+
+const KEPT_MS = 30_000;
+
+export type FindAddresses = (host: string) => Promise<LookupAddress[]>;
+
+/** The addresses of a host. One question at a time for each, and its answer holds for a moment. */
+export function createNames(find: FindAddresses = (host) => lookup(host, { all: true })): FindAddresses {
+  const answers = new Map<string, { addresses: Promise<LookupAddress[]>; until: number }>();
+  return (host) => {
+    const now = Date.now();
+    for (const [name, { until }] of answers) if (until < now) answers.delete(name);
+    const known = answers.get(host);
+    if (known) return known.addresses;
+    const addresses = find(host);
+    answers.set(host, { addresses, until: now + KEPT_MS });
+    addresses.catch(() => answers.delete(host));
+    return addresses;
+  };
+}

@@ -1,0 +1,94 @@
+/** Connections to where a page wants to go: straight, or through the proxy of the person. */
+import type { LookupAddress } from "node:dns";
+import { request } from "node:http";
+import { request as secureRequest } from "node:https";
+import { connect, isIP, type LookupFunction } from "node:net";
+import type { Duplex } from "node:stream";
+
+export interface Target {
+  host: string;
+  port: number;
+}
+
+export interface Road {
+  /** The proxy of the person; without one the road leads to these addresses, whatever the name means by now. */
+  proxy?: URL | undefined;
+  addresses: readonly LookupAddress[];
+}
+
+export function connectAlong({ proxy, addresses }: Road, target: Target): Promise<Duplex> {
+  if (!proxy) return connectTo(addresses, target);
+  return takesWholeAddresses(proxy) ? openTunnel(proxy, target) : connectThroughSocks(proxy, target);
+}
+
+function connectTo(addresses: readonly LookupAddress[], { host, port }: Target): Promise<Duplex> {
+  const lookup: LookupFunction = (_, { all }, callback) => {
+    const [first] = addresses;
+    if (all) callback(null, [...addresses]);
+    else callback(null, first!.address, first!.family);
+  };
+  return new Promise((resolve, reject) => {
+    const socket = connect({ host, port, lookup, noDelay: true });
+    socket.once("error", reject).once("connect", () => {
+      socket.off("error", reject);
+      resolve(socket);
+    });
+  });
+}
+
+async function connectThroughSocks(proxy: URL, { host, port }: Target): Promise<Duplex> {
+  const { SocksClient } = await import("socks");
+  const { username, password } = loginOf(proxy);
+  const { socket } = await SocksClient.createConnection({
+    command: "connect",
+    destination: { host, port },
+    proxy: { ...placeOf(proxy), type: 5, ...(username && { userId: username, password }) },
+  });
+  return socket;
+}
+
+function openTunnel(proxy: URL, { host, port }: Target): Promise<Duplex> {
+  const path = `${isIP(host) === 6 ? `[${host}]` : host}:${port}`;
+  const ask = proxy.protocol === "https:" ? secureRequest : request;
+  return new Promise((resolve, reject) => {
+    const refused = (status: number | undefined) => reject(new Error(`代理拒绝转发 (${status})`));
+    ask({ ...placeOf(proxy), method: "CONNECT", path, headers: { host: path, ...authorizationFor(proxy) } })
+      .once("connect", (answer, socket, head) => {
+        if (answer.statusCode !== 200) {
+          socket.destroy();
+          return refused(answer.statusCode);
+        }
+        if (head.length > 0) socket.unshift(head);
+        resolve(socket);
+      })
+      .once("response", (answer) => {
+        answer.destroy();
+        refused(answer.statusCode);
+      })
+      .once("error", reject)
+      .end();
+  });
+}
+
+/** HTTP's proxies do; those of SOCKS only join connections. */
+export const takesWholeAddresses = (proxy: URL) => proxy.protocol !== "socks5:";
+
+export const bare = (hostname: string) => hostname.replace(/^\[|\]$/g, "");
+
+const usualPorts: Readonly<Record<string, number>> = { "http:": 80, "https:": 443, "socks5:": 1080 };
+
+export const placeOf = ({ protocol, hostname, port }: URL) => ({
+  host: bare(hostname),
+  port: Number(port || usualPorts[protocol]),
+});
+
+const loginOf = ({ username, password }: URL) => ({
+  username: decodeURIComponent(username),
+  password: decodeURIComponent(password),
+});
+
+export function authorizationFor(proxy: URL): Record<string, string> {
+  const { username, password } = loginOf(proxy);
+  if (!username) return {};
+  return { "proxy-authorization": `Basic ${Buffer.from(`${username}:${password}`).toString("base64")}` };
+}

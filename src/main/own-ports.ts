@@ -1,0 +1,21 @@
+/** The ports on which this process serves: the pages of its windows, tools of agents, other programs of the person. */
+import { subscribe } from "node:diagnostics_channel";
+import type { Server } from "node:net";
+
+const servers = new Set<Server>();
+
+/** Before the first of them listens. */
+export function noteOwnServers(): void {
+  subscribe("tracing:net.server.listen:asyncEnd", (message) => {
+    const { server } = message as { server: Server };
+    servers.add(server);
+    server.once("close", () => servers.delete(server));
+  });
+}
+
+export function isOwnPort(port: number): boolean {
+  return [...servers].some((server) => {
+    const address = server.address();
+    return typeof address === "object" && address?.port === port;
+  });
+}
