@@ -72,7 +72,12 @@ export interface AppSettings {
   /** Keys that the user chose, by shortcut; null is a shortcut without a key. */
   shortcutAccelerators?: Record<string, string | null>;
   composerToolbarPreferences?: Partial<Record<"chat" | "agent", Record<string, ComposerToolPreference>>>;
+  /** What a new page of the browser opens; absent or empty for the start page. */
   browserHomeUrl?: string;
+  /** Answers searches under "?q=". */
+  browserSearchUrl?: string;
+  /** The person knows that agents act on web pages with the logins that are there. */
+  browserRiskAcknowledged?: boolean;
 
   feishuSessionMirror: FeishuSessionMirrorSettings;
   kelvoModeEnabled?: boolean;

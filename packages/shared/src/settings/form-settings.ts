@@ -62,6 +62,8 @@ const rules: { [Key in keyof AppSettings]-?: (stored: unknown) => AppSettings[Ke
   shortcutAccelerators: record,
   composerToolbarPreferences: record,
   browserHomeUrl: (stored) => (typeof stored === "string" ? stored : undefined),
+  browserSearchUrl: text,
+  browserRiskAcknowledged: flag,
 
   feishuSessionMirror: (stored) => record<AppSettings["feishuSessionMirror"]>(stored) ?? { mode: "off" },
   kelvoModeEnabled: flag,
