@@ -11,6 +11,7 @@ import { wireAgentSetup } from "./wiring/agent-setup";
 import { wireAgents, type AgentsArea } from "./wiring/agents";
 import { wireAutomations, type AutomationsArea } from "./wiring/automations";
 import { wireBase } from "./wiring/base";
+import { wireBrowser } from "./wiring/browser";
 import { wireCaptures } from "./wiring/captures";
 import { wireChat } from "./wiring/chat";
 import { wireDelegation } from "./wiring/delegation";
@@ -96,6 +97,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const diagnosis = wireDiagnosis(base, { sessions, captures, rewind, runs: agents.runs });
   const presence = wirePresence(base, { shell, sessions, runs: agents.runs });
   const taskService = wireTaskService(base, { services, sessions, runs: agents.runs });
+  const browser = wireBrowser(base, { shell, services, sessions });
   const terminals = wireTerminals(base, { shell, environment, sessions });
   const housekeeping = wireHousekeeping(base, { chat, sessions, files });
 
@@ -138,6 +140,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
       { label: "mcpServers", run: mcpServers.close },
       { label: "agentPreviews", run: inspection.close },
       { label: "terminals", run: terminals.stop },
+      { label: "browser", run: browser.end },
     ],
     flush: [
       { label: "mainWindowPlace", run: () => shell.mainWindow.savePending() },

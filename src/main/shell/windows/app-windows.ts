@@ -41,10 +41,13 @@ export interface AppWindows {
   reportSessions(window: DesktopWindow, sessions: unknown): void;
   focus(id: string): Promise<boolean>;
   notifyChanged(): void;
+  /** Windows have come or gone, or show other sessions. */
+  onChanged(listener: () => void): void;
 }
 
 export function createAppWindows({ isQuitting, onPrimaryChanged }: AppWindowsPorts): AppWindows {
   const records = new Map<DesktopWindow, AppWindowRecord>();
+  const listeners: (() => void)[] = [];
 
   const summaries = () =>
     [...records.values()].map((record): AppWindowSummary => ({
@@ -57,6 +60,7 @@ export function createAppWindows({ isQuitting, onPrimaryChanged }: AppWindowsPor
   const notifyChanged = () => {
     const list = summaries();
     for (const { window } of records.values()) window.send("window:app-windows-changed", list);
+    for (const listener of listeners) listener();
   };
 
   function forget(record: AppWindowRecord): void {
@@ -114,6 +118,7 @@ export function createAppWindows({ isQuitting, onPrimaryChanged }: AppWindowsPor
       return true;
     },
     notifyChanged,
+    onChanged: (listener) => void listeners.push(listener),
   };
 }
 

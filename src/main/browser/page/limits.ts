@@ -1,0 +1,43 @@
+/** Every step in a page has a limit, and ends at once when its agent is stopped. */
+export class BrowserTimeoutError extends Error {
+  constructor(readonly step: string) {
+    super(`网页没有在限定时间内回应（${step}）。请稍后重试，或重新加载页面。`);
+    this.name = "BrowserTimeoutError";
+  }
+}
+
+/** A command that was already sent may still have an effect. */
+export class OperationAbortedError extends Error {
+  constructor() {
+    super("浏览器操作已停止。");
+    this.name = "OperationAbortedError";
+  }
+}
+
+export interface Limit {
+  /** Named in the error. */
+  step: string;
+  ms: number;
+  signal?: AbortSignal | undefined;
+}
+
+export async function within<Result>(work: Promise<Result>, { step, ms, signal }: Limit): Promise<Result> {
+  const end = Promise.withResolvers<never>();
+  const stop = () => end.reject(new OperationAbortedError());
+  if (signal?.aborted) stop();
+  signal?.addEventListener("abort", stop);
+  const timer = setTimeout(() => end.reject(new BrowserTimeoutError(step)), ms);
+  try {
+    return await Promise.race([end.promise, work]);
+  } finally {
+    clearTimeout(timer);
+    signal?.removeEventListener("abort", stop);
+  }
+}
+
+export const pause = (ms: number, signal?: AbortSignal): Promise<void> =>
+  within(new Promise((resolve) => setTimeout(resolve, ms)), { step: "pause", ms: ms + 1000, signal });
+
+export function assertGoesOn(signal: AbortSignal | undefined): void {
+  if (signal?.aborted) throw new OperationAbortedError();
+}
