@@ -1,6 +1,7 @@
 import { isCoreSessionId } from "@riziro/shared/core-target";
 import { createManagedBrowser } from "../browser";
 import { createWebRoad } from "../browser/network";
+import { isOwnPort } from "../own-ports";
 import type { Base } from "./base";
 import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
@@ -17,7 +18,7 @@ export type BrowserArea = ReturnType<typeof wireBrowser>;
 /** The browser that agents share with the person. */
 export function wireBrowser({ desktop }: Base, { shell, services, sessions }: AreasBelow) {
   const { appWindows } = shell;
-  const road = createWebRoad({ proxyAddress: services.channels.proxyAddress, isOwnPort: () => false });
+  const road = createWebRoad({ proxyAddress: services.channels.proxyAddress, isOwnPort });
 
   /** The sessions of a workspace share their logins, as tabs of one browser do. */
   const profileOf = (sessionId: string): string => {
