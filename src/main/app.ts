@@ -71,7 +71,10 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   });
   const delegation = wireDelegation(base, { services, sessions, agentSetup, agents: (): AgentsArea => agents });
   const planning = wirePlanning(base, { shell, sessions });
-  const goals = wireGoals(base, { shell, sessions, agentSetup, planning, runs: (): Runs => agents.runs });
+  const goals = wireGoals(base, {
+    ...{ shell, sessions, agentSetup, planning, delegation },
+    runs: (): Runs => agents.runs,
+  });
   const mcpServers = wireMcpServers(base, { services, environment, sessions, agentSetup });
   const inspection = wireInspection(base, { services, files, runs: (): Runs => agents.runs });
   const pictures = wirePictures(base, { chat, sessions, files, runs: (): Runs => agents.runs });

@@ -60,10 +60,8 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
     return views.wholeViewOf(delegation);
   }
 
-  const steerFor = (delegations: readonly Delegation[]) => steerAfter(delegations.map(({ status }) => status));
-
-  function start(input: TaskInput) {
-    const { delegation, reused } = workers.createOrReuse(parentId, input);
+  function start(input: TaskInput, callId: string) {
+    const { delegation, reused } = workers.createOrReuse(parentId, input, callId);
     const view = views.viewOf(delegation);
     const child = sessions.getSession(delegation.childId)!;
     const { permissionMode } = presets.policyOf(child, { permissionModeOverride: sessions.permissionCapOf(child.id) });
@@ -112,9 +110,9 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       ...{ server, name: "delegate_agent" },
       description: `把一项互不依赖的子任务交给一个新的协作子会话（Worker），它随即开始工作。按职责选择 presetReference，可选：${choices()}`,
       input: z.object(task),
-      async run(input) {
+      async run(input, { toolUseId }) {
         workers.checkParent(parentId);
-        const { view, reused } = start(input);
+        const { view, reused } = start(input, toolUseId);
         return jsonOutcome({
           ...{ delegation: view, effectivePermissionMode: view.permissionMode, effectiveModelId: view.modelId },
           ...{ effectivePresetReference: view.presetReference, reused },
@@ -132,7 +130,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
         items: z.array(z.object(task)).min(1).max(MAX_RUNNING_DELEGATIONS),
         sharedContext: text.optional().describe("每一项都要知道的背景，只写一次"),
       }),
-      async run({ items, sharedContext }) {
+      async run({ items, sharedContext }, { toolUseId }) {
         workers.checkParent(parentId);
         const started: ReturnType<typeof start>[] = [];
         const failures: { index: number; title: string | undefined; error: string }[] = [];
@@ -141,7 +139,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
           if (index > 0) await nextTurn();
           try {
             const shared = sharedContext?.trim() && item.task.trim() ? `\n\n共同背景：\n${sharedContext.trim()}` : "";
-            started.push(start({ ...item, task: item.task + shared }));
+            started.push(start({ ...item, task: item.task + shared }, toolUseId));
           } catch (error) {
             failures.push({ index, title: item.title, error: messageOf(error) });
           }
@@ -182,7 +180,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
           ...{ status, blockedEvent: blocked && blockedEventView(blocked.event, blocked.delegation), mode },
           ...{ completedCount: watched.length - runningCount, runningCount },
           delegations: await Promise.all(watched.map(told)),
-          ...{ behaviorSteer: steerFor(watched), note: blocked && BLOCKED_NOTE },
+          ...{ behaviorSteer: steerAfter(watched), note: blocked && BLOCKED_NOTE },
         });
       },
     }),
@@ -205,7 +203,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       input: z.object({ delegationIds }),
       async run({ delegationIds: ids }) {
         const asked = ids.map(known);
-        return jsonOutcome({ delegations: await Promise.all(asked.map(told)), behaviorSteer: steerFor(asked) });
+        return jsonOutcome({ delegations: await Promise.all(asked.map(told)), behaviorSteer: steerAfter(asked) });
       },
     }),
     defineAgentTool({
@@ -251,9 +249,9 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       description:
         "给已经结束的协作子会话（完成、失败、取消或中断）追加指令，由原来的 Worker 带着它的上下文继续，并等待它的结果。",
       input: z.object({ delegationId: text, message: text }),
-      async run({ delegationId, message }, { signal }) {
+      async run({ delegationId, message }, { signal, toolUseId }) {
         const delegation = known(delegationId);
-        workers.continueWith(delegation, message);
+        workers.continueWith(delegation, message, toolUseId);
         const wait = { count: 1, timeoutMs: USUAL_WAIT_SECONDS * 1000, signal };
         const { blocked } = await waitForDelegations(book, [delegation], wait);
         return jsonOutcome({

@@ -32,11 +32,15 @@ export interface Delegation {
   /** That of the child's current turn for its parent. */
   triggerId?: string;
   sourceRunId?: string | undefined;
+  /** The parent's call that ordered it. */
+  callId?: string | undefined;
   startedAt: number;
   completedAt?: number | undefined;
   error?: string | undefined;
   resultSummary?: string | undefined;
   cancelRequested?: CancelReason | undefined;
+  /** Nobody goes on with it unless the person asks for that. */
+  isStoppedByPerson?: boolean;
   /** The parent knows how it has ended. */
   isKnown: boolean;
   blockedEvents: BlockedEvent[];

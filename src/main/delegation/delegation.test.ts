@@ -1,4 +1,5 @@
 /** The rules of sharing work, with sessions in memory and turns that end when the test says so. */
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { RunCompletion } from "@riziro/shared/messages";
 import { MAX_RUNNING_DELEGATIONS } from "@riziro/shared/sessions";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -28,6 +29,8 @@ function start({ runtime = "pi" as "pi" | "claude" } = {}) {
   const turns = new Map<string, Turn>();
   const wakes: string[] = [];
   const stops: string[] = [];
+  const notices: SDKMessage[] = [];
+  let replaced: (sessionId: string, messages: SDKMessage[]) => void;
   const ports = {
     sessions: {
       getSession: (id: string) => records.get(id),
@@ -37,8 +40,11 @@ function start({ runtime = "pi" as "pi" | "claude" } = {}) {
       getWorkspace: () => ({ id: "w", slug: "w" }),
       permissionCapOf: () => undefined,
       readPage: async () => ({ messages: [] }),
+      appendMessages: (_: string, said: SDKMessage[]) => void notices.push(...said),
+      onMessagesReplaced: (listener: typeof replaced) => (replaced = listener),
     },
     runs: {
+      isBusy: () => false,
       async deliver(...turn: Turn) {
         const [{ sessionId, userMessage }] = turn;
         if (sessionId === "parent") wakes.push(userMessage);
@@ -67,7 +73,8 @@ function start({ runtime = "pi" as "pi" | "claude" } = {}) {
     return JSON.parse(content?.type === "text" ? content.text : "") as Record<string, never>;
   };
   return {
-    ...{ delegations, records, turns, wakes, stops, call },
+    ...{ delegations, records, turns, wakes, stops, notices, call },
+    takeBack: () => replaced("parent", []),
     give: (title: string, more: object = {}) =>
       call("delegate_agent", { task: `做${title}`, title, presetReference, ...more }),
     end(title: string, completion: Partial<RunCompletion> = {}) {
@@ -120,6 +127,42 @@ test("the parent wakes once, when the last has ended, also when that one was cal
   expect(["甲好了", "没有网络", "丙好了"].map((words) => wakes[0]!.includes(words))).toEqual([true, true, false]);
   end("外");
   expect(wakes).toHaveLength(1);
+});
+
+test("nobody goes on with what the person has stopped", async () => {
+  const { give, end, wakes, call } = start();
+  const stopped = { outcomeStatus: "stopped", stoppedByUser: true } as const;
+  await give("甲");
+  end("甲", stopped);
+  expect(wakes).toEqual([]);
+  await give("乙");
+  end("乙");
+  expect(wakes).toEqual([expect.stringMatching(/^用户自己停止了其中的子会话[^]*状态：由用户停止[^]*乙好了/)]);
+  expect(await call("list_delegations")).toMatchObject({ delegations: [{ stoppedByUser: true }, {}] });
+});
+
+test("what was ordered in a turn that is taken back ends, and wakes nobody", async () => {
+  const { give, end, takeBack, stops, wakes } = start();
+  await give("甲");
+  await give("乙");
+  end("乙");
+  takeBack();
+  end("甲", { outcomeStatus: "stopped", stopReason: "parent_cancel" });
+  expect([stops, wakes]).toEqual([["甲 parent_cancel"], []]);
+});
+
+test("an agent that hands out work each time it is woken comes to rest until somebody speaks to it", async () => {
+  const { delegations, give, end, wakes, notices } = start();
+  const round = async () => {
+    await give("甲");
+    end("甲");
+  };
+  for (let count = 0; count < 60; count++) await round();
+  expect([wakes.length, notices.length]).toEqual([50, 1]);
+  const turn = { session: { id: "parent" }, request: { initiator: "user" }, stop: new AbortController().signal };
+  void delegations.companion.join(turn as never);
+  await round();
+  expect(wakes).toHaveLength(51);
 });
 
 test("a question wakes the parent once, and a wait returns for each question once", async () => {

@@ -1,8 +1,9 @@
 /** An agent hands parts of its task to child sessions, and hears how they get on. */
+import { callIdsOf } from "@riziro/shared/agent-messages";
 import type { ApprovalEvent } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../runs";
 import { createCollaborationTools } from "./agent-tools";
-import { createDelegationBook, isRunning, parentOf, type BlockedEvent, type CancelReason } from "./book";
+import { createDelegationBook, isRunning, parentOf, type BlockedEvent } from "./book";
 import { createPlan } from "./plan";
 import type { DelegationPorts } from "./ports";
 import { createViews } from "./views";
@@ -16,29 +17,45 @@ export function createDelegations(ports: DelegationPorts) {
   const { sessions, runs } = ports;
   const book = createDelegationBook(sessions);
   const plan = createPlan(ports);
-  const wakeParent = createWakeUps(ports, book);
+  const { wakeParent, spokenTo } = createWakeUps(ports, book);
   let isClosed = false;
   const workers = createWorkers(ports, book, plan, ({ parentId }) => !isClosed && wakeParent(parentId));
   const parts = { ...ports, book, workers, views: createViews(ports) };
 
-  function stopChildren(parentId: string, reason: CancelReason): void {
-    const running = book
-      .current(parentId)
-      .filter((each) => each.isSubtask && isRunning(each) && each.cancelRequested === undefined);
-    for (const delegation of running) workers.stop(delegation, reason);
+  const subtasksOf = (parentId: string) => book.current(parentId).filter(({ isSubtask }) => isSubtask);
+
+  function stopChildren(parentId: string): void {
+    const running = subtasksOf(parentId).filter((each) => isRunning(each) && each.cancelRequested === undefined);
+    for (const delegation of running) workers.stop(delegation, "parent_cancel");
     if (running.length > 0) console.info(`[协作] 已级联停止 ${running.length} 个协作子会话 (父会话: ${parentId})`);
   }
 
   const companion: TurnCompanion = {
     name: "协作",
-    join({ session: { id }, stop }) {
-      stop.addEventListener("abort", () => stopChildren(id, "parent_cancel"), { once: true });
+    join({ session: { id }, request: { initiator, taskNotice }, stop }) {
+      if (initiator !== "delegation" && !taskNotice) spokenTo(id);
+      stop.addEventListener("abort", () => stopChildren(id), { once: true });
       return { end: () => void runs.ownerOf(id)?.released.then(() => wakeParent(id)) };
     },
   };
 
+  // What was ordered in a part of the conversation that is taken back is not wanted any more.
+  sessions.onMessagesReplaced((parentId, messages) => {
+    const delegations = subtasksOf(parentId);
+    if (delegations.length === 0) return;
+    const kept = new Set(messages.flatMap(callIdsOf));
+    for (const delegation of delegations) {
+      if (delegation.callId === undefined || kept.has(delegation.callId)) continue;
+      if (isRunning(delegation)) workers.stop(delegation, "parent_cancel");
+      delegation.isKnown = true;
+    }
+  });
+
   return {
     companion,
+    stopChildren,
+    /** Its own task waits for what children of it do. */
+    isSharing: (sessionId: string): boolean => subtasksOf(sessionId).some(isRunning),
     /** Children of the session are at work. */
     isWaiting: (sessionId: string): boolean => book.current(sessionId).some(isRunning),
     /** A child has none: what it cannot do alone goes back to its parent. */

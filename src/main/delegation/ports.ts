@@ -8,9 +8,17 @@ import type { TaskGraphs } from "../task-graphs";
 export interface DelegationPorts {
   sessions: Pick<
     Sessions,
-    "getSession" | "listSessions" | "createSession" | "updateSession" | "getWorkspace" | "permissionCapOf" | "readPage"
+    | "getSession"
+    | "listSessions"
+    | "createSession"
+    | "updateSession"
+    | "getWorkspace"
+    | "permissionCapOf"
+    | "readPage"
+    | "appendMessages"
+    | "onMessagesReplaced"
   >;
-  runs: Pick<Runs, "deliver" | "ownerOf">;
+  runs: Pick<Runs, "deliver" | "ownerOf" | "isBusy">;
   presets: Pick<Presets, "policyOf" | "forChild" | "choicesForChild">;
   findChannel(id: string): Pick<Channel, "name" | "provider" | "enabled" | "agentRuntimes" | "models"> | undefined;
   answerAsParent: Approvals["answerAsParent"];

@@ -1,6 +1,6 @@
 /** What agents read about the work that they share. */
 import type { DelegationStatus } from "@riziro/shared/sessions";
-import type { BlockedEvent } from "./book";
+import type { BlockedEvent, Delegation } from "./book";
 import { shortened } from "./outcome";
 
 export const NO_SUMMARY = "本轮已结束，但没有可摘要的最终 assistant 文本。";
@@ -35,12 +35,18 @@ export function buildCollaboratorPrompt(given: TaskForWorker): string {
   ].join("\n\n");
 }
 
+type Outcome = Pick<Delegation, "status" | "isStoppedByPerson">;
+
 /** What to mind when not all has gone well. */
-export function steerAfter(statuses: readonly DelegationStatus[]): string | undefined {
-  const isShort = statuses.some((status) => status !== "completed" && status !== "running");
-  return isShort
-    ? "有子会话没有做完。先判断缺的部分是否影响用户要的结果；需要补上时，用 continue_delegation 交回原来的 Worker，不要另建新的，也不要当作已经完成。"
-    : undefined;
+export function steerAfter(ended: readonly Outcome[]): string | undefined {
+  const isShort = ({ status }: Outcome) => status !== "completed" && status !== "running";
+  const steers = [
+    ended.some((one) => isShort(one) && !one.isStoppedByPerson) &&
+      "有子会话没有做完。先判断缺的部分是否影响用户要的结果；需要补上时，用 continue_delegation 交回原来的 Worker，不要另建新的，也不要当作已经完成。",
+    ended.some(({ isStoppedByPerson }) => isStoppedByPerson) &&
+      "用户自己停止了其中的子会话。除非用户要求，不要继续它们，也不要另找人去做；在回复里写明缺了什么。",
+  ].filter(Boolean);
+  return steers.length > 0 ? steers.join("\n") : undefined;
 }
 
 const STATUS_LABELS: Record<DelegationStatus, string> = {
@@ -52,22 +58,21 @@ const STATUS_LABELS: Record<DelegationStatus, string> = {
 };
 const LONGEST_MESSAGE = 60_000;
 
-export interface EndedWork {
+export interface EndedWork extends Outcome {
   title: string;
   delegationId: string;
-  status: DelegationStatus;
   summary: string;
 }
 
 export function buildDelegationsFinishedMessage(ended: readonly EndedWork[]): string {
-  const steer = steerAfter(ended.map(({ status }) => status));
+  const steer = steerAfter(ended);
   // Each keeps its share, so that none is cut off by the others' length.
   const share = Math.floor(LONGEST_MESSAGE / ended.length);
-  const blocks = ended.map(({ title, delegationId, status, summary }) =>
+  const blocks = ended.map(({ title, delegationId, status, isStoppedByPerson, summary }) =>
     [
       `### ${title}`,
       `- 委派 ID：${delegationId}`,
-      `- 状态：${STATUS_LABELS[status]}`,
+      `- 状态：${isStoppedByPerson ? "由用户停止" : STATUS_LABELS[status]}`,
       "",
       shortened(summary, share),
     ].join("\n"),

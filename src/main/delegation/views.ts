@@ -13,7 +13,7 @@ export function blockedEventView({ id, runId: _, ...event }: BlockedEvent, { id:
 export function createViews({ sessions }: Pick<DelegationPorts, "sessions">) {
   function viewOf(delegation: Delegation) {
     const { id, parentId, childId, isSubtask, status, triggerId, sourceRunId, cancelRequested } = delegation;
-    const { startedAt, completedAt, error, resultSummary, blockedEvents } = delegation;
+    const { startedAt, completedAt, error, resultSummary, isStoppedByPerson, blockedEvents } = delegation;
     const child = sessions.getSession(childId);
     const placement = child?.delegationPlacement ?? "child";
     return {
@@ -24,7 +24,12 @@ export function createViews({ sessions }: Pick<DelegationPorts, "sessions">) {
         placement === "current" ? { sessionId: parentId, executionSessionId: childId, taskId: id } : undefined,
       ...{ childSessionId: childId, channelId: child?.channelId, modelId: child?.modelId, title: child?.title },
       ...{ role: child?.delegationRole, goal: child?.delegationGoal, presetReference: child?.presetReference },
-      ...{ permissionMode: child?.permissionMode, status, cancelRequested },
+      ...{
+        permissionMode: child?.permissionMode,
+        status,
+        cancelRequested,
+        stoppedByUser: isStoppedByPerson || undefined,
+      },
       ...{ canContinue: !isRunning(delegation), startedAt, completedAt, error, resultSummary },
       pendingBlockedEvents: blockedEvents.filter(isOpen).map((event) => blockedEventView(event, delegation)),
     };

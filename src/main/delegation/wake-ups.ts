@@ -1,5 +1,6 @@
 /** An idle parent goes on when all its children have ended, or when one of them waits for an answer. Once for each. */
 import { randomUUID } from "node:crypto";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { TaskReturnReference } from "@riziro/shared/messages";
 import type { StoredAgentSession } from "../sessions";
 import { isOpen, isRunning, type Delegation, type DelegationBook } from "./book";
@@ -15,7 +16,13 @@ interface News {
   mark(isHeard: boolean): void;
 }
 
+/** Each time it may hand out new work, and so be woken again. */
+const MOST_IN_A_ROW = 50;
+const LOCKED_WAIT_MS = 1000;
+
 export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "sessions" | "runs">, book: DelegationBook) {
+  /** By parent, how often it was woken since somebody else has spoken to it. */
+  const inARow = new Map<string, number>();
   const titleOf = ({ childId }: Delegation) => sessions.getSession(childId)?.title ?? "";
 
   function newsFor(parentId: string): News | undefined {
@@ -46,9 +53,11 @@ export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "session
 
   function newsOfEnds(subtasks: Delegation[]): News | undefined {
     const unknown = subtasks.filter(({ isKnown, status }) => !isKnown && status !== "cancelled");
-    if (unknown.length === 0) return undefined;
+    // Who has stopped them all knows of it, and wants nobody to go on.
+    if (unknown.every(({ isStoppedByPerson }) => isStoppedByPerson)) return undefined;
     const ended = unknown.map((delegation) => ({
       ...{ delegationId: delegation.id, title: titleOf(delegation), status: delegation.status },
+      ...(delegation.isStoppedByPerson && { isStoppedByPerson: true }),
       sessionId: delegation.childId,
       summary:
         delegation.status === "failed"
@@ -58,7 +67,9 @@ export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "session
     return {
       about: unknown[0]!,
       message: buildDelegationsFinishedMessage(ended),
-      taskReturnReferences: ended.map(({ delegationId: _, ...reference }) => reference),
+      taskReturnReferences: ended.map(({ sessionId, title, status, summary }) => ({
+        ...{ sessionId, title, status, summary },
+      })),
       mark: (isHeard) => unknown.forEach((delegation) => (delegation.isKnown = isHeard)),
     };
   }
@@ -73,12 +84,18 @@ export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "session
           : undefined;
 
   /** Whatever cannot be said now is said when the parent's turn has ended. */
-  return function wakeParent(parentId: string): void {
+  function wakeParent(parentId: string): void {
     const parent = sessions.getSession(parentId);
     const news = parent && newsFor(parentId);
     if (!news) return;
     const reason = reasonToWait(parent);
     if (reason) return console.info(`[协作] 父会话暂不续跑: ${JSON.stringify({ parentSessionId: parentId, reason })}`);
+    // A rewind, a fork or a move has the session, and no turn's end will follow.
+    if (runs.isBusy(parentId)) return void setTimeout(wakeParent, LOCKED_WAIT_MS, parentId).unref();
+    const count = (inARow.get(parentId) ?? 0) + 1;
+    if (count > MOST_IN_A_ROW + 1) return;
+    inARow.set(parentId, count);
+    if (count > MOST_IN_A_ROW) return sessions.appendMessages(parentId, [restNotice()]);
     const { message: userMessage, about, taskReturnReferences } = news;
     news.mark(true);
     runs
@@ -95,5 +112,11 @@ export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "session
         news.mark(false);
         console.error(`[协作] 父会话未能续跑: parentSessionId=${parentId}; ${messageOf(error)}`);
       });
-  };
+  }
+  return { wakeParent, spokenTo: (parentId: string) => void inARow.delete(parentId) };
 }
+
+const restNotice = (): SDKMessage => ({
+  ...{ type: "system", subtype: "interruption_record", uuid: randomUUID(), _createdAt: Date.now() },
+  message: `子会话已连续 ${MOST_IN_A_ROW} 次唤醒 Agent，先停在这里；发送消息即可继续`,
+});

@@ -64,18 +64,24 @@ export function createWorkers(
   function finish(
     delegation: Delegation,
     status: DelegationStatus,
-    outcome: { error?: string | undefined; resultSummary?: string; executionRunId?: string | undefined } = {},
+    outcome: Pick<Delegation, "error" | "isStoppedByPerson"> & {
+      resultSummary?: string;
+      executionRunId?: string | undefined;
+    } = {},
   ): void {
     if (!isRunning(delegation)) return;
-    const { error, resultSummary: summary, executionRunId } = outcome;
-    Object.assign(delegation, { status, error, resultSummary: summary, completedAt: Date.now(), blockedEvents: [] });
+    const { error, resultSummary: summary, executionRunId, isStoppedByPerson = false } = outcome;
+    Object.assign(delegation, {
+      ...{ status, error, resultSummary: summary, isStoppedByPerson },
+      ...{ completedAt: Date.now(), blockedEvents: [] },
+    });
     try {
       const delegationResult = summary && { summary, updatedAt: Date.now(), ...(executionRunId && { executionRunId }) };
       note(delegation.childId, { delegationStatus: status, ...(delegationResult && { delegationResult }) });
     } catch (cause) {
       console.error(`[协作] 子会话的结果未能保存: delegationId=${delegation.id}`, cause);
     }
-    plan.changed(delegation.parentId, delegation.id, status);
+    plan.changed(delegation.parentId, delegation.id, isStoppedByPerson ? "cancelled" : status);
     book.changed();
     ended(delegation);
   }
@@ -121,7 +127,8 @@ export function createWorkers(
       const status = statusOfCompletion(completion);
       const error = status === "failed" ? completion.resultErrors?.join("\n") : undefined;
       const resultSummary = lastWordsIn(completion.messages) ?? NO_SUMMARY;
-      finish(delegation, status, { error, resultSummary, executionRunId: completion.runId });
+      const { stoppedByUser: isStoppedByPerson, runId: executionRunId } = completion;
+      finish(delegation, status, { error, resultSummary, executionRunId, isStoppedByPerson });
     }
     runs
       .deliver(
@@ -145,7 +152,7 @@ export function createWorkers(
     return undefined;
   }
 
-  function create(parentId: string, input: TaskInput): Delegation {
+  function create(parentId: string, input: TaskInput, callId: string): Delegation {
     const parent = knownParent(parentId, 1);
     const { task, taskKey, expectedOutput, role = "custom" } = input;
     const { placement, relation } = resolveDelegationPlacement(input);
@@ -189,7 +196,7 @@ export function createWorkers(
     }
     const delegation: Delegation = {
       ...{ id, parentId, childId: child.id, isSubtask: relation === "subtask", status: "running", sourceRunId },
-      ...{ startedAt: Date.now(), isKnown: false, blockedEvents: [] },
+      ...{ callId, startedAt: Date.now(), isKnown: false, blockedEvents: [] },
     };
     book.add(delegation);
     plan.begun(delegation, title, shortened(task, LONGEST_GOAL));
@@ -210,20 +217,20 @@ export function createWorkers(
     checkParent: (parentId: string) => void knownParent(parentId, 0),
 
     /** A worker that is found again has not read the new task. */
-    createOrReuse(parentId: string, input: TaskInput): { delegation: Delegation; reused: boolean } {
+    createOrReuse(parentId: string, input: TaskInput, callId: string): { delegation: Delegation; reused: boolean } {
       if (!input.task.trim()) throw new Error("task 不能为空");
       const taskKey = input.taskKey?.trim();
       if (taskKey === "") throw new Error("taskKey 不能为空");
       if (taskKey && taskKey.length > 200) throw new Error("taskKey 最多 200 个字符");
       const parent = sessions.getSession(parentId);
       const found = parent && taskKey && !input.forceNew ? findByTaskKey(parent, taskKey) : undefined;
-      if (!found) return { delegation: create(parentId, { ...input, taskKey }), reused: false };
+      if (!found) return { delegation: create(parentId, { ...input, taskKey }, callId), reused: false };
       checkReuse(found.child, input);
       if (!isRunning(found.delegation)) found.delegation.isKnown = true;
       return { delegation: found.delegation, reused: true };
     },
 
-    continueWith(delegation: Delegation, message: string): void {
+    continueWith(delegation: Delegation, message: string, callId: string): void {
       const { id, parentId, childId } = delegation;
       const child = sessions.getSession(childId);
       if (!child) throw new Error(`委派执行会话不存在: ${childId}`);
@@ -237,7 +244,9 @@ export function createWorkers(
       note(childId, { delegationStatus: "running", permissionMode: modeOf(parent), permissionModeSource: "preset" });
       Object.assign(delegation, {
         ...{ status: "running", startedAt: Date.now(), isKnown: false, sourceRunId: runs.ownerOf(parentId)?.runId },
+        callId,
         ...{ error: undefined, resultSummary: undefined, completedAt: undefined, cancelRequested: undefined },
+        isStoppedByPerson: false,
       });
       plan.changed(parentId, id, "running");
       enter(delegation, message);
@@ -246,7 +255,7 @@ export function createWorkers(
     /** The person does not want it to begin. False for one that has. */
     callOff(delegation: Delegation): boolean {
       if (!withdraw(delegation)) return false;
-      finish(delegation, "interrupted");
+      finish(delegation, "interrupted", { isStoppedByPerson: true });
       return true;
     },
 
@@ -258,7 +267,7 @@ export function createWorkers(
       delegation.cancelRequested = reason;
       const owner = runs.ownerOf(delegation.childId);
       withdraw(delegation);
-      if (!owner) return finish(delegation, "cancelled");
+      if (!owner) return isClosed ? undefined : finish(delegation, "cancelled");
       owner.stopAndWait(reason).catch((error: unknown) => console.error(`[协作] ${messageOf(error)}`));
     },
   };

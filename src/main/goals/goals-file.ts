@@ -62,7 +62,7 @@ const storedGoal = z.object({
   ...{ reasonCode: reason.optional(), reasonDetail: text.optional(), stopReason: text.optional() },
   ...{ elapsedMs: count.optional(), usage: usage.optional(), activeRunId: text.optional() },
   turnStartedAt: count.optional(),
-  waiting: z.literal("plan_mode").optional(),
+  waiting: z.enum(["plan_mode", "children"]).optional(),
   retry: z.object({ attempt: count, nextAt: count, error: text }).optional(),
   idleCheckin: z.object({ count, nextAt: count.optional(), paused: z.boolean().optional() }).optional(),
   ...{ history: z.array(turnRecord).optional(), lastSummary: text.optional(), lastEvidence: z.array(text).optional() },

@@ -15,6 +15,7 @@ import {
 import type { GoalPatch, GoalProposal, RiziroEvent, RunInitiator } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import type { AppSettings } from "@riziro/shared/settings";
+import type { Delegations } from "../delegation";
 import type { Runs, TurnCompanion } from "../runs";
 import type { Sessions } from "../sessions";
 import { openGoalsFile, type GoalsFile } from "./goals-file";
@@ -29,8 +30,9 @@ export interface GoalsPorts {
   path: string;
   /** Another Core keeps the person's goals. */
   isOwnedByCore(): boolean;
-  sessions: Pick<Sessions, "getSession" | "appendMessages" | "updateSession" | "addBelonging">;
-  runs(): Pick<Runs, "isRunning" | "runAgentHeadless" | "ownerOf" | "emitEvent">;
+  sessions: Pick<Sessions, "getSession" | "appendMessages" | "updateSession" | "addBelonging" | "onMessagesReplaced">;
+  runs(): Pick<Runs, "isRunning" | "isBusy" | "runAgentHeadless" | "ownerOf" | "emitEvent">;
+  delegations: Pick<Delegations, "isSharing" | "stopChildren">;
   todos: Pick<PlanningStore, "createTodo" | "updateTodo">;
   settings(): Readonly<AppSettings>;
   permissionModeOf(sessionId: string): PermissionMode | undefined;
@@ -44,17 +46,19 @@ const LONGEST_REST_MINUTES = 7 * 24 * 60;
 export type Goals = ReturnType<typeof createGoals>;
 
 export function createGoals(ports: GoalsPorts) {
-  const { sessions, runs, settings } = ports;
+  const { sessions, runs, settings, delegations } = ports;
   const turns = createGoalTurns(runs);
   const records = createOutcomeRecords(ports);
   const runner = createGoalRunner({
-    isFree: (id) => sessions.getSession(id) !== undefined && !runs().isRunning(id),
-    isPlanning: (id) => ports.permissionModeOf(id) === "plan",
+    isFree: (id) => sessions.getSession(id) !== undefined && !runs().isBusy(id),
+    waitingFor: (id) =>
+      ports.permissionModeOf(id) === "plan" ? "plan_mode" : delegations.isSharing(id) ? "children" : undefined,
     async runTurn(turn) {
       say(turn.goal.sessionId);
       return turns.run(turn);
     },
     stopTurn: async (id) => runs().ownerOf(id)?.stopAndWait("user"),
+    stopChildren: delegations.stopChildren,
     changed: follow,
     keepCleared: (goal) => file().archive(goal),
     idleCheckin() {
@@ -145,12 +149,20 @@ export function createGoals(ports: GoalsPorts) {
     if (goal) runner.clear(sessionId);
   }
   sessions.addBelonging({ kind: " Goal", onMove: "stays", remove: ({ id }) => forgetSession(id) });
+  sessions.onMessagesReplaced((id, messages) => {
+    const goal = ports.isOwnedByCore() ? undefined : open().get(id);
+    if (!goal?.iteration) return;
+    const isOfLastTurn = ({ _goalIteration, _createdAt = 0 }: SDKMessage) =>
+      _goalIteration === goal.iteration && _createdAt >= goal.startedAt;
+    if (!messages.some(isOfLastTurn)) runner.holdStill(id);
+  });
 
   /** The word that a goal was waiting for may have come. */
   const companion: TurnCompanion = {
     name: "Goal",
-    join({ session: { id }, request: { initiator, taskNotice } }) {
-      if (taskNotice || (initiator !== "user" && initiator !== "external") || ports.isOwnedByCore()) return undefined;
+    join({ session: { id }, request: { initiator, taskNotice, withoutTools, userMessage } }) {
+      const isWord = !taskNotice && !withoutTools && userMessage.trim() !== "/compact";
+      if (!isWord || (initiator !== "user" && initiator !== "external") || ports.isOwnedByCore()) return undefined;
       return {
         end({ outcomeStatus }) {
           const goal = open().get(id);

@@ -15,13 +15,14 @@ function start(answers: GoalTurnResult[], ports: Partial<GoalRunnerPorts> = {}) 
   const turns: GoalTurn[] = [];
   const runner = createGoalRunner({
     isFree: () => true,
-    isPlanning: () => false,
+    waitingFor: () => undefined,
     runTurn(turn) {
       turns.push(turn);
       const answer = answers.shift();
       return answer ? Promise.resolve(answer) : new Promise(() => {});
     },
     stopTurn: () => Promise.resolve(),
+    stopChildren() {},
     changed() {},
     keepCleared() {},
     idleCheckin: () => undefined,
@@ -64,15 +65,16 @@ test("a run that breaks off is tried again three times, later each time", async 
 });
 
 test("it waits while the session is taken or plans, and a deferred turn does not count", async () => {
-  let [isFree, isPlanning] = [false, true];
+  let isFree = false;
+  let waiting: AgentGoal["waiting"] = "plan_mode";
   const deferred: GoalTurnResult = { ...progress, outcome: "deferred" };
-  const { turns, goal } = start([deferred], { isFree: () => isFree, isPlanning: () => isPlanning });
+  const { turns, goal } = start([deferred], { isFree: () => isFree, waitingFor: () => waiting });
   await vi.advanceTimersByTimeAsync(2000);
   isFree = true;
   await vi.advanceTimersByTimeAsync(1000);
   expect(goal().waiting).toBe("plan_mode");
   expect(turns).toHaveLength(0);
-  isPlanning = false;
+  waiting = undefined;
   await vi.advanceTimersByTimeAsync(2000);
   expect(turns).toHaveLength(2);
   expect(goal()).toMatchObject({ iteration: 1, history: [] });
@@ -102,6 +104,19 @@ test("with check-ins it rests between turns, and stands still until the person i
   runner.noteUserActivity("s");
   await vi.advanceTimersByTimeAsync(0);
   expect(turns).toHaveLength(4);
+});
+
+test("a goal that waits to try again goes on when the person's own turn went well, and stands still when it is taken back", async () => {
+  const { runner, turns, goal } = start([brokenOff]);
+  await vi.advanceTimersByTimeAsync(0);
+  runner.noteUserActivity("s");
+  await vi.advanceTimersByTimeAsync(0);
+  expect([turns.length, goal().retry]).toEqual([2, undefined]);
+
+  const { runner: other, goal: blocked } = start([{ ...progress, status: "blocked" }]);
+  await vi.advanceTimersByTimeAsync(0);
+  other.holdStill("s");
+  expect(blocked()).toMatchObject({ status: "paused", reasonCode: "user_pause" });
 });
 
 test("what an earlier host was working on is paused, and the next goal goes on counting", async () => {

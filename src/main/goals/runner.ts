@@ -27,10 +27,12 @@ export interface GoalTurn {
 export interface GoalRunnerPorts {
   /** No turn runs in the session. */
   isFree(sessionId: string): boolean;
-  isPlanning(sessionId: string): boolean;
+  waitingFor(sessionId: string): AgentGoal["waiting"];
   runTurn(turn: GoalTurn): Promise<GoalTurnResult>;
   /** Resolves when the session's turn has ended. */
   stopTurn(sessionId: string): Promise<unknown>;
+  /** What the goal's turns have handed to others. */
+  stopChildren(sessionId: string): void;
   /** It must not throw. `hasMoved`: its status is new. */
   changed(goal: AgentGoal, hasMoved: boolean): void;
   /** Called before the goal is let go. When it throws, the goal stays as it was. */
@@ -45,7 +47,7 @@ export const GOAL_HISTORY_LIMIT = 50;
 /** What the person has written during a turn is sent when it ends, and goes first. */
 const BREATH_MS = 500;
 const BUSY_WAIT_MS = 250;
-const PLANNING_WAIT_MS = 1000;
+const OBSTACLE_WAIT_MS = 1000;
 const STOP_WAIT_MS = 5000;
 /** A timer stands still while the machine sleeps. */
 const LONGEST_WAIT_MS = 60_000;
@@ -66,7 +68,7 @@ interface Move {
 export type GoalRunner = ReturnType<typeof createGoalRunner>;
 
 export function createGoalRunner(ports: GoalRunnerPorts) {
-  const { isFree, isPlanning, runTurn, stopTurn, changed, random = Math.random } = ports;
+  const { isFree, waitingFor, runTurn, stopTurn, changed, random = Math.random } = ports;
   const pursuits = new Map<string, Pursuit>();
   /** The last one of each session. Its next goal counts on, so that none comes twice. */
   const revisions = new Map<string, number>();
@@ -115,9 +117,9 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
     const { sessionId, status, iteration, idleCheckin } = pursuit.goal;
     if (status !== "active" || pursuit.turn) return;
     if (!isFree(sessionId)) return schedule(pursuit, BUSY_WAIT_MS, isCheckin);
-    const waiting = isPlanning(sessionId) ? "plan_mode" : undefined;
+    const waiting = waitingFor(sessionId);
     if (waiting !== pursuit.goal.waiting) change(pursuit, { waiting });
-    if (waiting) return schedule(pursuit, PLANNING_WAIT_MS, isCheckin);
+    if (waiting) return schedule(pursuit, OBSTACLE_WAIT_MS, isCheckin);
     const limit = reachedGoalLimit(pursuit.goal);
     if (limit) return void change(pursuit, {}, { to: "budget_limited", detail: limit });
 
@@ -140,7 +142,7 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
     }
     endTurn(pursuit, result, turn, {
       ...atRest,
-      elapsedMs: (pursuit.goal.elapsedMs ?? 0) + Date.now() - turn.startedAt,
+      elapsedMs: (pursuit.goal.elapsedMs ?? 0) + Math.max(0, Date.now() - turn.startedAt),
       usage: sumOf(pursuit.goal.usage, result.usage),
     });
   }
@@ -213,6 +215,8 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
     if (to === "stopped" && !canStop) throw new Error("当前 Goal 不能停止");
     const reason = to === "paused" ? "user_pause" : "user_stop";
     clearTimeout(pursuit.timer);
+    // Their end would wake the agent, and it would go on.
+    ports.stopChildren(sessionId);
     if (!pursuit.turn) return change(pursuit, {}, { to, reason });
     pursuit.turn.isOverruled = true;
     change(pursuit, {}, { to: "stopping", reason });
@@ -303,12 +307,24 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
       return tell(cleared, true);
     },
 
-    /** The person is there again: a goal that rests goes on at once. */
+    /** The person has spoken with the agent, and it has answered: a goal that rests, or waits to try again, goes on. */
     noteUserActivity(sessionId: string): void {
       const pursuit = pursuits.get(sessionId);
-      if (pursuit?.goal.status !== "active" || pursuit.turn || !pursuit.goal.idleCheckin) return;
-      change(pursuit, { idleCheckin: { count: 0 } });
+      if (pursuit?.goal.status !== "active" || pursuit.turn) return;
+      const { idleCheckin, retry } = pursuit.goal;
+      if (!idleCheckin && !retry) return;
+      change(pursuit, { retry: undefined, ...(idleCheckin && { idleCheckin: { count: 0 } }) });
       schedule(pursuit, 0);
+    },
+
+    /** Its last turn has been taken back. Only a word of the person about the goal itself lets it go on. */
+    holdStill(sessionId: string): void {
+      const pursuit = pursuits.get(sessionId);
+      const status = pursuit?.goal.status;
+      if (!pursuit || !status || !["active", "blocked", "paused"].includes(status)) return;
+      clearTimeout(pursuit.timer);
+      const fields = status === "paused" ? ({ reasonCode: "user_pause", reasonDetail: undefined } as const) : {};
+      change(pursuit, { ...fields, stopReason: undefined }, { to: "paused", reason: "user_pause" });
     },
 
     /** At the quit. The turns themselves are ended by who runs them. */

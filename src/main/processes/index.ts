@@ -4,7 +4,7 @@
  */
 import type { ProcessGuard } from "@riziro/agent-core/processes";
 import type { PageMessages } from "@riziro/desktop";
-import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { callIdsOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { Runs } from "../runs";
 import { registerProcessHandlers } from "./handlers";
 import { createSessionRegistry, type SessionRegistry } from "./session-registry";
@@ -30,9 +30,6 @@ export interface ProcessesPorts extends Pick<Runs, "deliver">, Pick<PageMessages
 }
 
 const TOLD_CHARACTERS = 4_000;
-
-const callIdsOf = (said: SDKMessage): string[] =>
-  said.type === "assistant" ? said.message.content.flatMap((block) => (block.type === "tool_use" ? block.id : [])) : [];
 
 export function createSessionProcesses({ guard, deliver, sendToAll }: ProcessesPorts): SessionProcesses {
   const registries = new Map<string, SessionRegistry>();

@@ -61,8 +61,10 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", { timeout: 120_000 }, async (r
     expect(host.events("run_idle")).toHaveLength(1);
     await host.page.call("agent:stop", (await child("很慢的")).id);
     await until(() => host.events("run_idle").length === 2);
-    expect((await host.log()).filter((message) => message._taskReturnReferences)).toMatchObject([
-      { _taskReturnReferences: [{ status: "completed", summary: "按表格写好了" }, { status: "interrupted" }, {}] },
+    // The quick one may have been heard of in the wait already.
+    const returned = (await host.log()).map(({ _taskReturnReferences: all }) => Array.isArray(all) && all.slice(0, 2));
+    expect(returned.filter(Boolean)).toMatchObject([
+      [{ status: "completed", summary: "按表格写好了" }, { status: "interrupted" }],
     ]);
 
     // What was running when the host was killed is told as interrupted, and nobody starts by themselves.

@@ -32,6 +32,7 @@ export function wireDelegation({ scopedMessages }: Base, { services, sessions, a
     runs: {
       deliver: (...message) => agents().runs.deliver(...message),
       ownerOf: (sessionId) => agents().runs.ownerOf(sessionId),
+      isBusy: (sessionId) => agents().runs.isBusy(sessionId),
     },
     findChannel: (id) => services.channels.store.find(id),
     answerAsParent: (...answer) => agents().answerAsParent(...answer),
@@ -44,6 +45,8 @@ export function wireDelegation({ scopedMessages }: Base, { services, sessions, a
   return {
     graphs,
     toolServers,
+    isSharing: delegations.isSharing,
+    stopChildren: delegations.stopChildren,
     companions: [delegations.companion, createCallFollower(graphs, delegations.isWaiting)],
     hearRequest: delegations.hearRequest,
     callOff: delegations.callOff,

@@ -2,6 +2,7 @@ import { createGoals } from "../goals";
 import type { Runs } from "../runs";
 import type { AgentSetupArea } from "./agent-setup";
 import type { Base } from "./base";
+import type { DelegationArea } from "./delegation";
 import type { PlanningArea } from "./planning";
 import type { SessionsArea } from "./sessions";
 import type { ShellArea } from "./shell";
@@ -11,12 +12,13 @@ interface AreasBelow {
   sessions: SessionsArea;
   agentSetup: AgentSetupArea;
   planning: PlanningArea;
+  delegation: DelegationArea;
   runs(): Runs;
 }
 
 export type GoalsArea = ReturnType<typeof wireGoals>;
 
-export function wireGoals(base: Base, { shell, sessions, agentSetup, planning, runs }: AreasBelow) {
+export function wireGoals(base: Base, { shell, sessions, agentSetup, planning, delegation, runs }: AreasBelow) {
   const { layout, core, desktop, settings, scopedMessages } = base;
   const { store, changed } = planning;
   function andTell<Arguments extends unknown[], Answer>(write: (...args: Arguments) => Answer) {
@@ -31,6 +33,7 @@ export function wireGoals(base: Base, { shell, sessions, agentSetup, planning, r
     isOwnedByCore: core.ownsBusinessData,
     sessions,
     runs,
+    delegations: delegation,
     todos: { createTodo: andTell(store.createTodo), updateTodo: andTell(store.updateTodo) },
     settings: settings.get,
     permissionModeOf(sessionId) {

@@ -1,4 +1,5 @@
 export { BLOB_REFS_KEY, collectBlobRefs, isBlobHash, isBlobRef, type BlobRef } from "./blob-ref";
+export { callIdsOf } from "./calls";
 export { isLegacyMessage, upgradeLegacyMessage, type LegacyMessage } from "./legacy-message";
 export { promptTextOf } from "./prompt-text";
 export type * from "./sdk-message";

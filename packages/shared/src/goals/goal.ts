@@ -27,7 +27,8 @@ export interface AgentGoal {
   /** The turn in progress, by the trigger under which the run ledger has it. */
   activeRunId?: string;
   turnStartedAt?: number;
-  waiting?: "plan_mode";
+  /** Its next turn begins when the session may act again, or when the work that it has shared out is done. */
+  waiting?: "plan_mode" | "children";
   retry?: { attempt: number; nextAt: number; error: string };
   idleCheckin?: { count: number; nextAt?: number; paused?: boolean };
   history?: GoalTurnRecord[];
