@@ -1,8 +1,14 @@
 // What the window's page is about: its tabs, its lists of sessions, and how to open, create and close.
 
 export { BrowserListeners } from "./browser/browser-listeners";
-export { browserGuestsAtom, browserSessionStatesAtom, guestKeyOf } from "./browser/browser-states";
-export { openSessionBrowserTab } from "./browser/open-browser";
+export {
+  browserGuestsAtom,
+  browserSessionStatesAtom,
+  guestKeyOf,
+  type BrowserSessionState,
+} from "./browser/browser-states";
+export { readBrowserState } from "./browser/browser-tabs";
+export { openBrowserTabInFront, openSessionBrowserTab, showSessionBrowser } from "./browser/open-browser";
 export { coreTargetStateAtom, markCore, type Store } from "./core-target/core-target-atoms";
 export { activeMainViewAtom, capabilityDomainAtom, capabilityRevisionAtom, type MainView } from "./main-view/main-view";
 export { leaveEditsAtom } from "./main-view/unsaved-edits";

@@ -1,6 +1,7 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { Suspense, useEffect, useLayoutEffect, useRef } from "react";
 import { disableDraggingForPen } from "../../lib/pen-guard";
+import { useAction } from "../../lib/use-action";
 import { Settings } from "../../settings/dialog/settings";
 import { StatusNotice } from "../../ui/status-notice";
 import { Sidebar } from "../sidebar";
@@ -9,6 +10,7 @@ import {
   activeTabIdAtom,
   fitTabsInto,
   followFocus,
+  openBrowserTabInFront,
   sessionRefreshTriggerAtom,
   sessionRestoreStatusAtom,
   toggleTerminal,
@@ -29,6 +31,7 @@ export function MainLayout() {
   const store = useStore();
   useEffect(disableDraggingForPen, []);
   useShortcut("toggle-terminal", () => toggleTerminal(store));
+  useShortcut("browser-new-page", useAction("没能打开浏览器", () => openBrowserTabInFront(store)).run);
   return (
     <>
       <div className="flex h-full">

@@ -2,8 +2,10 @@ import type { BrowserGuestRequest } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
-import { browserGuestsAtom, guestKeyOf } from "./browser-states";
-import { applyBrowserSessionState } from "./browser-tabs";
+import { tabsAtom } from "../tabs/tab-atoms";
+import { browserGuestsAtom, browserSessionStatesAtom, guestKeyOf } from "./browser-states";
+import { applyBrowserSessionState, followPages } from "./browser-tabs";
+import { showDownload } from "./download-notices";
 
 /** Shows nothing. Keeps what the window knows of the sessions' browsers at what the host says. */
 export function BrowserListeners() {
@@ -17,6 +19,10 @@ export function BrowserListeners() {
     const ends = [
       desktopAPI.onBrowserGuestsChanged(takeGuests),
       desktopAPI.onAgentBrowserStateChanged((state) => applyBrowserSessionState(store, state)),
+      desktopAPI.onAgentBrowserDownloadStatus(showDownload),
+      // A conversation has been opened, or the host could not close a page.
+      store.sub(tabsAtom, () => followPages(store)),
+      store.sub(browserSessionStatesAtom, () => followPages(store)),
     ];
     desktopAPI.connectBrowserGuestHost().then(
       (guests) => isTold || takeGuests(guests),

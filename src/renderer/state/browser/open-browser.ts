@@ -1,25 +1,58 @@
+import { flushSync } from "react-dom";
 import { desktopAPI } from "../../lib/desktop-api";
-import type { Store } from "../core-target/core-target-atoms";
+import { markCore, type Store } from "../core-target/core-target-atoms";
+import { focusTabView } from "../keys";
+import { activeMainViewAtom } from "../main-view/main-view";
 import { activateTab } from "../sessions/activate-tab";
-import { tabsAtom } from "../tabs/tab-atoms";
-import { browserTabIdFor } from "../tabs/tab-record";
+import { activeTabIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
+import { browserTabIdFor, mruKeyOf, type TabRecord } from "../tabs/tab-record";
+import { foregroundTabIdAtom, shownTabIdsAtom } from "../tabs/work-surfaces";
 import { browserSessionStatesAtom } from "./browser-states";
 import { applyBrowserSessionState } from "./browser-tabs";
 
-/** Opens the browser of a session, or one more page in it, and shows that. */
-export async function openSessionBrowserTab(store: Store, sessionId: string): Promise<void> {
-  desktopAPI.setAgentBrowserForeground(sessionId);
-  const state = store.get(browserSessionStatesAtom).has(sessionId)
-    ? await desktopAPI.createAgentBrowserTab({ sessionId })
-    : await desktopAPI.openAgentBrowser(sessionId);
-  applyBrowserSessionState(store, state);
-  const tab = store.get(tabsAtom).find(({ id }) => id === browserTabIdFor(sessionId, state.activeTabId ?? ""));
-  if (tab) activateTab(store, tab);
+/** Leads to the page that the person saw last. When one is seen already, or there is none, a new one opens. */
+export async function showSessionBrowser(store: Store, sessionId: string): Promise<void> {
+  const pages = store.get(tabsAtom).filter((tab) => tab.type === "browser" && tab.sessionId === sessionId);
+  const isSeen = pages.some(({ id }) => store.get(shownTabIdsAtom).includes(id));
+  const used = store.get(tabMruAtom).find((key) => pages.some((tab) => mruKeyOf(tab) === key));
+  const latest = pages.find((tab) => mruKeyOf(tab) === used) ?? pages.at(-1);
+  if (latest && !isSeen) show(store, latest);
+  else await openSessionBrowserTab(store, sessionId);
 }
 
-/** Its tab is gone. */
-export function closeBrowserPage(sessionId: string, tabId: string): void {
-  desktopAPI
-    .closeAgentBrowserTab({ sessionId, tabId })
-    .catch((error: unknown) => console.error("[浏览器] 没能关闭网页:", error));
+/** Opens one more page in the browser of a session, at an address or where new pages begin. */
+export async function openSessionBrowserTab(
+  store: Store,
+  sessionId: string,
+  { url }: { url?: string | undefined } = {},
+): Promise<void> {
+  const isStillHere = markPlace(store);
+  const hasPages = store.get(browserSessionStatesAtom).has(sessionId);
+  const state =
+    hasPages || url
+      ? await desktopAPI.createAgentBrowserTab({ sessionId, ...(url && { url }) })
+      : await desktopAPI.openAgentBrowser(sessionId);
+  applyBrowserSessionState(store, state);
+  const opened = store.get(tabsAtom).find(({ id }) => id === browserTabIdFor(sessionId, state.activeTabId ?? ""));
+  if (opened && isStillHere()) show(store, opened);
+}
+
+/** For the session to which the tab in front belongs. */
+export async function openBrowserTabInFront(store: Store): Promise<void> {
+  const tabs = store.get(tabsAtom);
+  const sessionId = tabs.find(({ id }) => id === store.get(foregroundTabIdAtom))?.sessionId;
+  if (sessionId && tabs.some((tab) => tab.type === "agent" && tab.sessionId === sessionId)) {
+    await openSessionBrowserTab(store, sessionId);
+  }
+}
+
+function show(store: Store, tab: TabRecord): void {
+  flushSync(() => activateTab(store, tab));
+  focusTabView(tab.id);
+}
+
+/** Whoever has gone elsewhere in the meantime is not called back. */
+function markPlace(store: Store): () => boolean {
+  const [tabId, view, isSameCore] = [store.get(activeTabIdAtom), store.get(activeMainViewAtom), markCore(store)];
+  return () => isSameCore() && store.get(activeTabIdAtom) === tabId && store.get(activeMainViewAtom) === view;
 }

@@ -1,5 +1,5 @@
 import { readInPassing } from "../agents/unread";
-import { closeBrowserPage } from "../browser/open-browser";
+import { closeBrowserPage } from "../browser/close-browser-page";
 import type { Store } from "../core-target/core-target-atoms";
 import { filePreviewStatesAtom } from "../previews/preview-state";
 import { tellOfDrafts } from "../previews/text-drafts";
@@ -22,9 +22,9 @@ export function closeTabsOf(store: Store, tabIds: readonly string[], { isHandedO
   const next = closeTabs(tabs, activeTabId, tabIds, store.get(tabMruAtom));
   if (next.tabs === tabs) return;
   // As long as the session is this window's, so are they.
-  for (const { sessionId, terminalId, browserTabId } of isHandedOver ? [] : next.closedTabs) {
-    if (terminalId) endTerminal(terminalId);
-    if (browserTabId) closeBrowserPage(sessionId, browserTabId);
+  for (const tab of isHandedOver ? [] : next.closedTabs) {
+    if (tab.terminalId) endTerminal(tab.terminalId);
+    if (tab.browserTabId) void closeBrowserPage(store, tab, tab.browserTabId);
   }
   const partnerId = partnerOf(store.get(splitGroupsAtom), activeTabId);
   store.set(tabsAtom, next.tabs);

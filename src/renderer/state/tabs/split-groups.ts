@@ -46,6 +46,25 @@ export function pairAgentWithWorkTab(
   return replaceSplitGroup(groups, group, { ...group, [side]: workTabId, focusedTabId: workTabId });
 }
 
+interface Replacement {
+  groups: Groups;
+  previousTabId: string;
+  nextTabId: string;
+  activeTabId: string | null;
+}
+
+/** A tab comes in the place of another one. Null when that was neither in front nor in a pair. */
+export function replaceTabInSplitGroup(change: Replacement): Pick<Replacement, "groups" | "activeTabId"> | null {
+  const { groups, previousTabId, nextTabId, activeTabId } = change;
+  if (findSplitGroup(groups, nextTabId)) return null;
+  const group = findSplitGroup(groups, previousTabId);
+  const isActive = previousTabId === activeTabId;
+  if (!group) return isActive ? { groups, activeTabId: nextTabId } : null;
+  const successor = (id: string) => (id === previousTabId ? nextTabId : id);
+  const next = makeSplitGroup(successor(group.leftTabId), successor(group.rightTabId), successor(group.focusedTabId));
+  return next && { groups: replaceSplitGroup(groups, group, next), activeTabId: isActive ? nextTabId : activeTabId };
+}
+
 /** A tab was dropped on one half of the main surface. Null when nothing changes. */
 export function dropTabIntoSplitGroup(
   group: SplitGroup | undefined,

@@ -1,12 +1,27 @@
-import type { BrowserPageProjection, BrowserTabState } from "@riziro/shared/messages";
+import type { BrowserTabState, BrowserTraceEntry } from "@riziro/shared/messages";
+import type { BrowserSessionState } from "../../state";
 
-export type BrowserPageState = BrowserPageProjection & BrowserTabState;
+/** What one page of a session's browser shows, and what the agent does in that browser. */
+export interface BrowserPageState extends BrowserTabState {
+  /** It is the page that the session shows in front. */
+  isFront: boolean;
+  /** The page that the agent works in. */
+  agentTab: BrowserTabState | undefined;
+  trace: readonly BrowserTraceEntry[];
+}
 
-/** What one page of a session's browser shows; null when the host knows no such page. */
+/** Null when the host knows no such page. */
 export function browserPageState(
-  projection: BrowserPageProjection | undefined,
+  projection: BrowserSessionState | undefined,
   browserTabId: string,
 ): BrowserPageState | null {
-  const tab = projection?.tabs.find(({ tabId }) => tabId === browserTabId);
-  return projection && tab ? { ...projection, ...tab, activeTabId: browserTabId } : null;
+  const page = projection?.tabs.find(({ tabId }) => tabId === browserTabId);
+  if (!projection || !page) return null;
+  const { activeTabId, agentTabId, tabs, trace } = projection;
+  return {
+    ...page,
+    isFront: activeTabId === browserTabId,
+    agentTab: tabs.find(({ tabId }) => tabId === agentTabId),
+    trace,
+  };
 }

@@ -1,13 +1,16 @@
-import { useAtomValue } from "jotai";
-import { ArrowLeft, ArrowRight, RotateCw } from "lucide-react";
-import { useState } from "react";
+import { useAtomValue, useStore } from "jotai";
+import { useEffect, useEffectEvent } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
-import { useAction } from "../../lib/use-action";
-import { browserGuestsAtom, browserSessionStatesAtom, guestKeyOf, shownTabIdsAtom } from "../../state";
-import { IconButton } from "../../ui/icon-button";
-import { TextField } from "../../ui/text-field";
-import { WebView } from "../../web-view";
+import {
+  browserGuestsAtom,
+  browserSessionStatesAtom,
+  foregroundTabIdAtom,
+  guestKeyOf,
+  readBrowserState,
+  shownTabIdsAtom,
+} from "../../state";
 import { browserPageState } from "./browser-page-state";
+import { BrowserSurface } from "./browser-surface";
 
 interface BrowserTabContentProps {
   /** Of the tab in this window. */
@@ -21,37 +24,37 @@ export function BrowserTabContent({ tabId, sessionId, browserTabId }: BrowserTab
   const state = browserPageState(useAtomValue(browserSessionStatesAtom).get(sessionId), browserTabId);
   const ticket = useAtomValue(browserGuestsAtom).get(guestKeyOf({ sessionId, tabId: browserTabId }));
   const isShown = useAtomValue(shownTabIdsAtom).includes(tabId);
-  const [typed, setTyped] = useState<string | null>(null);
-  const open = useAction("没能打开网页", async (url: string) => {
-    await desktopAPI.navigateAgentBrowser({ sessionId, tabId: browserTabId, url });
-  });
-  const back = useAction("没能后退", async () => void (await desktopAPI.goBackAgentBrowser(sessionId, browserTabId)));
-  const forward = useAction("没能前进", async () => {
-    await desktopAPI.goForwardAgentBrowser(sessionId, browserTabId);
-  });
-  const reload = useAction("没能刷新", async () => {
-    await desktopAPI.reloadAgentBrowser(sessionId, browserTabId);
-  });
-  if (!state) return null;
+  const isActive = useAtomValue(foregroundTabIdAtom) === tabId && isShown;
+  const store = useStore();
+  const isKnown = state !== null;
 
-  return (
-    <div className="flex h-full flex-col">
-      <form
-        className="flex shrink-0 items-center gap-1 border-b border-border p-1.5"
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (typed) open.run(typed);
-          setTyped(null);
-        }}
-      >
-        <IconButton label="后退" icon={<ArrowLeft />} disabled={!state.canGoBack} onClick={back.run} />
-        <IconButton label="前进" icon={<ArrowRight />} disabled={!state.canGoForward} onClick={forward.run} />
-        <IconButton label="刷新" icon={<RotateCw />} onClick={reload.run} />
-        <div className="min-w-0 flex-1">
-          <TextField aria-label="网址" value={typed ?? state.url} onChange={setTyped} />
-        </div>
-      </form>
-      {ticket && <WebView ticket={ticket} isShown={isShown} className="min-h-0 flex-1" />}
-    </div>
-  );
+  useEffect(() => {
+    if (isKnown) return;
+    readBrowserState(store, sessionId).catch((error: unknown) => console.error("[浏览器] 没能读取:", error));
+  }, [store, sessionId, isKnown]);
+
+  useEffect(() => {
+    if (!ticket) return;
+    const tell = (visible: boolean) =>
+      desktopAPI.setBrowserGuestVisibility([{ sessionId, tabId: browserTabId, ticket, visible }]);
+    tell(isShown);
+    return () => tell(false);
+  }, [sessionId, browserTabId, ticket, isShown]);
+
+  /** The page that the person looks at is the one that the agent hears of. */
+  const select = useEffectEvent(() => {
+    if (!state || state.isFront) return;
+    desktopAPI.selectAgentBrowserTab({ sessionId, tabId: browserTabId }).catch((error: unknown) => {
+      console.error("[浏览器] 没能选择网页:", error);
+    });
+  });
+  useEffect(() => {
+    if (isShown) select();
+  }, [isShown]);
+  useEffect(() => {
+    if (isActive) select();
+  }, [isActive]);
+
+  if (!state) return null;
+  return <BrowserSurface page={{ sessionId, tabId: browserTabId }} {...{ state, ticket, isShown, isActive }} />;
 }

@@ -30,7 +30,7 @@ export const entranceOf = (surface: HTMLElement) =>
   findIn(
     surface,
     "[data-riziro-navigation-home]",
-    "[data-terminal-id] textarea",
+    "[data-terminal-id] textarea, [data-page-entrance] :is(input, textarea)",
     "[data-riziro-navigation-region=conversation]",
     "[data-riziro-navigation-region=work]",
   ) ?? surface;

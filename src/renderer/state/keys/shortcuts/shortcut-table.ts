@@ -85,7 +85,6 @@ export const shortcuts = {
     mac: "Cmd+R",
     other: "Ctrl+R",
     category: "navigation",
-    isComing: true,
   },
   "browser-new-page": {
     name: "新建浏览器页面",
@@ -93,7 +92,6 @@ export const shortcuts = {
     mac: "Cmd+T",
     other: "Ctrl+T",
     category: "navigation",
-    isComing: true,
   },
   "browser-zoom-in": {
     name: "放大网页",
@@ -101,7 +99,6 @@ export const shortcuts = {
     mac: "Cmd+=",
     other: "Ctrl+=",
     category: "navigation",
-    isComing: true,
   },
   "browser-zoom-out": {
     name: "缩小网页",
@@ -109,7 +106,6 @@ export const shortcuts = {
     mac: "Cmd+-",
     other: "Ctrl+-",
     category: "navigation",
-    isComing: true,
   },
   "browser-zoom-reset": {
     name: "重置网页缩放",
@@ -117,7 +113,6 @@ export const shortcuts = {
     mac: "Cmd+0",
     other: "Ctrl+0",
     category: "navigation",
-    isComing: true,
   },
   "browser-stop": {
     name: "停止网页加载",
@@ -126,7 +121,6 @@ export const shortcuts = {
     other: "Esc",
     category: "navigation",
     skipInEditable: true,
-    isComing: true,
   },
   "editor-bold": {
     name: "加粗 / 取消加粗",

@@ -1,0 +1,139 @@
+import type { BrowserBookmark } from "@riziro/shared/messages";
+import {
+  ArrowLeft,
+  ArrowRight,
+  ClipboardPaste,
+  EllipsisVertical,
+  ExternalLink,
+  Languages,
+  Plus,
+  RotateCw,
+  Search,
+  Star,
+  X,
+  ZoomIn,
+  ZoomOut,
+} from "lucide-react";
+import { useState, type RefObject } from "react";
+import { shortcutOf } from "../../state/keys";
+import { BusyLine } from "../../ui/busy-line";
+import { IconButton } from "../../ui/icon-button";
+import { Menu, MenuDivider, MenuItem } from "../../ui/menu";
+import { TextField } from "../../ui/text-field";
+import type { BrowserCommands } from "./browser-commands";
+import type { BrowserPageState } from "./browser-page-state";
+import { zoomedIn, zoomedOut } from "./zoom-steps";
+
+interface AddressBarProps {
+  state: BrowserPageState;
+  commands: BrowserCommands;
+  inputRef: RefObject<HTMLInputElement | null>;
+  /** What is being opened, or could not be. */
+  opened: string | undefined;
+  /** That of this page. */
+  bookmark: BrowserBookmark | undefined;
+  onOpen(typed: string): void;
+  onBookmark(known: BrowserBookmark | undefined): void;
+  onFind(): void;
+  onNewPage(): void;
+  reload(): void;
+  zoom(factor: number): void;
+}
+
+/** Where the page is, and what can be done with it. */
+export function AddressBar({ state, commands, inputRef, opened, bookmark, reload, zoom, ...on }: AddressBarProps) {
+  /** Null while nobody types: then the address is that of the page. */
+  const [typed, setTyped] = useState<string | null>(null);
+  const address = opened ?? state.localFile?.name ?? state.url;
+  const isWebPage = /^https?:/.test(state.url) && !state.localFile;
+  const hasPage = state.url !== "";
+  return (
+    <form
+      className="relative flex shrink-0 items-center gap-0.5 border-b border-border px-1.5 py-1"
+      onSubmit={(event) => {
+        event.preventDefault();
+        on.onOpen(typed ?? address);
+        inputRef.current?.blur();
+      }}
+    >
+      <IconButton label="后退" icon={<ArrowLeft />} disabled={!state.canGoBack} onClick={() => void commands.back()} />
+      <IconButton
+        label="前进"
+        icon={<ArrowRight />}
+        disabled={!state.canGoForward}
+        onClick={() => void commands.forward()}
+      />
+      {state.loading ? (
+        <IconButton label="停止加载" icon={<X />} onClick={() => void commands.stop()} />
+      ) : (
+        <IconButton label="刷新" icon={<RotateCw />} disabled={!hasPage && !opened} onClick={reload} />
+      )}
+      <div className="mx-1 min-w-0 flex-1">
+        <TextField
+          ref={inputRef}
+          aria-label="网址"
+          placeholder="输入网址，或搜索关键词"
+          inputMode="url"
+          value={typed ?? address}
+          onChange={setTyped}
+          onFocus={(event) => event.currentTarget.select()}
+          onKeyDown={(event) => {
+            if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
+            event.stopPropagation();
+            setTyped(null);
+          }}
+          onBlur={() => setTyped(null)}
+          trailing={
+            isWebPage && (
+              <IconButton
+                size="small"
+                label={bookmark ? "取消收藏" : "收藏此页"}
+                icon={<Star className={bookmark ? "fill-current" : ""} />}
+                onClick={() => on.onBookmark(bookmark)}
+              />
+            )
+          }
+        />
+      </div>
+      <Menu align="end" trigger={<IconButton label="更多" icon={<EllipsisVertical />} />}>
+        <MenuItem icon={<Plus />} keys={shortcutOf("browser-new-page").keys} onSelect={on.onNewPage}>
+          新建页面
+        </MenuItem>
+        <MenuItem icon={<Search />} keys={shortcutOf("file-find").keys} disabled={!hasPage} onSelect={on.onFind}>
+          在网页中查找
+        </MenuItem>
+        <MenuItem icon={<Languages />} disabled={!isWebPage} onSelect={() => void commands.translate()}>
+          {state.translated ? "显示原文" : "翻译成中文"}
+        </MenuItem>
+        <MenuItem icon={<ClipboardPaste />} disabled={!hasPage} onSelect={() => void commands.paste()}>
+          粘贴剪贴板文字
+        </MenuItem>
+        <MenuDivider />
+        <MenuItem
+          icon={<ZoomIn />}
+          keys={shortcutOf("browser-zoom-in").keys}
+          onSelect={() => zoom(zoomedIn(state.zoomFactor))}
+        >
+          放大
+        </MenuItem>
+        <MenuItem
+          icon={<ZoomOut />}
+          keys={shortcutOf("browser-zoom-out").keys}
+          onSelect={() => zoom(zoomedOut(state.zoomFactor))}
+        >
+          缩小
+        </MenuItem>
+        {state.zoomFactor !== 1 && (
+          <MenuItem keys={shortcutOf("browser-zoom-reset").keys} onSelect={() => zoom(1)}>
+            恢复 100%（现在 {Math.round(state.zoomFactor * 100)}%）
+          </MenuItem>
+        )}
+        <MenuDivider />
+        <MenuItem icon={<ExternalLink />} disabled={!isWebPage} onSelect={() => void commands.openInSystem()}>
+          在系统浏览器中打开
+        </MenuItem>
+      </Menu>
+      {state.loading && <BusyLine />}
+    </form>
+  );
+}

@@ -1,0 +1,39 @@
+import type { BrowserPanelResult, BrowserTabRef } from "@riziro/shared/messages";
+import { toast } from "sonner";
+import { desktopAPI } from "../../lib/desktop-api";
+import { failureText } from "../../lib/failure-text";
+
+export type BrowserCommands = ReturnType<typeof browserCommands>;
+
+/** What the person can do with a page. Each one says itself what has not worked. */
+export function browserCommands(page: BrowserTabRef) {
+  const { sessionId, tabId } = page;
+
+  async function tell(failure: string, work: Promise<unknown>): Promise<void> {
+    try {
+      await work;
+    } catch (error) {
+      toast.error(failure, { description: failureText(error) });
+    }
+  }
+  async function checked(work: Promise<BrowserPanelResult>): Promise<void> {
+    const { error } = await work;
+    if (error) throw new Error(error);
+  }
+
+  return {
+    back: () => tell("没能后退", desktopAPI.goBackAgentBrowser(sessionId, tabId)),
+    forward: () => tell("没能前进", desktopAPI.goForwardAgentBrowser(sessionId, tabId)),
+    reload: () => tell("没能刷新", desktopAPI.reloadAgentBrowser(sessionId, tabId)),
+    stop: () => tell("没能停止加载", desktopAPI.stopBrowserPage(page)),
+    translate: () => tell("没能翻译", checked(desktopAPI.translateAgentBrowser(page))),
+    paste: () => tell("没能粘贴", checked(desktopAPI.pasteAgentBrowserClipboard(page))),
+    zoom: (zoomFactor: number) => tell("没能缩放", desktopAPI.setAgentBrowserZoom({ ...page, zoomFactor })),
+    openInSystem: () => tell("没能在系统浏览器中打开", desktopAPI.openBrowserInSystemBrowser(page)),
+    find: (query: string, next: boolean, forward: boolean, matchCase: boolean) =>
+      tell("没能查找", desktopAPI.findBrowserPage({ ...page, query, next, forward, matchCase })),
+    endFind: () => tell("没能结束查找", desktopAPI.clearBrowserFind(page)),
+    respond: (answer: { dialogId: string; accept: boolean; promptText?: string }) =>
+      tell("没能回应网页", desktopAPI.respondBrowserDialog({ ...page, ...answer })),
+  };
+}

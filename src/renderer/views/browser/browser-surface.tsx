@@ -1,0 +1,113 @@
+import type { BrowserTabRef } from "@riziro/shared/messages";
+import { useStore } from "jotai";
+import { useRef, useState } from "react";
+import { useAction } from "../../lib/use-action";
+import { openSessionBrowserTab } from "../../state";
+import { focusHome, isEditable, useShortcut } from "../../state/keys";
+import { useAppSetting } from "../../state/settings/app-settings";
+import { WebView } from "../../web-view";
+import { AddressBar } from "./address-bar";
+import { AgentActivity } from "./agent-activity";
+import { browserCommands } from "./browser-commands";
+import { BrowserFindBar } from "./browser-find-bar";
+import { BrowserNewTabPage } from "./browser-new-tab-page";
+import type { BrowserPageState } from "./browser-page-state";
+import { BrowserScriptDialog } from "./browser-script-dialog";
+import { LoadFailure } from "./load-failure";
+import { RiskNotice } from "./risk-notice";
+import { useOpenAddress } from "./use-open-address";
+import { useStartPage } from "./use-start-page";
+import { zoomedIn, zoomedOut } from "./zoom-steps";
+
+interface BrowserSurfaceProps {
+  page: BrowserTabRef;
+  state: BrowserPageState;
+  /** Missing while the page comes to life. */
+  ticket: string | undefined;
+  isShown: boolean;
+  /** Keys are meant for it. */
+  isActive: boolean;
+}
+
+/** A page with everything around it. What lies over the page leaves that as it is. */
+export function BrowserSurface({ page, state, ticket, isShown, isActive }: BrowserSurfaceProps) {
+  const store = useStore();
+  const isAllowed = useAppSetting("browserRiskAcknowledged") === true;
+  const { sessionId, tabId } = page;
+  const commands = browserCommands(page);
+  const address = useRef<HTMLInputElement>(null);
+  const findField = useRef<HTMLInputElement>(null);
+  const [isFinding, setIsFinding] = useState(false);
+  const startPage = useStartPage(state.url);
+  const { open, address: opened, failure: refusal } = useOpenAddress(page, state.url);
+  const failure = refusal ?? state.loadError;
+  const isEmpty = state.url === "" && !state.loading && opened === undefined;
+  const newPage = useAction("没能打开新页面", (url?: string) => openSessionBrowserTab(store, sessionId, { url }));
+
+  const reload = () => void (failure && opened ? open(opened) : commands.reload());
+  const zoom = (factor: number) => void commands.zoom(factor);
+  function endFind(): void {
+    setIsFinding(false);
+    void commands.endFind();
+  }
+  const shortcuts = { isActive: isActive && isAllowed };
+  useShortcut("browser-reload", reload, shortcuts);
+  useShortcut("browser-zoom-in", () => zoom(zoomedIn(state.zoomFactor)), shortcuts);
+  useShortcut("browser-zoom-out", () => zoom(zoomedOut(state.zoomFactor)), shortcuts);
+  useShortcut("browser-zoom-reset", () => zoom(1), shortcuts);
+  useShortcut("browser-stop", () => (isFinding ? endFind() : void commands.stop()), {
+    isActive: shortcuts.isActive && (isFinding || state.loading),
+  });
+  useShortcut("file-find", () => (isFinding ? findField.current?.select() : setIsFinding(!isEmpty)), {
+    ...{ ...shortcuts, exclusive: true },
+  });
+  // Twice, it leads on to where people write to the agent.
+  useShortcut(
+    "focus-input",
+    () => (document.activeElement === address.current ? focusHome() : address.current?.focus()),
+    {
+      ...{ ...shortcuts, exclusive: true },
+    },
+  );
+
+  if (!isAllowed) return <RiskNotice />;
+  return (
+    <div data-riziro-navigation-region="work" data-own-keys="c v x a z y" className="flex h-full flex-col">
+      <AddressBar
+        {...{ state, commands, reload, zoom }}
+        inputRef={address}
+        opened={opened}
+        bookmark={startPage.bookmarks.find(({ url }) => url === state.url)}
+        onOpen={open}
+        onBookmark={(known) => (known ? startPage.remove(known.id) : startPage.add(state.title, state.url))}
+        onFind={() => setIsFinding(true)}
+        onNewPage={() => newPage.run()}
+      />
+      {isFinding && (
+        <BrowserFindBar
+          state={state.find ?? null}
+          inputRef={findField}
+          onFind={(...search) => void commands.find(...search)}
+          onClose={endFind}
+        />
+      )}
+      <div data-page-entrance className="relative min-h-0 flex-1">
+        {ticket && !isEmpty && !failure && <WebView ticket={ticket} isShown={isShown} className="size-full" />}
+        {isEmpty && !failure && (
+          <BrowserNewTabPage
+            autoFocus={isActive && !isEditable(document.activeElement)}
+            state={startPage}
+            onNavigate={open}
+            onRemoveBookmark={startPage.remove}
+            onClearHistory={startPage.clearHistory}
+          />
+        )}
+        {failure && <LoadFailure reason={failure} isBusy={state.loading} onRetry={reload} />}
+        {state.dialog && (
+          <BrowserScriptDialog key={state.dialog.id} dialog={state.dialog} onRespond={commands.respond} />
+        )}
+      </div>
+      <AgentActivity sessionId={sessionId} tabId={tabId} state={state} />
+    </div>
+  );
+}

@@ -1,0 +1,12 @@
+const localAddress =
+  /^(localhost|127(\.\d{1,3}){3}|10(\.\d{1,3}){3}|192\.168(\.\d{1,3}){2}|172\.(1[6-9]|2\d|3[01])(\.\d{1,3}){2}|169\.254(\.\d{1,3}){2}|\[::1\]|([a-z\d-]+\.)+local)(:\d{1,5})?(?=$|[/?#])/i;
+const domainLike = /^[a-z\d-]+(\.[a-z\d-]+)+\S*$/i;
+
+/** What somebody has typed as an address; what is none becomes a search. Empty when there is nothing to open. */
+export function normalizeBrowserInput(text: string, searchAddress: string): string {
+  const typed = text.trim();
+  if (typed === "" || /^https?:\/\//i.test(typed)) return typed;
+  if (localAddress.test(typed)) return `http://${typed}`;
+  if (domainLike.test(typed)) return `https://${typed}`;
+  return `${searchAddress}?q=${encodeURIComponent(typed)}`;
+}

@@ -1,0 +1,35 @@
+import type { BrowserTabRef } from "@riziro/shared/messages";
+import { useState } from "react";
+import { desktopAPI } from "../../lib/desktop-api";
+import { failureText } from "../../lib/failure-text";
+import { useAppSetting } from "../../state/settings/app-settings";
+import { normalizeBrowserInput } from "./typed-address";
+
+interface Attempt {
+  address: string;
+  /** What the page showed before. Once it shows something else, the attempt is history. */
+  from: string;
+  failure?: string;
+}
+
+/** Opens what somebody has typed. Its address and what went wrong stay until the page shows something else. */
+export function useOpenAddress(page: BrowserTabRef, shown: string) {
+  const searchAddress = useAppSetting("browserSearchUrl") || "https://www.bing.com/search";
+  const [latest, setLatest] = useState<Attempt | null>(null);
+  const attempt = latest?.from === shown ? latest : null;
+
+  async function open(typed: string): Promise<void> {
+    const address = normalizeBrowserInput(typed, searchAddress);
+    if (!address) return;
+    const mine: Attempt = { address, from: shown };
+    const settle = (outcome: Attempt | null) => setLatest((current) => (current === mine ? outcome : current));
+    setLatest(mine);
+    try {
+      await desktopAPI.navigateAgentBrowser({ ...page, url: address });
+      settle(null);
+    } catch (error) {
+      settle({ ...mine, failure: failureText(error) });
+    }
+  }
+  return { open: (typed: string) => void open(typed), address: attempt?.address, failure: attempt?.failure };
+}
