@@ -19,20 +19,37 @@ export interface WebPageOptions {
   proxyAddress: string;
 }
 
+/** The page itself, or a frame or worker in it that has a session of its own. */
+export interface WebPagePart {
+  readonly kind: "page" | "frame" | "worker";
+  readonly sessionId: string;
+  readonly devtools: DevToolsSession;
+}
+
 export interface WebPage {
   readonly id: string;
   readonly isClosed: boolean;
   /** It was closed, or its browser is gone. */
   onClosed(listener: () => void): Release;
-  /** Commands to the page; what is sent to a closed one fails. */
+  /** Commands to the page; what is sent to a closed one fails. Places are in CSS pixels of the page, whatever its zoom. */
   readonly devtools: DevToolsSession;
   /** Events of the page, and of the frames and workers in it that have a session of their own. */
   onEvent(listener: (event: DevToolsEvent) => void): Release;
   /** Commands to such a frame or worker. */
   sessionOf(sessionId: string): DevToolsSession;
+  /**
+   * Prepares the page, and every frame and worker in it that has a session of its own: those that are there now, and
+   * later ones before anything runs in them. One that cannot be prepared never runs. Resolves when the page is prepared.
+   */
+  prepareParts(prepare: (part: WebPagePart) => Promise<unknown>): Promise<void>;
+  /** 1 is the normal size. */
+  setZoom(factor: number): Promise<void>;
   /** What a `WebView` needs to show the page. Whoever had shown it before shows its last picture from now on. */
   createViewTicket(): string;
-  /** The page has opened another one, which is empty yet, waits, and keeps its opener. It begins with `start`. */
+  /**
+   * The person has opened another page from this one, by a link or a button. It is empty yet, waits, and keeps its opener,
+   * which may stand still until `start`. It is closed when nobody listens.
+   */
   onOpened(listener: (opened: { page: WebPage; address: string; start(): void }) => void): Release;
   close(): void;
 }

@@ -9,6 +9,8 @@ export interface BrowserSettings {
   isConfined?: boolean;
   /** For developers of the pages: the browser's keys do what they do in a browser. */
   hasDeveloperTools?: boolean;
+  /** Pixels in its pictures for each of a page's; by default as the screen has it, or 1 without one. */
+  density?: number;
   /** Opens a DevTools port on loopback for tests and people; none without it. */
   devtoolsPort?: number;
 }
@@ -24,6 +26,7 @@ export function browserFlags(settings: BrowserSettings): string[] {
       ? [`--host-resolver-rules=MAP *.localhost ${settings.proxyAddress}, MAP * ~NOTFOUND`, "--test-type"]
       : []),
     ...(settings.isConfined ? confiningFlags(settings) : []),
+    ...(settings.density ? [`--force-device-scale-factor=${settings.density}`] : []),
     ...quietFlags,
     ...pageFlags,
     ...(settings.isHeadless ? ["--headless=new"] : []),

@@ -20,6 +20,7 @@ import { createPower } from "./power";
 import { systemPrefersDark } from "./prefers-dark";
 import { startProvenBrowser } from "./proven-browser";
 import { mayReloadSilentPage } from "./silent-page";
+import { readScreenDensity } from "./screen-density";
 import { usableProfile } from "./snap-profile";
 import { createWebPages } from "./web-pages";
 import { createWindows, type WindowSet } from "./windows";
@@ -84,8 +85,11 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     folder: join(usedProfile, "riziro", "web"),
     idleMs: options.backgroundIdleMs ?? BACKGROUND_IDLE_MS,
     admitView: server.admitView,
-    start: (profile, proxyAddress) =>
-      startBrowser(browserPath, { profileDirectory: profile, proxyAddress, isHeadless: true }),
+    async start(profileDirectory, proxyAddress) {
+      const density = await readScreenDensity(windows, targetOf).catch(() => 1);
+      const settings = { profileDirectory, proxyAddress, isHeadless: true, density };
+      return { browser: await startBrowser(browserPath, settings), density };
+    },
   });
 
   function targetOf(window: DesktopWindow) {

@@ -49,6 +49,8 @@ export function createMemoryWebPages(): MemoryWebPages {
       onEvent: events.add,
       tell: (event) => void events.call(event),
       sessionOf: () => devtools,
+      prepareParts: async (prepare) => void (await prepare({ kind: "page", sessionId: page.id, devtools })),
+      setZoom: async () => {},
       createViewTicket: () => `ticket-${++lastNumber}`,
       onOpened: () => () => {},
       close() {

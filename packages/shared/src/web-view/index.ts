@@ -32,23 +32,44 @@ export interface ViewKey {
   readonly modifiers: number;
 }
 
+export interface ViewWheel {
+  readonly kind: "wheel";
+  readonly x: number;
+  readonly y: number;
+  readonly deltaX: number;
+  readonly deltaY: number;
+  readonly modifiers: number;
+}
+
+/** The place that the page is shown in; a hidden page sends no pictures. */
+export interface ViewPlace {
+  readonly kind: "place";
+  readonly width: number;
+  readonly height: number;
+  /** Pixels of the screen for each of these. */
+  readonly density: number;
+  readonly isShown: boolean;
+}
+
 export type ViewAction =
-  /** The place that the page is shown in; a hidden page sends no pictures. */
-  | { readonly kind: "place"; readonly width: number; readonly height: number; readonly isShown: boolean }
+  | ViewPlace
   | ViewPointer
   | ViewKey
-  | {
-      readonly kind: "wheel";
-      readonly x: number;
-      readonly y: number;
-      readonly deltaX: number;
-      readonly deltaY: number;
-      readonly modifiers: number;
-    }
+  | ViewWheel
   /** What an input method shows before it is decided. */
   | { readonly kind: "compose"; readonly text: string; readonly start: number; readonly end: number }
   | { readonly kind: "write"; readonly text: string }
   /** The last picture is on the screen; the next one may come. */
   | { readonly kind: "drawn" };
 
-export type ViewNews = { readonly kind: "cursor"; readonly cursor: string };
+/** What is under the pointer. */
+export interface ViewPointing {
+  /** A name that CSS knows. */
+  readonly cursor: string;
+  /** The address of the link, or empty. */
+  readonly link: string;
+  /** The title that a page gives for it, or empty. */
+  readonly hint: string;
+}
+
+export type ViewNews = { readonly kind: "pointing" } & ViewPointing;

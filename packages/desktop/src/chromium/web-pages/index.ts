@@ -3,20 +3,28 @@ import { join } from "node:path";
 import type { WebPageOptions, WebPages } from "../../web-pages";
 import { createBackgroundBrowser, type BackgroundBrowser } from "../background-browser";
 import type { Browser } from "../browser-process";
-import { openEmptyPage } from "../hidden-pages";
+import type { PageTarget } from "../page-arrivals";
 import type { PageServer } from "../page-server";
-import { createWebPage } from "./web-page";
+import { createBrowserPages, type BrowserPages } from "./browser-pages";
+import { createWebPage, type OpenWebPage } from "./web-page";
+
+/** A browser and the density of the pictures that it draws. */
+export interface WebBrowser {
+  readonly browser: Browser;
+  readonly density: number;
+}
 
 export interface WebPagesOptions {
   /** Holds a folder for each profile. */
   folder: string;
   idleMs: number;
-  start(profileDirectory: string, proxyAddress: string): Promise<Browser>;
+  start(profileDirectory: string, proxyAddress: string): Promise<WebBrowser>;
   admitView: PageServer["admitView"];
 }
 
 export function createWebPages({ folder, idleMs, start, admitView }: WebPagesOptions) {
-  const browsers = new Map<string, BackgroundBrowser>();
+  const profiles = new Map<string, BackgroundBrowser>();
+  const running = new WeakMap<Browser, { density: number; browserPages: BrowserPages }>();
   let lastNumber = 0;
 
   function folderOf(profile: string): string {
@@ -25,31 +33,47 @@ export function createWebPages({ folder, idleMs, start, admitView }: WebPagesOpt
   }
 
   function browserOf({ profile, proxyAddress }: WebPageOptions): BackgroundBrowser {
-    const known = browsers.get(profile);
+    const known = profiles.get(profile);
     if (known) return known;
     const directory = folderOf(profile);
-    const browser = createBackgroundBrowser(() => start(directory, proxyAddress), idleMs);
-    browsers.set(profile, browser);
-    return browser;
+    const started = createBackgroundBrowser(async () => {
+      const { browser, density } = await start(directory, proxyAddress);
+      running.set(browser, { density, browserPages: await createBrowserPages(browser) });
+      return browser;
+    }, idleMs);
+    profiles.set(profile, started);
+    return started;
   }
 
   async function endBrowser(profile: string): Promise<void> {
-    const browser = browsers.get(profile);
-    browsers.delete(profile);
+    const browser = profiles.get(profile);
+    profiles.delete(profile);
     await browser?.end();
   }
 
   const pages: WebPages = {
     async open(options) {
-      const { browser, release } = await browserOf(options).use();
-      try {
-        const page = createWebPage(`web-${++lastNumber}`, await openEmptyPage(browser), admitView);
-        page.onClosed(release);
-        await page.begin();
+      const users = browserOf(options);
+      const { browser, release } = await users.use();
+      const { density, browserPages } = running.get(browser)!;
+
+      function adopt(target: PageTarget): OpenWebPage {
+        const page = createWebPage(`web-${++lastNumber}`, target, { admitView, browserPages, density, adopt });
+        // A page keeps its browser running.
+        users.use().then(
+          ({ release }) => (page.isClosed ? release() : page.onClosed(release)),
+          () => page.close(),
+        );
         return page;
-      } catch (error) {
+      }
+
+      try {
+        const page = adopt(await browserPages.open());
+        await page.begin();
+        page.start();
+        return page;
+      } finally {
         release();
-        throw error;
       }
     },
     async forget(profile) {
@@ -57,5 +81,5 @@ export function createWebPages({ folder, idleMs, start, admitView }: WebPagesOpt
       await rm(folderOf(profile), { recursive: true, force: true, maxRetries: 5 });
     },
   };
-  return { pages, end: () => Promise.all([...browsers.keys()].map(endBrowser)) };
+  return { pages, end: () => Promise.all([...profiles.keys()].map(endBrowser)) };
 }

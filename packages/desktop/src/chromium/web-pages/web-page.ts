@@ -1,32 +1,57 @@
 import { createListeners } from "../../listeners";
 import { WindowClosedError } from "../../runtime";
+import type { DevToolsEvent } from "../../devtools";
 import type { WebPage } from "../../web-pages";
 import type { PageTarget } from "../page-arrivals";
 import type { PageServer } from "../page-server";
-import { showPage } from "./page-view";
+import type { BrowserPages } from "./browser-pages";
+import { createPageParts } from "./page-parts";
+import { createPageSize } from "./page-size";
+import { createPageView } from "./view";
 
 export interface OpenWebPage extends WebPage {
   /** Prepares the page for its first document. */
   begin(): Promise<void>;
+  start(): void;
 }
 
-export function createWebPage(id: string, target: PageTarget, admitView: PageServer["admitView"]): OpenWebPage {
+export interface WebPagePorts {
+  admitView: PageServer["admitView"];
+  browserPages: BrowserPages;
+  /** Of the pictures that the browser draws. */
+  density: number;
+  /** Makes a page of one that another page has opened. */
+  adopt(target: PageTarget): OpenWebPage;
+}
+
+export function createWebPage(id: string, target: PageTarget, ports: WebPagePorts): OpenWebPage {
   const { pipe, ended } = target.browser;
-  const devtools = pipe.session(target.sessionId);
   const closed = createListeners<[]>();
-  const events = createListeners<[Parameters<Parameters<WebPage["onEvent"]>[0]>[0]]>();
-  /** Frames and workers of the page that have a session of their own. */
-  const inner = new Set<string>();
+  const events = createListeners<[DevToolsEvent]>();
+  const opened = createListeners<Parameters<Parameters<WebPage["onOpened"]>[0]>>();
+  const parts = createPageParts(pipe, target.sessionId);
+  const size = createPageSize(pipe.session(target.sessionId), ports.density);
+  const { devtools } = size;
+  const view = createPageView({ parts, size, onEvent: events.add });
+  /** Where the page wants to go with the next page that it opens. */
+  let openedAddress = "";
   let isClosed = false;
   let endView = () => {};
 
   const endEvents = pipe.onEvent((event) => {
     const { name, payload, sessionId } = event;
     if (name === "Target.detachedFromTarget" && payload.sessionId === target.sessionId) return close();
-    if (sessionId !== target.sessionId && !inner.has(sessionId ?? "")) return;
-    if (name === "Target.attachedToTarget") inner.add(payload.sessionId);
-    if (name === "Target.detachedFromTarget") inner.delete(payload.sessionId);
+    if (!parts.has(sessionId)) return;
+    if (name === "Page.windowOpen") openedAddress = payload.url;
+    parts.receive(event);
     events.call(event);
+  });
+  const endOpened = ports.browserPages.follow(target.targetId, (target) => {
+    const page = ports.adopt(target);
+    const address = openedAddress;
+    page.begin().catch(() => {});
+    const isWanted = opened.call({ page, address, start: page.start }).length > 0;
+    if (!isWanted) page.close();
   });
   void ended.then(close);
 
@@ -34,6 +59,7 @@ export function createWebPage(id: string, target: PageTarget, admitView: PageSer
     if (isClosed) return;
     isClosed = true;
     endEvents();
+    endOpened();
     endView();
     pipe.tell("Target.closeTarget", { targetId: target.targetId });
     closed.call();
@@ -47,17 +73,20 @@ export function createWebPage(id: string, target: PageTarget, admitView: PageSer
     onClosed: closed.add,
     devtools,
     onEvent: events.add,
-    sessionOf: pipe.session,
-    onOpened: () => () => {},
+    sessionOf: (sessionId) => (sessionId === target.sessionId ? devtools : pipe.session(sessionId)),
+    prepareParts: parts.prepare,
+    setZoom: size.setZoom,
+    onOpened: opened.add,
     async begin() {
-      await devtools.send("Page.enable");
+      await Promise.all([devtools.send("Page.enable"), view.begin()]);
       if (isClosed) throw new WindowClosedError();
     },
+    start: () => devtools.tell("Runtime.runIfWaitingForDebugger"),
     createViewTicket() {
       endView();
-      const view = admitView((socket) => showPage(devtools, events.add, socket));
-      endView = view.end;
-      return view.ticket;
+      const admitted = ports.admitView(view.show);
+      endView = admitted.end;
+      return admitted.ticket;
     },
     close,
   };

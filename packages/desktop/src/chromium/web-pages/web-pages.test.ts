@@ -28,8 +28,10 @@ beforeAll(async () => {
   all = createWebPages({
     folder,
     idleMs: 200,
-    start: (profileDirectory, proxyAddress) =>
-      startBrowser(findBrowser().path!, { profileDirectory, proxyAddress, isHeadless: true }),
+    async start(profileDirectory, proxyAddress) {
+      const settings = { profileDirectory, proxyAddress, isHeadless: true, density: 1 };
+      return { browser: await startBrowser(findBrowser().path!, settings), density: 1 };
+    },
     admitView(connect) {
       connectView = connect;
       return { ticket: "ticket", end: () => {} };
@@ -61,7 +63,7 @@ test("a window sees the page and works in it", async () => {
   page.createViewTicket();
   await page.devtools.send("Page.navigate", { url: "http://example.test/seite" });
   const view = openView();
-  view.send({ kind: "place", width: 400, height: 300, isShown: true });
+  view.send({ kind: "place", width: 400, height: 300, density: 2, isShown: true });
   await vi.waitFor(() => expect(view.pictures[0]?.subarray(0, 2).toString("hex")).toBe("ffd8"), 10_000);
 
   const at = { x: 100, y: 100, button: 0, modifiers: 0, clicks: 1 };

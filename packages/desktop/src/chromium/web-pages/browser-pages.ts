@@ -1,0 +1,52 @@
+import { WindowClosedError, type Release } from "../../runtime";
+import type { Browser } from "../browser-process";
+import type { PageTarget } from "../page-arrivals";
+
+export interface BrowserPages {
+  open(): Promise<PageTarget>;
+  /** Another page has opened one, which waits. */
+  follow(openerId: string, listener: (opened: PageTarget) => void): Release;
+}
+
+/** The pages of one running browser. Each is held before its first document. */
+export async function createBrowserPages(browser: Browser): Promise<BrowserPages> {
+  const { pipe } = browser;
+  const openers = new Map<string, (opened: PageTarget) => void>();
+  const awaited = new Map<string, (page: PageTarget) => void>();
+  const arrived = new Map<string, PageTarget>();
+
+  pipe.onEvent(({ name, payload, sessionId }) => {
+    if (name !== "Target.attachedToTarget" || sessionId) return;
+    const { targetId, openerId } = payload.targetInfo;
+    const page = { browser, targetId, sessionId: payload.sessionId };
+    if (!openerId) {
+      arrived.set(targetId, page);
+      awaited.get(targetId)?.(page);
+      return;
+    }
+    const listener = openers.get(openerId);
+    if (listener) listener(page);
+    else pipe.tell("Target.closeTarget", { targetId });
+  });
+  await pipe.send("Target.setAutoAttach", {
+    ...{ autoAttach: true, waitForDebuggerOnStart: true, flatten: true },
+    filter: [{ type: "page" }, { exclude: true }],
+  });
+
+  return {
+    async open() {
+      // A tab behind another one would not be drawn.
+      const { targetId } = await pipe.send("Target.createTarget", { url: "about:blank", newWindow: true });
+      const arrival = new Promise<PageTarget>((resolve) => awaited.set(targetId, resolve));
+      const page = arrived.get(targetId) ?? (await Promise.race([arrival, browser.ended]));
+      arrived.delete(targetId);
+      awaited.delete(targetId);
+      if (typeof page === "boolean") throw new WindowClosedError();
+      return page;
+    },
+    follow(openerId, listener) {
+      openers.set(openerId, listener);
+      return () => void openers.delete(openerId);
+    },
+  };
+}

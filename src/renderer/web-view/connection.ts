@@ -1,0 +1,53 @@
+import { viewPath, viewProtocol, type ViewAction, type ViewNews } from "@riziro/shared/web-view";
+
+export type Send = (action: ViewAction) => void;
+
+/** The window's end of the line to the page: draws its pictures and tells where they are seen. */
+export function connectView(
+  ticket: string,
+  canvas: HTMLCanvasElement,
+  isShown: boolean,
+  onNews: (news: ViewNews) => void,
+) {
+  const socket = new WebSocket(`ws://${location.host}${viewPath}`, [viewProtocol, ticket]);
+  socket.binaryType = "blob";
+  const send: Send = (action) => {
+    if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify(action));
+  };
+
+  const place = () => {
+    const { clientWidth: width, clientHeight: height } = canvas;
+    send({ kind: "place", width, height, density: devicePixelRatio, isShown: isShown && width > 0 && height > 0 });
+  };
+  const sizes = new ResizeObserver(place);
+  let density: MediaQueryList | undefined;
+  /** The window has moved to another screen, or the person has changed the size of all. */
+  const followDensity = () => {
+    density?.removeEventListener("change", followDensity);
+    density = matchMedia(`(resolution: ${devicePixelRatio}dppx)`);
+    density.addEventListener("change", followDensity);
+    place();
+  };
+
+  socket.onopen = () => {
+    sizes.observe(canvas);
+    followDensity();
+  };
+  socket.onmessage = async ({ data }) => {
+    if (typeof data === "string") return onNews(JSON.parse(data) as ViewNews);
+    const picture = await createImageBitmap(data as Blob);
+    if (canvas.width !== picture.width) canvas.width = picture.width;
+    if (canvas.height !== picture.height) canvas.height = picture.height;
+    canvas.getContext("bitmaprenderer")!.transferFromImageBitmap(picture);
+    send({ kind: "drawn" });
+  };
+
+  return {
+    send,
+    end() {
+      sizes.disconnect();
+      density?.removeEventListener("change", followDensity);
+      socket.close();
+    },
+  };
+}
