@@ -166,6 +166,8 @@ test("a draft stays with its conversation until that is deleted", async ({ start
       return (await result(database.transaction("drafts").objectStore("drafts").getAll())).sort() as string[];
     });
   await type(page, "a{Shift+Enter}b ");
+  // The hint of an empty field would stand behind them.
+  expect(await composerOf(page).evaluate((field) => getComputedStyle(field, "::before").content)).toBe("none");
   await tab(page, "乙").click();
   await type(page, "c");
   await tab(page, "甲").click();

@@ -22,8 +22,7 @@ test.for(["pi", "claude"] as const)(
     await write("/go");
     await page.getByRole("option", { name: "/goal" }).waitFor();
     await page.keyboard.press("Enter");
-    await page.getByRole("option", { name: "resume" }).waitFor();
-    await page.keyboard.press("Escape");
+    await page.getByRole("note").getByText("@verify:").waitFor();
     await page.keyboard.press("Enter");
     await page.getByText("目标不能为空，例如：/goal 完成登录页").waitFor();
     expect(await composerOf(page).innerText()).toContain("/goal");
@@ -50,6 +49,7 @@ test.for(["pi", "claude"] as const)(
     await editor.getByLabel("轮次上限（可选）").fill("2");
     await editor.getByRole("button", { name: "保存并恢复" }).click();
     await editor.getByText("修改已保存，但当前状态或预算仍不允许恢复").waitFor();
+    await page.getByText("预算改为：最多 2 轮").waitFor();
     await editor.getByRole("button", { name: "取消" }).click();
     await press("提高预算");
     await editor.getByLabel("轮次上限（可选）").fill("");

@@ -3,7 +3,7 @@ import type { SDKSystemMessage, SDKUserMessage } from "@riziro/shared/agent-mess
 import { assistantTexts } from "./assistant-text";
 import { cutText } from "./cut-text";
 import type { MessageGroup } from "./message-groups";
-import { isGoalIterationMessage, userMessageTitleText } from "./user-text";
+import { isGoalNotice, userMessageTitleText } from "./user-text";
 
 export const PREVIEW_LENGTH = 200;
 
@@ -40,8 +40,8 @@ export function systemStatusLabel({ subtype, message }: SDKSystemMessage): strin
 export function groupPreviewText(group: MessageGroup): string {
   switch (group.type) {
     case "user":
-      return isGoalIterationMessage(group.message)
-        ? goalIterationLabel(group.message._goalIteration)
+      return isGoalNotice(group.message)
+        ? goalNoticeLabel(group.message)
         : cutText(returnedTitles(group.message) ?? userMessageTitleText(group.message), PREVIEW_LENGTH);
     case "assistant-turn":
       return cutText(assistantTexts(group.assistantMessages).join(" "), PREVIEW_LENGTH);
@@ -56,7 +56,8 @@ function returnedTitles({ _taskReturnReferences: returned }: SDKUserMessage): st
   return `子会话返回：${returned.map((one) => (isRecord(one) ? String(one.title) : "")).join("、")}`;
 }
 
-function goalIterationLabel(iteration: unknown): string {
+function goalNoticeLabel({ _goalIteration: iteration, _goalUpdate: isUpdate }: SDKUserMessage): string {
+  if (isUpdate) return "Goal 已修改";
   return typeof iteration === "number" ? `Goal 自动迭代 · 第 ${iteration} 轮` : "Goal 自动迭代";
 }
 

@@ -5,4 +5,4 @@ export * from "./session-outline";
 export * from "./tool-summary";
 export * from "./transcript";
 export * from "./transcript-markdown";
-export { isUserAuthoredMessage, unmarkedPromptText, userMessageTitleText } from "./user-text";
+export { isGoalNotice, isUserAuthoredMessage, unmarkedPromptText, userMessageTitleText } from "./user-text";

@@ -1,5 +1,5 @@
 import type { SDKAssistantMessage, SDKMessage, SDKSystemMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
-import { carriesToolResult, isGoalIterationMessage, isUserAuthoredMessage } from "./user-text";
+import { carriesToolResult, isGoalNotice, isUserAuthoredMessage } from "./user-text";
 
 export type MessageGroup =
   | { type: "user"; message: SDKUserMessage }
@@ -44,7 +44,7 @@ export function groupSdkMessages(
   };
 
   for (const message of messages) {
-    if (isGoalIterationMessage(message) || isUserAuthoredMessage(message)) {
+    if (isGoalNotice(message) || isUserAuthoredMessage(message)) {
       append({ type: "user", message });
       isWoken = false;
     } else if (message.type === "assistant") {

@@ -2,7 +2,7 @@ import { normalizeMessageProvenance, type Actor, type MessageProvenance } from "
 import { collectAssistantText } from "./assistant-text";
 import { groupPreviewText } from "./group-text";
 import type { MessageGroup } from "./message-groups";
-import { isGoalIterationMessage, userMessageTitleText } from "./user-text";
+import { isGoalNotice, userMessageTitleText } from "./user-text";
 
 export interface TranscriptRow {
   /** The group's place in the list of groups. */
@@ -44,7 +44,7 @@ function textOf(group: MessageGroup): { text: string; toolSummaries: string[] } 
   const { message } = group;
   let text = groupPreviewText(group);
   if (message.type === "system" && message.subtype === "task_trigger") text = message.message || "任务来源";
-  if (message.type === "user" && !isGoalIterationMessage(message)) text = userMessageTitleText(message);
+  if (message.type === "user" && !isGoalNotice(message)) text = userMessageTitleText(message);
   return { text, toolSummaries: [] };
 }
 

@@ -1,9 +1,10 @@
 import { promptTextOf, type SDKMessage, type SDKUserMessage } from "@riziro/shared/agent-messages";
 import { stripContextBlocks } from "@riziro/shared/sessions";
 
-/** The goal runner sends these in the user's place, one for each round. */
-export function isGoalIterationMessage(message: SDKMessage): message is SDKUserMessage {
-  return message.type === "user" && Boolean(message._goalIteration) && !carriesToolResult(message);
+/** Stands in the user's place and is no prompt: a round of a goal begins, or the goal has been changed. */
+export function isGoalNotice(message: SDKMessage): message is SDKUserMessage {
+  const isMarked = Boolean(message._goalIteration || message._goalUpdate);
+  return message.type === "user" && isMarked && !carriesToolResult(message);
 }
 
 export function carriesToolResult(message: SDKMessage): boolean {
@@ -22,7 +23,10 @@ const internalMark = /<!--(?:RIZIRO|WELTO)_\w+-->/g;
 /** A prompt with its quotes and attached files. */
 export const unmarkedPromptText = (message: SDKMessage) => (promptTextOf(message) ?? "").replace(internalMark, "");
 
-/** What the person wrote, without what was added for the agent. */
+/** What the host puts around the task that one agent hands to another. */
+const handover = /^你是 Riziro 协作 Agent。[^]*?\n\n## 子任务\n\n([^]*)\n\n## 输出要求\n[^]*$/;
+
+/** What the person or the agent wrote, without what was added for the agent that reads it. */
 export function userMessageTitleText(message: SDKMessage): string {
-  return stripContextBlocks(unmarkedPromptText(message));
+  return stripContextBlocks(unmarkedPromptText(message)).replace(handover, "$1");
 }

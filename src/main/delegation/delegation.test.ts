@@ -1,4 +1,5 @@
 /** The rules of sharing work, with sessions in memory and turns that end when the test says so. */
+import { userMessageTitleText } from "@riziro/session-core";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { RunCompletion } from "@riziro/shared/messages";
 import { MAX_RUNNING_DELEGATIONS } from "@riziro/shared/sessions";
@@ -6,6 +7,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { createDelegations, type DelegationPorts } from ".";
 import type { StoredAgentSession } from "../sessions";
 import { resolveDelegationPlacement } from "./placement";
+import { buildCollaboratorPrompt } from "./texts";
 
 const presetReference = { presetId: "standard", presetScope: "builtin-meta" } as const;
 const channel = {
@@ -271,4 +273,11 @@ test("after a restart nothing is running, and what was can go on", async () => {
     stopped: false,
     note: /^该委派不在当前运行内存中/,
   });
+});
+
+test("people see the task that was handed over, without what the child is told about it", () => {
+  const task = "写一页指南。\n\n## 输出要求\n\n三步以内";
+  const given = { parentSessionId: "p", delegationId: "d", role: "custom", relation: "subtask", task };
+  const content = [{ type: "text" as const, text: buildCollaboratorPrompt(given) }];
+  expect(userMessageTitleText({ type: "user", message: { content } })).toBe(task);
 });

@@ -8,6 +8,7 @@ import {
   getGoalControls,
   goalAttentionNotice,
   goalCommandText,
+  goalUpdateText,
   resumesWithMessage,
   type AgentGoal,
   type GoalContract,
@@ -21,7 +22,6 @@ import type { Sessions } from "../sessions";
 import { openGoalsFile, type GoalsFile } from "./goals-file";
 import { registerGoalHandlers } from "./handlers";
 import { createOutcomeRecords } from "./outcome-records";
-import { goalPatchText } from "./patch";
 import { createGoalProposals } from "./proposals";
 import { createGoalRunner } from "./runner";
 import { createGoalTurns } from "./turn";
@@ -105,12 +105,12 @@ export function createGoals(ports: GoalsPorts) {
   }
 
   /** By session, what is still to be said: a turn that runs has no place between a tool's call and its result. */
-  const unsaid = new Map<string, string[]>();
-  function say(sessionId: string, ...texts: string[]): void {
-    const all = [...(unsaid.get(sessionId) ?? []), ...texts];
+  const unsaid = new Map<string, SDKMessage[]>();
+  function say(sessionId: string, ...messages: SDKMessage[]): void {
+    const all = [...(unsaid.get(sessionId) ?? []), ...messages];
     unsaid.delete(sessionId);
     if (runs().isRunning(sessionId)) unsaid.set(sessionId, all);
-    else if (all.length > 0) sessions.appendMessages(sessionId, all.map(commandMessage));
+    else if (all.length > 0) sessions.appendMessages(sessionId, all);
   }
 
   function start(sessionId: string, goal: string, contract?: GoalContract, isOfPerson = true): AgentGoal {
@@ -119,7 +119,7 @@ export function createGoals(ports: GoalsPorts) {
     const before = open().get(sessionId);
     if (before && before.status !== "completed") throw new Error("当前会话有未完成的 Goal，请先恢复或明确清除它");
     if (before) file().archive(before);
-    if (isOfPerson) say(sessionId, goalCommandText(goal.trim(), contract));
+    if (isOfPerson) say(sessionId, commandMessage(goalCommandText(goal.trim(), contract)));
     return runner.start(sessionId, goal, contract);
   }
 
@@ -199,7 +199,7 @@ export function createGoals(ports: GoalsPorts) {
         start,
         update(sessionId: string, patch: GoalPatch) {
           const goal = open().update(sessionId, patch);
-          say(sessionId, goalPatchText(patch));
+          say(sessionId, { ...commandMessage(goalUpdateText(patch)), _goalUpdate: true });
           return goal;
         },
         archived: () => file().archived(),

@@ -49,14 +49,3 @@ export function readGoalPatch(given: unknown): GoalPatch {
     ...(limits !== undefined && { limits: readLimits(limits) }),
   };
 }
-
-/** As the conversation keeps it, so that the agent reads of the change too. */
-export const goalPatchText = ({ goal, limits, contract }: GoalPatch): string =>
-  [
-    "/goal update",
-    goal !== undefined && `目标：${goal}`,
-    limits && `预算：${JSON.stringify(limits)}`,
-    contract && `契约：${JSON.stringify(contract)}`,
-  ]
-    .filter(Boolean)
-    .join("\n");

@@ -5,9 +5,8 @@ import type { SDKMessage } from "./sdk-message";
  * and the prompts of sub-agents as messages of the user.
  */
 export function promptTextOf(message: SDKMessage): string | undefined {
-  if (message.type !== "user" || message.parent_tool_use_id || message.isSynthetic || message._goalIteration) {
-    return undefined;
-  }
+  if (message.type !== "user" || message.parent_tool_use_id || message.isSynthetic) return undefined;
+  if (message._goalIteration || message._goalUpdate) return undefined;
   const { content } = message.message;
   if (typeof content === "string") return content;
   if (!Array.isArray(content) || content.some((block) => block?.type === "tool_result")) return undefined;

@@ -32,6 +32,8 @@ interface SDKMessageDetails {
   _lateUsage?: SDKTokenUsage;
   /** Which round of a goal it belongs to; true when nobody counted. */
   _goalIteration?: number | true;
+  /** The person has changed the goal in its editor; the text says what. */
+  _goalUpdate?: true;
   /** The model gave no visible reply. */
   _emptyOutput?: boolean;
   /** There was no reply but a thought, which is shown in its place. */

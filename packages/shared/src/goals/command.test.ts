@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { goalCommandText, parseGoalCommand } from ".";
+import { goalCommandText, goalUpdateText, parseGoalCommand, readGoalUpdate } from ".";
 
 const long = "长".repeat(241);
 
@@ -25,4 +25,14 @@ test.each([
 test("what is written for a goal sets up the same one", () => {
   const contract = { verification: "测试通过", constraints: "不改接口", stopWhen: "缺密码" };
   expect(parseGoalCommand(goalCommandText("迁移", contract))).toEqual({ type: "start", goal: "迁移", contract });
+});
+
+test("a change is read as it was written", () => {
+  const changes = {
+    goal: "分两步：\n预算：另算",
+    limits: { maxIterations: 20, maxTokens: null },
+    contract: { stopWhen: "" },
+  };
+  expect(readGoalUpdate(goalUpdateText(changes))).toEqual(changes);
+  expect(readGoalUpdate("/goal update\n预算：{坏}")).toEqual({});
 });

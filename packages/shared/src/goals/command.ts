@@ -1,5 +1,6 @@
 /** What a person types behind "/goal". */
 import type { GoalContract } from "./goal";
+import type { GoalLimitChanges } from "./limits";
 
 export const GOAL_SUBCOMMANDS = ["status", "edit", "pause", "resume", "stop", "clear"] as const;
 export type GoalSubcommand = (typeof GOAL_SUBCOMMANDS)[number];
@@ -54,4 +55,37 @@ export function goalCommandText(goal: string, { verification, constraints, stopW
     stopWhen && `@stop: ${stopWhen}`,
   ];
   return lines.filter(Boolean).join("\n");
+}
+
+/** What the person changes of a goal. */
+export interface GoalPatch {
+  goal?: string;
+  contract?: GoalContract;
+  limits?: GoalLimitChanges;
+}
+
+/** As the conversation keeps a change. */
+export function goalUpdateText({ goal, limits, contract }: GoalPatch): string {
+  const lines = [
+    "/goal update",
+    goal !== undefined && `目标：${goal}`,
+    limits && `预算：${JSON.stringify(limits)}`,
+    contract && `契约：${JSON.stringify(contract)}`,
+  ];
+  return lines.filter(Boolean).join("\n");
+}
+
+/** Nothing of a text that is none. */
+export function readGoalUpdate(text: string): GoalPatch {
+  const parts = /^\/goal update(?:\n目标：([^]*?))?(?:\n预算：(\{.*\}))?(?:\n契约：(\{.*\}))?$/.exec(text) ?? [];
+  const [, goal, limits, contract] = parts;
+  try {
+    return {
+      ...(goal !== undefined && { goal }),
+      ...(limits && { limits: JSON.parse(limits) as GoalLimitChanges }),
+      ...(contract && { contract: JSON.parse(contract) as GoalContract }),
+    };
+  } catch {
+    return {};
+  }
 }

@@ -49,10 +49,16 @@ export function tellOfRequest(store: Store, request: PersonRequest): void {
   // Who looks at another place of this window would only hear it.
   if (!document.hasFocus() || store.get(seenSessionIdAtom) === sessionId) return;
   toast.info(notice.title, {
-    ...{ id: `request:${sessionId}`, duration: 8000, description: notice.body },
+    ...{ id: requestNoticeOf(sessionId), duration: 8000, description: notice.body },
     action: { label: "查看", onClick: () => open(store, sessionId) },
   });
 }
+
+const requestNoticeOf = (sessionId: string | null | undefined) => `request:${sessionId}`;
+
+/** The session itself shows what it asks, so its notice goes when the person comes. */
+export const clearSeenRequests = (store: Store): (() => void) =>
+  store.sub(seenSessionIdAtom, () => void toast.dismiss(requestNoticeOf(store.get(seenSessionIdAtom))));
 
 export function followNoticeClicks(store: Store): () => void {
   return desktopAPI.onDesktopNotificationClicked((sessionId) => sessionId && open(store, sessionId));

@@ -1,14 +1,15 @@
-import { isUserAuthoredMessage } from "@riziro/session-core";
+import { isGoalNotice, isUserAuthoredMessage } from "@riziro/session-core";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { useAtomValue, useStore } from "jotai";
 import { useCallback, useMemo, useState } from "react";
 import { PictureSessionContext } from "../../attachments";
-import { agentStateOf, hydrateMessage, type AgentStreamingState } from "../../state/agents";
+import { agentStateOf, childrenAtomOf, hydrateMessage, isAtWork, type AgentStreamingState } from "../../state/agents";
+import { useGoal } from "../../state/goals/goals";
 import { MissingReply } from "../message/missing-reply";
 import { QuoteSourceMarkers } from "../quotes/quote-source-markers";
 import { MessageColumn } from "../scroller/message-column";
 import type { AgentTimelineProps } from "./agent-timeline-props";
-import { collectTaskHistory } from "./model/task-list";
+import { collectTaskHistory, lastTurnWithTasks } from "./model/task-list";
 import { createItemBuilder, type TimelineItem } from "./model/timeline-items";
 import { AgentNavigation } from "./navigation/agent-navigation";
 import { waitingCallsIn } from "./model/tool-calls";
@@ -39,9 +40,12 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
   const items = excerpt ? excerptItems : newestItems;
   const settledItems = useSameList(newestItems.filter((item) => !isWrittenBy(stream, item)));
   const last = newestItems.findLast(({ type }) => type !== "system");
+  const hasHelpers = useAtomValue(useMemo(() => childrenAtomOf(sessionId), [sessionId])).some(isAtWork);
+  const awaited = stream.backgroundWaiting || hasHelpers ? lastTurnWithTasks(newestItems) : undefined;
   const earlierItems = useSameList(items.slice(0, -1));
   const taskHistory = useMemo(() => collectTaskHistory(earlierItems), [earlierItems]);
   const isAtRest = isLoaded && !isBusy && !excerpt;
+  const isPursuingGoal = useGoal(sessionId)?.status === "active";
 
   const askingIds = useMemo(() => {
     const { permissions, questions, plans } = requests;
@@ -79,7 +83,7 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
                     key={item.key}
                     item={item}
                     isLive={isWrittenBy(stream, item)}
-                    isAwaiting={stream.backgroundWaiting === true && item === last}
+                    isAwaiting={item === awaited}
                     runningSince={stream.running && item === last ? (stream.resumedAt ?? stream.startedAt) : undefined}
                     actions={isAtRest && item === last ? actions : undefined}
                   />
@@ -90,7 +94,7 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
         </WaitingCallsContext>
       </HydrateContext>
       {isAtRest && items.length === 0 && props.emptyState}
-      {isAtRest && items.at(-1)?.type === "user" && (
+      {isAtRest && !isPursuingGoal && hasNoReply(items.at(-1)) && (
         <MissingReply onResend={actions.onRetry}>这条消息还没有得到回复</MissingReply>
       )}
       {!excerpt && <RunStatus sessionId={sessionId} />}
@@ -98,6 +102,8 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
     </MessageColumn>
   );
 }
+
+const hasNoReply = (item: TimelineItem | undefined) => item?.type === "user" && !isGoalNotice(item.message);
 
 function useItems(messages: readonly SDKMessage[] | undefined, sessionModelId: string | undefined): TimelineItem[] {
   const [build] = useState(createItemBuilder);

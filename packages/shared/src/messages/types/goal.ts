@@ -1,12 +1,6 @@
-import type { AgentGoal, GoalContract, GoalLimitChanges } from "../../goals";
+import type { AgentGoal, GoalContract, GoalPatch } from "../../goals";
 
-export type { AgentGoal, GoalContract };
-
-export interface GoalPatch {
-  goal?: string;
-  contract?: GoalContract;
-  limits?: GoalLimitChanges;
-}
+export type { AgentGoal, GoalContract, GoalPatch };
 
 export interface GoalOverviewEntry {
   goal: AgentGoal;

@@ -1,4 +1,11 @@
-import { getGoalControls, goalStatusText, needsPerson, type AgentGoal } from "@riziro/shared/goals";
+import {
+  getGoalControls,
+  GOAL_STATUS_LABELS,
+  goalStatusText,
+  needsPerson,
+  resumesWithMessage,
+  type AgentGoal,
+} from "@riziro/shared/goals";
 import { useAtomValue, useSetAtom } from "jotai";
 import { Archive, ChevronDown, Pause, Play, SlidersHorizontal, Square } from "lucide-react";
 import { useId, useState } from "react";
@@ -7,10 +14,12 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { agentStateOf } from "../../../state/agents";
 import { useGoal } from "../../../state/goals/goals";
+import { Button } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
 import { GoalStatusDetails } from "./goal-details";
 import { goalDialogsOf } from "./goal-dialogs";
 import { GoalEditorDialog } from "./goal-editor";
+import { GoalHint } from "./goal-hint";
 import { GoalReplacement } from "./goal-replacement";
 import { GoalStatusDialog } from "./goal-status-dialog";
 
@@ -20,6 +29,7 @@ export function SessionGoal({ sessionId }: { sessionId: string }) {
   return (
     <>
       {goal && <GoalBar key={goal.id} goal={goal} />}
+      <GoalHint sessionId={sessionId} />
       <GoalEditorDialog sessionId={sessionId} />
       <GoalStatusDialog sessionId={sessionId} />
       <GoalReplacement sessionId={sessionId} />
@@ -29,7 +39,10 @@ export function SessionGoal({ sessionId }: { sessionId: string }) {
 
 /** How a goal stands, in one line. */
 export function useGoalStatusText(goal: AgentGoal, now: number): string {
-  const { permissions, questions } = useAtomValue(agentStateOf(goal.sessionId).requests);
+  const { requests, stream } = agentStateOf(goal.sessionId);
+  const { permissions, questions } = useAtomValue(requests);
+  const { running } = useAtomValue(stream);
+  if (running && resumesWithMessage(goal)) return `${GOAL_STATUS_LABELS[goal.status]} · 答复你之后自动继续`;
   return goalStatusText(goal, { askUser: questions.length, permission: permissions.length }, now);
 }
 
@@ -92,23 +105,13 @@ function GoalButtons({ goal }: { goal: AgentGoal }) {
   const common = { size: "small" as const, disabled: act.isBusy };
   const isUnfinished = goal.status !== "completed";
   return (
-    <span className="flex shrink-0">
-      {canResume && (
-        <IconButton {...common} label="恢复 Goal" icon={<Play />} onClick={() => act.run(desktopAPI.resumeGoal)} />
-      )}
-      {canPause && (
-        <IconButton {...common} label="暂停 Goal" icon={<Pause />} onClick={() => act.run(desktopAPI.pauseGoal)} />
-      )}
-      {canStop && (
-        <IconButton {...common} label="停止 Goal" icon={<Square />} onClick={() => act.run(desktopAPI.stopGoal)} />
-      )}
-      {canEdit && isUnfinished && (
-        <IconButton
-          {...common}
-          label={budgetEditRequired ? "提高预算" : "编辑目标、契约与预算"}
-          icon={<SlidersHorizontal />}
-          onClick={() => edit(goal)}
-        />
+    // What the first click has brought under the pointer is not meant by the second.
+    <span
+      onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
+      className="flex shrink-0 items-center gap-0.5"
+    >
+      {canEdit && isUnfinished && !budgetEditRequired && (
+        <IconButton {...common} label="编辑目标、契约与预算" icon={<SlidersHorizontal />} onClick={() => edit(goal)} />
       )}
       {canClear && (
         <IconButton
@@ -117,6 +120,22 @@ function GoalButtons({ goal }: { goal: AgentGoal }) {
           icon={<Archive />}
           onClick={() => act.run(desktopAPI.clearGoal)}
         />
+      )}
+      {canStop && (
+        <IconButton {...common} label="停止 Goal" icon={<Square />} onClick={() => act.run(desktopAPI.stopGoal)} />
+      )}
+      {canPause && (
+        <IconButton {...common} label="暂停 Goal" icon={<Pause />} onClick={() => act.run(desktopAPI.pauseGoal)} />
+      )}
+      {canResume && (
+        <Button {...common} icon={<Play />} onClick={() => act.run(desktopAPI.resumeGoal)}>
+          恢复
+        </Button>
+      )}
+      {budgetEditRequired && canEdit && isUnfinished && (
+        <Button {...common} onClick={() => edit(goal)}>
+          提高预算
+        </Button>
       )}
     </span>
   );

@@ -1,6 +1,7 @@
 import type { AgentGoal } from "@riziro/shared/goals";
 import { draftInWords } from "@riziro/shared/quotes";
 import { useMemo } from "react";
+import { grouped } from "../../../goals";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
 import {
@@ -12,7 +13,6 @@ import {
   GoalHeading,
   GoalIterationList,
   GoalTransitionHistory,
-  grouped,
 } from "./goal-parts";
 
 /** What the goal's bar shows when it is opened: how it stands, its last turns, and the goals before it. */

@@ -12,6 +12,7 @@ import type { GoalPatch } from "@riziro/shared/messages";
 import { useAtom } from "jotai";
 import { useState } from "react";
 import { toast } from "sonner";
+import { grouped } from "../../../goals";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { Button } from "../../../ui/button";
@@ -20,7 +21,6 @@ import { TextArea } from "../../../ui/text-area";
 import { TextField } from "../../../ui/text-field";
 import { goalDialogsOf } from "./goal-dialogs";
 import { goalLimitsForm, parseGoalLimitsForm } from "./goal-form";
-import { grouped } from "./goal-parts";
 
 export function GoalEditorDialog({ sessionId }: { sessionId: string }) {
   const [goal, setGoal] = useAtom(goalDialogsOf(sessionId).editor);
@@ -89,9 +89,10 @@ function GoalEditor({ opened, onClose }: { opened: AgentGoal; onClose(): void })
       .finally(() => setWork(undefined));
   }
 
-  const contractField = (field: keyof GoalContract, label: string) => (
+  const contractField = (field: keyof GoalContract, label: string, example: string) => (
     <TextField
       label={label}
+      placeholder={`例如：${example}`}
       maxLength={Math.max(GOAL_CONTRACT_FIELD_LIMIT, goal.contract?.[field]?.length ?? 0)}
       disabled={work !== undefined}
       value={contract[field] ?? ""}
@@ -139,9 +140,9 @@ function GoalEditor({ opened, onClose }: { opened: AgentGoal; onClose(): void })
     >
       <div className="flex flex-col gap-3.5">
         <TextArea label="目标" minHeight={72} disabled={work !== undefined} value={objective} onChange={setObjective} />
-        {contractField("verification", "验收证据")}
-        {contractField("constraints", "执行约束")}
-        {contractField("stopWhen", "停止条件")}
+        {contractField("verification", "验收证据", "每一家都有价格和交付时间")}
+        {contractField("constraints", "执行约束", "不改动原始报价单")}
+        {contractField("stopWhen", "停止条件", "需要付费或登录时停下来问我")}
         <div className="grid grid-cols-2 gap-3.5 max-sm:grid-cols-1">
           {limitField("maxIterations", "轮次上限（可选）")}
           {limitField("maxDurationMinutes", "净运行时长（分钟，可选）")}

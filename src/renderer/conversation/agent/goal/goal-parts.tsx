@@ -13,12 +13,11 @@ import {
   type GoalTurnRecord,
 } from "@riziro/shared/goals";
 import type { ReactNode } from "react";
-import { goalInWords } from "../../../goals";
+import { goalInWords, grouped, limitInWords } from "../../../goals";
 import { Disclosure } from "../../../ui/disclosure";
 import { Progress } from "../../../ui/progress";
 
 const MOST_SHOWN = 10;
-export const grouped = (count: number) => count.toLocaleString("en-US");
 
 export function GoalDetailRow({ label, children }: { label: string; children: ReactNode }) {
   return (
@@ -46,13 +45,10 @@ export function GoalContractRows({ contract = {}, stopLabel = "停止条件" }: 
 }
 
 export function goalBudgetText({ limits }: AgentGoal): string {
-  const { maxIterations, maxDurationMs, maxTokens, maxConsecutiveFailures } = limits;
-  const parts = [
-    maxIterations && `最多 ${maxIterations} 轮`,
-    maxDurationMs && `最长 ${formatGoalDuration(maxDurationMs)}`,
-    maxTokens && `最多 ${grouped(maxTokens)} tokens`,
-  ].filter(Boolean);
-  return [...(parts.length > 0 ? parts : ["不限"]), `连续 ${maxConsecutiveFailures} 轮无进展时停止`].join(" · ");
+  const kinds = (["maxIterations", "maxDurationMs", "maxTokens"] as const).filter((kind) => limits[kind]);
+  const parts = kinds.map((kind) => limitInWords(kind, limits[kind]));
+  const patience = limitInWords("maxConsecutiveFailures", limits.maxConsecutiveFailures);
+  return [...(parts.length > 0 ? parts : ["不限"]), patience].join(" · ");
 }
 
 const budgets: Record<GoalBudgetUsage["kind"], { label: string; inWords(amount: number): string }> = {

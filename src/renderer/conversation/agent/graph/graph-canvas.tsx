@@ -1,6 +1,9 @@
 import type { PiHarnessTaskView, TaskGraph } from "@riziro/shared/messages";
+import type { AgentSessionRecord } from "@riziro/shared/sessions";
+import { useAtomValue } from "jotai";
 import { LocateFixed } from "lucide-react";
 import { useMemo, useRef } from "react";
+import { workingSessionsAtom } from "../../../state/agents";
 import { IconButton } from "../../../ui/icon-button";
 import { centredOn, overview, showing, type Size } from "../../canvas/canvas-view";
 import { useCanvasView } from "../../canvas/use-canvas-view";
@@ -15,14 +18,16 @@ interface GraphCanvasProps {
   harness: PiHarnessTaskView | null;
   room: Size;
   selectedId: string | undefined;
-  isDelegated(taskId: string): boolean;
+  workerOf(taskId: string): AgentSessionRecord | undefined;
   onSelect(taskId: string | undefined): void;
 }
 
+const askingBadge = { label: "等待你的答复", tone: "warning" } as const;
 const middleOf = ({ x, y }: PlacedTask) => ({ x: x + CARD.width / 2, y: y + CARD.height / 2 });
 
-export function GraphCanvas({ sessionId, graph, harness, room, selectedId, isDelegated, onSelect }: GraphCanvasProps) {
+export function GraphCanvas({ sessionId, graph, harness, room, selectedId, workerOf, onSelect }: GraphCanvasProps) {
   const canvas = useRef<HTMLDivElement>(null);
+  const statuses = useAtomValue(workingSessionsAtom);
   const layout = useMemo(() => layoutTaskGraph(graph), [graph]);
   const current = layout.positions.find(({ id }) => graph.nodes[id]?.status === "in_progress") ?? layout.positions[0]!;
   const { view, change, zoom, dragHandlers } = useCanvasView({
@@ -62,13 +67,15 @@ export function GraphCanvas({ sessionId, graph, harness, room, selectedId, isDel
           )}
           {layout.positions.map((place) => {
             const task = graph.nodes[place.id]!;
+            const worker = workerOf(place.id);
+            const isAsking = worker && statuses.get(worker.id) === "blocked";
             return (
               <TaskCard
                 key={place.id}
                 task={task}
                 place={place}
-                badge={describeTaskHarnessState(task, harness).badge}
-                isDelegated={isDelegated(place.id)}
+                badge={isAsking ? askingBadge : describeTaskHarnessState(task, harness).badge}
+                isDelegated={worker !== undefined}
                 isSelected={place.id === selectedId}
                 onSelect={onSelect}
                 onFocus={(focused) => change((before) => showing(before, middleOf(focused), room))}

@@ -56,7 +56,7 @@ function LoadedGraph({ sessionId, graph, harness, onLeave }: LoadedGraphProps) {
         {room && (
           <GraphCanvas
             {...{ sessionId, graph, harness, room, selectedId }}
-            isDelegated={(taskId) => workerOf(taskId) !== undefined}
+            workerOf={workerOf}
             onSelect={setSelectedId}
           />
         )}

@@ -1,9 +1,16 @@
-import { GOAL_SUBCOMMANDS, type GoalSubcommand } from "@riziro/shared/goals";
+import {
+  getGoalControls,
+  GOAL_SUBCOMMANDS,
+  type AgentGoal,
+  type GoalControls,
+  type GoalSubcommand,
+} from "@riziro/shared/goals";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import type { Store } from "../../../state";
 import { agentWorkspacesAtom, loadSkills } from "../../../state/agents";
+import { goalAtomOf } from "../../../state/goals/goals";
 import type { AskedKind } from "../../composer/chip-rules";
 import { buildFileMentionTree, listFileHits, splitMentionEntryBudget, type Suggestion } from "./suggestions";
 
@@ -18,13 +25,14 @@ interface MentionSource {
 const mostHits = 50;
 const mostBrowsed = 300;
 
-const goalDeeds: Readonly<Record<GoalSubcommand, string>> = {
-  status: "查看目标、进展和预算",
-  edit: "编辑目标、契约与预算",
-  pause: "暂停，之后可以恢复",
-  resume: "从停下的地方继续",
-  stop: "停止",
-  clear: "清除并归档",
+type GoalDeed = [description: string, isPossible: (controls: GoalControls, goal: AgentGoal) => boolean];
+const goalDeeds: Readonly<Record<GoalSubcommand, GoalDeed>> = {
+  status: ["查看目标、进展和预算", () => true],
+  edit: ["编辑目标、契约与预算", ({ canEdit }, { status }) => canEdit && status !== "completed"],
+  pause: ["暂停，之后可以恢复", ({ canPause }) => canPause],
+  resume: ["从停下的地方继续", ({ canResume }) => canResume],
+  stop: ["停止", ({ canStop }) => canStop],
+  clear: ["清除并归档", ({ canClear }) => canClear],
 };
 const goalCommand: Suggestion = {
   ...{ id: "/goal", label: "/goal", icon: "goal", group: "命令" },
@@ -35,11 +43,17 @@ export const mentionSources: Record<AskedKind, MentionSource> = {
   goal: {
     label: "Goal 命令",
     emptyText: "无匹配 Goal 命令",
-    open: () => async (query) =>
-      // Enter sends a word that is written out.
-      GOAL_SUBCOMMANDS.filter((name) => name.startsWith(query) && name !== query).map((name) => ({
-        ...{ id: name, label: name, description: goalDeeds[name], icon: "goal", group: "Goal 命令" },
-      })),
+    open: (store, { id }) => {
+      const goal = store.get(goalAtomOf(id));
+      const names = goal ? GOAL_SUBCOMMANDS.filter((name) => goalDeeds[name][1](getGoalControls(goal), goal)) : [];
+      return async (query) =>
+        // Enter sends a word that is written out.
+        names
+          .filter((name) => name.startsWith(query) && name !== query)
+          .map((name) => ({
+            ...{ id: name, label: name, description: goalDeeds[name][0], icon: "goal", group: "Goal 命令" },
+          }));
+    },
   },
   file: {
     label: "引用文件",
@@ -73,7 +87,7 @@ export const mentionSources: Record<AskedKind, MentionSource> = {
             ...{ id: slug, label: name, description },
             ...{ icon: "skill" as const, group: "调用 skill" },
           }));
-        return "goal".startsWith(query) ? [...found, goalCommand] : found;
+        return "goal".startsWith(query) ? [goalCommand, ...found] : found;
       };
     },
   },

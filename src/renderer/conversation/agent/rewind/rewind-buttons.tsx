@@ -1,6 +1,7 @@
 import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
-import { useAtomValue, useStore } from "jotai";
+import { atom, useAtomValue, useStore } from "jotai";
 import { Pencil, RefreshCw, Undo2 } from "lucide-react";
+import { useMemo } from "react";
 import { useAction } from "../../../lib/use-action";
 import { agentStateOf, wholeMessageOf } from "../../../state/agents";
 import type { PromptControlProps, TurnControlProps } from "../../../timeline";
@@ -16,9 +17,17 @@ export async function wholePromptOf(message: SDKMessage): Promise<string> {
   return promptTextOf(whole) ?? "";
 }
 
+/** A round of a goal answers no prompt: sent again, "/goal" would begin all over. The goal's bar lets it go on. */
+const isOfGoal = (messages: readonly SDKMessage[]) =>
+  messages.findLast((message) => promptTextOf(message) !== undefined || message._goalIteration)?._goalIteration !==
+  undefined;
+
 export function TurnRewindButton({ sessionId, messageUuid, isLatest }: TurnControlProps) {
   const store = useStore();
   const { isBusy, messages } = agentStateOf(sessionId);
+  const isGoalRound = useAtomValue(
+    useMemo(() => atom((get) => isLatest && isOfGoal(get(messages))), [isLatest, messages]),
+  );
   const rewind = useAction("无法回退", () =>
     startRewind(store, sessionId, { intent: "rewind", target: { kind: "message", messageUuid } }),
   );
@@ -28,7 +37,7 @@ export function TurnRewindButton({ sessionId, messageUuid, isLatest }: TurnContr
     const target = { kind: "before-turn", turnId: prompt.uuid } as const;
     await startRewind(store, sessionId, { intent: "retry", target, resendText: await wholePromptOf(prompt) });
   });
-  if (useAtomValue(isBusy)) return null;
+  if (useAtomValue(isBusy) || isGoalRound) return null;
   return isLatest ? (
     <IconButton size="small" label="重新生成" icon={<RefreshCw />} isBusy={retry.isBusy} onClick={() => retry.run()} />
   ) : (

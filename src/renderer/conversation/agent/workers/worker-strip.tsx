@@ -27,13 +27,10 @@ export function WorkerStrip({ sessionId }: { sessionId: string }) {
     .slice(0, MOST_SHOWN);
   return (
     <div className="chat-column max-h-[24vh] shrink-0 overflow-y-auto pt-1 pb-2 text-control">
-      <Strip label="协作子会话">
-        {shown.map(({ id, title }) => (
-          <WorkerChip key={id} id={id} title={title} />
-        ))}
-        {children.length > 1 && (
-          <li key="all" className="flex items-center gap-1 pl-1">
-            {children.length > shown.length && <span className={figure}>还有 {children.length - shown.length} 个</span>}
+      <Strip
+        label="协作子会话"
+        action={
+          children.length > 1 && (
             <Button
               kind="quiet"
               size="small"
@@ -41,6 +38,15 @@ export function WorkerStrip({ sessionId }: { sessionId: string }) {
             >
               全部停止
             </Button>
+          )
+        }
+      >
+        {shown.map(({ id, title }) => (
+          <WorkerChip key={id} id={id} title={title} />
+        ))}
+        {children.length > shown.length && (
+          <li key="others" className="flex items-center pl-1">
+            <span className={figure}>还有 {children.length - shown.length} 个</span>
           </li>
         )}
       </Strip>

@@ -26,6 +26,9 @@ import { RowMenu, type TabClosing } from "./row-menu";
 const accentBar =
   "classic:before:absolute classic:before:inset-y-2 classic:before:left-0.5 classic:before:w-0.5 classic:before:rounded-full classic:before:bg-primary";
 
+/** Down from the parent's mark, so that the next parent is not taken for a child. */
+const guideLine = "after:absolute after:-inset-y-px after:-left-3 after:border-l after:border-line";
+
 interface SessionRowProps {
   list: ListName;
   type: SessionType;
@@ -72,7 +75,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
     ) : (
       <StatusMark type={type} status={status} />
     );
-  const isNested = isChild ? "ml-5" : "";
+  const isNested = isChild ? `ml-6 ${guideLine}` : "";
   const menu = (
     <RowMenu {...{ list, type, session, isActive, tab }} onGoToWindow={isInOtherWindow ? open : undefined} />
   );
@@ -155,7 +158,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
               />
             </span>
           ) : (
-            <RowActions {...{ type, session, isStop }} now={props.now ?? 0}>
+            <RowActions {...{ type, session, isStop }} hasFamily={family !== undefined} now={props.now ?? 0}>
               {menu}
             </RowActions>
           )}
@@ -186,12 +189,14 @@ interface RowActionsProps {
   type: SessionType;
   session: ListedSession;
   isStop: boolean;
+  /** The button beside them must not move away when the pointer comes. */
+  hasFamily: boolean;
   now: number;
   children: ReactNode;
 }
 
 /** When the session last changed; under the pointer, what can be done with it. */
-function RowActions({ type, session, isStop, now, children }: RowActionsProps) {
+function RowActions({ type, session, isStop, hasFamily, now, children }: RowActionsProps) {
   const { id, archived = false, updatedAt } = session;
   const { toggleArchive } = useSessionActions(type);
   const [isMenuOpen, setIsMenuOpen] = useState(false);
@@ -202,7 +207,7 @@ function RowActions({ type, session, isStop, now, children }: RowActionsProps) {
     <>
       <Tooltip text={`最后更新：${new Date(updatedAt).toLocaleString("zh-CN")}`}>
         <time
-          className={`shrink-0 pr-1 text-caption text-muted-foreground tabular-nums ${
+          className={`shrink-0 pr-1 text-right text-caption text-muted-foreground tabular-nums ${hasFamily ? "min-w-12" : ""} ${
             areShown ? "hidden" : "group-hover:hidden group-focus-within:hidden"
           }`}
         >

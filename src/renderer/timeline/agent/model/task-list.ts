@@ -1,7 +1,9 @@
+import { isGoalNotice } from "@riziro/session-core";
 import { isRecord } from "@riziro/shared";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { parseJson } from "../../tools/read-result";
 import { recordsField, textField, type ToolCall } from "../../tools/tool-call";
-import type { TimelineItem } from "./timeline-items";
+import type { TimelineItem, TurnItem } from "./timeline-items";
 import { turnSteps, type TurnStep } from "./turn-steps";
 
 export interface TaskListEntry {
@@ -89,7 +91,23 @@ export interface TaskHistory {
 
 const taskStepsOfTurn = new WeakMap<TimelineItem, TurnStep[]>();
 
-/** A turn that no prompt began (after a background task's end, or a compaction) goes on with the unfinished list. */
+function taskStepsOf(turn: TurnItem): TurnStep[] {
+  const steps = taskStepsOfTurn.get(turn) ?? turnSteps(turn, false).filter(isTaskStep);
+  taskStepsOfTurn.set(turn, steps);
+  return steps;
+}
+
+/** The turn whose list is the newest. */
+export const lastTurnWithTasks = (items: readonly TimelineItem[]): TimelineItem | undefined =>
+  items.findLast((item) => item.type === "assistant-turn" && taskStepsOf(item).length > 0);
+
+/** Stands in the user's place, and sets no new task. */
+const isNews = (message: SDKMessage) => Array.isArray(message._taskReturnReferences) || isGoalNotice(message);
+
+/**
+ * A turn that no prompt began (after a background task's end, a compaction or news of child sessions, or in the next
+ * round of a goal) goes on with the unfinished list.
+ */
 export function collectTaskHistory(items: readonly TimelineItem[]): TaskHistory {
   const subjects = new Map<string, string>();
   const continued = new Map<string, TaskListEntry[] | undefined>();
@@ -97,12 +115,11 @@ export function collectTaskHistory(items: readonly TimelineItem[]): TaskHistory 
   let isPrompted = false;
   for (const item of items) {
     if (item.type === "system") isPrompted &&= !item.message.task_id;
-    else if (item.type === "user") isPrompted = true;
+    else if (item.type === "user") isPrompted ||= !isNews(item.message);
     else {
       continued.set(item.key, isPrompted ? undefined : unfinished);
       isPrompted = false;
-      const steps = taskStepsOfTurn.get(item) ?? turnSteps(item, false).filter(isTaskStep);
-      taskStepsOfTurn.set(item, steps);
+      const steps = taskStepsOf(item);
       if (steps.length === 0) continue;
       const tasks = buildTaskList(steps, "running", subjects, continued.get(item.key));
       for (const { id, subject } of tasks) subjects.set(id, subject);

@@ -1,5 +1,6 @@
 import type { AssistantTurn } from "@riziro/session-core";
 import type { SDKAssistantMessage, SDKMessage } from "@riziro/shared/agent-messages";
+import { GOAL_STATUS_LABELS, type GoalStatus } from "@riziro/shared/goals";
 import type { ToolCall } from "../../tools/tool-call";
 import { fallbackKeyOf } from "./timeline-items";
 import { isCutResult, toolCallOf, toolOutcomesIn } from "./tool-calls";
@@ -7,6 +8,8 @@ import { isCutResult, toolCallOf, toolOutcomesIn } from "./tool-calls";
 interface Written {
   type: "text" | "thinking";
   text: string;
+  /** The host tells here how the session's goal has ended, or why it waits. */
+  goalStatus?: GoalStatus;
 }
 
 /** One thing that the agent said, thought or did. Its identity holds while the turn grows, and after a reload. */
@@ -42,9 +45,11 @@ export function turnSteps({ assistantMessages, turnMessages }: AssistantTurn, is
         });
       } else if (block.type === "text" || block.type === "thinking") {
         const parts: Written[] =
-          block.type === "text"
-            ? splitTaggedText(block.text, isStreaming)
-            : [{ type: "thinking", text: block.thinking }];
+          block.type === "thinking"
+            ? [{ type: "thinking", text: block.thinking }]
+            : message._goalVisibleResult
+              ? [goalOutcomeIn(block.text)]
+              : splitTaggedText(block.text, isStreaming);
         for (const [place, part] of parts.entries()) {
           if (/\S/.test(part.text ?? "")) list.push({ ...part, identity: `${messageId}:${index}:${place}`, messageId });
         }
@@ -58,6 +63,12 @@ export function turnSteps({ assistantMessages, turnMessages }: AssistantTurn, is
 function shownBlocks({ message: { content }, error, _errorCode }: SDKAssistantMessage) {
   if (!Array.isArray(content)) return [];
   return error ? content.filter(({ type }) => type === "thinking" && _errorCode === "empty_output") : content;
+}
+
+function goalOutcomeIn(text: string): Written {
+  const statuses = Object.keys(GOAL_STATUS_LABELS) as GoalStatus[];
+  const goalStatus = statuses.find((status) => text.startsWith(`Goal ${GOAL_STATUS_LABELS[status]}\n`));
+  return { type: "text", text, ...(goalStatus && { goalStatus }) };
 }
 
 /**

@@ -1,18 +1,21 @@
 import { systemStatusLabel, userMessageTitleText } from "@riziro/session-core";
-import type { SDKMessage, SDKSystemMessage } from "@riziro/shared/agent-messages";
+import type { SDKMessage, SDKSystemMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
 import { isRecord } from "@riziro/shared";
 import type { TaskReturnReference } from "@riziro/shared/messages";
 import { normalizeMessageProvenance, type ActorType, type MessageSourceType } from "@riziro/shared/provenance";
+import type { DelegationStatus } from "@riziro/shared/sessions";
 import { useAtomValue, useSetAtom } from "jotai";
-import { BellRing, Workflow } from "lucide-react";
+import { BellRing, Target, Workflow } from "lucide-react";
 import { use, type ReactNode } from "react";
 import { PictureSessionContext } from "../../../attachments";
+import { goalChangesIn } from "../../../goals";
 import { useOpenSession } from "../../../state";
-import { agentSessionsByIdAtom, shownTaskOutputAtom } from "../../../state/agents";
+import { agentSessionsByIdAtom, agentStateOf, delegationLabels, shownTaskOutputAtom } from "../../../state/agents";
 import { automationsAtom, showAutomationAtom } from "../../../state/automations/automations";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
 import { Notice } from "../../../ui/notice";
+import { plainTextOf } from "../../markdown/plain-text";
 import { CollapsibleText } from "../../message/collapsible-bubble";
 import { formatMessageTime } from "../../message/message-time";
 import { toolDisplay } from "../../tools/tool-display";
@@ -49,6 +52,23 @@ export function Divider({ children }: { children: ReactNode }) {
   return (
     <div className="flex h-6 items-center gap-3 before:flex-1 before:border-t before:border-border after:flex-1 after:border-t after:border-border">
       <span className="flex items-center gap-1.5 text-caption text-muted-foreground *:size-3.5">{children}</span>
+    </div>
+  );
+}
+
+/** What the person has changed in the goal's editor. */
+export function GoalUpdateNotice({ message }: { message: SDKUserMessage }) {
+  const changes = goalChangesIn(message);
+  return (
+    <div className="flex items-start gap-2 text-control text-muted-foreground">
+      <Target aria-hidden className="mt-0.5 size-4 shrink-0" />
+      <div className="min-w-0 select-text">
+        {changes.map((change) => (
+          <p key={change} className="wrap-anywhere whitespace-pre-wrap">
+            {change}
+          </p>
+        ))}
+      </div>
     </div>
   );
 }
@@ -99,7 +119,6 @@ const origins: Partial<Record<MessageSourceType, string>> = {
 };
 
 const returnLabels: Partial<Record<string, string>> = {
-  running: "等待回答",
   completed: "子会话返回 · 已完成",
   failed: "子会话返回 · 失败",
   cancelled: "子会话返回 · 已取消",
@@ -113,31 +132,41 @@ function returnsIn({ _taskReturnReferences: references }: SDKMessage): TaskRetur
 
 /** What child sessions have brought back. The whole reports stand in those. */
 function ReturnedSessions({ references }: { references: readonly TaskReturnReference[] }) {
-  const sessions = useAtomValue(agentSessionsByIdAtom);
-  const openSession = useOpenSession();
   return (
-    <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,16rem),1fr))] gap-1.5">
-      {references.map(({ sessionId, title, status, summary }) => {
-        const shown = sessions.get(sessionId)?.title ?? title;
-        return (
-          <li key={sessionId} className="min-w-0">
-            <button
-              type="button"
-              title={`返回子会话「${shown}」查看`}
-              disabled={!sessions.has(sessionId)}
-              onClick={() => void openSession("agent", sessionId, shown)}
-              className="flex w-full min-w-0 flex-col items-start gap-1 rounded-md border border-border bg-field px-2.5 py-2.5 text-left transition-colors live:hover:bg-hover live:active:bg-pressed"
-            >
-              <span className="one-line w-full font-medium">{shown}</span>
-              <span className={`text-caption ${status === "failed" ? "text-danger" : "text-muted-foreground"}`}>
-                {returnLabels[status] ?? "子会话返回 · 已中断"}
-              </span>
-              <span className="line-clamp-2 w-full text-caption text-muted-foreground">{summary}</span>
-            </button>
-          </li>
-        );
-      })}
+    <ul className="grid grid-cols-[repeat(auto-fit,minmax(min(100%,16rem),1fr))] gap-1.5">
+      {references.map((reference) => (
+        <ReturnedSession key={reference.sessionId} {...reference} />
+      ))}
     </ul>
+  );
+}
+
+function ReturnedSession({ sessionId, title, status, summary }: TaskReturnReference) {
+  const session = useAtomValue(agentSessionsByIdAtom).get(sessionId);
+  const isAsking = useAtomValue(agentStateOf(sessionId).status) === "blocked";
+  const openSession = useOpenSession();
+  const shown = session?.title ?? title;
+  const isQuestion = status === "running";
+  const label = isQuestion
+    ? isAsking
+      ? "等待回答"
+      : (delegationLabels[session?.delegationStatus as DelegationStatus] ?? delegationLabels.interrupted)
+    : (returnLabels[status] ?? "子会话返回 · 已中断");
+  const tone = isQuestion && isAsking ? "text-warning" : status === "failed" ? "text-danger" : "text-muted-foreground";
+  return (
+    <li className="min-w-0">
+      <button
+        type="button"
+        title={`返回子会话「${shown}」查看`}
+        disabled={!session}
+        onClick={() => void openSession("agent", sessionId, shown)}
+        className="flex w-full min-w-0 flex-col items-start gap-1 rounded-md border border-border bg-field px-2.5 py-2.5 text-left transition-colors live:hover:bg-hover live:active:bg-pressed"
+      >
+        <span className="one-line w-full font-medium">{shown}</span>
+        <span className={`text-caption ${tone}`}>{label}</span>
+        <span className="line-clamp-2 w-full text-caption text-muted-foreground">{plainTextOf(summary)}</span>
+      </button>
+    </li>
   );
 }
 

@@ -4,7 +4,7 @@ import { MessageFrame } from "../../message/message-frame";
 import type { AgentActions } from "../agent-timeline-props";
 import { isRelayedUserMessage, type TimelineItem } from "../model/timeline-items";
 import { TurnView } from "../turn/turn-view";
-import { Divider, SystemNotice, TaskTriggerNotice } from "./notices";
+import { Divider, GoalUpdateNotice, SystemNotice, TaskTriggerNotice } from "./notices";
 import { AgentUserMessage } from "./user-prompt";
 
 interface TimelineRowProps {
@@ -38,6 +38,7 @@ function RowContent({ item, isLive, isAwaiting, runningSince, actions }: Timelin
   }
   const { message } = item;
   if (message._goalIteration) return <Divider>{groupPreviewText(item)}</Divider>;
+  if (message._goalUpdate) return <GoalUpdateNotice message={message} />;
   if (isRelayedUserMessage(message)) return <TaskTriggerNotice message={message} />;
   return (
     <MessageFrame message={{ id, role: "user", createdAt: message._createdAt }}>

@@ -1,6 +1,7 @@
 import { useAtomValue } from "jotai";
 import { createContext, memo, use } from "react";
 import { expandThinkingByDefaultAtom } from "../../../state/settings/expand-thinking";
+import { GoalStatusIcon } from "../../../goals";
 import { MessageMarkdown } from "../../markdown/message-markdown";
 import { Reasoning } from "../../message/reasoning";
 import { ToolRow } from "../../tools/tool-row";
@@ -26,6 +27,18 @@ interface StepViewProps {
 export const StepView = memo(function StepView({ step, isLive, isGrowing = false, ...look }: StepViewProps) {
   const { identity } = step;
   const expandsThinking = useAtomValue(expandThinkingByDefaultAtom);
+  if (step.type === "text" && step.goalStatus) {
+    const [heading, ...words] = step.text.split("\n");
+    return (
+      <section className="my-1.5 rounded-md border border-border bg-field px-3.5 py-2.5">
+        <h3 className="mb-1 flex items-center gap-2 text-control font-medium">
+          <GoalStatusIcon status={step.goalStatus} />
+          {heading}
+        </h3>
+        <MessageMarkdown id={identity}>{words.join("\n").trim()}</MessageMarkdown>
+      </section>
+    );
+  }
   if (step.type === "text") {
     return (
       <div className={`py-1.5 first:pt-0 ${look.isDimmed ? "text-muted-foreground" : ""}`}>
