@@ -8,4 +8,4 @@ export {
 export { HttpFailure } from "./http-failure";
 export { askService, type ServiceAnswer } from "./ask-service";
 export { parseHttpUrl } from "./public-address";
-export { fetchPicture } from "./remote-picture";
+export { fetchPicture, fetchPictureFile } from "./remote-picture";

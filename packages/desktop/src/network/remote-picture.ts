@@ -2,7 +2,7 @@ import { pictureTypeOf } from "@riziro/shared/conversations";
 import type { HttpClient } from "./http-client";
 import { parseHttpUrl } from "./public-address";
 
-const mostBytes = 20 * 1024 * 1024;
+const usualMostBytes = 20 * 1024 * 1024;
 const mostRedirects = 4;
 const timeLimitMs = 30_000;
 
@@ -12,6 +12,7 @@ export interface PictureRequest {
   /** Only the trusted site gets it. */
   authorization?: string;
   signal?: AbortSignal;
+  mostBytes?: number;
 }
 
 export interface FetchedPicture {
@@ -23,8 +24,20 @@ export interface FetchedPicture {
 export async function fetchPicture(
   http: HttpClient,
   address: unknown,
-  { trustedOrigin, authorization, signal }: PictureRequest = {},
+  request: PictureRequest = {},
 ): Promise<FetchedPicture> {
+  const { bytes } = await fetchPictureFile(http, address, request);
+  const mediaType = pictureTypeOf(bytes);
+  if (!mediaType) throw new Error("这个地址不是图片，或不是 PNG、JPEG、GIF、WebP 格式");
+  return { bytes, mediaType };
+}
+
+/** What such an address gives when it is asked for a picture, whatever it is. */
+export async function fetchPictureFile(
+  http: HttpClient,
+  address: unknown,
+  { trustedOrigin, authorization, signal, mostBytes = usualMostBytes }: PictureRequest = {},
+): Promise<{ bytes: Buffer; contentType: string }> {
   const done = new AbortController();
   const timer = setTimeout(() => done.abort(new Error("图片加载超时")), timeLimitMs);
   try {
@@ -42,7 +55,9 @@ export async function fetchPicture(
         headers: { accept: "image/*", ...(isTrusted && authorization && { authorization }) },
         signal: signal ? AbortSignal.any([signal, done.signal]) : done.signal,
       });
-      if (status === 200) return await pictureIn(body);
+      if (status === 200) {
+        return { bytes: await readAll(body, mostBytes), contentType: String(headers["content-type"] ?? "") };
+      }
       const { location } = headers;
       if (status < 300 || status > 399 || typeof location !== "string" || redirects === mostRedirects) {
         throw new Error(`图片加载失败 (${status})`);
@@ -65,16 +80,13 @@ function webAddress(address: unknown, base?: URL): URL {
   return url;
 }
 
-async function pictureIn(body: AsyncIterable<Uint8Array>): Promise<FetchedPicture> {
+async function readAll(body: AsyncIterable<Uint8Array>, mostBytes: number): Promise<Buffer> {
   const pieces: Uint8Array[] = [];
   let size = 0;
   for await (const piece of body) {
     size += piece.length;
-    if (size > mostBytes) throw new Error("图片超过 20MB，未加载");
+    if (size > mostBytes) throw new Error(`图片超过 ${Math.ceil(mostBytes / 1024 / 1024)}MB，未加载`);
     pieces.push(piece);
   }
-  const bytes = Buffer.concat(pieces);
-  const mediaType = pictureTypeOf(bytes);
-  if (!mediaType) throw new Error("这个地址不是图片，或不是 PNG、JPEG、GIF、WebP 格式");
-  return { bytes, mediaType };
+  return Buffer.concat(pieces);
 }

@@ -78,6 +78,12 @@ export interface AppSettings {
   browserSearchUrl?: string;
   /** The person knows that agents act on web pages with the logins that are there. */
   browserRiskAcknowledged?: boolean;
+  /** Translates pages; absent for the public service. */
+  pageTranslationUrl?: string;
+  /** Knows the icons of sites that do not give their own; absent for none. */
+  siteIconServiceUrl?: string;
+  /** Lists keys of web sites that are not to be trusted; absent for none. */
+  certificateBlacklistUrl?: string;
 
   feishuSessionMirror: FeishuSessionMirrorSettings;
   kelvoModeEnabled?: boolean;

@@ -64,6 +64,9 @@ const rules: { [Key in keyof AppSettings]-?: (stored: unknown) => AppSettings[Ke
   browserHomeUrl: (stored) => (typeof stored === "string" ? stored : undefined),
   browserSearchUrl: text,
   browserRiskAcknowledged: flag,
+  pageTranslationUrl: text,
+  siteIconServiceUrl: text,
+  certificateBlacklistUrl: text,
 
   feishuSessionMirror: (stored) => record<AppSettings["feishuSessionMirror"]>(stored) ?? { mode: "off" },
   kelvoModeEnabled: flag,
