@@ -61,7 +61,9 @@ test("an address is one bookmark, with its last name and the icon that its site 
       bookmarks: [{ title: "店", favicon: `data:image/png;base64,${icon.toString("base64")}` }],
     });
   expect((await page.call("agent:remove-browser-bookmark", bookmarks[0]!.id)).bookmarks).toEqual([]);
-  await expect(page.call("agent:add-browser-bookmark", { url: "file:///etc/passwd", title: "x" })).rejects.toThrow("协议");
+  await expect(page.call("agent:add-browser-bookmark", { url: "file:///etc/passwd", title: "x" })).rejects.toThrow(
+    "协议",
+  );
 });
 
 test("a page that was seen again stands first once, and the last visits outlive the program", async () => {
