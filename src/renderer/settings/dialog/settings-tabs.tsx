@@ -43,7 +43,7 @@ const settingsTabs: readonly SettingsTab[] = [
     label: "通用",
     group: "工作偏好",
     icon: <Settings2 />,
-    keywords: ["启动", "开机", "登录", "帮助", "教程", "引导", "general"],
+    keywords: ["启动", "开机", "登录", "浏览器", "首页", "搜索引擎", "翻译", "帮助", "教程", "引导", "general"],
     Panel: GeneralTab,
   },
   {

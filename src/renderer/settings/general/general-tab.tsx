@@ -4,6 +4,7 @@ import { useHostData } from "../../lib/use-host-data";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { Switch } from "../../ui/switch";
+import { BrowserSettings } from "./browser-settings";
 import { HelpSettings } from "./help-settings";
 import { QuickTaskSetting } from "./quick-task-setting";
 
@@ -12,6 +13,7 @@ export function GeneralTab() {
     <div className="flex flex-col gap-6">
       <StartSettings />
       <QuickTaskSetting />
+      <BrowserSettings />
       <HelpSettings />
     </div>
   );

@@ -12,7 +12,7 @@ import { SettingGroup } from "../../ui/setting-group";
 import { StatusNotice } from "../../ui/status-notice";
 import { TextField } from "../../ui/text-field";
 import { ServiceTest, useServiceTest } from "./service-access";
-import { useSavedOnLeaving } from "./use-saved-on-leaving";
+import { useSavedOnLeaving } from "../../lib/use-saved-on-leaving";
 
 const TOOL_ID = "gpt-image";
 const loadCredentials = () => desktopAPI.getChatToolCredentials(TOOL_ID);

@@ -7,7 +7,7 @@ import { failureText } from "../../lib/failure-text";
 import { useAction } from "../../lib/use-action";
 import { Button } from "../../ui/button";
 import { TestResult } from "../../ui/test-result";
-import type { SavedOnLeaving } from "./use-saved-on-leaving";
+import type { SavedOnLeaving } from "../../lib/use-saved-on-leaving";
 
 /** Whether the service behind a tool can be reached with what is stored. */
 export function useServiceTest(toolId: string) {

@@ -8,6 +8,7 @@ import { coreKey, isCoreReady, isSameCore } from "../core-target/core-rules";
 import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
 import { restoreTabs } from "../tabs/restore-tabs";
 import { saveTabs } from "../tabs/save-tabs";
+import { toldBrowserStatesAtom } from "../browser/browser-states";
 import { filePreviewStatesAtom, lastPreviewsAtom } from "../previews/preview-state";
 import { tellOfEarlierDrafts } from "../previews/text-drafts";
 import { activeTabIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
@@ -131,6 +132,7 @@ function forget(store: Store): void {
   store.set(splitGroupsAtom, []);
   store.set(filePreviewStatesAtom, new Map());
   store.set(lastPreviewsAtom, new Map());
+  store.set(toldBrowserStatesAtom, new Map());
   activateTab(store, null);
   store.set(sessionRestoreStatusAtom, "loading");
 }

@@ -1,7 +1,7 @@
 import { GOAL_STATUS_LABELS } from "@riziro/shared/goals";
 import { MENTIONS_DRAG_TYPE, mentionToken } from "@riziro/shared/quotes";
 import { atom, useAtomValue, useSetAtom, useStore } from "jotai";
-import { AppWindow, CalendarClock, Compass, Ellipsis, PencilLine, Pin, Users, X } from "lucide-react";
+import { AppWindow, CalendarClock, Compass, Ellipsis, Globe, PencilLine, Pin, Users, X } from "lucide-react";
 import { memo, useMemo, useState, type ReactNode } from "react";
 import { GoalStatusIcon } from "../../../goals";
 import { useGoal } from "../../../state/goals/goals";
@@ -10,7 +10,13 @@ import { ContextMenu, Menu } from "../../../ui/menu";
 import { Spinner } from "../../../ui/spinner";
 import { Tooltip } from "../../../ui/tooltip";
 import { useSessionPreview } from "../../preview/session-preview";
-import { draftsAtoms, useOpenSession, type ListedSession, type SessionType } from "../../../state";
+import {
+  browserSessionStatesAtom,
+  draftsAtoms,
+  useOpenSession,
+  type ListedSession,
+  type SessionType,
+} from "../../../state";
 import type { Family } from "../list/families";
 import { renameSession, StatusMark, useSessionStatus } from "../../tabs";
 import { WorkspaceName } from "../../workspace-name";
@@ -55,6 +61,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const store = useStore();
   const status = useSessionStatus(type, id);
   const hasDraft = useAtomValue(useMemo(() => atom((get) => get(draftsAtoms[type]).has(id)), [type, id]));
+  const hasBrowser = useAtomValue(useMemo(() => atom((get) => get(browserSessionStatesAtom).has(id)), [id]));
   const openSession = useOpenSession();
   const setRenamed = useSetAtom(renamedRowAtom);
   const { togglePin } = useSessionActions(type);
@@ -139,6 +146,9 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
                 </span>
               )}
               {type === "agent" && <PurposeMark session={session} />}
+              {hasBrowser && (
+                <Globe aria-label="浏览器里有打开的网页" className="size-3.5 shrink-0 text-muted-foreground" />
+              )}
               <span className={`min-w-0 one-line ${status === "completed" ? "font-medium" : ""}`}>{title}</span>
               {hasDraft && (
                 <PencilLine aria-label="输入框有未发送内容" className="size-3.5 shrink-0 text-muted-foreground" />

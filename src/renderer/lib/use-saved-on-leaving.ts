@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
-import { failureText } from "../../lib/failure-text";
-import { useOnLeaving } from "../../lib/use-on-leaving";
+import { failureText } from "./failure-text";
+import { useOnLeaving } from "./use-on-leaving";
 
 export interface SavedOnLeaving {
   /** Null while nothing has been typed since the last save. */

@@ -1,0 +1,84 @@
+import type { AppSettings } from "@riziro/shared/settings";
+import { toast } from "sonner";
+import { desktopAPI } from "../../lib/desktop-api";
+import { useSavedOnLeaving } from "../../lib/use-saved-on-leaving";
+import { announceSettingsChange, useAppSetting } from "../../state/settings/app-settings";
+import { SettingGroup } from "../../ui/setting-group";
+import { SettingRow } from "../../ui/setting-row";
+import { TextField } from "../../ui/text-field";
+
+/** Of the browser that person and agents share. */
+export function BrowserSettings() {
+  return (
+    <SettingGroup title="浏览器">
+      <AddressSetting
+        name="browserHomeUrl"
+        label="默认首页"
+        description="新页面打开的网址；留空则打开起始页"
+        placeholder="起始页"
+        fault="请输入完整的 http:// 或 https:// 地址，或留空使用起始页"
+        save={saveHome}
+      />
+      <AddressSetting
+        name="browserSearchUrl"
+        label="搜索引擎"
+        description="在地址栏输入的文字会作为参数 q 发给它"
+        placeholder="https://www.bing.com/search"
+      />
+    </SettingGroup>
+  );
+}
+
+type AddressName = "browserHomeUrl" | "browserSearchUrl";
+
+interface AddressSettingProps {
+  name: AddressName;
+  label: string;
+  description: string;
+  /** What holds while there is none. */
+  placeholder: string;
+  /** Says what is wrong with an address that is none. */
+  fault?: string;
+  save?(address: string): Promise<void>;
+}
+
+function AddressSetting({ name, label, description, placeholder, ...props }: AddressSettingProps) {
+  const { fault = "请输入完整的 http:// 或 https:// 地址，或留空使用默认值", save = saveSetting(name) } = props;
+  const saved = useAppSetting(name) ?? "";
+  const field = useSavedOnLeaving(async (address) => {
+    if (address === saved) return;
+    if (address && !isWebAddress(address)) throw new Error(fault);
+    await save(address);
+    announceSettingsChange();
+  });
+  return (
+    <SettingRow label={label} description={description}>
+      <TextField
+        value={field.typed ?? saved}
+        inputMode="url"
+        placeholder={placeholder}
+        error={field.failure}
+        readOnly={field.isSaving}
+        onChange={field.type}
+        onBlur={() => void field.commit()}
+        onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && void field.commit()}
+      />
+    </SettingRow>
+  );
+}
+
+const isWebAddress = (text: string) => /^https?:$/.test(URL.parse(text)?.protocol ?? "");
+
+const saveSetting = (name: AddressName) => async (address: string) => {
+  await desktopAPI.updateSettings({ [name]: address } satisfies Partial<AppSettings>);
+};
+
+async function saveHome(address: string): Promise<void> {
+  try {
+    await desktopAPI.updateBrowserHomeUrl(address);
+  } catch (error) {
+    console.error("[通用设置] 更新默认首页失败:", error);
+    toast.error("默认首页保存失败");
+    throw new Error("首页保存失败，当前输入尚未保存；请重新失焦重试", { cause: error });
+  }
+}
