@@ -5,6 +5,7 @@ import { markActiveTab } from "../sessions/activate-tab";
 import { openTab } from "../tabs/open-tab";
 import { activeTabIdAtom, tabsAtom } from "../tabs/tab-atoms";
 import { roomWidthAtom, shownTabIdsAtom, splitGroupsAtom } from "../tabs/work-surfaces";
+import { listAudiblePages } from "./audible-pages";
 import { browserSessionStatesAtom, closedPagesAtom } from "./browser-states";
 import { applyBrowserSessionState, followPages } from "./browser-tabs";
 
@@ -85,4 +86,15 @@ test("pages of a session that is not open here have no tabs", () => {
   store.set(tabsAtom, []);
   tell("a");
   expect(store.get(tabsAtom)).toEqual([]);
+});
+
+test("pages that can be heard are named with their session, unless their tabs are seen", () => {
+  tell("ab", "a", "花店");
+  const states = new Map([["s", { tabs: [{ tabId: "a", audible: true } as BrowserTabState] }]]);
+  const tabs = store.get(tabsAtom);
+  const named = (title: string) => tabs.map((tab) => (tab.type === "agent" ? { ...tab, title } : tab));
+  const labels = (title: string) => listAudiblePages(named(title), [], states).map(({ label }) => label);
+  expect(labels("买花")).toEqual(["花店（买花）"]);
+  expect(labels("")).toEqual(["花店（s）"]);
+  expect(listAudiblePages(tabs, [tabOf("a")], states)).toEqual([]);
 });

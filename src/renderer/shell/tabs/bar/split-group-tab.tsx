@@ -1,10 +1,11 @@
 import { useAtomValue } from "jotai";
 import { Columns2, Ungroup, X } from "lucide-react";
 import type { PointerEvent } from "react";
-import { activeTabIdAtom, tabsAtom, type SplitGroup, type TabRecord } from "../../../state";
+import { activeTabIdAtom, browserSessionStatesAtom, tabsAtom, type SplitGroup, type TabRecord } from "../../../state";
 import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu, MenuDivider, MenuItem } from "../../../ui/menu";
 import { StatusMark, useSessionStatus } from "./status-mark";
+import { TabTypeIcon } from "./tab-type-icon";
 
 interface SplitGroupTabProps {
   id: string;
@@ -26,6 +27,11 @@ export function SplitGroupTab({ id, group, isActive, isStop, others, right, ...a
   const tabs = useAtomValue(tabsAtom);
   const activeTabId = useAtomValue(activeTabIdAtom);
   const [leftTab, rightTab] = [group.leftTabId, group.rightTabId].map((tabId) => tabs.find((tab) => tab.id === tabId));
+  const browsers = useAtomValue(browserSessionStatesAtom);
+  const nameOf = (tab: TabRecord | undefined) => {
+    const page = browsers.get(tab?.sessionId ?? "")?.tabs.find(({ tabId }) => tabId === tab?.browserTabId);
+    return `${tab?.title ?? "空栏"}${page?.audible ? "（正在发声）" : ""}`;
+  };
   const isRightFocused = activeTabId === group.rightTabId;
   const item = (
     <div
@@ -47,7 +53,7 @@ export function SplitGroupTab({ id, group, isActive, isStop, others, right, ...a
         type="button"
         role="tab"
         id={`tab-${id}`}
-        aria-label={`组合标签页：${leftTab?.title ?? "空栏"} 与 ${rightTab?.title ?? "空栏"}（左右双栏）`}
+        aria-label={`组合标签页：${nameOf(leftTab)} 与 ${nameOf(rightTab)}（左右双栏）`}
         aria-selected={isActive}
         aria-controls="tab-content"
         tabIndex={isStop ? 0 : -1}
@@ -111,6 +117,7 @@ function Side({ tab, isFocused }: { tab: TabRecord | undefined; isFocused: boole
         {tab.title}
       </span>
       {tab.type === "agent" && <StatusMark type={tab.type} status={status} />}
+      {tab.type === "browser" && <TabTypeIcon tab={tab} />}
     </span>
   );
 }

@@ -19,6 +19,7 @@ import { IconButton } from "../../../ui/icon-button";
 import { BrowserButton } from "../../../views/browser/browser-button";
 import { TerminalButton } from "../../../views/terminal/terminal-button";
 import { isFilePanelSeenAtom, toggleFilePanel } from "../right/file-panel-place";
+import { AudiblePagesButton } from "./audible-pages-button";
 import { ConfirmReadButton } from "./confirm-read-button";
 
 /** What can be done with the session in front, or with the one beside the file in front. */
@@ -34,6 +35,7 @@ export function TabTools() {
       : split && tabs.find((tab) => isSessionTab(tab) && sidesOf(split).includes(tab.id));
   return (
     <>
+      <AudiblePagesButton />
       {session?.type === "chat" && <ChatToolbar key={session.id} conversationId={session.sessionId} />}
       {session?.type === "agent" && <ConfirmReadButton sessionId={session.sessionId} />}
       {session?.type === "agent" && <AgentToolbar key={session.id} sessionId={session.sessionId} />}
