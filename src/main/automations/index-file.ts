@@ -1,6 +1,6 @@
 /** `automations.json`: the automations of this desktop and their occurrences. */
 import { isDeepStrictEqual } from "node:util";
-import { createJsonDocument } from "@riziro/session-store/files";
+import { createJsonDocument, joinBytes } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import { toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } from "@riziro/shared/automations";
 import type { Automation, AutomationTrigger } from "@riziro/shared/messages";
@@ -69,16 +69,14 @@ function textOf(record: object): Buffer {
   return text;
 }
 
-const comma = Buffer.from(",\n");
-const listOf = (records: readonly object[]) =>
-  records.flatMap((record, place) => (place === 0 ? [textOf(record)] : [comma, textOf(record)]));
+const listOf = (records: readonly object[]) => joinBytes(records.map(textOf), ",\n");
 
 function encode({ automations, triggers, ...rest }: AutomationIndex): Buffer {
   return Buffer.concat([
     Buffer.from(`${JSON.stringify(rest).slice(0, -1)},\n"automations":[\n`),
-    ...listOf(automations),
+    listOf(automations),
     Buffer.from('\n],\n"triggers":[\n'),
-    ...listOf(triggers),
+    listOf(triggers),
     Buffer.from("\n]}\n"),
   ]);
 }

@@ -1,5 +1,5 @@
 /** The tasks of each session and how they hang together, kept as a log of events beside its messages. */
-import { createLineLog } from "@riziro/session-store/files";
+import { createLineLog, fileStamp } from "@riziro/session-store/files";
 import { foldTaskGraphEvents, type TaskGraphEvent } from "@riziro/project-core";
 import type { TaskGraph } from "@riziro/shared/messages";
 import type { Sessions } from "../sessions";
@@ -13,21 +13,43 @@ export interface TaskGraphs {
   fork(sourceId: string, targetId: string, cutAt: number): Promise<void>;
 }
 
+const MOST_AT_HAND = 16;
+
 /** `changed` is told when there is something new to show. */
 export function createTaskGraphs(
   { companionPathsOf }: Pick<Sessions, "companionPathsOf">,
   changed: (sessionId: string) => void = () => {},
 ): TaskGraphs {
-  const logOf = (sessionId: string) => createLineLog(companionPathsOf(sessionId).graph);
+  const pathOf = (sessionId: string) => companionPathsOf(sessionId).graph;
+  const logOf = (sessionId: string) => createLineLog(pathOf(sessionId));
+  /** By path, the one that was used last at the end. Nobody changes a graph that was loaded. */
+  const atHand = new Map<string, { graph: TaskGraph; stamp: string }>();
+
+  function keepAtHand(path: string, graph: TaskGraph, stamp = fileStamp(path)): void {
+    atHand.delete(path);
+    if (stamp !== undefined) atHand.set(path, { graph, stamp });
+    if (atHand.size > MOST_AT_HAND) atHand.delete(atHand.keys().next().value!);
+  }
+
   return {
     async load(sessionId) {
+      const path = pathOf(sessionId);
+      const stamp = fileStamp(path);
+      const known = atHand.get(path);
       let graph = foldTaskGraphEvents([]);
-      for await (const lines of logOf(sessionId).readAll()) graph = foldTaskGraphEvents(lines.map(parse), graph);
+      if (known && known.stamp === stamp) graph = known.graph;
+      else for await (const lines of logOf(sessionId).readAll()) graph = foldTaskGraphEvents(lines.map(parse), graph);
+      if (stamp === fileStamp(path)) keepAtHand(path, graph, stamp);
       return graph;
     },
     append(sessionId, ...events) {
       if (events.length === 0) return;
-      logOf(sessionId).append(events.map((event) => JSON.stringify(event)));
+      const path = pathOf(sessionId);
+      const known = atHand.get(path);
+      const isCurrent = known?.stamp === fileStamp(path);
+      const lines = events.map((event) => JSON.stringify(event));
+      logOf(sessionId).append(lines);
+      if (known && isCurrent) keepAtHand(path, foldTaskGraphEvents(lines.map(parse), known.graph));
       changed(sessionId);
     },
     async fork(sourceId, targetId, cutAt) {

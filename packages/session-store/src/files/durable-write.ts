@@ -51,11 +51,20 @@ export function atomicWriteFileSync(path: string, data: string | Uint8Array, mod
 
 /** Creates the file with all of the data, or fails and leaves none. An existing file, or link, is never followed. */
 export function createFlushedFile(path: string, data: string | Uint8Array, mode = 0o600): void {
+  createWholeFile(path, data, { mode, isFlushed: true });
+}
+
+/** The same. Unflushed, it outlives this program, but not a power cut. */
+export function createWholeFile(
+  path: string,
+  data: string | Uint8Array,
+  { isFlushed, mode = 0o600 }: { isFlushed: boolean; mode?: number },
+): void {
   const file = openSync(path, "wx", mode);
   try {
     try {
       writeFileSync(file, data);
-      fsyncSync(file);
+      if (isFlushed) fsyncSync(file);
     } finally {
       closeSync(file);
     }

@@ -4,6 +4,7 @@ export { atomicWriteFile, atomicWriteFileSync, createFlushedFile, ensureFolder }
 export { errorCode, isDiskFull } from "./error-code";
 export { FileLockTimeout, whileFileLocked, type FileLockOptions } from "./file-lock";
 export { fileStamp } from "./file-stamp";
+export { joinBytes } from "./join-bytes";
 export {
   createJsonDocument,
   DocumentRefusal,

@@ -7,7 +7,7 @@ import { buildScript, runScript } from "../testing/child-script";
 import { createJsonDocument, DocumentRefusal, type StoredDocument } from "./json-document";
 
 /** The next call of this function of the file system finds the disk full; with another code only one call fails. */
-const full = vi.hoisted(() => ({ at: "", code: "ENOSPC" }));
+const full = vi.hoisted(() => ({ at: "", code: "ENOSPC", flushes: 0 }));
 vi.mock("node:fs", async (original) => {
   const actual = await original<Record<string, (...args: unknown[]) => unknown>>();
   const guarded = [
@@ -21,6 +21,7 @@ vi.mock("node:fs", async (original) => {
   ].map((name) => [
     name,
     (...args: unknown[]) => {
+      if (name === "fsyncSync") full.flushes++;
       if (!full.at.split(" ").includes(name)) return actual[name]!(...args);
       const { code } = full;
       if (code !== "ENOSPC") full.at = "";
@@ -259,4 +260,26 @@ test("on Windows a rename is tried again while the file is in use", () => {
   Object.assign(full, { at: "renameSync", code: "EBUSY" });
   openDocument().write({ version: 1 });
   expect(openDocument().read().value).toEqual({ version: 1 });
+});
+
+test("changes that come together share a flush, and the backup is always a version that has had one", async () => {
+  const document = openDocument();
+  const add = (version: number) => document.write({ version }, { sharesFlush: true });
+  add(1);
+  const before = full.flushes;
+  for (const version of [2, 3, 4]) add(version);
+  expect(full.flushes).toBe(before);
+  expect(contents()).toEqual({
+    "data.json": expect.stringContaining("4"),
+    "data.json.bak": expect.stringContaining("1"),
+  });
+
+  document.write({ version: 5 });
+  expect(full.flushes).toBeGreaterThan(before);
+  add(6);
+  expect(contents()["data.json.bak"]).toContain("5");
+  await vi.waitFor(() => {
+    add(7);
+    expect(contents()["data.json.bak"]).toMatch(/[67]/);
+  });
 });

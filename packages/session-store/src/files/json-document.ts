@@ -7,9 +7,10 @@
 import { copyFileSync, linkSync, lstatSync, readFileSync, rmSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import { diskReason } from "@riziro/shared";
-import { createFlushedFile, ensureFolder, flushFolderSync } from "./durable-write";
+import { createFlushedFile, createWholeFile, ensureFolder, flushFolderSync } from "./durable-write";
 import { errorCode } from "./error-code";
 import { setAside } from "./set-aside";
+import { createSharedFlush } from "./shared-flush";
 import { renamePatiently } from "./rename";
 
 export interface JsonDocumentOptions<Value> {
@@ -32,7 +33,7 @@ export interface JsonDocumentOptions<Value> {
   isCompact?: boolean;
   endsWithLineBreak?: boolean;
   /** For a large document of which each change touches little. */
-  encode?(value: Value): Uint8Array;
+  encode?(value: Value): string | Uint8Array;
 }
 
 /**
@@ -47,8 +48,11 @@ export interface JsonDocument<Value> {
   /**
    * Throws when the new version is not on the disk; then the old one still is. The old one becomes the backup, unless
    * it `dropsSecret`: a key that was removed or replaced must not live on there.
+   *
+   * One of many changes `sharesFlush`: it outlives this program like any other, however that ends, but when others came
+   * just before it, a power cut within half a second may take it.
    */
-  write(value: Value, options?: { dropsSecret?: boolean }): void;
+  write(value: Value, options?: { dropsSecret?: boolean; sharesFlush?: boolean }): void;
 }
 
 export interface StoredDocument<Value> {
@@ -71,6 +75,7 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
   const backup = `${path}.bak`;
   /** The file is known to be good, or known to be absent: it may become the backup of the next version. */
   let isSettled = false;
+  const flush = createSharedFlush(path);
 
   function read(): StoredDocument<Value> {
     const found = find();
@@ -85,23 +90,26 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
     return { state: found.state, value: found.value };
   }
 
-  function write(value: Value, { dropsSecret = false } = {}): void {
+  function write(value: Value, { dropsSecret = false, sharesFlush = false } = {}): void {
     if (isReadOnly()) throw new Error(`只读文档不能写入: ${path}`);
     const text = encode(value);
     ensureFolder(dirname(path));
     if (!isSettled) settle(find());
+    const isFlushed = dropsSecret || !sharesFlush || flush.isDue();
     rmSync(candidate, { force: true });
-    createFlushedFile(candidate, text);
+    createWholeFile(candidate, text, { isFlushed });
     try {
       if (dropsSecret) rmSync(backup, { force: true });
-      else keepPrevious();
+      // One of both is always safe from a power cut.
+      else if (flush.isDone()) keepPrevious();
       renamePatiently(candidate, path);
     } catch (error) {
       // Left behind, the refused version could come back as the recovered one.
       rmSync(candidate, { force: true });
       throw error;
     }
-    flushFolderSync(dirname(path));
+    if (isFlushed) flushFolderSync(dirname(path));
+    flush.replaced(isFlushed);
     if (!dropsSecret) return;
     try {
       createFlushedFile(backup, text);

@@ -10,9 +10,9 @@ export interface RunLedgerStore {
   load(): RunLedgerFile;
   /**
    * On the disk when it returns, so a run that begins after its save is known after any crash. Throws for an invalid
-   * ledger and when it cannot be written; then the old one stays.
+   * ledger and when it cannot be written; then the old one stays. `sharesFlush` as for any document.
    */
-  save(ledger: RunLedgerFile): void;
+  save(ledger: RunLedgerFile, options?: { sharesFlush?: boolean }): void;
 }
 
 export function createRunLedgerStore(path: string): RunLedgerStore {
@@ -27,10 +27,10 @@ export function createRunLedgerStore(path: string): RunLedgerStore {
   let saved: { ledger: RunLedgerFile; stamp: string | undefined } | undefined;
   return {
     load: () => (saved?.stamp && saved.stamp === fileStamp(path) ? copyOf(saved.ledger) : document.read().value),
-    save(ledger) {
+    save(ledger, options) {
       validateRunLedger(ledger);
       const kept = trimRunLedger(ledger);
-      document.write(kept);
+      document.write(kept, options);
       saved = { ledger: copyOf(kept), stamp: fileStamp(path) };
     },
   };

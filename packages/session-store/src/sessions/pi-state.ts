@@ -31,10 +31,10 @@ export interface SplitIndex {
 
 export function splitPiState(index: AgentSessionIndex): SplitIndex {
   const states: [string, PiSessionState][] = [];
-  const sessions = index.sessions.map(({ piEntryBindings, piFileCheckpoints, ...session }) => {
-    if (piEntryBindings || piFileCheckpoints) {
-      states.push([session.id, { entryBindings: piEntryBindings, fileCheckpoints: piFileCheckpoints }]);
-    }
+  const sessions = index.sessions.map((whole) => {
+    if (!whole.piEntryBindings && !whole.piFileCheckpoints) return whole;
+    const { piEntryBindings, piFileCheckpoints, ...session } = whole;
+    states.push([session.id, { entryBindings: piEntryBindings, fileCheckpoints: piFileCheckpoints }]);
     return session;
   });
   return { light: { ...index, sessions }, states: Object.fromEntries(states) };

@@ -1,13 +1,32 @@
 import { existsSync, readdirSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { createJsonDocument, errorCode, type JsonDocument } from "../files";
+import { createJsonDocument, errorCode, joinBytes, type JsonDocument } from "../files";
 import { getPiStatePath, isPiStateDocument, type PiStateDocument } from "./pi-state";
-import { emptySessionIndex, isValidSessionIndex, type AgentSessionIndex } from "./session-index";
+import {
+  emptySessionIndex,
+  isValidSessionIndex,
+  type AgentSessionIndex,
+  type StoredAgentSession,
+} from "./session-index";
 
-export function openSessionIndexFile(path: string, isReadOnly?: () => boolean): JsonDocument<AgentSessionIndex> {
+/** `textOf` may know a record's text already: a change of one session must not cost what all of them hold. */
+export function openSessionIndexFile(
+  path: string,
+  isReadOnly?: () => boolean,
+  textOf = textOfSession,
+): JsonDocument<AgentSessionIndex> {
   return createJsonDocument({
     path,
     isReadOnly,
+    encode({ sessions, ...rest }) {
+      const others = Object.entries(rest).flatMap(([name, value]) => {
+        const text = JSON.stringify(value, null, 2)?.replaceAll("\n", "\n  ");
+        return text === undefined ? [] : `  ${JSON.stringify(name)}: ${text},\n`;
+      });
+      const start = `{\n${others.join("")}  "sessions": [`;
+      if (sessions.length === 0) return Buffer.from(`${start}]\n}`);
+      return Buffer.concat([Buffer.from(start), joinBytes(sessions.map(textOf), ","), Buffer.from("\n  ]\n}")]);
+    },
     initial: emptySessionIndex,
     parse(stored) {
       if (!isValidSessionIndex(stored)) throw new Error("no session index");
@@ -15,6 +34,10 @@ export function openSessionIndexFile(path: string, isReadOnly?: () => boolean): 
     },
   });
 }
+
+/** A line of its own in the list. */
+export const textOfSession = (session: StoredAgentSession): Buffer =>
+  Buffer.from(`\n${JSON.stringify(session, null, 2)}`.replaceAll("\n", "\n    "));
 
 export function openPiStateFile(indexPath: string, isReadOnly: () => boolean): JsonDocument<PiStateDocument> {
   return createJsonDocument({

@@ -5,7 +5,7 @@
 import { fileStamp } from "../files";
 import { getPiStatePath, joinPiState, splitPiState, type PiSessionState } from "./pi-state";
 import { isValidSessionIndex, type AgentSessionIndex, type StoredAgentSession } from "./session-index";
-import { indexRefusal, openPiStateFile, openSessionIndexFile } from "./session-index-file";
+import { indexRefusal, openPiStateFile, openSessionIndexFile, textOfSession } from "./session-index-file";
 
 export interface SessionIndexStore {
   /** The list as it is now. Whoever changes it gives it to `write` before anything else happens. */
@@ -25,13 +25,24 @@ export interface SessionIndexStoreOptions {
   readOnly?(): boolean;
 }
 
+/** Grows with every change that this process makes to a list. */
+let ownChanges = 0;
+
 export function createSessionIndexStore(indexPath: string, options: SessionIndexStoreOptions = {}): SessionIndexStore {
   const { readOnly = () => false } = options;
   const piStatePath = getPiStatePath(indexPath);
-  const indexFile = openSessionIndexFile(indexPath, readOnly);
+  /** By id: the records as they were written last. */
+  const recordTexts = new Map<string, Buffer>();
+  const indexFile = openSessionIndexFile(indexPath, readOnly, (session) => {
+    const text = recordTexts.get(session.id) ?? textOfSession(session);
+    recordTexts.set(session.id, text);
+    return text;
+  });
   const piStateFile = openPiStateFile(indexPath, readOnly);
 
   let cached: { index: AgentSessionIndex; stamp: string | undefined } | undefined;
+  /** The list is asked hundreds of times in a row. As long as nobody waits for anything, only we can have changed it. */
+  let comparedAt: number | undefined;
   /** The engines' states as the disk has them. Objects say nothing about that: callers change them in place. */
   let storedStates = new Map<string, string>();
 
@@ -41,8 +52,17 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
     return list && `${list} ${fileStamp(piStatePath)}`;
   }
 
+  function isCurrent({ stamp: known }: { stamp: string | undefined }): boolean {
+    if (known && comparedAt === ownChanges) return true;
+    if (!known || known !== stamp()) return false;
+    if (comparedAt === undefined) queueMicrotask(() => (comparedAt = undefined));
+    comparedAt = ownChanges;
+    return true;
+  }
+
   function read(): AgentSessionIndex {
-    if (cached?.stamp && cached.stamp === stamp()) return cached.index;
+    if (cached && isCurrent(cached)) return cached.index;
+    recordTexts.clear();
     const { light, states: inline } = splitPiState(readIndexFile());
     const states = { ...piStateFile.read().value.states, ...inline };
     const index = joinPiState({ light, states });
@@ -70,7 +90,7 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
     }
   }
 
-  /** With `changedId`, the states of all other sessions are taken as stored: they grow with every turn ever run. */
+  /** With `changedId`, all other sessions are taken as stored: they grow with every turn ever run. */
   function write(index: AgentSessionIndex, changedId?: string): void {
     if (readOnly()) throw new Error("会话索引由Core管理，桌面不能写入");
     if (!isValidSessionIndex(index)) throw new Error("Agent 会话索引格式无效，已阻止写入");
@@ -84,6 +104,8 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
   }
 
   function persist(index: AgentSessionIndex, changedId?: string): void {
+    if (changedId) recordTexts.delete(changedId);
+    else recordTexts.clear();
     const { light, states } = splitPiState(index);
     const texts = textsOf(states, (id) => (changedId && id !== changedId ? storedStates.get(id) : undefined));
     const ids = new Set(light.sessions.map(({ id }) => id));
@@ -97,12 +119,14 @@ export function createSessionIndexStore(indexPath: string, options: SessionIndex
         const kept = leaving.map(([id, text]) => [id, JSON.parse(text) as PiSessionState]);
         piStateFile.write({ version: 1, states: { ...states, ...Object.fromEntries(kept) } });
       }
-      indexFile.write(light);
+      // Files are moved and removed after the other changes, and must not be looked for at their old place.
+      indexFile.write(light, { sharesFlush: changedId !== undefined && ids.has(changedId) });
     } catch (cause) {
       throw new Error("写入 Agent 会话索引失败", { cause });
     }
     if (leaving.length > 0) dropLeftStates(states);
     storedStates = texts;
+    ownChanges++;
     cached = { index, stamp: stamp() };
   }
 

@@ -52,7 +52,8 @@ export function createRunLedger(store: RunLedgerStore): RunLedger {
     try {
       const eventsBefore = ledger.events.length;
       const result = step(ledger);
-      if (ledger.events.length > eventsBefore || unsavedEnds.size > 0) store.save(ledger);
+      const isChanged = ledger.events.length > eventsBefore || unsavedEnds.size > 0;
+      if (isChanged) store.save(ledger, { sharesFlush: !concernsAskers(ledger, eventsBefore) });
       unsavedEnds.clear();
       return result;
     } finally {
@@ -157,6 +158,13 @@ export function createRunLedger(store: RunLedgerStore): RunLedger {
         return open;
       }),
   };
+}
+
+/** After a power cut too, an automation and another program look here whether their trigger has run, and run it if not. */
+function concernsAskers({ triggers, runs, events }: RunLedgerFile, eventsBefore: number): boolean {
+  const changed = new Set(events.slice(eventsBefore).map(({ runId }) => runId));
+  const triggerIds = new Set(runs.filter(({ id }) => changed.has(id)).map(({ triggerId }) => triggerId));
+  return triggers.some(({ id, kind }) => triggerIds.has(id) && (kind === "automation" || kind === "external_request"));
 }
 
 const isFinished = ({ status }: AgentRun) => (FINISHED_RUN_STATUSES as readonly string[]).includes(status);
