@@ -1,6 +1,6 @@
 /** `automations.json`: the automations of this desktop and their occurrences. */
 import { isDeepStrictEqual } from "node:util";
-import { createJsonDocument, joinBytes } from "@riziro/session-store/files";
+import { createJsonDocument, joinBytes, textOfRecord } from "@riziro/session-store/files";
 import { isRecord } from "@riziro/shared";
 import { toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } from "@riziro/shared/automations";
 import type { Automation, AutomationTrigger } from "@riziro/shared/messages";
@@ -61,15 +61,8 @@ function parse(stored: unknown): AutomationIndex {
   };
 }
 
-/** As long as a record is the same object, its text is the same: a change costs what it has changed. */
-const texts = new WeakMap<object, Buffer>();
-function textOf(record: object): Buffer {
-  const text = texts.get(record) ?? Buffer.from(JSON.stringify(record));
-  texts.set(record, text);
-  return text;
-}
-
-const listOf = (records: readonly object[]) => joinBytes(records.map(textOf), ",\n");
+/** A record that has not changed stays the same object. */
+const listOf = (records: readonly object[]) => joinBytes(records.map(textOfRecord), ",\n");
 
 function encode({ automations, triggers, ...rest }: AutomationIndex): Buffer {
   return Buffer.concat([

@@ -135,7 +135,8 @@ function settleClaudeSettings({ storageDir, plansDirectory }: SessionFolders): v
     const settings = readSettings(path);
     if (!isRecord(settings)) throw new Error("不是 JSON 对象");
     if (settings.plansDirectory === plansDirectory && settings.skipWebFetchPreflight === true) return;
-    atomicWriteFileSync(path, JSON.stringify({ ...settings, plansDirectory, skipWebFetchPreflight: true }, null, 2));
+    const text = JSON.stringify({ ...settings, plansDirectory, skipWebFetchPreflight: true }, null, 2);
+    atomicWriteFileSync(path, text, undefined, { isFlushed: false });
   } catch (error) {
     console.warn(`[Agent 会话] .claude/settings.json 无法更新，保持原样 (${storageDir}):`, error);
   }
@@ -145,7 +146,7 @@ function readSettings(path: string): unknown {
   try {
     // The host would stand still for ever in front of a pipe.
     if (!statSync(path).isFile()) throw new Error("不是普通文件");
-    return JSON.parse(readFileSync(path, "utf8"));
+    return JSON.parse(readFileSync(path, "utf8").trim() || "{}");
   } catch (error) {
     if (errorCode(error) === "ENOENT") return {};
     throw error;

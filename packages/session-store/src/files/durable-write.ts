@@ -35,18 +35,26 @@ export async function atomicWriteFile(
   await flushFolder(dirname(path));
 }
 
-/** The same at once, for small data within a change that must not be interrupted. */
-export function atomicWriteFileSync(path: string, data: string | Uint8Array, mode = 0o600): void {
+/**
+ * The same at once, for small data within a change that must not be interrupted. Unflushed is enough for what can be made
+ * again: after a power cut the file may be empty.
+ */
+export function atomicWriteFileSync(
+  path: string,
+  data: string | Uint8Array,
+  mode = 0o600,
+  { isFlushed = true } = {},
+): void {
   ensureFolder(dirname(path));
   const temporary = `${path}.${randomUUID()}.tmp`;
-  createFlushedFile(temporary, data, mode);
+  createWholeFile(temporary, data, { mode, isFlushed });
   try {
     renamePatiently(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
   }
-  flushFolderSync(dirname(path));
+  if (isFlushed) flushFolderSync(dirname(path));
 }
 
 /** Creates the file with all of the data, or fails and leaves none. An existing file, or link, is never followed. */

@@ -4,7 +4,6 @@ export { atomicWriteFile, atomicWriteFileSync, createFlushedFile, ensureFolder }
 export { errorCode, isDiskFull } from "./error-code";
 export { FileLockTimeout, whileFileLocked, type FileLockOptions } from "./file-lock";
 export { fileStamp } from "./file-stamp";
-export { joinBytes } from "./join-bytes";
 export {
   createJsonDocument,
   DocumentRefusal,
@@ -15,6 +14,7 @@ export {
 export { createLineLog, type LineLog, type LinePage } from "./line-log";
 export { assertPlainFile } from "./plain-file";
 export { folded, isOfProcess, isWithin, realPathOf } from "./real-path";
+export { joinBytes, textOfRecord } from "./record-texts";
 export { renamePatiently } from "./rename";
 export { isReplacementName, removeFolder, replaceFolder, settleReplacements } from "./replace-folder";
 export { PathOutsideError, resolveInside, resolveWithoutLinks } from "./resolve-inside";

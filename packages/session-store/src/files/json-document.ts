@@ -31,7 +31,6 @@ export interface JsonDocumentOptions<Value> {
   refusesDamaged?: boolean;
   /** For data that only programs read: without line breaks and blanks. */
   isCompact?: boolean;
-  endsWithLineBreak?: boolean;
   /** For a large document of which each change touches little. */
   encode?(value: Value): string | Uint8Array;
 }
@@ -67,10 +66,8 @@ export interface StoredDocument<Value> {
 }
 
 export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): JsonDocument<Value> {
-  const { path, isReadOnly = () => false, refusesDamaged, isCompact = false, endsWithLineBreak = false } = options;
-  const {
-    encode = (value: Value) => JSON.stringify(value, null, isCompact ? 0 : 2) + (endsWithLineBreak ? "\n" : ""),
-  } = options;
+  const { path, isReadOnly = () => false, refusesDamaged, isCompact = false } = options;
+  const { encode = (value: Value) => JSON.stringify(value, null, isCompact ? 0 : 2) } = options;
   const candidate = `${path}.tmp`;
   const backup = `${path}.bak`;
   /** The file is known to be good, or known to be absent: it may become the backup of the next version. */

@@ -1,4 +1,4 @@
-import { createJsonDocument, DocumentRefusal, fileStamp } from "../files";
+import { createJsonDocument, DocumentRefusal, fileStamp, joinBytes, textOfRecord } from "../files";
 import { emptyRunLedger, validateRunLedger, type RunLedgerFile } from "./ledger";
 import { trimRunLedger } from "./trim-ledger";
 
@@ -20,8 +20,7 @@ export function createRunLedgerStore(path: string): RunLedgerStore {
     path,
     parse: parseLedger,
     initial: emptyRunLedger,
-    isCompact: true,
-    endsWithLineBreak: true,
+    encode,
   });
   /** What was saved last: a turn changes the ledger twice for every approval. */
   let saved: { ledger: RunLedgerFile; stamp: string | undefined } | undefined;
@@ -34,6 +33,17 @@ export function createRunLedgerStore(path: string): RunLedgerStore {
       saved = { ledger: copyOf(kept), stamp: fileStamp(path) };
     },
   };
+}
+
+/** One compact line. */
+function encode({ triggers, runs, events, ...rest }: RunLedgerFile): Buffer {
+  return Buffer.concat([
+    Buffer.from(`${JSON.stringify(rest).slice(0, -1)},"triggers":[`),
+    joinBytes(triggers.map(textOfRecord), ","),
+    Buffer.from(`],"runs":${JSON.stringify(runs)},"events":[`),
+    joinBytes(events.map(textOfRecord), ","),
+    Buffer.from("]}\n"),
+  ]);
 }
 
 /** Triggers and events never change once they are written. */
