@@ -18,6 +18,7 @@ import { scratchPadScreens } from "./scratch-pad-screens";
 import type { Screen } from "./screen";
 import { toolScreens } from "./tool-screens";
 import { viewScreens } from "./view-screens";
+import { visualizationScreens } from "./visualization-screens";
 import { windowScreens } from "./window-screens";
 
 export const screens: Screen[] = [
@@ -80,6 +81,7 @@ export const screens: Screen[] = [
   ...memoryScreens,
   ...planningScreens,
   ...goalScreens,
+  ...visualizationScreens,
 ];
 
 export const sizes = [

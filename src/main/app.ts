@@ -32,6 +32,7 @@ import { wireShell } from "./wiring/shell";
 import { wireTaskService } from "./wiring/task-service";
 import { wireTerminals } from "./wiring/terminals";
 import { wireToolServers } from "./wiring/tool-servers";
+import { wireVisualizations } from "./wiring/visualizations";
 
 export interface Host {
   /** The rows may be changed until `start` is called. */
@@ -78,6 +79,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const mcpServers = wireMcpServers(base, { services, environment, sessions, agentSetup });
   const inspection = wireInspection(base, { services, files, runs: (): Runs => agents.runs });
   const pictures = wirePictures(base, { chat, sessions, files, runs: (): Runs => agents.runs });
+  const visualizations = wireVisualizations(base, { sessions, files, runs: (): Runs => agents.runs });
   const toolServers = {
     ...wireToolServers(base, {
       ...{ shell, services, chat, files, sessions, agentSetup, automations, planning, goals, inspection },
@@ -85,9 +87,10 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     ...delegation.toolServers,
     ...mcpServers.toolServers,
     ...pictures.toolServers,
+    ...visualizations.toolServers,
   };
   const agents = wireAgents(base, {
-    ...{ shell, services, environment, sessions, files, agentSetup, toolServers, captures, delegation },
+    ...{ shell, services, environment, sessions, files, agentSetup, toolServers, captures, delegation, visualizations },
     companions: [
       mcpServers.companion,
       automations.companion,

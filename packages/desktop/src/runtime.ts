@@ -271,7 +271,8 @@ export interface PageMessages {
 }
 
 /** A scheme is one origin of its own. The rest of the code says "riziro-file"; only `addressOf` knows how it is served. */
-export type PageScheme = "app" | "riziro-file" | "riziro-skin" | "riziro-plugin" | "riziro-browser-dialog";
+export type PageScheme =
+  "app" | "riziro-file" | "riziro-skin" | "riziro-visualization" | "riziro-plugin" | "riziro-browser-dialog";
 
 export interface SchemeRequest {
   readonly method: "GET" | "HEAD";

@@ -37,6 +37,8 @@ const readingTools = new Map<string, Reach>([
   ["inspect_file_preview", "file"],
   ["inspect_preview", "file"],
   ["send_local_image", "file"],
+  // It shows the person what it has read, and refuses by itself what plan mode forbids.
+  ["present_visualization", "file"],
 ]);
 const writingTools = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
 /**
@@ -52,6 +54,7 @@ const bookkeepingTools = [
   "TaskStop",
   "CompactContext",
   "plan_ppt_visuals",
+  "inspect_visualization",
   "list_mcp_servers",
   "mcp__goal__update_goal",
   "mcp__goal_proposal__propose_goal",

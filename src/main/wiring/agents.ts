@@ -24,6 +24,7 @@ import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
 import type { ShellArea } from "./shell";
 import { wireSuggestions } from "./suggestions";
+import type { VisualizationsArea } from "./visualizations";
 
 interface AreasBelow {
   shell: ShellArea;
@@ -34,6 +35,7 @@ interface AreasBelow {
   agentSetup: AgentSetupArea;
   toolServers: ToolServers;
   captures: CapturesArea;
+  visualizations: Pick<VisualizationsArea, "passOn">;
   companions: readonly TurnCompanion[];
   delegation: Pick<DelegationArea, "graphs" | "hearRequest" | "callOff">;
 }
@@ -52,6 +54,7 @@ export function wireAgents(
     agentSetup,
     toolServers,
     captures,
+    visualizations,
     companions,
     delegation,
   }: AreasBelow,
@@ -99,7 +102,7 @@ export function wireAgents(
   });
   sessions.onMessagesReplaced(processes.followHistory);
   const context = wireContext(base, services, sessions, delegation.graphs, (): Runs => runs);
-  const forks = wireForks(base, { services, environment, sessions, files, captures, context });
+  const forks = wireForks(base, { services, environment, sessions, files, captures, visualizations, context });
   const runs: Runs = createRuns({
     layout,
     sessions,

@@ -8,6 +8,7 @@ import type { EnvironmentArea } from "./environment";
 import type { FilesArea } from "./files";
 import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
+import type { VisualizationsArea } from "./visualizations";
 
 interface AreasBelow {
   services: Services;
@@ -15,11 +16,15 @@ interface AreasBelow {
   sessions: SessionsArea;
   files: FilesArea;
   captures: CapturesArea;
+  visualizations: Pick<VisualizationsArea, "passOn">;
   context: ReturnType<typeof wireContext>;
 }
 
 /** Checkpoints go along with the runs, and forks and handoffs stand on them: so the runs are connected afterwards. */
-export function wireForks(base: Base, { services, environment, sessions, files, captures, context }: AreasBelow) {
+export function wireForks(
+  base: Base,
+  { services, environment, sessions, files, captures, visualizations, context }: AreasBelow,
+) {
   const { layout, scopedMessages } = base;
   const { checkpointsDir } = resolveSessionStorePaths(layout.configDir);
   const checkpoints = createCheckpoints({ rootDir: checkpointsDir, git: environment.git });
@@ -44,6 +49,10 @@ export function wireForks(base: Base, { services, environment, sessions, files, 
             pass: (fork) => context.forkHarnessLog(fork.sourceSessionId, fork.newSessionId, fork.cutAt),
           },
           { name: "分叉边界", pass: captures.recordFork },
+          {
+            name: "可视化",
+            pass: (fork) => visualizations.passOn(fork.sourceSessionId, fork.newSessionId, fork.cutAt),
+          },
         ],
       }).registerHandlers(scopedMessages);
     },

@@ -49,6 +49,8 @@ export function layoutOf(root: string) {
     attachmentsDir: at("attachments"),
     attachmentBackupsDir: at("agent-attachment-backups"),
     handoffsDir: at("agent-handoffs"),
+    /** What the agent of each session has drawn for the person. */
+    visualizationsDir: at("agent-visualizations"),
     migrationBackupDir: at(".migration-backup"),
 
     automationsPath: at("automations.json"),

@@ -170,11 +170,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
 
   // previews
   "agent:retry-image-generation",
-  "visualization:export",
-  "visualization:list",
-  "visualization:read",
-  "visualization:save-view-state",
-  "visualization:view-state",
 
   // quick-input
   "voice-dictation:cancel",

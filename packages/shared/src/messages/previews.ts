@@ -12,9 +12,8 @@ import type {
   FormalPreviewReceipt,
   ScreenshotRequest,
   ScreenshotResult,
-  VisualizationRecord,
-  VisualizationRef,
 } from "./types/preview";
+import type { ShownVisualization, VisualizationRecord, VisualizationRef } from "./types/visualization";
 
 /** Previews in windows of their own, pictures of pages, visualizations, and previews drawn for agents. */
 export const previewMessages = {
@@ -24,15 +23,13 @@ export const previewMessages = {
   "screenshot:capture": request<[input: ScreenshotRequest], ScreenshotResult>().as("screenshotCapture"),
 
   "visualization:list": request<[sessionId: string], VisualizationRecord[]>().scoped("listVisualizations"),
-  "visualization:read": request<[input: VisualizationRef], { record: VisualizationRecord; html: string }>().scoped(
-    "readVisualization",
-  ),
+  "visualization:read": request<[input: VisualizationRef], ShownVisualization>().scoped("readVisualization"),
   "visualization:view-state": request<[input: VisualizationRef], Record<string, unknown>>().scoped(
     "readVisualizationViewState",
   ),
   "visualization:save-view-state":
     request<[input: VisualizationRef & { state: Record<string, unknown> }]>().scoped("saveVisualizationViewState"),
-  "visualization:export": request<[input: VisualizationRef]>().scoped("exportVisualization"),
+  "visualization:export": request<[input: VisualizationRef], string | null>().scoped("exportVisualization"),
 
   "agent-preview:capture": request<[id: string], CapturedImage>().as("capture").from("agent-preview"),
   "agent-preview:ready": notice().as("notifyReady").from("agent-preview"),

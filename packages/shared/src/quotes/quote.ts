@@ -6,13 +6,21 @@ export type Quote = Omit<ParsedQuote, "filename" | "path" | "text"> & { text: st
 const escapes: Readonly<Record<string, string>> = { '"': "&quot;", "<": "&lt;", ">": "&gt;", "&": "&amp;" };
 
 export function buildQuotedContextBlock(quote: Quote): string {
-  const { ref, sourceType, path = "" } = quote;
+  const { ref, sourceType, path = "", visualization } = quote;
   const [tag, attributes] =
     sourceType === "file"
       ? ["quoted_file", { ref, path, start_line: quote.startLine, end_line: quote.endLine }]
       : [
           "quoted_context",
-          { ref, source: sourceType, label: quote.label ?? path, message_id: quote.messageId, role: quote.messageRole },
+          {
+            ...{ ref, source: sourceType, label: quote.label ?? path },
+            ...(visualization && {
+              visualization_id: visualization.id,
+              revision: visualization.revision,
+              object_id: visualization.objectId,
+            }),
+            ...{ message_id: quote.messageId, role: quote.messageRole },
+          },
         ];
   const written = Object.entries(attributes).map(([name, value]) =>
     value === undefined ? "" : ` ${name}="${String(value).replace(/["<>&]/g, (sign) => escapes[sign]!)}"`,

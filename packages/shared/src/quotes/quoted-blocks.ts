@@ -15,6 +15,14 @@ export interface ParsedQuote {
   text?: string;
   messageId?: string;
   messageRole?: (typeof roles)[number];
+  /** What the person has pointed at in a visualization. */
+  visualization?: VisualizationPlace;
+}
+
+export interface VisualizationPlace {
+  id: string;
+  revision: string;
+  objectId: string;
 }
 
 type Attributes = ReadonlyMap<string, string>;
@@ -70,7 +78,13 @@ function contextQuote(attributes: Attributes, text: string | undefined): ParsedQ
     text,
     messageId: attributes.get("message_id") || undefined,
     messageRole: roles.find((role) => role === attributes.get("role")),
+    ...placeIn(attributes),
   };
+}
+
+function placeIn(attributes: Attributes): Pick<ParsedQuote, "visualization"> {
+  const [id, revision, objectId] = ["visualization_id", "revision", "object_id"].map((name) => attributes.get(name));
+  return id && revision && objectId ? { visualization: { id, revision, objectId } } : {};
 }
 
 const entities: Readonly<Record<string, string>> = { "&quot;": '"', "&lt;": "<", "&gt;": ">", "&amp;": "&" };

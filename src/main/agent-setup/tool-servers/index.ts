@@ -16,6 +16,7 @@ const groupsOfServers = {
   planning: "automation",
   web: "web",
   "agent-preview": "preview",
+  visualization: "preview",
   "ppt-delivery": "ppt-materials",
   "agent-image-output": "image",
   "agent-gpt-image": "image",

@@ -8,6 +8,7 @@ import { useGoal } from "../../state/goals/goals";
 import { MissingReply } from "../message/missing-reply";
 import { QuoteSourceMarkers } from "../quotes/quote-source-markers";
 import { MessageColumn } from "../scroller/message-column";
+import { useVisualizations, VisualizationsContext } from "../visualizations/turn-visualizations";
 import type { AgentTimelineProps } from "./agent-timeline-props";
 import { collectTaskHistory, lastTurnWithTasks } from "./model/task-list";
 import { createItemBuilder, type TimelineItem } from "./model/timeline-items";
@@ -29,6 +30,7 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
   const isBusy = useAtomValue(state.isBusy);
   const requests = useAtomValue(state.requests);
   const pictures = usePictures(sessionId);
+  const visualizations = useVisualizations(sessionId);
   const [excerpts] = useState(() => createExcerpts(store, sessionId));
   const excerpt = useAtomValue(excerpts.shown);
 
@@ -77,18 +79,22 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
         <WaitingCallsContext value={waitingCalls}>
           <PictureSessionContext value={sessionId}>
             <PicturesContext value={pictures}>
-              <TaskHistoryContext value={taskHistory}>
-                {items.map((item) => (
-                  <TimelineRow
-                    key={item.key}
-                    item={item}
-                    isLive={isWrittenBy(stream, item)}
-                    isAwaiting={item === awaited}
-                    runningSince={stream.running && item === last ? (stream.resumedAt ?? stream.startedAt) : undefined}
-                    actions={isAtRest && item === last ? actions : undefined}
-                  />
-                ))}
-              </TaskHistoryContext>
+              <VisualizationsContext value={visualizations}>
+                <TaskHistoryContext value={taskHistory}>
+                  {items.map((item) => (
+                    <TimelineRow
+                      key={item.key}
+                      item={item}
+                      isLive={isWrittenBy(stream, item)}
+                      isAwaiting={item === awaited}
+                      runningSince={
+                        stream.running && item === last ? (stream.resumedAt ?? stream.startedAt) : undefined
+                      }
+                      actions={isAtRest && item === last ? actions : undefined}
+                    />
+                  ))}
+                </TaskHistoryContext>
+              </VisualizationsContext>
             </PicturesContext>
           </PictureSessionContext>
         </WaitingCallsContext>

@@ -17,7 +17,13 @@ export interface Addresses extends Pick<PageSchemes, "addressOf" | "policySource
   placeOf(hostName: string): SchemePlace | undefined;
 }
 
-const schemes: readonly PageScheme[] = ["riziro-file", "riziro-skin", "riziro-plugin", "riziro-browser-dialog"];
+const schemes: readonly PageScheme[] = [
+  "riziro-file",
+  "riziro-skin",
+  "riziro-visualization",
+  "riziro-plugin",
+  "riziro-browser-dialog",
+];
 
 /**
  * The app's pages live on one origin and show a cookie. Everything else is foreign content: each host of its scheme

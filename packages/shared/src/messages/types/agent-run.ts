@@ -5,6 +5,7 @@ import type { AgentSessionRecord, PermissionMode } from "./agent-session";
 import type { GoalProposal } from "./goal";
 import type { ImageGenerationRecord } from "./picture";
 import type { FilePreviewInspectionRequest, PreviewRequest } from "./preview";
+import type { VisualizationRecord } from "./visualization";
 
 export type { ReasoningCapability } from "../../reasoning";
 
@@ -105,6 +106,8 @@ export type RunEvent =
   | { type: "task_graph_changed" }
   /** A picture that the agent has ordered has come further. */
   | { type: "image_generation_updated"; sessionId: string; record: ImageGenerationRecord }
+  /** The agent has drawn something, or changed it. */
+  | { type: "visualization_updated"; sessionId: string; record: VisualizationRecord }
   /** What the person may want to send next. */
   | { type: "turn_suggestion"; suggestion: string }
   | ({ type: "session_persistence"; runId?: string; message?: string } & Omit<PersistenceState, "error">)

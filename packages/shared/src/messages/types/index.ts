@@ -33,5 +33,6 @@ export type * from "./task-service";
 export type * from "./terminal";
 export type * from "./text-file";
 export type * from "./update";
+export type * from "./visualization";
 export type * from "./window";
 export type * from "./workspace";

@@ -31,32 +31,6 @@ export interface ScreenshotResult {
   filePath?: string;
 }
 
-/** One state of a visualization that an agent made. */
-export interface VisualizationRef {
-  sessionId: string;
-  id: string;
-  revision: string;
-}
-
-export interface VisualizationRecord {
-  schemaVersion: 1;
-  id: string;
-  sessionId: string;
-  toolCallId: string;
-  sourceMessageId?: string;
-  sourceText?: string;
-  title: string;
-  kind: "structure" | "comparison" | "data" | "explanation";
-  format?: "html" | "fragment" | "chart";
-  chart?: unknown;
-  revision: string;
-  recordVersion: number;
-  summary: string;
-  objects: { id: string; label: string; text?: string }[];
-  createdAt: number;
-  updatedAt: number;
-}
-
 /** An agent wants the person to see a file. A page that shows the session opens it. */
 export interface PreviewRequest {
   type: "preview_requested";

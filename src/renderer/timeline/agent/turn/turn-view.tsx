@@ -6,6 +6,7 @@ import { MessageCopyButton } from "../../message/copy-button";
 import { messageFooter, shownOnHover } from "../../message/message-frame";
 import { useOpened } from "../../message/use-opened";
 import { useConversationScroll } from "../../scroller/conversation";
+import { TurnVisualizations } from "../../visualizations/turn-visualizations";
 import type { AgentActions } from "../agent-timeline-props";
 import { runFiguresOf } from "../model/run-figures";
 import { isTaskStep } from "../model/task-list";
@@ -117,6 +118,7 @@ export function TurnView({ turn, isLive, isAwaiting, runningSince, actions }: Tu
         />
       )}
       <TurnPictures steps={allSteps} />
+      <TurnVisualizations steps={allSteps} />
       {failure && (
         <div className="py-1.5">
           <ErrorMessage id={turn.key} message={failure} actions={actions} />

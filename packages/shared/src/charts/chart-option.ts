@@ -1,0 +1,98 @@
+/** A chart in the words of the library that draws it, the same on a page and in an exported file. */
+import type { EChartsOption, SeriesOption } from "echarts";
+import { categoryOf, hasLyingBars, type ChartSeries, type ChartSpec, type ViewState } from "./chart-spec";
+import { CHART_PALETTE, type ChartTheme } from "./chart-theme";
+
+/** With more, each is only a speck in the way of the line. */
+const MOST_SYMBOLS = 40;
+const textSize = 12;
+
+const nameOf = ({ label, dataKey }: ChartSeries) => label ?? dataKey;
+
+const legendNamesOf = ({ chartType, nameKey = "", series, data }: ChartSpec): string[] =>
+  chartType === "pie" ? data.map((row) => String(row[nameKey])) : series.map(nameOf);
+
+export function chartSpecToChartOption(spec: ChartSpec, theme: ChartTheme, viewState?: ViewState): EChartsOption {
+  const { foreground, muted, border, background, fontFamily, palette = CHART_PALETTE } = theme;
+  const font = fontFamily && { fontFamily };
+  const { hiddenSeries } = viewState ?? {};
+  const hidden = new Set(Array.isArray(hiddenSeries) ? hiddenSeries : []);
+  return {
+    animation: false,
+    color: [...palette],
+    backgroundColor: "transparent",
+    textStyle: { color: foreground, fontSize: textSize, ...font },
+    aria: { enabled: true, decal: { show: true } },
+    tooltip: {
+      trigger: spec.chartType === "line" ? "axis" : "item",
+      renderMode: "html",
+      confine: true,
+      borderWidth: 1,
+      backgroundColor: background,
+      borderColor: border,
+      textStyle: { color: foreground, fontSize: textSize, ...font },
+    },
+    legend: {
+      type: "scroll",
+      bottom: 0,
+      textStyle: { color: muted },
+      selected: Object.fromEntries(legendNamesOf(spec).map((name) => [name, !hidden.has(name)])),
+    },
+    series:
+      spec.chartType === "pie" ? [pieOf(spec, theme)] : spec.series.map((series) => seriesOf(series, spec, theme)),
+    ...(spec.chartType !== "pie" && axesOf(spec, theme)),
+  };
+}
+
+const formatter =
+  ({ valuePrefix = "", valueSuffix = "" }: ChartSeries) =>
+  (value: unknown) =>
+    `${valuePrefix}${String(value)}${valueSuffix}`;
+
+function pieOf({ series, data, nameKey = "", valueKey = "" }: ChartSpec, { foreground }: ChartTheme): SeriesOption {
+  return {
+    type: "pie",
+    radius: ["0%", "62%"],
+    center: ["50%", "45%"],
+    avoidLabelOverlap: true,
+    label: { show: false },
+    emphasis: { label: { show: true, color: foreground } },
+    tooltip: { valueFormatter: formatter(series[0]!) },
+    data: data.map((row) => ({ name: String(row[nameKey]), value: Number(row[valueKey]) })),
+  };
+}
+
+function seriesOf(series: ChartSeries, spec: ChartSpec, { barRadius = 2 }: ChartTheme): SeriesOption {
+  const { chartType, data, xKey = "" } = spec;
+  const { dataKey } = series;
+  const common = { name: nameOf(series), tooltip: { valueFormatter: formatter(series) } };
+  const symbols = { symbolSize: 9, showSymbol: data.length <= MOST_SYMBOLS };
+  const values = data.map((row) => row[dataKey]!);
+  if (chartType === "scatter") {
+    return { ...common, type: "scatter", symbolSize: 9, data: data.map((row) => [row[xKey]!, row[dataKey]!]) };
+  }
+  return chartType === "line"
+    ? { ...common, ...symbols, type: "line", connectNulls: false, data: values }
+    : { ...common, type: "bar", barMaxWidth: 40, itemStyle: { borderRadius: barRadius }, data: values };
+}
+
+function axesOf(spec: ChartSpec, { border, muted }: ChartTheme): Pick<EChartsOption, "grid" | "xAxis" | "yAxis"> {
+  const { chartType, series, data, xAxisLabel } = spec;
+  const isLying = hasLyingBars(spec);
+  const style = {
+    axisLine: { lineStyle: { color: border } },
+    axisTick: { show: false },
+    axisLabel: { color: muted, fontSize: textSize, hideOverlap: true },
+    nameTextStyle: { color: muted },
+    splitLine: { lineStyle: { color: border } },
+  };
+  const isNegative = series.some(({ dataKey }) => data.some((row) => Number(row[dataKey]) < 0));
+  const values = { ...style, type: "value" as const, ...(chartType === "bar" && !isNegative && { min: 0 }) };
+  const categories = { ...style, type: "category" as const, data: data.map((row) => categoryOf(spec, row)) };
+  const axisName = { name: xAxisLabel ?? "", nameLocation: "middle" as const, nameGap: 26 };
+  return {
+    grid: { left: 12, right: 16, top: 12, bottom: 52, outerBoundsMode: "same", outerBoundsContain: "all" },
+    xAxis: chartType === "scatter" ? { ...values, ...axisName } : isLying ? values : categories,
+    yAxis: isLying ? { ...categories, inverse: true } : values,
+  };
+}

@@ -1,0 +1,3 @@
+export * from "./chart-option";
+export * from "./chart-spec";
+export * from "./chart-theme";

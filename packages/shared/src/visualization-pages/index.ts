@@ -1,0 +1,3 @@
+export * from "./formulas";
+export * from "./layout";
+export * from "./theme";

@@ -1,0 +1,78 @@
+import type { ViewState } from "@riziro/shared/charts";
+import type { VisualizationFrameIdentity } from "./frame-messages";
+import type { PageLook } from "./page-look";
+
+interface RiziroVisualization {
+  getState(): ViewState;
+  setState(state: ViewState): void;
+  selectObject(id: string): void;
+}
+
+/**
+ * Runs in the frame before anything of the visualization, out of its own text: it uses nothing but its arguments.
+ * Whatever it is made to send is checked by the window, so nothing here has to be safe from the visualization.
+ */
+export function runFrameBridge(
+  identity: VisualizationFrameIdentity,
+  firstLook: PageLook,
+  validate: (state: unknown) => ViewState,
+): void {
+  let state: ViewState = {};
+  let height = 0;
+  const tell = (type: string, fields: object = {}) => parent.postMessage({ ...identity, type, ...fields }, "*");
+  const copy = (value: ViewState) => JSON.parse(JSON.stringify(value)) as ViewState;
+  const fail = (reason: unknown) =>
+    tell("error", { message: String(reason instanceof Error ? reason.message : reason).slice(0, 2000) });
+
+  function wear({ theme, fontFamily }: PageLook) {
+    const { style } = document.documentElement;
+    for (const [name, value] of Object.entries(theme)) style.setProperty(name, value);
+    style.setProperty("--riziro-font", fontFamily);
+  }
+  wear(firstLook);
+
+  const riziroVisualization: Readonly<RiziroVisualization> = Object.freeze({
+    getState: () => copy(state),
+    setState(value: ViewState) {
+      state = validate(value);
+      tell("state", { state });
+    },
+    selectObject: (objectId: string) => tell("selection", { objectId: String(objectId) }),
+  });
+  Object.defineProperty(window, "riziroVisualization", { value: riziroVisualization });
+
+  addEventListener("message", ({ source, data }: MessageEvent<Record<string, unknown> | undefined>) => {
+    const isOurs = source === parent && data?.token === identity.token && data.generation === identity.generation;
+    if (!isOurs) return;
+    if (data.type === "state") {
+      state = data.state as ViewState;
+      dispatchEvent(new CustomEvent("stateUpdated", { detail: copy(state) }));
+    } else if (data.type === "theme") {
+      wear(data as unknown as PageLook);
+    }
+  });
+  addEventListener("error", ({ error, message }: ErrorEvent) => {
+    // Browsers report this one when a size changes twice in a frame. Nothing is wrong then.
+    if (!message.startsWith("ResizeObserver loop")) fail(error ?? message);
+  });
+  addEventListener("unhandledrejection", ({ reason }) => fail(reason));
+  const kinds = { keydown: "keyboard", pointerdown: "pointer", selectionchange: "selection", wheel: "wheel" };
+  for (const [event, kind] of Object.entries(kinds)) {
+    document.addEventListener(event, () => tell("interaction", { kind }), { capture: true, passive: true });
+  }
+
+  function measure() {
+    const { body, documentElement: root } = document;
+    const natural = Math.ceil(Math.max(root.getBoundingClientRect().height, body.scrollHeight));
+    if (natural <= 0 || natural === height) return;
+    height = natural;
+    tell("resize", { height });
+  }
+  addEventListener("DOMContentLoaded", () => {
+    tell("ready");
+    const sizes = new ResizeObserver(measure);
+    sizes.observe(document.documentElement);
+    sizes.observe(document.body);
+    measure();
+  });
+}

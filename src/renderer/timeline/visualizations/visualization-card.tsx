@@ -1,0 +1,190 @@
+import type { ViewState } from "@riziro/shared/charts";
+import type { VisualizationObject, VisualizationRecord } from "@riziro/shared/messages";
+import { useAtomValue, useStore } from "jotai";
+import { Download, Play, Quote } from "lucide-react";
+import { lazy, memo, Suspense, useCallback, useRef, useState } from "react";
+import { desktopAPI } from "../../lib/desktop-api";
+import { failureText } from "../../lib/failure-text";
+import { useAction } from "../../lib/use-action";
+import { useHostData } from "../../lib/use-host-data";
+import { useOnLeaving } from "../../lib/use-on-leaving";
+import { addToComposer } from "../../state/agents";
+import { Button } from "../../ui/button";
+import { IconButton } from "../../ui/icon-button";
+import { StatusNotice } from "../../ui/status-notice";
+import { useOptionalConversationScroll } from "../scroller/conversation";
+import { useHasComeNear } from "../scroller/use-has-come-near";
+import { keep, keyOf, visualizationHeightsAtom, visualizationViewStatesAtom } from "./kept-views";
+import { useLiveFrame } from "./live-frames";
+import { VisualizationFrame, type VisualizationViewProps } from "./visualization-frame";
+
+const NativeVisualizationChart = lazy(() => import("./native-chart"));
+
+const heightAtFirst = 240;
+const saveAfterMs = 250;
+
+interface VisualizationCardProps {
+  record: VisualizationRecord;
+  /** Of the session that shows it. */
+  sessionId?: string;
+}
+
+/** A chart or a page with which an agent has answered. */
+export const VisualizationCard = memo(function VisualizationCard({
+  record,
+  sessionId = record.sessionId,
+}: VisualizationCardProps) {
+  const { id, revision, title } = record;
+  const key = keyOf({ sessionId, id, revision });
+  const card = useRef<HTMLElement>(null);
+  const store = useStore();
+  const isNear = useHasComeNear(card);
+  const state = useAtomValue(visualizationViewStatesAtom).get(key);
+  const height = useAtomValue(visualizationHeightsAtom).get(key) ?? heightAtFirst;
+  const scroll = useOptionalConversationScroll();
+  const [failure, setFailure] = useState<string>();
+  const [selected, setSelected] = useState<VisualizationObject>();
+  const { isLive, want } = useLiveFrame(card, isNear && record.format !== "chart");
+  const saveState = useSavedState(sessionId, id, revision);
+
+  const load = useCallback(async () => {
+    if (!isNear) return null;
+    const wanted = { sessionId, id, revision };
+    const [content, saved] = await Promise.all([
+      inWords("加载可视化失败", desktopAPI.readVisualization(wanted)),
+      inWords("恢复可视化状态失败", desktopAPI.readVisualizationViewState(wanted)),
+    ]);
+    const kept = keyOf(wanted);
+    if (!store.get(visualizationViewStatesAtom).has(kept)) keep(store, visualizationViewStatesAtom, kept, saved);
+    return content;
+  }, [isNear, store, sessionId, id, revision]);
+  const { value: content, failure: loadFailure, reload } = useHostData("可视化", load);
+  const problem = failure ?? loadFailure;
+
+  const exporting = useAction("导出失败", async () => {
+    await saveState.now();
+    await desktopAPI.exportVisualization({ sessionId, id, revision });
+  });
+  const changeState = (next: ViewState) => {
+    keep(store, visualizationViewStatesAtom, key, next);
+    saveState.soon(next);
+  };
+  const changeHeight = (next: number) => {
+    if (next !== height) keep(store, visualizationHeightsAtom, key, next);
+  };
+  function quote() {
+    if (!selected || sessionId !== record.sessionId) return;
+    const { id: objectId, label, text = label } = selected;
+    const place = { id, revision, objectId };
+    const passage = { sourceType: "visualization" as const, label: `${title} · ${label}`, text, visualization: place };
+    addToComposer(store, sessionId, { quote: passage });
+    setSelected(undefined);
+  }
+
+  const view: VisualizationViewProps | null | undefined = content &&
+    state && {
+      ...{ content, state },
+      onState: changeState,
+      onQuote: setSelected,
+      onHeight: changeHeight,
+      onInteraction: () => scroll?.pause(),
+      onError: setFailure,
+    };
+  const chart = content?.record.chart;
+  return (
+    <section
+      ref={card}
+      data-visualization-id={id}
+      aria-label={title}
+      className="my-2 overflow-clip rounded-md border border-border bg-field"
+    >
+      <header className="flex h-8.5 items-center gap-2 border-b border-border bg-field-hover pr-1 pl-3.5 text-caption text-muted-foreground">
+        <span className="one-line min-w-0 flex-1">{record.format === "chart" ? "图表" : title}</span>
+        <IconButton
+          size="small"
+          label="导出 HTML"
+          icon={<Download />}
+          isBusy={exporting.isBusy}
+          onClick={() => exporting.run()}
+        />
+      </header>
+      {view && !problem && chart ? (
+        <Suspense fallback={<StatusNotice isLoading message="正在加载图表…" />}>
+          <NativeVisualizationChart spec={chart} {...view} />
+        </Suspense>
+      ) : view && !problem && isLive ? (
+        <div className="px-3.5 py-3">
+          <div style={{ height }}>
+            <VisualizationFrame {...view} />
+          </div>
+        </div>
+      ) : (
+        <div className="px-3.5 py-3" style={{ minHeight: problem ? undefined : height }}>
+          <p className="text-control wrap-anywhere text-muted-foreground">{record.summary}</p>
+          {problem ? (
+            <div className="-mx-4">
+              <StatusNotice
+                message={problem}
+                retryLabel="重新加载"
+                onRetry={() => {
+                  setFailure(undefined);
+                  reload();
+                }}
+              />
+            </div>
+          ) : view && !isLive ? (
+            <div className="mt-2">
+              <Button size="small" icon={<Play />} onClick={want}>
+                显示交互视图
+              </Button>
+            </div>
+          ) : (
+            <div className="-mx-4">
+              <StatusNotice isLoading message="正在加载交互视图…" />
+            </div>
+          )}
+        </div>
+      )}
+      {selected && (
+        <footer className="flex min-h-10 items-center gap-2 border-t border-border py-1 pr-1.5 pl-3.5 text-control">
+          <span className="one-line min-w-0 flex-1">已选中：{selected.label}</span>
+          <Button size="small" icon={<Quote />} disabled={sessionId !== record.sessionId} onClick={quote}>
+            引用到会话
+          </Button>
+        </footer>
+      )}
+    </section>
+  );
+});
+
+const inWords = <Value,>(failure: string, answer: Promise<Value>): Promise<Value> =>
+  answer.catch((error: unknown) => {
+    throw new Error(failureText(error, failure));
+  });
+
+/** Writes down the last of a quick row of choices, and what is left when the card or its window goes. */
+function useSavedState(sessionId: string, id: string, revision: string) {
+  const pending = useRef<() => Promise<void>>(undefined);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  async function now() {
+    clearTimeout(timer.current);
+    const save = pending.current;
+    pending.current = undefined;
+    await save?.();
+  }
+  useOnLeaving(() => void now());
+  return {
+    now,
+    soon(state: ViewState) {
+      clearTimeout(timer.current);
+      pending.current = async () => {
+        try {
+          await desktopAPI.saveVisualizationViewState({ sessionId, id, revision, state });
+        } catch (error) {
+          console.error("[可视化] 保存视图状态失败:", error);
+        }
+      };
+      timer.current = setTimeout(() => void now(), saveAfterMs);
+    },
+  };
+}

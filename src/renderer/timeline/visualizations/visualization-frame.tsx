@@ -1,0 +1,131 @@
+import type { ViewState } from "@riziro/shared/charts";
+import type { ShownVisualization, VisualizationObject } from "@riziro/shared/messages";
+import { useEffect, useEffectEvent, useMemo, useRef } from "react";
+import { failureText } from "../../lib/failure-text";
+import { buildVisualizationDocument } from "./frame-document";
+import { isValidFrameMessage, type VisualizationFrameIdentity } from "./frame-messages";
+import { usePageLook } from "./page-look";
+import { validateVisualizationState } from "./view-state";
+
+export interface VisualizationViewProps {
+  content: ShownVisualization;
+  state: ViewState;
+  onState(state: ViewState): void;
+  onQuote(object: VisualizationObject): void;
+  onHeight(height: number): void;
+  /** A person does something in it. */
+  onInteraction(): void;
+  onError(message: string): void;
+}
+
+/** A page of an agent, in a frame that reaches nothing: neither our page nor any network. */
+export function VisualizationFrame(props: VisualizationViewProps) {
+  const { record, html } = props.content;
+  // Another page gets another frame, and what the one before still says is nobody's.
+  const identity = useMemo(
+    (): VisualizationFrameIdentity => ({
+      token: crypto.randomUUID(),
+      generation: crypto.randomUUID(),
+      revision: record.revision,
+    }),
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- a new one whenever these change
+    [record.id, record.revision, html],
+  );
+  return <Frame key={identity.token} {...props} identity={identity} />;
+}
+
+function Frame({
+  content,
+  state,
+  identity,
+  onState,
+  onQuote,
+  onHeight,
+  onInteraction,
+  onError,
+}: VisualizationViewProps & { identity: VisualizationFrameIdentity }) {
+  const { record, frameUrl } = content;
+  const frame = useRef<HTMLIFrameElement>(null);
+  const look = usePageLook();
+  const isReady = useRef(false);
+  /** As JSON: what the frame has now. */
+  const known = useRef("");
+
+  const tell = (message: object) => frame.current?.contentWindow?.postMessage({ ...identity, ...message }, "*");
+  function tellState(next: ViewState) {
+    try {
+      const copy = validateVisualizationState(next);
+      const text = JSON.stringify(copy);
+      if (text === known.current) return;
+      known.current = text;
+      tell({ type: "state", state: copy });
+    } catch (error) {
+      onError(failureText(error) || "Visualization state is invalid");
+    }
+  }
+
+  const hear = useEffectEvent(({ source, data }: MessageEvent<unknown>) => {
+    if (source !== frame.current?.contentWindow) return;
+    if (data === "waiting") return begin();
+    if (!isValidFrameMessage(data)) return;
+    if (data.token !== identity.token || data.generation !== identity.generation) return;
+    if (data.revision !== identity.revision) return;
+    switch (data.type) {
+      case "ready":
+        if (isReady.current) return;
+        isReady.current = true;
+        return tellState(state);
+      case "state": {
+        const text = JSON.stringify(data.state);
+        if (!isReady.current || text === known.current) return;
+        known.current = text;
+        return onState(data.state);
+      }
+      case "selection": {
+        const object = record.objects.find(({ id }) => id === data.objectId);
+        return object ? onQuote(object) : onError("Visualization selection references an unknown object");
+      }
+      case "resize":
+        return onHeight(data.height);
+      case "interaction":
+        return onInteraction();
+      case "error":
+        return onError(data.message);
+      case "notice":
+      case "theme":
+    }
+  });
+  const hasBegun = useRef(false);
+  /** The frame has loaded its empty page. It gets its document once: a page that loads itself anew stays empty. */
+  function begin() {
+    if (hasBegun.current) return;
+    hasBegun.current = true;
+    try {
+      frame.current!.contentWindow!.postMessage(buildVisualizationDocument(content, identity, look), "*");
+    } catch (error) {
+      onError(failureText(error) || "Visualization HTML is invalid");
+    }
+  }
+
+  useEffect(() => {
+    window.addEventListener("message", hear);
+    return () => window.removeEventListener("message", hear);
+  }, []);
+  const followState = useEffectEvent(() => isReady.current && tellState(state));
+  useEffect(() => void followState(), [state]);
+  const followLook = useEffectEvent(() => hasBegun.current && tell({ type: "theme", ...look }));
+  useEffect(() => void followLook(), [look]);
+
+  return (
+    <iframe
+      ref={frame}
+      src={frameUrl}
+      title={record.title}
+      name={`riziro-visualization:${record.id}`}
+      sandbox="allow-scripts"
+      referrerPolicy="no-referrer"
+      scrolling="no"
+      className="block size-full border-0"
+    />
+  );
+}
