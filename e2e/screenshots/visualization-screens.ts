@@ -47,7 +47,10 @@ const share = {
     chartType: "pie",
     ...{ nameKey: "用途", valueKey: "金额" },
     series: [{ dataKey: "金额", valueSuffix: " 万元" }],
-    data: Object.entries({ 人力: 320, 场地: 110, 推广: 95, 其他: 40 }).map(([name, sum]) => ({ 用途: name, 金额: sum })),
+    data: Object.entries({ 人力: 320, 场地: 110, 推广: 95, 其他: 40 }).map(([name, sum]) => ({
+      用途: name,
+      金额: sum,
+    })),
   },
 };
 const page = (filePath: string, title: string, objects: object[] = []) => ({
@@ -79,7 +82,11 @@ export const visualizationScreens: Screen[] = [
     name: "visualizations-pages",
     agent: { files },
     replies: [
-      reply(chartCall(channels), page("structure.html", "订单数据怎么变成日报", objects), page("explore.html", "涨价多少最划算")),
+      reply(
+        chartCall(channels),
+        page("structure.html", "订单数据怎么变成日报", objects),
+        page("explore.html", "涨价多少最划算"),
+      ),
       reply({ say: "数据要经过三步，价格那张图可以自己拖一拖。" }),
     ],
     async show(window) {

@@ -19,6 +19,10 @@ const linkScript = `addEventListener("click", (event) => {
   else ${linkBinding}(link.href);
 })`;
 
+/** What is written into its frame, by us or by a page of ours, stands alone. */
+const mayHaveNeighbours = (address: string) =>
+  address !== "about:srcdoc" && !URL.parse(address)?.hostname.endsWith(".riziro-visualization.localhost");
+
 export interface FramedContentEvents {
   onFrameEvent(event: DevToolsEvent): void;
   /** The user has clicked a link that leads out of a page of its own origin. */
@@ -32,7 +36,7 @@ export interface FramedContentEvents {
  */
 export function keepFramedContent(page: PageTarget, { onFrameEvent, onLink }: FramedContentEvents): Release {
   const { pipe } = page.browser;
-  /** By session, whether its content came from an address of ours, and may go on to another one. */
+  /** By session, whether its content may go on to another page. */
   const frames = new Map<string, boolean>();
 
   pipe.session(page.sessionId).tell("Target.setAutoAttach", {
@@ -42,12 +46,12 @@ export function keepFramedContent(page: PageTarget, { onFrameEvent, onLink }: Fr
   return pipe.onEvent((event) => {
     const { name, payload, sessionId } = event;
     if (name === "Target.attachedToTarget" && sessionId === page.sessionId) {
-      const hasAddress = payload.targetInfo.url !== "about:srcdoc";
-      frames.set(payload.sessionId, hasAddress);
+      const hasNeighbours = mayHaveNeighbours(payload.targetInfo.url);
+      frames.set(payload.sessionId, hasNeighbours);
       const frame = pipe.session(payload.sessionId);
       frame.tell("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
       frame.tell("Page.enable");
-      if (!hasAddress) return;
+      if (!hasNeighbours) return;
       frame.tell("Runtime.enable");
       frame.tell("Runtime.addBinding", { name: linkBinding, executionContextName: linkWorld });
       const script = { source: linkScript, worldName: linkWorld, runImmediately: true };

@@ -4,7 +4,10 @@ import { AriaComponent, GridComponent, LegendComponent, TooltipComponent } from 
 import { init, use } from "echarts/core";
 import { CanvasRenderer, SVGRenderer } from "echarts/renderers";
 
-use([BarChart, LineChart, PieChart, ScatterChart]);
-use([AriaComponent, GridComponent, LegendComponent, TooltipComponent, CanvasRenderer, SVGRenderer]);
+const charts = [BarChart, LineChart, PieChart, ScatterChart];
+const components = [AriaComponent, GridComponent, LegendComponent, TooltipComponent];
 
-export { init as createChart };
+export function createChart(...place: Parameters<typeof init>): ReturnType<typeof init> {
+  use([...charts, ...components, CanvasRenderer, SVGRenderer]);
+  return init(...place);
+}

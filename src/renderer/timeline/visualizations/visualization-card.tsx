@@ -1,8 +1,8 @@
-import type { ViewState } from "@riziro/shared/charts";
+import { chartHeight, type ViewState } from "@riziro/shared/charts";
 import type { VisualizationObject, VisualizationRecord } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
 import { Download, Play, Quote } from "lucide-react";
-import { lazy, memo, Suspense, useCallback, useRef, useState } from "react";
+import { lazy, memo, Suspense, useCallback, useRef, useState, type ReactNode } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { useAction } from "../../lib/use-action";
@@ -91,6 +91,44 @@ export const VisualizationCard = memo(function VisualizationCard({
       onError: setFailure,
     };
   const chart = content?.record.chart;
+  /** Keeps the place of what is to come, or has gone away. */
+  const standIn = (doing: ReactNode) => (
+    <div className="px-3.5 py-3" style={{ minHeight: problem ? undefined : heightToCome(record, height) }}>
+      <p className="mb-2 text-control wrap-anywhere text-muted-foreground">{record.summary}</p>
+      {doing}
+    </div>
+  );
+  function body() {
+    if (problem) {
+      const retry = () => {
+        setFailure(undefined);
+        reload();
+      };
+      return standIn(<StatusNotice message={problem} retryLabel="重新加载" onRetry={retry} />);
+    }
+    if (!view) return standIn(<StatusNotice isLoading message="正在加载交互视图…" />);
+    if (chart) {
+      return (
+        <Suspense fallback={standIn(<StatusNotice isLoading message="正在加载图表…" />)}>
+          <NativeVisualizationChart spec={chart} {...view} />
+        </Suspense>
+      );
+    }
+    if (!isLive) {
+      return standIn(
+        <Button size="small" icon={<Play />} onClick={want}>
+          显示交互视图
+        </Button>,
+      );
+    }
+    return (
+      <div className="px-3.5 py-3">
+        <div style={{ height }}>
+          <VisualizationFrame {...view} />
+        </div>
+      </div>
+    );
+  }
   return (
     <section
       ref={card}
@@ -108,43 +146,7 @@ export const VisualizationCard = memo(function VisualizationCard({
           onClick={() => exporting.run()}
         />
       </header>
-      {view && !problem && chart ? (
-        <Suspense fallback={<StatusNotice isLoading message="正在加载图表…" />}>
-          <NativeVisualizationChart spec={chart} {...view} />
-        </Suspense>
-      ) : view && !problem && isLive ? (
-        <div className="px-3.5 py-3">
-          <div style={{ height }}>
-            <VisualizationFrame {...view} />
-          </div>
-        </div>
-      ) : (
-        <div className="px-3.5 py-3" style={{ minHeight: problem ? undefined : height }}>
-          <p className="text-control wrap-anywhere text-muted-foreground">{record.summary}</p>
-          {problem ? (
-            <div className="-mx-4">
-              <StatusNotice
-                message={problem}
-                retryLabel="重新加载"
-                onRetry={() => {
-                  setFailure(undefined);
-                  reload();
-                }}
-              />
-            </div>
-          ) : view && !isLive ? (
-            <div className="mt-2">
-              <Button size="small" icon={<Play />} onClick={want}>
-                显示交互视图
-              </Button>
-            </div>
-          ) : (
-            <div className="-mx-4">
-              <StatusNotice isLoading message="正在加载交互视图…" />
-            </div>
-          )}
-        </div>
-      )}
+      {body()}
       {selected && (
         <footer className="flex min-h-10 items-center gap-2 border-t border-border py-1 pr-1.5 pl-3.5 text-control">
           <span className="one-line min-w-0 flex-1">已选中：{selected.label}</span>
@@ -156,6 +158,10 @@ export const VisualizationCard = memo(function VisualizationCard({
     </section>
   );
 });
+
+/** A chart stands between its words and its data. */
+const heightToCome = ({ chart }: VisualizationRecord, frameHeight: number) =>
+  chart ? chartHeight(chart) + 120 : frameHeight + 24;
 
 const inWords = <Value,>(failure: string, answer: Promise<Value>): Promise<Value> =>
   answer.catch((error: unknown) => {
