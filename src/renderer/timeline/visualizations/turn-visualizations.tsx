@@ -1,6 +1,6 @@
 import { isRecord } from "@riziro/shared";
 import type { VisualizationRecord } from "@riziro/shared/messages";
-import { createContext, use, useEffect, useMemo, useState } from "react";
+import { createContext, use, useEffect, useMemo, useState, type ReactNode } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { followHost } from "../../lib/follow-host";
 import type { TurnStep } from "../agent/model/turn-steps";
@@ -28,29 +28,34 @@ export function useVisualizations(sessionId: string): readonly VisualizationReco
   return records;
 }
 
-/** They stand where they were first shown, also when a later turn has changed them. */
-export function TurnVisualizations({ steps }: { steps: readonly TurnStep[] }) {
+/**
+ * The cards of what these steps have drawn, by the step after which each stands. They stay there when a later turn has
+ * changed them.
+ */
+export function useStepVisualizations(steps: readonly TurnStep[]): (after: readonly TurnStep[]) => ReactNode[] {
   const records = use(VisualizationsContext);
-  const shown = useMemo(() => (records.length > 0 ? visualizationsOf(records, steps) : []), [records, steps]);
-  return shown.map((record) => <VisualizationCard key={record.id} record={record} />);
+  const places = useMemo(() => (records.length > 0 ? placesOf(records, steps) : []), [records, steps]);
+  return (after) =>
+    places
+      .filter(({ step }) => after.includes(step))
+      .map(({ record }) => <VisualizationCard key={`visualization:${record.id}`} record={record} />);
 }
 
-function visualizationsOf(records: readonly VisualizationRecord[], steps: readonly TurnStep[]): VisualizationRecord[] {
-  const messages = new Set<string>();
-  const calls = new Set<string>();
-  const announced = new Set<unknown>();
-  const look = (step: TurnStep) => {
-    messages.add(step.messageId);
-    if (step.type !== "tool") return;
-    calls.add(step.call.id);
-    if (step.call.toolName === "present_visualization") announced.add(createdBy(step.call.result));
-    step.steps.forEach(look);
-  };
-  steps.forEach(look);
-  return records.filter(
-    ({ id, toolCallId, sourceMessageId = "" }) =>
-      messages.has(sourceMessageId) || calls.has(toolCallId) || announced.has(id),
-  );
+function placesOf(records: readonly VisualizationRecord[], steps: readonly TurnStep[]) {
+  return records.flatMap((record) => {
+    const step = steps.find((each) => hasDrawn(each, record)) ?? steps.findLast(isFrom(record.sourceMessageId));
+    return step ? [{ step, record }] : [];
+  });
+}
+
+const isFrom = (messageId: string | undefined) => (step: TurnStep) => step.messageId === messageId;
+
+function hasDrawn(step: TurnStep, record: VisualizationRecord): boolean {
+  if (step.type !== "tool") return false;
+  const { id, toolName, result } = step.call;
+  const isItsCall =
+    id === record.toolCallId || (toolName === "present_visualization" && createdBy(result) === record.id);
+  return isItsCall || step.steps.some((inner) => hasDrawn(inner, record));
 }
 
 /** The id of what the call has drawn. One that only changed something has no card of its own. */

@@ -70,8 +70,13 @@ export const VisualizationCard = memo(function VisualizationCard({
     saveState.soon(next);
   };
   const changeHeight = (next: number) => {
-    if (next !== height) keep(store, visualizationHeightsAtom, key, next);
+    if (next !== store.get(visualizationHeightsAtom).get(key)) keep(store, visualizationHeightsAtom, key, next);
   };
+  /** What the person works with does not move away under their hand. */
+  function stayHere() {
+    const region = scroll?.scrollRef.current;
+    if (region && region.scrollHeight > region.clientHeight) scroll.pause();
+  }
   function quote() {
     if (!selected || sessionId !== record.sessionId) return;
     const { id: objectId, label, text = label } = selected;
@@ -87,7 +92,7 @@ export const VisualizationCard = memo(function VisualizationCard({
       onState: changeState,
       onQuote: setSelected,
       onHeight: changeHeight,
-      onInteraction: () => scroll?.pause(),
+      onInteraction: stayHere,
       onError: setFailure,
     };
   const chart = content?.record.chart;

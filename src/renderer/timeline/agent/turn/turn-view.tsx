@@ -6,7 +6,7 @@ import { MessageCopyButton } from "../../message/copy-button";
 import { messageFooter, shownOnHover } from "../../message/message-frame";
 import { useOpened } from "../../message/use-opened";
 import { useConversationScroll } from "../../scroller/conversation";
-import { TurnVisualizations } from "../../visualizations/turn-visualizations";
+import { useStepVisualizations } from "../../visualizations/turn-visualizations";
 import type { AgentActions } from "../agent-timeline-props";
 import { runFiguresOf } from "../model/run-figures";
 import { isTaskStep } from "../model/task-list";
@@ -45,6 +45,7 @@ interface TurnViewProps {
 export function TurnView({ turn, isLive, isAwaiting, runningSince, actions }: TurnViewProps) {
   const allSteps = useMemo(() => turnSteps(turn, isLive), [turn, isLive]);
   const steps = useMemo(() => allSteps.filter((step) => !isTaskStep(step)), [allSteps]);
+  const drawnBy = useStepVisualizations(steps);
   const { process, answer } = useMemo(() => layoutTurn(steps), [steps]);
   const { foldCount, isBeingRead, isGrouped } = useStillWhileRead(isLive, steps.length);
   const older = useOpened(olderStepsIdOf(turn));
@@ -92,7 +93,7 @@ export function TurnView({ turn, isLive, isAwaiting, runningSince, actions }: Tu
     );
   }
   const rows = isGrouped
-    ? [olderToggle, ...groupSteps(steps).flatMap(runningViewOf)]
+    ? [olderToggle, ...groupSteps(steps).flatMap((group) => [runningViewOf(group), drawnBy(group)].flat())]
     : [
         process.length > 0 && (
           <ProcessHeading key="heading" id={processId} steps={process} isOpen={isOpen} onToggle={folding.toggle} />
@@ -100,6 +101,7 @@ export function TurnView({ turn, isLive, isAwaiting, runningSince, actions }: Tu
         isOpen && olderToggle,
         ...(isOpen ? process.filter((step) => !hidden.has(step)).map((step) => viewOf(step, true)) : []),
         isOpen && answer.length > 0 && <ProcessEnd key="end" onFold={foldFromBelow} />,
+        ...drawnBy(process),
         ...answer.map((step) => viewOf(step)),
       ];
 
@@ -118,7 +120,6 @@ export function TurnView({ turn, isLive, isAwaiting, runningSince, actions }: Tu
         />
       )}
       <TurnPictures steps={allSteps} />
-      <TurnVisualizations steps={allSteps} />
       {failure && (
         <div className="py-1.5">
           <ErrorMessage id={turn.key} message={failure} actions={actions} />
