@@ -138,10 +138,8 @@ export function createVisualizations(ports: VisualizationsPorts) {
 
 /** Without the signs that some system refuses in a name. */
 const fileNameFrom = (title: string) =>
-  // eslint-disable-next-line no-control-regex -- these are what is to go
   title
-    .replace(/[\u0000-\u001f\u007f<>:"/\\|?*]+/g, " ")
-    .replace(/\s+/g, " ")
+    .replace(/[\p{Cc}\s<>:"/\\|?*]+/gu, " ")
     .trim()
-    .replace(/\.+$/, "")
-    .slice(0, 80) || "可视化";
+    .slice(0, 80)
+    .replace(/[. ]+$/, "") || "可视化";

@@ -27,10 +27,11 @@ export default function NativeVisualizationChart({
   const { theme, fontFamily } = usePageLook();
   const chartTheme = useMemo(() => chartThemeOf(theme, fontFamily), [theme, fontFamily]);
 
-  const quoteRow = useEffectEvent((index: number) => {
+  const quoteRow = (index: number) => {
     const object = record.objects.find(({ id }) => id === `row-${index}`);
     if (object) onQuote(object);
-  });
+  };
+  const quoteDrawn = useEffectEvent(quoteRow);
   const choose = useEffectEvent((selected: Readonly<Record<string, boolean>>) => {
     const hiddenSeries = Object.keys(selected).filter((name) => !selected[name]);
     onState({ ...state, hiddenSeries });
@@ -42,7 +43,7 @@ export default function NativeVisualizationChart({
     chart.current = created;
     created.on("legendselectchanged", (event) => choose((event as { selected: Record<string, boolean> }).selected));
     created.on("click", ({ componentType, dataIndex }) => {
-      if (componentType === "series") quoteRow(dataIndex);
+      if (componentType === "series") quoteDrawn(dataIndex);
     });
     const sizes = new ResizeObserver(() => element.clientWidth > 0 && created.resize());
     sizes.observe(element);

@@ -64,6 +64,18 @@ function Frame({
     }
   }
 
+  const hasBegun = useRef(false);
+  /** The frame has loaded its empty page. It gets its document once: a page that loads itself anew stays empty. */
+  function begin() {
+    if (hasBegun.current) return;
+    hasBegun.current = true;
+    try {
+      frame.current!.contentWindow!.postMessage(buildVisualizationDocument(content, identity, look), "*");
+    } catch (error) {
+      onError(failureText(error) || "Visualization HTML is invalid");
+    }
+  }
+
   const hear = useEffectEvent(({ source, data }: MessageEvent<unknown>) => {
     if (source !== frame.current?.contentWindow) return;
     if (data === "waiting") return begin();
@@ -95,18 +107,6 @@ function Frame({
       case "theme":
     }
   });
-  const hasBegun = useRef(false);
-  /** The frame has loaded its empty page. It gets its document once: a page that loads itself anew stays empty. */
-  function begin() {
-    if (hasBegun.current) return;
-    hasBegun.current = true;
-    try {
-      frame.current!.contentWindow!.postMessage(buildVisualizationDocument(content, identity, look), "*");
-    } catch (error) {
-      onError(failureText(error) || "Visualization HTML is invalid");
-    }
-  }
-
   useEffect(() => {
     window.addEventListener("message", hear);
     return () => window.removeEventListener("message", hear);
