@@ -43,6 +43,7 @@ function start({ runtime = "pi" as "pi" | "claude" } = {}) {
       permissionCapOf: () => undefined,
       readPage: async () => ({ messages: [] }),
       appendMessages: (_: string, said: SDKMessage[]) => void notices.push(...said),
+      addBelonging() {},
       onMessagesReplaced: (listener: typeof replaced) => (replaced = listener),
     },
     runs: {
@@ -256,8 +257,8 @@ test("children that are programs stand in line, where the person can call them o
   expect([turns.has("子9"), turns.has("子10"), turns.size]).toEqual([true, false, 9]);
 });
 
-test("after a restart nothing is running, and what was can go on", async () => {
-  const { delegations, records, call } = start();
+test("after a restart nothing is running, both the person and the agent are told, and what was can go on", async () => {
+  const { delegations, records, notices, call } = start();
   const child = { title: "旧", parentSessionId: "parent", sourceDelegationId: "d", channelId: "c", modelId: "small" };
   records.set("old", {
     id: "old",
@@ -268,6 +269,11 @@ test("after a restart nothing is running, and what was can go on", async () => {
     ...child,
   });
   delegations.settleInterrupted();
+  expect(notices).toMatchObject([{ message: "1 个协作子会话因 Riziro 退出而中断；发送消息即可继续" }]);
+  expect([delegations.takeNews("parent").includes("旧（委派 ID：d）"), delegations.takeNews("parent")]).toEqual([
+    true,
+    "",
+  ]);
   expect(await call("list_delegations")).toMatchObject({ runningCount: 0, delegations: [{ status: "interrupted" }] });
   expect(await call("stop_delegation", { delegationId: "d" })).toMatchObject({
     stopped: false,

@@ -5,7 +5,9 @@ import type { TurnCompanion } from "../runs";
 import { createCollaborationTools } from "./agent-tools";
 import { createDelegationBook, isRunning, parentOf, type BlockedEvent } from "./book";
 import { createPlan } from "./plan";
+import type { StoredAgentSession } from "../sessions";
 import type { DelegationPorts } from "./ports";
+import { buildCutOffNews, interruptionNotice } from "./texts";
 import { createViews } from "./views";
 import { createWakeUps } from "./wake-ups";
 import { createWorkers, isDelegated } from "./workers";
@@ -22,6 +24,8 @@ export function createDelegations(ports: DelegationPorts) {
   const workers = createWorkers(ports, book, plan, ({ parentId }) => !isClosed && wakeParent(parentId));
   const parts = { ...ports, book, workers, views: createViews(ports) };
 
+  /** By parent, the children of an earlier host of which its agent has not heard. */
+  const cutOff = new Map<string, StoredAgentSession[]>();
   const subtasksOf = (parentId: string) => book.current(parentId).filter(({ isSubtask }) => isSubtask);
 
   function stopChildren(parentId: string): void {
@@ -50,6 +54,16 @@ export function createDelegations(ports: DelegationPorts) {
       delegation.isKnown = true;
     }
   });
+
+  /** Those that stood on their own go on as the person's: without a parent nobody could say what they may do. */
+  async function releaseIndependent(parentId: string): Promise<void> {
+    for (const session of sessions.listSessions(true)) {
+      if (session.sourceSessionId !== parentId || session.parentSessionId) continue;
+      const { archived } = session;
+      sessions.updateSession(session.id, { ...NO_DELEGATION, archived }, { touchUpdatedAt: false });
+    }
+  }
+  sessions.addBelonging({ kind: "独立委派", onMove: "stays", remove: ({ id }) => releaseIndependent(id) });
 
   return {
     companion,
@@ -88,18 +102,38 @@ export function createDelegations(ports: DelegationPorts) {
       workers.close();
     },
 
-    /** An earlier host was ended before its children could say so. */
+    /** An earlier host has ended before its children. Nobody goes on, and both the person and the agent are told. */
     settleInterrupted(): void {
       for (const session of sessions.listSessions(true)) {
         const { id, archived, delegationStatus, sourceDelegationId } = session;
         if (delegationStatus !== "running" || book.ofChild(id)) continue;
         sessions.updateSession(id, { delegationStatus: "interrupted", archived }, { touchUpdatedAt: false });
         const parentId = parentOf(session);
-        if (sourceDelegationId && parentId) plan.changed(parentId, sourceDelegationId, "interrupted");
+        if (!sourceDelegationId || !parentId) continue;
+        plan.changed(parentId, sourceDelegationId, "interrupted");
+        if (session.parentSessionId) cutOff.set(parentId, [...(cutOff.get(parentId) ?? []), session]);
       }
+      for (const [parentId, children] of cutOff) {
+        const parent = sessions.getSession(parentId);
+        if (!parent) continue;
+        const message = `${children.length} 个协作子会话因 Riziro 退出而中断；发送消息即可继续`;
+        sessions.appendMessages(parentId, [interruptionNotice(message)]);
+        const unread = { completedButUnconfirmed: true, archived: parent.archived };
+        sessions.updateSession(parentId, unread, { touchUpdatedAt: false });
+      }
+    },
+    takeNews(parentId: string): string {
+      const children = cutOff.get(parentId) ?? [];
+      cutOff.delete(parentId);
+      return children.length > 0 ? buildCutOffNews(children) : "";
     },
   };
 }
+
+const NO_DELEGATION = {
+  ...{ sourceSessionId: undefined, sourceRunId: undefined, rootSessionId: undefined, sourceDelegationId: undefined },
+  ...{ delegationRelation: undefined, delegationStatus: undefined, delegationDepth: undefined },
+};
 
 function blockedEventOf(event: Extract<ApprovalEvent, { request: unknown }>): BlockedEvent {
   const { requestId: id, runId } = event.request;

@@ -1,5 +1,8 @@
 /** What agents read about the work that they share. */
+import { randomUUID } from "node:crypto";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { DelegationStatus } from "@riziro/shared/sessions";
+import type { StoredAgentSession } from "../sessions";
 import type { BlockedEvent, Delegation } from "./book";
 import { shortened } from "./outcome";
 
@@ -114,3 +117,16 @@ export function formatBlockedEventBlock(event: BlockedEvent, delegationId: strin
 
 export const buildBlockedMessage = (blocks: readonly string[]): string =>
   ["协作子会话在等待回答，它们的工作停在这里：", ...blocks, BLOCKED_NOTE].join("\n\n");
+
+/** For an agent whose children an earlier host has taken along. */
+export const buildCutOffNews = (children: readonly StoredAgentSession[]): string =>
+  [
+    "Riziro 曾经退出，你派出的这些协作子会话随之中断，没有结果。用户还需要时，用 continue_delegation 让它们继续：",
+    ...children.map(({ title, sourceDelegationId }) => `- ${title}（委派 ID：${sourceDelegationId}）`),
+  ].join("\n");
+
+/** What the conversation shows when nobody goes on by themselves. */
+export const interruptionNotice = (message: string): SDKMessage => ({
+  ...{ type: "system", subtype: "interruption_record", message },
+  ...{ uuid: randomUUID(), _createdAt: Date.now() },
+});

@@ -1,11 +1,16 @@
 /** An idle parent goes on when all its children have ended, or when one of them waits for an answer. Once for each. */
 import { randomUUID } from "node:crypto";
-import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { TaskReturnReference } from "@riziro/shared/messages";
 import type { StoredAgentSession } from "../sessions";
 import { isOpen, isRunning, type Delegation, type DelegationBook } from "./book";
 import type { DelegationPorts } from "./ports";
-import { buildBlockedMessage, buildDelegationsFinishedMessage, formatBlockedEventBlock, NO_SUMMARY } from "./texts";
+import {
+  buildBlockedMessage,
+  buildDelegationsFinishedMessage,
+  formatBlockedEventBlock,
+  interruptionNotice,
+  NO_SUMMARY,
+} from "./texts";
 import { messageOf } from "./workers";
 
 interface News {
@@ -18,6 +23,7 @@ interface News {
 
 /** Each time it may hand out new work, and so be woken again. */
 const MOST_IN_A_ROW = 50;
+const REST = `子会话已连续 ${MOST_IN_A_ROW} 次唤醒 Agent，先停在这里；发送消息即可继续`;
 const LOCKED_WAIT_MS = 1000;
 
 export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "sessions" | "runs">, book: DelegationBook) {
@@ -95,7 +101,7 @@ export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "session
     const count = (inARow.get(parentId) ?? 0) + 1;
     if (count > MOST_IN_A_ROW + 1) return;
     inARow.set(parentId, count);
-    if (count > MOST_IN_A_ROW) return sessions.appendMessages(parentId, [restNotice()]);
+    if (count > MOST_IN_A_ROW) return sessions.appendMessages(parentId, [interruptionNotice(REST)]);
     const { message: userMessage, about, taskReturnReferences } = news;
     news.mark(true);
     runs
@@ -115,8 +121,3 @@ export function createWakeUps({ sessions, runs }: Pick<DelegationPorts, "session
   }
   return { wakeParent, spokenTo: (parentId: string) => void inARow.delete(parentId) };
 }
-
-const restNotice = (): SDKMessage => ({
-  ...{ type: "system", subtype: "interruption_record", uuid: randomUUID(), _createdAt: Date.now() },
-  message: `子会话已连续 ${MOST_IN_A_ROW} 次唤醒 Agent，先停在这里；发送消息即可继续`,
-});

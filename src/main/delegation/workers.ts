@@ -32,6 +32,11 @@ export interface TaskInput {
 const MOST_PROGRAMS = 8;
 const LONGEST_GOAL = 2_000;
 const LONGEST_TITLE = 60;
+const LONGEST_ROLE = 200;
+
+/** It stands in lists, where nothing in it may change what is around it. */
+const lineOf = (text: string, longest: number) =>
+  shortened(text.replace(/[\s\p{Cc}\p{Bidi_Control}]+/gu, " ").trim(), longest);
 
 export const isDelegated = (session: StoredAgentSession | undefined) =>
   Boolean(session?.sourceDelegationId || session?.delegationDepth);
@@ -57,6 +62,8 @@ export function createWorkers(
     return { ...parent, workspaceId: parent.workspaceId };
   }
 
+  let isClosed = false;
+
   /** As it is at this moment: the person may have changed it since the turn began. */
   const modeOf = (parent: StoredAgentSession) =>
     runs.ownerOf(parent.id)?.permissionMode() ?? presets.policyOf(parent).permissionMode;
@@ -69,7 +76,8 @@ export function createWorkers(
       executionRunId?: string | undefined;
     } = {},
   ): void {
-    if (!isRunning(delegation)) return;
+    // What the quit cuts off is told at the next start, as after a crash.
+    if (!isRunning(delegation) || (isClosed && status !== "completed" && status !== "failed")) return;
     const { error, resultSummary: summary, executionRunId, isStoppedByPerson = false } = outcome;
     Object.assign(delegation, {
       ...{ status, error, resultSummary: summary, isStoppedByPerson },
@@ -98,7 +106,6 @@ export function createWorkers(
     normalizeAgentRuntime(sessions.getSession(childId)?.agentRuntime) === "claude";
   const isInLine = (delegation: Delegation) => waiting.some((one) => one.delegation === delegation);
 
-  let isClosed = false;
   function startNext(): void {
     if (isClosed) return;
     const atWork = book
@@ -154,7 +161,8 @@ export function createWorkers(
 
   function create(parentId: string, input: TaskInput, callId: string): Delegation {
     const parent = knownParent(parentId, 1);
-    const { task, taskKey, expectedOutput, role = "custom" } = input;
+    const { task, taskKey, expectedOutput } = input;
+    const role = lineOf(input.role ?? "", LONGEST_ROLE) || "custom";
     const { placement, relation } = resolveDelegationPlacement(input);
     const runtime = normalizeAgentRuntime(parent.agentRuntime);
     const workspace = sessions.getWorkspace(parent.workspaceId);
@@ -172,7 +180,7 @@ export function createWorkers(
 
     const id = randomUUID();
     const sourceRunId = runs.ownerOf(parentId)?.runId;
-    const title = shortened((input.title?.trim() || `协作：${task.trim()}`).replace(/\s+/g, " "), LONGEST_TITLE);
+    const title = lineOf(input.title ?? "", LONGEST_TITLE) || lineOf(`协作：${task}`, LONGEST_TITLE);
     const child = sessions.createSession({
       ...{ title, workspaceId: workspace.id, agentRuntime: runtime },
       fields: {
@@ -267,7 +275,7 @@ export function createWorkers(
       delegation.cancelRequested = reason;
       const owner = runs.ownerOf(delegation.childId);
       withdraw(delegation);
-      if (!owner) return isClosed ? undefined : finish(delegation, "cancelled");
+      if (!owner) return finish(delegation, "cancelled");
       owner.stopAndWait(reason).catch((error: unknown) => console.error(`[协作] ${messageOf(error)}`));
     },
   };

@@ -150,7 +150,7 @@ export function createGoals(ports: GoalsPorts) {
   }
   sessions.addBelonging({ kind: " Goal", onMove: "stays", remove: ({ id }) => forgetSession(id) });
   sessions.onMessagesReplaced((id, messages) => {
-    const goal = ports.isOwnedByCore() ? undefined : open().get(id);
+    const goal = runner.get(id);
     if (!goal?.iteration) return;
     const isOfLastTurn = ({ _goalIteration, _createdAt = 0 }: SDKMessage) =>
       _goalIteration === goal.iteration && _createdAt >= goal.startedAt;

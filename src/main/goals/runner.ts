@@ -89,7 +89,7 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
     const next = { ...goal, ...fields, updatedAt: Math.max(at, goal.updatedAt) };
     const moved = move ? transitionGoalStatus(next, move.to, { ...move, at, runId: goal.activeRunId }) : next;
     if (moved === next) return { ...next, revision: goal.revision + 1 };
-    return move?.to === "active" ? moved : { ...moved, retry: undefined, waiting: undefined };
+    return move?.to === "active" ? moved : { ...moved, retry: undefined, waiting: undefined, idleCheckin: undefined };
   }
 
   function tell(goal: AgentGoal, hasMoved: boolean): AgentGoal {
@@ -229,7 +229,7 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
 
   function resume(sessionId: string): AgentGoal {
     const pursuit = restingPursuitOf(sessionId);
-    const { status, idleCheckin } = pursuit.goal;
+    const { status } = pursuit.goal;
     const limit = reachedGoalLimit(pursuit.goal);
     if (!getGoalControls(pursuit.goal).canResume && !limit) {
       throw new Error("只有暂停、阻塞、失败、停止或预算耗尽的 Goal 才能恢复");
@@ -239,8 +239,7 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
       if (status !== "budget_limited") change(pursuit, {}, { to: "budget_limited", detail: limit });
       throw new Error(`Goal 预算不足：${limit}`);
     }
-    const fields = { consecutiveFailures: 0, retry: undefined, ...(idleCheckin && { idleCheckin: { count: 0 } }) };
-    change(pursuit, fields, { to: "active", reason: "resumed" });
+    change(pursuit, { consecutiveFailures: 0 }, { to: "active", reason: "resumed" });
     schedule(pursuit, 0);
     return pursuit.goal;
   }
@@ -251,7 +250,8 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
 
     /** What an earlier host has left. What it was working on is paused, and nothing begins by itself. */
     restore(stored: readonly AgentGoal[]): void {
-      const idle = { activeRunId: undefined, turnStartedAt: undefined, retry: undefined, waiting: undefined };
+      const ofTurn = { activeRunId: undefined, turnStartedAt: undefined };
+      const idle = { ...ofTurn, retry: undefined, waiting: undefined, idleCheckin: undefined };
       for (const goal of stored) {
         const { sessionId, status, activeRunId: runId } = goal;
         if (pursuits.has(sessionId)) continue;

@@ -37,6 +37,16 @@ test("a turn that the end of a background task has begun gives its files back to
   expect(findCut(woken, { kind: "message", messageUuid: "a3" })).toMatchObject({ prompts: [], turnIds: ["task"] });
 });
 
+test("each turn of a goal gives its files back, and one can be kept without the next", () => {
+  const round = (uuid: string, count: number) => ({ ...prompt(uuid, uuid), _goalIteration: count });
+  const goal = [...log, { ...prompt("goal", ""), _provenance: undefined }, round("g1", 1), call("c5"), round("g2", 2)];
+  const pursued = [...goal, call("c6")];
+  expect(findCut(pursued, { kind: "before-turn", turnId: "goal" })).toMatchObject({
+    ...{ prompts: ["goal", "Goal 自动迭代 · 第 1 轮", "Goal 自动迭代 · 第 2 轮"], turnIds: ["g1", "g2"] },
+  });
+  expect(findCut(pursued, { kind: "after-turn", turnId: "g1" })).toMatchObject({ keptCount: 15, turnIds: ["g2"] });
+});
+
 test("a target that is not there, or a turn that begins nowhere, cuts nothing", () => {
   expect(findCut(log, { kind: "message", messageUuid: "gone" })).toBeUndefined();
   expect(findCut(log, { kind: "before-turn", turnId: "a1" })).toBeUndefined();

@@ -17,7 +17,8 @@ export interface Cut {
 
 const PREVIEW_LENGTH = 120;
 
-const isPrompt = (message: SDKMessage) => promptTextOf(message) !== undefined;
+/** The turns of a goal begin without a word of the person. */
+const isPrompt = (message: SDKMessage) => promptTextOf(message) !== undefined || message._goalIteration !== undefined;
 const isTrigger = (message: SDKMessage) => message.type === "system" && message.subtype === "task_trigger";
 /** The end of a background task begins a turn too, and no prompt follows it. */
 const beginsTurn = (message: SDKMessage) => isPrompt(message) || isTaskEnd(message);

@@ -63,5 +63,7 @@ export interface RunsPorts {
 
   /** The session's turn waits in line somewhere, and shall not begin. False when there is none. */
   callOff(sessionId: string): boolean;
+  /** What the agent has to hear of those who work for it. It is told once. */
+  takeNewsOfChildren(sessionId: string): string;
   executionPlaceOf(sessionId: string): "local" | "core";
 }

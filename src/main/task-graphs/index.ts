@@ -1,6 +1,6 @@
 /** The tasks of each session and how they hang together, kept as a log of events beside its messages. */
 import { createLineLog, fileStamp } from "@riziro/session-store/files";
-import { foldTaskGraphEvents, type TaskGraphEvent } from "@riziro/project-core";
+import { foldTaskGraphEvents, isDelegatedTask, type TaskGraphEvent } from "@riziro/project-core";
 import type { TaskGraph } from "@riziro/shared/messages";
 import type { Sessions } from "../sessions";
 
@@ -31,27 +31,30 @@ export function createTaskGraphs(
     if (atHand.size > MOST_AT_HAND) atHand.delete(atHand.keys().next().value!);
   }
 
+  async function load(sessionId: string): Promise<TaskGraph> {
+    const path = pathOf(sessionId);
+    const stamp = fileStamp(path);
+    const known = atHand.get(path);
+    let graph = foldTaskGraphEvents([]);
+    if (known && known.stamp === stamp) graph = known.graph;
+    else for await (const lines of logOf(sessionId).readAll()) graph = foldTaskGraphEvents(lines.map(parse), graph);
+    if (stamp === fileStamp(path)) keepAtHand(path, graph, stamp);
+    return graph;
+  }
+  function append(sessionId: string, ...events: TaskGraphEvent[]): void {
+    if (events.length === 0) return;
+    const path = pathOf(sessionId);
+    const known = atHand.get(path);
+    const isCurrent = known?.stamp === fileStamp(path);
+    const lines = events.map((event) => JSON.stringify(event));
+    logOf(sessionId).append(lines);
+    if (known && isCurrent) keepAtHand(path, foldTaskGraphEvents(lines.map(parse), known.graph));
+    changed(sessionId);
+  }
+
   return {
-    async load(sessionId) {
-      const path = pathOf(sessionId);
-      const stamp = fileStamp(path);
-      const known = atHand.get(path);
-      let graph = foldTaskGraphEvents([]);
-      if (known && known.stamp === stamp) graph = known.graph;
-      else for await (const lines of logOf(sessionId).readAll()) graph = foldTaskGraphEvents(lines.map(parse), graph);
-      if (stamp === fileStamp(path)) keepAtHand(path, graph, stamp);
-      return graph;
-    },
-    append(sessionId, ...events) {
-      if (events.length === 0) return;
-      const path = pathOf(sessionId);
-      const known = atHand.get(path);
-      const isCurrent = known?.stamp === fileStamp(path);
-      const lines = events.map((event) => JSON.stringify(event));
-      logOf(sessionId).append(lines);
-      if (known && isCurrent) keepAtHand(path, foldTaskGraphEvents(lines.map(parse), known.graph));
-      changed(sessionId);
-    },
+    load,
+    append,
     async fork(sourceId, targetId, cutAt) {
       for await (const lines of logOf(sourceId).readAll()) {
         const kept = lines.filter(
@@ -59,6 +62,11 @@ export function createTaskGraphs(
         );
         if (kept.length > 0) logOf(targetId).append(kept);
       }
+      // Who is at work for the source does not work for the fork.
+      const { nodes } = await load(targetId);
+      const atWork = Object.values(nodes).filter((task) => isDelegatedTask(task) && task.status === "in_progress");
+      const cancelled = { type: "task_status_changed", timestamp: Date.now(), payload: { newStatus: "cancelled" } };
+      append(targetId, ...atWork.map(({ id: taskId }) => ({ ...cancelled, taskId })));
     },
   };
 }

@@ -37,7 +37,7 @@ interface AreasBelow {
   captures: CapturesArea;
   visualizations: Pick<VisualizationsArea, "passOn">;
   companions: readonly TurnCompanion[];
-  delegation: Pick<DelegationArea, "graphs" | "hearRequest" | "callOff">;
+  delegation: Pick<DelegationArea, "graphs" | "hearRequest" | "callOff" | "takeNews">;
 }
 
 export type AgentsArea = ReturnType<typeof wireAgents>;
@@ -124,6 +124,7 @@ export function wireAgents(
     executionEnv,
     processes,
     callOff: delegation.callOff,
+    takeNewsOfChildren: delegation.takeNews,
     reasoningCapability: adapters.pi.reasoningCapability,
     defaultEffort: () => settings.get().agentEffort,
     limits: () => ({ maxTurns: settings.get().agentMaxTurns, maxBudgetUsd: settings.get().agentMaxBudgetUsd }),

@@ -50,6 +50,7 @@ export function wireDelegation({ scopedMessages }: Base, { services, sessions, a
     companions: [delegations.companion, createCallFollower(graphs, delegations.isWaiting)],
     hearRequest: delegations.hearRequest,
     callOff: delegations.callOff,
+    takeNews: delegations.takeNews,
     close: delegations.close,
     settleInterrupted: delegations.settleInterrupted,
   };

@@ -46,7 +46,7 @@ export async function prepareProviderQuery(
     userMessage: writtenMessageOf(request),
     message: withTaskOrigin(request.internalPrompt ?? request.userMessage, context),
     messageUuid: request.uuid,
-    takeBackgroundNews: processes.takeNews,
+    takeBackgroundNews: () => [processes.takeNews(), ports.takeNewsOfChildren(session.id)].filter(Boolean).join("\n\n"),
     mentionedSkills: request.mentionedSkills,
     mentionedMcpServers: request.mentionedMcpServers,
     mentionedSessionIds: request.mentionedSessionIds,

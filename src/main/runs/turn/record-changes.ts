@@ -27,8 +27,9 @@ export function changesAtEnd(
   hasStarted: boolean,
 ): SessionPatch {
   const { stoppedByUser, endReason, endReasonLabel } = summary;
-  // Who stopped a turn knows of its end, a delegated session reports to its parent, and a goal tells when it ends itself.
-  const isNews = hasStarted && !stoppedByUser && !session.delegationDepth && !request.goalIteration;
+  const isForParent = request.initiator === "delegation" && Boolean(session.parentSessionId);
+  // Who stopped a turn knows of its end, a child reports to its parent, and a goal tells when it ends itself.
+  const isNews = hasStarted && !stoppedByUser && !isForParent && !request.goalIteration;
   return {
     stoppedByUser,
     ...(isNews && { completedButUnconfirmed: true }),
