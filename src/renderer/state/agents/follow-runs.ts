@@ -13,7 +13,7 @@ import { createArrivingMessages } from "./arriving-messages";
 import { followContextUsage } from "./context-usage";
 import { discardStaleReadsAfterRewind, forgetHistory, refreshHistory } from "./history";
 import { endShownRun, removeRequest } from "./run-commands";
-import { tellOfEnd, tellOfRequest } from "./run-notices";
+import { clearRequestNotice, tellOfEnd, tellOfRequest } from "./run-notices";
 import { agentDraftsAtom } from "./session-list";
 import { agentStateOf, agentStates, noMessages, noRequests, type WaitingRequests } from "./session-state";
 import { agentStreamReducer, isSameRun, settleAgentStreamingState, withStartedRun } from "./stream-state";
@@ -81,6 +81,7 @@ export function followRuns(store: Store): () => void {
       case "permission_resolved":
       case "ask_user_resolved":
       case "exit_plan_mode_resolved":
+        clearRequestNotice(sessionId);
         return removeRequest(store, sessionId, event.requestId);
       case "enter_plan_mode":
         return store.set(state.planMode, true);

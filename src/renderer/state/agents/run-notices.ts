@@ -54,7 +54,10 @@ export function tellOfRequest(store: Store, request: PersonRequest): void {
   });
 }
 
-const requestNoticeOf = (sessionId: string | null | undefined) => `request:${sessionId}`;
+const requestNoticeOf = (sessionId: string | null) => `request:${sessionId}`;
+
+/** It has been answered, wherever that was. */
+export const clearRequestNotice = (sessionId: string) => void toast.dismiss(requestNoticeOf(sessionId));
 
 /** The session itself shows what it asks, so its notice goes when the person comes. */
 export const clearSeenRequests = (store: Store): (() => void) =>

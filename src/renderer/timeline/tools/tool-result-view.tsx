@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { InlinePicture, MessageAttachments } from "../../attachments";
 import { FilePathChip } from "../files/file-path-chip";
 import { decisionOn, shownResultOf } from "./call-outcome";
+import { ChildSessions, childSessionsIn } from "./child-sessions";
 import { FileLines, GlobResultView, GrepResultView, ReadResultView } from "./file-cards";
 import { changesFiles, fileChangeOf } from "./file-change";
 import { OutputCollapse } from "./output-collapse";
@@ -58,8 +59,15 @@ export function ToolResultView({ call }: { call: ToolCall }) {
       const tasks = parseTaskList(result);
       return tasks.length > 0 ? <TaskListView tasks={tasks} /> : <GenericToolResultView call={call} />;
     }
-    default:
-      return <GenericToolResultView call={call} />;
+    default: {
+      const children = toolName.startsWith("mcp__collaboration__") ? childSessionsIn(result) : [];
+      if (children.length === 0) return <GenericToolResultView call={call} />;
+      return (
+        <div className={cardPadding}>
+          <ChildSessions reports={children} />
+        </div>
+      );
+    }
   }
 }
 

@@ -9,12 +9,14 @@ import {
 import { useAtomValue, useSetAtom } from "jotai";
 import { Archive, ChevronDown, Pause, Play, SlidersHorizontal, Square } from "lucide-react";
 import { useId, useState } from "react";
+import { toast } from "sonner";
 import { GoalStatusIcon, goalInWords, useNow } from "../../../goals";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { agentStateOf } from "../../../state/agents";
 import { useGoal } from "../../../state/goals/goals";
 import { Button } from "../../../ui/button";
+import { Confirmation } from "../../../ui/confirmation";
 import { IconButton } from "../../../ui/icon-button";
 import { GoalStatusDetails } from "./goal-details";
 import { goalDialogsOf } from "./goal-dialogs";
@@ -40,10 +42,13 @@ export function SessionGoal({ sessionId }: { sessionId: string }) {
 /** How a goal stands, in one line. */
 export function useGoalStatusText(goal: AgentGoal, now: number): string {
   const { requests, stream } = agentStateOf(goal.sessionId);
-  const { permissions, questions } = useAtomValue(requests);
+  const { permissions, questions, plans } = useAtomValue(requests);
   const { running } = useAtomValue(stream);
-  if (running && resumesWithMessage(goal)) return `${GOAL_STATUS_LABELS[goal.status]} · 答复你之后自动继续`;
-  return goalStatusText(goal, { askUser: questions.length, permission: permissions.length }, now);
+  const label = GOAL_STATUS_LABELS[goal.status];
+  if (running && resumesWithMessage(goal)) return `${label} · 答复你之后自动继续`;
+  const isBetweenRounds = goal.status === "active" && !running && !goal.retry && !goal.idleCheckin && !goal.waiting;
+  if (isBetweenRounds) return label;
+  return goalStatusText(goal, { askUser: questions.length, permission: permissions.length + plans.length }, now);
 }
 
 function GoalBar({ goal }: { goal: AgentGoal }) {
@@ -71,7 +76,15 @@ function GoalBar({ goal }: { goal: AgentGoal }) {
             className="flex min-w-0 flex-1 flex-col rounded-sm px-1.5 text-start leading-tight"
           >
             <span className="w-full truncate font-medium">{goalInWords(goal.goal)}</span>
-            <span role="status" className="w-full truncate text-caption text-muted-foreground tabular-nums">
+            {/* Read aloud is only what has changed, and no countdown. */}
+            <span aria-live="polite" className="sr-only">
+              Goal {GOAL_STATUS_LABELS[goal.status]}
+            </span>
+            <span
+              role="status"
+              aria-live="off"
+              className="w-full truncate text-caption text-muted-foreground tabular-nums"
+            >
               {status} · 第 {goal.iteration}
               {maxIterations ? `/${maxIterations}` : ""} 轮{hindrance && ` · ${hindrance}`}
             </span>
@@ -87,7 +100,7 @@ function GoalBar({ goal }: { goal: AgentGoal }) {
         </div>
         {isOpen && (
           <div id={detailsId} className="max-h-[40vh] min-h-0 overflow-y-auto border-t border-border px-4 py-3">
-            <GoalStatusDetails key={goal.lifecycle.length} goal={goal} now={now} />
+            <GoalStatusDetails goal={goal} now={now} />
           </div>
         )}
       </section>
@@ -102,7 +115,12 @@ function GoalButtons({ goal }: { goal: AgentGoal }) {
   const act = useAction("Goal 操作失败", async (operation: (id: string) => Promise<unknown>) => {
     await operation(sessionId);
   });
-  const common = { size: "small" as const, disabled: act.isBusy };
+  const clear = useAction("Goal 操作失败", async () => {
+    await desktopAPI.clearGoal(sessionId);
+    toast.success("Goal 已清除并归档", { description: "发送 /goal status 可以查看归档。" });
+  });
+  const [isClearing, setIsClearing] = useState(false);
+  const common = { size: "small" as const, disabled: act.isBusy || clear.isBusy };
   const isUnfinished = goal.status !== "completed";
   return (
     // What the first click has brought under the pointer is not meant by the second.
@@ -118,9 +136,20 @@ function GoalButtons({ goal }: { goal: AgentGoal }) {
           {...common}
           label="清除并归档 Goal"
           icon={<Archive />}
-          onClick={() => act.run(desktopAPI.clearGoal)}
+          onClick={() => (isUnfinished ? setIsClearing(true) : clear.run())}
         />
       )}
+      <Confirmation
+        isOpen={isClearing}
+        title="清除并归档这个 Goal？"
+        description={`「${goalInWords(goal.goal)}」还没有完成，归档后不能再恢复。已经做出的改动都会保留。`}
+        confirmLabel="清除并归档"
+        onConfirm={() => {
+          setIsClearing(false);
+          clear.run();
+        }}
+        onCancel={() => setIsClearing(false)}
+      />
       {canStop && (
         <IconButton {...common} label="停止 Goal" icon={<Square />} onClick={() => act.run(desktopAPI.stopGoal)} />
       )}

@@ -18,9 +18,6 @@ import {
 /** What the goal's bar shows when it is opened: how it stands, its last turns, and the goals before it. */
 export function GoalStatusDetails({ goal, now }: { goal: AgentGoal; now: number }) {
   const { sessionId, id, usage, lastSummary, lastEvidence = [] } = goal;
-  const load = useMemo(() => () => desktopAPI.getGoalHistory(sessionId), [sessionId]);
-  const history = useHostData("Goal 历史", load);
-  const archived = history.value?.filter((each) => each.id !== id) ?? [];
   return (
     <div className="flex flex-col gap-3.5">
       <p className="text-muted-foreground">沿用当前会话上下文，实际工作保留在对话中。</p>
@@ -41,6 +38,18 @@ export function GoalStatusDetails({ goal, now }: { goal: AgentGoal; now: number 
       <GoalTransitionHistory goal={goal} />
       <GoalHeading>最近轮次</GoalHeading>
       <GoalIterationList goal={goal} />
+      <GoalArchive key={goal.lifecycle.length} sessionId={sessionId} currentId={id} />
+    </div>
+  );
+}
+
+/** The session's goals before this one. */
+export function GoalArchive({ sessionId, currentId }: { sessionId: string; currentId?: string }) {
+  const load = useMemo(() => () => desktopAPI.getGoalHistory(sessionId), [sessionId]);
+  const history = useHostData("Goal 历史", load);
+  const archived = history.value?.filter(({ id }) => id !== currentId) ?? [];
+  return (
+    <>
       <GoalHeading>归档 Goal（{archived.length}）</GoalHeading>
       {history.failure && (
         <p role="alert" className="text-danger">
@@ -49,6 +58,6 @@ export function GoalStatusDetails({ goal, now }: { goal: AgentGoal; now: number 
       )}
       {!history.value && !history.failure && <p className="text-muted-foreground">正在读取历史…</p>}
       <ArchivedGoalList goals={archived} />
-    </div>
+    </>
   );
 }

@@ -13,7 +13,7 @@ import {
   type GoalTurnRecord,
 } from "@riziro/shared/goals";
 import type { ReactNode } from "react";
-import { goalInWords, grouped, limitInWords } from "../../../goals";
+import { goalInWords, goalOutcome, grouped, limitInWords } from "../../../goals";
 import { Disclosure } from "../../../ui/disclosure";
 import { Progress } from "../../../ui/progress";
 
@@ -148,7 +148,9 @@ const shortened = (text: string) => (text.length > 40 ? `${text.slice(0, 40)}…
 
 export function ArchivedGoalList({ goals }: { goals: readonly AgentGoal[] }) {
   return goals.map((goal) => {
-    const end = goalReasonCode(goal) === "cleared" ? "已清除并归档" : GOAL_STATUS_LABELS[goal.status];
+    const outcome = goalOutcome(goal);
+    const isGivenUp = outcome !== "completed" && goalReasonCode(goal) === "cleared";
+    const end = isGivenUp ? "已清除并归档" : GOAL_STATUS_LABELS[outcome];
     const beginning = new Date(goal.startedAt).toLocaleString("zh-CN");
     return (
       <Disclosure key={goal.id} title={`${shortened(goalInWords(goal.goal))} · ${end} · ${beginning}`}>

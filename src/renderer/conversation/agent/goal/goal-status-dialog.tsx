@@ -6,6 +6,7 @@ import { useGoal } from "../../../state/goals/goals";
 import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
 import { useGoalStatusText } from "./goal-bar";
+import { GoalArchive } from "./goal-details";
 import { goalDialogsOf } from "./goal-dialogs";
 import {
   goalBudgetText,
@@ -32,9 +33,12 @@ export function GoalStatusDialog({ sessionId }: { sessionId: string }) {
       {goal ? (
         <GoalStatus goal={goal} />
       ) : (
-        <p>
-          在输入框输入 <code>/goal 目标</code> 启动持续目标。
-        </p>
+        <div className="flex flex-col gap-3.5">
+          <p>
+            在输入框输入 <code>/goal 目标</code> 启动持续目标。
+          </p>
+          <GoalArchive sessionId={sessionId} />
+        </div>
       )}
     </Dialog>
   );

@@ -1,7 +1,8 @@
 import type { PiHarnessTaskView, TaskGraph as Graph } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { CircleAlert, Workflow } from "lucide-react";
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
+import { toast } from "sonner";
 import { useOpenSession } from "../../../state";
 import { childrenAtomOf } from "../../../state/agents";
 import { Button } from "../../../ui/button";
@@ -23,6 +24,10 @@ interface TaskGraphProps {
 
 export default function TaskGraph({ sessionId, refreshes, onRefresh, onLeave }: TaskGraphProps) {
   const { loaded, failure } = useTaskGraph(sessionId, refreshes);
+  const isOutdated = failure !== undefined && loaded !== undefined;
+  useEffect(() => {
+    if (isOutdated && refreshes > 0) toast.error("刷新失败，请稍后重试");
+  }, [isOutdated, refreshes]);
   if (failure !== undefined && !loaded) {
     const retry = <Button onClick={onRefresh}>重试</Button>;
     return <EmptyState icon={<CircleAlert />} title="加载失败" description={failure} action={retry} />;

@@ -1,4 +1,4 @@
-import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
+import { isTaskEnd, promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import { atom, useAtomValue, useStore } from "jotai";
 import { Pencil, RefreshCw, Undo2 } from "lucide-react";
 import { useMemo } from "react";
@@ -6,6 +6,7 @@ import { useAction } from "../../../lib/use-action";
 import { agentStateOf, wholeMessageOf } from "../../../state/agents";
 import type { PromptControlProps, TurnControlProps } from "../../../timeline";
 import { IconButton } from "../../../ui/icon-button";
+import { isOwnPrompt, lastCause } from "../sending/own-prompts";
 import { splitPrompt } from "./prompt-text";
 import { startRewind } from "./rewind-commands";
 import { rewindStateOf } from "./rewind-state";
@@ -17,27 +18,28 @@ export async function wholePromptOf(message: SDKMessage): Promise<string> {
   return promptTextOf(whole) ?? "";
 }
 
-/** A round of a goal answers no prompt: sent again, "/goal" would begin all over. The goal's bar lets it go on. */
-const isOfGoal = (messages: readonly SDKMessage[]) =>
-  messages.findLast((message) => promptTextOf(message) !== undefined || message._goalIteration)?._goalIteration !==
-  undefined;
+/** A round of a goal, or a turn that children have caused, answers nothing that could be sent again. */
+function canRepeat(messages: readonly SDKMessage[]): boolean {
+  const cause = lastCause(messages);
+  return !cause || isTaskEnd(cause) || isOwnPrompt(cause);
+}
 
 export function TurnRewindButton({ sessionId, messageUuid, isLatest }: TurnControlProps) {
   const store = useStore();
   const { isBusy, messages } = agentStateOf(sessionId);
-  const isGoalRound = useAtomValue(
-    useMemo(() => atom((get) => isLatest && isOfGoal(get(messages))), [isLatest, messages]),
+  const isShown = useAtomValue(
+    useMemo(() => atom((get) => !isLatest || canRepeat(get(messages))), [isLatest, messages]),
   );
   const rewind = useAction("无法回退", () =>
     startRewind(store, sessionId, { intent: "rewind", target: { kind: "message", messageUuid } }),
   );
   const retry = useAction("无法重新生成", async () => {
-    const prompt = store.get(messages).findLast((message) => promptTextOf(message) !== undefined);
+    const prompt = store.get(messages).findLast(isOwnPrompt);
     if (!prompt?.uuid) throw new Error("找不到这一轮的消息");
     const target = { kind: "before-turn", turnId: prompt.uuid } as const;
     await startRewind(store, sessionId, { intent: "retry", target, resendText: await wholePromptOf(prompt) });
   });
-  if (useAtomValue(isBusy) || isGoalRound) return null;
+  if (useAtomValue(isBusy) || !isShown) return null;
   return isLatest ? (
     <IconButton size="small" label="重新生成" icon={<RefreshCw />} isBusy={retry.isBusy} onClick={() => retry.run()} />
   ) : (

@@ -8,21 +8,22 @@ import { agentStateOf, showAgentSession } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";
 import { retryGoal } from "../goal/goal-command";
 import { newMessage } from "./agent-message";
+import { isOwnPrompt, lastCause } from "./own-prompts";
 import { returnToComposer, submitAgentMessage } from "./send-draft";
 
 /** With the names of its files, which lie where they lay. */
 function lastPrompt(store: Store, sessionId: string): string | undefined {
-  return store.get(agentStateOf(sessionId).messages).map(promptTextOf).findLast(Boolean);
+  const prompt = store.get(agentStateOf(sessionId).messages).findLast(isOwnPrompt);
+  return prompt && promptTextOf(prompt);
 }
 
 export async function retry(store: Store, sessionId: string): Promise<void> {
-  const last = store
-    .get(agentStateOf(sessionId).messages)
-    .findLast((message) => isTaskEnd(message) || promptTextOf(message) || message._goalIteration);
+  const last = lastCause(store.get(agentStateOf(sessionId).messages));
   const goal = store.get(goalAtomOf(sessionId));
   if (goal && last?._goalIteration) return retryGoal(goal);
   // The prompt before a background task's end has been carried out, and must not be a second time.
-  const prompt = last && isTaskEnd(last) ? `${last.message}。请接着处理。` : lastPrompt(store, sessionId);
+  const isOwn = last && isOwnPrompt(last);
+  const prompt = isOwn ? promptTextOf(last) : `${last && isTaskEnd(last) ? `${last.message}。` : ""}请接着处理。`;
   if (prompt) await submitAgentMessage(store, sessionId, newMessage(prompt));
 }
 
@@ -30,7 +31,8 @@ export async function retry(store: Store, sessionId: string): Promise<void> {
 export async function retryInNewSession(store: Store, sessionId: string): Promise<void> {
   const source = store.get(agentStateOf(sessionId).record);
   const prompt = lastPrompt(store, sessionId);
-  if (!source || !prompt) return;
+  if (!source) return;
+  if (!prompt) return void toast.info("这里还没有你发过的消息", { description: "可以直接新建会话，写下要做的事。" });
   const { workspaceId, channelId, modelId } = source;
   const id = await createAgentSession(store, { workspaceId, channelId, modelId });
   if (!id) return;

@@ -2,7 +2,7 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { markCore, type Store } from "../../../state";
-import { agentStateOf, markStopping, settleRun } from "../../../state/agents";
+import { agentStateOf, childrenAtomOf, isAtWork, markStopping, settleRun } from "../../../state/agents";
 import { stoppedSessions } from "./send-turn";
 
 const stopsInFlight = new Set<string>();
@@ -13,11 +13,13 @@ export async function stopAgentRun(store: Store, sessionId: string): Promise<voi
   const { stream, isBusy } = agentStateOf(sessionId);
   const { running, runId, startedAt } = store.get(stream);
   const isSameCore = markCore(store);
+  const helpers = store.get(childrenAtomOf(sessionId)).filter((child) => isAtWork(child) && child.parentSessionId);
   stopsInFlight.add(sessionId);
   stoppedSessions.add(sessionId);
   markStopping(store, sessionId);
   try {
     const outcome = await desktopAPI.stopAgent(sessionId, running ? runId : undefined);
+    if (helpers.length > 0) toast.info(`已同时停止 ${helpers.length} 个协作子会话`);
     if (!isSameCore() || !store.get(isBusy) || store.get(stream).startedAt !== startedAt) return;
     settleRun(store, sessionId);
     if (outcome === "already_finished") toast.info("目标轮已结束或不再是当前运行");

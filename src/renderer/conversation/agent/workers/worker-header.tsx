@@ -1,11 +1,14 @@
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentSessionRecord, DelegationStatus } from "@riziro/shared/sessions";
-import { useAtomValue } from "jotai";
+import { atom, useAtomValue } from "jotai";
 import { CircleAlert, CircleCheck, CircleMinus, CircleX, CornerLeftUp, Users, type LucideIcon } from "lucide-react";
+import { useMemo } from "react";
 import { useOpenSession } from "../../../state";
-import { agentStateOf } from "../../../state/agents";
+import { agentStateOf, delegationLabels } from "../../../state/agents";
 import { useElapsedSeconds } from "../../../timeline";
 import { Button } from "../../../ui/button";
 import { Spinner } from "../../../ui/spinner";
+import { isOwnPrompt, lastCause } from "../sending/own-prompts";
 import { formatTaskDuration } from "../processes/task-figures";
 
 /** Above the messages of a session that another one has handed work to: whose it is, and how it stands. */
@@ -46,11 +49,18 @@ const ends: Record<Exclude<DelegationStatus, "running">, { Icon: LucideIcon; lab
   interrupted: { Icon: CircleMinus, label: "子代理已中断", tone: "text-danger" },
 };
 
+/** They have gone on with the child themselves, so the end of its task is no news of what stands below. */
+const isOfPerson = (messages: readonly SDKMessage[]) => {
+  const cause = lastCause(messages);
+  return cause !== undefined && isOwnPrompt(cause);
+};
+
 function SubAgentStatusLine({ session: { id, delegationStatus } }: { session: AgentSessionRecord }) {
   const state = agentStateOf(id);
   const { running, startedAt } = useAtomValue(state.stream);
   const isAsking = useAtomValue(state.status) === "blocked";
   const isRunning = running || delegationStatus === "running";
+  const isPast = useAtomValue(useMemo(() => atom((get) => isOfPerson(get(state.messages))), [state]));
   const seconds = useElapsedSeconds(isRunning && startedAt !== undefined, startedAt);
   const end = ends[delegationStatus as keyof typeof ends];
   const phase = isRunning ? "running" : delegationStatus;
@@ -79,8 +89,8 @@ function SubAgentStatusLine({ session: { id, delegationStatus } }: { session: Ag
         </>
       ) : (
         <>
-          <end.Icon aria-hidden className={`size-4 ${end.tone ?? "text-muted-foreground"}`} />
-          {end.label}
+          <end.Icon aria-hidden className={`size-4 ${(!isPast && end.tone) || "text-muted-foreground"}`} />
+          {isPast ? `上次委派：${delegationLabels[delegationStatus as DelegationStatus]}` : end.label}
         </>
       )}
     </p>

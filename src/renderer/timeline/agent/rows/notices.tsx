@@ -3,22 +3,21 @@ import type { SDKMessage, SDKSystemMessage, SDKUserMessage } from "@riziro/share
 import { isRecord } from "@riziro/shared";
 import type { TaskReturnReference } from "@riziro/shared/messages";
 import { normalizeMessageProvenance, type ActorType, type MessageSourceType } from "@riziro/shared/provenance";
-import type { DelegationStatus } from "@riziro/shared/sessions";
 import { useAtomValue, useSetAtom } from "jotai";
 import { BellRing, Target, Workflow } from "lucide-react";
 import { use, type ReactNode } from "react";
 import { PictureSessionContext } from "../../../attachments";
 import { goalChangesIn } from "../../../goals";
 import { useOpenSession } from "../../../state";
-import { agentSessionsByIdAtom, agentStateOf, delegationLabels, shownTaskOutputAtom } from "../../../state/agents";
+import { agentSessionsByIdAtom, shownTaskOutputAtom } from "../../../state/agents";
 import { automationsAtom, showAutomationAtom } from "../../../state/automations/automations";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
 import { Notice } from "../../../ui/notice";
-import { plainTextOf } from "../../markdown/plain-text";
 import { CollapsibleText } from "../../message/collapsible-bubble";
 import { formatMessageTime } from "../../message/message-time";
 import { toolDisplay } from "../../tools/tool-display";
+import { ChildSessions } from "../../tools/child-sessions";
 import { InterruptionMark } from "../turn/turn-view";
 
 /** What stands between turns. */
@@ -118,56 +117,10 @@ const origins: Partial<Record<MessageSourceType, string>> = {
   message: "关联到来源消息",
 };
 
-const returnLabels: Partial<Record<string, string>> = {
-  completed: "子会话返回 · 已完成",
-  failed: "子会话返回 · 失败",
-  cancelled: "子会话返回 · 已取消",
-};
-
 function returnsIn({ _taskReturnReferences: references }: SDKMessage): TaskReturnReference[] {
   return Array.isArray(references)
     ? references.filter((each): each is TaskReturnReference => isRecord(each) && typeof each.sessionId === "string")
     : [];
-}
-
-/** What child sessions have brought back. The whole reports stand in those. */
-function ReturnedSessions({ references }: { references: readonly TaskReturnReference[] }) {
-  return (
-    <ul className="grid grid-cols-[repeat(auto-fit,minmax(min(100%,16rem),1fr))] gap-1.5">
-      {references.map((reference) => (
-        <ReturnedSession key={reference.sessionId} {...reference} />
-      ))}
-    </ul>
-  );
-}
-
-function ReturnedSession({ sessionId, title, status, summary }: TaskReturnReference) {
-  const session = useAtomValue(agentSessionsByIdAtom).get(sessionId);
-  const isAsking = useAtomValue(agentStateOf(sessionId).status) === "blocked";
-  const openSession = useOpenSession();
-  const shown = session?.title ?? title;
-  const isQuestion = status === "running";
-  const label = isQuestion
-    ? isAsking
-      ? "等待回答"
-      : (delegationLabels[session?.delegationStatus as DelegationStatus] ?? delegationLabels.interrupted)
-    : (returnLabels[status] ?? "子会话返回 · 已中断");
-  const tone = isQuestion && isAsking ? "text-warning" : status === "failed" ? "text-danger" : "text-muted-foreground";
-  return (
-    <li className="min-w-0">
-      <button
-        type="button"
-        title={`返回子会话「${shown}」查看`}
-        disabled={!session}
-        onClick={() => void openSession("agent", sessionId, shown)}
-        className="flex w-full min-w-0 flex-col items-start gap-1 rounded-md border border-border bg-field px-2.5 py-2.5 text-left transition-colors live:hover:bg-hover live:active:bg-pressed"
-      >
-        <span className="one-line w-full font-medium">{shown}</span>
-        <span className={`text-caption ${tone}`}>{label}</span>
-        <span className="line-clamp-2 w-full text-caption text-muted-foreground">{plainTextOf(summary)}</span>
-      </button>
-    </li>
-  );
 }
 
 /** Where a task came from that the person did not write; of a relayed prompt, its words too. */
@@ -209,7 +162,7 @@ export function TaskTriggerNotice({ message }: { message: SDKMessage }) {
       </header>
       {sessionId ? <SourceSession id={sessionId} /> : origin && <p className="text-muted-foreground">{origin}</p>}
       {source?.type === "automation" && source.id && <SourceAutomation id={source.id} />}
-      {returned.length > 0 && <ReturnedSessions references={returned} />}
+      {returned.length > 0 && <ChildSessions reports={returned} />}
       {prompt && <CollapsibleText id={`${message.uuid}:task`}>{prompt}</CollapsibleText>}
     </section>
   );

@@ -1,7 +1,7 @@
 import { getGoalControls, goalStatusText, type AgentGoal } from "@riziro/shared/goals";
 import type { GoalOverviewEntry } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
-import { GoalStatusIcon, goalInWords } from "../../../goals";
+import { GoalStatusIcon, goalInWords, goalOutcome } from "../../../goals";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { relativeTime } from "../../../lib/relative-time";
 import { useVisitSession } from "../../../state";
@@ -20,9 +20,10 @@ interface GoalEntryProps {
 }
 
 export function GoalEntry({ entry, now, ...actions }: GoalEntryProps) {
-  const { goal, archived } = entry;
-  const { permissions, questions } = useAtomValue(agentStateOf(goal.sessionId).requests);
-  const pending = { askUser: questions.length, permission: permissions.length };
+  const { archived } = entry;
+  const goal = { ...entry.goal, status: goalOutcome(entry.goal) };
+  const { permissions, questions, plans } = useAtomValue(agentStateOf(goal.sessionId).requests);
+  const pending = { askUser: questions.length, permission: permissions.length + plans.length };
   const objective = goalInWords(goal.goal);
   const latest = latestOf(goal);
   return (
