@@ -32,6 +32,8 @@ interface AddressBarProps {
   opened: string | undefined;
   /** That of this page. */
   bookmark: BrowserBookmark | undefined;
+  /** Missing when there is nothing to go back to. */
+  onBack: (() => void) | undefined;
   onOpen(typed: string): void;
   onBookmark(known: BrowserBookmark | undefined): void;
   onFind(): void;
@@ -56,7 +58,7 @@ export function AddressBar({ state, commands, inputRef, opened, bookmark, reload
         inputRef.current?.blur();
       }}
     >
-      <IconButton label="后退" icon={<ArrowLeft />} disabled={!state.canGoBack} onClick={() => void commands.back()} />
+      <IconButton label="后退" icon={<ArrowLeft />} disabled={!on.onBack} onClick={on.onBack} />
       <IconButton
         label="前进"
         icon={<ArrowRight />}
@@ -111,6 +113,7 @@ export function AddressBar({ state, commands, inputRef, opened, bookmark, reload
         <MenuDivider />
         <MenuItem
           icon={<ZoomIn />}
+          disabled={!hasPage}
           keys={shortcutOf("browser-zoom-in").keys}
           onSelect={() => zoom(zoomedIn(state.zoomFactor))}
         >
@@ -118,6 +121,7 @@ export function AddressBar({ state, commands, inputRef, opened, bookmark, reload
         </MenuItem>
         <MenuItem
           icon={<ZoomOut />}
+          disabled={!hasPage}
           keys={shortcutOf("browser-zoom-out").keys}
           onSelect={() => zoom(zoomedOut(state.zoomFactor))}
         >

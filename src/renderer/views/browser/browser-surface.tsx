@@ -39,11 +39,12 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   const findField = useRef<HTMLInputElement>(null);
   const [isFinding, setIsFinding] = useState(false);
   const startPage = useStartPage(state.url);
-  const { open, address: opened, failure: refusal } = useOpenAddress(page, state.url);
+  const { open, address: opened, failure: refusal, forget } = useOpenAddress(page, state.url);
   const failure = refusal ?? state.loadError;
   const isEmpty = state.url === "" && !state.loading && opened === undefined;
   const newPage = useAction("没能打开新页面", (url?: string) => openSessionBrowserTab(store, sessionId, { url }));
 
+  const back = () => (refusal ? forget() : void commands.back());
   const reload = () => void (failure && opened ? open(opened) : commands.reload());
   const zoom = (factor: number) => void commands.zoom(factor);
   function endFind(): void {
@@ -75,6 +76,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
     <div data-riziro-navigation-region="work" data-own-keys="c v x a z y" className="flex h-full flex-col">
       <AddressBar
         {...{ state, commands, reload, zoom }}
+        onBack={state.canGoBack || refusal ? back : undefined}
         inputRef={address}
         opened={opened}
         bookmark={startPage.bookmarks.find(({ url }) => url === state.url)}
@@ -92,7 +94,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
         />
       )}
       <div data-page-entrance className="relative min-h-0 flex-1">
-        {ticket && !isEmpty && !failure && <WebView ticket={ticket} isShown={isShown} className="size-full" />}
+        {ticket && !isEmpty && !failure && <ShownPage ticket={ticket} isShown={isShown} />}
         {isEmpty && !failure && (
           <BrowserNewTabPage
             autoFocus={isActive && !isEditable(document.activeElement)}
@@ -109,5 +111,20 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
       </div>
       <AgentActivity sessionId={sessionId} tabId={tabId} state={state} />
     </div>
+  );
+}
+
+/** The page, and in its corner where the link under the pointer leads. */
+function ShownPage({ ticket, isShown }: { ticket: string; isShown: boolean }) {
+  const [link, setLink] = useState("");
+  return (
+    <>
+      <WebView ticket={ticket} isShown={isShown} className="size-full" onPointing={(at) => setLink(at.link)} />
+      {link && (
+        <p className="pointer-events-none absolute bottom-0 left-0 max-w-3/4 truncate rounded-tr-md bg-popover px-2 py-0.5 text-caption text-muted-foreground shadow-raised">
+          {link}
+        </p>
+      )}
+    </>
   );
 }

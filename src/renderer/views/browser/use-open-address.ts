@@ -31,5 +31,11 @@ export function useOpenAddress(page: BrowserTabRef, shown: string) {
       settle({ ...mine, failure: failureText(error) });
     }
   }
-  return { open: (typed: string) => void open(typed), address: attempt?.address, failure: attempt?.failure };
+  return {
+    open: (typed: string) => void open(typed),
+    address: attempt?.address,
+    failure: attempt?.failure,
+    /** Goes back to what the page shows. */
+    forget: () => setLatest(null),
+  };
 }

@@ -39,9 +39,10 @@ export function TabTools() {
       {session?.type === "chat" && <ChatToolbar key={session.id} conversationId={session.sessionId} />}
       {session?.type === "agent" && <ConfirmReadButton sessionId={session.sessionId} />}
       {session?.type === "agent" && <AgentToolbar key={session.id} sessionId={session.sessionId} />}
+      {/* It comes with the first work that is opened, and must not push aside what has just been clicked. */}
+      <RightSurfaceButton />
       <TerminalButton />
       {session?.type === "agent" && <BrowserButton sessionId={session.sessionId} />}
-      <RightSurfaceButton />
       {session?.type === "agent" && (
         <FilePanelButton sessionId={session.sessionId} isOpen={isFilePanelSeen} toggle={() => toggleFilePanel(store)} />
       )}

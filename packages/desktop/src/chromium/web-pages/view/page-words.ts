@@ -11,6 +11,8 @@ const binding = "tellView";
 export async function followPageWords({ kind, devtools }: WebPagePart): Promise<void> {
   if (kind === "worker") return;
   await Promise.all([
+    // Without it a world that comes later gets no binding.
+    devtools.send("Runtime.enable"),
     devtools.send("Runtime.addBinding", { name: binding, executionContextName: world }),
     devtools.send("Page.addScriptToEvaluateOnNewDocument", {
       ...{ source: `{ ${pointingScript} }`, worldName: world, runImmediately: true },
