@@ -26,8 +26,12 @@ export function wireBrowser({ desktop }: Base, { shell, services, sessions }: Ar
     return workspaceId ? `workspace-${workspaceId}` : `session-${sessionId}`;
   };
   const browser = createManagedBrowser({
-    openPage: async (sessionId) =>
-      desktop.webPages.open({ profile: profileOf(sessionId), proxyAddress: await road.proxyAddress() }),
+    async openPage(sessionId) {
+      const proxyAddress = await road.proxyAddress();
+      const page = await desktop.webPages.open({ profile: profileOf(sessionId), proxyAddress });
+      await road.guard(page);
+      return page;
+    },
     checkAddress: road.checkPageAddress,
     visited: () => {},
     isAppWindow: (window) => appWindows.recordOf(window) !== undefined,

@@ -7,6 +7,8 @@ export interface BrowserSettings {
   isHeadless: boolean;
   /** Its pages are foreign: they find no way past our server by asking for names either. */
   isConfined?: boolean;
+  /** Its pages are those of the web, which go out through the proxy alone. */
+  isForWeb?: boolean;
   /** For developers of the pages: the browser's keys do what they do in a browser. */
   hasDeveloperTools?: boolean;
   /** Pixels in its pictures for each of a page's; by default as the screen has it, or 1 without one. */
@@ -26,6 +28,7 @@ export function browserFlags(settings: BrowserSettings): string[] {
       ? [`--host-resolver-rules=MAP *.localhost ${settings.proxyAddress}, MAP * ~NOTFOUND`, "--test-type"]
       : []),
     ...(settings.isConfined ? confiningFlags(settings) : []),
+    ...(settings.isForWeb ? webFlags : []),
     ...(settings.density ? [`--force-device-scale-factor=${settings.density}`] : []),
     ...quietFlags,
     ...pageFlags,
@@ -38,6 +41,11 @@ export function browserFlags(settings: BrowserSettings): string[] {
 const confiningFlags = ({ isDirect }: BrowserSettings) => [
   ...(isDirect ? [] : ["--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1"]),
   "--mute-audio",
+];
+
+const webFlags = [
+  // Calls between browsers would go around the proxy.
+  "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
 ];
 
 /** The browser neither asks the user anything of its own nor calls its maker. */

@@ -87,7 +87,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     admitView: server.admitView,
     async start(profileDirectory, proxyAddress) {
       const density = await readScreenDensity(windows, targetOf).catch(() => 1);
-      const settings = { profileDirectory, proxyAddress, isHeadless: true, density };
+      const settings = { profileDirectory, proxyAddress, isHeadless: true, isForWeb: true, density };
       return { browser: await startBrowser(browserPath, settings), density };
     },
   });

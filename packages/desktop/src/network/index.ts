@@ -5,7 +5,7 @@ export {
   type HttpClientOptions,
   type HttpRequest,
 } from "./http-client";
-export { HttpFailure } from "./http-failure";
+export { explainFailure, HttpFailure } from "./http-failure";
 export { askService, type ServiceAnswer } from "./ask-service";
 export { parseHttpUrl } from "./public-address";
 export { fetchPicture, fetchPictureFile } from "./remote-picture";

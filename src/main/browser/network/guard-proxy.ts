@@ -2,26 +2,32 @@
 import { Agent, createServer, request, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { pipeline, type Duplex } from "node:stream";
-import { authorizationFor, bare, connectAlong, placeOf, takesWholeAddresses, type Road, type Target } from "./roads";
+import { readFirstWords } from "./first-words";
+import { authorizationFor, bare, placeOf, takesWholeAddresses, type Road, type Target } from "./roads";
+
+/** What these throw ends the request: no page may go there, or nobody is there. */
+export interface GuardProxyPorts {
+  roadTo(target: Target): Promise<Road>;
+  connect(road: Road, target: Target): Promise<Duplex>;
+  /** Judges what the browser first says in a tunnel. Absent for places where every tunnel may go. */
+  tunnelCheckFor(target: Target): ((first: Buffer) => Promise<void>) | undefined;
+}
 
 export interface GuardProxy {
   readonly address: string;
   end(): Promise<void>;
 }
 
-/** What `roadTo` throws ends the request: nobody may go there. */
-export async function startGuardProxy(roadTo: (target: Target) => Promise<Road>): Promise<GuardProxy> {
+export async function startGuardProxy({ roadTo, connect, tunnelCheckFor }: GuardProxyPorts): Promise<GuardProxy> {
   const sockets = new Set<Duplex>();
+  const connectTo = async (target: Target) => connect(await roadTo(target), target);
   /** Keeps connections open for the next request. */
   const agent = new Agent({ keepAlive: true });
   agent.createConnection = ({ host, port }, connected) => {
-    const target = { host: host!, port: Number(port) };
-    roadTo(target)
-      .then((road) => connectAlong(road, target))
-      .then(
-        (socket) => connected!(null, socket),
-        (error: Error) => connected!(error, undefined as never),
-      );
+    connectTo({ host: host!, port: Number(port) }).then(
+      (socket) => connected!(null, socket),
+      (error: Error) => connected!(error, undefined as never),
+    );
     return undefined;
   };
 
@@ -31,9 +37,7 @@ export async function startGuardProxy(roadTo: (target: Target) => Promise<Road>)
   server.on("connection", keep);
   server.on("connect", (asked: IncomingMessage, socket: Duplex, head: Buffer) => {
     socket.on("error", () => socket.destroy());
-    openTunnel(asked.url ?? "", socket, head).catch(() => {
-      socket.end("HTTP/1.1 502 Bad Gateway\r\ncontent-length: 0\r\n\r\n");
-    });
+    openTunnel(asked.url ?? "", socket, head).catch(() => socket.destroy());
   });
   server.keepAliveTimeout = 0;
   server.requestTimeout = 0;
@@ -70,10 +74,18 @@ export async function startGuardProxy(roadTo: (target: Target) => Promise<Road>)
     const url = URL.parse(`http://${authority}`);
     if (!url) throw new Error("no target");
     const target = { host: bare(url.hostname), port: Number(url.port || 80) };
-    const onward = await connectAlong(await roadTo(target), target);
+    const check = tunnelCheckFor(target);
+    const welcome = () => socket.write("HTTP/1.1 200 OK\r\n\r\n");
+    let first = head;
+    if (check) {
+      welcome();
+      first = await readFirstWords(socket, head);
+      await check(first);
+    }
+    const onward = await connectTo(target);
     keep(onward);
-    socket.write("HTTP/1.1 200 OK\r\n\r\n");
-    if (head.length > 0) onward.write(head);
+    if (!check) welcome();
+    if (first.length > 0) onward.write(first);
     pipeline(socket, onward, socket, () => {});
   }
 

@@ -1,8 +1,11 @@
-import type { Release, WebPage } from "@riziro/desktop";
+import type { WebPage } from "@riziro/desktop";
+import { explainFailure } from "@riziro/desktop/network";
 import { startGuardProxy, type GuardProxy } from "./guard-proxy";
+import { createLocalAccess } from "./local-access";
 import { createNames, type FindAddresses } from "./names";
-import { checkPartOfPage, isLocalOrPrivateHost, readPageAddress } from "./page-addresses";
-import { bare, type Road, type Target } from "./roads";
+import { isLocalOrPrivateHost, readPageAddress } from "./page-addresses";
+import { guardPage } from "./page-guard";
+import { bare, connectAlong, type Road, type Target } from "./roads";
 
 export { isLocalOrPrivateHost };
 
@@ -19,21 +22,32 @@ export interface WebRoad {
   proxyAddress(): Promise<string>;
   /** What was typed, as the address that a page may have. Throws a sentence for the person otherwise. */
   checkPageAddress(text: string): Promise<string>;
-  /** Refuses what the page and its frames may not load. */
-  guard(page: WebPage, topAddress: () => string | undefined): Release;
-  /** The sentence for a load that has failed because this road refused it. */
+  /**
+   * Refuses what the page and its frames may not load, and lets them load the rest: nobody reaches this machine or its
+   * network without. Resolves when the page may go anywhere.
+   */
+  guard(page: WebPage): Promise<void>;
+  /** Why pages did not reach this address, in a sentence for the person. Undefined when they did, or never tried. */
   whyRefused(address: string): string | undefined;
   end(): Promise<void>;
 }
 
+const MOST_FAILURES = 200;
+
 /** How pages of the web reach it, and what they do not. */
 export function createWebRoad({ proxyAddress, isOwnPort, findAddresses }: WebRoadPorts): WebRoad {
   const addressesOf = createNames(findAddresses);
-  /** Why a place was refused when a page last wanted to go there. */
-  const refusals = new Map<string, string>();
+  const localAccess = createLocalAccess();
+  /** By place, the last one last. */
+  const failures = new Map<string, string>();
   let guardProxy: Promise<GuardProxy> | undefined;
 
-  /** Throws a sentence for the person when no page may go there. */
+  function failed(place: string, reason: string): void {
+    failures.delete(place);
+    failures.set(place, reason);
+    if (failures.size > MOST_FAILURES) failures.delete(failures.keys().next().value!);
+  }
+
   async function roadTo({ host, port }: Target): Promise<Road> {
     if (isLocalOrPrivateHost(host)) {
       if (isOwnPort(port)) throw new Error("受管浏览器不能访问 Riziro 自己的服务。");
@@ -49,21 +63,41 @@ export function createWebRoad({ proxyAddress, isOwnPort, findAddresses }: WebRoa
     return { proxy: proxy === undefined ? undefined : new URL(proxy), addresses: addresses ?? [] };
   }
 
-  async function roadForPage(target: Target): Promise<Road> {
-    const place = placeName(target);
-    refusals.delete(place);
+  /** Remembers why a step failed. */
+  async function noting<Result>(target: Target, step: () => Promise<Result>, explain = reasonOf): Promise<Result> {
     try {
-      return await roadTo(target);
+      return await step();
     } catch (error) {
-      refusals.set(place, (error as Error).message);
-      if (refusals.size > 200) refusals.delete(refusals.keys().next().value!);
+      failed(placeName(target), explain(error));
       throw error;
     }
   }
 
+  const proxyPorts = {
+    roadTo: (target: Target) =>
+      noting(target, async () => {
+        failures.delete(placeName(target));
+        if (isLocalOrPrivateHost(target.host) && !localAccess.isOpen(placeName(target))) throw new Error(notFromPublic);
+        return roadTo(target);
+      }),
+    connect: (road: Road, target: Target) =>
+      noting(
+        target,
+        () => connectAlong(road, target),
+        (error) => explainFailure(error, `http://${placeName(target)}`, road.proxy?.href).message,
+      ),
+    tunnelCheckFor: (target: Target) =>
+      isLocalOrPrivateHost(target.host)
+        ? (first: Buffer) =>
+            noting(target, async () => {
+              if (!(await localAccess.mayEnter(placeName(target), first))) throw new Error(notFromPublic);
+            })
+        : undefined,
+  };
+
   return {
     async proxyAddress() {
-      guardProxy ??= startGuardProxy(roadForPage);
+      guardProxy ??= startGuardProxy(proxyPorts);
       return (await guardProxy).address;
     },
     async checkPageAddress(text) {
@@ -71,21 +105,20 @@ export function createWebRoad({ proxyAddress, isOwnPort, findAddresses }: WebRoa
       await roadTo(targetOf(url));
       return url.href;
     },
-    guard: (page, topAddress) =>
-      page.onEvent(({ name, payload, sessionId }) => {
-        if (name !== "Fetch.requestPaused") return;
-        const session = sessionId === undefined ? page.devtools : page.sessionOf(sessionId);
-        const { requestId, request, resourceType } = payload;
-        try {
-          if (resourceType !== "Document") checkPartOfPage(request.url, topAddress());
-          session.tell("Fetch.continueRequest", { requestId });
-        } catch {
-          session.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
-        }
+    guard: (page) =>
+      guardPage(page, {
+        allowed: (address) => localAccess.allow(placeName(targetOf(new URL(address)))),
+        refused(address, reason) {
+          const url = URL.parse(address);
+          if (!url) return;
+          const place = placeName(targetOf(url));
+          failed(place, reason);
+          if (/^wss?:$/.test(url.protocol)) localAccess.refuseSocket(place);
+        },
       }),
-    whyRefused: (address) => {
+    whyRefused(address) {
       const url = URL.parse(address);
-      return url ? refusals.get(placeName(targetOf(url))) : undefined;
+      return url ? failures.get(placeName(targetOf(url))) : undefined;
     },
     async end() {
       await (await guardProxy)?.end();
@@ -93,8 +126,11 @@ export function createWebRoad({ proxyAddress, isOwnPort, findAddresses }: WebRoa
   };
 }
 
+const notFromPublic = "公网页面不得访问本机或私网子资源。";
+const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
 const targetOf = ({ protocol, hostname, port }: URL): Target => ({
   host: bare(hostname),
-  port: Number(port || (protocol === "https:" ? 443 : 80)),
+  port: Number(port || (/^(https|wss):$/.test(protocol) ? 443 : 80)),
 });
-const placeName = ({ host, port }: Target) => `${host}:${port}`;
+const placeName = ({ host, port }: Target) => (host.includes(":") ? `[${host}]:${port}` : `${host}:${port}`);

@@ -5,10 +5,17 @@ const KEPT_MS = 30_000;
 
 export type FindAddresses = (host: string) => Promise<LookupAddress[]>;
 
+/** Such names are this machine for every browser, whatever else the system says. */
+const thisMachine: LookupAddress[] = [
+  { address: "127.0.0.1", family: 4 },
+  { address: "::1", family: 6 },
+];
+
 /** The addresses of a host. One question at a time for each, and its answer holds for a moment. */
 export function createNames(find: FindAddresses = (host) => lookup(host, { all: true })): FindAddresses {
   const answers = new Map<string, { addresses: Promise<LookupAddress[]>; until: number }>();
   return (host) => {
+    if (/(^|\.)localhost\.?$/.test(host)) return Promise.resolve(thisMachine);
     const now = Date.now();
     for (const [name, { until }] of answers) if (until < now) answers.delete(name);
     const known = answers.get(host);

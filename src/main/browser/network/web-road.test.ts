@@ -1,27 +1,109 @@
 import { once } from "node:events";
-import { createServer, type Server } from "node:http";
+import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { afterEach, expect, test } from "vitest";
-import { createWebRoad } from ".";
+import { createMemoryDesktop } from "@riziro/desktop/memory";
+import { ProxyAgent, request } from "undici";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { startLoopbackProxy } from "../../../../tools/loopback-proxy";
+import { createWebRoad, type WebRoadPorts } from ".";
 
 const ends: (() => unknown)[] = [];
 afterEach(async () => {
-  for (const end of ends.splice(0)) await end();
+  for (const end of ends.splice(0).reverse()) await end();
 });
 
-test("a page reaches a server of this machine, and none of ours", async () => {
-  const server: Server = createServer((request, response) => response.end(`${request.headers.host}${request.url}`));
+let port: number;
+beforeEach(async () => {
+  const server = createServer((asked, answer) => answer.end(`${asked.headers.host}${asked.url}`));
   await once(server.listen(0, "127.0.0.1"), "listening");
-  const { port } = server.address() as AddressInfo;
-  const own = new Set<number>();
-  const road = createWebRoad({ proxyAddress: async () => undefined, isOwnPort: (each) => own.has(each) });
-  ends.push(road.end, () => server.close());
-  const { ProxyAgent, request } = await import("undici");
+  port = (server.address() as AddressInfo).port;
+  ends.push(() => server.close());
+});
+
+/** A browser with one page, which has been led to an address. */
+async function browse(topAddress: string, ports: Partial<WebRoadPorts> = {}) {
+  const findAddresses = async (host: string) => [{ address: host, family: 4 }];
+  const road = createWebRoad({ proxyAddress: async () => undefined, isOwnPort: () => false, findAddresses, ...ports });
+  const page = await openPage();
+  await road.guard(page);
+  page.tell({ name: "Page.frameNavigated", payload: { frame: { url: topAddress } } } as never);
   const dispatcher = new ProxyAgent({ uri: `http://${await road.proxyAddress()}`, proxyTunnel: false });
-  ends.push(() => dispatcher.close());
+  ends.push(road.end, () => dispatcher.destroy());
+
+  return {
+    road,
+    /** As a picture in the page does. Browsers ask only about addresses that look local. */
+    async load(url: string, isHeld = true): Promise<string> {
+      if (isHeld) {
+        const payload = { requestId: "1", request: { url }, resourceType: "Image", frameId: "top" };
+        page.tell({ name: "Fetch.requestPaused", payload } as never);
+        if (page.commands.at(-1)?.name === "Fetch.failRequest") throw new Error("blocked");
+      }
+      return (await request(url, { dispatcher })).body.text();
+    },
+  };
+}
+
+async function openPage() {
+  const { webPages: pages } = createMemoryDesktop();
+  pages.answer((name) => (name === "Page.getFrameTree" ? { frameTree: { frame: { id: "top" } } } : {}));
+  return pages.open({ profile: "a", proxyAddress: "" }).then(() => pages.all()[0]!);
+}
+
+const notOurs = "受管浏览器不能访问 Riziro 自己的服务。";
+const notFromPublic = "公网页面不得访问本机或私网子资源。";
+
+test("a local page reaches this machine, but nothing of ours", async () => {
+  const own = new Set<number>();
+  const { load, road } = await browse("http://localhost:1/", { isOwnPort: (each) => own.has(each) });
   const address = `http://127.0.0.1:${port}/a?b`;
-  expect(await (await request(address, { dispatcher })).body.text()).toBe(`127.0.0.1:${port}/a?b`);
+  await expect(load(address, false)).rejects.toThrow(); // nobody has asked for it in a page
+  expect(road.whyRefused(address)).toBe(notFromPublic);
+  expect(await load(address)).toBe(`127.0.0.1:${port}/a?b`);
+  expect(road.whyRefused(address)).toBeUndefined();
   own.add(port);
-  await expect(request(address, { dispatcher })).rejects.toThrow();
-  expect(road.whyRefused(address)).toBe("受管浏览器不能访问 Riziro 自己的服务。");
+  await expect(load(address)).rejects.toThrow();
+  expect(road.whyRefused(address)).toBe(notOurs);
+  await expect(load("http://localhost:9/")).rejects.toThrow();
+  expect(road.whyRefused("http://localhost:9/")).toMatch("拒绝连接");
+});
+
+test("a public page does not reach this machine, whatever its names lead to", async () => {
+  let answer = "10.0.0.5";
+  const { load, road } = await browse("https://a.example/", {
+    findAddresses: async () => [{ address: answer, family: 4 }],
+  });
+  await expect(load(`http://127.0.0.1:${port}/`)).rejects.toThrow("blocked");
+  await expect(load(`http://b.example:${port}/`, false)).rejects.toThrow();
+  expect(road.whyRefused(`http://b.example:${port}/`)).toBe("受管浏览器拒绝访问解析到本机或私网的地址。");
+  await expect(road.checkPageAddress("b.example")).rejects.toThrow("解析到本机或私网");
+  answer = "::ffff:127.0.0.1";
+  await expect(road.checkPageAddress("c.example")).rejects.toThrow("解析到本机或私网");
+});
+
+test.each(["http", "socks5"])("what is public goes through the person's %s proxy", async (scheme) => {
+  const proxy = await startLoopbackProxy({ login: "我:a b", tunnelsTo: `127.0.0.1:${port}` });
+  ends.push(proxy.close);
+  const { load, road } = await browse("http://localhost:1/", {
+    proxyAddress: async () => `${scheme}://${encodeURIComponent("我")}:a%20b@${proxy.address}`,
+    async findAddresses(host) {
+      if (host === "only-there.example") throw new Error("ENOTFOUND");
+      return [{ address: host === "hidden.example" ? "192.168.0.1" : host, family: 4 }];
+    },
+  });
+  if (scheme === "socks5") expect(await load("http://only-there.example/", false)).toBe("only-there.example/");
+  else await expect(load("http://only-there.example/", false)).rejects.toThrow();
+  expect(proxy.targets).toEqual([scheme === "http" ? "only-there.example" : "only-there.example:80"]);
+  await expect(load("http://hidden.example/", false)).rejects.toThrow();
+  expect(await load(`http://127.0.0.1:${port}/here`)).toContain("/here");
+  expect(proxy.targets).toHaveLength(1);
+  expect(await road.checkPageAddress("only-there.example")).toBe("https://only-there.example/");
+});
+
+test("without an answer about the proxy nothing is sent", async () => {
+  const { load, road } = await browse("https://a.example/", {
+    proxyAddress: () => Promise.reject(new Error("无法得知系统的代理")),
+  });
+  await expect(load("http://b.example/", false)).rejects.toThrow();
+  expect(road.whyRefused("http://b.example/")).toBe("无法得知系统的代理");
 });
