@@ -53,6 +53,8 @@ export const browserMessages = {
   "agent:paste-browser-clipboard": request<[input: BrowserTabRef], BrowserPanelResult>().as(
     "pasteAgentBrowserClipboard",
   ),
+  /** Asks the person where to put what the link leads to. */
+  "agent:save-browser-link": request<[input: BrowserTabRef & { url: string }]>().as("saveBrowserLink"),
   "agent:open-browser-in-system": request<[input: BrowserTabRef]>().as("openBrowserInSystemBrowser"),
   "agent:refresh-browser-preview-theme": request<[theme: BrowserPreviewTheme], number>().as(
     "refreshBrowserPreviewTheme",

@@ -38,6 +38,7 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:refresh-browser-preview-theme",
   "agent:remove-browser-bookmark",
   "agent:respond-browser-dialog",
+  "agent:save-browser-link",
   "agent:set-browser-foreground",
   "agent:set-browser-shortcut-context",
   "agent:set-browser-zoom",
