@@ -2,7 +2,7 @@ import { useCallback, useRef, useState, type ReactNode } from "react";
 import { useShortcut } from "../../../state/keys";
 import { PreviewFinderPlace, type PreviewFinder } from "../preview-view";
 import { drawnContent } from "./drawn-content";
-import { FindBar } from "./find-bar";
+import { PreviewFindBar } from "./preview-find-bar";
 
 /** Content with a find bar over it. `isActive`: the key for it means this content, wherever the focus is. */
 export function Findable({ isActive, children }: { isActive: boolean; children: ReactNode }) {
@@ -34,7 +34,7 @@ export function Findable({ isActive, children }: { isActive: boolean; children: 
         </div>
       </PreviewFinderPlace>
       {isOpen && finder && (
-        <FindBar
+        <PreviewFindBar
           finder={finder}
           onClose={() => {
             setIsOpen(false);
