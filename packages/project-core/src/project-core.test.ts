@@ -172,48 +172,32 @@ const taskNodes = foldTaskGraphEvents([
   { type: "task_status_changed", taskId: "done", timestamp: 2, payload: { newStatus: "completed" } },
 ]);
 
-it.each<[toolName: string, input: object, currentTaskId: string | undefined, isWaiting: boolean, told: string]>([
+it.each<[toolName: string, input: object, currentTaskId: string | undefined, told: string]>([
   [
     "TaskCreate",
     { subject: "新" },
     "now",
-    false,
     'task_created {"subject":"新","description":"","dependsOn":[],"forkFrom":"now"}',
   ],
-  [
-    "TaskCreate",
-    { subject: "新" },
-    undefined,
-    false,
-    'task_created {"subject":"新","description":"","dependsOn":["done"]}',
-  ],
+  ["TaskCreate", { subject: "新" }, undefined, 'task_created {"subject":"新","description":"","dependsOn":["done"]}'],
   [
     "TaskCreate",
     { dependsOn: ["x"] },
     "now",
-    false,
     'task_created {"subject":"未命名任务","description":"","dependsOn":["x"]}',
   ],
-  ["TaskUpdate", { taskId: "a", status: "deleted" }, undefined, false, 'task_deleted {"source":"agent"}'],
-  [
-    "TaskUpdate",
-    { taskId: "a", status: "completed" },
-    undefined,
-    false,
-    'task_status_changed {"newStatus":"completed"}',
-  ],
-  ["TaskUpdate", { taskId: "a", status: "completed", subject: "改" }, undefined, true, 'task_updated {"subject":"改"}'],
+  ["TaskUpdate", { taskId: "a", status: "deleted" }, undefined, 'task_deleted {"source":"agent"}'],
+  ["TaskUpdate", { taskId: "a", status: "completed" }, undefined, 'task_status_changed {"newStatus":"completed"}'],
   [
     "TaskUpdate",
     { taskId: "a", description: "abandon: 太慢" },
     undefined,
-    false,
     'task_updated {"description":"abandon: 太慢"}',
   ],
-  ["TaskUpdate", { status: "completed" }, undefined, false, ""],
-])("%s with %j, while %s is worked on", (toolName, input, currentTaskId, isWaiting, told) => {
+  ["TaskUpdate", { status: "completed" }, undefined, ""],
+])("%s with %j, while %s is worked on", (toolName, input, currentTaskId, told) => {
   const call = { toolName, toolUseId: "use", input, result: { task: { id: "7" } } };
-  const [event] = eventsOfTaskCall(call, taskNodes, { sessionId: "s", timestamp: 3, currentTaskId, isWaiting });
+  const [event] = eventsOfTaskCall(call, taskNodes, { sessionId: "s", timestamp: 3, currentTaskId });
   expect(event ? `${event.type} ${JSON.stringify(event.payload)}` : "").toBe(told);
 });
 

@@ -18,8 +18,6 @@ interface CallCircumstances {
   timestamp: number;
   /** The task that such a call has touched last. */
   currentTaskId?: string | undefined;
-  /** Others are still at work for the agent. */
-  isWaiting: boolean;
 }
 
 const text = (record: unknown, ...names: string[]): string | undefined => {
@@ -35,7 +33,7 @@ export const isTaskCall = (toolName: string): boolean => toolName === "TaskCreat
 export function eventsOfTaskCall(
   { toolName, toolUseId, input, result }: FinishedCall,
   graph: Pick<TaskGraph, "nodes">,
-  { sessionId, timestamp, currentTaskId, isWaiting }: CallCircumstances,
+  { sessionId, timestamp, currentTaskId }: CallCircumstances,
 ): TaskGraphEvent[] {
   const given = isRecord(input) ? input : {};
   const stored = isRecord(result) && isRecord(result.task) ? result.task : result;
@@ -67,9 +65,7 @@ export function eventsOfTaskCall(
   const reason = marks.abandonReason ?? text(given, "abandonReason");
   return [
     ...(status === "deleted" ? [event("task_deleted", { source: "agent" })] : []),
-    ...(isTaskStatus(status) && !(status === "completed" && isWaiting)
-      ? [event("task_status_changed", { newStatus: status })]
-      : []),
+    ...(isTaskStatus(status) ? [event("task_status_changed", { newStatus: status })] : []),
     ...(Object.keys(changes).length > 0 ? [event("task_updated", changes)] : []),
     ...(reason ? [abandonment(taskId, timestamp, reason)] : []),
   ];

@@ -174,11 +174,13 @@ export function createAutomations(ports: AutomationsPorts) {
       registerAutomationHandlers(messages, { ...ports, service: lazily, runAutomationNow, recommendations }),
     toolsFor(turn: AutomationToolTurn) {
       const session = sessions.getSession(turn.sessionId);
-      // To whom a run hands work, they are part of it.
+      // To whom a run hands work, they are part of it, also when it has ended meanwhile.
       const places = [turn.sessionId, session?.rootSessionId ?? turn.sessionId];
+      const isOrdered = turn.initiator === "user" || turn.initiator === "external" || session?.automationGraduated;
+      const origin = isOrdered ? undefined : (session?.sourceAutomationId ?? undefined);
       return createAutomationTools({
         ...{ service: lazily, runAutomationNow, turn, session },
-        currentAutomationId: places.map(runner.runningIn).find(Boolean),
+        currentAutomationId: places.map(runner.runningIn).find(Boolean) ?? origin,
       });
     },
     /** For the presets: who uses them. */

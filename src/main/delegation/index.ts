@@ -70,8 +70,6 @@ export function createDelegations(ports: DelegationPorts) {
     stopChildren,
     /** Its own task waits for what children of it do. */
     isSharing: (sessionId: string): boolean => subtasksOf(sessionId).some(isRunning),
-    /** Children of the session are at work. */
-    isWaiting: (sessionId: string): boolean => book.current(sessionId).some(isRunning),
     /** A child has none: what it cannot do alone goes back to its parent. */
     toolsFor: ({ sessionId }: { sessionId: string }) =>
       isDelegated(sessions.getSession(sessionId)) ? [] : createCollaborationTools(sessionId, parts),

@@ -117,7 +117,7 @@ export async function startAgentHost(runtime: AgentRuntime, route: Route, option
     /** With `isKilled` the next host finds the disk as it is at this moment, without what a quit would write. */
     async restart({ isKilled = false } = {}) {
       const frozen = join(folder, "frozen");
-      if (isKilled) cpSync(root, frozen, { recursive: true });
+      if (isKilled) freeze(root, frozen);
       await host.quit();
       if (isKilled) {
         rmSync(root, { recursive: true });
@@ -131,6 +131,18 @@ export async function startAgentHost(runtime: AgentRuntime, route: Route, option
       await removeFolder(folder);
     },
   };
+}
+
+/** This host stands still meanwhile, but not the thread that records what files were like. */
+function freeze(root: string, copy: string): void {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return cpSync(root, copy, { recursive: true });
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "ENOENT" || attempt === 20) throw error;
+      rmSync(copy, { recursive: true });
+    }
+  }
 }
 
 export const until = <Value>(condition: () => Value | Promise<Value>) =>

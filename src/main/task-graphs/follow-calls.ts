@@ -1,4 +1,4 @@
-import { eventsOfTaskCall, isTaskCall, type FinishedCall } from "@riziro/project-core";
+import { eventsOfTaskCall, isTaskCall, type FinishedCall, type TaskGraphEvent } from "@riziro/project-core";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { TaskGraphs } from ".";
 import type { TurnCompanion } from "../runs";
@@ -9,21 +9,37 @@ export function createCallFollower(
   isWaitingForOthers: (sessionId: string) => boolean,
 ): TurnCompanion {
   const queue = createKeyedQueue();
+  /** By session and task: what is done only when the others are done too. */
+  const heldBack = new Map<string, Map<string, TaskGraphEvent>>();
+  const isCompletion = ({ type, payload }: TaskGraphEvent) =>
+    type === "task_status_changed" && payload["newStatus"] === "completed";
+
+  function releaseHeldBack(sessionId: string): void {
+    const events = heldBack.get(sessionId);
+    if (!events || isWaitingForOthers(sessionId)) return;
+    append(sessionId, ...[...events.values()].map((event) => ({ ...event, timestamp: Date.now() })));
+    heldBack.delete(sessionId);
+  }
+
   return {
     name: "任务图",
     join({ session: { id: sessionId } }) {
       const calls = new Map<string, Omit<FinishedCall, "result">>();
       let currentTaskId: string | undefined;
+      releaseHeldBack(sessionId);
 
       async function record(call: FinishedCall): Promise<void> {
-        const circumstances = {
-          sessionId,
-          timestamp: Date.now(),
-          currentTaskId,
-          isWaiting: isWaitingForOthers(sessionId),
-        };
+        const circumstances = { sessionId, timestamp: Date.now(), currentTaskId };
         const events = eventsOfTaskCall(call, await load(sessionId), circumstances);
-        append(sessionId, ...events);
+        const held = heldBack.get(sessionId) ?? new Map<string, TaskGraphEvent>();
+        heldBack.set(sessionId, held);
+        const told = events.filter((event) => {
+          const isHeld = isCompletion(event) && isWaitingForOthers(sessionId);
+          if (isHeld) held.set(event.taskId, event);
+          else if (event.type !== "task_updated") held.delete(event.taskId);
+          return !isHeld;
+        });
+        append(sessionId, ...told);
         currentTaskId = events[0]?.taskId ?? currentTaskId;
       }
 
@@ -44,7 +60,10 @@ export function createCallFollower(
               .catch((error: unknown) => console.warn(`[任务图] 未能记录任务: sessionId=${sessionId}`, error));
           }
         },
-        end: () => queue.settled(),
+        async end() {
+          await queue.settled();
+          releaseHeldBack(sessionId);
+        },
       };
     },
   };

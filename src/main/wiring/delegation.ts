@@ -40,14 +40,14 @@ export function wireDelegation({ scopedMessages }: Base, { services, sessions, a
   registerTaskGraphHandlers(scopedMessages, graphs, (sessionId) => sessions.getSession(sessionId) !== undefined);
   const toolServers: ToolServers = {
     collaboration: delegations.toolsFor,
-    "task-graph": ({ sessionId }) => createTaskGraphTools(sessionId, graphs, delegations.isWaiting),
+    "task-graph": ({ sessionId }) => createTaskGraphTools(sessionId, graphs, delegations.isSharing),
   };
   return {
     graphs,
     toolServers,
     isSharing: delegations.isSharing,
     stopChildren: delegations.stopChildren,
-    companions: [delegations.companion, createCallFollower(graphs, delegations.isWaiting)],
+    companions: [delegations.companion, createCallFollower(graphs, delegations.isSharing)],
     hearRequest: delegations.hearRequest,
     callOff: delegations.callOff,
     takeNews: delegations.takeNews,
