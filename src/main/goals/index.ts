@@ -24,7 +24,7 @@ import { registerGoalHandlers } from "./handlers";
 import { createOutcomeRecords } from "./outcome-records";
 import { createGoalProposals } from "./proposals";
 import { createGoalRunner } from "./runner";
-import { createGoalTurns } from "./turn";
+import { createGoalTurns, usageOf } from "./turn";
 
 export interface GoalsPorts {
   path: string;
@@ -160,7 +160,8 @@ export function createGoals(ports: GoalsPorts) {
   /** The word that a goal was waiting for may have come. */
   const companion: TurnCompanion = {
     name: "Goal",
-    join({ session: { id }, request: { initiator, taskNotice, withoutTools, userMessage } }) {
+    join({ session: { id, parentSessionId: payer }, request: { initiator, taskNotice, withoutTools, userMessage } }) {
+      if (initiator === "delegation") return { end: ({ messages }) => runner.addCost(payer ?? id, usageOf(messages)) };
       const isWord = !taskNotice && !withoutTools && userMessage.trim() !== "/compact";
       if (!isWord || (initiator !== "user" && initiator !== "external") || ports.isOwnedByCore()) return undefined;
       return {

@@ -44,6 +44,14 @@ test("a turn follows the other until a limit, and the agent's own word counts fo
   expect(goal().status).toBe("budget_limited");
 });
 
+test("handing the work out does not spare the budget", async () => {
+  const { runner } = start([]);
+  await runner.pause("s");
+  runner.update("s", { limits: { maxTokens: 10 } });
+  runner.addCost("s", { inputTokens: 9, outputTokens: 2, totalTokens: 11 });
+  expect(() => runner.resume("s")).toThrow("Goal 预算不足：已用完 10 tokens 的上限");
+});
+
 test("a claim without a proof is no progress, and three of those end it", async () => {
   const claim: GoalTurnResult = { ...progress, status: "complete", evidence: [" "] };
   const { goal } = start([progress, claim, claim, claim]);
@@ -86,8 +94,10 @@ test("a pause waits for the turn, but not for ever, and a late answer only costs
   await vi.advanceTimersByTimeAsync(1000);
   const paused = runner.pause("s");
   expect(goal().status).toBe("stopping");
+  const again = runner.pause("s");
   await vi.advanceTimersByTimeAsync(5000);
   expect(await paused).toMatchObject({ status: "paused", reasonCode: "user_pause" });
+  expect(await again).toBe(await paused);
   expect(() => runner.resume("s")).toThrow("仍在运行");
   const usage = { inputTokens: 2, outputTokens: 1, totalTokens: 3 };
   late.resolve({ ...progress, status: "complete", evidence: ["有"], usage });

@@ -57,6 +57,7 @@ interface Pursuit {
   goal: AgentGoal;
   timer?: NodeJS.Timeout;
   turn?: { startedAt: number; isOverruled: boolean };
+  halting?: Promise<unknown>;
 }
 
 interface Move {
@@ -209,6 +210,8 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
 
   async function halt(sessionId: string, to: "paused" | "stopped"): Promise<AgentGoal> {
     const pursuit = pursuitOf(sessionId);
+    // A second click, or another mind: it may take seconds.
+    if (pursuit.halting) await pursuit.halting;
     if (pursuit.goal.status === to) return pursuit.goal;
     const { canPause, canStop } = getGoalControls(pursuit.goal);
     if (to === "paused" && !canPause) throw new Error("当前 Goal 不能暂停");
@@ -222,7 +225,9 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
     change(pursuit, {}, { to: "stopping", reason });
     const timeUp = Promise.withResolvers<void>();
     const timer = setTimeout(timeUp.resolve, STOP_WAIT_MS);
-    await Promise.race([stopTurn(sessionId).catch(() => {}), timeUp.promise]);
+    pursuit.halting = Promise.race([stopTurn(sessionId).catch(() => {}), timeUp.promise]);
+    await pursuit.halting;
+    pursuit.halting = undefined;
     clearTimeout(timer);
     return pursuit.goal.status === "stopping" ? change(pursuit, {}, { to, reason }) : pursuit.goal;
   }
@@ -315,6 +320,13 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
       if (!idleCheckin && !retry) return;
       change(pursuit, { retry: undefined, ...(idleCheckin && { idleCheckin: { count: 0 } }) });
       schedule(pursuit, 0);
+    },
+
+    /** What its children have used, and the turns that they have woken it for. */
+    addCost(sessionId: string, usage: GoalUsage | undefined): void {
+      const pursuit = pursuits.get(sessionId);
+      if (!pursuit || !usage || ["completed", "stopped"].includes(pursuit.goal.status)) return;
+      change(pursuit, { usage: sumOf(pursuit.goal.usage, usage) });
     },
 
     /** Its last turn has been taken back. Only a word of the person about the goal itself lets it go on. */

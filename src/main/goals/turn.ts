@@ -124,7 +124,7 @@ export function activityIn(messages: readonly SDKMessage[]): "progress" | "nothi
 }
 
 /** A turn that has waited for background work has asked the model several times. */
-function usageOf(messages: readonly SDKMessage[]): GoalUsage | undefined {
+export function usageOf(messages: readonly SDKMessage[]): GoalUsage | undefined {
   const counted = messages.flatMap((message) => (message.type === "result" && message.usage ? message.usage : []));
   if (counted.length === 0) return undefined;
   const sum = (...counts: (number | undefined)[]) =>

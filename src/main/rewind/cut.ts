@@ -22,7 +22,7 @@ const isPrompt = (message: SDKMessage) => promptTextOf(message) !== undefined ||
 const isTrigger = (message: SDKMessage) => message.type === "system" && message.subtype === "task_trigger";
 /** The end of a background task begins a turn too, and no prompt follows it. */
 const beginsTurn = (message: SDKMessage) => isPrompt(message) || isTaskEnd(message);
-const runOf = (message: SDKMessage) => normalizeMessageProvenance(message._provenance)?.runId;
+export const runOf = (message: SDKMessage) => normalizeMessageProvenance(message._provenance)?.runId;
 const isSameRun = (one: SDKMessage, other: SDKMessage) => Boolean(runOf(one)) && runOf(one) === runOf(other);
 const callsTool = (message: SDKMessage) =>
   message.type === "assistant" && message.message.content.some(({ type }) => type === "tool_use");

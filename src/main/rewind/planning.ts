@@ -1,9 +1,10 @@
 /** Says what a rewind would do, and touches nothing. */
 import { randomUUID } from "node:crypto";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { RewindCapability, RewindPlan, RewindRequest } from "@riziro/shared/messages";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { canSaveFiles } from "./backup";
-import { findCut } from "./cut";
+import { findCut, runOf } from "./cut";
 import type { RewindPorts } from "./ports";
 import { RewindError } from "./rewind-error";
 import { checkRevision, readSession } from "./session-view";
@@ -53,6 +54,20 @@ export async function planRewind(
       shadowTurns: cut.turnIds,
       splitsTurn: cut.splitsTurn,
       unrecordedTurns,
+      childrenWithFiles: await countChildrenWithFiles(ports, sessionId, messages.slice(cut.keptCount)),
     }),
   };
+}
+
+async function countChildrenWithFiles(
+  { sessions, captures }: RewindPorts,
+  sessionId: string,
+  going: readonly SDKMessage[],
+): Promise<number> {
+  const runs = new Set(going.map(runOf));
+  const children = sessions
+    .listSessions(true)
+    .filter((child) => child.parentSessionId === sessionId && child.sourceRunId && runs.has(child.sourceRunId));
+  const changes = await Promise.all(children.map(({ id }) => captures.attributionsOf(id).catch(() => [])));
+  return changes.filter((turns) => turns.some((turn) => turn.changes.length > 0)).length;
 }

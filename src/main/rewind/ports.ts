@@ -5,8 +5,11 @@ import type { Sessions } from "../sessions";
 
 export interface RewindPorts {
   rewindDir: string;
-  sessions: Pick<Sessions, "getSession" | "updateSession" | "foldersOf" | "readPage" | "replaceMessages">;
-  captures: Pick<Captures, "previewTurns" | "restoreTurns">;
+  sessions: Pick<
+    Sessions,
+    "getSession" | "listSessions" | "updateSession" | "foldersOf" | "readPage" | "replaceMessages"
+  >;
+  captures: Pick<Captures, "previewTurns" | "restoreTurns" | "attributionsOf">;
   conversations: ConversationWriter;
   retrospective: { clampRetrospectiveWatermark(sessionId: string): Promise<void> };
   withSessionLock: WithSessionLock;

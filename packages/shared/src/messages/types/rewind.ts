@@ -62,6 +62,8 @@ export interface RewindPlan {
   splitsTurn?: boolean;
   /** So many of them have left no record, and what they did to files stays. */
   unrecordedTurns?: number | undefined;
+  /** So many children have changed files for the turns that go. That can be taken back in their own sessions. */
+  childrenWithFiles?: number | undefined;
   /** How the prompts begin that lie behind the target. */
   prompts: string[];
 }

@@ -43,7 +43,10 @@ async function prepare(
 
 /** Who sends the last prompt again, and loses nothing but its answer, is not asked. */
 const needsConfirmation = ({ order, plan }: Rewinding) =>
-  order.intent === "rewind" || plan.prompts.length > 1 || plan.files?.length !== 0 || Boolean(plan.unrecordedTurns);
+  order.intent === "rewind" ||
+  plan.prompts.length > 1 ||
+  plan.files?.length !== 0 ||
+  Boolean(plan.unrecordedTurns || plan.childrenWithFiles);
 
 export function startRewind(store: Store, sessionId: string, order: RewindOrder): Promise<void> {
   return alone(store, sessionId, async () => {

@@ -192,10 +192,15 @@ function FilesSection({ rewinding, onInclude }: { rewinding: Rewinding; onInclud
       {doubtful.length > 0 && (
         <DoubtfulFiles items={doubtful} isBusy={work !== undefined} {...{ namesRoot, onInclude }} />
       )}
-      {items.length === 0 && !plan.unrecordedTurns && <p>没有需要回退的文件改动。</p>}
+      {items.length === 0 && !plan.unrecordedTurns && !plan.childrenWithFiles && <p>没有需要回退的文件改动。</p>}
       {Boolean(plan.unrecordedTurns) && (
         <Notice tone="warning" title={`有 ${plan.unrecordedTurns} 轮的文件改动${result ? "没有" : "无法"}回退`}>
           当时没能留下记录，Agent 在其中做过的改动{result ? "都还在" : "会留在原处"}。
+        </Notice>
+      )}
+      {Boolean(plan.childrenWithFiles) && (
+        <Notice tone="warning" title={`${plan.childrenWithFiles} 个协作子会话的文件改动会留在原处`}>
+          它们是这些轮次派出的。需要时，打开子会话回退它自己的改动。
         </Notice>
       )}
       {plan.splitsTurn && !result && items.length > 0 && (
