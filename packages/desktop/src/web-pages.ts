@@ -51,5 +51,19 @@ export interface WebPage {
    * which may stand still until `start`. It is closed when nobody listens.
    */
   onOpened(listener: (opened: { page: WebPage; address: string; start(): void }) => void): Release;
+  /** The page gives a file. It is thrown away when nobody listens. */
+  onDownload(listener: (download: PageDownload) => void): Release;
   close(): void;
+}
+
+export interface PageDownload {
+  /** Where the file comes from; a `blob:` or `data:` address when the page has made it. */
+  readonly address: string;
+  readonly suggestedName: string;
+  /** Bytes that are there, and of the whole; 0 while nobody knows how many. */
+  onProgress(listener: (received: number, total: number) => void): Release;
+  /** Path of the whole file, which the listener takes away. Rejects when the browser has not got all of it. */
+  readonly file: Promise<string>;
+  /** Ends it, and removes what is there. */
+  discard(): void;
 }

@@ -1,13 +1,14 @@
 import type { DevToolsEvent, DevToolsSession } from "../devtools";
 import { createListeners } from "../listeners";
 import { WindowClosedError } from "../runtime";
-import type { WebPage, WebPageOptions, WebPages } from "../web-pages";
+import type { PageDownload, WebPage, WebPageOptions, WebPages } from "../web-pages";
 
 export interface MemoryWebPage extends WebPage {
   readonly options: WebPageOptions;
   /** What was sent to the page, oldest first. */
   readonly commands: readonly { name: string; parameters: unknown }[];
   tell(event: DevToolsEvent): void;
+  give(download: PageDownload): void;
 }
 
 export interface MemoryWebPages extends WebPages {
@@ -26,6 +27,7 @@ export function createMemoryWebPages(): MemoryWebPages {
   function openPage(options: WebPageOptions): MemoryWebPage {
     const closed = createListeners<[]>();
     const events = createListeners<[DevToolsEvent]>();
+    const downloads = createListeners<[PageDownload]>();
     const commands: { name: string; parameters: unknown }[] = [];
     let isClosed = false;
     const send = async (name: string, parameters?: unknown) => {
@@ -53,6 +55,8 @@ export function createMemoryWebPages(): MemoryWebPages {
       setZoom: async () => {},
       createViewTicket: () => `ticket-${++lastNumber}`,
       onOpened: () => () => {},
+      onDownload: downloads.add,
+      give: (download) => void downloads.call(download),
       close() {
         if (isClosed) return;
         isClosed = true;

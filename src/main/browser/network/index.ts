@@ -3,7 +3,7 @@ import { explainFailure } from "@riziro/desktop/network";
 import { startGuardProxy, type GuardProxy } from "./guard-proxy";
 import { createLocalAccess } from "./local-access";
 import { createNames, type FindAddresses } from "./names";
-import { isLocalOrPrivateHost, readPageAddress } from "./page-addresses";
+import { checkPartOfPage, isLocalOrPrivateHost, readPageAddress } from "./page-addresses";
 import { guardPage } from "./page-guard";
 import { bare, connectAlong, type Road, type Target } from "./roads";
 
@@ -27,6 +27,8 @@ export interface WebRoad {
    * network without. Resolves when the page may go anywhere.
    */
   guard(page: WebPage): Promise<void>;
+  /** Throws when the page may not load what its link leads to. Afterwards the host may fetch it on this road. */
+  checkLink(address: string, pageAddress: string): Promise<void>;
   /** Why pages did not reach this address, in a sentence for the person. Undefined when they did, or never tried. */
   whyRefused(address: string): string | undefined;
   end(): Promise<void>;
@@ -95,6 +97,8 @@ export function createWebRoad({ proxyAddress, isOwnPort, findAddresses }: WebRoa
         : undefined,
   };
 
+  const allow = (address: string) => localAccess.allow(placeName(targetOf(new URL(address))));
+
   return {
     async proxyAddress() {
       guardProxy ??= startGuardProxy(proxyPorts);
@@ -107,7 +111,7 @@ export function createWebRoad({ proxyAddress, isOwnPort, findAddresses }: WebRoa
     },
     guard: (page) =>
       guardPage(page, {
-        allowed: (address) => localAccess.allow(placeName(targetOf(new URL(address)))),
+        allowed: allow,
         refused(address, reason) {
           const url = URL.parse(address);
           if (!url) return;
@@ -116,6 +120,11 @@ export function createWebRoad({ proxyAddress, isOwnPort, findAddresses }: WebRoa
           if (/^wss?:$/.test(url.protocol)) localAccess.refuseSocket(place);
         },
       }),
+    async checkLink(address, pageAddress) {
+      checkPartOfPage(address, pageAddress);
+      await roadTo(targetOf(readPageAddress(address)));
+      allow(address);
+    },
     whyRefused(address) {
       const url = URL.parse(address);
       return url ? failures.get(placeName(targetOf(url))) : undefined;

@@ -6,6 +6,7 @@ import type { Browser } from "../browser-process";
 import type { PageTarget } from "../page-arrivals";
 import type { PageServer } from "../page-server";
 import { createBrowserPages, type BrowserPages } from "./browser-pages";
+import { keepDownloadsIn } from "./downloads";
 import { createWebPage, type OpenWebPage } from "./web-page";
 
 /** A browser and the density of the pictures that it draws. */
@@ -32,12 +33,16 @@ export function createWebPages({ folder, idleMs, start, admitView }: WebPagesOpt
     return join(folder, profile);
   }
 
+  /** Beside the profile, for files that the browser has and the person not yet. */
+  const downloadsOf = (profile: string) => join(folderOf(profile), "riziro-downloads");
+
   function browserOf({ profile, proxyAddress }: WebPageOptions): BackgroundBrowser {
     const known = profiles.get(profile);
     if (known) return known;
     const directory = folderOf(profile);
     const started = createBackgroundBrowser(async () => {
       const { browser, density } = await start(directory, proxyAddress);
+      await keepDownloadsIn(downloadsOf(profile), browser);
       running.set(browser, { density, browserPages: await createBrowserPages(browser) });
       return browser;
     }, idleMs);
@@ -58,7 +63,10 @@ export function createWebPages({ folder, idleMs, start, admitView }: WebPagesOpt
       const { density, browserPages } = running.get(browser)!;
 
       function adopt(target: PageTarget): OpenWebPage {
-        const page = createWebPage(`web-${++lastNumber}`, target, { admitView, browserPages, density, adopt });
+        const page = createWebPage(`web-${++lastNumber}`, target, {
+          ...{ admitView, browserPages, density, adopt },
+          downloadsFolder: downloadsOf(options.profile),
+        });
         // A page keeps its browser running.
         users.use().then(
           ({ release }) => (page.isClosed ? release() : page.onClosed(release)),

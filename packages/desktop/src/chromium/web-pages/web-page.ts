@@ -5,6 +5,7 @@ import type { WebPage } from "../../web-pages";
 import type { PageTarget } from "../page-arrivals";
 import type { PageServer } from "../page-server";
 import type { BrowserPages } from "./browser-pages";
+import { createPageDownloads } from "./downloads";
 import { createPageParts } from "./page-parts";
 import { createPageSize } from "./page-size";
 import { createPageView } from "./view";
@@ -20,6 +21,7 @@ export interface WebPagePorts {
   browserPages: BrowserPages;
   /** Of the pictures that the browser draws. */
   density: number;
+  downloadsFolder: string;
   /** Makes a page of one that another page has opened. */
   adopt(target: PageTarget): OpenWebPage;
 }
@@ -32,6 +34,7 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
   const parts = createPageParts(pipe, target.sessionId);
   const size = createPageSize(pipe.session(target.sessionId), ports.density);
   const { devtools } = size;
+  const downloads = createPageDownloads(pipe, ports.downloadsFolder);
   const view = createPageView({ parts, size, onEvent: events.add });
   /** Where the page wants to go with the next page that it opens. */
   let openedAddress = "";
@@ -44,6 +47,7 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     if (!parts.has(sessionId)) return;
     if (name === "Page.windowOpen") openedAddress = payload.url;
     parts.receive(event);
+    downloads.receive(event);
     events.call(event);
   });
   const endOpened = ports.browserPages.follow(target.targetId, (target) => {
@@ -61,6 +65,7 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     endEvents();
     endOpened();
     endView();
+    downloads.end();
     pipe.tell("Target.closeTarget", { targetId: target.targetId });
     closed.call();
   }
@@ -77,6 +82,7 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     prepareParts: parts.prepare,
     setZoom: size.setZoom,
     onOpened: opened.add,
+    onDownload: downloads.onDownload,
     async begin() {
       await Promise.all([devtools.send("Page.enable"), view.begin()]);
       if (isClosed) throw new WindowClosedError();

@@ -1,0 +1,152 @@
+import { once } from "node:events";
+import { mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createMemoryDesktop } from "@riziro/desktop/memory";
+import { createHttpClient } from "@riziro/desktop/network";
+import type { BrowserDownloadStatus } from "@riziro/shared/messages";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { removeFolder } from "../../../../tools/testing/remove-folder";
+import { createDownloads } from ".";
+import { downloadName } from "./download-name";
+
+test.each([
+  ["https://a.example/x/%E6%8A%A5%E5%91%8A.pdf", undefined, "报告.pdf"],
+  ["https://a.example/%zz", undefined, "%zz"],
+  ["https://a.example/", undefined, "download"],
+  ["https://a.example/", "..\\..\\evil?.txt", "evil_.txt"],
+  ["https://a.example/", "/etc/passwd", "passwd"],
+  ["https://a.example/", "a\u202egpj.exe", "agpj.exe"],
+  ["https://a.example/", "CON.txt", "download"],
+  ["https://a.example/", "lpt1", "download"],
+  ["https://a.example/", "com².a", "download"],
+  ["https://a.example/", " a. . ", "a"],
+  ["https://a.example/", "..", "download"],
+  ["https://a.example/", "长".repeat(300), "长".repeat(120)],
+])("%s as %o is saved as %s", (address, suggested, expected) => {
+  expect(downloadName(address, suggested)).toBe(expected);
+});
+
+let folder: string;
+beforeEach(async () => void (folder = await mkdtemp(join(tmpdir(), "riziro-downloads-"))));
+const ends: (() => unknown)[] = [];
+afterEach(async () => {
+  for (const end of ends.splice(0)) await end();
+  await removeFolder(folder);
+});
+
+async function openTab(address = "http://127.0.0.1:1/") {
+  const desktop = createMemoryDesktop();
+  const window = await desktop.windows.open({ address: "http://app.localhost/" });
+  await desktop.webPages.open({ profile: "a", proxyAddress: "" });
+  const page = desktop.webPages.all()[0]!;
+  const http = createHttpClient({ proxyUrl: async () => undefined, userAgent: "test" });
+  ends.push(http.close);
+  const told: Omit<BrowserDownloadStatus, "sessionId" | "tabId">[] = [];
+  const declined: string[] = [];
+  const tab = {
+    ...{ page, told, declined, isInFront: true },
+    address: () => address,
+    windowInFront: () => (tab.isInFront ? window : undefined),
+    tell: (status: (typeof told)[number]) => void told.push(status),
+  };
+  const downloads = createDownloads({
+    ...{ dialogs: desktop.dialogs, homeDir: folder, http },
+    checkLink: async (link) => {
+      if (link.includes("secret")) throw new Error("refused");
+    },
+  });
+  const target = { ...tab, declined: (name: string) => void declined.push(name), windowInFront: tab.windowInFront };
+  ends.push(downloads.follow(target));
+
+  const fromBrowser = join(folder, "from-browser");
+  await writeFile(fromBrowser, "whole");
+  return {
+    ...{ desktop, page, tab, told, declined },
+    saveLink: (link: string) => downloads.saveLink(target, link),
+    give(received = 5, from = "blob:http://127.0.0.1:1/1") {
+      let isDiscarded = false;
+      page.give({
+        ...{ address: from, suggestedName: "a.txt" },
+        file: received > 5 ? new Promise(() => {}) : Promise.resolve(fromBrowser),
+        onProgress(listener) {
+          listener(received, 0);
+          return () => {};
+        },
+        discard: () => void (isDiscarded = true),
+      });
+      return () => isDiscarded;
+    },
+  };
+}
+const statuses = (told: readonly { status: string; reason?: string }[]) =>
+  told.map(({ status, reason }) => (reason ? `${status}: ${reason}` : status));
+
+test("a page's file goes where the person says, and nowhere when they look at something else", async () => {
+  const { desktop, give, told, tab, declined } = await openTab();
+  const path = join(folder, "chosen.txt");
+  await writeFile(path, "older");
+  desktop.dialogs.answerNext("saveFile", path);
+  give();
+  await expect.poll(() => statuses(told)).toEqual(["started", "saved"]);
+  expect(await readFile(path, "utf8")).toBe("whole");
+
+  desktop.dialogs.answerNext("saveFile", undefined);
+  const isDiscarded = give();
+  await expect.poll(() => statuses(told).at(-1)).toBe("cancelled");
+  expect(isDiscarded()).toBe(true);
+
+  desktop.dialogs.answerNext("saveFile", path);
+  give(2 ** 40);
+  await expect.poll(() => statuses(told).at(-1)).toBe("failed: too-large");
+
+  tab.isInFront = false;
+  expect(give()()).toBe(true);
+  expect(declined).toEqual(["a.txt"]);
+  expect(told).toHaveLength(5);
+});
+
+test("what is no page of the web gives no files, and says so once in a while", async () => {
+  const { give, told } = await openTab("about:blank");
+  expect([give()(), give()()]).toEqual([true, true]);
+  expect(statuses(told)).toEqual(["blocked"]);
+});
+
+test("a link is saved whole or not at all, with the logins of its own site alone", async () => {
+  const server = createServer(({ url, headers }, answer) => {
+    if (url === "/moved") answer.writeHead(302, { location: "/file" });
+    if (url === "/part") answer.writeHead(206);
+    if (url === "/large") answer.writeHead(200, { "content-length": 2 ** 40 });
+    if (url === "/cut") answer.writeHead(200, { "content-length": 10 }).write("half", () => answer.destroy());
+    else answer.end(url === "/large" ? undefined : `login ${headers.cookie}`);
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  ends.push(() => server.close());
+  const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { desktop, saveLink, told } = await openTab(`${site}/page`);
+  desktop.webPages.answer((name) => (name === "Network.getCookies" ? { cookies: [{ name: "a", value: "b" }] } : {}));
+  const path = join(folder, "chosen");
+  const save = async (link: string, to = path) => {
+    desktop.dialogs.answerNext("saveFile", to);
+    await saveLink(link);
+    return statuses(told).at(-1);
+  };
+  expect(await save(`${site}/file`)).toBe("saved");
+  expect(await readFile(path, "utf8")).toBe("login a=b");
+  expect(await save(`${site.replace("127.0.0.1", "localhost")}/file`)).toBe("saved");
+  expect(await readFile(path, "utf8")).toBe("login undefined");
+  for (const [link, expected] of [
+    ["/moved", "request"],
+    ["/part", "request"],
+    ["/cut", "save"],
+    ["/large", "too-large"],
+    ["/secret", "policy"],
+  ]) {
+    expect(await save(site + link!)).toBe(`failed: ${expected}`);
+  }
+  expect(await save(`${site}/file`, join(folder, "missing", "a"))).toBe("failed: save");
+  expect(await readFile(path, "utf8")).toBe("login undefined");
+  expect((await readdir(folder)).filter((name) => name.startsWith("."))).toEqual([]);
+});

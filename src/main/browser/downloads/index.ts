@@ -1,0 +1,171 @@
+/** Files that pages give. Only the person says whether, and where to: a page that they do not look at gets no answer. */
+import { join } from "node:path";
+import type { DesktopRuntime, DesktopWindow, PageDownload, Release, WebPage } from "@riziro/desktop";
+import type { HttpClient } from "@riziro/desktop/network";
+import type { BrowserDownloadStatus } from "@riziro/shared/messages";
+import { downloadName } from "./download-name";
+import { downloadsFolder } from "./downloads-folder";
+import { MOST_DOWNLOAD_BYTES, moveFile, saveStream, TooLargeError } from "./save-file";
+
+type Status = Omit<BrowserDownloadStatus, "sessionId" | "tabId">;
+type Outcome = Pick<Status, "status" | "path" | "reason">;
+
+export interface DownloadsPorts {
+  dialogs: Pick<DesktopRuntime["dialogs"], "saveFile">;
+  homeDir: string;
+  /** Takes the road of the pages. */
+  http: HttpClient;
+  /** Throws when the page may not lead there. */
+  checkLink(address: string, pageAddress: string): Promise<void>;
+}
+
+/** The tab of a page. */
+export interface DownloadingTab {
+  page: WebPage;
+  address(): string;
+  /** The window in which the person has the page before them, while no agent works in it and it asks nothing else. */
+  windowInFront(): DesktopWindow | undefined;
+  tell(status: Status): void;
+  /** The page has offered a file, and nobody was there to take it. */
+  declined(name: string): void;
+}
+
+const BLOCKED_NOTICE_MS = 4000;
+const LINK_TIME_LIMIT_MS = 60 * 60_000;
+const hostOf = (address: string) => URL.parse(address)?.host ?? "";
+const isWebAddress = (address: string) => /^https?:/.test(address);
+
+export function createDownloads({ dialogs, homeDir, http, checkLink }: DownloadsPorts) {
+  const asking = new Set<DesktopWindow>();
+
+  /** Where the person wants the file. Undefined too when the page has gone on meanwhile: they have seen another one. */
+  async function choosePath(tab: DownloadingTab, window: DesktopWindow, source: string, name: string) {
+    let hasMoved = false;
+    const endEvents = tab.page.onEvent(({ name, payload }) => {
+      if (name === "Page.frameNavigated" && !payload.frame.parentId) hasMoved = true;
+    });
+    asking.add(window);
+    try {
+      const path = await dialogs.saveFile({
+        window,
+        title: `链接另存为（下载来源：${source}）`,
+        suggestedPath: join(await downloadsFolder(homeDir), name),
+      });
+      return hasMoved || tab.page.isClosed || tab.windowInFront() !== window ? undefined : path;
+    } finally {
+      asking.delete(window);
+      endEvents();
+    }
+  }
+
+  async function save(
+    tab: DownloadingTab,
+    file: { address: string; name: string },
+    transfer: (path: string, started: () => void) => Promise<Outcome>,
+  ): Promise<void> {
+    const window = tab.windowInFront();
+    if (!window || asking.has(window)) return;
+    const id = crypto.randomUUID();
+    const source = hostOf(file.address.replace(/^blob:/, "")) || hostOf(tab.address());
+    const path = await choosePath(tab, window, source, file.name);
+    const outcome = path ? await transfer(path, () => tab.tell({ id, status: "started" })) : cancelled;
+    tab.tell({ id, ...outcome });
+  }
+
+  async function take(tab: DownloadingTab, download: PageDownload, name: string): Promise<void> {
+    try {
+      await save(tab, { address: download.address, name }, async (path, started) => {
+        started();
+        const tooLarge = new Promise<never>((_, reject) => {
+          download.onProgress((received, total) => {
+            if (Math.max(received, total) > MOST_DOWNLOAD_BYTES) reject(new TooLargeError());
+          });
+        });
+        let reason: Status["reason"] = "request";
+        try {
+          const file = await Promise.race([download.file, tooLarge]);
+          reason = "save";
+          await moveFile(file, path);
+          return { status: "saved", path };
+        } catch (error) {
+          if (tab.page.isClosed) return cancelled;
+          return failedWith(error, reason);
+        }
+      });
+    } finally {
+      download.discard();
+    }
+  }
+
+  return {
+    follow(tab: DownloadingTab): Release {
+      let lastNotice = -Infinity;
+      return tab.page.onDownload((download) => {
+        const { address, suggestedName } = download;
+        const name = downloadName(address, suggestedName);
+        if (!tab.windowInFront()) {
+          download.discard();
+          return tab.declined(name);
+        }
+        if (isWebAddress(tab.address()) && /^(https?|blob|data):/.test(address)) {
+          return void take(tab, download, name).catch((error: unknown) =>
+            console.error("[受管浏览器] 下载失败:", error),
+          );
+        }
+        download.discard();
+        if (performance.now() - lastNotice < BLOCKED_NOTICE_MS) return;
+        lastNotice = performance.now();
+        console.warn("[受管浏览器] 已阻止下载：链接不可直接获取");
+        tab.tell({ id: crypto.randomUUID(), status: "blocked" });
+      });
+    },
+
+    /** What a link of the page leads to, whether the browser would show it or not. */
+    async saveLink(tab: DownloadingTab, link: string): Promise<void> {
+      const pageAddress = tab.address();
+      if (!isWebAddress(link) || !isWebAddress(pageAddress)) return;
+      await save(tab, { address: link, name: downloadName(link) }, async (path, started) => {
+        const limit = AbortSignal.timeout(LINK_TIME_LIMIT_MS);
+        const closed = new AbortController();
+        const endClosed = tab.page.onClosed(() => closed.abort());
+        const signal = AbortSignal.any([limit, closed.signal]);
+        let reason: Status["reason"] = "policy";
+        try {
+          await checkLink(link, pageAddress);
+          started();
+          reason = "request";
+          const headers = await headersFor(tab.page, link, pageAddress);
+          const answer = await http.send({ url: link, headers, signal });
+          // Where a redirect leads nobody has seen.
+          if (answer.status < 200 || answer.status > 299 || answer.status === 206) throw new Error(`${answer.status}`);
+          if (Number(answer.headers["content-length"]) > MOST_DOWNLOAD_BYTES) throw new TooLargeError();
+          reason = "save";
+          await saveStream(path, answer.body, signal);
+          return { status: "saved", path };
+        } catch (error) {
+          if (closed.signal.aborted) return cancelled;
+          return limit.aborted ? { status: "failed", reason: "timeout" } : failedWith(error, reason);
+        } finally {
+          endClosed();
+          closed.abort();
+        }
+      });
+    },
+  };
+}
+
+const cancelled: Outcome = { status: "cancelled" };
+
+function failedWith(error: unknown, reason: Status["reason"]): Outcome {
+  console.warn("[受管浏览器] 文件没有保存:", error instanceof Error ? error.message : error);
+  return { status: "failed", reason: error instanceof TooLargeError ? "too-large" : reason };
+}
+
+/** As the browser itself would ask; the person's logins go to no other site. */
+async function headersFor({ devtools }: WebPage, link: string, pageAddress: string): Promise<Record<string, string>> {
+  const { origin } = new URL(pageAddress);
+  if (new URL(link).origin !== origin) return { referer: `${origin}/` };
+  const { cookies } = await devtools.send("Network.getCookies", { urls: [link] });
+  const cookie = cookies.map(({ name, value }) => `${name}=${value}`).join("; ");
+  return { referer: pageAddress, ...(cookie && { cookie }) };
+}
