@@ -72,7 +72,6 @@ export async function buildVisualizationHtmlDocument(
   return [
     '<!doctype html><html><head><meta charset="utf-8">',
     `<meta http-equiv="Content-Security-Policy" content="${PAGE_POLICY}">`,
-    `<title>${escaped(title)}</title>`,
     `<script>${stateScript(state)}</script></head><body>`,
     content,
     `<style>:root{${themeDeclarations(theme)};}${LAYOUT_RULES}${own}html,body{overflow:visible!important}</style>`,

@@ -61,16 +61,30 @@ export function runFrameBridge(
     document.addEventListener(event, () => tell("interaction", { kind }), { capture: true, passive: true });
   }
 
-  function measure() {
+  const naturalHeight = () => {
     const { body, documentElement: root } = document;
-    const natural = Math.ceil(Math.max(root.getBoundingClientRect().height, body.scrollHeight));
+    return Math.ceil(Math.max(root.getBoundingClientRect().height, body.scrollHeight));
+  };
+  /** How often in a row the page was too high again at once for the frame that it had asked for. */
+  let pursuit = 0;
+  let later: ReturnType<typeof setTimeout> | undefined;
+  addEventListener("resize", () => (pursuit = naturalHeight() > innerHeight ? pursuit + 1 : 0));
+
+  /** A page can be made higher than its frame, whatever that is: after a few steps it is no longer followed. */
+  function measure(isPatient = false) {
+    const natural = naturalHeight();
     if (natural <= 0 || natural === height) return;
+    if (natural > height && pursuit >= 4 && !isPatient) {
+      clearTimeout(later);
+      if (pursuit < 6) later = setTimeout(() => measure(true), 400);
+      return;
+    }
     height = natural;
     tell("resize", { height });
   }
   addEventListener("DOMContentLoaded", () => {
     tell("ready");
-    const sizes = new ResizeObserver(measure);
+    const sizes = new ResizeObserver(() => measure());
     sizes.observe(document.documentElement);
     sizes.observe(document.body);
     measure();

@@ -2,7 +2,7 @@ import { chartHeight, type ViewState } from "@riziro/shared/charts";
 import type { VisualizationObject, VisualizationRecord } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
 import { Download, Play, Quote } from "lucide-react";
-import { lazy, memo, Suspense, useCallback, useRef, useState, type ReactNode } from "react";
+import { lazy, memo, Suspense, useCallback, useRef, useState, type ComponentProps, type ReactNode } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { useAction } from "../../lib/use-action";
@@ -109,12 +109,12 @@ export const VisualizationCard = memo(function VisualizationCard({
         setFailure(undefined);
         reload();
       };
-      return standIn(<StatusNotice message={problem} retryLabel="重新加载" onRetry={retry} />);
+      return standIn(notice({ message: problem, retryLabel: "重新加载", onRetry: retry }));
     }
-    if (!view) return standIn(<StatusNotice isLoading message="正在加载交互视图…" />);
+    if (!view) return standIn(notice({ isLoading: true, message: "正在加载交互视图…" }));
     if (chart) {
       return (
-        <Suspense fallback={standIn(<StatusNotice isLoading message="正在加载图表…" />)}>
+        <Suspense fallback={standIn(notice({ isLoading: true, message: "正在加载图表…" }))}>
           <NativeVisualizationChart spec={chart} {...view} />
         </Suspense>
       );
@@ -163,6 +163,12 @@ export const VisualizationCard = memo(function VisualizationCard({
     </section>
   );
 });
+
+const notice = (told: ComponentProps<typeof StatusNotice>) => (
+  <div className="-mx-4">
+    <StatusNotice {...told} />
+  </div>
+);
 
 /** A chart stands between its words and its data. */
 const heightToCome = ({ chart }: VisualizationRecord, frameHeight: number) =>

@@ -7,6 +7,8 @@ import { isValidFrameMessage, type VisualizationFrameIdentity } from "./frame-me
 import { usePageLook } from "./page-look";
 import { validateVisualizationState } from "./view-state";
 
+const longestStartMs = 20_000;
+
 export interface VisualizationViewProps {
   content: ShownVisualization;
   state: ViewState;
@@ -110,6 +112,12 @@ function Frame({
   useEffect(() => {
     window.addEventListener("message", hear);
     return () => window.removeEventListener("message", hear);
+  }, []);
+  // Nobody tells when its script never ends, or has tried to lead the frame elsewhere.
+  const giveUp = useEffectEvent(() => isReady.current || onError("交互视图没有响应"));
+  useEffect(() => {
+    const timer = setTimeout(() => giveUp(), longestStartMs);
+    return () => clearTimeout(timer);
   }, []);
   const followState = useEffectEvent(() => isReady.current && tellState(state));
   useEffect(() => void followState(), [state]);
