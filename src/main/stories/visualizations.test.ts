@@ -1,8 +1,8 @@
-import { readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { expect, onTestFinished, test } from "vitest";
-import { startAgentHost } from "./test-agent-host";
+import { startAgentHost, until } from "./test-agent-host";
 
 const chart = { chartType: "pie", nameKey: "x", valueKey: "a", series: [{ dataKey: "a" }] };
 const data = [
@@ -61,6 +61,15 @@ test.each<AgentRuntime>(["pi", "claude"])(
     const [changed] = await page.call("visualization:list", sessionId);
     expect(changed).toMatchObject({ id, recordVersion: 2, format: "fragment", toolCallId: drawn!.toolCallId });
     expect(host.asked().at(-1)).toContain(changed!.revision);
+
+    const upToMessageUuid = (await host.log()).findLast(({ type }) => type === "assistant")!.uuid;
+    const fork = await page.call("agent:fork-session", { sessionId, upToMessageUuid });
+    expect(await page.call("visualization:list", fork.id)).toMatchObject([
+      { id, sessionId: fork.id, recordVersion: 2 },
+    ]);
+    await page.call("agent:delete-session", fork.id);
+    await expect(page.call("visualization:list", fork.id)).rejects.toThrow("Agent会话不存在");
+    await until(() => readdirSync(host.layout.visualizationsDir).length === 1);
     await expect(page.call("visualization:read", { ...ref, sessionId: "别的" })).rejects.toThrow("Agent会话不存在");
   },
 );

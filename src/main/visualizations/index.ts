@@ -11,7 +11,6 @@ import { assertSafePathSegment } from "@riziro/shared/paths";
 import { PAGE_POLICY } from "@riziro/shared/visualization-pages";
 import type { StoredAgentSession } from "../sessions";
 import { refuse, requiredText } from "./checks/fields";
-import { buildVisualizationHtmlDocument } from "./export-document";
 import framePage from "./frame-page.html?raw";
 import { openVisualizationStore } from "./store";
 import { readBoundedTextFile } from "./store/files";
@@ -126,6 +125,7 @@ export function createVisualizations(ports: VisualizationsPorts) {
           suggestedPath: join(homeDir, `${fileNameFrom(content.record.title)}.html`),
         });
         if (!path) return null;
+        const { buildVisualizationHtmlDocument } = await import("./export-document");
         await writeFile(
           path,
           await buildVisualizationHtmlDocument(content, state, isRecord(theme) ? theme : undefined),

@@ -13,7 +13,6 @@ import { VISUALIZATION_LIMITS } from "@riziro/shared/limits";
 import type { VisualizationContent, VisualizationObject, VisualizationRecord } from "@riziro/shared/messages";
 import { validateChartSpec } from "../checks/chart";
 import { bytesOf, optionalText, present, refuse, requiredText } from "../checks/fields";
-import { checkVisualizationFragment, checkVisualizationHtml } from "../checks/html";
 import { validateVisualizationObjects } from "../checks/objects";
 import { validateViewState } from "../checks/view-state";
 import {
@@ -183,7 +182,7 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
         if (html !== "") refuse("原生图表记录损坏");
       } else {
         if (html === "") refuse("可视化 HTML 内容为空");
-        checkPage(html, record.format);
+        await checkPage(html, record.format);
       }
     } catch (error) {
       if (isMissing(error)) refuse("可视化记录不存在：存储中找不到该修订内容");
@@ -246,7 +245,7 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
       const id = visualizationId === undefined ? randomUUID() : checkedId(visualizationId);
       if (baseRevision !== undefined) checkedRevision(baseRevision);
       const html = chart ? "" : withCharset(await readPage(requiredText(input.filePath, 4096, "文件路径")));
-      if (!chart) checkPage(html, format);
+      if (!chart) await checkPage(html, format);
 
       const found = await storeRoot(true);
       return saving.run(found, async () => {
@@ -296,7 +295,9 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
   };
 }
 
-function checkPage(html: string, format: VisualizationRecord["format"]): void {
+async function checkPage(html: string, format: VisualizationRecord["format"]): Promise<void> {
+  // The parser is large, and the host starts without it.
+  const { checkVisualizationFragment, checkVisualizationHtml } = await import("../checks/html");
   if (format === "fragment") checkVisualizationFragment(html);
   else checkVisualizationHtml(html);
 }

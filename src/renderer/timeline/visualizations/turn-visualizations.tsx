@@ -4,6 +4,7 @@ import { createContext, use, useEffect, useMemo, useState, type ReactNode } from
 import { desktopAPI } from "../../lib/desktop-api";
 import { followHost } from "../../lib/follow-host";
 import type { TurnStep } from "../agent/model/turn-steps";
+import { ChangedVisualization } from "./changed-visualization";
 import { VisualizationCard } from "./visualization-card";
 
 /** All that the session's agent has drawn, oldest first. */
@@ -29,8 +30,8 @@ export function useVisualizations(sessionId: string): readonly VisualizationReco
 }
 
 /**
- * The cards of what these steps have drawn, by the step after which each stands. They stay there when a later turn has
- * changed them.
+ * What these steps have drawn, by the step after which each card stands. It stays there when a later turn changes it,
+ * and that turn leads back to it.
  */
 export function useStepVisualizations(steps: readonly TurnStep[]): (after: readonly TurnStep[]) => ReactNode[] {
   const records = use(VisualizationsContext);
@@ -38,31 +39,49 @@ export function useStepVisualizations(steps: readonly TurnStep[]): (after: reado
   return (after) =>
     places
       .filter(({ step }) => after.includes(step))
-      .map(({ record }) => <VisualizationCard key={`visualization:${record.id}`} record={record} />);
+      .map(({ record, isChange }) =>
+        isChange ? (
+          <ChangedVisualization key={`changed:${record.id}`} record={record} />
+        ) : (
+          <VisualizationCard key={`visualization:${record.id}`} record={record} />
+        ),
+      );
 }
 
 function placesOf(records: readonly VisualizationRecord[], steps: readonly TurnStep[]) {
   return records.flatMap((record) => {
-    const step = steps.find((each) => hasDrawn(each, record)) ?? steps.findLast(isFrom(record.sourceMessageId));
-    return step ? [{ step, record }] : [];
+    const isFromMessage = ({ messageId }: TurnStep) => messageId === record.sourceMessageId;
+    const step = steps.find((each) => hasDrawn(each, record)) ?? steps.findLast(isFromMessage);
+    if (step) return [{ step, record, isChange: false }];
+    const change = steps.findLast((each) => presentedBy(each)?.id === record.id);
+    return change ? [{ step: change, record, isChange: true }] : [];
   });
 }
 
-const isFrom = (messageId: string | undefined) => (step: TurnStep) => step.messageId === messageId;
-
 function hasDrawn(step: TurnStep, record: VisualizationRecord): boolean {
   if (step.type !== "tool") return false;
-  const { id, toolName, result } = step.call;
-  const isItsCall =
-    id === record.toolCallId || (toolName === "present_visualization" && createdBy(result) === record.id);
-  return isItsCall || step.steps.some((inner) => hasDrawn(inner, record));
+  if (step.call.id === record.toolCallId || step.steps.some((inner) => hasDrawn(inner, record))) return true;
+  const presented = presentedBy(step);
+  return presented?.id === record.id && presented.recordVersion === 1;
 }
 
-/** The id of what the call has drawn. One that only changed something has no card of its own. */
-function createdBy(result = ""): unknown {
+type Presented = Pick<VisualizationRecord, "id" | "recordVersion">;
+
+/** A turn looks through its calls with each piece of its reply. */
+const presentedByCalls = new WeakMap<object, Presented | undefined>();
+
+/** What the call has told the agent of. */
+function presentedBy(step: TurnStep): Presented | undefined {
+  if (step.type !== "tool" || step.call.toolName !== "present_visualization" || !step.call.result) return undefined;
+  const { call } = step;
+  if (!presentedByCalls.has(call)) presentedByCalls.set(call, recordIn(call.result!));
+  return presentedByCalls.get(call);
+}
+
+function recordIn(result: string): Presented | undefined {
   try {
     const { visualization } = JSON.parse(result) as { visualization?: unknown };
-    return isRecord(visualization) && visualization.recordVersion === 1 ? visualization.id : undefined;
+    return isRecord(visualization) ? (visualization as unknown as Presented) : undefined;
   } catch {
     return undefined;
   }

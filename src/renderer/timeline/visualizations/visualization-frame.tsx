@@ -2,7 +2,6 @@ import type { ViewState } from "@riziro/shared/charts";
 import type { ShownVisualization, VisualizationObject } from "@riziro/shared/messages";
 import { useEffect, useEffectEvent, useMemo, useRef } from "react";
 import { failureText } from "../../lib/failure-text";
-import { buildVisualizationDocument } from "./frame-document";
 import { isValidFrameMessage, type VisualizationFrameIdentity } from "./frame-messages";
 import { usePageLook } from "./page-look";
 import { validateVisualizationState } from "./view-state";
@@ -68,11 +67,13 @@ function Frame({
 
   const hasBegun = useRef(false);
   /** The frame has loaded its empty page. It gets its document once: a page that loads itself anew stays empty. */
-  function begin() {
+  async function begin() {
     if (hasBegun.current) return;
     hasBegun.current = true;
     try {
-      frame.current!.contentWindow!.postMessage(buildVisualizationDocument(content, identity, look), "*");
+      // It brings the typesetter of formulas, which few sessions need.
+      const { buildVisualizationDocument } = await import("./frame-document");
+      frame.current?.contentWindow?.postMessage(buildVisualizationDocument(content, identity, look), "*");
     } catch (error) {
       onError(failureText(error) || "Visualization HTML is invalid");
     }
@@ -80,7 +81,7 @@ function Frame({
 
   const hear = useEffectEvent(({ source, data }: MessageEvent<unknown>) => {
     if (source !== frame.current?.contentWindow) return;
-    if (data === "waiting") return begin();
+    if (data === "waiting") return void begin();
     if (!isValidFrameMessage(data)) return;
     if (data.token !== identity.token || data.generation !== identity.generation) return;
     if (data.revision !== identity.revision) return;
