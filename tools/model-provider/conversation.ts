@@ -114,5 +114,7 @@ export function answerShortly({ text }: Question): string {
   const lastLine = text.trim().split("\n").at(-1) ?? "";
   // A suggestion for the person's next message leads to the story that has not been seen.
   if (lastLine === "用户的下一句：") return text.includes("用户：演示") ? "在后台搭一个小站" : "演示";
-  return lastLine.length > 4 ? lastLine.replace(/^\d+\.\s*/, "").slice(0, 12) : "你好";
+  // Of several messages the first says what a conversation is about.
+  const subject = /^1\. (?:\/goal )?(.+)$/m.exec(text)?.[1] ?? lastLine;
+  return subject.length > 4 ? subject.slice(0, 12) : "你好";
 }

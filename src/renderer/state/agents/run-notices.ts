@@ -16,7 +16,8 @@ export function tellOfEnd(store: Store, end: RunCompletion): void {
   if (end.initiator === "goal") return;
   const session = store.get(agentSessionsByIdAtom).get(sessionId);
   // A child reports to its parent, and that tells the person when all is done.
-  if (!session || (session.sourceDelegationId && session.parentSessionId)) return;
+  const isForParent = session?.sourceDelegationId && session.parentSessionId && end.initiator !== "user";
+  if (!session || isForParent) return;
   const { title } = session;
   const failure = describeRunFailure(end);
   const isSuccess = !failure && !end.stoppedByUser;

@@ -3,14 +3,14 @@ import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtomValue } from "jotai";
 import { LocateFixed } from "lucide-react";
 import { useMemo, useRef } from "react";
-import { workingSessionsAtom } from "../../../state/agents";
+import { isAtWork, workingSessionsAtom, type SessionStatus } from "../../../state/agents";
 import { IconButton } from "../../../ui/icon-button";
 import { centredOn, overview, showing, type Size } from "../../canvas/canvas-view";
 import { useCanvasView } from "../../canvas/use-canvas-view";
 import { ZoomControls } from "../../canvas/zoom-controls";
 import { CARD, layoutTaskGraph, type PlacedTask } from "./graph-layout";
 import { TaskCard } from "./task-card";
-import { describeTaskHarnessState } from "./task-look";
+import { describeTaskHarnessState, type HarnessState } from "./task-look";
 
 interface GraphCanvasProps {
   sessionId: string;
@@ -22,7 +22,10 @@ interface GraphCanvasProps {
   onSelect(taskId: string | undefined): void;
 }
 
-const askingBadge = { label: "等待你的答复", tone: "warning" } as const;
+const workerBadges: Partial<Record<SessionStatus, HarnessState["badge"]>> = {
+  blocked: { label: "等待你的答复", tone: "warning" },
+  idle: { label: "等待开始", tone: "neutral" },
+};
 const middleOf = ({ x, y }: PlacedTask) => ({ x: x + CARD.width / 2, y: y + CARD.height / 2 });
 
 export function GraphCanvas({ sessionId, graph, harness, room, selectedId, workerOf, onSelect }: GraphCanvasProps) {
@@ -61,20 +64,23 @@ export function GraphCanvas({ sessionId, graph, harness, room, selectedId, worke
             ))}
           </svg>
           {lane && (
-            <p className="absolute text-caption text-muted-foreground" style={{ left: lane.x, top: lane.y }}>
+            <p
+              className="absolute text-caption whitespace-nowrap text-muted-foreground"
+              style={{ left: lane.x, top: lane.y }}
+            >
               未关联的任务 {lane.count}
             </p>
           )}
           {layout.positions.map((place) => {
             const task = graph.nodes[place.id]!;
             const worker = workerOf(place.id);
-            const isAsking = worker && statuses.get(worker.id) === "blocked";
+            const workerBadge = worker && isAtWork(worker) && workerBadges[statuses.get(worker.id) ?? "idle"];
             return (
               <TaskCard
                 key={place.id}
                 task={task}
                 place={place}
-                badge={isAsking ? askingBadge : describeTaskHarnessState(task, harness).badge}
+                badge={workerBadge || describeTaskHarnessState(task, harness).badge}
                 isDelegated={worker !== undefined}
                 isSelected={place.id === selectedId}
                 onSelect={onSelect}

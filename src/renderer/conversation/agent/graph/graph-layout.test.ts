@@ -29,6 +29,7 @@ test.each([
   ["a<c b<a c<b", "abc", "a00 b10 c20"],
   ["a b<a c<x", "ab", "a00 b10 c02"],
   ["a/b b", "b", "b00 a01"],
+  ["b a c d", "", "b00 a10 c20 d01"],
 ])("%s has the main line %s", (words, mainline, places) => {
   const layout = layoutTaskGraph(graphOf(words));
   expect(layout.mainline.join("")).toBe(mainline);

@@ -7,6 +7,8 @@ const MAIN_GAP = 56;
 const BRANCH_GAP = 20;
 const LANE_GAP = 40;
 const LANE_HEADING = 28;
+/** So many fit beside each other as the graph is first opened. */
+const USUAL_COLUMNS = 3;
 
 export interface PlacedTask {
   id: string;
@@ -40,7 +42,7 @@ type Neighbours = ReadonlyMap<string, readonly string[]>;
 
 const inOrder = ({ nodes }: TaskGraph): string[] =>
   Object.values(nodes)
-    .sort((one, other) => one.createdAt - other.createdAt || (one.id < other.id ? -1 : 1))
+    .sort((one, other) => one.createdAt - other.createdAt)
     .map(({ id }) => id);
 
 export function collectTaskGraphEdges({ nodes, edges, forkEdges }: TaskGraph): Link[] {
@@ -146,11 +148,15 @@ export function layoutTaskGraph(graph: TaskGraph): GraphLayout {
   if (ids.length === 0) return { positions: [], edges: [], mainline: [], width: 0, height: 0 };
   const links = collectTaskGraphEdges(graph);
   const dependencies = links.filter(({ isFork }) => !isFork);
-  const mainline = pickTaskGraphMainline(graph, neighbours(dependencies, "from"), neighbours(dependencies, "to"));
+  // Tasks that are just handed out side by side have no main line, and none of them stands before the others.
+  const mainline =
+    links.length > 0
+      ? pickTaskGraphMainline(graph, neighbours(dependencies, "from"), neighbours(dependencies, "to"))
+      : [];
   const mainIndex = new Map(mainline.map((id, index) => [id, index]));
   const mainX = (index: number) => MARGIN + index * (CARD.width + MAIN_GAP);
   const placed: PlacedTask[] = mainline.map((id, index) => ({ id, x: mainX(index), y: MARGIN }));
-  let bottom = MARGIN + CARD.height;
+  let bottom = mainline.length > 0 ? MARGIN + CARD.height : MARGIN - LANE_GAP - LANE_HEADING;
 
   const parents = neighbours(links, "to");
   const others = ids
@@ -168,7 +174,7 @@ export function layoutTaskGraph(graph: TaskGraph): GraphLayout {
 
   const unlinked = others.filter(({ anchor }) => !anchor);
   const lane = { x: MARGIN, y: bottom + LANE_GAP, count: unlinked.length };
-  const columns = Math.max(1, Math.ceil(Math.sqrt(unlinked.length * 1.8)));
+  const columns = mainline.length > 0 ? Math.max(1, Math.ceil(Math.sqrt(unlinked.length * 1.8))) : USUAL_COLUMNS;
   for (const [place, { id }] of unlinked.entries()) {
     const x = MARGIN + (place % columns) * (CARD.width + BRANCH_GAP);
     const y = lane.y + LANE_HEADING + Math.floor(place / columns) * (CARD.height + BRANCH_GAP);
@@ -181,7 +187,7 @@ export function layoutTaskGraph(graph: TaskGraph): GraphLayout {
     positions: placed,
     edges: links.flatMap((link) => routeTaskGraphEdge(link, positions) ?? []),
     mainline,
-    ...(unlinked.length > 0 && { unlinkedLane: lane }),
+    ...(unlinked.length > 0 && mainline.length > 0 && { unlinkedLane: lane }),
     width: Math.max(...placed.map(({ x }) => x + CARD.width)) + MARGIN,
     height: bottom + MARGIN,
   };

@@ -19,7 +19,8 @@ export function TaskCard({ task, place, badge, isDelegated, isSelected, onSelect
   const { id, subject, description, status, artifact, abandonReason } = task;
   const { Icon, label, tone } = taskLooks[status];
   const isOver = status === "completed" || status === "cancelled";
-  const fading = abandonReason ? "opacity-60 border-dashed border-warning" : status === "cancelled" ? "opacity-70" : "";
+  const edge = abandonReason ? "border-dashed border-warning opacity-60" : "border-border";
+  const fading = status === "cancelled" && !abandonReason ? "opacity-70" : "";
   return (
     <button
       type="button"
@@ -29,7 +30,7 @@ export function TaskCard({ task, place, badge, isDelegated, isSelected, onSelect
       title={abandonReason && `已放弃：${abandonReason}`}
       onClick={() => onSelect(id)}
       onFocus={() => onFocus(place)}
-      className={`absolute flex flex-col gap-1 rounded-lg border bg-popover p-2.5 text-left text-control shadow-raised transition-[border-color,scale] hover:border-outline ${fading || "border-border"} ${isSelected ? "scale-103 border-ring!" : ""}`}
+      className={`absolute flex flex-col gap-1 rounded-lg border bg-popover p-2.5 text-left text-control shadow-raised transition-[border-color,scale] hover:border-outline ${edge} ${fading} ${isSelected ? "scale-103 border-ring!" : ""}`}
       style={{ ...CARD, left: place.x, top: place.y }}
     >
       <span className="flex w-full items-center gap-1.5">

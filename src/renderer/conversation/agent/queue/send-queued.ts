@@ -2,6 +2,7 @@ import { atom } from "jotai";
 import { toast } from "sonner";
 import type { Store } from "../../../state";
 import { agentStateOf } from "../../../state/agents";
+import { goalAtomOf } from "../../../state/goals/goals";
 import type { AgentMessage } from "../sending/agent-message";
 import { refusalText, sendAtOnce, sendTurn } from "../sending/send-turn";
 import { putFirst, takeMessage, takeNext } from "./message-queue";
@@ -11,10 +12,15 @@ export const advancingSessionsAtom = atom<readonly string[]>([]);
 
 export async function sendNextQueued(store: Store, sessionId: string, endedTurn: string): Promise<void> {
   store.set(advancingSessionsAtom, (ids) => [...ids, sessionId]);
-  await sendTaken(store, sessionId, takeNext(store, sessionId, endedTurn), (message) =>
+  await sendTaken(store, sessionId, takeNext(store, sessionId, endedTurn), async (message) => {
     // The person may have been quicker.
-    (store.get(agentStateOf(sessionId).isBusy) ? putFirst : sendTurn)(store, sessionId, message),
-  );
+    if (store.get(agentStateOf(sessionId).isBusy)) return putFirst(store, sessionId, message);
+    await sendTurn(store, sessionId, message).catch((error: unknown) => {
+      // So may the next round of a goal, and when that ends the message has its turn.
+      if (store.get(goalAtomOf(sessionId))?.status !== "active") throw error;
+      return putFirst(store, sessionId, message);
+    });
+  });
   store.set(advancingSessionsAtom, (ids) => ids.filter((id) => id !== sessionId));
 }
 

@@ -1,7 +1,7 @@
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtomValue, useStore } from "jotai";
 import { CircleAlert, CircleStop, Clock, LoaderCircle } from "lucide-react";
-import { memo, useMemo } from "react";
+import { memo, useMemo, useState } from "react";
 import { useOpenSession } from "../../../state";
 import { agentStateOf, childrenAtomOf, isAtWork, workingSessionsAtom, type SessionStatus } from "../../../state/agents";
 import { useElapsedSeconds } from "../../../timeline";
@@ -11,8 +11,8 @@ import { formatTaskDuration } from "../processes/task-figures";
 import { chip, chipBody, figure, Strip } from "../processes/strip";
 import { stopAgentRun } from "../sending/stop-run";
 
-/** More than these would take the room of the conversation. The list beside it shows them all. */
-const MOST_SHOWN = 8;
+/** More than these would take the room of the conversation, unless the person wants to see them. */
+const MOST_SHOWN = 4;
 const ranks: Partial<Record<SessionStatus, number>> = { blocked: 0, running: 1 };
 
 /** Above the composer: who still works for the session, and who waits for an answer. */
@@ -20,11 +20,12 @@ export function WorkerStrip({ sessionId }: { sessionId: string }) {
   const store = useStore();
   const children = useAtomValue(useMemo(() => childrenAtomOf(sessionId), [sessionId])).filter(isAtWork);
   const statuses = useAtomValue(workingSessionsAtom);
+  const [showsAll, setShowsAll] = useState(false);
   if (children.length === 0) return null;
   const rankOf = ({ id }: AgentSessionRecord) => ranks[statuses.get(id) ?? "idle"] ?? 2;
   const shown = children
     .toSorted((one, other) => rankOf(one) - rankOf(other) || one.createdAt - other.createdAt)
-    .slice(0, MOST_SHOWN);
+    .slice(0, showsAll ? undefined : MOST_SHOWN);
   return (
     <div className="chat-column max-h-[24vh] shrink-0 overflow-y-auto pt-1 pb-2 text-control">
       <Strip
@@ -44,9 +45,11 @@ export function WorkerStrip({ sessionId }: { sessionId: string }) {
         {shown.map(({ id, title }) => (
           <WorkerChip key={id} id={id} title={title} />
         ))}
-        {children.length > shown.length && (
-          <li key="others" className="flex items-center pl-1">
-            <span className={figure}>还有 {children.length - shown.length} 个</span>
+        {children.length > MOST_SHOWN && (
+          <li key="others">
+            <Button kind="quiet" size="small" aria-expanded={showsAll} onClick={() => setShowsAll(!showsAll)}>
+              {showsAll ? "收起" : `还有 ${children.length - MOST_SHOWN} 个`}
+            </Button>
           </li>
         )}
       </Strip>

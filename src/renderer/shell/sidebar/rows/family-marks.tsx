@@ -1,12 +1,12 @@
 import { useSetAtom } from "jotai";
-import { Check, ChevronDown, ChevronRight, Minus, X, type LucideIcon } from "lucide-react";
+import { Check, ChevronDown, ChevronRight, Clock, Minus, X, type LucideIcon } from "lucide-react";
 import { delegationLabels } from "../../../state/agents";
 import { Tooltip } from "../../../ui/tooltip";
 import type { Family } from "../list/families";
 import { StatusMark } from "../../tabs";
 import { openFamiliesAtom } from "../sidebar-atoms";
 
-/** What has become of a child's task. */
+/** What has become of the task of a child that is not at work. */
 export function OutcomeMark({ status }: { status: string | null | undefined }) {
   const outcome = outcomes[status ?? ""];
   if (!outcome) return null;
@@ -15,6 +15,7 @@ export function OutcomeMark({ status }: { status: string | null | undefined }) {
 }
 
 const outcomes: Partial<Record<string, { Icon: LucideIcon; label: string; tone?: string }>> = {
+  running: { Icon: Clock, label: "等待开始" },
   completed: { Icon: Check, label: delegationLabels.completed },
   failed: { Icon: X, label: delegationLabels.failed, tone: "text-danger" },
   cancelled: { Icon: Minus, label: delegationLabels.cancelled },

@@ -33,7 +33,7 @@ const accentBar =
   "classic:before:absolute classic:before:inset-y-2 classic:before:left-0.5 classic:before:w-0.5 classic:before:rounded-full classic:before:bg-primary";
 
 /** Down from the parent's mark, so that the next parent is not taken for a child. */
-const guideLine = "after:absolute after:-inset-y-px after:-left-3 after:border-l after:border-line";
+const guideLine = "after:absolute after:top-0 after:-bottom-px after:-left-3 after:border-l after:border-line";
 
 interface SessionRowProps {
   list: ListName;

@@ -70,7 +70,10 @@ export function GoalsOverview() {
   }
   const { maxIterations, maxConsecutiveFailures } = DEFAULT_GOAL_LIMITS;
   return (
-    <div {...entrance} className="-mx-3 flex min-h-0 flex-1 flex-col gap-6 overflow-y-auto pb-8 outline-none">
+    <div
+      {...entrance}
+      className="-mx-3 flex min-h-0 flex-1 flex-col gap-6 overflow-y-auto pb-8 outline-none *:w-full *:max-w-5xl"
+    >
       <Section title={`进行中（${live.length}）`} emptyText="当前没有进行中的目标。" entries={live} {...list} />
       <Section
         title={`最近结束（${ended.length}）`}
