@@ -255,6 +255,10 @@ test("children that are programs stand in line, where the person can call them o
   expect([delegations.callOff(last.id), records.get(last.id)!.delegationStatus]).toEqual([true, "interrupted"]);
   end("子1");
   expect([turns.has("子9"), turns.has("子10"), turns.size]).toEqual([true, false, 9]);
+
+  for (let count = 11; count < 30; count++) await give(`子${count}`);
+  for (let count = 2; count < 30; count++) if (turns.has(`子${count}`)) ask(`子${count}`);
+  expect(turns.size).toBe(16);
 });
 
 test("after a restart nothing is running, both the person and the agent are told, and what was can go on", async () => {

@@ -27,9 +27,10 @@ export interface TaskInput {
 
 /**
  * On the Claude runtime each turn is a program with hundreds of megabytes. The others follow as these end, or wait for
- * the person.
+ * the person; but those that wait have their memory too.
  */
 const MOST_PROGRAMS = 8;
+const MOST_WITH_THOSE_THAT_WAIT = 16;
 const LONGEST_GOAL = 2_000;
 const LONGEST_TITLE = 60;
 const LONGEST_ROLE = 200;
@@ -108,10 +109,10 @@ export function createWorkers(
 
   function startNext(): void {
     if (isClosed) return;
-    const atWork = book
-      .running()
-      .filter((each) => isProgram(each) && !isInLine(each) && !each.blockedEvents.some(isOpen));
-    for (const { delegation, userMessage } of waiting.splice(0, Math.max(MOST_PROGRAMS - atWork.length, 0))) {
+    const programs = book.running().filter((each) => isProgram(each) && !isInLine(each));
+    const atWork = programs.filter((each) => !each.blockedEvents.some(isOpen));
+    const places = Math.min(MOST_PROGRAMS - atWork.length, MOST_WITH_THOSE_THAT_WAIT - programs.length);
+    for (const { delegation, userMessage } of waiting.splice(0, Math.max(places, 0))) {
       begin(delegation, userMessage);
     }
   }

@@ -46,3 +46,13 @@ test("what is saved is what is read again", () => {
   openGoalsFile(path()).saveLive([goal]);
   expect(openGoalsFile(path()).live()).toEqual([JSON.parse(JSON.stringify(goal))]);
 });
+
+test("the archive gives up its oldest goals when it grows too large, and never the last", () => {
+  const file = openGoalsFile(path());
+  const goal = (id: string, length: number) =>
+    ({ ...early, id, revision: 1, lifecycle: [], lastSummary: "长".repeat(length) }) as unknown as AgentGoal;
+  for (const id of ["a", "b", "c", "d"]) file.archive(goal(id, 400_000));
+  expect(file.archived().map(({ id }) => id)).toEqual(["c", "d"]);
+  file.archive(goal("e", 2_000_000));
+  expect(file.archived().map(({ id }) => id)).toEqual(["e"]);
+});

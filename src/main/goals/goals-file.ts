@@ -14,6 +14,7 @@ import * as z from "zod";
 const VERSION = 3;
 /** The oldest ones go: every change writes the whole file. */
 const MOST_ARCHIVED = 200;
+const LARGEST_ARCHIVE = 1_000_000;
 
 const count = z.int().nonnegative();
 const text = z.string();
@@ -94,6 +95,13 @@ function parse(stored: unknown): GoalsDocument {
   return { version: VERSION, goals, history, ...(unreadable.length > 0 && { unreadable }) };
 }
 
+/** An agent reports at length, turn after turn. The last goal stays whatever its size. */
+function newestOf(archived: readonly AgentGoal[]): AgentGoal[] {
+  let size = 0;
+  const first = archived.findLastIndex((goal) => (size += JSON.stringify(goal).length) > LARGEST_ARCHIVE);
+  return archived.slice(Math.min(first + 1, archived.length - 1)).slice(-MOST_ARCHIVED);
+}
+
 export type GoalsFile = ReturnType<typeof openGoalsFile>;
 
 /** Read once; from then on what this process has written is what counts. */
@@ -116,7 +124,7 @@ export function openGoalsFile(path: string) {
       const isOther = ({ id }: AgentGoal) => id !== goal.id;
       write({
         goals: value.goals.filter(isOther),
-        history: [...value.history.filter(isOther), goal].slice(-MOST_ARCHIVED),
+        history: newestOf([...value.history.filter(isOther), goal]),
       });
     },
   };

@@ -128,7 +128,10 @@ export function usageOf(messages: readonly SDKMessage[]): GoalUsage | undefined 
   const counted = messages.flatMap((message) => (message.type === "result" && message.usage ? message.usage : []));
   if (counted.length === 0) return undefined;
   const sum = (...counts: (number | undefined)[]) =>
-    counts.reduce<number>((total, count = 0) => total + (count > 0 && Number.isFinite(count) ? count : 0), 0);
+    counts.reduce<number>(
+      (total, count = 0) => total + (count > 0 && Number.isFinite(count) ? Math.round(count) : 0),
+      0,
+    );
   const inputTokens = sum(
     ...counted.flatMap((usage) => [
       usage.input_tokens,
