@@ -1,7 +1,7 @@
 import { resolve } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
-import { defineConfig, type Plugin } from "vite";
+import { defineConfig, type Plugin, type Rolldown } from "vite";
 import { WebSocket } from "ws";
 import project from "./package.json" with { type: "json" };
 
@@ -23,12 +23,39 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     rolldownOptions: {
       input: ["index", "viewer"].map((page) => resolve(import.meta.dirname, `src/renderer/${page}.html`)),
+      output: { codeSplitting: { groups: [{ name: startChunk, tags: ["$initial"] }] } },
     },
   },
   // A worker loads its parts when it needs them, as a page does.
   worker: { format: "es" },
   server: { host: "127.0.0.1", port, strictPort: true },
 });
+
+/**
+ * What the main page needs at first comes in three files. Left alone it would be some hundred and forty, as many parts that
+ * load later share pieces of it. The viewer needs one of them at once and one when it has prepared for it, never the third.
+ */
+function startChunk(id: string, graph: Rolldown.ChunkingContext): string | undefined {
+  // These run as soon as they are loaded.
+  if (/\.html$|\/renderer\/(main|viewer)\.tsx$/.test(id)) return undefined;
+  viewer ??= {
+    atOnce: reachable(viewerEntry, (module) => graph.getModuleInfo(module)?.importedIds),
+    ever: reachable(viewerEntry, (module) => {
+      const { importedIds = [], dynamicallyImportedIds = [] } = graph.getModuleInfo(module) ?? {};
+      return [...importedIds, ...dynamicallyImportedIds];
+    }),
+  };
+  return viewer.atOnce.has(id) ? "common" : viewer.ever.has(id) ? "files" : "main";
+}
+
+let viewer: Record<"atOnce" | "ever", Set<string>> | undefined;
+const viewerEntry = resolve(import.meta.dirname, "src/renderer/viewer.tsx");
+
+function reachable(start: string, next: (id: string) => readonly string[] | undefined): Set<string> {
+  const found = new Set([start]);
+  for (const id of found) next(id)?.forEach((other) => found.add(other));
+  return found;
+}
 
 /**
  * The window's browser reaches nothing but the host, and the host passes on plain page requests. So the updates of

@@ -110,7 +110,6 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   async function startWindowBrowser(): Promise<Browser> {
     const settings = { profileDirectory: usedProfile, isHeadless, hasDeveloperTools, devtoolsPort };
     const firstFrame = prepareFirstFrame(usedProfile, windowColours);
-    if (!isHeadless && hasScreenServer()) introduceWindow("Riziro", showsAddress).catch(() => {});
     tone ??= firstFrame.forced;
     const browser = await startProvenBrowser(server, {
       start: (isDirect) =>
@@ -119,7 +118,10 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
           { ...settings, proxyAddress: server.proxyAddress, isDirect },
           firstFrame,
           systemTone,
-          options.whileBrowserStarts,
+          () => {
+            if (!isHeadless && hasScreenServer()) introduceWindow("Riziro", showsAddress).catch(() => {});
+            options.whileBrowserStarts?.();
+          },
         ),
       openPage: windows.connect,
       permissions: {
