@@ -1,6 +1,6 @@
 import { defineConfig } from "vitest/config";
 
-const pageTests = ["src/renderer/**/*.test.{ts,tsx}", "src/bridge/**/*.test.ts"];
+const pageTests = ["src/renderer/**/*.test.{ts,tsx}", "src/{bridge,page-visitor}/**/*.test.ts"];
 
 /** No test may fail because the machine is busy. */
 const patience = {

@@ -12,6 +12,7 @@ await prepareToDevelop();
 const { context } = await import("esbuild");
 const {
   bridgeBundle,
+  pageVisitorBundle,
   documentReaderBundle,
   hostBundle,
   processWatcherBundle,
@@ -72,6 +73,7 @@ const bundles = [
   shadowThreadBundle({ outputFile: "dist/development/shadow-thread.js" }),
   terminalRuntimeBundle({ outputFile: "dist/development/terminal-runtime.js" }),
   bridgeBundle({ outputFile: "dist/development/bridge.js" }),
+  pageVisitorBundle({ outputFile: "dist/development/page-visitor.js" }),
 ];
 let waitingFor = bundles.length;
 for (const bundle of bundles) {

@@ -5,6 +5,7 @@ import { build as buildPages } from "vite";
 import { projectFolder } from "../setup/project.mjs";
 import {
   bridgeBundle,
+  pageVisitorBundle,
   documentReaderBundle,
   hostBundle,
   processWatcherBundle,
@@ -31,6 +32,7 @@ const parts = await Promise.allSettled([
   bundle(shadowThreadBundle()),
   bundle(terminalRuntimeBundle()),
   bundle(bridgeBundle()),
+  bundle(pageVisitorBundle()),
   copyShippedFolders("dist"),
   buildPages({ configFile: path.join(projectFolder, "vite.config.ts"), logLevel: "warn" }),
 ]);

@@ -53,12 +53,17 @@ export const terminalRuntimeBundle = ({ outputFile = "dist/terminal-runtime.js" 
 export const shadowThreadBundle = ({ outputFile = "dist/shadow-thread.js" } = {}) =>
   hostBundle({ entry: "packages/session-store/src/shadow-git/thread-program.ts", outputFile });
 
-/**
- * A classic script, since it must have run before the first module of a page does.
- * @returns {import("esbuild").BuildOptions}
- */
-export const bridgeBundle = ({ outputFile = "dist/bridge.js" } = {}) => ({
-  entryPoints: [inProject("src/bridge/index.ts")],
+/** A classic script, since it must have run before the first module of a page does. */
+export const bridgeBundle = ({ outputFile = "dist/bridge.js" } = {}) =>
+  pageScriptBundle({ entry: "src/bridge/index.ts", outputFile });
+
+/** What the host takes along into pages of the web. */
+export const pageVisitorBundle = ({ outputFile = "dist/page-visitor.js" } = {}) =>
+  pageScriptBundle({ entry: "src/page-visitor/index.ts", outputFile });
+
+/** @returns {import("esbuild").BuildOptions} */
+const pageScriptBundle = ({ entry, outputFile }) => ({
+  entryPoints: [inProject(entry)],
   outfile: inProject(outputFile),
   bundle: true,
   platform: "browser",

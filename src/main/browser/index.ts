@@ -1,24 +1,38 @@
+import type { AgentTool } from "@riziro/agent-core/contract";
 import type { DesktopWindow, PageMessages, WebPage } from "@riziro/desktop";
-import type {
-  BrowserGuestRequest,
-  BrowserPageProjection,
-  BrowserTabList,
-  BrowserTabRef,
-} from "@riziro/shared/messages";
+import type { BrowserGuestRequest, RunInitiator } from "@riziro/shared/messages";
+import { createBrowserActions, type ActionPorts } from "./actions";
+import { registerBrowserHandlers } from "./handlers";
+import { createPanel, type PanelPorts } from "./panel";
 import { createOwners, type OwnersPorts } from "./sessions/owners";
-import { createSessionBrowser, noPage, type SessionBrowser } from "./sessions/session-browser";
-import type { BrowserTab, TabPorts } from "./sessions/tab";
+import { createSessionBrowser, emptyPage, type SessionBrowser } from "./sessions/session-browser";
+import type { TabPorts } from "./sessions/tab";
+import { createBrowserTools } from "./tools";
 
-export interface ManagedBrowserPorts extends OwnersPorts, Pick<TabPorts, "visited"> {
+export interface ManagedBrowserPorts
+  extends
+    OwnersPorts,
+    PanelPorts,
+    Omit<ActionPorts, "sessionOf">,
+    Pick<TabPorts, "visited" | "readVisitor" | "whyRefused"> {
   /** An empty page with the logins that the session has. */
   openPage(sessionId: string): Promise<WebPage>;
-  /** The address as it may be opened; refuses all others. */
-  checkAddress(text: string): Promise<string>;
+}
+
+/** The page that the person has open, as the agent hears of it. */
+export interface UserBrowserContext {
+  activeTabId: string;
+  title: string;
+  url: string;
 }
 
 /** The browser that an agent and the person share, one for each agent session. It lives here, whatever windows do. */
 export interface ManagedBrowser {
   registerHandlers(messages: PageMessages): void;
+  toolsFor(turn: { sessionId: string; initiator: RunInitiator }): AgentTool[];
+  /** Ends at once whatever the agent does here. */
+  stopAgent(sessionId: string): void;
+  userContextOf(sessionId: string): UserBrowserContext | undefined;
   /** Other windows may show a session now. */
   windowsChanged(): void;
   close(sessionId: string): void;
@@ -69,9 +83,9 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
     for (const id of ids) owners.ownerOf(id)?.send("agent:browser-state-changed", stateOf(id));
   }
 
-  const stateOf = (sessionId: string): BrowserPageProjection =>
+  const stateOf = (sessionId: string) =>
     sessions.get(sessionId)?.projection() ?? {
-      ...{ ...noPage, sessionId, activeTabId: null, agentTabId: null, tabs: [], trace: [] },
+      ...{ ...emptyPage, sessionId, activeTabId: null, agentTabId: null, tabs: [], trace: [] },
     };
 
   function sessionOf(sessionId: string): SessionBrowser {
@@ -81,7 +95,7 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
       openPage: () => ports.openPage(sessionId),
       changed: () => tellState(sessionId),
       pagesChanged: tellGuests,
-      visited: ports.visited,
+      ...{ visited: ports.visited, readVisitor: ports.readVisitor, whyRefused: ports.whyRefused },
     });
     sessions.set(sessionId, session);
     return session;
@@ -96,101 +110,27 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
     tellState(sessionId);
   }
 
-  async function navigate(tab: BrowserTab, address: string): Promise<void> {
-    const checked = await ports.checkAddress(address);
-    await tab.run((page) => tab.load(page, checked));
-    await tab.refresh();
-  }
-
-  async function moveInHistory(tab: BrowserTab, step: -1 | 0 | 1): Promise<void> {
-    await tab.run(async (page) => {
-      const { send } = page.commands();
-      if (step === 0) return void (await send("Page.reload"));
-      const { currentIndex, entries } = await send("Page.getNavigationHistory");
-      const entry = entries[currentIndex + step];
-      const direction = step < 0 ? "后退" : "前进";
-      if (!entry || entry.url === "about:blank") throw new Error(`当前标签没有可${direction}的导航记录。`);
-      await send("Page.navigateToHistoryEntry", { entryId: entry.id });
-    });
-    await tab.refresh();
-  }
+  const actions = createBrowserActions({ ...ports, sessionOf });
 
   return {
-    registerHandlers(messages) {
-      const forSession = (window: DesktopWindow, sessionId: string) => {
-        owners.claim(window, sessionId);
-        return sessionOf(sessionId);
-      };
-      const tabOf = (window: DesktopWindow, { sessionId, tabId }: BrowserTabRef) => {
-        const session = forSession(window, sessionId);
-        return { session, tab: session.shownTab(tabId) };
-      };
-
-      messages.handle("agent:open-browser", ({ window }, sessionId) => {
-        const session = forSession(window, sessionId);
-        if (session.tabs.size === 0) session.addTab({ openedByAgent: false });
-        return session.projection();
-      });
-      messages.handle("agent:create-browser-tab", ({ window }, { sessionId }) => {
-        const session = forSession(window, sessionId);
-        session.show(session.addTab({ openedByAgent: false }));
-        return session.projection();
-      });
-      messages.handle("agent:select-browser-tab", ({ window }, ref) => {
-        const { session, tab } = tabOf(window, ref);
-        session.show(tab);
-        return session.projection();
-      });
-      messages.handle("agent:close-browser-tab", ({ window }, { sessionId, tabId }) => {
-        forSession(window, sessionId).closeTab(tabId);
-      });
-      messages.handle("agent:close-browser", ({ window }, sessionId) => {
-        owners.claim(window, sessionId);
-        close(sessionId);
-      });
-      messages.handle("agent:get-browser-state", ({ window }, sessionId) => {
-        owners.claim(window, sessionId);
-        return sessions.get(sessionId)?.projection() ?? null;
-      });
-      messages.handle("agent:list-browser-tabs", ({ window }, sessionId): BrowserTabList => {
-        owners.claim(window, sessionId);
-        const { activeTabId, agentTabId, tabs } = stateOf(sessionId);
-        return { sessionId, exists: sessions.has(sessionId), activeTabId, agentTabId, tabs };
-      });
-      messages.handle("agent:navigate-browser", async ({ window }, { url, ...ref }) => {
-        const { session, tab } = tabOf(window, ref);
-        await navigate(tab, url);
-        return session.projection(tab.tabId);
-      });
-      const step =
-        (by: -1 | 0 | 1) =>
-        async ({ window }: { window: DesktopWindow }, sessionId: string, tabId?: string) => {
-          const session = forSession(window, sessionId);
-          const tab = session.shownTab(tabId);
-          await moveInHistory(tab, by);
-          return session.projection(tab.tabId);
-        };
-      messages.handle("agent:go-back-browser", step(-1));
-      messages.handle("agent:reload-browser", step(0));
-      messages.handle("agent:go-forward-browser", step(1));
-      messages.handle("agent:stop-browser-page", ({ window }, ref) => tabOf(window, ref).tab.stopLoading());
-
-      const guests = ({ window }: { window: DesktopWindow }) => {
-        owners.assertAppWindow(window);
-        return guestsOf(window);
-      };
-      messages.handle("agent:connect-browser-guest-host", guests);
-      messages.handle("agent:get-browser-guests", guests);
-      messages.onNotice("agent:set-browser-guest-visibility", ({ window }, pages) => {
-        for (const { sessionId, tabId, ticket, visible } of pages) {
-          const tab = sessions.get(sessionId)?.tabs.get(tabId);
-          if (tab && owners.ownerOf(sessionId) === window && tab.ticketFor(window) === ticket) tab.change({ visible });
-        }
-      });
+    registerHandlers: (messages) =>
+      registerBrowserHandlers(messages, {
+        ...{ owners, panel: createPanel(ports), guestsOf, stateOf, sessionOf, close },
+        find: (sessionId) => sessions.get(sessionId),
+      }),
+    toolsFor({ sessionId, initiator }) {
+      const known = sessions.get(sessionId);
+      if (known) known.executionSource = initiator === "user" ? "user" : "agent";
+      return createBrowserTools(sessionId, { actions });
     },
-    windowsChanged() {
-      tellGuests();
+    stopAgent: (sessionId) => sessions.get(sessionId)?.stopAgent(),
+    userContextOf(sessionId) {
+      const session = sessions.get(sessionId);
+      const active = session?.tabs.get(session.activeTabId ?? "")?.state;
+      if (!session?.isUsedByPerson || !active?.url) return undefined;
+      return { activeTabId: active.tabId, title: active.title, url: active.url };
     },
+    windowsChanged: tellGuests,
     close,
     end() {
       for (const session of sessions.values()) session.close();

@@ -1,16 +1,36 @@
-/** A page of the web while it lives, and what of it the tab follows. */
+/** A page of the web while it lives, and what the tab and the agent's actions need to know of it. */
 import type { DevToolsSession, WebPage } from "@riziro/desktop";
-import { within } from "./limits";
+import type { BrowserDialog } from "@riziro/shared/messages";
+import { followDialogs, type PageDialogs } from "./dialogs";
+import { framesOf, createVisits, type PageFrame } from "./frames";
+import { BrowserTimeoutError, OperationAbortedError, within } from "./limits";
 
 export const COMMAND_LIMIT_MS = 15_000;
+/** So long a step may wait for the person to answer the page. */
+const ANSWER_LIMIT_MS = 60_000;
+const RECOVERY_LIMIT_MS = 8000;
 
-/** The commands of a page, each under a limit. */
+export const WAITS_FOR_PERSON =
+  "网页正在等待确认。请在对应浏览器页面回应提示，或停止该页操作后再继续。";
+
+/** Commands to a page or frame, each under a limit. */
 export type PageCommands = Pick<DevToolsSession, "send">;
+
+export interface CommandOptions {
+  signal?: AbortSignal | undefined;
+  ms?: number;
+  /** The session of a frame; that of the page when absent. */
+  session?: DevToolsSession;
+}
 
 export interface LivePage {
   readonly web: WebPage;
-  readonly mainFrameId: string;
-  commands(signal?: AbortSignal, ms?: number): PageCommands;
+  readonly mainFrame: PageFrame;
+  readonly dialogs: PageDialogs;
+  readonly visits: ReturnType<typeof createVisits>;
+  readonly requests: { readonly started: number; readonly pending: number };
+  commands(options?: CommandOptions): PageCommands;
+  frames(): Promise<PageFrame[]>;
   /** Resolves when the page has begun to show the address; the rest of it may still be loading. */
   load(address: string, signal?: AbortSignal): Promise<void>;
 }
@@ -19,37 +39,113 @@ export interface PageListener {
   /** Address, title or history are others now. */
   moved(isNewDocument: boolean): void;
   loading(isLoading: boolean): void;
+  dialog(dialog: BrowserDialog | null): void;
+  /** Nobody knows any more what the page shows. */
+  unsure(): void;
 }
 
-export async function createLivePage(web: WebPage, listener: PageListener): Promise<LivePage> {
-  const { frameTree } = await web.devtools.send("Page.getFrameTree");
-  const mainFrameId = frameTree.frame.id;
+export async function createLivePage(
+  web: WebPage,
+  listener: PageListener,
+  readVisitor: () => Promise<string>,
+): Promise<LivePage> {
+  const { devtools } = web;
+  const { frameTree } = await devtools.send("Page.getFrameTree");
+  const mainFrame: PageFrame = { frameId: frameTree.frame.id, parent: undefined, devtools };
+  const frameSessions = new Map<string, DevToolsSession>();
+  const pendingRequests = new Set<string>();
+  let startedRequests = 0;
+  let recovery: Promise<unknown> | undefined;
 
-  web.onEvent((event) => {
-    switch (event.name) {
+  web.onEvent(({ name, payload, sessionId }) => {
+    switch (name) {
       case "Page.frameNavigated":
-        if (event.payload.frame.id === mainFrameId) listener.moved(true);
-        return;
+        if (payload.frame.id !== mainFrame.frameId) return;
+        pendingRequests.clear();
+        return listener.moved(true);
       case "Page.navigatedWithinDocument":
-        if (event.payload.frameId === mainFrameId) listener.moved(false);
+        if (payload.frameId === mainFrame.frameId) listener.moved(false);
         return;
       case "Page.frameStartedLoading":
       case "Page.frameStoppedLoading":
-        if (event.payload.frameId === mainFrameId) listener.loading(event.name === "Page.frameStartedLoading");
+        if (payload.frameId === mainFrame.frameId) listener.loading(name === "Page.frameStartedLoading");
+        return;
+      case "Network.requestWillBeSent":
+        startedRequests += 1;
+        return void pendingRequests.add(`${sessionId}:${payload.requestId}`);
+      case "Network.loadingFinished":
+      case "Network.loadingFailed":
+        return void pendingRequests.delete(`${sessionId}:${payload.requestId}`);
+      case "Target.detachedFromTarget":
+        frameSessions.delete(payload.sessionId);
     }
   });
+  const dialogs = followDialogs(web, listener.dialog);
+  await web.prepareParts(async ({ kind, sessionId, devtools }) => {
+    if (kind === "worker") return;
+    if (kind === "frame") frameSessions.set(sessionId, devtools);
+    // We only count them.
+    await devtools.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+  });
 
-  const commands = (signal?: AbortSignal, ms = COMMAND_LIMIT_MS): PageCommands => ({
-    send: (name, ...parameters) => within(web.devtools.send(name, ...parameters), { step: name, ms, signal }),
+  /** A page that does not answer at all is ended. Its tab gets a new one when somebody needs it. */
+  function recover(step: string): void {
+    listener.unsure();
+    dialogs.cancel();
+    const answer = devtools.send("Runtime.evaluate", { expression: "0" });
+    const attempt = within(answer, { step: "Guest.reconnect", ms: RECOVERY_LIMIT_MS }).then(
+      () => console.warn(`[受管浏览器] ${step} 超时，网页仍有回应。`),
+      (error: unknown) => {
+        if (web.isClosed) return;
+        console.warn("[受管浏览器] 网页不再回应，已结束页面:", error);
+        web.close();
+      },
+    );
+    recovery = attempt.finally(() => (recovery = undefined));
+  }
+
+  const commands = ({ signal, ms = COMMAND_LIMIT_MS, session = devtools }: CommandOptions = {}): PageCommands => ({
+    async send(name, ...parameters) {
+      await recovery;
+      const work = session.send(name, ...parameters);
+      try {
+        return await within(work, { step: name, ms, signal });
+      } catch (error) {
+        if (error instanceof OperationAbortedError) dialogs.cancel();
+        if (!(error instanceof BrowserTimeoutError)) throw error;
+        if (!dialogs.pending) {
+          recover(name);
+          throw error;
+        }
+        await within(dialogs.settled(), { step: name, ms: ANSWER_LIMIT_MS, signal }).catch((late: unknown) => {
+          throw late instanceof BrowserTimeoutError ? new Error(WAITS_FOR_PERSON) : late;
+        });
+        return within(work, { step: name, ms, signal });
+      }
+    },
   });
 
   return {
     web,
-    mainFrameId,
+    mainFrame,
+    dialogs,
+    visits: createVisits(readVisitor),
+    requests: {
+      get started() {
+        return startedRequests;
+      },
+      get pending() {
+        return pendingRequests.size;
+      },
+    },
     commands,
+    frames: () => framesOf(web, frameSessions.values()),
     async load(address, signal) {
-      const { errorText } = await commands(signal, COMMAND_LIMIT_MS + 3000).send("Page.navigate", { url: address });
-      if (errorText && errorText !== "net::ERR_ABORTED") throw new Error(`页面导航失败：${errorText}`);
+      dialogs.cancel();
+      const { errorText } = await commands({ signal, ms: COMMAND_LIMIT_MS + 3000 }).send("Page.navigate", {
+        url: address,
+      });
+      if (errorText && errorText !== "net::ERR_ABORTED") throw new Error(`页面导航失败（${errorText}）`);
     },
   };
 }

@@ -1,10 +1,10 @@
 import type { WebPage } from "@riziro/desktop";
-import type { BrowserPageProjection } from "@riziro/shared/messages";
+import type { BrowserPageProjection, BrowserTabState, BrowserTraceEntry } from "@riziro/shared/messages";
+import { createLedger, type TraceAction } from "./ledger";
 import { createTab, type BrowserTab, type TabPorts } from "./tab";
 
-export interface SessionBrowserPorts extends Pick<TabPorts, "visited"> {
+export interface SessionBrowserPorts extends Omit<TabPorts, "openPage" | "pageChanged"> {
   openPage(): Promise<WebPage>;
-  changed(): void;
   pagesChanged(): void;
 }
 
@@ -13,22 +13,38 @@ export interface SessionBrowser {
   readonly sessionId: string;
   readonly tabs: ReadonlyMap<string, BrowserTab>;
   readonly activeTabId: string | null;
+  /** The one that the agent works in. */
   readonly agentTabId: string | null;
+  /** Who the agent works for: the person, or something that started it. */
+  executionSource: "user" | "agent";
+  /** The person has opened a page or gone somewhere with it. */
+  isUsedByPerson: boolean;
   addTab(options: { openedByAgent: boolean }): BrowserTab;
   /** The page that the person sees. */
   show(tab: BrowserTab): void;
   /** The named one, or the one in front. */
   shownTab(tabId?: string): BrowserTab;
+  /** The named one, or the one that the agent works in. */
+  agentTab(tabId?: string): BrowserTab;
+  giveToAgent(tab: BrowserTab): void;
   closeTab(tabId: string): void;
+  trace(tab: BrowserTab, action: TraceAction, summary: string, status?: BrowserTraceEntry["status"]): void;
+  /** Fires when the agent is stopped, or the caller's own signal does. */
+  agentSignal(signal: AbortSignal): AbortSignal;
+  /** Ends at once whatever the agent does here. */
+  stopAgent(): void;
   projection(tabId?: string): BrowserPageProjection;
   close(): void;
 }
 
 export function createSessionBrowser(sessionId: string, ports: SessionBrowserPorts): SessionBrowser {
+  const { pagesChanged, ...tabPorts } = ports;
   const tabs = new Map<string, BrowserTab>();
+  const ledger = createLedger();
   /** Latest in front first. */
   let shown: string[] = [];
   let agentTabId: string | null = null;
+  let agentWork = new AbortController();
 
   function show(tab: BrowserTab): void {
     if (shown[0] === tab.tabId) return;
@@ -36,13 +52,7 @@ export function createSessionBrowser(sessionId: string, ports: SessionBrowserPor
     ports.changed();
   }
 
-  function shownTab(tabId = shown[0]): BrowserTab {
-    const tab = tabs.get(tabId ?? "");
-    if (!tab) throw new Error(`浏览器标签不存在: ${tabId ?? ""}`);
-    return tab;
-  }
-
-  return {
+  const session: SessionBrowser = {
     sessionId,
     tabs,
     get activeTabId() {
@@ -51,13 +61,10 @@ export function createSessionBrowser(sessionId: string, ports: SessionBrowserPor
     get agentTabId() {
       return agentTabId;
     },
+    executionSource: "user",
+    isUsedByPerson: false,
     addTab(options) {
-      const tab = createTab(options, {
-        openPage: ports.openPage,
-        changed: ports.changed,
-        pageChanged: ports.pagesChanged,
-        visited: ports.visited,
-      });
+      const tab = createTab(options, { ...tabPorts, pageChanged: pagesChanged });
       tabs.set(tab.tabId, tab);
       if (options.openedByAgent) agentTabId = tab.tabId;
       if (!shown[0]) show(tab);
@@ -67,35 +74,69 @@ export function createSessionBrowser(sessionId: string, ports: SessionBrowserPor
       return tab;
     },
     show,
-    shownTab,
+    shownTab(tabId = shown[0]) {
+      const tab = tabs.get(tabId ?? "");
+      if (!tab) throw new Error(`浏览器标签不存在: ${tabId ?? ""}`);
+      return tab;
+    },
+    agentTab(tabId = agentTabId ?? undefined) {
+      if (!tabId) {
+        throw new Error(
+          "Agent 工作标签已被关闭。请先使用 BrowserNewTab 新建工作标签，或用 BrowserSelectTab 显式选择已有标签。",
+        );
+      }
+      return session.shownTab(tabId);
+    },
+    giveToAgent(tab) {
+      agentTabId = tab.tabId;
+      ports.changed();
+    },
     closeTab(tabId) {
       tabs.get(tabId)?.close();
       tabs.delete(tabId);
       shown = shown.filter((id) => id !== tabId);
-      shown[0] ??= [...tabs.keys()].at(-1)!;
-      if (!shown[0]) shown = [];
+      const [next] = [...tabs.keys()].slice(-1);
+      if (shown.length === 0 && next) shown = [next];
       if (agentTabId === tabId) agentTabId = null;
-      ports.pagesChanged();
+      pagesChanged();
       ports.changed();
     },
+    trace(tab, action, summary, status = "verified") {
+      const domain = URL.parse(tab.state.url)?.host || null;
+      ledger.add({ action, summary, status, tabId: tab.tabId, domain, executionSource: session.executionSource });
+      ports.changed();
+    },
+    agentSignal: (signal) => AbortSignal.any([signal, agentWork.signal]),
+    stopAgent() {
+      agentWork.abort();
+      agentWork = new AbortController();
+      const tab = tabs.get(agentTabId ?? "");
+      if (!tab) return;
+      tab.stop();
+      session.trace(tab, "tab", "Agent 已停止浏览器操作；已发送指令的结果未知，请重新观察页面。", "unknown");
+    },
     projection(tabId) {
-      const inFocus = tabs.get(tabId ?? shown[0] ?? "")?.state;
+      const trace = ledger.latest();
+      const activity = trace.at(-1);
       return {
-        ...(inFocus ?? noPage),
-        ...{ sessionId, activeTabId: shown[0] ?? null, agentTabId },
+        ...(tabs.get(tabId ?? shown[0] ?? "")?.state ?? emptyPage),
+        ...{ sessionId, executionSource: session.executionSource, activeTabId: shown[0] ?? null, agentTabId },
         tabs: [...tabs.values()].map(({ state }) => state),
-        trace: [],
+        trace,
+        ...(activity && { activity }),
       };
     },
     close() {
+      agentWork.abort();
       for (const tab of tabs.values()) tab.close();
       tabs.clear();
       [shown, agentTabId] = [[], null];
     },
   };
+  return session;
 }
 
-export const noPage = {
+export const emptyPage: Omit<BrowserTabState, "tabId" | "openedByAgent" | "audible"> = {
   ...{ url: "", title: "", loading: false, visible: false, canGoBack: false, canGoForward: false },
-  ...{ zoomFactor: 1, translated: false },
+  ...{ zoomFactor: 1, translated: false, loadError: null },
 };

@@ -2,11 +2,12 @@
  * One page of a session's browser. It outlives its live page: when that is gone, the next who needs it gets a new one
  * with the last address.
  */
-import { randomBytes } from "node:crypto";
 import type { DesktopWindow, WebPage } from "@riziro/desktop";
 import type { BrowserTabState } from "@riziro/shared/messages";
+import { createReferences, type References } from "../actions/references";
 import { assertGoesOn, within } from "../page/limits";
-import { createLivePage, type LivePage } from "../page/live-page";
+import { createLivePage, WAITS_FOR_PERSON, type LivePage, type PageListener } from "../page/live-page";
+import { randomName } from "./ledger";
 
 export interface TabPorts {
   openPage(): Promise<WebPage>;
@@ -15,6 +16,9 @@ export interface TabPorts {
   /** Its live page has come or gone. */
   pageChanged(): void;
   visited(page: { url: string; title: string }): void;
+  readVisitor(): Promise<string>;
+  /** Why the page could not be loaded, when we have refused it ourselves. */
+  whyRefused(address: string): string | undefined;
 }
 
 export interface BrowserTab {
@@ -23,13 +27,20 @@ export interface BrowserTab {
   change(patch: Partial<BrowserTabState>): void;
   /** While an agent works in it. */
   readonly isOperated: boolean;
+  /** What the agent has seen of it. */
+  readonly references: References;
   /** Works on the live page, after whatever else does so. With a signal it is an agent's work. */
   run<Result>(operation: (page: LivePage) => Promise<Result>, agentSignal?: AbortSignal): Promise<Result>;
   load(page: LivePage, address: string, signal?: AbortSignal): Promise<void>;
+  /** Back, forward, or the same page once more. */
+  go(page: LivePage, step: -1 | 0 | 1, signal?: AbortSignal): Promise<void>;
   /** Takes address, title and history over from the page. */
   refresh(): Promise<void>;
   livePage(): Promise<LivePage>;
-  stopLoading(): void;
+  /** Undefined while nobody needs it. */
+  readonly live: LivePage | undefined;
+  /** Its page stands still, and nobody knows any more what it shows. */
+  stop(): void;
   /** For the one window that shows it. Undefined while there is no live page. */
   ticketFor(window: DesktopWindow): string | undefined;
   close(): void;
@@ -38,7 +49,7 @@ export interface BrowserTab {
 const ATTACH_LIMIT_MS = 15_000;
 
 export function createTab({ openedByAgent }: { openedByAgent: boolean }, ports: TabPorts): BrowserTab {
-  const tabId = `tab-${Date.now()}-${parseInt(randomBytes(5).toString("hex"), 16).toString(36).slice(-6).padStart(6, "0")}`;
+  const tabId = `tab-${Date.now()}-${randomName(6)}`;
   let state: BrowserTabState = {
     ...{ tabId, openedByAgent, url: "", title: "", loading: false, visible: false, audible: false },
     ...{ canGoBack: false, canGoForward: false, zoomFactor: 1, translated: false, loadError: null },
@@ -50,6 +61,7 @@ export function createTab({ openedByAgent }: { openedByAgent: boolean }, ports: 
   let tail: Promise<unknown> = Promise.resolve();
   let operations = 0;
   let isClosed = false;
+  const references = createReferences();
 
   function change(patch: Partial<BrowserTabState>): void {
     if (Object.entries(patch).every(([field, value]) => state[field as keyof BrowserTabState] === value)) return;
@@ -60,16 +72,22 @@ export function createTab({ openedByAgent }: { openedByAgent: boolean }, ports: 
   async function attach(): Promise<LivePage> {
     const web = await ports.openPage();
     web.onClosed(detach);
-    const page = await createLivePage(web, {
+    const listener: PageListener = {
       moved(isNewDocument) {
-        if (isNewDocument) change({ translated: false, loadError: null });
+        if (isNewDocument) {
+          references.invalidate();
+          change({ translated: false, loadError: null, find: null });
+        }
         void refresh();
       },
       loading(loading) {
         change({ loading });
         if (!loading) void refresh();
       },
-    });
+      dialog: (dialog) => change({ dialog }),
+      unsure: references.invalidate,
+    };
+    const page = await createLivePage(web, listener, ports.readVisitor);
     if (isClosed) {
       web.close();
       throw new Error("浏览器页面已关闭。");
@@ -83,8 +101,9 @@ export function createTab({ openedByAgent }: { openedByAgent: boolean }, ports: 
 
   function detach(): void {
     [live, attaching, view] = [undefined, undefined, undefined];
+    references.invalidate();
     if (isClosed) return;
-    change({ loading: false, visible: false, audible: false });
+    change({ loading: false, visible: false, audible: false, find: null, dialog: null });
     ports.pageChanged();
   }
 
@@ -108,8 +127,10 @@ export function createTab({ openedByAgent }: { openedByAgent: boolean }, ports: 
     try {
       await page.load(address, signal);
     } catch (error) {
-      change({ loading: false, loadError: error instanceof Error ? error.message : String(error) });
-      throw error;
+      const refusal = ports.whyRefused(address);
+      const failure = refusal ? new Error(refusal) : error;
+      change({ loading: false, loadError: failure instanceof Error ? failure.message : String(failure) });
+      throw failure;
     }
   }
 
@@ -128,6 +149,20 @@ export function createTab({ openedByAgent }: { openedByAgent: boolean }, ports: 
       canGoForward: currentIndex < entries.length - 1,
     });
     if (/^https?:/.test(state.url) && !isFailure) ports.visited(state);
+  }
+
+  async function go(page: LivePage, step: -1 | 0 | 1, signal?: AbortSignal): Promise<void> {
+    const { send } = page.commands({ signal });
+    if (step === 0) await send("Page.reload");
+    else {
+      const { currentIndex, entries } = await send("Page.getNavigationHistory");
+      const entry = entries[currentIndex + step];
+      if (!entry || entry.url === "about:blank") {
+        throw new Error(`当前标签没有可${step < 0 ? "后退" : "前进"}的导航记录。`);
+      }
+      await send("Page.navigateToHistoryEntry", { entryId: entry.id });
+    }
+    change({ loading: true });
   }
 
   function inOrder<Result>(operation: () => Promise<Result>): Promise<Result> {
@@ -151,6 +186,7 @@ export function createTab({ openedByAgent }: { openedByAgent: boolean }, ports: 
         const page = await within(livePage(), { step: "打开网页", ms: ATTACH_LIMIT_MS, signal });
         assertGoesOn(signal);
         if (isClosed) throw new Error("浏览器页面已关闭。");
+        if (page.dialogs.pending) throw new Error(WAITS_FOR_PERSON);
         if (!signal) return operation(page);
         operations += 1;
         try {
@@ -159,10 +195,19 @@ export function createTab({ openedByAgent }: { openedByAgent: boolean }, ports: 
           operations -= 1;
         }
       }),
+    references,
     load,
+    go,
     refresh,
     livePage,
-    stopLoading: () => live?.web.devtools.tell("Page.stopLoading"),
+    get live() {
+      return live;
+    },
+    stop() {
+      live?.dialogs.cancel();
+      references.invalidate();
+      live?.web.devtools.tell("Page.stopLoading");
+    },
     ticketFor(window) {
       if (!live) return undefined;
       if (view?.window !== window) view = { window, ticket: live.web.createViewTicket() };

@@ -1,0 +1,92 @@
+/**
+ * What the host does inside the pages of the browser that agents and the person share: it runs in every frame, in a
+ * world of its own, where no script of the page can see or change it.
+ */
+export interface PageVisitor {
+  fingerprint(): Fingerprint;
+  scroll(input: ScrollInput): ScrollResult;
+  extract(input: ExtractInput): { items: unknown[]; truncated: boolean };
+  holds(condition: PageCondition): boolean;
+  domAction(input: DomActionInput): DomActionResult;
+  /** Marks what it finds, and answers how often that is there. */
+  find(input: FindInput): number;
+  /** Brings one of the found places into view; none for -1. */
+  showMatch(index: number): void;
+  endFind(): void;
+}
+
+/** The same for one element, as the page knows it. */
+export interface ElementVisitor {
+  /** False for what cannot be clicked. */
+  clickOn(): boolean;
+  fieldKind(): FieldKind;
+  /** Brings the field into view. False when it does not take the keyboard. */
+  focus(): boolean;
+  /** Whether a field holds this text. It may write it in its own way: numbers in groups, for example. */
+  holds(text: string): boolean;
+  /** As if somebody had typed it, or chosen it from a list. */
+  write(text: string): Written;
+}
+
+/** One to write in, one to choose from, or none that the person could change now. */
+export type FieldKind = "text" | "list" | "none";
+
+/** Two are equal when a document looks as it did. */
+export interface Fingerprint {
+  url: string;
+  title: string;
+  textHash: string;
+  textLength: number;
+  controlsHash: string;
+}
+
+export interface ScrollInput {
+  direction: "up" | "down" | "left" | "right";
+  /** In pixels; most of a screen when absent. */
+  amount?: number | undefined;
+  /** What to scroll; empty for the page itself. */
+  selector: string;
+}
+
+export type ScrollResult =
+  | { ok: false; error: string }
+  | ({ ok: true } & Record<
+      "scrollTop" | "scrollLeft" | "scrollHeight" | "scrollWidth" | "clientHeight" | "clientWidth",
+      number
+    > &
+      Record<"atTop" | "atBottom" | "atLeft" | "atRight", boolean>);
+
+export interface ExtractInput {
+  mode: "text" | "links" | "table" | "attributes";
+  selector: string;
+  limit: number;
+}
+
+export interface PageCondition {
+  kind: "url" | "text" | "selector";
+  value: string;
+}
+
+export interface DomActionInput {
+  action: "focus" | "fill" | "click" | "inspect";
+  selector: string;
+  text?: string | undefined;
+}
+
+export type DomActionResult =
+  | { ok: false; error: string }
+  | {
+      ok: true;
+      tagName: string;
+      role: string | null;
+      contentEditable: boolean;
+      focused: boolean;
+      valueLength?: number;
+    };
+
+export interface FindInput {
+  query: string;
+  matchCase: boolean;
+}
+
+export type Written = { ok: true } | { ok: false; error: string };

@@ -1,0 +1,71 @@
+import type { BrowserTraceEntry } from "@riziro/shared/messages";
+import { OperationAbortedError } from "../page/limits";
+import type { LivePage } from "../page/live-page";
+import { lookAt, settle } from "./effects";
+import { highlight } from "./highlight";
+import { centerOf } from "./places";
+import type { ElementRef, References } from "./references";
+
+export type TargetKind = "safe-retry" | "non-retryable" | "other";
+
+const irreversible =
+  /提交|支付|付款|购买|下单|结算|预订|订购|订阅|转账|删除|移除|清空|发送|发布|评论|回复|确认|确定|同意|授权|注册|注销|退出|加入|添加|submit|pay|buy|purchase|order|check ?out|book|subscribe|transfer|delete|remove|clear|send|post|publish|reply|confirm|accept|agree|authorize|sign ?(up|out)|log ?out|add/i;
+
+/** Only what opens or shows something may be clicked once more; a second click on a switch would take the first back. */
+export function kindOfTarget(label: string): TargetKind {
+  if (irreversible.test(label)) return "non-retryable";
+  return /^(button|link|tab|menuitem|treeitem|combobox)\b/.test(label) ? "safe-retry" : "other";
+}
+
+type Outcome = BrowserTraceEntry["status"];
+
+/** A click that was sent and changed nothing to be seen may still have done something. */
+export function outcomeOf({ dispatched, hasChanged }: { dispatched: boolean; hasChanged: boolean }): Outcome {
+  if (hasChanged) return "verified";
+  return dispatched ? "unknown" : "failed";
+}
+
+export interface ClickPorts {
+  page: LivePage;
+  references: References;
+  isLoading(): boolean;
+  signal: AbortSignal;
+}
+
+export async function clickElement(
+  target: ElementRef,
+  { page, references, isLoading, signal }: ClickPorts,
+): Promise<Outcome> {
+  const { frame, backendNodeId, label } = target;
+  const assertCurrent = references.guard(signal);
+  const kind = kindOfTarget(label);
+  const requestsBefore = page.requests.started;
+  const inFrame = page.commands({ signal, session: frame.devtools });
+  const before = await lookAt(page, frame, signal);
+  highlight(page, target);
+  assertCurrent();
+
+  let dispatched = false;
+  try {
+    dispatched = await page.visits.element(frame, inFrame)(backendNodeId, "clickOn");
+  } catch (error) {
+    // The click itself may have led to another document.
+    const hasLeft = /context|navigat|destroyed/i.test(String(error)) || isLoading();
+    if (error instanceof OperationAbortedError || (kind === "non-retryable" && !hasLeft)) throw error;
+    dispatched = hasLeft;
+  }
+  let hasChanged = await settle(page, frame, before, isLoading, signal);
+
+  // Some controls listen to the pointer and not to a click.
+  if (!hasChanged && kind === "safe-retry" && page.requests.started === requestsBefore) {
+    assertCurrent();
+    const place = { ...(await centerOf(target, page, assertCurrent, signal)), button: "left", clickCount: 1 } as const;
+    const { send } = page.commands({ signal });
+    await send("Input.dispatchMouseEvent", { type: "mouseMoved", x: place.x, y: place.y });
+    await send("Input.dispatchMouseEvent", { type: "mousePressed", ...place });
+    dispatched = true;
+    await send("Input.dispatchMouseEvent", { type: "mouseReleased", ...place });
+    hasChanged = await settle(page, frame, before, isLoading, signal);
+  }
+  return outcomeOf({ dispatched, hasChanged });
+}

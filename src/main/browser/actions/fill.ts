@@ -1,0 +1,46 @@
+import { highlight } from "./highlight";
+import type { ClickPorts } from "./click";
+import type { ElementRef } from "./references";
+
+const SELECT_ALL = { key: "a", code: "KeyA", windowsVirtualKeyCode: 65 };
+const META = 4;
+const CONTROL = 2;
+
+export const lengthOf = (text: string): number => [...text].length;
+
+/** True when the field took the text only as it was written past the keyboard. */
+export async function fillElement(
+  target: ElementRef,
+  text: string,
+  { page, references, signal }: Omit<ClickPorts, "isLoading">,
+): Promise<boolean> {
+  const { frame, backendNodeId } = target;
+  const assertCurrent = references.guard(signal);
+  const inElement = page.visits.element(frame, page.commands({ signal, session: frame.devtools }));
+  highlight(page, target);
+
+  const kind = await inElement(backendNodeId, "fieldKind");
+  assertCurrent();
+  if (kind === "none") throw new Error("目标字段已不可编辑，请重新观察页面后重试。");
+  if (kind === "text") {
+    if (!(await inElement(backendNodeId, "focus"))) throw new Error("无法聚焦目标字段，请重新观察页面后重试。");
+    assertCurrent();
+    const { send } = page.commands({ signal });
+    const modifiers = process.platform === "darwin" ? META : CONTROL;
+    await send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...SELECT_ALL, modifiers, commands: ["selectAll"] });
+    await send("Input.dispatchKeyEvent", { type: "keyUp", ...SELECT_ALL, modifiers });
+    assertCurrent();
+    await send("Input.insertText", { text });
+    assertCurrent();
+    if (await inElement(backendNodeId, "holds", text)) return false;
+  }
+
+  const written = await inElement(backendNodeId, "write", text);
+  assertCurrent();
+  if (!written.ok) throw new Error(written.error);
+  if (kind === "list") return false;
+  if (await inElement(backendNodeId, "holds", text)) return true;
+  throw new Error(
+    `输入未完全生效：目标字段没有接受这 ${lengthOf(text)} 个字符（已脱敏）。已尝试回写，请重新观察页面后重试。`,
+  );
+}

@@ -1,0 +1,35 @@
+/** Shows the person which element the agent is working on. It never keeps the agent from working. */
+import type { LivePage } from "../page/live-page";
+import type { SeenElement } from "./references";
+
+const SHOWN_MS = 1200;
+const timers = new WeakMap<LivePage, NodeJS.Timeout>();
+
+const highlightConfig = {
+  showInfo: false,
+  contentColor: { r: 59, g: 130, b: 246, a: 0.16 },
+  borderColor: { r: 59, g: 130, b: 246, a: 0.95 },
+};
+
+export function highlight(page: LivePage, { frame: { devtools }, backendNodeId }: SeenElement): void {
+  clearTimeout(timers.get(page));
+  const shown = Promise.all([
+    devtools.send("DOM.enable"),
+    devtools.send("Overlay.enable"),
+    devtools.send("Overlay.highlightNode", { backendNodeId, highlightConfig }),
+  ]);
+  shown.catch((error: unknown) => {
+    if (!page.web.isClosed) console.warn("[受管浏览器] 无法渲染 Agent 操作高亮:", error);
+  });
+  timers.set(
+    page,
+    setTimeout(() => devtools.tell("Overlay.hideHighlight"), SHOWN_MS),
+  );
+}
+
+export function endHighlight(page: LivePage): void {
+  if (!timers.has(page)) return;
+  clearTimeout(timers.get(page));
+  timers.delete(page);
+  for (const devtools of [page.web.devtools]) devtools.tell("Overlay.hideHighlight");
+}

@@ -1,0 +1,336 @@
+/**
+ * What an agent does in the pages of its session. It cannot see them, so every answer says honestly what came of an
+ * action, and nothing that it types stands in a trace or an error.
+ */
+import type { BrowserTraceEntry } from "@riziro/shared/messages";
+import type { DomActionInput, ExtractInput, PageCondition, ScrollInput } from "@riziro/shared/page-visitor";
+import { scriptText, valueOf } from "../page/frames";
+import { assertGoesOn, BrowserTimeoutError, OperationAbortedError, pause } from "../page/limits";
+import type { LivePage } from "../page/live-page";
+import type { SessionBrowser } from "../sessions/session-browser";
+import type { BrowserTab } from "../sessions/tab";
+import { clickElement } from "./click";
+import { fillElement, lengthOf } from "./fill";
+import { endHighlight } from "./highlight";
+import { parseBrowserPress } from "./keys";
+import { axDepthFor, readElements } from "./observe";
+import { takeScreenshot } from "./screenshot";
+
+export interface ActionPorts {
+  /** Creates it when the session has none. */
+  sessionOf(sessionId: string): SessionBrowser;
+  /** The address as it may be opened; refuses all others. */
+  checkAddress(text: string): Promise<string>;
+  /** Throws until the person knows what agents may do here. */
+  assertRiskAcknowledged(): void;
+}
+
+/** Which page, and for how long. */
+export interface Target {
+  sessionId: string;
+  tabId?: string | undefined;
+  signal: AbortSignal;
+}
+
+interface Work {
+  page: LivePage;
+  tab: BrowserTab;
+  session: SessionBrowser;
+  signal: AbortSignal;
+}
+
+export type BrowserActions = ReturnType<typeof createBrowserActions>;
+
+const DEFAULT_ELEMENTS = 120;
+const MOST_SELECTOR = 1000;
+const LOAD_PATIENCE_MS = 4000;
+
+export function createBrowserActions(ports: ActionPorts) {
+  async function work<Result>({ sessionId, tabId, signal }: Target, operation: (work: Work) => Promise<Result>) {
+    const session = ports.sessionOf(sessionId);
+    ports.assertRiskAcknowledged();
+    const tab = session.agentTab(tabId);
+    const agentSignal = session.agentSignal(signal);
+    return tab.run((page) => operation({ page, tab, session, signal: agentSignal }), agentSignal);
+  }
+
+  const placeOf = ({ tabId, state: { url, title } }: BrowserTab) => ({ tabId, url, title });
+  function resultOf(tab: BrowserTab, status?: BrowserTraceEntry["status"], note?: string) {
+    const { loading, dialog } = tab.state;
+    return {
+      ...{ ...placeOf(tab), loading, ...(status && { status }), ...(note && { note }) },
+      ...(dialog && { dialog: { type: dialog.type, message: dialog.message }, note: "网页正在等待用户回应。" }),
+    };
+  }
+  const inPage = ({ page, signal }: Work) => page.visits.page(page.mainFrame, page.commands({ signal }));
+
+  async function navigate(target: Target, address: string) {
+    const session = ports.sessionOf(target.sessionId);
+    ports.assertRiskAcknowledged();
+    const tab = session.agentTab(target.tabId);
+    const checked = await ports.checkAddress(address);
+    const { host } = new URL(checked);
+    try {
+      return await work({ ...target, tabId: tab.tabId }, async ({ page, signal }) => {
+        session.trace(tab, "navigate", `正在打开 ${host}`, "dispatched");
+        await tab.load(page, checked, signal);
+        await untilLoaded(tab, signal);
+        session.trace(tab, "navigate", `已打开 ${host}`);
+        return resultOf(tab);
+      });
+    } catch (error) {
+      const isStopped = error instanceof OperationAbortedError;
+      const [summary, status] = isStopped
+        ? ([`打开 ${host} 已停止，结果未知`, "unknown"] as const)
+        : ([`无法打开 ${host}`, "failed"] as const);
+      session.trace(tab, "navigate", summary, status);
+      throw error;
+    }
+  }
+
+  /** The rest of a slow page may come later. */
+  async function untilLoaded(tab: BrowserTab, signal: AbortSignal): Promise<void> {
+    const end = Date.now() + LOAD_PATIENCE_MS;
+    while (tab.state.loading && !tab.state.dialog && Date.now() < end) await pause(10, signal);
+    await tab.refresh();
+  }
+
+  const moveInHistory = (step: -1 | 0 | 1, summary: string) => (target: Target) =>
+    work(target, async ({ tab, page, session, signal }) => {
+      await tab.go(page, step, signal);
+      await untilLoaded(tab, signal);
+      session.trace(tab, "navigate", summary, "dispatched");
+      return resultOf(tab);
+    });
+
+  return {
+    navigate,
+    goBack: moveInHistory(-1, "Agent 后退页面"),
+    goForward: moveInHistory(1, "Agent 前进页面"),
+    reload: moveInHistory(0, "Agent 刷新页面"),
+
+    observe: (target: Target, count = DEFAULT_ELEMENTS) =>
+      work(target, async ({ page, tab, session, signal }) => {
+        try {
+          const elements = await readElements(page, count, signal);
+          assertGoesOn(signal);
+          page.web.devtools.tell("Runtime.releaseObjectGroup", { objectGroup: "riziro" });
+          const refs = tab.references.renew(elements);
+          await tab.refresh();
+          const depth = axDepthFor(count);
+          session.trace(tab, "observe", `读取到 ${refs.length}/${count} 个元素（可交互优先，AX 深度 ${depth}）`);
+          return {
+            ...{ ...placeOf(tab), generation: tab.references.generation },
+            elements: elements.map(({ role, name, editable, state, options }, index) => ({
+              ...{ ref: refs[index]!.ref, role, name, editable, ...(state && { state }), ...(options && { options }) },
+            })),
+          };
+        } catch (error) {
+          if (error instanceof OperationAbortedError) session.trace(tab, "observe", "页面观察已停止", "unknown");
+          else if (error instanceof BrowserTimeoutError) {
+            session.trace(tab, "observe", "页面观察超时，可重试或重新加载页面", "failed");
+          } else session.trace(tab, "observe", "页面观察失败", "failed");
+          throw error;
+        }
+      }),
+
+    async click(target: Target, ref: string) {
+      ports.sessionOf(target.sessionId).agentTab(target.tabId).references.assertCertain(ref);
+      return work(target, async ({ page, tab, session, signal }) => {
+        const { references } = tab;
+        const element = references.resolve(ref);
+        const { label } = element;
+        try {
+          const isLoading = () => tab.state.loading;
+          const outcome = await clickElement(element, { page, references, isLoading, signal });
+          if (outcome === "unknown") references.markUncertain(ref);
+          await tab.refresh();
+          if (outcome === "verified") session.trace(tab, "click", `点击 ${label} 已确认页面发生变化`);
+          else if (outcome === "unknown") session.trace(tab, "click", `点击 ${label} 结果未知，请重新观察`, outcome);
+          else session.trace(tab, "click", `点击 ${label} 未发送`, outcome);
+          return resultOf(tab, outcome, clickNotes[outcome]);
+        } catch (error) {
+          const isStopped = error instanceof OperationAbortedError;
+          if (isStopped) references.markUncertain(ref);
+          session.trace(tab, "click", `点击 ${label} 未完成，未自动重试`, isStopped ? "unknown" : "failed");
+          throw error;
+        }
+      });
+    },
+
+    async fill(target: Target, ref: string, text: string) {
+      if (text.length > 10_000) throw new Error("单次输入不能超过 10000 个字符。");
+      return work(target, async ({ page, tab, session, signal }) => {
+        const element = tab.references.resolve(ref);
+        if (!element.editable) {
+          throw new Error("目标元素不是可编辑字段，请重新观察后选择 input、textarea 或 contenteditable。");
+        }
+        const summary = `在 ${element.label} 输入 ${lengthOf(text)} 个字符`;
+        try {
+          const isWritten = await fillElement(element, text, { page, references: tab.references, signal });
+          session.trace(tab, "fill", `${summary}（已脱敏）${isWritten ? "，已通过回写生效" : ""}`);
+          return resultOf(tab, "verified");
+        } catch (error) {
+          const status = error instanceof OperationAbortedError ? "unknown" : "failed";
+          session.trace(tab, "fill", `${summary}但未生效（已脱敏），请重新观察或改用 DOM 操作`, status);
+          throw error;
+        }
+      });
+    },
+
+    async press(target: Target, input: string) {
+      const press = parseBrowserPress(input);
+      return work(target, async ({ page, tab, session, signal }) => {
+        const { send } = page.commands({ signal });
+        if (press.kind === "text") {
+          await send("Input.insertText", { text: press.text });
+          session.trace(tab, "press", `输入 ${lengthOf(press.text)} 个字符（已脱敏）`, "dispatched");
+        } else {
+          const { key, code, keyCode, modifiers } = press;
+          const text = key === "Enter" && modifiers === 0 ? { text: "\r" } : {};
+          const shared = { key, code, modifiers, windowsVirtualKeyCode: keyCode };
+          await send("Input.dispatchKeyEvent", { type: "text" in text ? "keyDown" : "rawKeyDown", ...shared, ...text });
+          await send("Input.dispatchKeyEvent", { type: "keyUp", ...shared });
+          session.trace(tab, "press", `按下 ${press.name}`, "dispatched");
+        }
+        await untilLoaded(tab, signal);
+        return resultOf(tab, "dispatched");
+      });
+    },
+
+    async scroll(target: Target, input: Partial<ScrollInput>) {
+      const { direction = "down", amount } = input;
+      const selector = checkedSelector(input.selector, "滚动");
+      return work(target, async (doing) => {
+        const { tab, session } = doing;
+        const by = Number.isFinite(amount) ? clamp(Math.abs(amount!), 1, 20_000) : undefined;
+        const scrolled = await inPage(doing)("scroll", { direction, selector, amount: by });
+        if (!scrolled.ok) {
+          session.trace(tab, "scroll", scrolled.error, "failed");
+          throw new Error(scrolled.error);
+        }
+        const place = selector && `（${selector.slice(0, 60)}）`;
+        session.trace(tab, "scroll", `滚动页面 ${direction}${place}`);
+        const { ok: _, ...position } = scrolled;
+        return { ...placeOf(tab), ...position };
+      });
+    },
+
+    async extract(target: Target, input: Partial<ExtractInput>) {
+      const { mode = "text", limit } = input;
+      const standard = { text: "body", links: "a", table: "table", attributes: "body" };
+      const selector = checkedSelector(input.selector, "提取") || standard[mode];
+      return work(target, async (doing) => {
+        const { tab, session } = doing;
+        const most = Number.isFinite(limit) ? clamp(Math.floor(limit!), 1, 100) : 50;
+        const { items, truncated } = await inPage(doing)("extract", { mode, selector, limit: most });
+        const rest = truncated ? "（已截断）" : "";
+        session.trace(tab, "extract", `提取 ${mode} 内容 ${items.length} 项${rest}`);
+        return { ...placeOf(tab), selector, mode, items, truncated };
+      });
+    },
+
+    async waitFor(target: Target, condition: PageCondition, limitMs = 10_000) {
+      if (!condition.value.trim()) throw new Error("等待条件不能为空。");
+      if (!(limitMs >= 250 && limitMs <= 30_000)) throw new Error("等待超时必须在 250 到 30000 毫秒之间。");
+      return work(target, async (doing) => {
+        const { tab, session, signal } = doing;
+        const { kind } = condition;
+        for (const begun = Date.now(); Date.now() - begun <= limitMs; await pause(100, signal)) {
+          assertGoesOn(signal);
+          // Between two documents there is nobody to ask.
+          const holds = await inPage(doing)("holds", condition).catch((error: unknown) => {
+            if (error instanceof OperationAbortedError || error instanceof BrowserTimeoutError) throw error;
+            return false;
+          });
+          if (!holds) continue;
+          await tab.refresh();
+          session.trace(tab, "wait", `已满足${kind}等待条件`);
+          return { ...placeOf(tab), matched: true };
+        }
+        session.trace(tab, "wait", `等待${kind}条件超时`, "failed");
+        return { ...placeOf(tab), matched: false };
+      });
+    },
+
+    domAction: (target: Target, input: DomActionInput) =>
+      work(target, async (doing) => {
+        const { tab, session } = doing;
+        const { action, selector, text } = input;
+        if (!selector.trim()) throw new Error("CSS selector 不能为空。");
+        if (selector.length > MOST_SELECTOR) throw new Error("CSS selector 不能超过 1000 个字符。");
+        if (action === "fill" && text === undefined) throw new Error("fill 操作需要 text。");
+        if ((text?.length ?? 0) > 10_000) throw new Error("输入文本不能超过 10000 个字符。");
+        const result = await inPage(doing)("domAction", input);
+        session.trace(tab, "dom", `DOM ${action}：${selector.slice(0, 100)}`, "dispatched");
+        return { tabId: tab.tabId, url: tab.state.url, result };
+      }),
+
+    async evaluate(target: Target, script: string) {
+      if (!script.trim()) throw new Error("页面脚本不能为空。");
+      if (script.length > 20_000) throw new Error("页面脚本不能超过 20000 个字符。");
+      return work(target, async ({ page, tab, session, signal }) => {
+        const options = { awaitPromise: true, returnByValue: true, userGesture: true, replMode: true };
+        const answer = await page.commands({ signal }).send("Runtime.evaluate", { expression: script, ...options });
+        const { type, description, value } = answer.result;
+        const result: unknown = valueOf(answer) === undefined ? { type, description } : value;
+        session.trace(tab, "script", `执行页面 JavaScript（${script.length} 字符）`, "dispatched");
+        return { tabId: tab.tabId, url: tab.state.url, result };
+      });
+    },
+
+    screenshot: (target: Target) =>
+      work(target, async ({ page, tab, session, signal }) => {
+        endHighlight(page);
+        try {
+          const picture = await takeScreenshot(page, signal);
+          session.trace(tab, "screenshot", "截取当前页面");
+          return { tabId: tab.tabId, url: tab.state.url, ...picture };
+        } catch (error) {
+          session.trace(tab, "screenshot", "截取失败：页面没有给出图像", "failed");
+          throw error;
+        }
+      }),
+
+    listTabs(sessionId: string) {
+      const { activeTabId, agentTabId, tabs } = ports.sessionOf(sessionId);
+      return { sessionId, exists: tabs.size > 0, activeTabId, agentTabId, tabs: [...tabs.values()].map(tabEntry) };
+    },
+    async newTab({ sessionId, signal }: Target, url?: string) {
+      const session = ports.sessionOf(sessionId);
+      ports.assertRiskAcknowledged();
+      if (url?.trim()) await ports.checkAddress(url);
+      const tab = session.addTab({ openedByAgent: true });
+      session.trace(tab, "tab", `Agent 新建后台工作标签 ${tab.tabId}`);
+      return url?.trim() ? navigate({ sessionId, tabId: tab.tabId, signal }, url) : resultOf(tab);
+    },
+    selectTab(sessionId: string, tabId: string) {
+      const session = ports.sessionOf(sessionId);
+      const tab = session.shownTab(tabId);
+      session.giveToAgent(tab);
+      session.trace(tab, "tab", `Agent 改用标签 ${tabId}`);
+      return resultOf(tab);
+    },
+    closeTab(sessionId: string, tabId: string) {
+      const session = ports.sessionOf(sessionId);
+      session.trace(session.shownTab(tabId), "tab", `Agent 关闭标签 ${tabId}`);
+      session.closeTab(tabId);
+      return { tabId, closed: true };
+    },
+  };
+}
+
+const clickNotes: Partial<Record<BrowserTraceEntry["status"], string>> = {
+  unknown: "点击已发送，但没有看到页面变化。请用 BrowserObserve 确认，不要直接重复点击。",
+  failed: "点击没有发送，请重新观察页面。",
+};
+
+const tabEntry = ({ state: { find: _find, dialog: _dialog, ...entry } }: BrowserTab) => entry;
+
+const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
+
+function checkedSelector(selector = "", purpose: string): string {
+  const trimmed = selector.trim();
+  if (trimmed.length > MOST_SELECTOR) throw new Error(`${purpose} selector 不能超过 1000 个字符。`);
+  return trimmed;
+}

@@ -1,0 +1,41 @@
+/** What an agent may press: a key that moves or confirms, alone or with others held, or a text. */
+import { modifierBits } from "@riziro/shared/web-view";
+
+const LONGEST_TEXT = 10_000;
+
+/** By name, with the number that programs know it by. */
+const keyCodes: Readonly<Record<string, number>> = {
+  ...{ Backspace: 8, Tab: 9, Enter: 13, Escape: 27, PageUp: 33, PageDown: 34, End: 35, Home: 36 },
+  ...{ ArrowLeft: 37, ArrowUp: 38, ArrowRight: 39, ArrowDown: 40, Delete: 46 },
+};
+const held: Readonly<Record<string, number>> = {
+  ...{ Shift: modifierBits.shift, Control: modifierBits.control, Ctrl: modifierBits.control },
+  ...{ Alt: modifierBits.alt, Meta: modifierBits.meta },
+};
+
+export type BrowserPressInput =
+  | { kind: "key"; name: string; key: string; code: string; keyCode: number; modifiers: number }
+  | { kind: "text"; text: string };
+
+export function parseBrowserPress(input: string): BrowserPressInput {
+  const names = input.split("+");
+  const key = names.pop()!;
+  const modifiers = names.reduce((sum, name) => sum | (held[name] ?? NaN), 0);
+  const isHeld = names.length > 0 && names.every((name) => name in held);
+  if (key in keyCodes && (names.length === 0 || isHeld)) {
+    return { kind: "key", name: input, key, code: key, keyCode: keyCodes[key]!, modifiers };
+  }
+  if (isHeld && /^[a-z]$/i.test(key)) {
+    const letter = key.toUpperCase();
+    return {
+      ...{ kind: "key", name: input, key: key.toLowerCase(), code: `Key${letter}`, modifiers },
+      keyCode: letter.charCodeAt(0),
+    };
+  }
+  if (input === "Space") return { kind: "text", text: " " };
+  if (input === "") throw new Error("BrowserPress 需要导航键或非空文本。");
+  if (input.length > LONGEST_TEXT) throw new Error(`单次输入不能超过 ${LONGEST_TEXT} 个字符。`);
+  // eslint-disable-next-line no-control-regex -- that is what we look for
+  if (/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/.test(input)) throw new Error("输入文本包含不支持的控制字符。");
+  return { kind: "text", text: input };
+}

@@ -1,0 +1,110 @@
+import type { DesktopWindow, PageMessages } from "@riziro/desktop";
+import type {
+  BrowserGuestRequest,
+  BrowserPageProjection,
+  BrowserTabList,
+  BrowserTabRef,
+} from "@riziro/shared/messages";
+import type { createPanel } from "./panel";
+import type { Owners } from "./sessions/owners";
+import type { SessionBrowser } from "./sessions/session-browser";
+
+interface HandlerPorts {
+  owners: Owners;
+  panel: ReturnType<typeof createPanel>;
+  find(sessionId: string): SessionBrowser | undefined;
+  sessionOf(sessionId: string): SessionBrowser;
+  stateOf(sessionId: string): BrowserPageProjection;
+  guestsOf(window: DesktopWindow): BrowserGuestRequest[];
+  close(sessionId: string): void;
+}
+
+type From = { window: DesktopWindow };
+
+/** What windows ask of the browsers. Each may ask only for the sessions that it shows. */
+export function registerBrowserHandlers(
+  messages: PageMessages,
+  { owners, panel, find, sessionOf, stateOf, guestsOf, close }: HandlerPorts,
+): void {
+  function claimed({ window }: From, sessionId: string): SessionBrowser {
+    owners.claim(window, sessionId);
+    return sessionOf(sessionId);
+  }
+  function place(from: From, { sessionId, tabId }: { sessionId: string; tabId?: string | undefined }) {
+    const session = claimed(from, sessionId);
+    return { session, tab: session.shownTab(tabId) };
+  }
+
+  messages.handle("agent:open-browser", (from, sessionId) => {
+    const session = claimed(from, sessionId);
+    session.isUsedByPerson = true;
+    if (session.tabs.size === 0) session.addTab({ openedByAgent: false });
+    return session.projection();
+  });
+  messages.handle("agent:create-browser-tab", async (from, { sessionId, url }) => {
+    const session = claimed(from, sessionId);
+    session.isUsedByPerson = true;
+    const tab = session.addTab({ openedByAgent: false });
+    session.show(tab);
+    // What fails shows in the tab.
+    if (url) panel.navigate({ session, tab }, url).catch((error: Error) => tab.change({ loadError: error.message }));
+    return session.projection();
+  });
+  messages.handle("agent:select-browser-tab", (from, ref) => {
+    const { session, tab } = place(from, ref);
+    session.show(tab);
+    tab.livePage().catch(() => {});
+    return session.projection();
+  });
+  messages.handle("agent:close-browser-tab", (from, { sessionId, tabId }) => claimed(from, sessionId).closeTab(tabId));
+  messages.handle("agent:close-browser", ({ window }, sessionId) => {
+    owners.claim(window, sessionId);
+    close(sessionId);
+  });
+  messages.handle("agent:get-browser-state", ({ window }, sessionId) => {
+    owners.claim(window, sessionId);
+    return find(sessionId)?.projection() ?? null;
+  });
+  messages.handle("agent:list-browser-tabs", ({ window }, sessionId): BrowserTabList => {
+    owners.claim(window, sessionId);
+    const { activeTabId, agentTabId, tabs } = stateOf(sessionId);
+    const withoutHelp = tabs.map(({ find: _find, dialog: _dialog, ...tab }) => tab);
+    return { sessionId, exists: find(sessionId) !== undefined, activeTabId, agentTabId, tabs: withoutHelp };
+  });
+
+  messages.handle("agent:navigate-browser", async (from, { url, ...ref }) => {
+    const where = place(from, ref);
+    await panel.navigate(where, url);
+    return where.session.projection(where.tab.tabId);
+  });
+  const move =
+    (direction: Parameters<typeof panel.move>[1]) => async (from: From, sessionId: string, tabId?: string) => {
+      const where = place(from, { sessionId, tabId });
+      await panel.move(where, direction);
+      return where.session.projection(where.tab.tabId);
+    };
+  messages.handle("agent:go-back-browser", move("back"));
+  messages.handle("agent:go-forward-browser", move("forward"));
+  messages.handle("agent:reload-browser", move("reload"));
+  messages.handle("agent:stop-browser-page", (from, ref: BrowserTabRef) => place(from, ref).tab.stop());
+  messages.handle("agent:respond-browser-dialog", (from, answer) => panel.respond(place(from, answer), answer));
+  messages.handle("agent:find-browser-page", (from, request) => panel.find(place(from, request), request));
+  messages.handle("agent:clear-browser-find", (from, ref) => panel.endFind(place(from, ref)));
+  messages.handle("agent:set-browser-zoom", (from, { zoomFactor, ...ref }) => panel.zoom(place(from, ref), zoomFactor));
+  messages.handle("agent:translate-browser", (from, ref) => panel.translate(place(from, ref)));
+  messages.handle("agent:paste-browser-clipboard", (from, ref) => panel.paste(place(from, ref)));
+  messages.handle("agent:open-browser-in-system", (from, ref) => panel.openInSystem(place(from, ref)));
+
+  const guests = ({ window }: From) => {
+    owners.assertAppWindow(window);
+    return guestsOf(window);
+  };
+  messages.handle("agent:connect-browser-guest-host", guests);
+  messages.handle("agent:get-browser-guests", guests);
+  messages.onNotice("agent:set-browser-guest-visibility", ({ window }, pages) => {
+    for (const { sessionId, tabId, ticket, visible } of pages) {
+      const tab = find(sessionId)?.tabs.get(tabId);
+      if (tab && owners.ownerOf(sessionId) === window && tab.ticketFor(window) === ticket) tab.change({ visible });
+    }
+  });
+}

@@ -1,0 +1,58 @@
+/** Finds text in all frames of a page, and leads from one place to the next. */
+import type { BrowserFindState } from "@riziro/shared/messages";
+import type { PageFrame } from "./frames";
+import type { LivePage } from "./live-page";
+
+export interface FindRequest {
+  query: string;
+  matchCase: boolean;
+  /** Go on from where the last search stood. */
+  next: boolean;
+  forward: boolean;
+}
+
+interface Search {
+  found: readonly { frame: PageFrame; matches: number }[];
+  /** Among all matches, from 0. */
+  at: number;
+}
+
+const searches = new WeakMap<LivePage, Search>();
+
+const visit = (page: LivePage, frame: PageFrame) =>
+  page.visits.page(frame, page.commands({ session: frame.devtools }));
+
+export async function findInPage(
+  page: LivePage,
+  { query, matchCase, next, forward }: FindRequest,
+): Promise<BrowserFindState> {
+  const known = next ? searches.get(page) : undefined;
+  const found = known?.found ?? (await search(page, query, matchCase));
+  const matches = found.reduce((sum, each) => sum + each.matches, 0);
+  const step = forward ? 1 : -1;
+  const at = known ? (known.at + step + matches) % Math.max(matches, 1) : 0;
+  searches.set(page, { found, at });
+  let before = 0;
+  for (const { frame, matches } of found) {
+    const index = at - before;
+    before += matches;
+    // The others forget where they stood.
+    await visit(page, frame)("showMatch", index >= 0 && index < matches ? index : -1).catch(() => {});
+  }
+  return { query, matchCase, matches, activeMatchOrdinal: matches > 0 ? at + 1 : 0, searching: false };
+}
+
+async function search(page: LivePage, query: string, matchCase: boolean): Promise<Search["found"]> {
+  const inFrame = async (frame: PageFrame) => {
+    const matches = await visit(page, frame)("find", { query, matchCase }).catch(() => 0);
+    return { frame, matches };
+  };
+  const found = await Promise.all((await page.frames()).map(inFrame));
+  return found.filter(({ matches }) => matches > 0);
+}
+
+export async function endFind(page: LivePage): Promise<void> {
+  const search = searches.get(page);
+  searches.delete(page);
+  await Promise.all((search?.found ?? []).map(({ frame }) => visit(page, frame)("endFind").catch(() => {})));
+}

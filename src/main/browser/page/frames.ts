@@ -1,0 +1,112 @@
+/** The frames of a page. Those of other sites have a session of their own. */
+import type { DevToolsSession, WebPage } from "@riziro/desktop";
+import type { ElementVisitor, PageVisitor } from "@riziro/shared/page-visitor";
+import type { Protocol } from "devtools-protocol";
+import type { PageCommands } from "./live-page";
+
+export interface PageFrame {
+  readonly frameId: string;
+  readonly parent: PageFrame | undefined;
+  readonly devtools: DevToolsSession;
+}
+
+/** Not in the order of the page. The first is the page itself. */
+export async function framesOf(page: WebPage, parts: Iterable<DevToolsSession>): Promise<PageFrame[]> {
+  const trees = await Promise.all(
+    [page.devtools, ...parts].map(async (devtools) => {
+      const answer = await devtools.send("Page.getFrameTree").catch(() => undefined); // gone by now
+      return answer ? listed(answer.frameTree, devtools) : [];
+    }),
+  );
+  const frames = new Map<string, PageFrame>();
+  for (const { frameId, parentId, devtools } of trees.flat()) {
+    frames.set(frameId, { frameId, devtools, parent: frames.get(parentId ?? "") });
+  }
+  return [...frames.values()];
+}
+
+function listed({ frame, childFrames = [] }: Protocol.Page.FrameTree, devtools: DevToolsSession): Listed[] {
+  const children = childFrames.flatMap((child) => listed(child, devtools));
+  return [{ frameId: frame.id, parentId: frame.parentId, devtools }, ...children];
+}
+
+interface Listed {
+  frameId: string;
+  parentId: string | undefined;
+  devtools: DevToolsSession;
+}
+
+export type VisitPage = <Name extends keyof PageVisitor>(
+  name: Name,
+  ...input: Parameters<PageVisitor[Name]>
+) => Promise<ReturnType<PageVisitor[Name]>>;
+
+export type VisitElement = <Name extends keyof ElementVisitor>(
+  backendNodeId: number,
+  name: Name,
+  ...input: Parameters<ElementVisitor[Name]>
+) => Promise<ReturnType<ElementVisitor[Name]>>;
+
+/** Takes our script along into the frames that somebody works in. */
+export function createVisits(readScript: () => Promise<string>) {
+  /** The world of the script in each frame, until its document goes. */
+  const worlds = new Map<string, Promise<number>>();
+
+  async function enter({ frameId }: PageFrame, { send }: PageCommands): Promise<number> {
+    const { executionContextId } = await send("Page.createIsolatedWorld", { frameId, worldName: "riziro" });
+    await send("Runtime.evaluate", { expression: await readScript(), contextId: executionContextId });
+    return executionContextId;
+  }
+
+  async function inWorld<Result>(
+    frame: PageFrame,
+    commands: PageCommands,
+    work: (world: number) => Promise<Result>,
+  ): Promise<Result> {
+    for (let isFirst = true; ; isFirst = false) {
+      const known = worlds.get(frame.frameId);
+      const world = known ?? enter(frame, commands);
+      worlds.set(frame.frameId, world);
+      try {
+        return await work(await world);
+      } catch (error) {
+        if (worlds.get(frame.frameId) === world) worlds.delete(frame.frameId);
+        // Another document has taken the place of the one that we had entered.
+        if (!isFirst || !known || !/context|uniqueContextId/i.test(String(error))) throw error;
+      }
+    }
+  }
+
+  return {
+    page:
+      (frame: PageFrame, commands: PageCommands): VisitPage =>
+      (name, ...input) =>
+        inWorld(frame, commands, async (contextId) => {
+          const expression = `riziro.page.${name}(...${scriptText(input)})`;
+          const options = { contextId, returnByValue: true, userGesture: true };
+          return valueOf(await commands.send("Runtime.evaluate", { expression, ...options })) as never;
+        }),
+    element:
+      (frame: PageFrame, commands: PageCommands): VisitElement =>
+      (backendNodeId, name, ...input) =>
+        inWorld(frame, commands, async (executionContextId) => {
+          const { object } = await commands.send("DOM.resolveNode", { backendNodeId, executionContextId });
+          const answer = await commands.send("Runtime.callFunctionOn", {
+            ...{ objectId: object.objectId!, returnByValue: true, userGesture: true },
+            functionDeclaration: `function (...input) { return riziro.elementVisitorOf(this).${name}(...input) }`,
+            arguments: input.map((value) => ({ value: value as unknown })),
+          });
+          return valueOf(answer) as never;
+        }),
+  };
+}
+
+/** Text that stands for a value in a script. */
+export const scriptText = (value: unknown): string =>
+  JSON.stringify(value).replaceAll("\u2028", "\\u2028").replaceAll("\u2029", "\\u2029");
+
+export function valueOf({ result, exceptionDetails }: Protocol.Runtime.EvaluateResponse): unknown {
+  if (!exceptionDetails) return result.value;
+  const { exception, text } = exceptionDetails;
+  throw new Error((exception?.description ?? String(exception?.value ?? text)).slice(0, 2000));
+}

@@ -1,0 +1,33 @@
+/** Every element under the root, in document order, also those in open shadow roots. */
+export function* elementsUnder(root: Document | ShadowRoot): Generator<Element> {
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_ELEMENT);
+  for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+    const element = node as Element;
+    yield element;
+    if (element.shadowRoot) yield* elementsUnder(element.shadowRoot);
+  }
+}
+
+export function shadowRootsUnder(root: Document | ShadowRoot): ShadowRoot[] {
+  return [...elementsUnder(root)].flatMap(({ shadowRoot }) => shadowRoot ?? []);
+}
+
+export function findAll(selector: string): Element[] {
+  return [document, ...shadowRootsUnder(document)].flatMap((root) => [...root.querySelectorAll(selector)]);
+}
+
+export const findFirst = (selector: string): Element | undefined =>
+  document.querySelector(selector) ?? findAll(selector)[0];
+
+/** What a person can read, cut to the first so many characters. */
+export function visibleText(limit = Infinity): string {
+  const text = document.body?.innerText ?? "";
+  if (text.length >= limit) return text.slice(0, limit);
+  // The text of a page leaves out what its web components show.
+  const inner = shadowRootsUnder(document).flatMap((root) =>
+    [...root.children].flatMap((child) => (child instanceof HTMLElement && !isHidden(child) ? child.innerText : [])),
+  );
+  return [text, ...inner].join("\n").slice(0, limit);
+}
+
+const isHidden = (element: HTMLElement) => element instanceof HTMLStyleElement || !element.checkVisibility();

@@ -1,0 +1,73 @@
+import type { FieldKind, Written } from "@riziro/shared/page-visitor";
+
+const isTextField = (element: Element): element is HTMLInputElement | HTMLTextAreaElement =>
+  element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
+
+const isEditable = (element: Element): element is HTMLElement =>
+  element instanceof HTMLElement && element.isContentEditable;
+
+export function fieldKind(element: Element): FieldKind {
+  if (element.matches(":disabled")) return "none";
+  if (element instanceof HTMLSelectElement) return "list";
+  if (isTextField(element)) return element.readOnly ? "none" : "text";
+  return isEditable(element) ? "text" : "none";
+}
+
+export function focus(element: Element): boolean {
+  element.scrollIntoView({ block: "center", inline: "nearest", behavior: "instant" });
+  if (element instanceof HTMLElement) element.focus({ preventScroll: true });
+  return isFocused(element);
+}
+
+export const isFocused = (element: Element): boolean =>
+  (element.getRootNode() as Document | ShadowRoot).activeElement === element;
+
+export function valueOf(element: Element): string {
+  if (isTextField(element) || element instanceof HTMLSelectElement) return element.value;
+  return isEditable(element) ? element.innerText : "";
+}
+
+export function holdsText(element: Element, text: string): boolean {
+  const withoutGaps = (from: string) => from.replaceAll(/\s+/g, "");
+  return withoutGaps(valueOf(element)) === withoutGaps(text);
+}
+
+/** As if somebody had typed it: frameworks watch for the events and for the field's own setter. */
+export function write(element: Element | undefined, text: string): Written {
+  if (!element) return { ok: false, error: "目标元素已失效" };
+  if (element instanceof HTMLSelectElement) {
+    const option = optionNamed(element, text);
+    if (!option) return { ok: false, error: `没有这个选项。可选：${optionsOf(element)}` };
+    element.value = option.value;
+  } else if (isTextField(element)) {
+    const kind = element instanceof HTMLInputElement ? HTMLInputElement : HTMLTextAreaElement;
+    Object.getOwnPropertyDescriptor(kind.prototype, "value")!.set!.call(element, text);
+  } else if (isEditable(element)) element.textContent = text;
+  else return { ok: false, error: "目标不是可编辑字段" };
+  element.dispatchEvent(
+    new InputEvent("input", { bubbles: true, composed: true, inputType: "insertText", data: text }),
+  );
+  element.dispatchEvent(new Event("change", { bubbles: true }));
+  return { ok: true };
+}
+
+function optionNamed({ options }: HTMLSelectElement, text: string): HTMLOptionElement | undefined {
+  const wanted = text.trim();
+  return [...options].find(({ label, value }) => label.trim() === wanted || value === wanted);
+}
+
+const optionsOf = ({ options }: HTMLSelectElement): string =>
+  [...options]
+    .slice(0, 50)
+    .map(({ label }) => `「${label.trim()}」`)
+    .join("、");
+
+/** What a click may change although no text shows it. */
+export function stateOf(element: Element): string {
+  const field = element as Partial<HTMLInputElement & HTMLDetailsElement>;
+  const attributes = [...element.attributes].filter(({ name }) => /^(aria-|data-state$|hidden$)/.test(name));
+  return JSON.stringify([
+    ...[field.checked, field.value, field.open, field.disabled],
+    ...attributes.map(({ name, value }) => `${name}=${value}`),
+  ]);
+}

@@ -1,0 +1,18 @@
+import type { ElementVisitor, PageVisitor } from "@riziro/shared/page-visitor";
+import { clickOn, domAction } from "./dom-action";
+import { fieldKind, focus, holdsText, write } from "./fields";
+import { endFind, find, showMatch } from "./find";
+import { fingerprint } from "./fingerprint";
+import { extract, holds, scroll } from "./reading";
+
+const page: PageVisitor = { domAction, endFind, extract, find, fingerprint, holds, scroll, showMatch };
+
+const elementVisitorOf = (element: Element): ElementVisitor => ({
+  clickOn: () => clickOn(element),
+  fieldKind: () => fieldKind(element),
+  focus: () => focus(element),
+  holds: (text) => holdsText(element, text),
+  write: (text) => write(element, text),
+});
+
+Object.assign(globalThis, { riziro: { page, elementVisitorOf } });
