@@ -14,16 +14,18 @@ const load = async (/** @type {string} */ file) =>
     .module;
 const { startModelProvider } = await load("tools/model-provider/index.ts");
 const { startPictureService } = await load("tools/picture-service/index.ts");
+const { startShop } = await load("tools/shop/index.ts");
 const { startSearchService } = await load("tools/search-service/index.ts");
 
 // Not in a folder that others can write to: what lies in a home is run.
 const home = path.join(homedir(), ".riziro-demo");
 mkdirSync(home, { recursive: true, mode: 0o700 });
 const key = "sk-riziro-demo";
-const [provider, search, pictures] = await Promise.all([
+const [provider, search, pictures, shop] = await Promise.all([
   startModelProvider({ key, port: 4020 }),
   startSearchService({ key, port: 4021 }),
   startPictureService({ key, port: 4022, drawingMs: 2000 }),
+  startShop({ port: 4023 }),
 ]).catch((/** @type {Error} */ error) => {
   console.error(`演示模型无法启动，可能已经有一个演示在运行：${error.message}`);
   process.exit(1);
@@ -64,7 +66,7 @@ provide("agent-workspaces/default/presets/demo.json", {
 });
 provide("agent-workspaces/default/presets/_config.json", { defaultPresetId: "demo" });
 console.log(`演示数据保存在 ${home}，删除这个文件夹就能从头开始。`);
-console.log("想看 Agent 工作：点窗口左上角的 Agent，发送“演示”“后台”或“规划”。");
+console.log("想看 Agent 工作：点窗口左上角的 Agent，发送“演示”“后台”“规划”或“购物”。");
 
 const { RIZIRO_CONFIG_DIR: _, ...environment } = removeNpmFrom({ ...process.env, HOME: home, USERPROFILE: home });
 const host = spawn(process.execPath, ["--enable-source-maps", "dist/main/index.js", ...process.argv.slice(2)], {
@@ -77,5 +79,7 @@ for (const signal of /** @type {const} */ (["SIGINT", "SIGTERM", "SIGHUP"]))
 host.once(
   "exit",
   (code) =>
-    void Promise.all([provider, search, pictures].map((peer) => peer.close())).then(() => process.exit(code ?? 1)),
+    void Promise.all([provider, search, pictures, shop].map((peer) => peer.close())).then(() =>
+      process.exit(code ?? 1),
+    ),
 );

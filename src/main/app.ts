@@ -80,7 +80,9 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const inspection = wireInspection(base, { services, files, runs: (): Runs => agents.runs });
   const pictures = wirePictures(base, { chat, sessions, files, runs: (): Runs => agents.runs });
   const visualizations = wireVisualizations(base, { sessions, files, runs: (): Runs => agents.runs });
+  const browser = wireBrowser(base, { shell, services, sessions });
   const toolServers = {
+    browser: browser.toolsFor,
     ...wireToolServers(base, {
       ...{ shell, services, chat, files, sessions, agentSetup, automations, planning, goals, inspection },
     }),
@@ -103,7 +105,6 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const diagnosis = wireDiagnosis(base, { sessions, captures, rewind, runs: agents.runs });
   const presence = wirePresence(base, { shell, sessions, runs: agents.runs });
   const taskService = wireTaskService(base, { services, sessions, runs: agents.runs });
-  const browser = wireBrowser(base, { shell, services, sessions });
   const terminals = wireTerminals(base, { shell, environment, sessions });
   const housekeeping = wireHousekeeping(base, { chat, sessions, files });
 

@@ -5,6 +5,7 @@ import { nextGoalSteps } from "./goal-work";
 import { nextPlanningSteps } from "./plan-work";
 import type { Question } from "./question";
 import type { Script } from "./script";
+import { nextShoppingSteps } from "./shopping-work";
 import { nextSharedSteps } from "./shared-work";
 
 const topics: readonly (readonly [word: RegExp, script: Script])[] = [
@@ -93,7 +94,7 @@ export function answerQuestion(question: Question, thinks: boolean): Script {
   const isAgent = toolNames.some((name) => /(^|__)bash$/i.test(name));
   // An agent's message begins with its circumstances and its history; the person's own words come last.
   const text = isAgent ? question.text.trim().split("\n").at(-1)! : question.text;
-  const stories = [nextGoalSteps, nextSharedSteps, nextBackgroundSteps, nextPlanningSteps];
+  const stories = [nextGoalSteps, nextSharedSteps, nextBackgroundSteps, nextPlanningSteps, nextShoppingSteps];
   const story = isAgent && stories.map((next) => next(question, text)).find(Boolean);
   if (story) return { piecesPerSecond: 60, steps: story };
   if (isAgent && /演示/.test(text)) return { piecesPerSecond: 60, steps: nextWorkSteps(question) };

@@ -1,3 +1,5 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
 import { isCoreSessionId } from "@riziro/shared/core-target";
 import { createManagedBrowser } from "../browser";
 import { createWebRoad } from "../browser/network";
@@ -16,9 +18,11 @@ interface AreasBelow {
 export type BrowserArea = ReturnType<typeof wireBrowser>;
 
 /** The browser that agents share with the person. */
-export function wireBrowser({ desktop }: Base, { shell, services, sessions }: AreasBelow) {
+export function wireBrowser({ desktop, settings, builtDirectory }: Base, { shell, services, sessions }: AreasBelow) {
   const { appWindows } = shell;
   const road = createWebRoad({ proxyAddress: services.channels.proxyAddress, isOwnPort });
+
+  let visitor: Promise<string> | undefined;
 
   /** The sessions of a workspace share their logins, as tabs of one browser do. */
   const profileOf = (sessionId: string): string => {
@@ -33,7 +37,18 @@ export function wireBrowser({ desktop }: Base, { shell, services, sessions }: Ar
       return page;
     },
     checkAddress: road.checkPageAddress,
+    whyRefused: road.whyRefused,
     visited: () => {},
+    readVisitor: () => (visitor ??= readFile(join(builtDirectory, "page-visitor.js"), "utf8")),
+    assertRiskAcknowledged() {
+      if (settings.get().browserRiskAcknowledged) return;
+      throw new Error(
+        "用户还没有确认受管浏览器的风险提示。请让用户打开本会话的浏览器标签页，阅读提示并确认，然后再继续。",
+      );
+    },
+    clipboard: desktop.clipboard,
+    system: desktop.system,
+    togglePageTranslation: async () => ({ translated: false, texts: 0, error: "翻译不可用。" }),
     isAppWindow: (window) => appWindows.recordOf(window) !== undefined,
     isServedHere: (sessionId) => !isCoreSessionId(sessionId),
     windowsWith: (sessionId) => appWindows.showing({ type: "agent", sessionId }).map(({ window }) => window),

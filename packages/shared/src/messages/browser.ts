@@ -25,10 +25,9 @@ export const browserMessages = {
   "agent:close-browser": request<[sessionId: string]>().as("closeAgentBrowser"),
   "agent:hide-browser": request<[sessionId: string]>().as("hideAgentBrowser"),
   "agent:list-browser-tabs": request<[sessionId: string], BrowserTabList>().as("listAgentBrowserTabs"),
-  "agent:create-browser-tab": request<
-    [input: { sessionId: string; [detail: string]: unknown }],
-    BrowserPageProjection
-  >().as("createAgentBrowserTab"),
+  "agent:create-browser-tab": request<[input: { sessionId: string; url?: string }], BrowserPageProjection>().as(
+    "createAgentBrowserTab",
+  ),
   "agent:select-browser-tab": request<[input: BrowserTabRef], BrowserPageProjection>().as("selectAgentBrowserTab"),
   "agent:close-browser-tab": request<[input: BrowserTabRef]>().as("closeAgentBrowserTab"),
   "agent:get-browser-state": request<[sessionId: string], BrowserPageProjection | null>().as("getAgentBrowserState"),

@@ -27,22 +27,15 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
 
   // browser
   "agent:add-browser-bookmark",
-  "agent:clear-browser-find",
   "agent:clear-browser-history",
-  "agent:find-browser-page",
   "agent:get-browser-start-page",
   "agent:hide-browser",
-  "agent:open-browser-in-system",
   "agent:open-file-in-browser",
-  "agent:paste-browser-clipboard",
   "agent:refresh-browser-preview-theme",
   "agent:remove-browser-bookmark",
-  "agent:respond-browser-dialog",
   "agent:save-browser-link",
   "agent:set-browser-foreground",
   "agent:set-browser-shortcut-context",
-  "agent:set-browser-zoom",
-  "agent:translate-browser",
   "agent:update-browser-home-url",
 
   // channels

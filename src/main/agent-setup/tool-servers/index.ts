@@ -15,6 +15,7 @@ const groupsOfServers = {
   "agent-presets": undefined,
   planning: "automation",
   web: "web",
+  browser: "browser",
   "agent-preview": "preview",
   visualization: "preview",
   "ppt-delivery": "ppt-materials",

@@ -45,7 +45,7 @@ export async function clickElement(
   highlight(page, target);
   assertCurrent();
 
-  let dispatched = false;
+  let dispatched: boolean;
   try {
     dispatched = await page.visits.element(frame, inFrame)(backendNodeId, "clickOn");
   } catch (error) {

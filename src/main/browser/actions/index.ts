@@ -4,7 +4,7 @@
  */
 import type { BrowserTraceEntry } from "@riziro/shared/messages";
 import type { DomActionInput, ExtractInput, PageCondition, ScrollInput } from "@riziro/shared/page-visitor";
-import { scriptText, valueOf } from "../page/frames";
+import { valueOf } from "../page/frames";
 import { assertGoesOn, BrowserTimeoutError, OperationAbortedError, pause } from "../page/limits";
 import type { LivePage } from "../page/live-page";
 import type { SessionBrowser } from "../sessions/session-browser";

@@ -69,7 +69,9 @@ export function chosen<Element extends { role: string; editable: boolean }>(
 ): Element[] {
   if (elements.length <= count) return [...elements];
   const isControl = ({ role, editable }: Element) => editable || controls.has(role);
-  const taken = new Set([...elements.filter(isControl), ...elements.filter((each) => !isControl(each))].slice(0, count));
+  const taken = new Set(
+    [...elements.filter(isControl), ...elements.filter((each) => !isControl(each))].slice(0, count),
+  );
   return elements.filter((element) => taken.has(element));
 }
 
@@ -77,44 +79,64 @@ export function elementsIn(frame: PageFrame, nodes: readonly Node[]): ObservedEl
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));
   const found: ObservedElement[] = [];
 
+  /** `around` is the name of the element that this node lies in. */
   function visit(node: Node, around: string): void {
-    const role = textOf(node.role);
-    const name = textOf(node.name).replaceAll(/\s+/g, " ").trim();
-    const { backendDOMNodeId: backendNodeId = 0 } = node;
-    const property = (wanted: string): unknown => node.properties?.find((each) => each.name === wanted)?.value.value;
-    const children = (node.childIds ?? []).flatMap((id) => byId.get(id) ?? []);
-    if (role === "Iframe") {
-      found.push({ frame, backendNodeId, role, name, editable: false });
-      return;
-    }
-    const isList = role === "combobox" && property("hasPopup") === "menu";
-    const editable = isList || (property("editable") !== undefined && controls.has(role));
-    const isWorthALine = name !== "" || editable || telling.has(role);
-    const isRepeated = !controls.has(role) && name !== "" && around.includes(name);
-    if (!node.ignored && backendNodeId && role && !silent.has(role) && isWorthALine && !isRepeated) {
-      const options = isList ? optionsUnder(node, byId) : undefined;
-      const state = stateOf(property, isList ? textOf(node.value) : undefined);
-      found.push({
-        ...{ frame, backendNodeId, role, name: name.slice(0, longestName(role)), editable },
-        ...(state && { state }),
-        ...(options && { options }),
-      });
-    }
+    const element = elementOf(frame, node, byId);
+    const isRepeated = !controls.has(element.role) && element.name !== "" && around.includes(element.name);
+    const isWorthALine = element.name !== "" || element.editable || telling.has(element.role);
+    const isSeen = !node.ignored && element.backendNodeId > 0 && element.role !== "" && !silent.has(element.role);
+    if (element.role === "Iframe" || (isSeen && isWorthALine && !isRepeated)) found.push(element);
     // What is typed into a field is nobody's business here.
-    if (editable) return;
-    const isNamed = !node.ignored && name && !silent.has(role);
-    for (const child of children) visit(child, isNamed ? name : around);
+    if (element.editable || element.role === "Iframe") return;
+    visitAll(childrenOf(node, byId), isSeen && element.name ? element.name : around);
   }
 
-  const [root] = nodes;
-  if (root) visit(root, "");
-  return found;
+  /** One sentence is often made of many pieces. */
+  function visitAll(siblings: readonly Node[], around: string): void {
+    let sentence: ObservedElement | undefined;
+    for (const node of siblings) {
+      if (textOf(node.role) !== "StaticText") {
+        sentence = undefined;
+        visit(node, around);
+        continue;
+      }
+      const piece = elementOf(frame, node, byId);
+      if (!piece.name || around.includes(piece.name)) continue;
+      if (sentence) found.pop();
+      sentence = sentence ? { ...sentence, name: `${sentence.name}${piece.name}`.slice(0, longestName("")) } : piece;
+      found.push(sentence);
+    }
+  }
+
+  if (nodes[0]) visit(nodes[0], "");
+  const nameOfControl = (element: ObservedElement | undefined) => element && controls.has(element.role) && element.name;
+  // The label beside a field only repeats what the field is called.
+  return found.filter(
+    ({ role, name }, index) =>
+      role !== "StaticText" || ![found[index - 1], found[index + 1]].some((beside) => nameOfControl(beside) === name),
+  );
 }
 
+function elementOf(frame: PageFrame, node: Node, byId: ReadonlyMap<string, Node>): ObservedElement {
+  const role = textOf(node.role);
+  const name = textOf(node.name).replaceAll(/\s+/g, " ").trim().slice(0, longestName(role));
+  const property = (wanted: string): unknown => node.properties?.find((each) => each.name === wanted)?.value.value;
+  const isList = role === "combobox" && property("hasPopup") === "menu";
+  const editable = isList || (property("editable") !== undefined && controls.has(role));
+  const state = stateOf(property, isList ? textOf(node.value) : undefined);
+  return {
+    ...{ frame, backendNodeId: node.backendDOMNodeId ?? 0, role, name, editable },
+    ...(state && { state }),
+    ...(isList && { options: optionsUnder(node, byId) }),
+  };
+}
+
+const childrenOf = (node: Node, byId: ReadonlyMap<string, Node>): Node[] =>
+  (node.childIds ?? []).flatMap((id) => byId.get(id) ?? []);
+
 function optionsUnder(node: Node, byId: ReadonlyMap<string, Node>): string[] {
-  const children = (node.childIds ?? []).flatMap((id) => byId.get(id) ?? []);
   const own = textOf(node.role) === "option" ? [textOf(node.name)] : [];
-  return [...own, ...children.flatMap((child) => optionsUnder(child, byId))].slice(0, 50);
+  return [...own, ...childrenOf(node, byId).flatMap((child) => optionsUnder(child, byId))].slice(0, 50);
 }
 
 function stateOf(property: (name: string) => unknown, chosenOption: string | undefined): string {

@@ -20,7 +20,10 @@ export async function centerOf(
   const { model } = await send("DOM.getBoxModel", { backendNodeId });
   assertCurrent();
   if (model.content.length < 8) throw new Error("目标元素当前不可点击，请重新观察页面。");
-  const [x, y] = [0, 1].map((axis) => sum(model.content.filter((_, index) => index % 2 === axis)) / 4) as [number, number];
+  const [x, y] = [0, 1].map((axis) => sum(model.content.filter((_, index) => index % 2 === axis)) / 4) as [
+    number,
+    number,
+  ];
   const { x: left, y: top } = await cornerOf(frame, page, signal);
   return { x: x + left, y: y + top };
 }

@@ -65,9 +65,7 @@ export function createReferences(): References {
     markUncertain: (ref) => void uncertain.add(ref),
     assertCertain(ref) {
       if (uncertain.has(ref)) {
-        throw new Error(
-          "上一次点击已发送但结果未知；请先重新调用 BrowserObserve，确认页面状态后再决定是否操作。",
-        );
+        throw new Error("上一次点击已发送但结果未知；请先重新调用 BrowserObserve，确认页面状态后再决定是否操作。");
       }
     },
   };

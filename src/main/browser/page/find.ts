@@ -19,8 +19,7 @@ interface Search {
 
 const searches = new WeakMap<LivePage, Search>();
 
-const visit = (page: LivePage, frame: PageFrame) =>
-  page.visits.page(frame, page.commands({ session: frame.devtools }));
+const visit = (page: LivePage, frame: PageFrame) => page.visits.page(frame, page.commands({ session: frame.devtools }));
 
 export async function findInPage(
   page: LivePage,

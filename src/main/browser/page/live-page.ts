@@ -10,8 +10,7 @@ export const COMMAND_LIMIT_MS = 15_000;
 const ANSWER_LIMIT_MS = 60_000;
 const RECOVERY_LIMIT_MS = 8000;
 
-export const WAITS_FOR_PERSON =
-  "网页正在等待确认。请在对应浏览器页面回应提示，或停止该页操作后再继续。";
+export const WAITS_FOR_PERSON = "网页正在等待确认。请在对应浏览器页面回应提示，或停止该页操作后再继续。";
 
 /** Commands to a page or frame, each under a limit. */
 export type PageCommands = Pick<DevToolsSession, "send">;
