@@ -1,10 +1,11 @@
 import { expect, onTestFinished } from "vitest";
+import { shopAccount } from "../tools/shop/account";
 import { startShop } from "../tools/shop";
 import { storedAgentMessages } from "./frame/agent";
 import { messagesOf, send } from "./frame/chat";
 import { test } from "./frame/test";
 
-test.for(["pi", "claude"] as const)("an agent shops with the person (%s)", async (runtime, { startAgent }) => {
+test.for(["pi", "claude"] as const)("an agent shops, and the person confirms (%s)", async (runtime, { startAgent }) => {
   const shop = await startShop();
   onTestFinished(shop.close);
   const { page, sessionId, riziro } = await startAgent({
@@ -13,22 +14,22 @@ test.for(["pi", "claude"] as const)("an agent shops with the person (%s)", async
     settings: { browserRiskAcknowledged: true },
   });
   await send(page, `购物 ${shop.url}`);
-  const state = () => page.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), sessionId);
-  await expect.poll(async () => (await state())?.tabs[0]?.dialog?.message, { timeout: 60_000 }).toContain("普洱");
-  const { tabs } = (await state())!;
-  const [{ tabId, dialog }] = tabs as [(typeof tabs)[number]];
-  const guests = await page.evaluate(() => window.desktopAPI.getBrowserGuests());
-  await page.evaluate(
-    (pages) => window.desktopAPI.setBrowserGuestVisibility(pages),
-    guests.map((guest) => ({ ...guest, visible: true })),
-  );
-  await page.evaluate((answer) => window.desktopAPI.respondBrowserDialog(answer), {
-    ...{ sessionId, tabId, dialogId: dialog!.id, accept: true },
-  });
-  await messagesOf(page, "assistant").filter({ hasText: "办好了" }).waitFor();
-  for (const message of storedAgentMessages(riziro, sessionId)) {
-    const content = (message as { message?: { content?: unknown } }).message?.content;
-    if (Array.isArray(content)) console.log(`## ${JSON.stringify(content).slice(0, 2500)}`);
-  }
-  expect(shop.orders).toEqual([{ customer: "小李", tea: "普洱", recipient: "王小明" }]);
+
+  const pageTab = page.locator("[data-tab-id]").filter({ hasText: "山间茶铺" });
+  await pageTab.waitFor();
+  await page.screenshot({ path: "/tmp/p/agent-1.png" });
+  await pageTab.click();
+  const question = page.getByRole("alertdialog").or(page.getByRole("dialog")).filter({ hasText: "确定订购普洱" });
+  await question.waitFor();
+  await page.screenshot({ path: "/tmp/p/agent-2.png" });
+  await question.getByRole("button", { name: "确定" }).click();
+  await messagesOf(page, "assistant").filter({ hasText: "办好了" }).waitFor({ state: "attached" });
+  await page.screenshot({ path: "/tmp/p/agent-3.png" });
+
+  expect(shop.orders).toEqual([{ customer: shopAccount.name, tea: "普洱", recipient: "王小明" }]);
+  const state = await page.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), sessionId);
+  expect(state!.trace.map(({ summary }) => summary)).toContain("在 textbox「密码」 输入 7 个字符（已脱敏）");
+  expect(JSON.stringify(state)).not.toContain(shopAccount.password);
+  expect(riziro.log()).not.toContain(shopAccount.password);
+  void storedAgentMessages;
 });

@@ -14,7 +14,7 @@ export interface ManagedBrowserPorts
     OwnersPorts,
     PanelPorts,
     Omit<ActionPorts, "sessionOf">,
-    Pick<TabPorts, "visited" | "readVisitor" | "whyRefused"> {
+    Pick<TabPorts, "visited" | "readVisitor" | "whyRefused" | "guardPage"> {
   /** An empty page with the logins that the session has. */
   openPage(sessionId: string): Promise<WebPage>;
 }
@@ -95,7 +95,9 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
       openPage: () => ports.openPage(sessionId),
       changed: () => tellState(sessionId),
       pagesChanged: tellGuests,
+      isLookedAt: () => owners.ownerOf(sessionId)?.isFocused === true,
       ...{ visited: ports.visited, readVisitor: ports.readVisitor, whyRefused: ports.whyRefused },
+      ...{ guardPage: ports.guardPage, checkAddress: ports.checkAddress },
     });
     sessions.set(sessionId, session);
     return session;

@@ -3,6 +3,8 @@ import { join } from "node:path";
 import { isCoreSessionId } from "@riziro/shared/core-target";
 import { createManagedBrowser } from "../browser";
 import { createWebRoad } from "../browser/network";
+import { createStartPage } from "../browser/start-page";
+import { createPageTranslation } from "../browser/translation";
 import { isOwnPort } from "../own-ports";
 import type { Base } from "./base";
 import type { Services } from "./services";
@@ -18,9 +20,21 @@ interface AreasBelow {
 export type BrowserArea = ReturnType<typeof wireBrowser>;
 
 /** The browser that agents share with the person. */
-export function wireBrowser({ desktop, settings, builtDirectory }: Base, { shell, services, sessions }: AreasBelow) {
+export function wireBrowser(
+  { layout, desktop, settings, builtDirectory }: Base,
+  { shell, services, sessions }: AreasBelow,
+) {
   const { appWindows } = shell;
   const road = createWebRoad({ proxyAddress: services.channels.proxyAddress, isOwnPort });
+
+  const startPage = createStartPage({
+    path: layout.browserStartPagePath,
+    http: services.channels.http,
+    homeUrl: () => settings.get().browserHomeUrl ?? "",
+    setHomeUrl: (browserHomeUrl) => settings.update({ browserHomeUrl }),
+    iconService: () => settings.get().siteIconServiceUrl,
+  });
+  startPage.registerHandlers(desktop.messages);
 
   let visitor: Promise<string> | undefined;
 
@@ -38,7 +52,8 @@ export function wireBrowser({ desktop, settings, builtDirectory }: Base, { shell
     },
     checkAddress: road.checkPageAddress,
     whyRefused: road.whyRefused,
-    visited: () => {},
+    guardPage: async (page) => road.guard(page, () => undefined),
+    visited: startPage.recordVisit,
     readVisitor: () => (visitor ??= readFile(join(builtDirectory, "page-visitor.js"), "utf8")),
     assertRiskAcknowledged() {
       if (settings.get().browserRiskAcknowledged) return;
@@ -48,7 +63,10 @@ export function wireBrowser({ desktop, settings, builtDirectory }: Base, { shell
     },
     clipboard: desktop.clipboard,
     system: desktop.system,
-    togglePageTranslation: async () => ({ translated: false, texts: 0, error: "翻译不可用。" }),
+    togglePageTranslation: createPageTranslation({
+      http: services.channels.http,
+      serviceAddress: () => settings.get().pageTranslationUrl,
+    }),
     isAppWindow: (window) => appWindows.recordOf(window) !== undefined,
     isServedHere: (sessionId) => !isCoreSessionId(sessionId),
     windowsWith: (sessionId) => appWindows.showing({ type: "agent", sessionId }).map(({ window }) => window),
@@ -60,6 +78,7 @@ export function wireBrowser({ desktop, settings, builtDirectory }: Base, { shell
     ...browser,
     async end() {
       browser.end();
+      startPage.end();
       await road.end();
     },
   };

@@ -26,17 +26,12 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:set-quoteable-selection",
 
   // browser
-  "agent:add-browser-bookmark",
-  "agent:clear-browser-history",
-  "agent:get-browser-start-page",
   "agent:hide-browser",
   "agent:open-file-in-browser",
   "agent:refresh-browser-preview-theme",
-  "agent:remove-browser-bookmark",
   "agent:save-browser-link",
   "agent:set-browser-foreground",
   "agent:set-browser-shortcut-context",
-  "agent:update-browser-home-url",
 
   // channels
   "channel:sync-from-server",

@@ -142,13 +142,17 @@ export function createBrowserActions(ports: ActionPorts) {
         const { label } = element;
         try {
           const isLoading = () => tab.state.loading;
-          const outcome = await clickElement(element, { page, references, isLoading, signal });
+          const tabsBefore = new Set(session.tabs.keys());
+          const seen = await clickElement(element, { page, references, isLoading, signal });
+          const openedTabs = [...session.tabs.keys()].filter((id) => !tabsBefore.has(id));
+          const outcome = openedTabs.length > 0 ? "verified" : seen;
           if (outcome === "unknown") references.markUncertain(ref);
           await tab.refresh();
           if (outcome === "verified") session.trace(tab, "click", `点击 ${label} 已确认页面发生变化`);
           else if (outcome === "unknown") session.trace(tab, "click", `点击 ${label} 结果未知，请重新观察`, outcome);
           else session.trace(tab, "click", `点击 ${label} 未发送`, outcome);
-          return resultOf(tab, outcome, clickNotes[outcome]);
+          const news = openedTabs.length > 0 && `新标签已打开：${openedTabs.join("、")}。用 BrowserSelectTab 改用它。`;
+          return resultOf(tab, outcome, news || clickNotes[outcome]);
         } catch (error) {
           const isStopped = error instanceof OperationAbortedError;
           if (isStopped) references.markUncertain(ref);
@@ -301,6 +305,7 @@ export function createBrowserActions(ports: ActionPorts) {
       ports.assertRiskAcknowledged();
       if (url?.trim()) await ports.checkAddress(url);
       const tab = session.addTab({ openedByAgent: true });
+      session.giveToAgent(tab);
       session.trace(tab, "tab", `Agent 新建后台工作标签 ${tab.tabId}`);
       return url?.trim() ? navigate({ sessionId, tabId: tab.tabId, signal }, url) : resultOf(tab);
     },

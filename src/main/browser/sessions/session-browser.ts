@@ -1,10 +1,14 @@
 import type { WebPage } from "@riziro/desktop";
 import type { BrowserPageProjection, BrowserTabState, BrowserTraceEntry } from "@riziro/shared/messages";
 import { createLedger, type TraceAction } from "./ledger";
-import { createTab, type BrowserTab, type TabPorts } from "./tab";
+import { createTab, type BrowserTab, type OpenedPage, type TabOptions, type TabPorts } from "./tab";
 
-export interface SessionBrowserPorts extends Omit<TabPorts, "openPage" | "pageChanged"> {
+export interface SessionBrowserPorts extends Omit<TabPorts, "openPage" | "pageChanged" | "opened"> {
   openPage(): Promise<WebPage>;
+  /** Refuses addresses that no page may have. */
+  checkAddress(text: string): Promise<string>;
+  /** The person works in the window that shows the session. */
+  isLookedAt(): boolean;
   pagesChanged(): void;
 }
 
@@ -19,7 +23,7 @@ export interface SessionBrowser {
   executionSource: "user" | "agent";
   /** The person has opened a page or gone somewhere with it. */
   isUsedByPerson: boolean;
-  addTab(options: { openedByAgent: boolean }): BrowserTab;
+  addTab(options: TabOptions): BrowserTab;
   /** The page that the person sees. */
   show(tab: BrowserTab): void;
   /** The named one, or the one in front. */
@@ -38,7 +42,7 @@ export interface SessionBrowser {
 }
 
 export function createSessionBrowser(sessionId: string, ports: SessionBrowserPorts): SessionBrowser {
-  const { pagesChanged, ...tabPorts } = ports;
+  const { pagesChanged, checkAddress, isLookedAt, ...tabPorts } = ports;
   const tabs = new Map<string, BrowserTab>();
   const ledger = createLedger();
   /** Latest in front first. */
@@ -50,6 +54,23 @@ export function createSessionBrowser(sessionId: string, ports: SessionBrowserPor
     if (shown[0] === tab.tabId) return;
     shown = [tab.tabId, ...shown.filter((id) => id !== tab.tabId)];
     ports.changed();
+  }
+
+  /** A link that wants a page of its own. It comes to the front only when the person has clicked it. */
+  async function openBeside(opener: BrowserTab, opened: OpenedPage): Promise<void> {
+    const isInFront = () =>
+      !opener.isOperated && opener.tabId === shown[0] && opener.state.visible && tabs.has(opener.tabId) && isLookedAt();
+    const wasInFront = isInFront();
+    try {
+      if (opened.address && opened.address !== "about:blank") await checkAddress(opened.address);
+    } catch {
+      opened.page.close();
+      return session.trace(opener, "navigate", "已阻止不安全或不受支持的新窗口链接", "failed");
+    }
+    if (!tabs.has(opener.tabId)) return opened.page.close();
+    const showIt = wasInFront && isInFront();
+    const tab = session.addTab({ openedByAgent: !showIt, opened });
+    if (showIt) show(tab);
   }
 
   const session: SessionBrowser = {
@@ -64,9 +85,11 @@ export function createSessionBrowser(sessionId: string, ports: SessionBrowserPor
     executionSource: "user",
     isUsedByPerson: false,
     addTab(options) {
-      const tab = createTab(options, { ...tabPorts, pageChanged: pagesChanged });
+      const tab: BrowserTab = createTab(options, {
+        ...{ ...tabPorts, pageChanged: pagesChanged },
+        opened: (page) => void openBeside(tab, page),
+      });
       tabs.set(tab.tabId, tab);
-      if (options.openedByAgent) agentTabId = tab.tabId;
       if (!shown[0]) show(tab);
       // What fails shows in the tab.
       tab.livePage().catch(() => {});

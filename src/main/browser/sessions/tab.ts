@@ -9,8 +9,19 @@ import { assertGoesOn, within } from "../page/limits";
 import { createLivePage, WAITS_FOR_PERSON, type LivePage, type PageListener } from "../page/live-page";
 import { randomName } from "./ledger";
 
+/** A page that another one has opened. It waits until somebody starts it. */
+export interface OpenedPage {
+  page: WebPage;
+  address: string;
+  start(): void;
+}
+
 export interface TabPorts {
   openPage(): Promise<WebPage>;
+  /** Before the page goes anywhere. */
+  guardPage(page: WebPage): Promise<unknown>;
+  /** The page has opened another one. */
+  opened(page: OpenedPage): void;
   /** What windows see of the tab is different now. */
   changed(): void;
   /** Its live page has come or gone. */
@@ -46,15 +57,23 @@ export interface BrowserTab {
   close(): void;
 }
 
-const ATTACH_LIMIT_MS = 15_000;
+/** A browser may have to start first. */
+const ATTACH_LIMIT_MS = 60_000;
 
-export function createTab({ openedByAgent }: { openedByAgent: boolean }, ports: TabPorts): BrowserTab {
+export interface TabOptions {
+  openedByAgent: boolean;
+  /** Its live page is there already. */
+  opened?: OpenedPage;
+}
+
+export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts): BrowserTab {
   const tabId = `tab-${Date.now()}-${randomName(6)}`;
   let state: BrowserTabState = {
     ...{ tabId, openedByAgent, url: "", title: "", loading: false, visible: false, audible: false },
     ...{ canGoBack: false, canGoForward: false, zoomFactor: 1, translated: false, loadError: null },
   };
   let requestedAddress: string | undefined;
+  let waiting = opened;
   let attaching: Promise<LivePage> | undefined;
   let live: LivePage | undefined;
   let view: { window: DesktopWindow; ticket: string } | undefined;
@@ -70,8 +89,12 @@ export function createTab({ openedByAgent }: { openedByAgent: boolean }, ports: 
   }
 
   async function attach(): Promise<LivePage> {
-    const web = await ports.openPage();
+    const given = waiting;
+    waiting = undefined;
+    const web = given?.page ?? (await ports.openPage());
     web.onClosed(detach);
+    web.onOpened(ports.opened);
+    await ports.guardPage(web);
     const listener: PageListener = {
       moved(isNewDocument) {
         if (isNewDocument) {
@@ -94,6 +117,11 @@ export function createTab({ openedByAgent }: { openedByAgent: boolean }, ports: 
     }
     live = page;
     ports.pageChanged();
+    if (given) {
+      requestedAddress = given.address;
+      given.start();
+      return page;
+    }
     const address = state.url || requestedAddress;
     if (address) await load(page, address);
     return page;
