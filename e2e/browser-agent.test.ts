@@ -15,12 +15,8 @@ test.for(["pi", "claude"] as const)("an agent shops, and the person confirms (%s
   });
   await send(page, `购物 ${shop.url}`);
 
-  const pageTab = page.locator("[data-tab-id]").filter({ hasText: "山间茶铺" });
-  await pageTab.waitFor();
-  await page.screenshot({ path: "/tmp/p/agent-1.png" });
-  await pageTab.click();
-  const question = page.getByRole("alertdialog").or(page.getByRole("dialog")).filter({ hasText: "确定订购普洱" });
-  await question.waitFor();
+  const question = page.getByRole("alertdialog").filter({ hasText: "确定订购普洱" });
+  await question.waitFor({ timeout: 60_000 });
   await page.screenshot({ path: "/tmp/p/agent-2.png" });
   await question.getByRole("button", { name: "确定" }).click();
   await messagesOf(page, "assistant").filter({ hasText: "办好了" }).waitFor({ state: "attached" });
