@@ -52,7 +52,7 @@ export function wireBrowser(
     },
     checkAddress: road.checkPageAddress,
     whyRefused: road.whyRefused,
-    guardPage: async (page) => road.guard(page, () => undefined),
+    guardPage: road.guard,
     visited: startPage.recordVisit,
     readVisitor: () => (visitor ??= readFile(join(builtDirectory, "page-visitor.js"), "utf8")),
     assertRiskAcknowledged() {

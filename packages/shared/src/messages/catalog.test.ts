@@ -15,7 +15,7 @@ function countBy<Key extends string>(keys: readonly Key[]): Partial<Record<Key, 
 describe("the message catalog", () => {
   it("has every message with its kind", () => {
     expect(countBy(rows.map(([, { kind }]) => kind))).toEqual({
-      request: 657,
+      request: 658,
       notice: 9,
       sync: 2,
       push: 76,
@@ -23,11 +23,11 @@ describe("the message catalog", () => {
     });
   });
 
-  it("gives pages 685 operations and five groups, each once", () => {
+  it("gives pages 686 operations and five groups, each once", () => {
     const local = ["getPlatformInfo", "getPathForFile", "onWindowResize"];
     const names = [...operationsOf("app").map(({ name }) => name), ...local];
     expect(new Set(names).size).toBe(names.length);
-    expect(names.filter((name) => !name.includes("."))).toHaveLength(685);
+    expect(names.filter((name) => !name.includes("."))).toHaveLength(686);
     expect(countBy(names.filter((name) => name.includes(".")).map((name) => name.split(".")[0]!))).toEqual({
       auth: 14,
       composer: 19,
@@ -36,7 +36,7 @@ describe("the message catalog", () => {
       updater: 5,
     });
     expect(countBy<OperationKind>(operationsOf("app").map(({ kind }) => kind))).toEqual({
-      invoke: 489,
+      invoke: 490,
       scoped: 168,
       "scoped-at": 5,
       push: 71,
