@@ -8,7 +8,7 @@ export {
   guestKeyOf,
   type BrowserSessionState,
 } from "./browser/browser-states";
-export { readBrowserState } from "./browser/browser-tabs";
+export { applyBrowserSessionState, readBrowserState } from "./browser/browser-tabs";
 export { openBrowserTabInFront, openSessionBrowserTab, showSessionBrowser } from "./browser/open-browser";
 export { coreTargetStateAtom, markCore, type Store } from "./core-target/core-target-atoms";
 export { activeMainViewAtom, capabilityDomainAtom, capabilityRevisionAtom, type MainView } from "./main-view/main-view";

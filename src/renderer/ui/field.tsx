@@ -52,9 +52,10 @@ export function Field({ id, label, description, error, name, children }: FieldPr
     },
     label ?? name ?? row?.label ?? "",
   );
-  if (label === undefined && !description && !error) return control;
+  // The control stays the same element when a text comes or goes: somebody may be writing in it.
+  const isAlone = label === undefined && !description && !error;
   return (
-    <div className="flex w-full min-w-0 flex-col gap-1.5">
+    <div className={isAlone ? "contents" : "flex w-full min-w-0 flex-col gap-1.5"}>
       {label !== undefined && (
         <label id={`${ownId}-label`} htmlFor={controlId} className="text-control font-medium">
           {label}
@@ -62,7 +63,7 @@ export function Field({ id, label, description, error, name, children }: FieldPr
       )}
       {control}
       {error && (
-        <p id={`${ownId}-error`} role="alert" className="text-caption wrap-anywhere text-danger">
+        <p id={`${ownId}-error`} role="alert" className="w-0 min-w-full text-caption wrap-anywhere text-danger">
           {error}
         </p>
       )}

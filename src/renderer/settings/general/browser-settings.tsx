@@ -25,11 +25,30 @@ export function BrowserSettings() {
         description="在地址栏输入的文字会作为参数 q 发给它"
         placeholder="https://www.bing.com/search"
       />
+      <AddressSetting
+        name="pageTranslationUrl"
+        label="网页翻译服务"
+        description="翻译网页时，页面文字会发给它"
+        placeholder="公共翻译服务"
+      />
+      <AddressSetting
+        name="siteIconServiceUrl"
+        label="站点图标服务"
+        description="网站自己没有图标时，向它询问书签的图标"
+        placeholder="不使用"
+      />
+      <AddressSetting
+        name="certificateBlacklistUrl"
+        label="证书黑名单"
+        description="列出不再可信的网站证书，定期下载"
+        placeholder="不使用"
+      />
     </SettingGroup>
   );
 }
 
-type AddressName = "browserHomeUrl" | "browserSearchUrl";
+type AddressName =
+  "browserHomeUrl" | "browserSearchUrl" | "pageTranslationUrl" | "siteIconServiceUrl" | "certificateBlacklistUrl";
 
 interface AddressSettingProps {
   name: AddressName;

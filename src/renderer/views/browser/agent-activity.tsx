@@ -67,5 +67,8 @@ export function AgentActivity({ sessionId, tabId, state: { agentTab, trace } }: 
 const clock = new Intl.DateTimeFormat("zh-CN", { timeStyle: "medium" });
 
 const StepText = ({ step: { summary, status } }: { step: BrowserTraceEntry }) => (
-  <span className={status === "failed" ? "text-danger" : status === "unknown" ? "text-warning" : ""}>{summary}</span>
+  <span className={status === "failed" ? "text-danger" : status === "unknown" ? "text-warning" : ""}>
+    {/* Only agents know the pages by these. */}
+    {summary.replace(/\s*tab-\d+-\w+/, "")}
+  </span>
 );

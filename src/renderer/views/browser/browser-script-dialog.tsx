@@ -56,6 +56,7 @@ export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogPr
         {isPrompt && (
           <TextField
             autoFocus
+            onFocus={(event) => event.currentTarget.select()}
             aria-label="网页请求输入"
             value={answer}
             disabled={responding ?? false}

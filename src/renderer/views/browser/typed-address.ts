@@ -8,5 +8,8 @@ export function normalizeBrowserInput(text: string, searchAddress: string): stri
   if (typed === "" || /^https?:\/\//i.test(typed)) return typed;
   if (localAddress.test(typed)) return `http://${typed}`;
   if (domainLike.test(typed)) return `https://${typed}`;
-  return `${searchAddress}?q=${encodeURIComponent(typed)}`;
+  return searchAddressOf(typed, searchAddress);
 }
+
+export const searchAddressOf = (text: string, searchAddress: string) =>
+  `${searchAddress}?q=${encodeURIComponent(text)}`;

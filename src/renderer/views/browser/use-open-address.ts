@@ -1,9 +1,11 @@
 import type { BrowserTabRef } from "@riziro/shared/messages";
+import { useStore } from "jotai";
 import { useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { applyBrowserSessionState } from "../../state";
 import { useAppSetting } from "../../state/settings/app-settings";
-import { normalizeBrowserInput } from "./typed-address";
+import { normalizeBrowserInput, searchAddressOf } from "./typed-address";
 
 interface Attempt {
   address: string;
@@ -15,6 +17,7 @@ interface Attempt {
 /** Opens what somebody has typed. Its address and what went wrong stay until the page shows something else. */
 export function useOpenAddress(page: BrowserTabRef, shown: string) {
   const searchAddress = useAppSetting("browserSearchUrl") || "https://www.bing.com/search";
+  const store = useStore();
   const [latest, setLatest] = useState<Attempt | null>(null);
   const attempt = latest?.from === shown ? latest : null;
 
@@ -25,7 +28,7 @@ export function useOpenAddress(page: BrowserTabRef, shown: string) {
     const settle = (outcome: Attempt | null) => setLatest((current) => (current === mine ? outcome : current));
     setLatest(mine);
     try {
-      await desktopAPI.navigateAgentBrowser({ ...page, url: address });
+      applyBrowserSessionState(store, await desktopAPI.navigateAgentBrowser({ ...page, url: address }));
       settle(null);
     } catch (error) {
       settle({ ...mine, failure: failureText(error) });
@@ -37,5 +40,6 @@ export function useOpenAddress(page: BrowserTabRef, shown: string) {
     failure: attempt?.failure,
     /** Goes back to what the page shows. */
     forget: () => setLatest(null),
+    searchFor: (text: string) => searchAddressOf(text, searchAddress),
   };
 }
