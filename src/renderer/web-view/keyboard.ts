@@ -1,30 +1,30 @@
-import type { ViewKey } from "@riziro/shared/web-view";
 import type { Send } from "./connection";
-import { modifiersOf } from "./modifiers";
+import { isPasteKey } from "./clipboard";
+import { toViewKey } from "./view-key";
 
 interface KeyboardPorts {
   signal: AbortSignal;
   send: Send;
 }
 
-/** The field stands for whatever the person writes into in the page, so that input methods have a place to work. */
-export function followKeyboard(field: HTMLTextAreaElement, { signal, send }: KeyboardPorts): void {
-  const tell = (event: ViewKey["event"], happened: KeyboardEvent) => {
-    const { key, code, keyCode, location, repeat } = happened;
-    send({ kind: "key", event, key, code, keyCode, location, isRepeat: repeat, modifiers: modifiersOf(happened) });
-  };
+/** Keys go to the page as they are. What an input method makes of them arrives as text in the unseen field. */
+export function followKeyboard(view: HTMLElement, field: HTMLTextAreaElement, { signal, send }: KeyboardPorts): void {
+  const isOurs = ({ target }: Event) => target === view || target === field;
+  /** An input method has taken the key, or a dead one waits for the next. */
+  const isTaken = ({ isComposing, key }: KeyboardEvent) => isComposing || key === "Process" || key === "Dead";
 
-  field.addEventListener(
+  view.addEventListener(
     "keydown",
     (event) => {
-      // An input method has taken the key, or a dead one waits for the next.
-      if (event.isComposing || event.key === "Process" || event.key === "Dead") return;
+      if (!isOurs(event) || isTaken(event) || isPasteKey(event)) return;
       event.preventDefault();
-      tell("pressed", event);
+      send(toViewKey("pressed", event));
     },
     { signal },
   );
-  field.addEventListener("keyup", (event) => !event.isComposing && tell("released", event), { signal });
+  view.addEventListener("keyup", (event) => isOurs(event) && !isTaken(event) && send(toViewKey("released", event)), {
+    signal,
+  });
 
   field.addEventListener(
     "compositionupdate",
@@ -33,8 +33,16 @@ export function followKeyboard(field: HTMLTextAreaElement, { signal, send }: Key
   );
   field.addEventListener(
     "compositionend",
-    ({ data }) => {
-      send({ kind: "write", text: data });
+    ({ data }) => send(data ? { kind: "write", text: data } : { kind: "compose", text: "", start: 0, end: 0 }),
+    { signal },
+  );
+  // Also what a dead key, a palette of signs or dictation has written.
+  field.addEventListener(
+    "input",
+    (event) => {
+      const { isComposing, inputType, data } = event as InputEvent;
+      if (isComposing) return;
+      if (inputType === "insertText" && data) send({ kind: "write", text: data });
       field.value = "";
     },
     { signal },

@@ -1,6 +1,6 @@
 import type { ViewPointer } from "@riziro/shared/web-view";
 import type { Send } from "./connection";
-import { modifiersOf } from "./modifiers";
+import { modifiersOf } from "./view-key";
 
 interface PointerPorts {
   signal: AbortSignal;

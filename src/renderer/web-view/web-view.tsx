@@ -1,8 +1,12 @@
-import type { ViewPointing } from "@riziro/shared/web-view";
+import type { ViewCommand, ViewMenu, ViewPointing } from "@riziro/shared/web-view";
 import { useEffect, useRef } from "react";
+import { openChoice } from "./choice";
+import { followClipboard, keepCopied, pasteByCommand } from "./clipboard";
 import { connectView } from "./connection";
+import { followDroppedFiles } from "./dropped-files";
 import { followKeyboard } from "./keyboard";
 import { followPointer } from "./pointer";
+import { createWritingPlace } from "./writing-place";
 
 interface WebViewProps {
   /** What the host gave for this page; another one is another view. */
@@ -11,27 +15,53 @@ interface WebViewProps {
   className?: string;
   /** What is under the pointer: the address of its link, for example. */
   onPointing?(pointing: ViewPointing): void;
+  /** The person asks for a menu at this place of the window, and the page has none. `act` does what it offers for texts. */
+  onMenu?(menu: ViewMenu, act: (command: ViewCommand) => void): void;
 }
 
 /** Shows a page of the web that a browser out of sight draws, and lets the person work in it. */
-export function WebView({ ticket, isShown, className, onPointing }: WebViewProps) {
+export function WebView({ ticket, isShown, className, ...listeners }: WebViewProps) {
+  const root = useRef<HTMLDivElement>(null);
   const canvas = useRef<HTMLCanvasElement>(null);
-  const writing = useRef<HTMLTextAreaElement>(null);
-  const events = useRef({ onPointing });
+  const field = useRef<HTMLTextAreaElement>(null);
+  const listening = useRef(listeners);
   useEffect(() => {
-    events.current = { onPointing };
+    listening.current = listeners;
   });
 
   useEffect(() => {
-    const [board, field] = [canvas.current!, writing.current!];
+    const [surface, board] = [root.current!, canvas.current!];
+    const place = createWritingPlace(surface, field.current!);
     const connection = connectView(ticket, board, isShown, (news) => {
-      board.style.cursor = news.cursor;
-      board.title = news.hint;
-      events.current.onPointing?.(news);
+      switch (news.kind) {
+        case "pointing":
+          board.style.cursor = news.cursor;
+          board.title = news.hint;
+          return listening.current.onPointing?.(news);
+        case "caret":
+          return place.follow(news.area);
+        case "copied":
+          return void keepCopied(news.content);
+        case "choice":
+          return openChoice(surface, news.choice, { send, onClosed: place.focus });
+        case "menu": {
+          const { left, top } = board.getBoundingClientRect();
+          const menu = { ...news.menu, x: left + news.menu.x, y: top + news.menu.y };
+          return listening.current.onMenu?.(menu, (command) => {
+            place.focus();
+            if (command.startsWith("paste")) void pasteByCommand(command, send);
+            else send({ kind: "command", name: command });
+          });
+        }
+      }
     });
+    const { send } = connection;
     const end = new AbortController();
-    followPointer(board, { ...end, focus: () => field.focus({ preventScroll: true }), send: connection.send });
-    followKeyboard(field, { ...end, send: connection.send });
+    const ports = { send, signal: end.signal };
+    followPointer(board, { ...ports, focus: place.focus });
+    followKeyboard(surface, field.current!, ports);
+    followClipboard(surface, ports);
+    followDroppedFiles(board, ports);
     return () => {
       end.abort();
       connection.end();
@@ -39,13 +69,16 @@ export function WebView({ ticket, isShown, className, onPointing }: WebViewProps
   }, [ticket, isShown]);
 
   return (
-    <div className={className} style={{ position: "relative" }}>
+    <div ref={root} tabIndex={0} aria-label="受管浏览器网页" className={className} style={viewStyle}>
       <canvas ref={canvas} className="size-full" />
       <textarea
-        ref={writing}
-        aria-label="受管浏览器网页"
-        className="pointer-events-none absolute left-0 top-0 size-px opacity-0"
+        ref={field}
+        tabIndex={-1}
+        aria-hidden
+        className="pointer-events-none absolute resize-none overflow-hidden border-0 p-0 opacity-0"
       />
     </div>
   );
 }
+
+const viewStyle = { position: "relative", outline: "none" } as const;

@@ -79,12 +79,17 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     onGone: () => windows.endAll(),
   });
 
+  const dialogs = withBrowserFolderPicker(services.dialogs, targetOf);
   const background = createBackgroundBrowser(startBackgroundBrowser, options.backgroundIdleMs ?? BACKGROUND_IDLE_MS);
 
   const web = createWebPages({
     folder: join(usedProfile, "riziro", "web"),
     idleMs: options.backgroundIdleMs ?? BACKGROUND_IDLE_MS,
     admitView: server.admitView,
+    chooseFiles: (asked) => {
+      const window = windows.all().find(({ isFocused }) => isFocused);
+      return dialogs.openFiles({ ...(window && { window }), ...asked });
+    },
     async start(profileDirectory, proxyAddress) {
       const density = await readScreenDensity(windows, targetOf).catch(() => 1);
       const settings = { profileDirectory, proxyAddress, isHeadless: true, isForWeb: true, density };
@@ -180,7 +185,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   }
   return {
     ...services,
-    dialogs: withBrowserFolderPicker(services.dialogs, targetOf),
+    dialogs,
     application: life.application,
     windows,
     hiddenPages: createHiddenPages(background, server.admit),

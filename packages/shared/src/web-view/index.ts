@@ -51,14 +51,41 @@ export interface ViewPlace {
   readonly isShown: boolean;
 }
 
+/** What a clipboard holds, in the forms that pages know. */
+export interface ViewClipboard {
+  readonly text?: string;
+  readonly html?: string;
+  /** A PNG in Base64. */
+  readonly picture?: string;
+}
+
+export interface ViewDrag {
+  readonly kind: "drag";
+  readonly event: "entered" | "moved" | "left" | "dropped";
+  readonly x: number;
+  readonly y: number;
+  readonly modifiers: number;
+  /** Paths on this computer. */
+  readonly files: readonly string[];
+}
+
+export type ViewCommand = "copy" | "cut" | "paste" | "pasteAndMatchStyle" | "selectAll" | "undo" | "redo";
+
 export type ViewAction =
   | ViewPlace
   | ViewPointer
   | ViewKey
   | ViewWheel
+  | ViewDrag
   /** What an input method shows before it is decided. */
   | { readonly kind: "compose"; readonly text: string; readonly start: number; readonly end: number }
   | { readonly kind: "write"; readonly text: string }
+  /** What the person has copied elsewhere, and is about to paste here. */
+  | { readonly kind: "clipboard"; readonly content: ViewClipboard }
+  | { readonly kind: "command"; readonly name: ViewCommand }
+  /** The answer to a `choice`. A colour changes many times before it is final. */
+  | { readonly kind: "choose"; readonly value: string; readonly isFinal: boolean }
+  | { readonly kind: "focus"; readonly isFocused: boolean }
   /** The last picture is on the screen; the next one may come. */
   | { readonly kind: "drawn" };
 
@@ -72,4 +99,47 @@ export interface ViewPointing {
   readonly hint: string;
 }
 
-export type ViewNews = { readonly kind: "pointing" } & ViewPointing;
+export interface ViewArea {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+/** A menu was asked for, and the page has none of its own. */
+export interface ViewMenu {
+  readonly x: number;
+  readonly y: number;
+  /** Addresses; empty where there is none. */
+  readonly link: string;
+  readonly picture: string;
+  readonly selection: string;
+  readonly isEditable: boolean;
+}
+
+/** A field wants the person to choose something. */
+export type ViewChoice = { readonly area: ViewArea; readonly fontSize: number; readonly value: string } & (
+  | { readonly type: "list"; readonly options: readonly ViewOption[] }
+  | {
+      readonly type: "date" | "time" | "datetime-local" | "month" | "week" | "color";
+      readonly min: string;
+      readonly max: string;
+      readonly step: string;
+    }
+);
+
+export interface ViewOption {
+  readonly value: string;
+  readonly label: string;
+  readonly group: string;
+  readonly isDisabled: boolean;
+}
+
+export type ViewNews =
+  | ({ readonly kind: "pointing" } & ViewPointing)
+  /** Where the person writes; without an area nowhere. */
+  | { readonly kind: "caret"; readonly area: ViewArea | undefined }
+  | { readonly kind: "menu"; readonly menu: ViewMenu }
+  | { readonly kind: "choice"; readonly choice: ViewChoice }
+  /** The person has copied something in the page. */
+  | { readonly kind: "copied"; readonly content: ViewClipboard };

@@ -1,9 +1,12 @@
 import { WindowClosedError, type Release } from "../../runtime";
 import type { Browser } from "../browser-process";
+import type { DevToolsSession } from "../../devtools";
 import type { PageTarget } from "../page-arrivals";
 
 export interface BrowserPages {
   open(): Promise<PageTarget>;
+  /** For a page of the browser itself that works behind the others. */
+  openUnseen(): Promise<DevToolsSession>;
   /** Another page has opened one, which waits. */
   follow(openerId: string, listener: (opened: PageTarget) => void): Release;
 }
@@ -33,15 +36,24 @@ export async function createBrowserPages(browser: Browser): Promise<BrowserPages
     filter: [{ type: "page" }, { exclude: true }],
   });
 
+  async function openPage(place: { newWindow: true } | { background: true }): Promise<PageTarget> {
+    const { targetId } = await pipe.send("Target.createTarget", { url: "about:blank", ...place });
+    const arrival = new Promise<PageTarget>((resolve) => awaited.set(targetId, resolve));
+    const page = arrived.get(targetId) ?? (await Promise.race([arrival, browser.ended]));
+    arrived.delete(targetId);
+    awaited.delete(targetId);
+    if (typeof page === "boolean") throw new WindowClosedError();
+    return page;
+  }
+
   return {
-    async open() {
-      // A tab behind another one would not be drawn.
-      const { targetId } = await pipe.send("Target.createTarget", { url: "about:blank", newWindow: true });
-      const arrival = new Promise<PageTarget>((resolve) => awaited.set(targetId, resolve));
-      const page = arrived.get(targetId) ?? (await Promise.race([arrival, browser.ended]));
-      arrived.delete(targetId);
-      awaited.delete(targetId);
-      if (typeof page === "boolean") throw new WindowClosedError();
+    // A tab behind another one would not be drawn.
+    open: () => openPage({ newWindow: true }),
+    async openUnseen() {
+      const { sessionId } = await openPage({ background: true });
+      const page = pipe.session(sessionId);
+      page.tell("Emulation.setFocusEmulationEnabled", { enabled: true });
+      page.tell("Runtime.runIfWaitingForDebugger");
       return page;
     },
     follow(openerId, listener) {

@@ -7,6 +7,8 @@ import type { PageTarget } from "../page-arrivals";
 import type { PageServer } from "../page-server";
 import { createBrowserPages, type BrowserPages } from "./browser-pages";
 import { keepDownloadsIn } from "./downloads";
+import { createBrowserClipboard, type BrowserClipboard } from "./clipboard";
+import type { AskedFiles } from "./view/files";
 import { createWebPage, type OpenWebPage } from "./web-page";
 
 /** A browser and the density of the pictures that it draws. */
@@ -21,11 +23,19 @@ export interface WebPagesOptions {
   idleMs: number;
   start(profileDirectory: string, proxyAddress: string): Promise<WebBrowser>;
   admitView: PageServer["admitView"];
+  /** Asks the person for files that a page wants to have. */
+  chooseFiles(asked: AskedFiles): Promise<string[]>;
 }
 
-export function createWebPages({ folder, idleMs, start, admitView }: WebPagesOptions) {
+interface Running {
+  density: number;
+  browserPages: BrowserPages;
+  clipboard: BrowserClipboard | undefined;
+}
+
+export function createWebPages({ folder, idleMs, start, admitView, chooseFiles }: WebPagesOptions) {
   const profiles = new Map<string, BackgroundBrowser>();
-  const running = new WeakMap<Browser, { density: number; browserPages: BrowserPages }>();
+  const running = new WeakMap<Browser, Running>();
   let lastNumber = 0;
 
   function folderOf(profile: string): string {
@@ -43,7 +53,10 @@ export function createWebPages({ folder, idleMs, start, admitView }: WebPagesOpt
     const started = createBackgroundBrowser(async () => {
       const { browser, density } = await start(directory, proxyAddress);
       await keepDownloadsIn(downloadsOf(profile), browser);
-      running.set(browser, { density, browserPages: await createBrowserPages(browser) });
+      const browserPages = await createBrowserPages(browser);
+      const clipboard =
+        process.platform === "linux" ? createBrowserClipboard(browser, browserPages.openUnseen) : undefined;
+      running.set(browser, { density, browserPages, clipboard });
       return browser;
     }, idleMs);
     profiles.set(profile, started);
@@ -60,13 +73,16 @@ export function createWebPages({ folder, idleMs, start, admitView }: WebPagesOpt
     async open(options) {
       const users = browserOf(options);
       const { browser, release } = await users.use();
-      const { density, browserPages } = running.get(browser)!;
+      const ports = {
+        ...running.get(browser)!,
+        admitView,
+        chooseFiles,
+        adopt,
+        downloadsFolder: downloadsOf(options.profile),
+      };
 
       function adopt(target: PageTarget): OpenWebPage {
-        const page = createWebPage(`web-${++lastNumber}`, target, {
-          ...{ admitView, browserPages, density, adopt },
-          downloadsFolder: downloadsOf(options.profile),
-        });
+        const page = createWebPage(`web-${++lastNumber}`, target, ports);
         // A page keeps its browser running.
         users.use().then(
           ({ release }) => (page.isClosed ? release() : page.onClosed(release)),
@@ -76,7 +92,7 @@ export function createWebPages({ folder, idleMs, start, admitView }: WebPagesOpt
       }
 
       try {
-        const page = adopt(await browserPages.open());
+        const page = adopt(await ports.browserPages.open());
         await page.begin();
         page.start();
         return page;

@@ -11,6 +11,8 @@ export interface PageSize {
   place(place: PagePlace): Promise<void>;
   setZoom(factor: number): Promise<void>;
   readonly zoom: number;
+  /** Where in the page a button was pressed last, by whomever. */
+  readonly pressed: { x: number; y: number };
   /** Takes places in the page's own pixels. */
   readonly devtools: DevToolsSession;
 }
@@ -22,6 +24,7 @@ export interface PageSize {
 export function createPageSize(devtools: DevToolsSession, browserDensity: number): PageSize {
   let current: PagePlace = { width: 1280, height: 800, density: browserDensity };
   let zoom = 1;
+  let pressed = { x: 0, y: 0 };
   const scale = () => (current.density * zoom) / browserDensity;
 
   async function apply(): Promise<void> {
@@ -44,7 +47,8 @@ export function createPageSize(devtools: DevToolsSession, browserDensity: number
 
   const placed = (name: string, parameters: unknown) => {
     if (name !== "Input.dispatchMouseEvent" && name !== "Input.dispatchDragEvent") return parameters;
-    const event = parameters as { x: number; y: number; deltaX?: number; deltaY?: number };
+    const event = parameters as { type: string; x: number; y: number; deltaX?: number; deltaY?: number };
+    if (event.type === "mousePressed") pressed = event;
     const [x, y] = [event.x * scale(), event.y * scale()];
     if (event.deltaY === undefined) return { ...event, x, y };
     return { ...event, x, y, deltaX: (event.deltaX ?? 0) * scale(), deltaY: event.deltaY * scale() };
@@ -61,6 +65,9 @@ export function createPageSize(devtools: DevToolsSession, browserDensity: number
     },
     get zoom() {
       return zoom;
+    },
+    get pressed() {
+      return pressed;
     },
     devtools: {
       send: (name, ...parameters) => devtools.send(name, ...([placed(name, parameters[0])] as typeof parameters)),

@@ -8,7 +8,7 @@ import type { BrowserPages } from "./browser-pages";
 import { createPageDownloads } from "./downloads";
 import { createPageParts } from "./page-parts";
 import { createPageSize } from "./page-size";
-import { createPageView } from "./view";
+import { createPageView, type PageViewPorts } from "./view";
 
 export interface OpenWebPage extends WebPage {
   /** Prepares the page for its first document. */
@@ -22,6 +22,8 @@ export interface WebPagePorts {
   /** Of the pictures that the browser draws. */
   density: number;
   downloadsFolder: string;
+  clipboard: PageViewPorts["clipboard"];
+  chooseFiles: PageViewPorts["chooseFiles"];
   /** Makes a page of one that another page has opened. */
   adopt(target: PageTarget): OpenWebPage;
 }
@@ -35,7 +37,7 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
   const size = createPageSize(pipe.session(target.sessionId), ports.density);
   const { devtools } = size;
   const downloads = createPageDownloads(pipe, ports.downloadsFolder);
-  const view = createPageView({ parts, size, onEvent: events.add });
+  const view = createPageView({ ...ports, parts, size, onEvent: events.add, sessionOf: pipe.session });
   /** Where the page wants to go with the next page that it opens. */
   let openedAddress = "";
   let isClosed = false;

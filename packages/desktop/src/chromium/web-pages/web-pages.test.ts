@@ -32,6 +32,7 @@ beforeAll(async () => {
       const settings = { profileDirectory, proxyAddress, isHeadless: true, density: 1 };
       return { browser: await startBrowser(findBrowser().path!, settings), density: 1 };
     },
+    chooseFiles: async () => [],
     admitView(connect) {
       connectView = connect;
       return { ticket: "ticket", end: () => {} };

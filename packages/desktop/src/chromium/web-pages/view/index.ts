@@ -1,61 +1,144 @@
-import type { ViewAction, ViewNews } from "@riziro/shared/web-view";
+import type { ViewAction, ViewNews, ViewPointer } from "@riziro/shared/web-view";
 import type { WebSocket } from "ws";
 import type { WebPage } from "../../../web-pages";
+import type { BrowserClipboard } from "../clipboard";
 import type { PageParts } from "../page-parts";
 import type { PageSize } from "../page-size";
-import { keyEvent, pointerEvent, wheelEvent } from "./input";
-import { followPageWords, readPointing } from "./page-words";
+import { readChoice } from "./choices";
+import { createDrag } from "./drag";
+import { answerFileChooser, type AskedFiles } from "./files";
+import { createFramePlaces } from "./frame-places";
+import { commandEvent, keyEvent, pointerEvent, wheelEvent } from "./input";
+import { readMenu } from "./menu";
+import { answerWords, followPageWords, readPageWords, type PageWords } from "./page-words";
 import { streamPictures } from "./pictures";
+import { readPointing } from "./pointing";
 
 export interface PageViewPorts {
   parts: PageParts;
   size: PageSize;
   onEvent: WebPage["onEvent"];
+  sessionOf: WebPage["sessionOf"];
+  /** Missing where all browsers share the system's. */
+  clipboard: BrowserClipboard | undefined;
+  chooseFiles(asked: AskedFiles): Promise<string[]>;
 }
 
+/** What a page does at once, it does for the person who has just clicked or typed. */
+const personsWorkMs = 5_000;
+
 /** The host's end of the line to a window that shows the page. */
-export function createPageView({ parts, size, onEvent }: PageViewPorts) {
+export function createPageView({ parts, size, onEvent, sessionOf, clipboard, chooseFiles }: PageViewPorts) {
   const { devtools } = size;
+  const places = createFramePlaces();
+  const drag = createDrag(devtools);
   let tell: (news: ViewNews) => void = () => {};
+  let actedAt = -Infinity;
+  let asking: PageWords | undefined;
+
+  const isPersonsWork = () => performance.now() - actedAt < personsWorkMs;
+
+  function hear(words: PageWords): void {
+    switch (words.kind) {
+      case "pressed":
+        return places.learn(words, size.pressed);
+      case "pointing":
+        return tell({ kind: "pointing", ...readPointing(words) });
+      case "caret":
+        return tell({ kind: "caret", area: words.said["isWritten"] ? places.areaOf(words, size.zoom) : undefined });
+      case "menu":
+        return isPersonsWork() ? tell({ kind: "menu", menu: readMenu(words, places, size.zoom) }) : undefined;
+      case "choice": {
+        const choice = isPersonsWork() ? readChoice(words, places, size.zoom) : undefined;
+        if (choice) tell({ kind: "choice", choice });
+        asking = words;
+      }
+    }
+  }
 
   onEvent((event) => {
-    if (event.name !== "Runtime.bindingCalled") return;
-    const pointing = readPointing(event.payload);
-    if (pointing) tell({ kind: "pointing", ...pointing });
+    const words = readPageWords(event, sessionOf);
+    if (words) hear(words);
+    drag.receive(event);
+    if (event.name === "Page.fileChooserOpened" && isPersonsWork()) {
+      answerFileChooser(event, sessionOf(event.sessionId!), chooseFiles).catch(() => {}); // the page is gone
+    }
   });
+
+  function point(action: ViewPointer): void {
+    const event = pointerEvent(action, size.zoom);
+    if (action.event === "moved" && drag.move(event)) return;
+    if (action.event === "released") drag.drop(event);
+    devtools.tell("Input.dispatchMouseEvent", event);
+  }
+
+  function take(action: ViewAction): void {
+    if (action.kind !== "place" && action.kind !== "drawn") actedAt = performance.now();
+    switch (action.kind) {
+      case "pointer":
+        if (action.event === "pressed") clipboard?.open();
+        return point(action);
+      case "wheel":
+        return devtools.tell("Input.dispatchMouseEvent", wheelEvent(action, size.zoom));
+      case "key":
+        return devtools.tell("Input.dispatchKeyEvent", keyEvent(action));
+      case "write":
+        return devtools.tell("Input.insertText", { text: action.text });
+      case "compose":
+        return devtools.tell("Input.imeSetComposition", {
+          ...{ text: action.text, selectionStart: action.start, selectionEnd: action.end },
+        });
+      case "command":
+        return devtools.tell("Input.dispatchKeyEvent", commandEvent(action.name));
+      case "choose":
+        return asking && answerWords(asking, sessionOf, "choose", { value: action.value, isFinal: action.isFinal });
+      case "drag": {
+        const type = dragTypes[action.event];
+        const point = { x: action.x / size.zoom, y: action.y / size.zoom, modifiers: action.modifiers };
+        return drag.bring(type, action.files, point);
+      }
+    }
+  }
 
   function show(socket: WebSocket): void {
     const pictures = streamPictures({ size, onEvent, send: (picture) => socket.send(picture) });
-    tell = (news) => socket.send(JSON.stringify(news));
+    const tellWindow = (news: ViewNews) => socket.send(JSON.stringify(news));
+    tell = tellWindow;
+    const endCopies = clipboard?.onCopied((content) => isPersonsWork() && tellWindow({ kind: "copied", content }));
+    /** What is pasted has to be there before the key that pastes it. */
+    let ready: Promise<unknown> | undefined;
 
-    function take(action: ViewAction): void {
-      switch (action.kind) {
-        case "place":
-          return pictures.place(action);
-        case "drawn":
-          return pictures.drawn();
-        case "pointer":
-          return devtools.tell("Input.dispatchMouseEvent", pointerEvent(action, size.zoom));
-        case "wheel":
-          return devtools.tell("Input.dispatchMouseEvent", wheelEvent(action, size.zoom));
-        case "key":
-          return devtools.tell("Input.dispatchKeyEvent", keyEvent(action));
-        case "write":
-          return devtools.tell("Input.insertText", { text: action.text });
-        case "compose":
-          return devtools.tell("Input.imeSetComposition", {
-            ...{ text: action.text, selectionStart: action.start, selectionEnd: action.end },
-          });
-      }
+    function receive(action: ViewAction): void {
+      if (action.kind === "place") return pictures.place(action);
+      if (action.kind === "drawn") return pictures.drawn();
+      if (action.kind === "clipboard") {
+        const filled = (ready = clipboard?.write(action.content).catch(() => {}));
+        void filled?.then(() => ready === filled && (ready = undefined));
+      } else if (ready) void ready.then(() => take(action));
+      else take(action);
     }
 
-    socket.on("message", (text: Buffer) => take(JSON.parse(text.toString()) as ViewAction));
+    socket.on("message", (text: Buffer) => receive(JSON.parse(text.toString()) as ViewAction));
     socket.on("error", () => socket.terminate());
-    socket.on("close", pictures.end);
+    socket.on("close", () => {
+      pictures.end();
+      endCopies?.();
+      if (tell === tellWindow) tell = () => {};
+    });
   }
 
   return {
     show,
-    begin: () => Promise.all([parts.prepare(followPageWords), size.setZoom(1)]),
+    begin: () =>
+      Promise.all([
+        parts.prepare(followPageWords),
+        parts.prepare(async ({ kind, devtools }) => {
+          if (kind !== "worker") await devtools.send("Page.setInterceptFileChooserDialog", { enabled: true });
+        }),
+        devtools.send("Input.setInterceptDrags", { enabled: true }),
+        size.setZoom(1),
+      ]),
   };
 }
+
+const dragTypes = { entered: "dragEnter", moved: "dragOver", left: "dragCancel", dropped: "drop" } as const;

@@ -1,12 +1,22 @@
-import { modifierBits, type ViewKey, type ViewPointer, type ViewWheel } from "@riziro/shared/web-view";
+import {
+  modifierBits,
+  type ViewCommand,
+  type ViewKey,
+  type ViewPointer,
+  type ViewWheel,
+} from "@riziro/shared/web-view";
 
 const buttonNames = ["left", "middle", "right", "back", "forward"] as const;
 const pointerTypes = { moved: "mouseMoved", pressed: "mousePressed", released: "mouseReleased" } as const;
 
-export const pointerEvent = ({ event, x, y, button, buttons, clicks, modifiers }: ViewPointer, zoom: number) => ({
-  ...{ type: pointerTypes[event], x: x / zoom, y: y / zoom, buttons, modifiers, clickCount: clicks },
-  button: buttonNames[button] ?? ("none" as const),
-});
+export function pointerEvent({ event, x, y, button, buttons, clicks, modifiers }: ViewPointer, zoom: number) {
+  // A page that is pressed takes a movement as a selection only when it names the button.
+  const held = buttons & 1 ? 0 : buttons & 4 ? 1 : buttons & 2 ? 2 : -1;
+  return {
+    ...{ type: pointerTypes[event], x: x / zoom, y: y / zoom, buttons, modifiers, clickCount: clicks },
+    button: buttonNames[event === "moved" ? held : button] ?? ("none" as const),
+  };
+}
 
 export const wheelEvent = ({ x, y, deltaX, deltaY, modifiers }: ViewWheel, zoom: number) => ({
   ...{ type: "mouseWheel" as const, x: x / zoom, y: y / zoom, modifiers },
@@ -22,3 +32,6 @@ export function keyEvent({ event, key, code, keyCode, location, isRepeat, modifi
     ...(text && event === "pressed" && { text, unmodifiedText: text }),
   };
 }
+
+/** A command without a key, as a menu gives it. */
+export const commandEvent = (name: ViewCommand) => ({ type: "rawKeyDown" as const, commands: [name] });

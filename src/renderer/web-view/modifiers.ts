@@ -1,9 +1,0 @@
-import { modifierBits } from "@riziro/shared/web-view";
-
-type Pressed = Pick<KeyboardEvent, "altKey" | "ctrlKey" | "metaKey" | "shiftKey">;
-
-export const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: Pressed): number =>
-  (altKey ? modifierBits.alt : 0) |
-  (ctrlKey ? modifierBits.control : 0) |
-  (metaKey ? modifierBits.meta : 0) |
-  (shiftKey ? modifierBits.shift : 0);
