@@ -31,12 +31,13 @@ function tellOfGoal(store: Store, goal: AgentGoal): void {
   const notice = goalAttentionNotice(goal);
   if (!notice) return;
   const title = store.get(agentStateOf(sessionId).record)?.title ?? "";
+  const news =
+    status === "budget_limited"
+      ? "请在 Goal 卡片中增加预算后恢复；预算耗尽不代表目标已完成。"
+      : draftInWords(notice.body);
   const tell = toast[status in tones ? tones[status as keyof typeof tones] : "warning"];
   tell(status === "blocked" ? "Goal 受阻，补充信息后可恢复" : notice.title, {
-    description:
-      status === "budget_limited"
-        ? "请在 Goal 卡片中增加预算后恢复；预算耗尽不代表目标已完成。"
-        : draftInWords(notice.body),
+    description: title ? `[${title}] ${news}` : news,
     action: { label: "查看", onClick: () => void openSession(store, { type: "agent", sessionId, title }) },
   });
 }

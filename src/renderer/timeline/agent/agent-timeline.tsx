@@ -47,7 +47,7 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
   const earlierItems = useSameList(items.slice(0, -1));
   const taskHistory = useMemo(() => collectTaskHistory(earlierItems), [earlierItems]);
   const isAtRest = isLoaded && !isBusy && !excerpt;
-  const isPursuingGoal = useGoal(sessionId)?.status === "active";
+  const goal = useGoal(sessionId);
 
   const askingIds = useMemo(() => {
     const { permissions, questions, plans } = requests;
@@ -100,8 +100,11 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
         </WaitingCallsContext>
       </HydrateContext>
       {isAtRest && items.length === 0 && props.emptyState}
-      {isAtRest && !isPursuingGoal && hasNoReply(items.at(-1)) && (
+      {isAtRest && hasNoReply(items.at(-1)) && goal?.status !== "active" && (
         <MissingReply onResend={actions.onRetry}>这条消息还没有得到回复</MissingReply>
+      )}
+      {isAtRest && hasNoReply(items.at(-1)) && goal?.status === "active" && !goal.waiting && (
+        <MissingReply onResend={undefined}>正在开始…</MissingReply>
       )}
       {!excerpt && <RunStatus sessionId={sessionId} />}
       <QuoteSourceMarkers sessionId={sessionId} />
