@@ -38,8 +38,13 @@ export function beginRun(
   };
 }
 
-/** Shows a message that joins a running turn. Returns the way to take it back. */
-export function appendOptimistic(store: Store, sessionId: string, { uuid, text, startedAt }: SentMessage): () => void {
+/** Shows a message that joins a running turn, or sets up a goal. Returns the way to take it back. */
+export function appendOptimistic(
+  store: Store,
+  sessionId: string,
+  { uuid, text, startedAt }: SentMessage,
+  marks: Pick<SDKUserMessage, "_isGoalCommand"> = {},
+): () => void {
   const { arrived } = agentStateOf(sessionId);
   const message: SDKUserMessage = {
     type: "user",
@@ -47,6 +52,7 @@ export function appendOptimistic(store: Store, sessionId: string, { uuid, text, 
     message: { content: [{ type: "text", text }] },
     parent_tool_use_id: null,
     _createdAt: startedAt,
+    ...marks,
   };
   store.set(arrived, (live) => withLiveMessages(live, [message]));
   return () => store.set(arrived, (live) => live.filter((each) => each !== message));

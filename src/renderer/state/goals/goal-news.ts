@@ -16,7 +16,11 @@ export function followGoalNews(store: Store): () => void {
     const isKnown = before?.id === id;
     // The command that has set it up stands in front of its first turn.
     const isAtWork = isKnown && before.iteration > 0 && (status === "active" || status === "stopping");
-    if (!isAtWork && store.get(agentStateOf(sessionId).history)) void refreshHistory(store, sessionId);
+    const { history, arrived } = agentStateOf(sessionId);
+    if (!isAtWork && store.get(history)) {
+      const commands = store.get(arrived).filter(({ _isGoalCommand }) => _isGoalCommand);
+      void refreshHistory(store, sessionId, commands);
+    }
     if (!isKnown || before.status === status) return;
     if (store.get(seenSessionIdAtom) === sessionId) readByLooking(store);
     else if (store.get(isMainWindowAtom)) tellOfGoal(store, goal);

@@ -48,6 +48,8 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
   const taskHistory = useMemo(() => collectTaskHistory(earlierItems), [earlierItems]);
   const isAtRest = isLoaded && !isBusy && !excerpt;
   const goal = useGoal(sessionId);
+  const unanswered = promptIn(items.at(-1));
+  const isStarting = unanswered?._isGoalCommand ?? (goal?.status === "active" && !goal.waiting);
 
   const askingIds = useMemo(() => {
     const { permissions, questions, plans } = requests;
@@ -100,19 +102,18 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
         </WaitingCallsContext>
       </HydrateContext>
       {isAtRest && items.length === 0 && props.emptyState}
-      {isAtRest && hasNoReply(items.at(-1)) && goal?.status !== "active" && (
+      {isAtRest && unanswered && !isStarting && goal?.status !== "active" && (
         <MissingReply onResend={actions.onRetry}>这条消息还没有得到回复</MissingReply>
       )}
-      {isAtRest && hasNoReply(items.at(-1)) && goal?.status === "active" && !goal.waiting && (
-        <MissingReply onResend={undefined}>正在开始…</MissingReply>
-      )}
+      {isAtRest && unanswered && isStarting && <MissingReply onResend={undefined}>正在开始…</MissingReply>}
       {!excerpt && <RunStatus sessionId={sessionId} />}
       <QuoteSourceMarkers sessionId={sessionId} />
     </MessageColumn>
   );
 }
 
-const hasNoReply = (item: TimelineItem | undefined) => item?.type === "user" && !isGoalNotice(item.message);
+const promptIn = (item: TimelineItem | undefined): SDKMessage | undefined =>
+  item?.type === "user" && !isGoalNotice(item.message) ? item.message : undefined;
 
 function useItems(messages: readonly SDKMessage[] | undefined, sessionModelId: string | undefined): TimelineItem[] {
   const [build] = useState(createItemBuilder);
