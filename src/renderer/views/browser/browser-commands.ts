@@ -30,6 +30,8 @@ export function browserCommands(page: BrowserTabRef) {
     paste: () => tell("没能粘贴", checked(desktopAPI.pasteAgentBrowserClipboard(page))),
     zoom: (zoomFactor: number) => tell("没能缩放", desktopAPI.setAgentBrowserZoom({ ...page, zoomFactor })),
     openInSystem: () => tell("没能在系统浏览器中打开", desktopAPI.openBrowserInSystemBrowser(page)),
+    saveLink: (url: string) => tell("没能保存链接", desktopAPI.saveBrowserLink({ ...page, url })),
+    copy: (text: string) => tell("没能复制", navigator.clipboard.writeText(text)),
     find: (query: string, next: boolean, forward: boolean, matchCase: boolean) =>
       tell("没能查找", desktopAPI.findBrowserPage({ ...page, query, next, forward, matchCase })),
     endFind: () => tell("没能结束查找", desktopAPI.clearBrowserFind(page)),

@@ -5,7 +5,6 @@ import { useAction } from "../../lib/use-action";
 import { openSessionBrowserTab } from "../../state";
 import { focusHome, isEditable, useShortcut } from "../../state/keys";
 import { useAppSetting } from "../../state/settings/app-settings";
-import { WebView } from "../../web-view";
 import { AddressBar } from "./address-bar";
 import { AgentActivity } from "./agent-activity";
 import { browserCommands } from "./browser-commands";
@@ -15,6 +14,7 @@ import type { BrowserPageState } from "./browser-page-state";
 import { BrowserScriptDialog } from "./browser-script-dialog";
 import { LoadFailure } from "./load-failure";
 import { RiskNotice } from "./risk-notice";
+import { ShownPage } from "./shown-page";
 import { useOpenAddress } from "./use-open-address";
 import { useStartPage } from "./use-start-page";
 import { zoomedIn, zoomedOut } from "./zoom-steps";
@@ -39,7 +39,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   const findField = useRef<HTMLInputElement>(null);
   const [isFinding, setIsFinding] = useState(false);
   const startPage = useStartPage(state.url);
-  const { open, address: opened, failure: refusal, forget } = useOpenAddress(page, state.url);
+  const { open, address: opened, failure: refusal, forget, searchFor } = useOpenAddress(page, state.url);
   const failure = refusal ?? state.loadError;
   const isEmpty = state.url === "" && !state.loading && opened === undefined;
   const newPage = useAction("没能打开新页面", (url?: string) => openSessionBrowserTab(store, sessionId, { url }));
@@ -94,7 +94,16 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
         />
       )}
       <div data-page-entrance className="relative min-h-0 flex-1">
-        {ticket && !isEmpty && !failure && <ShownPage ticket={ticket} isShown={isShown} />}
+        {ticket && !isEmpty && !failure && (
+          <ShownPage
+            {...{ ticket, isShown, commands }}
+            onBack={state.canGoBack ? back : undefined}
+            onForward={state.canGoForward ? () => void commands.forward() : undefined}
+            onReload={reload}
+            onOpen={newPage.run}
+            onSearch={(text) => newPage.run(searchFor(text))}
+          />
+        )}
         {isEmpty && !failure && (
           <BrowserNewTabPage
             autoFocus={isActive && !isEditable(document.activeElement)}
@@ -111,20 +120,5 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
       </div>
       <AgentActivity sessionId={sessionId} tabId={tabId} state={state} />
     </div>
-  );
-}
-
-/** The page, and in its corner where the link under the pointer leads. */
-function ShownPage({ ticket, isShown }: { ticket: string; isShown: boolean }) {
-  const [link, setLink] = useState("");
-  return (
-    <>
-      <WebView ticket={ticket} isShown={isShown} className="size-full" onPointing={(at) => setLink(at.link)} />
-      {link && (
-        <p className="pointer-events-none absolute bottom-0 left-0 max-w-3/4 truncate rounded-tr-md bg-popover px-2 py-0.5 text-caption text-muted-foreground shadow-raised">
-          {link}
-        </p>
-      )}
-    </>
   );
 }

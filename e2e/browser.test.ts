@@ -1,0 +1,76 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished } from "vitest";
+import { test } from "./frame/test";
+
+/** A page with one thing over all of it, so that a click anywhere meets that. */
+const covered = (title: string, thing: string) =>
+  `<!doctype html><meta charset=utf-8><title>${title}</title><style>
+     body { margin: 0; background: #0a6 }
+     body > * { position: fixed; inset: 0; opacity: 0 }
+   </style>${thing}`;
+
+const pages: Readonly<Record<string, string>> = {
+  "/": covered("花店", "<a href=/order>订购</a>"),
+  "/order": covered("订购", `<button onclick="document.title = confirm('买三枝吗？') ? '买了' : '没买'">买</button>`),
+};
+
+async function startShop(): Promise<string> {
+  const shop = createServer((request, response) => {
+    response.setHeader("content-type", "text/html; charset=utf-8");
+    response.end(pages[request.url!] ?? "");
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void shop.close());
+  await new Promise((resolve) => shop.once("listening", resolve));
+  return `127.0.0.1:${(shop.address() as AddressInfo).port}`;
+}
+
+/** Whether the middle of the page is drawn as the shop wants it. */
+const isGreen = (page: Page) =>
+  page.evaluate(() => {
+    const shown = document.querySelector<HTMLCanvasElement>("[data-page-entrance] canvas");
+    const copy = new OffscreenCanvas(1, 1).getContext("2d")!;
+    if (!shown?.width) return false;
+    copy.drawImage(shown, shown.width / 2, shown.height / 2, 1, 1, 0, 0, 1, 1);
+    const [red = 0, green = 0] = copy.getImageData(0, 0, 1, 1).data;
+    return green > red + 100;
+  });
+
+test("a person opens a shop beside the session, orders there, and finds it again", async ({ startAgent }) => {
+  const shop = await startShop();
+  const { page } = await startAgent();
+  const strip = page.getByRole("toolbar", { name: "右侧工作区" });
+  const tab = (name: string) => strip.getByRole("button", { name, exact: true });
+  const address = page.getByRole("textbox", { name: "网址", exact: true });
+  const shown = page.locator("[data-page-entrance] canvas");
+
+  await page.getByRole("button", { name: "浏览器", exact: true }).click();
+  await page.getByRole("button", { name: "知道了，开始使用" }).click();
+  await page.getByRole("textbox", { name: "搜索或输入网址" }).fill(`${shop}/`);
+  await page.keyboard.press("Enter");
+  await tab("花店").waitFor();
+  await expect.poll(() => isGreen(page)).toBe(true);
+
+  await shown.click();
+  await expect.poll(() => address.inputValue()).toBe(`http://${shop}/order`);
+  await shown.click();
+  const question = page.getByRole("alertdialog", { name: "网页请求确认" });
+  await question.getByText("买三枝吗？").waitFor();
+  await question.getByRole("button", { name: "确定" }).click();
+  await tab("买了").waitFor();
+
+  await page.getByRole("button", { name: "后退" }).click();
+  await tab("花店").waitFor();
+  await page.getByRole("button", { name: "收藏此页" }).click();
+  await page.getByRole("button", { name: "取消收藏" }).waitFor();
+  // The window itself loads anew, and the page goes on.
+  await page.reload();
+  await expect.poll(() => isGreen(page)).toBe(true);
+
+  await page.keyboard.press("Control+t");
+  await page.getByRole("button", { name: "打开书签 花店" }).click();
+  await expect.poll(() => tab("花店").count()).toBe(2);
+  await page.keyboard.press("Control+w");
+  await expect.poll(() => tab("花店").count()).toBe(1);
+});

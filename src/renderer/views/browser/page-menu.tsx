@@ -1,0 +1,99 @@
+import type { ViewCommand, ViewMenu } from "@riziro/shared/web-view";
+import { ArrowLeft, ArrowRight, Copy, Download, ExternalLink, Image, RotateCw, Search } from "lucide-react";
+import { MenuDivider, MenuItem } from "../../ui/menu";
+import type { BrowserCommands } from "./browser-commands";
+
+/** What the menu can do with the page around what was clicked. */
+export interface PageDeeds {
+  commands: BrowserCommands;
+  /** Missing where there is nothing to go to. */
+  onBack: (() => void) | undefined;
+  onForward: (() => void) | undefined;
+  onReload(): void;
+  /** In a page of its own. */
+  onOpen(address: string): void;
+  onSearch(text: string): void;
+}
+
+interface PageMenuProps extends PageDeeds {
+  clicked: ViewMenu;
+  run(command: ViewCommand): void;
+}
+
+const longestShown = 12;
+
+/** The entries of the menu over a page. */
+export function PageMenu({ clicked, commands, run, ...on }: PageMenuProps) {
+  const { link, picture, selection, isEditable } = clicked;
+  const isSomething = link || picture || selection || isEditable;
+  const groups = [
+    link && (
+      <>
+        <MenuItem icon={<ExternalLink />} onSelect={() => on.onOpen(link)}>
+          在新页面打开链接
+        </MenuItem>
+        <MenuItem icon={<Download />} onSelect={() => void commands.saveLink(link)}>
+          链接另存为…
+        </MenuItem>
+        <MenuItem icon={<Copy />} onSelect={() => void commands.copy(link)}>
+          复制链接地址
+        </MenuItem>
+      </>
+    ),
+    picture && (
+      <>
+        <MenuItem icon={<Image />} onSelect={() => on.onOpen(picture)}>
+          在新页面打开图片
+        </MenuItem>
+        <MenuItem onSelect={() => void commands.copy(picture)}>复制图片地址</MenuItem>
+      </>
+    ),
+    isEditable && (
+      <>
+        <MenuItem onSelect={() => run("undo")}>撤销</MenuItem>
+        <MenuItem onSelect={() => run("redo")}>重做</MenuItem>
+      </>
+    ),
+    (selection || isEditable) && (
+      <>
+        {isEditable && (
+          <MenuItem disabled={!selection} onSelect={() => run("cut")}>
+            剪切
+          </MenuItem>
+        )}
+        <MenuItem disabled={!selection} onSelect={() => run("copy")}>
+          复制
+        </MenuItem>
+        {isEditable && <MenuItem onSelect={() => run("paste")}>粘贴</MenuItem>}
+        {isEditable && <MenuItem onSelect={() => run("selectAll")}>全选</MenuItem>}
+      </>
+    ),
+    selection && !isEditable && (
+      <MenuItem icon={<Search />} onSelect={() => on.onSearch(selection)}>
+        搜索“{selection.length > longestShown ? `${selection.slice(0, longestShown)}…` : selection}”
+      </MenuItem>
+    ),
+    !isSomething && (
+      <>
+        <MenuItem icon={<ArrowLeft />} disabled={!on.onBack} onSelect={() => on.onBack?.()}>
+          后退
+        </MenuItem>
+        <MenuItem icon={<ArrowRight />} disabled={!on.onForward} onSelect={() => on.onForward?.()}>
+          前进
+        </MenuItem>
+        <MenuItem icon={<RotateCw />} onSelect={on.onReload}>
+          刷新
+        </MenuItem>
+        <MenuDivider />
+        <MenuItem onSelect={() => run("selectAll")}>全选</MenuItem>
+      </>
+    ),
+  ].filter(Boolean);
+  return groups.map((group, index) => (
+    // The groups of one menu never change.
+    <div key={index} role="group">
+      {index > 0 && <MenuDivider />}
+      {group}
+    </div>
+  ));
+}
