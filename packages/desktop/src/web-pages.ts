@@ -26,8 +26,13 @@ export interface WebPagePart {
   readonly devtools: DevToolsSession;
 }
 
+/** The page has another title; it can be heard, which it tells every second as long as that is so. */
+export type PageSign = "titled" | "heard";
+
 export interface WebPage {
   readonly id: string;
+  /** The frame that holds all others. */
+  readonly mainFrameId: string;
   readonly isClosed: boolean;
   /** It was closed, or its browser is gone. */
   onClosed(listener: () => void): Release;
@@ -35,6 +40,7 @@ export interface WebPage {
   readonly devtools: DevToolsSession;
   /** Events of the page, and of the frames and workers in it that have a session of their own. */
   onEvent(listener: (event: DevToolsEvent) => void): Release;
+  onSign(listener: (sign: PageSign) => void): Release;
   /** Commands to such a frame or worker. */
   sessionOf(sessionId: string): DevToolsSession;
   /**

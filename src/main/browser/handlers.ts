@@ -17,6 +17,7 @@ interface HandlerPorts {
   stateOf(sessionId: string): BrowserPageProjection;
   guestsOf(window: DesktopWindow): BrowserGuestRequest[];
   close(sessionId: string): void;
+  homeUrl(): string;
 }
 
 type From = { window: DesktopWindow };
@@ -24,7 +25,7 @@ type From = { window: DesktopWindow };
 /** What windows ask of the browsers. Each may ask only for the sessions that it shows. */
 export function registerBrowserHandlers(
   messages: PageMessages,
-  { owners, panel, find, sessionOf, stateOf, guestsOf, close }: HandlerPorts,
+  { owners, panel, find, sessionOf, stateOf, guestsOf, close, homeUrl }: HandlerPorts,
 ): void {
   function claimed({ window }: From, sessionId: string): SessionBrowser {
     owners.claim(window, sessionId);
@@ -35,19 +36,27 @@ export function registerBrowserHandlers(
     return { session, tab: session.shownTab(tabId) };
   }
 
-  messages.handle("agent:open-browser", (from, sessionId) => {
-    const session = claimed(from, sessionId);
-    session.isUsedByPerson = true;
-    if (session.tabs.size === 0) session.addTab({ openedByAgent: false });
-    return session.projection();
-  });
-  messages.handle("agent:create-browser-tab", async (from, { sessionId, url }) => {
-    const session = claimed(from, sessionId);
+  function openPage(session: SessionBrowser, url: string): void {
     session.isUsedByPerson = true;
     const tab = session.addTab({ openedByAgent: false });
     session.show(tab);
+    if (!url) return;
+    tab.change({ loading: true });
     // What fails shows in the tab.
-    if (url) panel.navigate({ session, tab }, url).catch((error: Error) => tab.change({ loadError: error.message }));
+    panel
+      .navigate({ session, tab }, url)
+      .catch((error: Error) => tab.change({ loading: false, loadError: error.message }));
+  }
+
+  messages.handle("agent:open-browser", (from, sessionId) => {
+    const session = claimed(from, sessionId);
+    session.isUsedByPerson = true;
+    if (session.tabs.size === 0) openPage(session, homeUrl());
+    return session.projection();
+  });
+  messages.handle("agent:create-browser-tab", (from, { sessionId, url = homeUrl() }) => {
+    const session = claimed(from, sessionId);
+    openPage(session, url);
     return session.projection();
   });
   messages.handle("agent:select-browser-tab", (from, ref) => {

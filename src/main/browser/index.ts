@@ -15,6 +15,8 @@ export interface ManagedBrowserPorts
     PanelPorts,
     Omit<ActionPorts, "sessionOf">,
     Pick<TabPorts, "visited" | "readVisitor" | "whyRefused" | "guardPage"> {
+  /** What new pages of the person begin with; empty for the start page. */
+  homeUrl(): string;
   /** An empty page with the logins that the session has. */
   openPage(sessionId: string): Promise<WebPage>;
 }
@@ -71,6 +73,8 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
     }
   }
 
+  /** The window that was last told of each session's pages. */
+  const toldOwners = new Map<string, DesktopWindow | undefined>();
   /** Many things change at once while a page loads. */
   const changed = new Set<string>();
   function tellState(sessionId: string): void {
@@ -80,7 +84,17 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
   function tellStates(): void {
     const ids = [...changed];
     changed.clear();
-    for (const id of ids) owners.ownerOf(id)?.send("agent:browser-state-changed", stateOf(id));
+    for (const id of ids) {
+      const owner = owners.ownerOf(id);
+      toldOwners.set(id, owner);
+      owner?.send("agent:browser-state-changed", stateOf(id));
+    }
+  }
+
+  /** A window that shows a session anew knows nothing of its pages. */
+  function windowsChanged(): void {
+    tellGuests();
+    for (const id of sessions.keys()) if (owners.ownerOf(id) !== toldOwners.get(id)) tellState(id);
   }
 
   const stateOf = (sessionId: string) =>
@@ -107,6 +121,7 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
     const session = sessions.get(sessionId);
     if (!session) return;
     sessions.delete(sessionId);
+    toldOwners.delete(sessionId);
     session.close();
     tellGuests();
     tellState(sessionId);
@@ -117,7 +132,7 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
   return {
     registerHandlers: (messages) =>
       registerBrowserHandlers(messages, {
-        ...{ owners, panel: createPanel(ports), guestsOf, stateOf, sessionOf, close },
+        ...{ owners, panel: createPanel(ports), guestsOf, stateOf, sessionOf, close, homeUrl: ports.homeUrl },
         find: (sessionId) => sessions.get(sessionId),
       }),
     toolsFor({ sessionId, initiator }) {
@@ -132,7 +147,7 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
       if (!session?.isUsedByPerson || !active?.url) return undefined;
       return { activeTabId: active.tabId, title: active.title, url: active.url };
     },
-    windowsChanged: tellGuests,
+    windowsChanged,
     close,
     end() {
       for (const session of sessions.values()) session.close();

@@ -1,32 +1,16 @@
-import { setTimeout as pause } from "node:timers/promises";
 import { delegationStatusEvent, delegationTaskEvents, selectNextTask } from "@riziro/project-core";
-import { isDiskFull } from "@riziro/session-store/files";
 import { createKeyedQueue } from "@riziro/session-store/work";
 import type { DelegationStatus } from "@riziro/shared/sessions";
 import type { Delegation } from "./book";
 import type { DelegationPorts } from "./ports";
 
-const RETRY_MS = 5_000;
-
 /** In its parent's plan, a child's work is a task like any other. */
 export function createPlan({ graphs }: Pick<DelegationPorts, "graphs">) {
   const queue = createKeyedQueue();
 
-  /** One after another: no end may come before its beginning. */
-  async function whenThereIsRoom(step: () => void | Promise<void>): Promise<void> {
-    for (;;) {
-      try {
-        return await step();
-      } catch (error) {
-        if (!isDiskFull(error)) throw error;
-        await pause(RETRY_MS, undefined, { ref: false });
-      }
-    }
-  }
-
   function record(parentId: string, step: () => void | Promise<void>): void {
     queue
-      .run(parentId, () => whenThereIsRoom(step))
+      .run(parentId, step)
       .catch((error: unknown) => console.warn(`[协作] 任务图未能更新: parentSessionId=${parentId}`, error));
   }
 

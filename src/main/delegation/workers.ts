@@ -1,6 +1,5 @@
 /** Children get their task, are continued and stopped, and end. */
 import { randomUUID } from "node:crypto";
-import { createRetries } from "@riziro/session-store/work";
 import type { PresetReference, RunCompletion } from "@riziro/shared/messages";
 import { presetIdentity } from "@riziro/shared/presets";
 import { MAX_RUNNING_DELEGATIONS, normalizeAgentRuntime, type DelegationStatus } from "@riziro/shared/sessions";
@@ -65,7 +64,6 @@ export function createWorkers(
   }
 
   let isClosed = false;
-  const keep = createRetries((error) => console.error("[协作] 子会话的结果未能保存，稍后重试:", error));
 
   /** As it is at this moment: the person may have changed it since the turn began. */
   const modeOf = (parent: StoredAgentSession) =>
@@ -86,13 +84,12 @@ export function createWorkers(
       ...{ status, error, resultSummary: summary, isStoppedByPerson },
       ...{ completedAt: Date.now(), blockedEvents: [] },
     });
-    const { childId, completedAt } = delegation;
-    const delegationResult = summary && { summary, updatedAt: Date.now(), ...(executionRunId && { executionRunId }) };
-    keep(delegation.id, () => {
-      // It may have been continued before the disk had room again.
-      if (delegation.completedAt !== completedAt) return;
-      note(childId, { delegationStatus: status, ...(delegationResult && { delegationResult }) });
-    });
+    try {
+      const delegationResult = summary && { summary, updatedAt: Date.now(), ...(executionRunId && { executionRunId }) };
+      note(delegation.childId, { delegationStatus: status, ...(delegationResult && { delegationResult }) });
+    } catch (cause) {
+      console.error(`[协作] 子会话的结果未能保存: delegationId=${delegation.id}`, cause);
+    }
     plan.changed(delegation.parentId, delegation.id, isStoppedByPerson ? "cancelled" : status);
     book.changed();
     ended(delegation);

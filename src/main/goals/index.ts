@@ -2,7 +2,6 @@
 import { randomUUID } from "node:crypto";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
-import { createRetries } from "@riziro/session-store/work";
 import type { PlanningStore } from "@riziro/session-store/planning";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import {
@@ -85,14 +84,12 @@ export function createGoals(ports: GoalsPorts) {
     return runner;
   }
 
-  const attempt = createRetries((error) => console.error("[goal] 会话状态同步失败，稍后重试", error));
-
   /** Whatever hinders the records, the goal goes on. */
   function follow(goal: AgentGoal, hasMoved: boolean): void {
     const notice = hasMoved && sessions.getSession(goal.sessionId) && goalAttentionNotice(goal);
-    records.keep(goal);
-    attempt("goals", () => file().saveLive(runner.list()));
     const steps = [
+      () => records.keep(goal),
+      () => file().saveLive(runner.list()),
       // Its single turns are no news, so the end is what makes the session unread.
       () => notice && sessions.updateSession(goal.sessionId, { completedButUnconfirmed: true }),
       () => ports.changed(goal),

@@ -1,6 +1,5 @@
 /** What a goal leaves behind when it comes to a standstill: words in the conversation, and a todo when it needs help. */
 import { createHash } from "node:crypto";
-import { createRetries } from "@riziro/session-store/work";
 import type { PlanningStore } from "@riziro/session-store/planning";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { GOAL_STATUS_LABELS, type AgentGoal, type GoalStatus } from "@riziro/shared/goals";
@@ -20,15 +19,17 @@ const outcomeKeyOf = ({ id, lifecycle }: AgentGoal) => `${id}:${lifecycle.at(-1)
 
 export function createOutcomeRecords({ sessions, todos }: OutcomePorts) {
   const done = new Set<string>();
-  const attempt = createRetries((error) => console.error("[goal] 会话状态同步失败，稍后重试", error));
 
+  /** What fails is tried again with the goal's next news. */
   function once(step: "result" | "todo", goal: AgentGoal, record: (goal: AgentGoal) => void): void {
     const key = `${step}:${outcomeKeyOf(goal)}`;
     if (done.has(key)) return;
-    attempt(`${step}:${goal.id}`, () => {
+    try {
       record(goal);
       done.add(key);
-    });
+    } catch (error) {
+      console.error("[goal] 会话状态同步失败", error);
+    }
   }
 
   function tellResult(goal: AgentGoal): void {

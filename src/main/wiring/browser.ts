@@ -27,10 +27,11 @@ export function wireBrowser(
   const { appWindows } = shell;
   const road = createWebRoad({ proxyAddress: services.channels.proxyAddress, isOwnPort });
 
+  const homeUrl = () => settings.get().browserHomeUrl ?? "";
   const startPage = createStartPage({
     path: layout.browserStartPagePath,
     http: services.channels.http,
-    homeUrl: () => settings.get().browserHomeUrl ?? "",
+    homeUrl,
     setHomeUrl: (browserHomeUrl) => settings.update({ browserHomeUrl }),
     iconService: () => settings.get().siteIconServiceUrl,
   });
@@ -44,11 +45,10 @@ export function wireBrowser(
     return workspaceId ? `workspace-${workspaceId}` : `session-${sessionId}`;
   };
   const browser = createManagedBrowser({
+    homeUrl: () => (settings.get().browserRiskAcknowledged ? homeUrl() : ""),
     async openPage(sessionId) {
       const proxyAddress = await road.proxyAddress();
-      const page = await desktop.webPages.open({ profile: profileOf(sessionId), proxyAddress });
-      await road.guard(page);
-      return page;
+      return desktop.webPages.open({ profile: profileOf(sessionId), proxyAddress });
     },
     checkAddress: road.checkPageAddress,
     whyRefused: road.whyRefused,

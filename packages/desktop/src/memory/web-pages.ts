@@ -41,6 +41,7 @@ export function createMemoryWebPages(): MemoryWebPages {
     } as DevToolsSession;
     const page: MemoryWebPage = {
       id: `web-${++lastNumber}`,
+      mainFrameId: "top",
       options,
       commands,
       devtools,
@@ -48,6 +49,7 @@ export function createMemoryWebPages(): MemoryWebPages {
         return isClosed;
       },
       onClosed: closed.add,
+      onSign: () => () => {},
       onEvent: events.add,
       tell: (event) => void events.call(event),
       sessionOf: () => devtools,

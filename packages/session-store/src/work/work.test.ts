@@ -1,6 +1,5 @@
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { createKeyedQueue } from "./keyed-queue";
-import { createRetries } from "./retries";
 import { createSingleFlight } from "./single-flight";
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
@@ -33,23 +32,4 @@ test("who asks during a flight shares it, who asks later gets a new one", async 
     1, 1, 2,
   ]);
   expect(await flights.run("a", work)).toBe(3);
-});
-
-test("what fails is tried until it succeeds, unless something newer has taken its place", () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  const report = vi.fn();
-  const attempt = createRetries(report);
-  const stored: string[] = [];
-  let isFull = true;
-  const store = (text: string) => () => {
-    if (isFull) throw new Error("磁盘已满");
-    stored.push(text);
-  };
-  attempt("a", store("old"));
-  attempt("a", store("new"));
-  attempt("b", store("b"));
-  isFull = false;
-  vi.advanceTimersByTime(60_000);
-  expect([stored, report.mock.calls.length]).toEqual([["new", "b"], 3]);
 });

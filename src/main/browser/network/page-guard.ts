@@ -16,7 +16,6 @@ export interface PageGuardPorts {
 
 export async function guardPage(page: WebPage, { allowed, refused }: PageGuardPorts): Promise<void> {
   let topAddress: string | undefined;
-  const { frameTree } = await page.devtools.send("Page.getFrameTree");
 
   function mayLoad(address: string, isTop = false): boolean {
     try {
@@ -36,16 +35,19 @@ export async function guardPage(page: WebPage, { allowed, refused }: PageGuardPo
     if (name !== "Fetch.requestPaused") return;
     const { requestId, request, resourceType, frameId } = payload;
     const devtools = sessionId === undefined ? page.devtools : page.sessionOf(sessionId);
-    const isTop = resourceType === "Document" && frameId === frameTree.frame.id;
+    const isTop = resourceType === "Document" && frameId === page.mainFrameId;
     if (mayLoad(request.url, isTop)) devtools.tell("Fetch.continueRequest", { requestId });
     else devtools.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
   });
 
+  // All of it is said at once: a page that another one has opened answers only when it goes on.
   await page.prepareParts(async ({ kind, devtools }) => {
-    await devtools.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
-    // The requests of most workers are their frame's.
-    await devtools.send("Fetch.enable", { patterns }).catch((error: unknown) => {
-      if (kind !== "worker") throw error;
-    });
+    await Promise.all([
+      devtools.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+      // The requests of most workers are their frame's.
+      devtools.send("Fetch.enable", { patterns }).catch((error: unknown) => {
+        if (kind !== "worker") throw error;
+      }),
+    ]);
   });
 }

@@ -46,7 +46,6 @@ async function browse(topAddress: string, ports: Partial<WebRoadPorts> = {}) {
 
 async function openPage() {
   const { webPages: pages } = createMemoryDesktop();
-  pages.answer((name) => (name === "Page.getFrameTree" ? { frameTree: { frame: { id: "top" } } } : {}));
   return pages.open({ profile: "a", proxyAddress: "" }).then(() => pages.all()[0]!);
 }
 

@@ -49,8 +49,7 @@ export async function createLivePage(
   readVisitor: () => Promise<string>,
 ): Promise<LivePage> {
   const { devtools } = web;
-  const { frameTree } = await devtools.send("Page.getFrameTree");
-  const mainFrame: PageFrame = { frameId: frameTree.frame.id, parent: undefined, devtools };
+  const mainFrame: PageFrame = { frameId: web.mainFrameId, parent: undefined, devtools };
   const frameSessions = new Map<string, DevToolsSession>();
   const pendingRequests = new Set<string>();
   let startedRequests = 0;

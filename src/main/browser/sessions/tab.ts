@@ -60,6 +60,8 @@ export interface BrowserTab {
 /** A browser may have to start first. */
 const ATTACH_LIMIT_MS = 60_000;
 
+const SILENT_AFTER_MS = 2500;
+
 export interface TabOptions {
   openedByAgent: boolean;
   /** Its live page is there already. */
@@ -69,7 +71,7 @@ export interface TabOptions {
 export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts): BrowserTab {
   const tabId = `tab-${Date.now()}-${randomName(6)}`;
   let state: BrowserTabState = {
-    ...{ tabId, openedByAgent, url: "", title: "", loading: false, visible: false, audible: false },
+    ...{ tabId, openedByAgent, url: "", title: "", loading: opened !== undefined, visible: false, audible: false },
     ...{ canGoBack: false, canGoForward: false, zoomFactor: 1, translated: false, loadError: null },
   };
   let requestedAddress: string | undefined;
@@ -79,6 +81,7 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
   let view: { window: DesktopWindow; ticket: string } | undefined;
   let tail: Promise<unknown> = Promise.resolve();
   let operations = 0;
+  let silence: NodeJS.Timeout | undefined;
   let isClosed = false;
   const references = createReferences();
 
@@ -94,7 +97,14 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
     const web = given?.page ?? (await ports.openPage());
     web.onClosed(detach);
     web.onOpened(ports.opened);
-    await ports.guardPage(web);
+    web.onSign((sign) => (sign === "titled" ? void refresh() : hear()));
+    const guarded = ports.guardPage(web);
+    if (given) {
+      requestedAddress = given.address;
+      // Only now does it answer. What it was told before holds from its beginning.
+      given.start();
+    }
+    await guarded;
     const listener: PageListener = {
       moved(isNewDocument) {
         if (isNewDocument) {
@@ -118,13 +128,21 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
     live = page;
     ports.pageChanged();
     if (given) {
-      requestedAddress = given.address;
-      given.start();
+      // It may have loaded before anybody listened.
+      const { result } = await web.devtools.send("Runtime.evaluate", { expression: "document.readyState" });
+      change({ loading: result.value !== "complete" });
+      await refresh();
       return page;
     }
     const address = state.url || requestedAddress;
     if (address) await load(page, address);
     return page;
+  }
+
+  function hear(): void {
+    change({ audible: true });
+    clearTimeout(silence);
+    silence = setTimeout(() => change({ audible: false }), SILENT_AFTER_MS);
   }
 
   function detach(): void {
@@ -243,6 +261,7 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
     },
     close() {
       isClosed = true;
+      clearTimeout(silence);
       live?.web.close();
     },
   };

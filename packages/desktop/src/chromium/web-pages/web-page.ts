@@ -1,7 +1,7 @@
 import { createListeners } from "../../listeners";
 import { WindowClosedError } from "../../runtime";
 import type { DevToolsEvent } from "../../devtools";
-import type { WebPage } from "../../web-pages";
+import type { PageSign, WebPage } from "../../web-pages";
 import type { PageTarget } from "../page-arrivals";
 import type { PageServer } from "../page-server";
 import type { BrowserPages } from "./browser-pages";
@@ -32,12 +32,20 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
   const { pipe, ended } = target.browser;
   const closed = createListeners<[]>();
   const events = createListeners<[DevToolsEvent]>();
+  const signs = createListeners<[PageSign]>();
   const opened = createListeners<Parameters<Parameters<WebPage["onOpened"]>[0]>>();
   const parts = createPageParts(pipe, target.sessionId);
   const size = createPageSize(pipe.session(target.sessionId), ports.density);
   const { devtools } = size;
   const downloads = createPageDownloads(pipe, ports.downloadsFolder);
-  const view = createPageView({ ...ports, parts, size, onEvent: events.add, sessionOf: pipe.session });
+  const view = createPageView({
+    ...ports,
+    parts,
+    size,
+    onEvent: events.add,
+    sessionOf: pipe.session,
+    onSign: signs.call,
+  });
   /** Where the page wants to go with the next page that it opens. */
   let openedAddress = "";
   let isClosed = false;
@@ -74,12 +82,15 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
 
   return {
     id,
+    // The browser names a page after its main frame.
+    mainFrameId: target.targetId,
     get isClosed() {
       return isClosed;
     },
     onClosed: closed.add,
     devtools,
     onEvent: events.add,
+    onSign: signs.add,
     sessionOf: (sessionId) => (sessionId === target.sessionId ? devtools : pipe.session(sessionId)),
     prepareParts: parts.prepare,
     setZoom: size.setZoom,

@@ -1,6 +1,6 @@
 import type { ViewAction, ViewNews, ViewPointer } from "@riziro/shared/web-view";
 import type { WebSocket } from "ws";
-import type { WebPage } from "../../../web-pages";
+import type { PageSign, WebPage } from "../../../web-pages";
 import type { BrowserClipboard } from "../clipboard";
 import type { PageParts } from "../page-parts";
 import type { PageSize } from "../page-size";
@@ -22,13 +22,14 @@ export interface PageViewPorts {
   /** Missing where all browsers share the system's. */
   clipboard: BrowserClipboard | undefined;
   chooseFiles(asked: AskedFiles): Promise<string[]>;
+  onSign(sign: PageSign): void;
 }
 
 /** What a page does at once, it does for the person who has just clicked or typed. */
 const personsWorkMs = 5_000;
 
 /** The host's end of the line to a window that shows the page. */
-export function createPageView({ parts, size, onEvent, sessionOf, clipboard, chooseFiles }: PageViewPorts) {
+export function createPageView({ parts, size, onEvent, sessionOf, clipboard, chooseFiles, onSign }: PageViewPorts) {
   const { devtools } = size;
   const places = createFramePlaces();
   const drag = createDrag(devtools);
@@ -40,6 +41,9 @@ export function createPageView({ parts, size, onEvent, sessionOf, clipboard, cho
 
   function hear(words: PageWords): void {
     switch (words.kind) {
+      case "titled":
+      case "heard":
+        return onSign(words.kind);
       case "pressed":
         return places.learn(words, size.pressed);
       case "pointing":

@@ -4,6 +4,7 @@ import { caretScript } from "./caret";
 import { choicesScript } from "./choices";
 import { menuScript } from "./menu";
 import { pointingScript } from "./pointing";
+import { signsScript } from "./signs";
 
 /**
  * What the page tells of itself, by scripts in a world of their own in each of its frames. It still is the word of a
@@ -22,7 +23,7 @@ const source = `{
   if (window !== top) {
     addEventListener("mousedown", (event) => tell("pressed", { x: event.clientX, y: event.clientY }), true);
   }
-  ${[pointingScript, caretScript, choicesScript, menuScript].map((script) => `{ ${script} }`).join("\n")}
+  ${[pointingScript, caretScript, choicesScript, menuScript, signsScript].map((script) => `{ ${script} }`).join("\n")}
 }`;
 
 export interface PageWords {
