@@ -13,7 +13,13 @@ export function noteOwnServers(): void {
   });
 }
 
+const otherPorts = new Set<number>();
+
+/** A program of ours listens there: the browser of the windows, when people attach to it. */
+export const noteOwnPort = (port: number) => void otherPorts.add(port);
+
 export function isOwnPort(port: number): boolean {
+  if (otherPorts.has(port)) return true;
   return [...servers].some((server) => {
     const address = server.address();
     return typeof address === "object" && address?.port === port;

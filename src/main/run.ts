@@ -3,6 +3,7 @@ import { findBrowser, showFailedStart, startChromiumDesktop } from "@riziro/desk
 import { diskReason } from "@riziro/session-store/files";
 import type { Host } from "./app";
 import { takeGround, type Ground } from "./ground";
+import { noteOwnPort } from "./own-ports";
 import { prepareProcess, quitOnSignals } from "./process";
 import { tellTerminal } from "./shell/log/log-file";
 
@@ -39,13 +40,15 @@ const loadFeatures = () => import("./app");
 async function runOn(ground: Ground, adjust: (host: Host) => void): Promise<void> {
   const browser = findBrowser();
   if ("problem" in browser) throw new Error(browser.problem);
+  const devtoolsPort = portFrom(process.env.RIZIRO_DEVTOOLS_PORT);
+  if (devtoolsPort) noteOwnPort(devtoolsPort);
   const desktop = await startChromiumDesktop({
     profileDirectory: ground.layout.browserProfileDir,
     browserPath: browser.path,
     hasDeveloperTools: !ground.isPackaged,
     // The paper of the sheet that lies over every page at first.
     windowColours: { light: "#f6f4ee", dark: "#101114" },
-    devtoolsPort: portFrom(process.env.RIZIRO_DEVTOOLS_PORT),
+    devtoolsPort,
     // A failure is heard below.
     whileBrowserStarts: () => void loadFeatures().catch(() => {}),
   });

@@ -67,6 +67,14 @@ const bookkeepingTools = [
     (name) => `mcp__agent-presets__preset_${name}`,
   ),
 ];
+/** What they do is done with the logins that the person has in the browser. */
+const browserEffects = new Map<string, CallFacts["effect"]>([
+  ...["Navigate", "GoBack", "GoForward", "Reload", "NewTab", "SelectTab", "PreviewOpen"].map(
+    (name) => [`Browser${name}`, "browses"] as const,
+  ),
+  ...["Click", "Fill", "Press"].map((name) => [`Browser${name}`, "interacts"] as const),
+  ["BrowserWaitFor", "reads"],
+]);
 /** It adds a line to the memory of the person, and tells them. Asked each time, they would rather be forgotten. */
 const MEMORY_APPEND = "mcp__global-memory__append_global_memory";
 const MAX_FOLDERS = 32;
@@ -84,6 +92,8 @@ export async function inspectCall({ toolName, input }: ToolCall, place: CallPlac
   const reach = readingTools.get(toolName);
   if (reach) return inspectRead({ toolName, input }, reach, place.cwd, await protectedPaths());
   if (toolName === "WebFetch" && /^\s*file:/i.test(String(input.url))) return { effect: "reads", concern: "unknown" };
+  const inBrowser = browserEffects.get(toolName);
+  if (inBrowser) return { effect: inBrowser };
   if (SAFE_TOOLS.includes(toolName) || bookkeepingTools.includes(toolName)) return { effect: "reads" };
   if (toolName.startsWith("mcp__task-graph__")) return { effect: "reads" };
   // The sessions that it hands work to are held to its own rights, and ask for what they do.

@@ -9,10 +9,10 @@ export interface Grant {
 
 export interface CallFacts {
   /**
-   * It only "reads", "delegates" to sessions that are judged by themselves, "plans" by writing a plan file, "remembers"
+   * It only "reads", "browses" with the person's logins, "interacts" with a page there, "delegates" to sessions that are judged by themselves, "plans" by writing a plan file, "remembers"
    * what the person said, or "acts" in any other way.
    */
-  effect: "reads" | "delegates" | "plans" | "remembers" | "acts";
+  effect: "reads" | "browses" | "interacts" | "delegates" | "plans" | "remembers" | "acts";
   /** Why a person should look, whatever they have allowed before. */
   concern?: "secret" | "unknown" | "configuration" | "startup" | "dangerous" | "repository" | undefined;
   /** Absent when the call can only be allowed once. */
@@ -34,13 +34,13 @@ export function verdictOn(toolName: string, facts: CallFacts, circumstances: Cir
   if (mode === "bypassPermissions" && !readsOnly) return { kind: "allow" };
   if (facts.effect === "reads") return { kind: facts.concern ? "ask" : "allow" };
   if (readsOnly) return { kind: "refuse", message: READS_ONLY };
-  if (facts.effect === "delegates") return { kind: "allow" };
+  if (facts.effect === "delegates" || facts.effect === "browses") return { kind: "allow" };
   if (mode === "plan") {
     return facts.effect === "plans"
       ? { kind: "allow" }
       : { kind: "refuse", message: planRefusal(toolName, facts, planDirectory) };
   }
-  if (facts.effect === "remembers") return { kind: "allow" };
+  if (facts.effect === "remembers" || facts.effect === "interacts") return { kind: "allow" };
   const { grant } = facts;
   const isGranted =
     grant && grants.some(({ toolName, program }) => toolName === grant.toolName && program === grant.program);
@@ -50,7 +50,8 @@ export function verdictOn(toolName: string, facts: CallFacts, circumstances: Cir
 export const READS_ONLY =
   "这是只读任务：只能读取和搜索，不能修改文件、调用会产生影响的工具，也不能在后台运行命令。请用已经读到的内容完成任务，并说明还需要做什么";
 
-function planRefusal(toolName: string, { concern }: CallFacts, planDirectory: string): string {
+function planRefusal(toolName: string, { effect, concern }: CallFacts, planDirectory: string): string {
+  if (effect === "interacts") return "计划模式下不允许进行网页交互。";
   if (toolName === "Write" || toolName === "Edit") {
     // After a switch in mid-turn, this is the only place where the agent learns of the folder.
     return `计划模式下仅允许写入当前会话 .context/plan/ 目录内的 Markdown 计划文件（${planDirectory}）`;

@@ -94,6 +94,9 @@ const table: [what: string, inAuto: string, inPlan: string, calls: Call[]][] = [
     ],
   ],
   ["remembering the person", "allow", "deny", [["mcp__global-memory__append_global_memory", {}]]],
+  ["looking at pages of the web", "allow", "allow", [["BrowserNavigate", {}], ["BrowserWaitFor", {}]]],
+  ["working in pages of the web", "allow", "deny", [["BrowserClick", {}], ["BrowserFill", {}]]],
+  ["what a page's script does", "ask", "deny", [["BrowserExecuteJavaScript", {}]]],
   ["writing a plan", "ask", "allow", [write(".context/plan/a.md")]],
 ];
 
@@ -118,6 +121,9 @@ test("a run that only reads does so in every mode, and leaves nothing behind tha
     [["mcp__collaboration__delegate_agent", {}], "deny"],
     [["mcp__global-memory__append_global_memory", {}], "deny"],
     [["mcp__a__b", {}], "deny"],
+    [["BrowserObserve", {}], "allow"],
+    [["BrowserNavigate", {}], "deny"],
+    [["BrowserClick", {}], "deny"],
   ];
   for (const mode of ["auto", "plan", "bypassPermissions"] as const) {
     const { call } = run(mode, { readsOnly: true });
