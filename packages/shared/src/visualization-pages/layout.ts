@@ -3,7 +3,8 @@ export const LAYOUT_RULES = [
   "*,::before,::after{box-sizing:border-box}",
   "html,body{height:auto!important;min-height:0!important;margin:0!important;background:transparent}",
   "html{overflow:hidden;color:var(--foreground);font-family:var(--riziro-font,system-ui,sans-serif);font-size:14px;line-height:1.6}",
-  "body{display:flow-root;overflow-wrap:anywhere}",
+  // Inside of the frame, so that it does not cut off what marks the focus.
+  "body{display:flow-root;padding:12px 14px;overflow-wrap:anywhere}",
   "img,svg,canvas{max-width:100%}",
 ].join("");
 

@@ -14,7 +14,7 @@ export interface VisualizationCandidate {
 /** A frame that runs gives way only to one that is clearly nearer: it would lose all that it does not remember. */
 const LIVE_FRAME_BONUS = 400;
 /** What is further away, or in a hidden tab, waits for those that are in sight. */
-const NEAR = 1200;
+const NEAR = 1600;
 
 export function chooseActiveVisualizations(
   candidates: readonly VisualizationCandidate[],
@@ -51,7 +51,9 @@ function distanceOf(element: HTMLElement): number {
   if (!element.checkVisibility()) return Number.MAX_SAFE_INTEGER;
   const { top, bottom } = element.getBoundingClientRect();
   const sight = element.closest(".riziro-scroll-region")?.getBoundingClientRect() ?? { top: 0, bottom: innerHeight };
-  return Math.max(0, top - sight.bottom, sight.top - bottom);
+  const gap = Math.max(top - sight.bottom, sight.top - bottom);
+  // None that is out of sight keeps running instead of one that is in it.
+  return gap < 0 ? 0 : gap + LIVE_FRAME_BONUS;
 }
 
 function choose(): void {

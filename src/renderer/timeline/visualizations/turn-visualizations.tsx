@@ -43,7 +43,8 @@ export function useStepVisualizations(steps: readonly TurnStep[]): (after: reado
         isChange ? (
           <ChangedVisualization key={`changed:${record.id}`} record={record} />
         ) : (
-          <VisualizationCard key={`visualization:${record.id}`} record={record} />
+          // What was wrong with a revision, or chosen in it, is not so in the next.
+          <VisualizationCard key={`visualization:${record.id}:${record.revision}`} record={record} />
         ),
       );
 }

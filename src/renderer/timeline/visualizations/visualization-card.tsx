@@ -40,7 +40,8 @@ export const VisualizationCard = memo(function VisualizationCard({
   const store = useStore();
   const isNear = useHasComeNear(card);
   const state = useAtomValue(visualizationViewStatesAtom).get(key);
-  const height = useAtomValue(visualizationHeightsAtom).get(key) ?? heightAtFirst;
+  const measured = useAtomValue(visualizationHeightsAtom).get(key);
+  const height = measured ?? heightAtFirst;
   const scroll = useOptionalConversationScroll();
   const [failure, setFailure] = useState<string>();
   const [selected, setSelected] = useState<VisualizationObject>();
@@ -97,8 +98,8 @@ export const VisualizationCard = memo(function VisualizationCard({
     };
   const chart = content?.record.chart;
   /** Keeps the place of what is to come, or has gone away. */
-  const standIn = (doing: ReactNode) => (
-    <div className="px-3.5 py-3" style={{ minHeight: problem ? undefined : heightToCome(record, height) }}>
+  const standIn = (doing: ReactNode, minHeight?: number) => (
+    <div className="px-3.5 py-3" style={{ minHeight }}>
       <p className="mb-2 text-control wrap-anywhere text-muted-foreground">{record.summary}</p>
       {doing}
     </div>
@@ -111,10 +112,12 @@ export const VisualizationCard = memo(function VisualizationCard({
       };
       return standIn(notice({ message: problem, retryLabel: "重新加载", onRetry: retry }));
     }
-    if (!view) return standIn(notice({ isLoading: true, message: "正在加载交互视图…" }));
+    if (!view) return standIn(notice({ isLoading: true, message: "正在加载交互视图…" }), heightToCome(record, height));
     if (chart) {
       return (
-        <Suspense fallback={standIn(notice({ isLoading: true, message: "正在加载图表…" }))}>
+        <Suspense
+          fallback={standIn(notice({ isLoading: true, message: "正在加载图表…" }), heightToCome(record, height))}
+        >
           <NativeVisualizationChart spec={chart} {...view} />
         </Suspense>
       );
@@ -124,13 +127,12 @@ export const VisualizationCard = memo(function VisualizationCard({
         <Button size="small" icon={<Play />} onClick={want}>
           显示交互视图
         </Button>,
+        measured,
       );
     }
     return (
-      <div className="px-3.5 py-3">
-        <div style={{ height }}>
-          <VisualizationFrame {...view} />
-        </div>
+      <div style={{ height }}>
+        <VisualizationFrame {...view} />
       </div>
     );
   }
@@ -172,7 +174,7 @@ const notice = (told: ComponentProps<typeof StatusNotice>) => (
 
 /** A chart stands between its words and its data. */
 const heightToCome = ({ chart }: VisualizationRecord, frameHeight: number) =>
-  chart ? chartHeight(chart) + 120 : frameHeight + 24;
+  chart ? chartHeight(chart) + 120 : frameHeight;
 
 const inWords = <Value,>(failure: string, answer: Promise<Value>): Promise<Value> =>
   answer.catch((error: unknown) => {
