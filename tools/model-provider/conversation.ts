@@ -116,6 +116,6 @@ export function answerShortly({ text }: Question): string {
   // A suggestion for the person's next message leads to the story that has not been seen.
   if (lastLine === "用户的下一句：") return text.includes("用户：演示") ? "在后台搭一个小站" : "演示";
   // Of several messages the first says what a conversation is about.
-  const subject = /^1\. (?:\/goal )?(.+?)(?: @\w+:.*)?$/m.exec(text)?.[1] ?? lastLine;
+  const subject = /^1\. (?:\/goal )?(.+)$/m.exec(text)?.[1] ?? lastLine;
   return subject.length > 4 ? subject.slice(0, 12) : "你好";
 }

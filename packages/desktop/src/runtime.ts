@@ -296,6 +296,15 @@ export interface PageSchemes {
   addressOf(scheme: PageScheme, path: string, host?: string): string;
   /** What a content policy names to let a page load every address of the scheme. */
   policySourceOf(scheme: PageScheme): string;
+  /** How pages of the web reach it, when their own proxy wants that. */
+  routeTo(scheme: PageScheme): SchemeRoute;
+}
+
+export interface SchemeRoute {
+  /** A proxy on this machine that knows our addresses and no others. */
+  readonly proxyAddress: string;
+  /** Whether the host belongs to the scheme. */
+  serves(hostName: string): boolean;
 }
 
 export interface FileFilter {

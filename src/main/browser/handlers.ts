@@ -8,6 +8,7 @@ import type {
 import type { createPanel } from "./panel";
 import type { Owners } from "./sessions/owners";
 import type { SessionBrowser } from "./sessions/session-browser";
+import type { BrowserTab } from "./sessions/tab";
 
 interface HandlerPorts {
   owners: Owners;
@@ -18,6 +19,7 @@ interface HandlerPorts {
   guestsOf(window: DesktopWindow): BrowserGuestRequest[];
   close(sessionId: string): void;
   homeUrl(): string;
+  saveLink(session: SessionBrowser, tab: BrowserTab, link: string): Promise<void>;
 }
 
 type From = { window: DesktopWindow };
@@ -25,7 +27,7 @@ type From = { window: DesktopWindow };
 /** What windows ask of the browsers. Each may ask only for the sessions that it shows. */
 export function registerBrowserHandlers(
   messages: PageMessages,
-  { owners, panel, find, sessionOf, stateOf, guestsOf, close, homeUrl }: HandlerPorts,
+  { owners, panel, find, sessionOf, stateOf, guestsOf, close, homeUrl, saveLink }: HandlerPorts,
 ): void {
   function claimed({ window }: From, sessionId: string): SessionBrowser {
     owners.claim(window, sessionId);
@@ -103,6 +105,12 @@ export function registerBrowserHandlers(
   messages.handle("agent:translate-browser", (from, ref) => panel.translate(place(from, ref)));
   messages.handle("agent:paste-browser-clipboard", (from, ref) => panel.paste(place(from, ref)));
   messages.handle("agent:open-browser-in-system", (from, ref) => panel.openInSystem(place(from, ref)));
+
+  messages.handle("agent:save-browser-link", (from, { url, ...ref }) => {
+    const { session, tab } = place(from, ref);
+    // The window hears of its end as of every download's.
+    saveLink(session, tab, url).catch((error: unknown) => console.error("[受管浏览器] 保存链接失败:", error));
+  });
 
   const guests = ({ window }: From) => {
     owners.assertAppWindow(window);

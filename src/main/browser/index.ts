@@ -2,11 +2,12 @@ import type { AgentTool } from "@riziro/agent-core/contract";
 import type { DesktopWindow, PageMessages, WebPage } from "@riziro/desktop";
 import type { BrowserGuestRequest, RunInitiator } from "@riziro/shared/messages";
 import { createBrowserActions, type ActionPorts } from "./actions";
+import type { DownloadingTab, Downloads } from "./downloads";
 import { registerBrowserHandlers } from "./handlers";
 import { createPanel, type PanelPorts } from "./panel";
 import { createOwners, type OwnersPorts } from "./sessions/owners";
 import { createSessionBrowser, emptyPage, type SessionBrowser } from "./sessions/session-browser";
-import type { TabPorts } from "./sessions/tab";
+import type { BrowserTab, TabPorts } from "./sessions/tab";
 import { createBrowserTools } from "./tools";
 
 export interface ManagedBrowserPorts
@@ -19,6 +20,7 @@ export interface ManagedBrowserPorts
   homeUrl(): string;
   /** An empty page with the logins that the session has. */
   openPage(sessionId: string): Promise<WebPage>;
+  downloads: Downloads;
 }
 
 /** The page that the person has open, as the agent hears of it. */
@@ -40,6 +42,9 @@ export interface ManagedBrowser {
   close(sessionId: string): void;
   end(): void;
 }
+
+/** The person has clicked a link that wants a page of its own, and then gave no page but a file. */
+const isOnlyForFile = ({ state }: BrowserTab) => state.url === "" && !state.openedByAgent;
 
 export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser {
   const sessions = new Map<string, SessionBrowser>();
@@ -102,6 +107,23 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
       ...{ ...emptyPage, sessionId, activeTabId: null, agentTabId: null, tabs: [], trace: [] },
     };
 
+  const downloadingTab = (sessionId: string, tab: BrowserTab, page: WebPage): DownloadingTab => ({
+    page,
+    address: () => tab.state.url,
+    isOperated: () => tab.isOperated,
+    windowInFront() {
+      const { visible, dialog } = tab.state;
+      const isInFront =
+        (visible || isOnlyForFile(tab)) && !dialog && sessions.get(sessionId)?.activeTabId === tab.tabId;
+      return isInFront && !tab.isOperated ? owners.ownerOf(sessionId) : undefined;
+    },
+    tell(status) {
+      owners.ownerOf(sessionId)?.send("agent:browser-download-status", { sessionId, tabId: tab.tabId, ...status });
+      if (status.status !== "started" && isOnlyForFile(tab)) sessions.get(sessionId)?.closeTab(tab.tabId);
+    },
+    declined: (name) => void (tab.offeredFile = name),
+  });
+
   function sessionOf(sessionId: string): SessionBrowser {
     const known = sessions.get(sessionId);
     if (known) return known;
@@ -109,6 +131,7 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
       openPage: () => ports.openPage(sessionId),
       changed: () => tellState(sessionId),
       pagesChanged: tellGuests,
+      attached: (tab, page) => void ports.downloads.follow(downloadingTab(sessionId, tab, page)),
       isLookedAt: () => owners.ownerOf(sessionId)?.isFocused === true,
       ...{ visited: ports.visited, readVisitor: ports.readVisitor, whyRefused: ports.whyRefused },
       ...{ guardPage: ports.guardPage, checkAddress: ports.checkAddress },
@@ -134,6 +157,10 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
       registerBrowserHandlers(messages, {
         ...{ owners, panel: createPanel(ports), guestsOf, stateOf, sessionOf, close, homeUrl: ports.homeUrl },
         find: (sessionId) => sessions.get(sessionId),
+        async saveLink({ sessionId }, tab, link) {
+          const { web } = await tab.livePage();
+          await ports.downloads.saveLink(downloadingTab(sessionId, tab, web), link);
+        },
       }),
     toolsFor({ sessionId, initiator }) {
       const known = sessions.get(sessionId);

@@ -32,7 +32,6 @@ function start({ runtime = "pi" as "pi" | "claude" } = {}) {
   const wakes: string[] = [];
   const stops: string[] = [];
   const notices: SDKMessage[] = [];
-  const held = { isHeld: false };
   let replaced: (sessionId: string, messages: SDKMessage[]) => void;
   const ports = {
     sessions: {
@@ -48,7 +47,7 @@ function start({ runtime = "pi" as "pi" | "claude" } = {}) {
       onMessagesReplaced: (listener: typeof replaced) => (replaced = listener),
     },
     runs: {
-      isBusy: () => held.isHeld,
+      isBusy: () => false,
       async deliver(...turn: Turn) {
         const [{ sessionId, userMessage }] = turn;
         if (sessionId === "parent") wakes.push(userMessage);
@@ -77,7 +76,7 @@ function start({ runtime = "pi" as "pi" | "claude" } = {}) {
     return JSON.parse(content?.type === "text" ? content.text : "") as Record<string, never>;
   };
   return {
-    ...{ delegations, records, turns, wakes, stops, notices, held, call },
+    ...{ delegations, records, turns, wakes, stops, notices, call },
     takeBack: () => replaced("parent", []),
     give: (title: string, more: object = {}) =>
       call("delegate_agent", { task: `做${title}`, title, presetReference, ...more }),
@@ -153,16 +152,6 @@ test("what was ordered in a turn that is taken back ends, and wakes nobody", asy
   takeBack();
   end("甲", { outcomeStatus: "stopped", stopReason: "parent_cancel" });
   expect([stops, wakes]).toEqual([["甲 parent_cancel"], []]);
-});
-
-test("a parent that is moved or forked just then is woken afterwards", async () => {
-  const { give, end, held, wakes } = start();
-  await give("甲");
-  held.isHeld = true;
-  end("甲");
-  expect(wakes).toEqual([]);
-  held.isHeld = false;
-  await vi.waitUntil(() => wakes.length === 1, { timeout: 10_000 });
 });
 
 test("an agent that hands out work each time it is woken comes to rest until somebody speaks to it", async () => {

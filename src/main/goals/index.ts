@@ -161,16 +161,13 @@ export function createGoals(ports: GoalsPorts) {
   const companion: TurnCompanion = {
     name: "Goal",
     join({ session: { id, parentSessionId: payer }, request: { initiator, taskNotice, withoutTools, userMessage } }) {
-      if (initiator === "goal" || ports.isOwnedByCore()) return undefined;
-      const isOfPerson = initiator === "user" || initiator === "external";
-      const isWord = isOfPerson && !taskNotice && !withoutTools && userMessage.trim() !== "/compact";
+      if (initiator === "delegation") return { end: ({ messages }) => runner.addCost(payer ?? id, usageOf(messages)) };
+      const isWord = !taskNotice && !withoutTools && userMessage.trim() !== "/compact";
+      if (!isWord || (initiator !== "user" && initiator !== "external") || ports.isOwnedByCore()) return undefined;
       return {
-        end({ outcomeStatus, stoppedByUser, messages }) {
-          if (initiator === "delegation") runner.addCost(payer ?? id, usageOf(messages));
-          // Whoever stops the agent does not want it to begin again in the next moment.
-          if (stoppedByUser) runner.interrupt(id);
+        end({ outcomeStatus }) {
           const goal = open().get(id);
-          if (!isWord || !goal || outcomeStatus !== "completed") return;
+          if (!goal || outcomeStatus !== "completed") return;
           if (resumesWithMessage(goal)) runner.resume(id);
           else runner.noteUserActivity(id);
         },

@@ -1,4 +1,4 @@
-import { resumesWithMessage, type AgentGoal } from "@riziro/shared/goals";
+import type { AgentGoal } from "@riziro/shared/goals";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createGoalRunner, type GoalRunnerPorts, type GoalTurn } from "./runner";
 import type { GoalTurnResult } from "./verdict";
@@ -127,14 +127,6 @@ test("a goal that waits to try again goes on when the person's own turn went wel
   await vi.advanceTimersByTimeAsync(0);
   other.holdStill("s");
   expect(blocked()).toMatchObject({ status: "paused", reasonCode: "user_pause" });
-});
-
-test("who stops the agent between two of its turns has stopped the goal, until their next word", async () => {
-  const { runner, turns, goal } = start([progress]);
-  await vi.advanceTimersByTimeAsync(100);
-  runner.interrupt("s");
-  await vi.runAllTimersAsync();
-  expect([turns.length, resumesWithMessage(goal())]).toEqual([1, true]);
 });
 
 test("what an earlier host was working on is paused, and the next goal goes on counting", async () => {

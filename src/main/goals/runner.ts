@@ -329,14 +329,6 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
       change(pursuit, { usage: sumOf(pursuit.goal.usage, usage) });
     },
 
-    /** The person has stopped another turn of its session. Their next word lets it go on. */
-    interrupt(sessionId: string): void {
-      const pursuit = pursuits.get(sessionId);
-      if (pursuit?.goal.status !== "active" || pursuit.turn) return;
-      clearTimeout(pursuit.timer);
-      change(pursuit, {}, { to: "paused", reason: "user_interrupt" });
-    },
-
     /** Its last turn has been taken back. Only a word of the person about the goal itself lets it go on. */
     holdStill(sessionId: string): void {
       const pursuit = pursuits.get(sessionId);

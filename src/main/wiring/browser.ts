@@ -1,8 +1,11 @@
 import { readFile } from "node:fs/promises";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { isCoreSessionId } from "@riziro/shared/core-target";
 import { createManagedBrowser } from "../browser";
+import { createDownloads } from "../browser/downloads";
 import { createWebRoad } from "../browser/network";
+import { createCertificates } from "../browser/network/certificates";
 import { createStartPage } from "../browser/start-page";
 import { createPageTranslation } from "../browser/translation";
 import { isOwnPort } from "../own-ports";
@@ -25,7 +28,18 @@ export function wireBrowser(
   { shell, services, sessions }: AreasBelow,
 ) {
   const { appWindows } = shell;
-  const road = createWebRoad({ proxyAddress: services.channels.proxyAddress, isOwnPort });
+  const certificates = createCertificates({
+    http: services.channels.http,
+    feedAddress: () => settings.get().certificateBlacklistUrl,
+    cachePath: layout.certificateBlacklistPath,
+  });
+  const road = createWebRoad({
+    ...{ proxyAddress: services.channels.proxyAddress, isOwnPort, certificates },
+    previews: desktop.schemes.routeTo("riziro-file"),
+  });
+  const downloads = createDownloads({
+    ...{ dialogs: desktop.dialogs, homeDir: homedir(), http: road.http, checkLink: road.checkLink },
+  });
 
   const homeUrl = () => settings.get().browserHomeUrl ?? "";
   const startPage = createStartPage({
@@ -50,6 +64,7 @@ export function wireBrowser(
       const proxyAddress = await road.proxyAddress();
       return desktop.webPages.open({ profile: profileOf(sessionId), proxyAddress });
     },
+    downloads,
     checkAddress: road.checkPageAddress,
     whyRefused: road.whyRefused,
     guardPage: road.guard,
@@ -79,6 +94,7 @@ export function wireBrowser(
     async end() {
       browser.end();
       startPage.end();
+      certificates.end();
       await road.end();
     },
   };

@@ -1,4 +1,4 @@
-import { goalReasonCode, needsPerson, type AgentGoal, type GoalStatus } from "@riziro/shared/goals";
+import { goalReasonCode, type AgentGoal, type GoalStatus } from "@riziro/shared/goals";
 import { draftInWords } from "@riziro/shared/quotes";
 
 /** Its mentions by name, on one or two lines. */
@@ -9,7 +9,3 @@ export function goalOutcome(goal: AgentGoal): GoalStatus {
   const wasReached = goalReasonCode(goal) === "cleared" && goal.lifecycle.at(-1)?.from === "completed";
   return wasReached ? "completed" : goal.status;
 }
-
-/** What its icon shows: one that an error has paused waits for the person as a blocked one does. */
-export const goalMark = (goal: AgentGoal): GoalStatus =>
-  goal.status === "paused" && needsPerson(goal) ? "blocked" : goalOutcome(goal);

@@ -19,6 +19,7 @@ export function createMemorySchemes(): MemorySchemes {
       return `${scheme}://${host}/${path.split("/").map(encodeURIComponent).join("/")}`;
     },
     policySourceOf: (scheme) => `${scheme}:`,
+    routeTo: () => ({ proxyAddress: "127.0.0.1:1", serves: () => false }),
     async load(address, options = {}) {
       const url = new URL(address);
       const answer = servers.get(url.protocol.slice(0, -1));

@@ -85,6 +85,7 @@ export function layoutOf(root: string) {
     /** What belongs to the program and not to the user's work. It can be deleted without loss. */
     applicationDir: at("application"),
     browserProfileDir: at("application", "browser"),
+    certificateBlacklistPath: at("application", "certificate-blacklist.json"),
     logIndexesDir: at("application", "log-indexes"),
     logsDir: at("application", "logs"),
     runtimeCachePath: at("application", "runtime-cache.json"),

@@ -34,8 +34,6 @@ interface SDKMessageDetails {
   _goalIteration?: number | true;
   /** The person has changed the goal in its editor; the text says what. */
   _goalUpdate?: true;
-  /** Only in a page: the command is on its way, and the host will write a line of its own for it. */
-  _isGoalCommand?: true;
   /** The model gave no visible reply. */
   _emptyOutput?: boolean;
   /** There was no reply but a thought, which is shown in its place. */

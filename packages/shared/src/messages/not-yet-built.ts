@@ -29,7 +29,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "agent:hide-browser",
   "agent:open-file-in-browser",
   "agent:refresh-browser-preview-theme",
-  "agent:save-browser-link",
   "agent:set-browser-foreground",
   "agent:set-browser-shortcut-context",
 

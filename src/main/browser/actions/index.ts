@@ -57,8 +57,11 @@ export function createBrowserActions(ports: ActionPorts) {
   const placeOf = ({ tabId, state: { url, title } }: BrowserTab) => ({ tabId, url, title });
   function resultOf(tab: BrowserTab, status?: BrowserTraceEntry["status"], note?: string) {
     const { loading, dialog } = tab.state;
+    const file = tab.offeredFile;
+    tab.offeredFile = undefined;
+    const news = file ? `网页提供了文件“${file}”，没有保存。请让用户在浏览器里自己点击下载。` : note;
     return {
-      ...{ ...placeOf(tab), loading, ...(status && { status }), ...(note && { note }) },
+      ...{ ...placeOf(tab), loading, ...(status && { status }), ...(news && { note: news }) },
       ...(dialog && { dialog: { type: dialog.type, message: dialog.message }, note: "网页正在等待用户回应。" }),
     };
   }
@@ -145,7 +148,7 @@ export function createBrowserActions(ports: ActionPorts) {
           const tabsBefore = new Set(session.tabs.keys());
           const seen = await clickElement(element, { page, references, isLoading, signal });
           const openedTabs = [...session.tabs.keys()].filter((id) => !tabsBefore.has(id));
-          const outcome = openedTabs.length > 0 ? "verified" : seen;
+          const outcome = openedTabs.length > 0 || tab.offeredFile ? "verified" : seen;
           if (outcome === "unknown") references.markUncertain(ref);
           await tab.refresh();
           if (outcome === "verified") session.trace(tab, "click", `点击 ${label} 已确认页面发生变化`);

@@ -49,6 +49,7 @@ async function openTab(address = "http://127.0.0.1:1/") {
   const tab = {
     ...{ page, told, declined, isInFront: true },
     address: () => address,
+    isOperated: () => !tab.isInFront,
     windowInFront: () => (tab.isInFront ? window : undefined),
     tell: (status: (typeof told)[number]) => void told.push(status),
   };
@@ -103,14 +104,16 @@ test("a page's file goes where the person says, and nowhere when they look at so
   await expect.poll(() => statuses(told).at(-1)).toBe("failed: too-large");
 
   tab.isInFront = false;
-  expect(give()()).toBe(true);
-  expect(declined).toEqual(["a.txt"]);
+  const isDeclined = give();
+  await expect.poll(() => declined).toEqual(["a.txt"]);
+  expect(isDeclined()).toBe(true);
   expect(told).toHaveLength(5);
 });
 
 test("what is no page of the web gives no files, and says so once in a while", async () => {
   const { give, told } = await openTab("about:blank");
-  expect([give()(), give()()]).toEqual([true, true]);
+  const gifts = [give(), give()];
+  await expect.poll(() => gifts.map((isDiscarded) => isDiscarded())).toEqual([true, true]);
   expect(statuses(told)).toEqual(["blocked"]);
 });
 
@@ -126,7 +129,9 @@ test("a link is saved whole or not at all, with the logins of its own site alone
   ends.push(() => server.close());
   const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const { desktop, saveLink, told } = await openTab(`${site}/page`);
-  desktop.webPages.answer((name) => (name === "Network.getCookies" ? { cookies: [{ name: "a", value: "b" }] } : {}));
+  desktop.webPages.answer((name) =>
+    name === "Network.getCookies" ? { cookies: [{ name: "a", value: "b" }] } : { userAgent: "test" },
+  );
   const path = join(folder, "chosen");
   const save = async (link: string, to = path) => {
     desktop.dialogs.answerNext("saveFile", to);

@@ -1,5 +1,6 @@
 /** Files that pages give. Only the person says whether, and where to: a page that they do not look at gets no answer. */
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type { DesktopRuntime, DesktopWindow, PageDownload, Release, WebPage } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { BrowserDownloadStatus } from "@riziro/shared/messages";
@@ -23,7 +24,9 @@ export interface DownloadsPorts {
 export interface DownloadingTab {
   page: WebPage;
   address(): string;
-  /** The window in which the person has the page before them, while no agent works in it and it asks nothing else. */
+  /** An agent works in it, and so cannot make the person save something. */
+  isOperated(): boolean;
+  /** The window in which the person has the page before them, while nobody else works in it and it asks nothing else. */
   windowInFront(): DesktopWindow | undefined;
   tell(status: Status): void;
   /** The page has offered a file, and nobody was there to take it. */
@@ -31,19 +34,20 @@ export interface DownloadingTab {
 }
 
 const BLOCKED_NOTICE_MS = 4000;
+/** A page that a link has just opened for its file takes a moment until it is in front. */
+const PATIENCE_MS = 1500;
 const LINK_TIME_LIMIT_MS = 60 * 60_000;
 const hostOf = (address: string) => URL.parse(address)?.host ?? "";
 const isWebAddress = (address: string) => /^https?:/.test(address);
+
+export type Downloads = ReturnType<typeof createDownloads>;
 
 export function createDownloads({ dialogs, homeDir, http, checkLink }: DownloadsPorts) {
   const asking = new Set<DesktopWindow>();
 
   /** Where the person wants the file. Undefined too when the page has gone on meanwhile: they have seen another one. */
   async function choosePath(tab: DownloadingTab, window: DesktopWindow, source: string, name: string) {
-    let hasMoved = false;
-    const endEvents = tab.page.onEvent(({ name, payload }) => {
-      if (name === "Page.frameNavigated" && !payload.frame.parentId) hasMoved = true;
-    });
+    const address = tab.address();
     asking.add(window);
     try {
       const path = await dialogs.saveFile({
@@ -51,10 +55,10 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
         title: `链接另存为（下载来源：${source}）`,
         suggestedPath: join(await downloadsFolder(homeDir), name),
       });
-      return hasMoved || tab.page.isClosed || tab.windowInFront() !== window ? undefined : path;
+      const isStillThere = !tab.page.isClosed && tab.address() === address && tab.windowInFront() === window;
+      return isStillThere ? path : undefined;
     } finally {
       asking.delete(window);
-      endEvents();
     }
   }
 
@@ -100,23 +104,25 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
   return {
     follow(tab: DownloadingTab): Release {
       let lastNotice = -Infinity;
-      return tab.page.onDownload((download) => {
+
+      async function judge(download: PageDownload): Promise<void> {
         const { address, suggestedName } = download;
         const name = downloadName(address, suggestedName);
-        if (!tab.windowInFront()) {
+        if (!(await comesToFront(tab))) {
           download.discard();
           return tab.declined(name);
         }
-        if (isWebAddress(tab.address()) && /^(https?|blob|data):/.test(address)) {
-          return void take(tab, download, name).catch((error: unknown) =>
-            console.error("[受管浏览器] 下载失败:", error),
-          );
+        if (isWebAddress(address) || (isWebAddress(tab.address()) && /^(blob|data):/.test(address))) {
+          return take(tab, download, name);
         }
         download.discard();
         if (performance.now() - lastNotice < BLOCKED_NOTICE_MS) return;
         lastNotice = performance.now();
         console.warn("[受管浏览器] 已阻止下载：链接不可直接获取");
         tab.tell({ id: crypto.randomUUID(), status: "blocked" });
+      }
+      return tab.page.onDownload((download) => {
+        judge(download).catch((error: unknown) => console.error("[受管浏览器] 下载失败:", error));
       });
     },
 
@@ -154,6 +160,15 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
   };
 }
 
+async function comesToFront(tab: DownloadingTab): Promise<boolean> {
+  const end = performance.now() + PATIENCE_MS;
+  while (!tab.isOperated() && !tab.page.isClosed && performance.now() < end) {
+    if (tab.windowInFront()) return true;
+    await pause(50);
+  }
+  return false;
+}
+
 const cancelled: Outcome = { status: "cancelled" };
 
 function failedWith(error: unknown, reason: Status["reason"]): Outcome {
@@ -164,8 +179,10 @@ function failedWith(error: unknown, reason: Status["reason"]): Outcome {
 /** As the browser itself would ask; the person's logins go to no other site. */
 async function headersFor({ devtools }: WebPage, link: string, pageAddress: string): Promise<Record<string, string>> {
   const { origin } = new URL(pageAddress);
-  if (new URL(link).origin !== origin) return { referer: `${origin}/` };
+  const { userAgent } = await devtools.send("Browser.getVersion");
+  const agent = { "user-agent": userAgent.replace("Headless", "") };
+  if (new URL(link).origin !== origin) return { ...agent, referer: `${origin}/` };
   const { cookies } = await devtools.send("Network.getCookies", { urls: [link] });
   const cookie = cookies.map(({ name, value }) => `${name}=${value}`).join("; ");
-  return { referer: pageAddress, ...(cookie && { cookie }) };
+  return { ...agent, referer: pageAddress, ...(cookie && { cookie }) };
 }

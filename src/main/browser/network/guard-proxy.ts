@@ -9,6 +9,8 @@ import { authorizationFor, bare, placeOf, takesWholeAddresses, type Road, type T
 export interface GuardProxyPorts {
   roadTo(target: Target): Promise<Road>;
   connect(road: Road, target: Target): Promise<Duplex>;
+  /** Judges who is at the end of a tunnel. */
+  checkSite(road: Road, target: Target): Promise<void>;
   /** Judges what the browser first says in a tunnel. Absent for places where every tunnel may go. */
   tunnelCheckFor(target: Target): ((first: Buffer) => Promise<void>) | undefined;
 }
@@ -18,16 +20,19 @@ export interface GuardProxy {
   end(): Promise<void>;
 }
 
-export async function startGuardProxy({ roadTo, connect, tunnelCheckFor }: GuardProxyPorts): Promise<GuardProxy> {
+export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProxy> {
+  const { roadTo, connect, checkSite, tunnelCheckFor } = ports;
   const sockets = new Set<Duplex>();
-  const connectTo = async (target: Target) => connect(await roadTo(target), target);
   /** Keeps connections open for the next request. */
   const agent = new Agent({ keepAlive: true });
   agent.createConnection = ({ host, port }, connected) => {
-    connectTo({ host: host!, port: Number(port) }).then(
-      (socket) => connected!(null, socket),
-      (error: Error) => connected!(error, undefined as never),
-    );
+    const target = { host: host!, port: Number(port) };
+    roadTo(target)
+      .then((road) => connect(road, target))
+      .then(
+        (socket) => connected!(null, socket),
+        (error: Error) => connected!(error, undefined as never),
+      );
     return undefined;
   };
 
@@ -82,7 +87,9 @@ export async function startGuardProxy({ roadTo, connect, tunnelCheckFor }: Guard
       first = await readFirstWords(socket, head);
       await check(first);
     }
-    const onward = await connectTo(target);
+    const road = await roadTo(target);
+    await checkSite(road, target);
+    const onward = await connect(road, target);
     keep(onward);
     if (!check) welcome();
     if (first.length > 0) onward.write(first);

@@ -1,5 +1,6 @@
-import type { WebPage } from "@riziro/desktop";
-import { explainFailure } from "@riziro/desktop/network";
+import type { SchemeRoute, WebPage } from "@riziro/desktop";
+import { createHttpClient, explainFailure, type HttpClient } from "@riziro/desktop/network";
+import type { Certificates } from "./certificates";
 import { startGuardProxy, type GuardProxy } from "./guard-proxy";
 import { createLocalAccess } from "./local-access";
 import { createNames, type FindAddresses } from "./names";
@@ -14,6 +15,9 @@ export interface WebRoadPorts {
   proxyAddress(): Promise<string | undefined>;
   /** Something of ours listens there, which no page may reach. */
   isOwnPort(port: number): boolean;
+  /** To local files that pages may show. */
+  previews: SchemeRoute;
+  certificates: Pick<Certificates, "isRefused">;
   findAddresses?: FindAddresses;
 }
 
@@ -29,6 +33,8 @@ export interface WebRoad {
   guard(page: WebPage): Promise<void>;
   /** Throws when the page may not load what its link leads to. Afterwards the host may fetch it on this road. */
   checkLink(address: string, pageAddress: string): Promise<void>;
+  /** For what the host itself fetches for a page. */
+  readonly http: HttpClient;
   /** Why pages did not reach this address, in a sentence for the person. Undefined when they did, or never tried. */
   whyRefused(address: string): string | undefined;
   end(): Promise<void>;
@@ -37,7 +43,8 @@ export interface WebRoad {
 const MOST_FAILURES = 200;
 
 /** How pages of the web reach it, and what they do not. */
-export function createWebRoad({ proxyAddress, isOwnPort, findAddresses }: WebRoadPorts): WebRoad {
+export function createWebRoad(ports: WebRoadPorts): WebRoad {
+  const { proxyAddress, isOwnPort, previews, certificates, findAddresses } = ports;
   const addressesOf = createNames(findAddresses);
   const localAccess = createLocalAccess();
   /** By place, the last one last. */
@@ -51,6 +58,7 @@ export function createWebRoad({ proxyAddress, isOwnPort, findAddresses }: WebRoa
   }
 
   async function roadTo({ host, port }: Target): Promise<Road> {
+    if (previews.serves(host)) return { proxy: new URL(`http://${previews.proxyAddress}`), addresses: [] };
     if (isLocalOrPrivateHost(host)) {
       if (isOwnPort(port)) throw new Error("受管浏览器不能访问 Riziro 自己的服务。");
       return { addresses: await addressesOf(host) };
@@ -88,6 +96,10 @@ export function createWebRoad({ proxyAddress, isOwnPort, findAddresses }: WebRoa
         () => connectAlong(road, target),
         (error) => explainFailure(error, `http://${placeName(target)}`, road.proxy?.href).message,
       ),
+    checkSite: (road: Road, target: Target) =>
+      noting(target, async () => {
+        if (await certificates.isRefused(target, () => connectAlong(road, target))) throw new Error(knownAsStolen);
+      }),
     tunnelCheckFor: (target: Target) =>
       isLocalOrPrivateHost(target.host)
         ? (first: Buffer) =>
@@ -99,11 +111,15 @@ export function createWebRoad({ proxyAddress, isOwnPort, findAddresses }: WebRoa
 
   const allow = (address: string) => localAccess.allow(placeName(targetOf(new URL(address))));
 
+  async function guardAddress(): Promise<string> {
+    guardProxy ??= startGuardProxy(proxyPorts);
+    return (await guardProxy).address;
+  }
+  const http = createHttpClient({ proxyUrl: async () => `http://${await guardAddress()}`, userAgent: "Mozilla/5.0" });
+
   return {
-    async proxyAddress() {
-      guardProxy ??= startGuardProxy(proxyPorts);
-      return (await guardProxy).address;
-    },
+    proxyAddress: guardAddress,
+    http,
     async checkPageAddress(text) {
       const url = readPageAddress(text);
       await roadTo(targetOf(url));
@@ -130,11 +146,13 @@ export function createWebRoad({ proxyAddress, isOwnPort, findAddresses }: WebRoa
       return url ? failures.get(placeName(targetOf(url))) : undefined;
     },
     async end() {
+      await http.close();
       await (await guardProxy)?.end();
     },
   };
 }
 
+const knownAsStolen = "受管浏览器拒绝访问：网站证书的密钥已被列入黑名单。";
 const notFromPublic = "公网页面不得访问本机或私网子资源。";
 const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 

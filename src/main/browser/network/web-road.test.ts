@@ -23,8 +23,14 @@ beforeEach(async () => {
 /** A browser with one page, which has been led to an address. */
 async function browse(topAddress: string, ports: Partial<WebRoadPorts> = {}) {
   const findAddresses = async (host: string) => [{ address: host, family: 4 }];
-  const road = createWebRoad({ proxyAddress: async () => undefined, isOwnPort: () => false, findAddresses, ...ports });
-  const page = await openPage();
+  const { webPages: pages, schemes } = createMemoryDesktop();
+  const road = createWebRoad({
+    ...{ proxyAddress: async () => undefined, isOwnPort: () => false, findAddresses },
+    ...{ previews: schemes.routeTo("riziro-file"), certificates: { isRefused: async () => false } },
+    ...ports,
+  });
+  await pages.open({ profile: "a", proxyAddress: "" });
+  const page = pages.all()[0]!;
   await road.guard(page);
   page.tell({ name: "Page.frameNavigated", payload: { frame: { url: topAddress } } } as never);
   const dispatcher = new ProxyAgent({ uri: `http://${await road.proxyAddress()}`, proxyTunnel: false });
@@ -42,11 +48,6 @@ async function browse(topAddress: string, ports: Partial<WebRoadPorts> = {}) {
       return (await request(url, { dispatcher })).body.text();
     },
   };
-}
-
-async function openPage() {
-  const { webPages: pages } = createMemoryDesktop();
-  return pages.open({ profile: "a", proxyAddress: "" }).then(() => pages.all()[0]!);
 }
 
 const notOurs = "受管浏览器不能访问 Riziro 自己的服务。";

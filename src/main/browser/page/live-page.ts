@@ -82,8 +82,8 @@ export async function createLivePage(
   await web.prepareParts(async ({ kind, sessionId, devtools }) => {
     if (kind === "worker") return;
     if (kind === "frame") frameSessions.set(sessionId, devtools);
-    // We only count them.
-    await devtools.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+    // We only count them. A page that another one has opened answers when it starts.
+    devtools.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
   });
 
   /** A page that does not answer at all is ended. Its tab gets a new one when somebody needs it. */

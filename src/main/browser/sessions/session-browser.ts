@@ -3,13 +3,15 @@ import type { BrowserPageProjection, BrowserTabState, BrowserTraceEntry } from "
 import { createLedger, type TraceAction } from "./ledger";
 import { createTab, type BrowserTab, type OpenedPage, type TabOptions, type TabPorts } from "./tab";
 
-export interface SessionBrowserPorts extends Omit<TabPorts, "openPage" | "pageChanged" | "opened"> {
+export interface SessionBrowserPorts extends Omit<TabPorts, "openPage" | "pageChanged" | "opened" | "attached"> {
   openPage(): Promise<WebPage>;
   /** Refuses addresses that no page may have. */
   checkAddress(text: string): Promise<string>;
   /** The person works in the window that shows the session. */
   isLookedAt(): boolean;
   pagesChanged(): void;
+  /** A page of the tab is there that has loaded nothing yet. */
+  attached(tab: BrowserTab, page: WebPage): void;
 }
 
 /** The pages of one agent session, which the person and the agent share. */
@@ -42,7 +44,7 @@ export interface SessionBrowser {
 }
 
 export function createSessionBrowser(sessionId: string, ports: SessionBrowserPorts): SessionBrowser {
-  const { pagesChanged, checkAddress, isLookedAt, ...tabPorts } = ports;
+  const { pagesChanged, checkAddress, isLookedAt, attached, ...tabPorts } = ports;
   const tabs = new Map<string, BrowserTab>();
   const ledger = createLedger();
   /** Latest in front first. */
@@ -88,6 +90,7 @@ export function createSessionBrowser(sessionId: string, ports: SessionBrowserPor
       const tab: BrowserTab = createTab(options, {
         ...{ ...tabPorts, pageChanged: pagesChanged },
         opened: (page) => void openBeside(tab, page),
+        attached: (page) => attached(tab, page),
       });
       tabs.set(tab.tabId, tab);
       if (!shown[0]) show(tab);

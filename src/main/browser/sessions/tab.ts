@@ -30,9 +30,13 @@ export interface TabPorts {
   readVisitor(): Promise<string>;
   /** Why the page could not be loaded, when we have refused it ourselves. */
   whyRefused(address: string): string | undefined;
+  /** A page is there that has loaded nothing yet. */
+  attached(page: WebPage): void;
 }
 
 export interface BrowserTab {
+  /** What the page has offered to the agent. Only the person can save it, so the agent has to hear of it. */
+  offeredFile: string | undefined;
   readonly tabId: string;
   readonly state: Readonly<BrowserTabState>;
   change(patch: Partial<BrowserTabState>): void;
@@ -99,6 +103,7 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
     web.onOpened(ports.opened);
     web.onSign((sign) => (sign === "titled" ? void refresh() : hear()));
     const guarded = ports.guardPage(web);
+    ports.attached(web);
     if (given) {
       requestedAddress = given.address;
       // Only now does it answer. What it was told before holds from its beginning.
@@ -219,6 +224,7 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
 
   return {
     tabId,
+    offeredFile: undefined,
     get state() {
       return state;
     },

@@ -44,10 +44,9 @@ export function createPageTranslation({ http, serviceAddress }: PageTranslationP
 }
 
 /** Runs scripts in a world that the page cannot see, the same one each time. */
-async function scriptsOf({ devtools }: WebPage) {
-  const { frameTree } = await devtools.send("Page.getFrameTree");
+async function scriptsOf({ devtools, mainFrameId }: WebPage) {
   const { executionContextId } = await devtools.send("Page.createIsolatedWorld", {
-    frameId: frameTree.frame.id,
+    frameId: mainFrameId,
     worldName: "riziro-translation",
   });
   return async <Result>(expression: string): Promise<Result> => {

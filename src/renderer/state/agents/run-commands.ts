@@ -38,13 +38,8 @@ export function beginRun(
   };
 }
 
-/** Shows a message that joins a running turn, or sets up a goal. Returns the way to take it back. */
-export function appendOptimistic(
-  store: Store,
-  sessionId: string,
-  { uuid, text, startedAt }: SentMessage,
-  marks: Pick<SDKUserMessage, "_isGoalCommand"> = {},
-): () => void {
+/** Shows a message that joins a running turn. Returns the way to take it back. */
+export function appendOptimistic(store: Store, sessionId: string, { uuid, text, startedAt }: SentMessage): () => void {
   const { arrived } = agentStateOf(sessionId);
   const message: SDKUserMessage = {
     type: "user",
@@ -52,7 +47,6 @@ export function appendOptimistic(
     message: { content: [{ type: "text", text }] },
     parent_tool_use_id: null,
     _createdAt: startedAt,
-    ...marks,
   };
   store.set(arrived, (live) => withLiveMessages(live, [message]));
   return () => store.set(arrived, (live) => live.filter((each) => each !== message));

@@ -16,11 +16,7 @@ export function followGoalNews(store: Store): () => void {
     const isKnown = before?.id === id;
     // The command that has set it up stands in front of its first turn.
     const isAtWork = isKnown && before.iteration > 0 && (status === "active" || status === "stopping");
-    const { history, arrived } = agentStateOf(sessionId);
-    if (!isAtWork && store.get(history)) {
-      const commands = store.get(arrived).filter(({ _isGoalCommand }) => _isGoalCommand);
-      void refreshHistory(store, sessionId, commands);
-    }
+    if (!isAtWork && store.get(agentStateOf(sessionId).history)) void refreshHistory(store, sessionId);
     if (!isKnown || before.status === status) return;
     if (store.get(seenSessionIdAtom) === sessionId) readByLooking(store);
     else if (store.get(isMainWindowAtom)) tellOfGoal(store, goal);
@@ -35,13 +31,12 @@ function tellOfGoal(store: Store, goal: AgentGoal): void {
   const notice = goalAttentionNotice(goal);
   if (!notice) return;
   const title = store.get(agentStateOf(sessionId).record)?.title ?? "";
-  const news =
-    status === "budget_limited"
-      ? "请在 Goal 卡片中增加预算后恢复；预算耗尽不代表目标已完成。"
-      : draftInWords(notice.body);
   const tell = toast[status in tones ? tones[status as keyof typeof tones] : "warning"];
   tell(status === "blocked" ? "Goal 受阻，补充信息后可恢复" : notice.title, {
-    description: title ? `[${title}] ${news}` : news,
+    description:
+      status === "budget_limited"
+        ? "请在 Goal 卡片中增加预算后恢复；预算耗尽不代表目标已完成。"
+        : draftInWords(notice.body),
     action: { label: "查看", onClick: () => void openSession(store, { type: "agent", sessionId, title }) },
   });
 }

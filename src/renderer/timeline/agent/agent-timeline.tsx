@@ -47,9 +47,7 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
   const earlierItems = useSameList(items.slice(0, -1));
   const taskHistory = useMemo(() => collectTaskHistory(earlierItems), [earlierItems]);
   const isAtRest = isLoaded && !isBusy && !excerpt;
-  const goal = useGoal(sessionId);
-  const unanswered = promptIn(items.at(-1));
-  const isStarting = unanswered?._isGoalCommand ?? (goal?.status === "active" && !goal.waiting);
+  const isPursuingGoal = useGoal(sessionId)?.status === "active";
 
   const askingIds = useMemo(() => {
     const { permissions, questions, plans } = requests;
@@ -102,18 +100,16 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
         </WaitingCallsContext>
       </HydrateContext>
       {isAtRest && items.length === 0 && props.emptyState}
-      {isAtRest && unanswered && !isStarting && goal?.status !== "active" && (
+      {isAtRest && !isPursuingGoal && hasNoReply(items.at(-1)) && (
         <MissingReply onResend={actions.onRetry}>这条消息还没有得到回复</MissingReply>
       )}
-      {isAtRest && unanswered && isStarting && <MissingReply onResend={undefined}>正在开始…</MissingReply>}
       {!excerpt && <RunStatus sessionId={sessionId} />}
       <QuoteSourceMarkers sessionId={sessionId} />
     </MessageColumn>
   );
 }
 
-const promptIn = (item: TimelineItem | undefined): SDKMessage | undefined =>
-  item?.type === "user" && !isGoalNotice(item.message) ? item.message : undefined;
+const hasNoReply = (item: TimelineItem | undefined) => item?.type === "user" && !isGoalNotice(item.message);
 
 function useItems(messages: readonly SDKMessage[] | undefined, sessionModelId: string | undefined): TimelineItem[] {
   const [build] = useState(createItemBuilder);

@@ -132,8 +132,9 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
     sendToOthers: (except, name, ...payload) => sendTo(except.id, name, payload),
   };
 
+  const proxyAddress = `127.0.0.1:${(proxy.address() as AddressInfo).port}`;
   return {
-    proxyAddress: `127.0.0.1:${(proxy.address() as AddressInfo).port}`,
+    proxyAddress,
     cookies: access.cookies,
     acceptDirectRequests() {
       if (!acceptsDirect) proxy.on("upgrade", openLine);
@@ -142,6 +143,7 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
     schemes: {
       addressOf: addresses.addressOf,
       policySourceOf: addresses.policySourceOf,
+      routeTo: (scheme) => ({ proxyAddress, serves: (name) => addresses.placeOf(name)?.scheme === scheme }),
       serve(scheme, server) {
         if (schemeServers.has(scheme)) throw new Error(`"${scheme}" is already served`);
         schemeServers.set(scheme, server);

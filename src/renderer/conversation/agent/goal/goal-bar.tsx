@@ -10,7 +10,7 @@ import { useAtomValue, useSetAtom } from "jotai";
 import { Archive, ChevronDown, Pause, Play, SlidersHorizontal, Square } from "lucide-react";
 import { useId, useState } from "react";
 import { toast } from "sonner";
-import { goalInWords, goalMark, GoalStatusIcon, useNow } from "../../../goals";
+import { GoalStatusIcon, goalInWords, useNow } from "../../../goals";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { agentStateOf } from "../../../state/agents";
@@ -66,7 +66,7 @@ function GoalBar({ goal }: { goal: AgentGoal }) {
         className="flex min-h-0 flex-col rounded-lg border border-border solid-card text-control"
       >
         <div className="flex items-center gap-1 py-1 pr-1.5 pl-3">
-          <GoalStatusIcon status={goalMark(goal)} />
+          <GoalStatusIcon status={goal.status} />
           <button
             type="button"
             aria-expanded={isOpen}
@@ -154,9 +154,7 @@ function GoalButtons({ goal }: { goal: AgentGoal }) {
         <IconButton {...common} label="停止 Goal" icon={<Square />} onClick={() => act.run(desktopAPI.stopGoal)} />
       )}
       {canPause && (
-        <Button {...common} icon={<Pause />} onClick={() => act.run(desktopAPI.pauseGoal)}>
-          暂停
-        </Button>
+        <IconButton {...common} label="暂停 Goal" icon={<Pause />} onClick={() => act.run(desktopAPI.pauseGoal)} />
       )}
       {canResume && (
         <Button {...common} icon={<Play />} onClick={() => act.run(desktopAPI.resumeGoal)}>

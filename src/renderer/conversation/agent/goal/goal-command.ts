@@ -1,7 +1,6 @@
 /** Carries out what a person has written behind "/goal". */
 import {
   getGoalControls,
-  goalCommandText,
   parseGoalCommand,
   type AgentGoal,
   type GoalCommand,
@@ -12,7 +11,7 @@ import { toast } from "sonner";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import type { Store } from "../../../state";
-import { agentStateOf, appendOptimistic, showAgentSession } from "../../../state/agents";
+import { agentStateOf, showAgentSession } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";
 import { bindingAtomOf } from "../binding";
 import { buildMessageText, releaseFiles, type AgentMessage } from "../sending/agent-message";
@@ -63,34 +62,18 @@ async function startGoal(
   message: AgentMessage,
   command: StartCommand,
 ): Promise<boolean> {
-  const show = () => {
-    const text = goalCommandText(command.goal, command.contract);
-    return appendOptimistic(store, sessionId, { uuid: message.id, text, startedAt: Date.now() }, marks);
-  };
-  // Nobody waits for the host to see their own words, unless there is a question first.
-  let takeBack = unfinished(store.get(goalAtomOf(sessionId))) ? undefined : show();
-  try {
-    await bindModel(store, sessionId);
-    const files = await buildMessageText(sessionId, { ...message, text: "" });
-    const list = files.replace(/<\/?attached_files>/g, "").trim();
-    const wanted = { ...command, goal: list ? `${command.goal}\n\n附件：\n${list}` : command.goal };
-    const before = unfinished(await desktopAPI.getGoal(sessionId));
-    if (before && !(await askToReplace(store, sessionId, before))) {
-      takeBack?.();
-      return false;
-    }
-    takeBack ??= show();
-    await replaceGoal(sessionId, wanted, before?.id);
-  } catch (error) {
-    takeBack?.();
-    throw error;
-  }
+  await bindModel(store, sessionId);
+  const files = await buildMessageText(sessionId, { ...message, text: "" });
+  const list = files.replace(/<\/?attached_files>/g, "").trim();
+  const wanted = { ...command, goal: list ? `${command.goal}\n\n附件：\n${list}` : command.goal };
+  const before = unfinished(await desktopAPI.getGoal(sessionId));
+  if (before && !(await askToReplace(store, sessionId, before))) return false;
+  await replaceGoal(sessionId, wanted, before?.id);
   releaseFiles(message);
   return true;
 }
 
-const marks = { _isGoalCommand: true } as const;
-const unfinished = (goal: AgentGoal | null | undefined) => (goal && goal.status !== "completed" ? goal : undefined);
+const unfinished = (goal: AgentGoal | null) => (goal && goal.status !== "completed" ? goal : undefined);
 
 /** `confirmedId` is the unfinished goal that the person has given up for this one. */
 export async function replaceGoal(

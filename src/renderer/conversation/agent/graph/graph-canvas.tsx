@@ -18,8 +18,6 @@ interface GraphCanvasProps {
   harness: PiHarnessTaskView | null;
   room: Size;
   selectedId: string | undefined;
-  /** Somebody works on the plan. */
-  isActive: boolean;
   workerOf(taskId: string): AgentSessionRecord | undefined;
   onSelect(taskId: string | undefined): void;
 }
@@ -30,16 +28,7 @@ const workerBadges: Partial<Record<SessionStatus, HarnessState["badge"]>> = {
 };
 const middleOf = ({ x, y }: PlacedTask) => ({ x: x + CARD.width / 2, y: y + CARD.height / 2 });
 
-export function GraphCanvas({
-  sessionId,
-  graph,
-  harness,
-  room,
-  selectedId,
-  isActive,
-  workerOf,
-  onSelect,
-}: GraphCanvasProps) {
+export function GraphCanvas({ sessionId, graph, harness, room, selectedId, workerOf, onSelect }: GraphCanvasProps) {
   const canvas = useRef<HTMLDivElement>(null);
   const statuses = useAtomValue(workingSessionsAtom);
   const layout = useMemo(() => layoutTaskGraph(graph), [graph]);
@@ -93,7 +82,6 @@ export function GraphCanvas({
                 place={place}
                 badge={workerBadge || describeTaskHarnessState(task, harness).badge}
                 isDelegated={worker !== undefined}
-                isMoving={worker ? statuses.get(worker.id) === "running" : isActive}
                 isSelected={place.id === selectedId}
                 onSelect={onSelect}
                 onFocus={(focused) => change((before) => showing(before, middleOf(focused), room))}

@@ -10,14 +10,12 @@ interface TaskCardProps {
   badge: HarnessState["badge"];
   /** A child session works on it. */
   isDelegated: boolean;
-  /** Its mark shows that something happens right now. */
-  isMoving: boolean;
   isSelected: boolean;
   onSelect(id: string): void;
   onFocus(place: PlacedTask): void;
 }
 
-export function TaskCard({ task, place, badge, isDelegated, isMoving, isSelected, onSelect, onFocus }: TaskCardProps) {
+export function TaskCard({ task, place, badge, isDelegated, isSelected, onSelect, onFocus }: TaskCardProps) {
   const { id, subject, description, status, artifact, abandonReason } = task;
   const { Icon, label, tone } = taskLooks[status];
   const isOver = status === "completed" || status === "cancelled";
@@ -39,7 +37,7 @@ export function TaskCard({ task, place, badge, isDelegated, isMoving, isSelected
         <Icon
           role="img"
           aria-label={label}
-          className={`size-4 shrink-0 ${tone} ${status === "in_progress" && isMoving ? "motion-safe:animate-spin" : ""}`}
+          className={`size-4 shrink-0 ${tone} ${status === "in_progress" ? "motion-safe:animate-spin" : ""}`}
         />
         <span className={`one-line min-w-0 flex-1 font-medium ${isOver ? "text-muted-foreground line-through" : ""}`}>
           {subject}

@@ -4,7 +4,7 @@ import { CircleAlert, Workflow } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import { toast } from "sonner";
 import { useOpenSession } from "../../../state";
-import { agentStateOf, childrenAtomOf, isAtWork } from "../../../state/agents";
+import { childrenAtomOf } from "../../../state/agents";
 import { Button } from "../../../ui/button";
 import { EmptyState } from "../../../ui/empty-state";
 import { StatusNotice } from "../../../ui/status-notice";
@@ -46,7 +46,6 @@ function LoadedGraph({ sessionId, graph, harness, onLeave }: LoadedGraphProps) {
   const { room, measure } = useRoom();
   const openSession = useOpenSession();
   const children = useAtomValue(useMemo(() => childrenAtomOf(sessionId), [sessionId]));
-  const isActive = useAtomValue(agentStateOf(sessionId).isBusy) || children.some(isAtWork);
   const [selectedId, setSelectedId] = useState<string>();
   const selected = selectedId !== undefined ? graph.nodes[selectedId] : undefined;
   const workerOf = (taskId: string) => children.find((child) => taskId === `delegation:${child.sourceDelegationId}`);
@@ -62,7 +61,6 @@ function LoadedGraph({ sessionId, graph, harness, onLeave }: LoadedGraphProps) {
         {room && (
           <GraphCanvas
             {...{ sessionId, graph, harness, room, selectedId }}
-            isActive={isActive}
             workerOf={workerOf}
             onSelect={setSelectedId}
           />

@@ -3,7 +3,7 @@ import { MENTIONS_DRAG_TYPE, mentionToken } from "@riziro/shared/quotes";
 import { atom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { AppWindow, CalendarClock, Compass, Ellipsis, Globe, PencilLine, Pin, Users, X } from "lucide-react";
 import { memo, useMemo, useState, type ReactNode } from "react";
-import { goalMark, GoalStatusIcon } from "../../../goals";
+import { GoalStatusIcon } from "../../../goals";
 import { useGoal } from "../../../state/goals/goals";
 import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu, Menu } from "../../../ui/menu";
@@ -183,15 +183,14 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
 
 /** Its agent is pursuing a goal, or would go on with it; or it works here for an automation. */
 function PurposeMark({ session: { id, sourceAutomationId, sourceDelegationId } }: { session: ListedSession }) {
-  const goal = useGoal(id);
-  const status = goal?.status;
-  if (!goal || status === "completed" || status === "stopped") {
+  const { status } = useGoal(id) ?? {};
+  if (!status || status === "completed" || status === "stopped") {
     if (!sourceAutomationId || sourceDelegationId) return null;
     return <CalendarClock aria-label="定时任务的会话" className="size-3.5 shrink-0 text-muted-foreground" />;
   }
   return (
-    <span role="img" aria-label={`Goal ${GOAL_STATUS_LABELS[goal.status]}`} className="flex shrink-0 *:size-3.5">
-      <GoalStatusIcon status={goalMark(goal)} />
+    <span role="img" aria-label={`Goal ${GOAL_STATUS_LABELS[status]}`} className="flex shrink-0 *:size-3.5">
+      <GoalStatusIcon status={status} />
     </span>
   );
 }

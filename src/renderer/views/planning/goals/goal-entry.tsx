@@ -1,7 +1,7 @@
 import { getGoalControls, goalStatusText, type AgentGoal } from "@riziro/shared/goals";
 import type { GoalOverviewEntry } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
-import { GoalStatusIcon, goalInWords, goalMark, goalOutcome } from "../../../goals";
+import { GoalStatusIcon, goalInWords, goalOutcome } from "../../../goals";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { relativeTime } from "../../../lib/relative-time";
 import { useVisitSession } from "../../../state";
@@ -29,7 +29,7 @@ export function GoalEntry({ entry, now, ...actions }: GoalEntryProps) {
   return (
     <li className="flex gap-3 rounded-md px-3 py-2.5 text-control transition-colors hover:bg-hover">
       <span className="flex h-5 items-center">
-        <GoalStatusIcon status={goalMark(goal)} />
+        <GoalStatusIcon status={goal.status} />
       </span>
       <div className="flex min-w-0 flex-1 flex-col gap-1">
         <p title={goal.goal} className="line-clamp-2 text-body font-medium wrap-anywhere">

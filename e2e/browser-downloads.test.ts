@@ -1,0 +1,51 @@
+import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import path from "node:path";
+import { expect, onTestFinished } from "vitest";
+import { createPicker } from "./frame/picker";
+import { test } from "./frame/test";
+
+/** A page whose whole face is one link. */
+const pageWith = (link: string) => `<title>${link}</title>
+  <a id="link" style="position:fixed;inset:0;background:#eee" ${link}>下载</a>
+  <script>document.getElementById("link").addEventListener("click", () => (document.title = "点过"))</script>`;
+
+test("a person saves what a page gives", async ({ startAgent }) => {
+  const site = createServer(({ url = "", headers }, response) => {
+    if (url === "/page") {
+      response.setHeader("set-cookie", "login=yes; HttpOnly");
+      response.setHeader("content-type", "text/html; charset=utf-8");
+      return response.end(pageWith(`href="/moved"`));
+    }
+    if (url === "/blank") {
+      response.setHeader("content-type", "text/html; charset=utf-8");
+      return response.end(pageWith(`href="/file" target="_blank"`));
+    }
+    if (url === "/moved") return response.writeHead(302, { location: "/file" }).end();
+    response.setHeader("content-disposition", "attachment; filename=a.txt");
+    response.end(`login: ${headers.cookie}`);
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void site.close());
+  const picker = createPicker();
+  onTestFinished(picker.end);
+  const { page, riziro, sessionId } = await startAgent({
+    environment: picker.environment,
+    settings: { browserRiskAcknowledged: true },
+  });
+  const folder = mkdtempSync(path.join(path.dirname(riziro.root), "saved-"));
+
+  await page.getByRole("button", { name: "浏览器", exact: true }).click();
+  const view = page.getByRole("region", { name: "href=" }).locator("canvas");
+  const state = () => page.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), sessionId);
+  for (const [address, name] of [["/page", "one.txt"]] as const) {
+    const { port } = site.address() as AddressInfo;
+    await page.getByLabel("网址", { exact: true }).fill(`127.0.0.1:${port}${address}`);
+    await page.keyboard.press("Enter");
+    await expect.poll(state).toMatchObject({ title: expect.stringContaining("href") as string, loading: false });
+    picker.answerNext(path.join(folder, name));
+    await view.click({ position: { x: 60, y: 60 } });
+    await expect.poll(() => readdirSync(folder)).toContain(name);
+    expect(readFileSync(path.join(folder, name), "utf8")).toBe("login: login=yes");
+  }
+});
