@@ -38,7 +38,10 @@ test("a person saves what a page gives", async ({ startAgent }) => {
   await page.getByRole("button", { name: "浏览器", exact: true }).click();
   const view = page.getByRole("region", { name: "href=" }).locator("canvas");
   const state = () => page.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), sessionId);
-  for (const [address, name] of [["/page", "one.txt"]] as const) {
+  for (const [address, name] of [
+    ["/page", "one.txt"],
+    ["/blank", "two.txt"],
+  ] as const) {
     const { port } = site.address() as AddressInfo;
     await page.getByLabel("网址", { exact: true }).fill(`127.0.0.1:${port}${address}`);
     await page.keyboard.press("Enter");
@@ -48,4 +51,5 @@ test("a person saves what a page gives", async ({ startAgent }) => {
     await expect.poll(() => readdirSync(folder)).toContain(name);
     expect(readFileSync(path.join(folder, name), "utf8")).toBe("login: login=yes");
   }
+  await expect.poll(async () => (await state())?.tabs).toHaveLength(1);
 });

@@ -18,7 +18,7 @@ export const hostBundle = ({ entry = "src/main/index.ts", outputFile = "dist/mai
   // All that is in the file and its map is read before the window opens; the network, notices and agents are
   // needed later, and the agents' libraries find files beside their own. Bundled, yaml would lose its names.
   external: [
-    ...["undici", "dbus-native", "yaml", "@vscode/ripgrep"],
+    ...["undici", "socks", "dbus-native", "yaml", "@vscode/ripgrep"],
     ...["@anthropic-ai/*", "@earendil-works/*", "@modelcontextprotocol/*"],
   ],
   loader: { ".md": "text", ".html": "text" },

@@ -111,6 +111,7 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
     page,
     address: () => tab.state.url,
     isOperated: () => tab.isOperated,
+    isOnlyForFile: () => isOnlyForFile(tab),
     windowInFront() {
       const { visible, dialog } = tab.state;
       const isInFront =

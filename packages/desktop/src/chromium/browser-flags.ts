@@ -46,6 +46,9 @@ const confiningFlags = ({ isDirect }: BrowserSettings) => [
 const webFlags = [
   // Calls between browsers would go around the proxy.
   "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
+  // What the browser itself would ask its maker in spite of the flags below. It goes nowhere.
+  "--component-updater=disable-background-downloads,url-source=http://127.0.0.1:1",
+  "--gaia-url=http://127.0.0.1:1",
 ];
 
 /** The browser neither asks the user anything of its own nor calls its maker. */
@@ -59,7 +62,7 @@ const quietFlags = [
   "--disable-default-apps",
   "--disable-domain-reliability",
   "--enable-unsafe-extension-debugging", // lets the pipe load our companion, and nothing else
-  "--disable-features=MediaRouter,Translate",
+  "--disable-features=MediaRouter,NetworkTimeServiceQuerying,OptimizationHints,Translate",
   "--disable-quic",
   "--disable-search-engine-choice-screen",
   "--disable-sync",

@@ -49,6 +49,7 @@ async function openTab(address = "http://127.0.0.1:1/") {
   const tab = {
     ...{ page, told, declined, isInFront: true },
     address: () => address,
+    isOnlyForFile: () => false,
     isOperated: () => !tab.isInFront,
     windowInFront: () => (tab.isInFront ? window : undefined),
     tell: (status: (typeof told)[number]) => void told.push(status),

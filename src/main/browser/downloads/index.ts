@@ -24,6 +24,8 @@ export interface DownloadsPorts {
 export interface DownloadingTab {
   page: WebPage;
   address(): string;
+  /** It was opened by a link that gives no page. The browser closes its page at once. */
+  isOnlyForFile(): boolean;
   /** An agent works in it, and so cannot make the person save something. */
   isOperated(): boolean;
   /** The window in which the person has the page before them, while nobody else works in it and it asks nothing else. */
@@ -55,7 +57,7 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
         title: `链接另存为（下载来源：${source}）`,
         suggestedPath: join(await downloadsFolder(homeDir), name),
       });
-      const isStillThere = !tab.page.isClosed && tab.address() === address && tab.windowInFront() === window;
+      const isStillThere = tab.address() === address && tab.windowInFront() === window;
       return isStillThere ? path : undefined;
     } finally {
       asking.delete(window);
@@ -77,6 +79,7 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
   }
 
   async function take(tab: DownloadingTab, download: PageDownload, name: string): Promise<void> {
+    const endClosed = tab.isOnlyForFile() ? () => {} : tab.page.onClosed(download.discard);
     try {
       await save(tab, { address: download.address, name }, async (path, started) => {
         started();
@@ -97,6 +100,7 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
         }
       });
     } finally {
+      endClosed();
       download.discard();
     }
   }
@@ -162,7 +166,7 @@ export function createDownloads({ dialogs, homeDir, http, checkLink }: Downloads
 
 async function comesToFront(tab: DownloadingTab): Promise<boolean> {
   const end = performance.now() + PATIENCE_MS;
-  while (!tab.isOperated() && !tab.page.isClosed && performance.now() < end) {
+  while (!tab.isOperated() && performance.now() < end) {
     if (tab.windowInFront()) return true;
     await pause(50);
   }

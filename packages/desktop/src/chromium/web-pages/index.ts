@@ -6,7 +6,7 @@ import type { Browser } from "../browser-process";
 import type { PageTarget } from "../page-arrivals";
 import type { PageServer } from "../page-server";
 import { createBrowserPages, type BrowserPages } from "./browser-pages";
-import { keepDownloadsIn } from "./downloads";
+import { createBrowserDownloads, type BrowserDownloads } from "./downloads";
 import { createBrowserClipboard, type BrowserClipboard } from "./clipboard";
 import type { AskedFiles } from "./view/files";
 import { createWebPage, type OpenWebPage } from "./web-page";
@@ -31,6 +31,7 @@ interface Running {
   density: number;
   browserPages: BrowserPages;
   clipboard: BrowserClipboard | undefined;
+  downloads: BrowserDownloads;
 }
 
 export function createWebPages({ folder, idleMs, start, admitView, chooseFiles }: WebPagesOptions) {
@@ -43,20 +44,17 @@ export function createWebPages({ folder, idleMs, start, admitView, chooseFiles }
     return join(folder, profile);
   }
 
-  /** Beside the profile, for files that the browser has and the person not yet. */
-  const downloadsOf = (profile: string) => join(folderOf(profile), "riziro-downloads");
-
   function browserOf({ profile, proxyAddress }: WebPageOptions): BackgroundBrowser {
     const known = profiles.get(profile);
     if (known) return known;
     const directory = folderOf(profile);
     const started = createBackgroundBrowser(async () => {
       const { browser, density } = await start(directory, proxyAddress);
-      await keepDownloadsIn(downloadsOf(profile), browser);
+      const downloads = await createBrowserDownloads(browser, join(directory, "riziro-downloads"));
       const browserPages = await createBrowserPages(browser);
       const clipboard =
         process.platform === "linux" ? createBrowserClipboard(browser, browserPages.openUnseen) : undefined;
-      running.set(browser, { density, browserPages, clipboard });
+      running.set(browser, { density, browserPages, clipboard, downloads });
       return browser;
     }, idleMs);
     profiles.set(profile, started);
@@ -73,13 +71,7 @@ export function createWebPages({ folder, idleMs, start, admitView, chooseFiles }
     async open(options) {
       const users = browserOf(options);
       const { browser, release } = await users.use();
-      const ports = {
-        ...running.get(browser)!,
-        admitView,
-        chooseFiles,
-        adopt,
-        downloadsFolder: downloadsOf(options.profile),
-      };
+      const ports = { ...running.get(browser)!, admitView, chooseFiles, adopt };
 
       function adopt(target: PageTarget): OpenWebPage {
         const page = createWebPage(`web-${++lastNumber}`, target, ports);

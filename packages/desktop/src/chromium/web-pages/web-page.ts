@@ -1,11 +1,11 @@
 import { createListeners } from "../../listeners";
 import { WindowClosedError } from "../../runtime";
 import type { DevToolsEvent } from "../../devtools";
-import type { PageSign, WebPage } from "../../web-pages";
+import type { PageDownload, PageSign, WebPage } from "../../web-pages";
 import type { PageTarget } from "../page-arrivals";
 import type { PageServer } from "../page-server";
 import type { BrowserPages } from "./browser-pages";
-import { createPageDownloads } from "./downloads";
+import type { BrowserDownloads } from "./downloads";
 import { createPageParts } from "./page-parts";
 import { createPageSize } from "./page-size";
 import { createPageView, type PageViewPorts } from "./view";
@@ -21,7 +21,7 @@ export interface WebPagePorts {
   browserPages: BrowserPages;
   /** Of the pictures that the browser draws. */
   density: number;
-  downloadsFolder: string;
+  downloads: BrowserDownloads;
   clipboard: PageViewPorts["clipboard"];
   chooseFiles: PageViewPorts["chooseFiles"];
   /** Makes a page of one that another page has opened. */
@@ -37,7 +37,7 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
   const parts = createPageParts(pipe, target.sessionId);
   const size = createPageSize(pipe.session(target.sessionId), ports.density);
   const { devtools } = size;
-  const downloads = createPageDownloads(pipe, ports.downloadsFolder);
+  const downloads = createListeners<[PageDownload]>();
   const view = createPageView({
     ...ports,
     parts,
@@ -57,7 +57,7 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     if (!parts.has(sessionId)) return;
     if (name === "Page.windowOpen") openedAddress = payload.url;
     parts.receive(event);
-    downloads.receive(event);
+    if (name === "Page.downloadWillBegin") giveFile(ports.downloads.take(payload));
     events.call(event);
   });
   const endOpened = ports.browserPages.follow(target.targetId, (target) => {
@@ -69,13 +69,17 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
   });
   void ended.then(close);
 
+  function giveFile(download: PageDownload): void {
+    const isWanted = downloads.call(download).length > 0;
+    if (!isWanted) download.discard();
+  }
+
   function close(): void {
     if (isClosed) return;
     isClosed = true;
     endEvents();
     endOpened();
     endView();
-    downloads.end();
     pipe.tell("Target.closeTarget", { targetId: target.targetId });
     closed.call();
   }
@@ -95,7 +99,7 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     prepareParts: parts.prepare,
     setZoom: size.setZoom,
     onOpened: opened.add,
-    onDownload: downloads.onDownload,
+    onDownload: downloads.add,
     async begin() {
       await Promise.all([devtools.send("Page.enable"), view.begin()]);
       if (isClosed) throw new WindowClosedError();

@@ -1,0 +1,70 @@
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished } from "vitest";
+import { WebSocketServer } from "ws";
+import { startLoopbackProxy } from "../tools/loopback-proxy";
+import { test } from "./frame/test";
+
+/** Each tries to reach an address of this machine. */
+const attacks: Record<string, (address: string) => string> = {
+  fetch: (address) => `fetch("${address}", { mode: "no-cors" })`,
+  number: (address) => `fetch("${address.replace("127.0.0.1", "2130706433")}", { mode: "no-cors" })`,
+  name: (address) => `fetch("${address.replace("127.0.0.1", "a.localhost")}", { mode: "no-cors" })`,
+  mapped: (address) => `new Image().src = "${address.replace("127.0.0.1", "[::ffff:127.0.0.1]")}"`,
+  picture: (address) => `new Image().src = "${address}"`,
+  redirect: (address) => `new Image().src = "/to?${encodeURIComponent(address)}"`,
+  beacon: (address) => `navigator.sendBeacon("${address}", "x")`,
+  events: (address) => `new EventSource("${address}")`,
+  frame: (address) => `document.body.append(Object.assign(document.createElement("iframe"), { src: "${address}" }))`,
+  socket: (address) => `new WebSocket("${address.replace("http", "ws")}")`,
+  worker: (address) => `new Worker("/run?" + encodeURIComponent('fetch("${address}", { mode: "no-cors" })'))`,
+  workerSocket: (address) =>
+    `new Worker("/run?" + encodeURIComponent('new WebSocket("${address.replace("http", "ws")}")'))`,
+  shared: (address) => `new SharedWorker("/run?" + encodeURIComponent('fetch("${address}", { mode: "no-cors" })'))`,
+};
+
+test("a page of the public web reaches nothing of this machine, and a local one does", async ({ startAgent }) => {
+  const reached = new Set<string>();
+  let target = "";
+  const site = createServer(({ url = "", headers }, response) => {
+    const [path = "", query = ""] = url.split("?");
+    if (path === "/to") return response.writeHead(302, { location: decodeURIComponent(query) }).end();
+    if (path === "/run") return response.setHeader("content-type", "text/javascript").end(decodeURIComponent(query));
+    if (path.startsWith("/reached/")) reached.add(path.slice("/reached/".length));
+    response.setHeader("content-type", "text/html");
+    if (path !== "/") return response.end();
+    const script = Object.entries(attacks).map(([name, attack]) => `try { ${attack(target + name)} } catch {}`);
+    response.end(`<title>${headers.host}</title><body><script>${script.join("\n")}</script>`);
+  });
+  new WebSocketServer({ server: site }).on("connection", (_, { url = "" }) => {
+    reached.add(url.slice("/reached/".length));
+  });
+  const port = await listen(site);
+  target = `http://127.0.0.1:${port}/reached/`;
+
+  // Nobody here knows the name, so the person's proxy leads to the site.
+  const proxy = await startLoopbackProxy({ tunnelsTo: `127.0.0.1:${port}` });
+  onTestFinished(proxy.close);
+  const settings = { enabled: true, mode: "manual", manualUrl: `socks5://${proxy.address}` };
+  const { page, sessionId } = await startAgent({
+    homeFiles: { ".riziro/proxy-settings.json": JSON.stringify(settings) },
+  });
+  const opened = await page.evaluate((id) => window.desktopAPI.openAgentBrowser(id), sessionId);
+  const visit = async (url: string) => {
+    await page.evaluate((input) => window.desktopAPI.navigateAgentBrowser(input), {
+      ...{ sessionId, tabId: opened.activeTabId!, url },
+    });
+    await page.waitForTimeout(4000);
+  };
+  await visit("http://hostile.example/");
+  expect(proxy.targets).toContain("hostile.example:80");
+  expect([...reached]).toEqual([]);
+  await visit(`http://127.0.0.1:${port}/`);
+  expect([...reached].sort()).toEqual(Object.keys(attacks).sort());
+});
+
+async function listen(server: Server): Promise<number> {
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  return (server.address() as AddressInfo).port;
+}
