@@ -92,7 +92,19 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
     ...visualizations.toolServers,
   };
   const agents = wireAgents(base, {
-    ...{ shell, services, environment, sessions, files, agentSetup, toolServers, captures, delegation, visualizations },
+    ...{
+      shell,
+      services,
+      environment,
+      sessions,
+      files,
+      agentSetup,
+      toolServers,
+      captures,
+      delegation,
+      visualizations,
+      pictures,
+    },
     companions: [
       mcpServers.companion,
       automations.companion,

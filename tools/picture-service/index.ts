@@ -15,12 +15,14 @@ export interface PictureServiceRequest {
   readonly fields: Readonly<Record<string, unknown>>;
 }
 
+type Failure = "refuse-format" | "time-out" | { status: number; message: string };
+
 export interface PictureServiceOptions {
   /** The only key that is right. */
   key: string;
   port?: number;
   /** What it does instead of drawing, once for each that is given. */
-  failures?: ("refuse-format" | "time-out" | { status: number; message: string })[];
+  failures?: Failure[];
   /** How long it draws. */
   drawingMs?: number;
   /** The picture is left at this address instead of coming along; "" stands for the service itself. */
@@ -30,6 +32,8 @@ export interface PictureServiceOptions {
 export interface PictureService {
   readonly url: string;
   readonly requests: readonly PictureServiceRequest[];
+  /** Those that are still to come; more can be added. */
+  readonly failures: Failure[];
   /** How many pictures were drawn, and so paid for. */
   drawn(): number;
   close(): Promise<void>;
@@ -100,6 +104,7 @@ export async function startPictureService(options: PictureServiceOptions): Promi
   return {
     url,
     requests,
+    failures,
     drawn: () => drawn,
     close: () =>
       new Promise((resolve) => {

@@ -4,7 +4,7 @@ import type { AgentRuntime } from "@riziro/shared/sessions";
 import { expect, onTestFinished, test } from "vitest";
 import { startPictureService } from "../../../tools/picture-service";
 import { pngOf } from "../../../tools/sample-files/png";
-import { startAgentHost } from "./test-agent-host";
+import { startAgentHost, until } from "./test-agent-host";
 
 test.each<[AgentRuntime, boolean]>([
   ["pi", false],
@@ -58,4 +58,26 @@ test.each<[AgentRuntime, boolean]>([
       .slice(0, 3)
       .map(({ record }) => record.status),
   ).toEqual([...["requesting", "saving", "succeeded"]]);
+
+  // Before the fork's cut lies all this, and behind it what follows.
+  const upToMessageUuid = (await host.log()).findLast(({ type }) => type === "assistant")!.uuid;
+  service.failures.push({ status: 503, message: "画笔断了" });
+  provider.play(call({ prompt: "换成陶盆", referenceImagePaths: ["盆.png"] }), { steps: [{ say: "没画成" }] });
+  await host.turn("换成陶盆");
+  const failed = (await page.call("agent:list-image-generations", sessionId)).at(-1)!;
+  expect(failed).toMatchObject({ status: "failed", error: expect.stringContaining("画笔断了") as string });
+  const retry = () => page.call("agent:retry-image-generation", sessionId, failed.id);
+  await retry();
+  await expect(retry()).rejects.toThrow("这张图片已经重试过了");
+  await until(() => host.events("image_generation_updated").at(-1)?.record.status === "succeeded");
+  expect((await page.call("agent:list-image-generations", sessionId)).at(-1)).toMatchObject({
+    ...{ status: "succeeded", retryOf: failed.id, toolCallId: failed.toolCallId, reference: { kind: "paths" } },
+  });
+  expect(service.requests.at(-1)!.fields["image"]).toBe("盆.png image/png");
+
+  const fork = await page.call("agent:fork-session", { sessionId, upToMessageUuid });
+  const passedOn = await page.call("agent:list-image-generations", fork.id);
+  expect(passedOn.map(({ id }) => id)).toEqual(records.map(({ id }) => id));
+  await page.call("agent:delete-session", sessionId);
+  expect(await page.call("chat:read-attachment", passedOn[0]!.image!.localPath, fork.id)).toMatch(/^iVBOR/);
 });

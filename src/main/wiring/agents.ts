@@ -24,6 +24,7 @@ import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
 import type { ShellArea } from "./shell";
 import { wireSuggestions } from "./suggestions";
+import type { PicturesArea } from "./pictures";
 import type { VisualizationsArea } from "./visualizations";
 
 interface AreasBelow {
@@ -36,6 +37,7 @@ interface AreasBelow {
   toolServers: ToolServers;
   captures: CapturesArea;
   visualizations: Pick<VisualizationsArea, "passOn">;
+  pictures: Pick<PicturesArea, "passOn">;
   companions: readonly TurnCompanion[];
   delegation: Pick<DelegationArea, "graphs" | "hearRequest" | "callOff" | "takeNews">;
 }
@@ -55,6 +57,7 @@ export function wireAgents(
     toolServers,
     captures,
     visualizations,
+    pictures,
     companions,
     delegation,
   }: AreasBelow,
@@ -102,7 +105,16 @@ export function wireAgents(
   });
   sessions.onMessagesReplaced(processes.followHistory);
   const context = wireContext(base, services, sessions, delegation.graphs, (): Runs => runs);
-  const forks = wireForks(base, { services, environment, sessions, files, captures, visualizations, context });
+  const forks = wireForks(base, {
+    services,
+    environment,
+    sessions,
+    files,
+    captures,
+    visualizations,
+    pictures,
+    context,
+  });
   const runs: Runs = createRuns({
     layout,
     sessions,

@@ -6,6 +6,7 @@ import type { CapturesArea } from "./captures";
 import type { wireContext } from "./context";
 import type { EnvironmentArea } from "./environment";
 import type { FilesArea } from "./files";
+import type { PicturesArea } from "./pictures";
 import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
 import type { VisualizationsArea } from "./visualizations";
@@ -17,13 +18,14 @@ interface AreasBelow {
   files: FilesArea;
   captures: CapturesArea;
   visualizations: Pick<VisualizationsArea, "passOn">;
+  pictures: Pick<PicturesArea, "passOn">;
   context: ReturnType<typeof wireContext>;
 }
 
 /** Checkpoints go along with the runs, and forks and handoffs stand on them: so the runs are connected afterwards. */
 export function wireForks(
   base: Base,
-  { services, environment, sessions, files, captures, visualizations, context }: AreasBelow,
+  { services, environment, sessions, files, captures, visualizations, pictures, context }: AreasBelow,
 ) {
   const { layout, scopedMessages } = base;
   const { checkpointsDir } = resolveSessionStorePaths(layout.configDir);
@@ -53,6 +55,7 @@ export function wireForks(
             name: "可视化",
             pass: (fork) => visualizations.passOn(fork.sourceSessionId, fork.newSessionId, fork.cutAt),
           },
+          { name: "图片", pass: (fork) => pictures.passOn(fork.sourceSessionId, fork.newSessionId, fork.cutAt) },
         ],
       }).registerHandlers(scopedMessages);
     },

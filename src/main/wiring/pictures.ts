@@ -13,6 +13,8 @@ interface AreasBelow {
   runs(): Runs;
 }
 
+export type PicturesArea = ReturnType<typeof wirePictures>;
+
 /** Agents order pictures of the service that the person has set up for Chat. */
 export function wirePictures({ desktop }: Base, { chat, sessions, files, runs }: AreasBelow) {
   const pictures = createAgentPictures({
@@ -26,9 +28,12 @@ export function wirePictures({ desktop }: Base, { chat, sessions, files, runs }:
       }),
   });
   desktop.messages.handle("agent:list-image-generations", (_, sessionId) => pictures.list(sessionId));
+  desktop.messages.handle("agent:retry-image-generation", (_, sessionId, generationId) =>
+    pictures.retry({ sessionId, cwd: sessions.foldersOf(sessionId).cwd }, generationId),
+  );
   const toolServers: ToolServers = {
     "agent-image-output": (turn) => [pictures.sendingToolFor(turn)],
     "agent-gpt-image": pictures.toolsFor,
   };
-  return { toolServers };
+  return { toolServers, passOn: pictures.passOn };
 }

@@ -156,9 +156,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
   "plugin:set-page-placement",
   "plugin:set-view-layout",
 
-  // previews
-  "agent:retry-image-generation",
-
   // quick-input
   "voice-dictation:cancel",
   "voice-dictation:check-mic-permission",

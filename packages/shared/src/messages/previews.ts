@@ -45,5 +45,5 @@ export const previewMessages = {
     "reportAgentFilePreviewInspection",
   ),
   "agent:list-image-generations": request<[sessionId: string], ImageGenerationRecord[]>().as("listImageGenerations"),
-  "agent:retry-image-generation": request<unknown[]>(),
+  "agent:retry-image-generation": request<[sessionId: string, generationId: string]>().as("retryImageGeneration"),
 };

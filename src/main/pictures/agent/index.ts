@@ -46,6 +46,8 @@ const DESCRIPTION =
 export function createAgentPictures(ports: AgentPicturesPorts) {
   const { storageDirOf, changed } = ports;
   const records = createPictureRecords(storageDirOf);
+  /** Each is paid for, so two windows place the same one only once. */
+  const retries = new Set<string>();
 
   /** A copy of its own, so that a reply keeps its pictures whatever becomes of the files that they came from. */
   async function save(sessionId: string, name: string, { bytes, mediaType }: PictureFile) {
@@ -74,12 +76,16 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
     turnId: string,
     toolCallId: string,
     signal: AbortSignal,
+    retried?: ImageGenerationRecord,
   ) {
     const { size = "auto", quality = "auto", referenceImagePaths: paths = [], useLastGeneratedImage = false } = args;
     const { sessionId } = turn;
     const prompt = args.prompt.trim();
+    const editedId = retried?.reference.generationId;
     const last = useLastGeneratedImage
-      ? (await records.list(sessionId)).findLast(({ status }) => status === "succeeded")
+      ? (await records.list(sessionId)).findLast(
+          ({ id, status }) => status === "succeeded" && (editedId === undefined || id === editedId),
+        )
       : undefined;
     const now = Date.now();
     let record: ImageGenerationRecord = {
@@ -87,7 +93,10 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
       ...{ prompt: prompt || "（无效提示词）", size, quality },
       reference: useLastGeneratedImage
         ? { kind: "last_generated", generationId: last?.id }
-        : { kind: paths.length > 0 ? "paths" : "none" },
+        : paths.length > 0
+          ? { kind: "paths", paths }
+          : { kind: "none" },
+      ...(retried && { retryOf: retried.id }),
       ...{ createdAt: now, updatedAt: now },
     };
     const become = (change: Partial<ImageGenerationRecord>) => {
@@ -137,6 +146,26 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
     }
   }
 
+  /** Placed again by the person, as it was; what it makes belongs to the call that it came from. */
+  async function retry(turn: Turn, generationId: string): Promise<void> {
+    const key = `${turn.sessionId}/${generationId}`;
+    const all = await records.list(turn.sessionId);
+    const failed = all.find(({ id }) => id === generationId);
+    if (failed?.status !== "failed") throw new Error("没有找到可以重试的图片");
+    if (retries.has(key) || all.some(({ retryOf }) => retryOf === generationId)) {
+      throw new Error("这张图片已经重试过了");
+    }
+    retries.add(key);
+    const { prompt, size, quality, reference, toolCallId } = failed;
+    const args = {
+      ...{ prompt, size, quality, referenceImagePaths: reference.paths },
+      useLastGeneratedImage: reference.kind === "last_generated" || undefined,
+    };
+    const { signal } = new AbortController();
+    // How it ends stands in its record.
+    void order(input.parse(args), turn, generationId, toolCallId, signal, failed).catch(() => {});
+  }
+
   return {
     sendingToolFor: (turn: Turn): AgentTool =>
       defineAgentTool({
@@ -166,5 +195,7 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
       ];
     },
     list: records.list,
+    passOn: records.passOn,
+    retry,
   };
 }

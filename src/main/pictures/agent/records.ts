@@ -1,3 +1,4 @@
+import { copyFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { createLineLog, ensureFolder, errorCode, resolveInside } from "@riziro/session-store/files";
 import type { ImageGenerationRecord } from "@riziro/shared/messages";
@@ -18,6 +19,7 @@ const record = z.object({
   reference: z.object({
     kind: z.enum(["none", "paths", "last_generated"]),
     generationId: shortText.optional().catch(undefined),
+    paths: z.array(text).optional().catch(undefined),
   }),
   image: image.optional().catch(undefined),
   revisedPrompt: text.optional().catch(undefined),
@@ -25,6 +27,7 @@ const record = z.object({
   chargedCredits: z.literal(5).optional().catch(undefined),
   error: text.optional().catch(undefined),
   ...{ createdAt: moment, updatedAt: moment, completedAt: moment.optional().catch(undefined) },
+  retryOf: shortText.optional().catch(undefined),
 }) satisfies z.ZodType<ImageGenerationRecord>;
 
 export type PictureRecords = ReturnType<typeof createPictureRecords>;
@@ -51,7 +54,7 @@ export function createPictureRecords(storageDirOf: (sessionId: string) => string
     return [data];
   }
 
-  return {
+  const records = {
     async list(sessionId: string): Promise<ImageGenerationRecord[]> {
       const latest = new Map<string, ImageGenerationRecord>();
       try {
@@ -65,7 +68,7 @@ export function createPictureRecords(storageDirOf: (sessionId: string) => string
       }
       const settled = (state: ImageGenerationRecord): ImageGenerationRecord =>
         state.completedAt === undefined && !underWay.has(state.id)
-          ? { ...state, status: "failed", error: "Riziro 在图片完成之前退出了" }
+          ? { ...state, status: "failed", error: "Riziro 在图片完成之前退出了", completedAt: state.updatedAt }
           : state;
       return [...latest.values()]
         .map(settled)
@@ -79,5 +82,22 @@ export function createPictureRecords(storageDirOf: (sessionId: string) => string
       else underWay.delete(state.id);
       createLineLog(resolveInside(folder, LOG)).append([JSON.stringify(state)]);
     },
+
+    /** Gives another session its own copy of what was ordered until then. */
+    async passOn(from: string, to: string, until: number): Promise<void> {
+      const folder = resolveInside(storageDirOf(to), PICTURES_FOLDER);
+      for (const { image, ...state } of await records.list(from)) {
+        if (state.createdAt > until) continue;
+        const localPath = image && join(folder, basename(image.localPath));
+        if (localPath) {
+          ensureFolder(folder);
+          await copyFile(image.localPath, localPath).catch((error: Error) =>
+            console.warn(`[图片生成记录] 图片未能复制到分叉会话: ${error.message}`),
+          );
+        }
+        records.append({ ...state, sessionId: to, ...(localPath && { image: { ...image, localPath } }) });
+      }
+    },
   };
+  return records;
 }

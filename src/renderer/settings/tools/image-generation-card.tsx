@@ -42,18 +42,19 @@ export function ImageGenerationCard() {
     >
       {failure !== null && <StatusNotice message={failure} onRetry={reload} />}
       {failure === null && !stored && <StatusNotice isLoading message="加载中..." />}
-      {failure === null && stored && <PictureService stored={stored} onStored={show} />}
+      {failure === null && stored && <PictureService isOn={tool?.enabled === true} stored={stored} onStored={show} />}
     </SettingGroup>
   );
 }
 
 interface PictureServiceProps {
+  isOn: boolean;
   stored: Record<string, string>;
   onStored(stored: Record<string, string>): void;
 }
 
 /** Who draws: each provider keeps its own key, address and model. */
-function PictureService({ stored, onStored }: PictureServiceProps) {
+function PictureService({ isOn, stored, onStored }: PictureServiceProps) {
   const { baseUrl = "", model = "", defaultBaseUrl, defaultModel } = stored;
   const store = useStore();
   const provider = providers.find(({ value }) => value === stored["provider"]) ?? providers[0];
@@ -93,6 +94,7 @@ function PictureService({ stored, onStored }: PictureServiceProps) {
         <SecretInput
           {...test.marksOf(key)}
           label={provider.keyLabel}
+          description={isOn && !hasKey && "已经启用，填写 API Key 之后 AI 就能画图"}
           value={key.typed ?? ""}
           placeholder={hasKey ? "已配置；输入新 Key 可替换" : provider.keyForm}
         />

@@ -9,7 +9,12 @@ export interface ImageGenerationRecord {
   prompt: string;
   size: string;
   quality: string;
-  reference: { kind: "none" | "paths" | "last_generated"; generationId?: string | undefined };
+  reference: {
+    kind: "none" | "paths" | "last_generated";
+    generationId?: string | undefined;
+    /** As the agent has named them. */
+    paths?: string[] | undefined;
+  };
   /** Present when it has succeeded. */
   image?: { localPath: string; relativePath: string; filename: string; mediaType: string } | undefined;
   revisedPrompt?: string | undefined;
@@ -19,4 +24,6 @@ export interface ImageGenerationRecord {
   createdAt: number;
   updatedAt: number;
   completedAt?: number | undefined;
+  /** The failed one that this one repeats. */
+  retryOf?: string | undefined;
 }

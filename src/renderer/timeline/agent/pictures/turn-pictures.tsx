@@ -1,6 +1,10 @@
 import type { ImageGenerationRecord } from "@riziro/shared/messages";
+import { CircleAlert } from "lucide-react";
 import { use, useMemo } from "react";
 import { MessageAttachments, type ShownAttachment } from "../../../attachments";
+import { desktopAPI } from "../../../lib/desktop-api";
+import { useAction } from "../../../lib/use-action";
+import { Button } from "../../../ui/button";
 import { Spinner } from "../../../ui/spinner";
 import { Tooltip } from "../../../ui/tooltip";
 import { toolImageOf } from "../model/tool-calls";
@@ -8,13 +12,20 @@ import type { TurnStep } from "../model/turn-steps";
 import { useClock } from "../run/use-clock";
 import { PicturesContext } from "./use-pictures";
 
-/** What a turn has drawn, and what it is drawing. Of an order that failed its call tells. */
-export function TurnPictures({ steps }: { steps: readonly TurnStep[] }) {
+interface TurnPicturesProps {
+  steps: readonly TurnStep[];
+  isLive: boolean;
+}
+
+/** What a turn has drawn, what it is drawing, and in the end what it could not draw. */
+export function TurnPictures({ steps, isLive }: TurnPicturesProps) {
   const pictures = use(PicturesContext);
   const sent = useMemo(() => steps.flatMap(sentPictureIn), [steps]);
   if (pictures.size === 0 && sent.length === 0) return null;
   const ordered = steps.flatMap((step) => (step.type === "tool" && pictures.get(step.call.id)) || []);
   const made = [...ordered.flatMap(({ image }) => image ?? []), ...sent];
+  const isGivenUp = ({ status, prompt }: ImageGenerationRecord, index: number) =>
+    status === "failed" && !ordered.slice(index + 1).some((later) => later.prompt === prompt);
   return (
     <>
       {made.length > 0 && (
@@ -27,6 +38,7 @@ export function TurnPictures({ steps }: { steps: readonly TurnStep[] }) {
         .map((card) => (
           <ImageGenerationProgress key={card.id} card={card} />
         ))}
+      {!isLive && ordered.filter(isGivenUp).map((card) => <FailedPicture key={card.id} card={card} />)}
     </>
   );
 }
@@ -58,6 +70,26 @@ function ImageGenerationProgress({ card }: { card: ImageGenerationRecord }) {
       <span aria-live="off" className="shrink-0 tabular-nums">
         {modes[card.reference.kind]} · {size} · {seconds} 秒
       </span>
+    </div>
+  );
+}
+
+function FailedPicture({ card }: { card: ImageGenerationRecord }) {
+  const retry = useAction("图片无法重试", () => desktopAPI.retryImageGeneration(card.sessionId, card.id));
+  return (
+    <div role="status" className="flex min-w-0 items-start gap-2 py-1.5 text-control text-muted-foreground">
+      <CircleAlert aria-hidden className="mt-0.5 size-4 shrink-0 text-warning" />
+      <div className="min-w-0 flex-1">
+        <Tooltip text={card.prompt}>
+          <p className="truncate">
+            <span className="text-foreground">图片没有生成</span>　{card.prompt}
+          </p>
+        </Tooltip>
+        <p className="wrap-anywhere">{card.error}</p>
+      </div>
+      <Button size="small" isBusy={retry.isBusy} onClick={retry.run}>
+        重试
+      </Button>
     </div>
   );
 }
