@@ -16,7 +16,7 @@ export { LaterMessagesLoader } from "./navigation/later-messages-loader";
 export { MessageRevealer, revealRequestAtom } from "./navigation/message-revealer";
 export { SessionMinimap } from "./navigation/session-minimap";
 export { StickyUserMessageBanner } from "./navigation/sticky-user-message";
-export { canQuoteAt, quotePassage } from "./quotes/quote-passage";
+export { canQuoteAt, quoteFile, quotePassage } from "./quotes/quote-passage";
 export { requestFollowAtom } from "./scroller/follow-count";
 export { recordSentUserMessage, renameUserMessage } from "./scroller/pop-in";
 export { WelcomeEmptyState } from "./welcome/welcome-empty-state";

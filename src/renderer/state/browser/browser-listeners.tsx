@@ -2,6 +2,7 @@ import type { BrowserGuestRequest } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
+import { themeLookAtom } from "../theme/theme-state";
 import { tabsAtom } from "../tabs/tab-atoms";
 import { browserGuestsAtom, browserSessionStatesAtom, guestKeyOf } from "./browser-states";
 import { applyBrowserSessionState, followPages } from "./browser-tabs";
@@ -23,6 +24,7 @@ export function BrowserListeners() {
       // A conversation has been opened, or the host could not close a page.
       store.sub(tabsAtom, () => followPages(store)),
       store.sub(browserSessionStatesAtom, () => followPages(store)),
+      store.sub(themeLookAtom, () => tellTheme(store.get(themeLookAtom).tone)),
     ];
     desktopAPI.connectBrowserGuestHost().then(
       (guests) => isTold || takeGuests(guests),
@@ -31,4 +33,11 @@ export function BrowserListeners() {
     return () => ends.forEach((end) => end());
   }, [store]);
   return null;
+}
+
+/** Local files in the browser are shown in the window's colours. */
+function tellTheme(mode: "light" | "dark"): void {
+  desktopAPI.refreshBrowserPreviewTheme({ mode }).catch((error: unknown) => {
+    console.error("[浏览器] 没能更换文件预览的颜色:", error);
+  });
 }

@@ -22,8 +22,16 @@ export const canQuoteAt = (store: Store, node: Node | null | undefined) => Boole
 /** Gives the composer a passage that begins at `start`. */
 export function quotePassage(store: Store, start: Node, text: string): void {
   const found = sourceAt(store, start);
-  if (!found || !text.trim()) return;
+  if (found) addQuote(store, found.sessionId, found.source, text);
+}
+
+/** The same for a file that is shown where no node of ours can be asked. */
+export const quoteFile = (store: Store, sessionId: string, path: string, text: string) =>
+  addQuote(store, sessionId, { sourceType: "file", path }, text);
+
+function addQuote(store: Store, sessionId: string, source: Omit<Quote, "text">, text: string): void {
+  if (!text.trim()) return;
   // The first line keeps its indentation.
-  const quote = { ...found.source, text: text.trimEnd().replace(/^\s*\n/, "") };
-  addToComposer(store, found.sessionId, { quote: { ...quote, label: quoteSourceLabel(quote) } });
+  const quote = { ...source, text: text.trimEnd().replace(/^\s*\n/, "") };
+  addToComposer(store, sessionId, { quote: { ...quote, label: quoteSourceLabel(quote) } });
 }

@@ -5,6 +5,7 @@ import { useAction } from "../../lib/use-action";
 import { openSessionBrowserTab } from "../../state";
 import { focusHome, isEditable, useShortcut } from "../../state/keys";
 import { useAppSetting } from "../../state/settings/app-settings";
+import { quoteFile } from "../../timeline";
 import { AddressBar } from "./address-bar";
 import { AgentActivity } from "./agent-activity";
 import { browserCommands } from "./browser-commands";
@@ -41,6 +42,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   const startPage = useStartPage(state.url);
   const { open, address: opened, failure: refusal, forget, searchFor } = useOpenAddress(page, state.url);
   const failure = refusal ?? state.loadError;
+  const { localFile } = state;
   const isEmpty = state.url === "" && !state.loading && opened === undefined;
   const newPage = useAction("没能打开新页面", (url?: string) => openSessionBrowserTab(store, sessionId, { url }));
 
@@ -101,6 +103,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
             onForward={state.canGoForward ? () => void commands.forward() : undefined}
             onReload={reload}
             onOpen={newPage.run}
+            onQuote={localFile ? (text) => quoteFile(store, sessionId, localFile.name, text) : undefined}
             onSearch={(text) => newPage.run(searchFor(text))}
           />
         )}

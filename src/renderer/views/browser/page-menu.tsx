@@ -1,5 +1,5 @@
 import type { ViewCommand, ViewMenu } from "@riziro/shared/web-view";
-import { ArrowLeft, ArrowRight, Copy, Download, ExternalLink, Image, RotateCw, Search } from "lucide-react";
+import { ArrowLeft, ArrowRight, Copy, Download, ExternalLink, Image, Quote, RotateCw, Search } from "lucide-react";
 import { MenuDivider, MenuItem } from "../../ui/menu";
 import type { BrowserCommands } from "./browser-commands";
 
@@ -13,6 +13,8 @@ export interface PageDeeds {
   /** In a page of its own. */
   onOpen(address: string): void;
   onSearch(text: string): void;
+  /** For files of the person's own. */
+  onQuote: ((text: string) => void) | undefined;
 }
 
 interface PageMenuProps extends PageDeeds {
@@ -68,7 +70,12 @@ export function PageMenu({ clicked, commands, run, ...on }: PageMenuProps) {
         {isEditable && <MenuItem onSelect={() => run("selectAll")}>全选</MenuItem>}
       </>
     ),
-    selection && !isEditable && (
+    selection && on.onQuote && (
+      <MenuItem icon={<Quote />} onSelect={() => on.onQuote?.(selection)}>
+        引用到输入框
+      </MenuItem>
+    ),
+    selection && !isEditable && !on.onQuote && (
       <MenuItem icon={<Search />} onSelect={() => on.onSearch(selection)}>
         搜索“{selection.length > longestShown ? `${selection.slice(0, longestShown)}…` : selection}”
       </MenuItem>
