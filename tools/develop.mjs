@@ -34,7 +34,7 @@ let startsAgain = false;
 
 function startHost() {
   const environment = removeNpmFrom({ ...process.env, RIZIRO_DEV: "1" });
-  host = spawn(process.execPath, ["--enable-source-maps", hostFile, ...process.argv.slice(2)], {
+  host = spawn(process.execPath, [hostFile, ...process.argv.slice(2)], {
     cwd: projectFolder,
     env: environment,
     stdio: "inherit",

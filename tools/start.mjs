@@ -5,6 +5,5 @@ import { projectFolder } from "./setup/project.mjs";
 await prepareToStart();
 process.chdir(projectFolder);
 removeNpmFrom(process.env);
-process.setSourceMapsEnabled(true);
 // By its address, so that no tool reads the bundled host as a source of ours.
 await import(new URL("../dist/main/index.js", import.meta.url).href);

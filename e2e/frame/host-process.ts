@@ -58,7 +58,7 @@ export function startHostProcess(options: HostOptions = {}): HostProcess {
   if (!options.isNewcomer) skipWelcome(path.join(root, "settings.json"));
 
   const { npm, program = path.join(projectFolder, "dist/main/index.js") } = options;
-  const [command, ...args] = npm ? ["npm", "run", npm] : [process.execPath, "--enable-source-maps", program];
+  const [command, ...args] = npm ? ["npm", "run", npm] : [process.execPath, program];
   const host = ownProcess(
     spawn(command!, args, {
       cwd: projectFolder,

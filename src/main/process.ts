@@ -1,8 +1,10 @@
 /** How the host process itself behaves, whatever features it has. */
 import { noteOwnServers } from "./own-ports";
+import { nameSourcesInStacks } from "./source-places";
 
 /** Before anything else runs. */
 export function prepareProcess(): void {
+  nameSourcesInStacks();
   noteOwnServers();
   // A terminal that was closed, or a full disk behind a redirection, must not end the program. To raise such an error
   // again would only write it to the same broken stream.
