@@ -12,7 +12,10 @@ const programs: ChildProcess[] = [];
 export async function provideDisplay(): Promise<void> {
   if (process.platform !== "linux" || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return;
   const display = await startDisplay();
-  if (display) process.env.DISPLAY = display;
+  if (!display) return;
+  process.env.DISPLAY = display;
+  // No graphics hardware is behind it. The browser would start drivers that imitate some, and then not use them.
+  process.env.LIBGL_DRIVERS_PATH = "/nowhere";
 }
 
 /** A screen of its own, for tests of what only one program on a screen can have: the focus, and the system's keys. */

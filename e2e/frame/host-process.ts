@@ -111,7 +111,10 @@ export function startHostProcess(options: HostOptions = {}): HostProcess {
 
 /** Of our own environment the host gets only what every program needs. */
 function surroundings(): Record<string, string> {
-  const needed = ["PATH", "LANG", "TMPDIR", "DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY", "SystemRoot", "TEMP"];
+  const needed = [
+    ...["PATH", "LANG", "TMPDIR", "SystemRoot", "TEMP"],
+    ...["DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY", "LIBGL_DRIVERS_PATH"],
+  ];
   return Object.fromEntries(needed.flatMap((name) => (process.env[name] ? [[name, process.env[name]]] : [])));
 }
 
