@@ -20,19 +20,25 @@ export default typescript.config(
     },
   },
   { files: ["**/*.{js,mjs}"], languageOptions: { globals: globals.node } },
-  {
-    // A forgotten await loses errors and order; the other rules that need types cost more time than they find.
-    files: ["packages/*/src/**/*.ts", "src/**/*.{ts,tsx}", "e2e/**/*.ts", "bench/**/*.ts"],
+  withTypes("host", ["packages/*/src/**/*.ts", "src/main/**/*.ts", "src/utility/**/*.ts"]),
+  withTypes("page", ["src/bridge/**/*.ts", "src/renderer/**/*.{ts,tsx}"]),
+  withTypes("tools", ["e2e/**/*.ts", "bench/**/*.ts"]),
+  { files: ["src/renderer/**/*.{ts,tsx}"], ...reactHooks.configs.flat.recommended },
+);
+
+/**
+ * A forgotten await loses errors and order; the other rules that need types cost more time than they find. Each part has
+ * its own types, so that a check of one does not load all of them.
+ */
+function withTypes(part, files) {
+  return {
+    files,
     languageOptions: {
-      parserOptions: {
-        project: ["tsconfig.host.json", "tsconfig.page.json", "tsconfig.tools.json"],
-        tsconfigRootDir: import.meta.dirname,
-      },
+      parserOptions: { project: [`tsconfig.${part}.json`], tsconfigRootDir: import.meta.dirname },
     },
     rules: {
       "@typescript-eslint/no-floating-promises": "error",
       "@typescript-eslint/no-misused-promises": "error",
     },
-  },
-  { files: ["src/renderer/**/*.{ts,tsx}"], ...reactHooks.configs.flat.recommended },
-);
+  };
+}

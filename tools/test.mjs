@@ -33,12 +33,28 @@ const vitest = (name, ...projects) => ({
 });
 const types = (part) => ({ command: ["typescript/bin/tsc", "-p", `tsconfig.${part}.json`] });
 
+const lint = (title, ...places) => ({
+  part: "lint",
+  title,
+  command: ["eslint/bin/eslint.js", ...places, "--max-warnings=0"],
+});
+const without = (...places) => places.flatMap((place) => ["--ignore-pattern", place]);
+/** Together they look at everything; at once, the types of all parts would fill the memory of one process. */
+const lints =
+  filters.length > 0
+    ? [lint("代码规则", ...filters)]
+    : [
+        lint("代码规则（主进程）", "packages", "src/main", "src/utility"),
+        lint("代码规则（页面）", "src", ...without("src/main", "src/utility")),
+        lint("代码规则（测试和工具）", ".", ...without("packages", "src")),
+      ];
+
 const sideBySide = [
   { part: "types", title: "类型（共享部分）", ...types("shared") },
   { part: "types", title: "类型（主进程）", ...types("host") },
   { part: "types", title: "类型（页面）", ...types("page") },
   { part: "types", title: "类型（测试和工具）", ...types("tools") },
-  { part: "lint", title: "代码规则", command: ["eslint/bin/eslint.js", ...places, "--max-warnings=0"] },
+  ...lints,
   {
     part: "format",
     title: "代码格式",
