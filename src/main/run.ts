@@ -1,3 +1,4 @@
+import { version } from "../../package.json";
 import { join } from "node:path";
 import { findBrowser, showFailedStart, startChromiumDesktop } from "@riziro/desktop/chromium";
 import { diskReason } from "@riziro/session-store/files";
@@ -45,6 +46,7 @@ async function runOn(ground: Ground, adjust: (host: Host) => void): Promise<void
   const desktop = await startChromiumDesktop({
     profileDirectory: ground.layout.browserProfileDir,
     browserPath: browser.path,
+    productToken: `Riziro/${version}`,
     hasDeveloperTools: !ground.isPackaged,
     // The paper of the sheet that lies over every page at first.
     windowColours: { light: "#f6f4ee", dark: "#101114" },

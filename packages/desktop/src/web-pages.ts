@@ -26,9 +26,6 @@ export interface WebPagePart {
   readonly devtools: DevToolsSession;
 }
 
-/** The page has another title; it can be heard, which it tells every second as long as that is so. */
-export type PageSign = "titled" | "heard";
-
 export interface WebPage {
   readonly id: string;
   /** The frame that holds all others. */
@@ -40,7 +37,8 @@ export interface WebPage {
   readonly devtools: DevToolsSession;
   /** Events of the page, and of the frames and workers in it that have a session of their own. */
   onEvent(listener: (event: DevToolsEvent) => void): Release;
-  onSign(listener: (sign: PageSign) => void): Release;
+  /** The page has another title. */
+  onTitled(listener: () => void): Release;
   /** Commands to such a frame or worker. */
   sessionOf(sessionId: string): DevToolsSession;
   /**
@@ -57,6 +55,8 @@ export interface WebPage {
    * which may stand still until `start`. It is closed when nobody listens.
    */
   onOpened(listener: (opened: { page: WebPage; address: string; start(): void }) => void): Release;
+  /** The page begins or ceases to be heard. */
+  onAudible(listener: (isAudible: boolean) => void): Release;
   /** The page gives a file. It is thrown away when nobody listens. */
   onDownload(listener: (download: PageDownload) => void): Release;
   close(): void;

@@ -1,9 +1,13 @@
 import type { ViewCommand, ViewMenu, ViewPointing } from "@riziro/shared/web-view";
-import { useEffect, useRef } from "react";
+import { FileWarning } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { Button } from "../ui/button";
+import { EmptyState } from "../ui/empty-state";
 import { openChoice } from "./choice";
 import { followClipboard, keepCopied, pasteByCommand } from "./clipboard";
 import { connectView } from "./connection";
 import { followDroppedFiles } from "./dropped-files";
+import { followFocus } from "./focus";
 import { followKeyboard } from "./keyboard";
 import { followPointer } from "./pointer";
 import { createWritingPlace } from "./writing-place";
@@ -24,6 +28,8 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
   const root = useRef<HTMLDivElement>(null);
   const canvas = useRef<HTMLCanvasElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
+  const [isCrashed, setIsCrashed] = useState(false);
+  const reload = useRef(() => {});
   const listening = useRef(listeners);
   useEffect(() => {
     listening.current = listeners;
@@ -40,6 +46,8 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
           return listening.current.onPointing?.(news);
         case "caret":
           return place.follow(news.area);
+        case "crashed":
+          return setIsCrashed(true);
         case "copied":
           return void keepCopied(news.content);
         case "choice":
@@ -62,6 +70,11 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
     followKeyboard(surface, field.current!, ports);
     followClipboard(surface, ports);
     followDroppedFiles(board, ports);
+    followFocus(surface, ports);
+    reload.current = () => {
+      setIsCrashed(false);
+      send({ kind: "reload" });
+    };
     return () => {
       end.abort();
       connection.end();
@@ -77,6 +90,16 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
         aria-hidden
         className="pointer-events-none absolute resize-none overflow-hidden border-0 p-0 opacity-0"
       />
+      {isCrashed && (
+        <div className="absolute inset-0 bg-background">
+          <EmptyState
+            icon={<FileWarning />}
+            title="这个网页崩溃了"
+            description="网页用完了内存，或出了别的错误。"
+            action={<Button onClick={() => reload.current()}>重新加载</Button>}
+          />
+        </div>
+      )}
     </div>
   );
 }

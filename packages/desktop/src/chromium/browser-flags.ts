@@ -7,8 +7,8 @@ export interface BrowserSettings {
   isHeadless: boolean;
   /** Its pages are foreign: they find no way past our server by asking for names either. */
   isConfined?: boolean;
-  /** Its pages are those of the web, which go out through the proxy alone. */
-  isForWeb?: boolean;
+  /** Its pages are those of the web, which go out through the proxy alone; it names itself like this. */
+  webUserAgent?: string;
   /** For developers of the pages: the browser's keys do what they do in a browser. */
   hasDeveloperTools?: boolean;
   /** Pixels in its pictures for each of a page's; by default as the screen has it, or 1 without one. */
@@ -28,7 +28,7 @@ export function browserFlags(settings: BrowserSettings): string[] {
       ? [`--host-resolver-rules=MAP *.localhost ${settings.proxyAddress}, MAP * ~NOTFOUND`, "--test-type"]
       : []),
     ...(settings.isConfined ? confiningFlags(settings) : []),
-    ...(settings.isForWeb ? webFlags : []),
+    ...(settings.webUserAgent ? webFlags(settings.webUserAgent) : []),
     ...(settings.density ? [`--force-device-scale-factor=${settings.density}`] : []),
     ...quietFlags,
     ...pageFlags,
@@ -43,7 +43,8 @@ const confiningFlags = ({ isDirect }: BrowserSettings) => [
   "--mute-audio",
 ];
 
-const webFlags = [
+const webFlags = (userAgent: string) => [
+  `--user-agent=${userAgent}`,
   // Calls between browsers would go around the proxy.
   "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
   // What the browser itself would ask its maker in spite of the flags below. It goes nowhere.
@@ -62,7 +63,8 @@ const quietFlags = [
   "--disable-default-apps",
   "--disable-domain-reliability",
   "--enable-unsafe-extension-debugging", // lets the pipe load our companion, and nothing else
-  "--disable-features=MediaRouter,NetworkTimeServiceQuerying,OptimizationHints,Translate",
+  // The list of what its address bar suggests would cost each hidden window two processes.
+  "--disable-features=MediaRouter,Translate,NetworkTimeServiceQuerying,OptimizationHints,WebUIOmniboxPopup,WebUIOmniboxAimPopup,OmniboxAimPopup",
   "--disable-quic",
   "--disable-search-engine-choice-screen",
   "--disable-sync",

@@ -8,7 +8,7 @@ import { loadCompanion, type Companion } from "./companion";
 import type { FirstFrame, Tone } from "./first-frame";
 import { freeProfile, hostFlag } from "./left-over-browser";
 import { startAddress } from "./page-server";
-import { preparePreferences } from "./profile-preferences";
+import { preparePreferences, webPreferences } from "./profile-preferences";
 import { createDevToolsPipe, type DevToolsPipe } from "./devtools-pipe";
 
 export interface Browser {
@@ -63,7 +63,7 @@ export async function startBrowser(
   }
   const [environment] = await Promise.all([
     browserEnvironment(),
-    preparePreferences(settings.profileDirectory, firstFrame?.preferences),
+    preparePreferences(settings.profileDirectory, settings.webUserAgent ? webPreferences : firstFrame?.preferences),
   ]);
   const env = { ...environment, ...firstFrame?.environment };
   const flags = browserFlags(settings);

@@ -27,6 +27,23 @@ const ourPreferences: Preferences = {
   webrtc: { ip_handling_policy: "disable_non_proxied_udp" },
 };
 
+const blocked = 2;
+
+/** A page of the web gets no permission, and asks nobody for one. */
+export const webPreferences: Preferences = {
+  profile: {
+    default_content_setting_values: Object.fromEntries(
+      (
+        "geolocation notifications media_stream_camera media_stream_mic midi_sysex sensors idle_detection " +
+        "local_fonts window_placement usb_guard serial_guard bluetooth_guard hid_guard bluetooth_scanning " +
+        "file_system_read_guard file_system_write_guard vr ar payment_handler"
+      )
+        .split(" ")
+        .map((name) => [name, blocked]),
+    ),
+  },
+};
+
 /** Writes our preferences into the profile before the browser starts. What else it remembers stays. */
 export async function preparePreferences(profileDirectory: string, more: Preferences = {}): Promise<void> {
   const file = path.join(profileDirectory, "Default", "Preferences");

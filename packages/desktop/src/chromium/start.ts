@@ -1,5 +1,6 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import { createListeners } from "../listeners";
 import { WindowClosedError, type DesktopRuntime, type DesktopWindow } from "../runtime";
 import { createSystemServices } from "../system";
 import { hasScreenServer } from "../system/linux/x11/connection";
@@ -39,6 +40,8 @@ export interface ChromiumDesktopOptions {
   windowColours?: WindowColours;
   /** The program with its arguments that starts this installation at login; by default this one. */
   startCommand?: readonly string[];
+  /** Name and version, which pages of the web are told beside the browser's. */
+  productToken?: string;
   /** How long the browser of the hidden pages waits for the next one. */
   backgroundIdleMs?: number;
   /** Called whenever a browser has been set off. It needs some tenths of a second, in which other work costs nothing. */
@@ -65,6 +68,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
   const appearance = createAppearance(prefersDark);
   /** Of the page that told last; unknown before the first one. */
   let tone: Tone | undefined;
+  const toneChanged = createListeners<[]>();
   const server = await createPageServer({
     folder: profileDirectory,
     startPage: () => startPage(windowColours, tone),
@@ -86,13 +90,18 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
     folder: join(usedProfile, "riziro", "web"),
     idleMs: options.backgroundIdleMs ?? BACKGROUND_IDLE_MS,
     admitView: server.admitView,
+    look: { isDark: () => (tone ? tone === "dark" : appearance.isDark), onChanged: toneChanged.add },
     chooseFiles: (asked) => {
       const window = windows.all().find(({ isFocused }) => isFocused);
       return dialogs.openFiles({ ...(window && { window }), ...asked });
     },
     async start(profileDirectory, proxyAddress) {
       const density = await readScreenDensity(windows, targetOf).catch(() => 1);
-      const settings = { profileDirectory, proxyAddress, isHeadless: true, isForWeb: true, density };
+      const { userAgent } = await (await browserLife.current()).pipe.send("Browser.getVersion");
+      const settings = {
+        ...{ profileDirectory, proxyAddress, isHeadless: true, density },
+        webUserAgent: [userAgent.replace("HeadlessChrome", "Chrome"), options.productToken].join(" ").trim(),
+      };
       return { browser: await startBrowser(browserPath, settings), density };
     },
   });
@@ -160,6 +169,7 @@ export async function startChromiumDesktop(options: ChromiumDesktopOptions): Pro
       const systemTone = appearance.isDark ? "dark" : "light";
       if (shown !== (tone ?? systemTone) && !isHeadless) void recolourWindows(shown);
       tone = shown;
+      toneChanged.call();
       rememberTone(usedProfile, shown, systemTone);
     },
     onAllClosed: () => life.allWindowsClosed(),

@@ -49,7 +49,7 @@ export function createMemoryWebPages(): MemoryWebPages {
         return isClosed;
       },
       onClosed: closed.add,
-      onSign: () => () => {},
+      onTitled: () => () => {},
       onEvent: events.add,
       tell: (event) => void events.call(event),
       sessionOf: () => devtools,
@@ -57,6 +57,7 @@ export function createMemoryWebPages(): MemoryWebPages {
       setZoom: async () => {},
       createViewTicket: () => `ticket-${++lastNumber}`,
       onOpened: () => () => {},
+      onAudible: () => () => {},
       onDownload: downloads.add,
       give: (download) => void downloads.call(download),
       close() {

@@ -86,6 +86,7 @@ export type ViewAction =
   /** The answer to a `choice`. A colour changes many times before it is final. */
   | { readonly kind: "choose"; readonly value: string; readonly isFinal: boolean }
   | { readonly kind: "focus"; readonly isFocused: boolean }
+  | { readonly kind: "reload" }
   /** The last picture is on the screen; the next one may come. */
   | { readonly kind: "drawn" };
 
@@ -141,5 +142,6 @@ export type ViewNews =
   | { readonly kind: "caret"; readonly area: ViewArea | undefined }
   | { readonly kind: "menu"; readonly menu: ViewMenu }
   | { readonly kind: "choice"; readonly choice: ViewChoice }
+  | { readonly kind: "crashed" }
   /** The person has copied something in the page. */
   | { readonly kind: "copied"; readonly content: ViewClipboard };

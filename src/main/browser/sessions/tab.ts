@@ -64,8 +64,6 @@ export interface BrowserTab {
 /** A browser may have to start first. */
 const ATTACH_LIMIT_MS = 60_000;
 
-const SILENT_AFTER_MS = 2500;
-
 export interface TabOptions {
   openedByAgent: boolean;
   /** Its live page is there already. */
@@ -85,7 +83,6 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
   let view: { window: DesktopWindow; ticket: string } | undefined;
   let tail: Promise<unknown> = Promise.resolve();
   let operations = 0;
-  let silence: NodeJS.Timeout | undefined;
   let isClosed = false;
   const references = createReferences();
 
@@ -100,8 +97,9 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
     waiting = undefined;
     const web = given?.page ?? (await ports.openPage());
     web.onClosed(detach);
+    web.onAudible((audible) => change({ audible }));
     web.onOpened(ports.opened);
-    web.onSign((sign) => (sign === "titled" ? void refresh() : hear()));
+    web.onTitled(() => void refresh());
     const guarded = ports.guardPage(web);
     ports.attached(web);
     if (given) {
@@ -142,12 +140,6 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
     const address = state.url || requestedAddress;
     if (address) await load(page, address);
     return page;
-  }
-
-  function hear(): void {
-    change({ audible: true });
-    clearTimeout(silence);
-    silence = setTimeout(() => change({ audible: false }), SILENT_AFTER_MS);
   }
 
   function detach(): void {
@@ -267,7 +259,6 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
     },
     close() {
       isClosed = true;
-      clearTimeout(silence);
       live?.web.close();
     },
   };

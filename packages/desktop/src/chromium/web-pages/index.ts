@@ -9,7 +9,7 @@ import { createBrowserPages, type BrowserPages } from "./browser-pages";
 import { createBrowserDownloads, type BrowserDownloads } from "./downloads";
 import { createBrowserClipboard, type BrowserClipboard } from "./clipboard";
 import type { AskedFiles } from "./view/files";
-import { createWebPage, type OpenWebPage } from "./web-page";
+import { createWebPage, type OpenWebPage, type PageLook } from "./web-page";
 
 /** A browser and the density of the pictures that it draws. */
 export interface WebBrowser {
@@ -23,6 +23,7 @@ export interface WebPagesOptions {
   idleMs: number;
   start(profileDirectory: string, proxyAddress: string): Promise<WebBrowser>;
   admitView: PageServer["admitView"];
+  look: PageLook;
   /** Asks the person for files that a page wants to have. */
   chooseFiles(asked: AskedFiles): Promise<string[]>;
 }
@@ -34,7 +35,7 @@ interface Running {
   downloads: BrowserDownloads;
 }
 
-export function createWebPages({ folder, idleMs, start, admitView, chooseFiles }: WebPagesOptions) {
+export function createWebPages({ folder, idleMs, start, admitView, chooseFiles, look }: WebPagesOptions) {
   const profiles = new Map<string, BackgroundBrowser>();
   const running = new WeakMap<Browser, Running>();
   let lastNumber = 0;
@@ -71,7 +72,7 @@ export function createWebPages({ folder, idleMs, start, admitView, chooseFiles }
     async open(options) {
       const users = browserOf(options);
       const { browser, release } = await users.use();
-      const ports = { ...running.get(browser)!, admitView, chooseFiles, adopt };
+      const ports = { ...running.get(browser)!, admitView, chooseFiles, look, adopt };
 
       function adopt(target: PageTarget): OpenWebPage {
         const page = createWebPage(`web-${++lastNumber}`, target, ports);

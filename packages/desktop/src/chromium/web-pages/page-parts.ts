@@ -7,6 +7,7 @@ type Prepare = (part: WebPagePart) => Promise<unknown>;
 export interface PageParts {
   has(sessionId: string | undefined): boolean;
   prepare(step: Prepare): Promise<void>;
+  all(): WebPagePart[];
   /** Follows the frames and workers that come and go. */
   receive(event: DevToolsEvent): void;
 }
@@ -35,6 +36,7 @@ export function createPageParts(pipe: DevToolsPipe, sessionId: string): PagePart
   const page = add("page", sessionId);
   return {
     has: (sessionId) => parts.has(sessionId ?? ""),
+    all: () => [...parts.values()],
     async prepare(step) {
       steps.push(step);
       const inner = [...parts.values()].filter((part) => part !== page);

@@ -1,13 +1,14 @@
 import { createListeners } from "../../listeners";
-import { WindowClosedError } from "../../runtime";
+import { WindowClosedError, type Release } from "../../runtime";
 import type { DevToolsEvent } from "../../devtools";
-import type { PageDownload, PageSign, WebPage } from "../../web-pages";
+import type { PageDownload, WebPage, WebPagePart } from "../../web-pages";
 import type { PageTarget } from "../page-arrivals";
 import type { PageServer } from "../page-server";
 import type { BrowserPages } from "./browser-pages";
 import type { BrowserDownloads } from "./downloads";
 import { createPageParts } from "./page-parts";
 import { createPageSize } from "./page-size";
+import { createPageSound } from "./sound";
 import { createPageView, type PageViewPorts } from "./view";
 
 export interface OpenWebPage extends WebPage {
@@ -16,9 +17,16 @@ export interface OpenWebPage extends WebPage {
   start(): void;
 }
 
+export interface PageLook {
+  isDark(): boolean;
+  onChanged(listener: () => void): Release;
+}
+
 export interface WebPagePorts {
   admitView: PageServer["admitView"];
   browserPages: BrowserPages;
+  /** What pages are told that the person prefers. */
+  look: PageLook;
   /** Of the pictures that the browser draws. */
   density: number;
   downloads: BrowserDownloads;
@@ -32,19 +40,21 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
   const { pipe, ended } = target.browser;
   const closed = createListeners<[]>();
   const events = createListeners<[DevToolsEvent]>();
-  const signs = createListeners<[PageSign]>();
+  const titled = createListeners<[]>();
   const opened = createListeners<Parameters<Parameters<WebPage["onOpened"]>[0]>>();
   const parts = createPageParts(pipe, target.sessionId);
   const size = createPageSize(pipe.session(target.sessionId), ports.density);
   const { devtools } = size;
   const downloads = createListeners<[PageDownload]>();
+  const sound = createPageSound();
   const view = createPageView({
     ...ports,
     parts,
     size,
+    sound,
     onEvent: events.add,
     sessionOf: pipe.session,
-    onSign: signs.call,
+    onTitled: titled.call,
   });
   /** Where the page wants to go with the next page that it opens. */
   let openedAddress = "";
@@ -58,8 +68,15 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     if (name === "Page.windowOpen") openedAddress = payload.url;
     parts.receive(event);
     if (name === "Page.downloadWillBegin") giveFile(ports.downloads.take(payload));
+    sound.receive(event);
     events.call(event);
   });
+  async function tellLook({ kind, devtools }: WebPagePart): Promise<void> {
+    const value = ports.look.isDark() ? "dark" : "light";
+    const features = [{ name: "prefers-color-scheme", value }];
+    if (kind !== "worker") await devtools.send("Emulation.setEmulatedMedia", { features });
+  }
+  const endLook = ports.look.onChanged(() => parts.all().forEach((part) => void tellLook(part).catch(() => {})));
   const endOpened = ports.browserPages.follow(target.targetId, (target) => {
     const page = ports.adopt(target);
     const address = openedAddress;
@@ -79,6 +96,7 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     isClosed = true;
     endEvents();
     endOpened();
+    endLook();
     endView();
     pipe.tell("Target.closeTarget", { targetId: target.targetId });
     closed.call();
@@ -94,14 +112,20 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     onClosed: closed.add,
     devtools,
     onEvent: events.add,
-    onSign: signs.add,
+    onTitled: titled.add,
     sessionOf: (sessionId) => (sessionId === target.sessionId ? devtools : pipe.session(sessionId)),
     prepareParts: parts.prepare,
     setZoom: size.setZoom,
     onOpened: opened.add,
+    onAudible: sound.onChanged,
     onDownload: downloads.add,
     async begin() {
-      await Promise.all([devtools.send("Page.enable"), view.begin()]);
+      await Promise.all([
+        devtools.send("Page.enable"),
+        view.begin(),
+        parts.prepare(sound.follow),
+        parts.prepare(tellLook),
+      ]);
       if (isClosed) throw new WindowClosedError();
     },
     start: () => devtools.tell("Runtime.runIfWaitingForDebugger"),

@@ -33,6 +33,7 @@ beforeAll(async () => {
       return { browser: await startBrowser(findBrowser().path!, settings), density: 1 };
     },
     chooseFiles: async () => [],
+    look: { isDark: () => true, onChanged: () => () => {} },
     admitView(connect) {
       connectView = connect;
       return { ticket: "ticket", end: () => {} };

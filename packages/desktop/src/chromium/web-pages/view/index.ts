@@ -1,12 +1,14 @@
 import type { ViewAction, ViewNews, ViewPointer } from "@riziro/shared/web-view";
 import type { WebSocket } from "ws";
-import type { PageSign, WebPage } from "../../../web-pages";
+import type { WebPage } from "../../../web-pages";
 import type { BrowserClipboard } from "../clipboard";
 import type { PageParts } from "../page-parts";
 import type { PageSize } from "../page-size";
+import type { createPageSound } from "../sound";
 import { readChoice } from "./choices";
 import { createDrag } from "./drag";
 import { answerFileChooser, type AskedFiles } from "./files";
+import { readNumber } from "./foreign-value";
 import { createFramePlaces } from "./frame-places";
 import { commandEvent, keyEvent, pointerEvent, wheelEvent } from "./input";
 import { readMenu } from "./menu";
@@ -22,28 +24,45 @@ export interface PageViewPorts {
   /** Missing where all browsers share the system's. */
   clipboard: BrowserClipboard | undefined;
   chooseFiles(asked: AskedFiles): Promise<string[]>;
-  onSign(sign: PageSign): void;
+  onTitled(): void;
+  sound: Pick<ReturnType<typeof createPageSound>, "muted">;
 }
 
 /** What a page does at once, it does for the person who has just clicked or typed. */
 const personsWorkMs = 5_000;
 
 /** The host's end of the line to a window that shows the page. */
-export function createPageView({ parts, size, onEvent, sessionOf, clipboard, chooseFiles, onSign }: PageViewPorts) {
+export function createPageView({
+  parts,
+  size,
+  onEvent,
+  sessionOf,
+  clipboard,
+  chooseFiles,
+  sound,
+  onTitled,
+}: PageViewPorts) {
   const { devtools } = size;
   const places = createFramePlaces();
   const drag = createDrag(devtools);
   let tell: (news: ViewNews) => void = () => {};
   let actedAt = -Infinity;
   let asking: PageWords | undefined;
+  /** The page's own document, and whether the person is in it. */
+  let document: PageWords | undefined;
+  let isFocused = false;
 
   const isPersonsWork = () => performance.now() - actedAt < personsWorkMs;
 
   function hear(words: PageWords): void {
     switch (words.kind) {
       case "titled":
-      case "heard":
-        return onSign(words.kind);
+        return onTitled();
+      case "here":
+        document = words;
+        return answerWords(words, sessionOf, "setFocused", isFocused);
+      case "muted":
+        return sound.muted(`${words.sessionId}:${words.contextId}`, readNumber(words.said["count"]));
       case "pressed":
         return places.learn(words, size.pressed);
       case "pointing":
@@ -64,6 +83,7 @@ export function createPageView({ parts, size, onEvent, sessionOf, clipboard, cho
     const words = readPageWords(event, sessionOf);
     if (words) hear(words);
     drag.receive(event);
+    if (event.name === "Inspector.targetCrashed") tell({ kind: "crashed" });
     if (event.name === "Page.fileChooserOpened" && isPersonsWork()) {
       answerFileChooser(event, sessionOf(event.sessionId!), chooseFiles).catch(() => {}); // the page is gone
     }
@@ -77,7 +97,7 @@ export function createPageView({ parts, size, onEvent, sessionOf, clipboard, cho
   }
 
   function take(action: ViewAction): void {
-    if (action.kind !== "place" && action.kind !== "drawn") actedAt = performance.now();
+    if (action.kind !== "focus") actedAt = performance.now();
     switch (action.kind) {
       case "pointer":
         if (action.event === "pressed") clipboard?.open();
@@ -92,6 +112,11 @@ export function createPageView({ parts, size, onEvent, sessionOf, clipboard, cho
         return devtools.tell("Input.imeSetComposition", {
           ...{ text: action.text, selectionStart: action.start, selectionEnd: action.end },
         });
+      case "focus":
+        isFocused = action.isFocused;
+        return document && answerWords(document, sessionOf, "setFocused", isFocused);
+      case "reload":
+        return devtools.tell("Page.reload");
       case "command":
         return devtools.tell("Input.dispatchKeyEvent", commandEvent(action.name));
       case "choose":
@@ -139,6 +164,7 @@ export function createPageView({ parts, size, onEvent, sessionOf, clipboard, cho
         parts.prepare(async ({ kind, devtools }) => {
           if (kind !== "worker") await devtools.send("Page.setInterceptFileChooserDialog", { enabled: true });
         }),
+        devtools.send("Inspector.enable"), // tells of a crash
         devtools.send("Input.setInterceptDrags", { enabled: true }),
         size.setZoom(1),
       ]),

@@ -2,9 +2,11 @@ import type { DevToolsEvent, DevToolsSession } from "../../../devtools";
 import type { WebPagePart } from "../../../web-pages";
 import { caretScript } from "./caret";
 import { choicesScript } from "./choices";
+import { focusScript } from "./focus";
 import { menuScript } from "./menu";
+import { mutedScript } from "./muted";
 import { pointingScript } from "./pointing";
-import { signsScript } from "./signs";
+import { titleScript } from "./title";
 
 /**
  * What the page tells of itself, by scripts in a world of their own in each of its frames. It still is the word of a
@@ -12,6 +14,8 @@ import { signsScript } from "./signs";
  */
 const world = "riziro-view";
 const binding = "tellView";
+
+const scripts = [pointingScript, caretScript, choicesScript, menuScript, mutedScript, focusScript, titleScript];
 
 const source = `{
   const tell = (kind, value, left = 20) => {
@@ -23,7 +27,7 @@ const source = `{
   if (window !== top) {
     addEventListener("mousedown", (event) => tell("pressed", { x: event.clientX, y: event.clientY }), true);
   }
-  ${[pointingScript, caretScript, choicesScript, menuScript, signsScript].map((script) => `{ ${script} }`).join("\n")}
+  ${scripts.map((script) => `{ ${script} }`).join("\n")}
 }`;
 
 export interface PageWords {
