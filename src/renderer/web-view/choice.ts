@@ -42,7 +42,11 @@ export function openChoice(view: HTMLElement, choice: ViewChoice, { send, onClos
   // The menu has closed without a choice; whatever is pressed now is meant for the page.
   control.addEventListener("keydown", close);
   control.focus({ preventScroll: true });
-  control.showPicker();
+  try {
+    control.showPicker();
+  } catch {
+    close(); // Nobody has just worked in this window.
+  }
 }
 
 function createMenu(options: readonly ViewOption[]): HTMLSelectElement {

@@ -19,6 +19,8 @@ interface WebViewProps {
   className?: string;
   /** What is under the pointer: the address of its link, for example. */
   onPointing?(pointing: ViewPointing): void;
+  /** The person makes the page larger or smaller with the wheel, or with two fingers. */
+  onZoom?(step: 1 | -1): void;
   /** The person asks for a menu at this place of the window, and the page has none. `act` does what it offers for texts. */
   onMenu?(menu: ViewMenu, act: (command: ViewCommand) => void): void;
 }
@@ -28,7 +30,8 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
   const root = useRef<HTMLDivElement>(null);
   const canvas = useRef<HTMLCanvasElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
-  const [isCrashed, setIsCrashed] = useState(false);
+  /** The ticket of the page that has crashed. */
+  const [crashed, setCrashed] = useState<string>();
   const reload = useRef(() => {});
   const listening = useRef(listeners);
   useEffect(() => {
@@ -47,7 +50,7 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
         case "caret":
           return place.follow(news.area);
         case "crashed":
-          return setIsCrashed(true);
+          return setCrashed(news.isCrashed ? ticket : undefined);
         case "copied":
           return void keepCopied(news.content);
         case "choice":
@@ -66,15 +69,12 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
     const { send } = connection;
     const end = new AbortController();
     const ports = { send, signal: end.signal };
-    followPointer(board, { ...ports, focus: place.focus });
+    followPointer(board, { ...ports, focus: place.focus, zoom: (step) => listening.current.onZoom?.(step) });
     followKeyboard(surface, field.current!, ports);
     followClipboard(surface, ports);
     followDroppedFiles(board, ports);
     followFocus(surface, ports);
-    reload.current = () => {
-      setIsCrashed(false);
-      send({ kind: "reload" });
-    };
+    reload.current = () => send({ kind: "reload" });
     return () => {
       end.abort();
       connection.end();
@@ -90,7 +90,7 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
         aria-hidden
         className="pointer-events-none absolute resize-none overflow-hidden border-0 p-0 opacity-0"
       />
-      {isCrashed && (
+      {crashed === ticket && (
         <div className="absolute inset-0 bg-background">
           <EmptyState
             icon={<FileWarning />}

@@ -142,6 +142,6 @@ export type ViewNews =
   | { readonly kind: "caret"; readonly area: ViewArea | undefined }
   | { readonly kind: "menu"; readonly menu: ViewMenu }
   | { readonly kind: "choice"; readonly choice: ViewChoice }
-  | { readonly kind: "crashed" }
+  | { readonly kind: "crashed"; readonly isCrashed: boolean }
   /** The person has copied something in the page. */
   | { readonly kind: "copied"; readonly content: ViewClipboard };

@@ -102,6 +102,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
             onBack={state.canGoBack ? back : undefined}
             onForward={state.canGoForward ? () => void commands.forward() : undefined}
             onReload={reload}
+            onZoom={(step) => zoom((step > 0 ? zoomedIn : zoomedOut)(state.zoomFactor))}
             onOpen={newPage.run}
             onQuote={localFile ? (text) => quoteFile(store, sessionId, localFile.name, text) : undefined}
             onSearch={(text) => newPage.run(searchFor(text))}

@@ -8,6 +8,7 @@ import { PageMenu, type PageDeeds } from "./page-menu";
 interface ShownPageProps extends PageDeeds {
   ticket: string;
   isShown: boolean;
+  onZoom(step: 1 | -1): void;
 }
 
 interface MenuRequest {
@@ -16,7 +17,7 @@ interface MenuRequest {
 }
 
 /** The page, its menu, and in its corner where the link under the pointer leads. */
-export function ShownPage({ ticket, isShown, ...deeds }: ShownPageProps) {
+export function ShownPage({ ticket, isShown, onZoom, ...deeds }: ShownPageProps) {
   const [link, setLink] = useState("");
   const [request, setRequest] = useState<MenuRequest | null>(null);
   const place = useRef<HTMLSpanElement>(null);
@@ -35,6 +36,7 @@ export function ShownPage({ ticket, isShown, ...deeds }: ShownPageProps) {
         className="size-full"
         onPointing={(pointing) => setLink(pointing.link)}
         onMenu={openMenu}
+        onZoom={onZoom}
       />
       <ContextMenu trigger={<span ref={place} />}>{request && <PageMenu {...request} {...deeds} />}</ContextMenu>
       {link && (

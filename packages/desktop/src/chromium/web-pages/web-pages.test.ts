@@ -4,19 +4,28 @@ import { createServer, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import type { ViewAction } from "@riziro/shared/web-view";
+import type { ViewAction, ViewNews } from "@riziro/shared/web-view";
 import type { WebSocket } from "ws";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { DevToolsSession } from "../../devtools";
 import { findBrowser } from "../find-browser.mjs";
 import { startBrowser } from "../browser-process";
 import { removeFolder } from "../../../../../tools/testing/remove-folder";
 import { createWebPages } from "./index";
 
+const contents: Record<string, string> = {
+  "/rahmen": `<iframe src="http://anders.test/wahl" style="position:fixed;left:100px;top:50px;border:0"></iframe>`,
+  "/wahl": `<select style="position:absolute;left:20px;top:20px" onchange="document.title = this.value"><option>甲<option>乙</select>`,
+};
 /** Stands for the whole web: a proxy is asked for whole addresses. */
 const web = createServer((request: IncomingMessage, response) => {
   response.setHeader("content-type", "text/html; charset=utf-8");
-  response.end(`<title>${request.url}</title><body onclick="document.title = '点过'">`);
+  const path = new URL(request.url!).pathname;
+  response.end(contents[path] ?? `<title>${request.url}</title><body onclick="document.title = '点过'">`);
 });
+/** Each try is a click. */
+const patient = { timeout: 20_000, interval: 500 };
+
 let folder: string;
 let connectView: (socket: WebSocket) => void;
 let all: ReturnType<typeof createWebPages>;
@@ -50,13 +59,15 @@ afterAll(async () => {
 /** The window's end of a view. */
 function openView() {
   const pictures: Buffer[] = [];
+  const news: ViewNews[] = [];
   let take: (text: Buffer) => void = () => {};
   const socket = {
-    send: (picture: Buffer | string) => typeof picture !== "string" && pictures.push(picture),
+    send: (message: Buffer | string) =>
+      typeof message === "string" ? news.push(JSON.parse(message) as ViewNews) : pictures.push(message),
     on: (event: string, listener: typeof take) => event === "message" && (take = listener),
   };
   connectView(socket as never);
-  return { pictures, send: (action: ViewAction) => take(Buffer.from(JSON.stringify(action))) };
+  return { pictures, news, send: (action: ViewAction) => take(Buffer.from(JSON.stringify(action))) };
 }
 
 test("a window sees the page and works in it", async () => {
@@ -74,6 +85,34 @@ test("a window sees the page and works in it", async () => {
   await vi.waitFor(async () => {
     const { result } = await page.devtools.send("Runtime.evaluate", { expression: "document.title" });
     expect(result.value).toBe("点过");
+  });
+  page.close();
+});
+
+test("a list that a frame of another site shows is opened and answered by the window", async () => {
+  const proxyAddress = `127.0.0.1:${(web.address() as AddressInfo).port}`;
+  const page = await all.pages.open({ profile: "a", proxyAddress });
+  page.createViewTicket();
+  const view = openView();
+  let frameSession: DevToolsSession | undefined;
+  await page.prepareParts(async ({ kind, devtools }) => void (kind === "frame" && (frameSession = devtools)));
+  await page.devtools.send("Page.navigate", { url: "http://example.test/rahmen" });
+  view.send({ kind: "place", width: 600, height: 400, density: 1, isShown: true });
+  const at = { kind: "pointer", x: 130, y: 80, button: 0, modifiers: 0, clicks: 1 } as const;
+
+  const choice = await vi.waitFor(() => {
+    view.send({ ...at, event: "pressed", buttons: 1 });
+    view.send({ ...at, event: "released", buttons: 0 });
+    const asked = view.news.findLast(({ kind }) => kind === "choice");
+    expect(asked).toMatchObject({ choice: { type: "list", value: "0", area: { x: 120, y: 70 } } });
+    return asked;
+  }, patient);
+  expect(choice).toMatchObject({ choice: { options: [{ label: "甲" }, { label: "乙" }] } });
+
+  view.send({ kind: "choose", value: "1", isFinal: true });
+  await vi.waitFor(async () => {
+    const { result } = await frameSession!.send("Runtime.evaluate", { expression: "document.title" });
+    expect(result.value).toBe("乙");
   });
   page.close();
 });

@@ -2,6 +2,7 @@ import type { FileFilter } from "../../../runtime";
 import type { DevToolsEvent, DevToolsSession } from "../../../devtools";
 
 export interface AskedFiles {
+  title: string;
   multiple: boolean;
   directories: boolean;
   filters: FileFilter[];
@@ -11,17 +12,22 @@ export interface AskedFiles {
 export async function answerFileChooser(
   { payload }: DevToolsEvent & { name: "Page.fileChooserOpened" },
   devtools: DevToolsSession,
+  page: DevToolsSession,
   chooseFiles: (asked: AskedFiles) => Promise<string[]>,
 ): Promise<void> {
   const { backendNodeId, mode } = payload;
   if (backendNodeId === undefined) return;
-  const { node } = await devtools.send("DOM.describeNode", { backendNodeId });
+  const [{ node }, { entries, currentIndex }] = await Promise.all([
+    devtools.send("DOM.describeNode", { backendNodeId }),
+    page.send("Page.getNavigationHistory"),
+  ]);
   const attributes = node.attributes ?? [];
   const valueOf = (name: string) => {
     const place = attributes.findIndex((each, index) => index % 2 === 0 && each === name);
     return place < 0 ? undefined : (attributes[place + 1] ?? "");
   };
   const files = await chooseFiles({
+    title: `选择要交给 ${URL.parse(entries[currentIndex]?.url ?? "")?.host || "网页"} 的文件`,
     multiple: mode === "selectMultiple",
     directories: valueOf("webkitdirectory") !== undefined,
     filters: filtersOf(valueOf("accept") ?? ""),

@@ -51,6 +51,7 @@ export function createPageView({
   /** The page's own document, and whether the person is in it. */
   let document: PageWords | undefined;
   let isFocused = false;
+  let isCrashed = false;
 
   const isPersonsWork = () => performance.now() - actedAt < personsWorkMs;
 
@@ -60,6 +61,7 @@ export function createPageView({
         return onTitled();
       case "here":
         document = words;
+        if (isCrashed) tell({ kind: "crashed", isCrashed: (isCrashed = false) });
         return answerWords(words, sessionOf, "setFocused", isFocused);
       case "muted":
         return sound.muted(`${words.sessionId}:${words.contextId}`, readNumber(words.said["count"]));
@@ -83,9 +85,9 @@ export function createPageView({
     const words = readPageWords(event, sessionOf);
     if (words) hear(words);
     drag.receive(event);
-    if (event.name === "Inspector.targetCrashed") tell({ kind: "crashed" });
+    if (event.name === "Inspector.targetCrashed") tell({ kind: "crashed", isCrashed: (isCrashed = true) });
     if (event.name === "Page.fileChooserOpened" && isPersonsWork()) {
-      answerFileChooser(event, sessionOf(event.sessionId!), chooseFiles).catch(() => {}); // the page is gone
+      answerFileChooser(event, sessionOf(event.sessionId!), devtools, chooseFiles).catch(() => {}); // the page is gone
     }
   });
 
@@ -97,7 +99,7 @@ export function createPageView({
   }
 
   function take(action: ViewAction): void {
-    if (action.kind !== "focus") actedAt = performance.now();
+    if (isWork(action)) actedAt = performance.now();
     switch (action.kind) {
       case "pointer":
         if (action.event === "pressed") clipboard?.open();
@@ -133,6 +135,7 @@ export function createPageView({
     const pictures = streamPictures({ size, onEvent, send: (picture) => socket.send(picture) });
     const tellWindow = (news: ViewNews) => socket.send(JSON.stringify(news));
     tell = tellWindow;
+    if (isCrashed) tell({ kind: "crashed", isCrashed });
     const endCopies = clipboard?.onCopied((content) => isPersonsWork() && tellWindow({ kind: "copied", content }));
     /** What is pasted has to be there before the key that pastes it. */
     let ready: Promise<unknown> | undefined;
@@ -170,5 +173,11 @@ export function createPageView({
       ]),
   };
 }
+
+/** A hand that merely rests on the page does nothing there. */
+const isWork = (action: ViewAction) =>
+  "event" in action
+    ? action.event === "pressed" || action.event === "dropped"
+    : !["wheel", "focus"].includes(action.kind);
 
 const dragTypes = { entered: "dragEnter", moved: "dragOver", left: "dragCancel", dropped: "drop" } as const;

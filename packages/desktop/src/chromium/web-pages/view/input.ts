@@ -5,6 +5,7 @@ import {
   type ViewPointer,
   type ViewWheel,
 } from "@riziro/shared/web-view";
+import { macCommands } from "./mac-commands";
 
 const buttonNames = ["left", "middle", "right", "back", "forward"] as const;
 const pointerTypes = { moved: "mouseMoved", pressed: "mousePressed", released: "mouseReleased" } as const;
@@ -23,6 +24,8 @@ export const wheelEvent = ({ x, y, deltaX, deltaY, modifiers }: ViewWheel, zoom:
   ...{ deltaX: deltaX / zoom, deltaY: deltaY / zoom },
 });
 
+const isMac = process.platform === "darwin";
+
 export function keyEvent({ event, key, code, keyCode, location, isRepeat, modifiers }: ViewKey) {
   const isCommand = Boolean(modifiers & (modifierBits.control | modifierBits.meta));
   const text = key === "Enter" ? "\r" : [...key].length === 1 && !isCommand ? key : undefined;
@@ -30,6 +33,7 @@ export function keyEvent({ event, key, code, keyCode, location, isRepeat, modifi
     type: event === "released" ? ("keyUp" as const) : text ? ("keyDown" as const) : ("rawKeyDown" as const),
     ...{ key, code, location, modifiers, windowsVirtualKeyCode: keyCode, autoRepeat: isRepeat },
     ...(text && event === "pressed" && { text, unmodifiedText: text }),
+    ...(event === "pressed" && isMac && { commands: macCommands(code, modifiers) }),
   };
 }
 
