@@ -80,7 +80,7 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
   const inspection = wireInspection(base, { services, files, runs: (): Runs => agents.runs });
   const pictures = wirePictures(base, { chat, sessions, files, runs: (): Runs => agents.runs });
   const visualizations = wireVisualizations(base, { sessions, files, runs: (): Runs => agents.runs });
-  const browser = wireBrowser(base, { shell, services, sessions });
+  const browser = wireBrowser(base, { shell, services, sessions, files });
   const toolServers = {
     browser: browser.toolsFor,
     ...wireToolServers(base, {
@@ -104,12 +104,14 @@ export function createHost({ ground, desktop, developmentServer, shadowThreadPro
       delegation,
       visualizations,
       pictures,
+      browser,
     },
     companions: [
       mcpServers.companion,
       automations.companion,
       ...delegation.companions,
       goals.companion,
+      browser.companion,
       { name: "tray", join: (): Company => presence.followTurn() },
     ],
   });

@@ -1,7 +1,9 @@
 import type { DesktopWindow, PageMessages } from "@riziro/desktop";
 import type {
+  BrowserFileRequest,
   BrowserGuestRequest,
   BrowserPageProjection,
+  BrowserPreviewTheme,
   BrowserTabList,
   BrowserTabRef,
 } from "@riziro/shared/messages";
@@ -20,6 +22,8 @@ interface HandlerPorts {
   close(sessionId: string): void;
   homeUrl(): string;
   saveLink(session: SessionBrowser, tab: BrowserTab, link: string): Promise<void>;
+  openFile(session: SessionBrowser, request: BrowserFileRequest): Promise<void>;
+  refreshPreviews(theme: BrowserPreviewTheme): Promise<number>;
 }
 
 type From = { window: DesktopWindow };
@@ -27,7 +31,19 @@ type From = { window: DesktopWindow };
 /** What windows ask of the browsers. Each may ask only for the sessions that it shows. */
 export function registerBrowserHandlers(
   messages: PageMessages,
-  { owners, panel, find, sessionOf, stateOf, guestsOf, close, homeUrl, saveLink }: HandlerPorts,
+  {
+    owners,
+    panel,
+    find,
+    sessionOf,
+    stateOf,
+    guestsOf,
+    close,
+    homeUrl,
+    saveLink,
+    openFile,
+    refreshPreviews,
+  }: HandlerPorts,
 ): void {
   function claimed({ window }: From, sessionId: string): SessionBrowser {
     owners.claim(window, sessionId);
@@ -111,6 +127,13 @@ export function registerBrowserHandlers(
     // The window hears of its end as of every download's.
     saveLink(session, tab, url).catch((error: unknown) => console.error("[受管浏览器] 保存链接失败:", error));
   });
+  messages.handle("agent:open-file-in-browser", async (from, request) => {
+    const session = claimed(from, request.sessionId);
+    session.isUsedByPerson = true;
+    await openFile(session, request);
+    return session.projection();
+  });
+  messages.handle("agent:refresh-browser-preview-theme", (_, theme) => refreshPreviews(theme));
 
   const guests = ({ window }: From) => {
     owners.assertAppWindow(window);

@@ -5,6 +5,7 @@ import { createBrowserActions, type ActionPorts } from "./actions";
 import type { DownloadingTab, Downloads } from "./downloads";
 import { registerBrowserHandlers } from "./handlers";
 import { createPanel, type PanelPorts } from "./panel";
+import { createBrowserPreviews, type BrowserPreviewPorts } from "./previews";
 import { createOwners, type OwnersPorts } from "./sessions/owners";
 import { createSessionBrowser, emptyPage, type SessionBrowser } from "./sessions/session-browser";
 import type { BrowserTab, TabPorts } from "./sessions/tab";
@@ -14,12 +15,15 @@ export interface ManagedBrowserPorts
   extends
     OwnersPorts,
     PanelPorts,
+    BrowserPreviewPorts,
     Omit<ActionPorts, "sessionOf">,
     Pick<TabPorts, "visited" | "readVisitor" | "whyRefused" | "guardPage"> {
   /** What new pages of the person begin with; empty for the start page. */
   homeUrl(): string;
-  /** An empty page with the logins that the session has. */
-  openPage(sessionId: string): Promise<WebPage>;
+  /** Whose logins the session has. */
+  profileOf(sessionId: string): string;
+  /** An empty page with the logins of a profile. */
+  openPage(profile: string): Promise<WebPage>;
   downloads: Downloads;
 }
 
@@ -45,6 +49,9 @@ export interface ManagedBrowser {
 
 /** The person has clicked a link that wants a page of its own, and then gave no page but a file. */
 const isOnlyForFile = ({ state }: BrowserTab) => state.url === "" && !state.openedByAgent;
+
+/** Pages that no window shows and no agent uses rest after so long. */
+const IDLE_MS = 30 * 60_000;
 
 export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser {
   const sessions = new Map<string, SessionBrowser>();
@@ -128,8 +135,10 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
   function sessionOf(sessionId: string): SessionBrowser {
     const known = sessions.get(sessionId);
     if (known) return known;
+    // A session that moves keeps the logins that its pages have.
+    const profile = ports.profileOf(sessionId);
     const session = createSessionBrowser(sessionId, {
-      openPage: () => ports.openPage(sessionId),
+      openPage: () => ports.openPage(profile),
       changed: () => tellState(sessionId),
       pagesChanged: tellGuests,
       attached: (tab, page) => void ports.downloads.follow(downloadingTab(sessionId, tab, page)),
@@ -146,12 +155,25 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
     if (!session) return;
     sessions.delete(sessionId);
     toldOwners.delete(sessionId);
+    idleSince.delete(sessionId);
     session.close();
     tellGuests();
     tellState(sessionId);
   }
 
   const actions = createBrowserActions({ ...ports, sessionOf });
+  const previews = createBrowserPreviews(ports);
+
+  /** By session, since when nobody has needed its pages. */
+  const idleSince = new Map<string, number>();
+  const resting = setInterval(() => {
+    for (const [id, { tabs }] of sessions) {
+      const isNeeded = ports.windowsWith(id).length > 0 || [...tabs.values()].some((tab) => tab.isOperated);
+      if (isNeeded) idleSince.delete(id);
+      else if (!idleSince.has(id)) idleSince.set(id, Date.now());
+      else if (Date.now() - idleSince.get(id)! > IDLE_MS) for (const tab of tabs.values()) tab.rest();
+    }
+  }, 60_000).unref();
 
   return {
     registerHandlers: (messages) =>
@@ -162,11 +184,23 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
           const { web } = await tab.livePage();
           await ports.downloads.saveLink(downloadingTab(sessionId, tab, web), link);
         },
+        openFile: async (session, request) => void (await previews.open(session, request)),
+        refreshPreviews: (theme) => previews.refresh(sessions.values(), theme),
       }),
     toolsFor({ sessionId, initiator }) {
       const known = sessions.get(sessionId);
       if (known) known.executionSource = initiator === "user" ? "user" : "agent";
-      return createBrowserTools(sessionId, { actions });
+      return createBrowserTools(sessionId, {
+        actions,
+        async preview({ sessionId, tabId, signal }, filePath) {
+          const session = sessionOf(sessionId);
+          ports.assertRiskAcknowledged();
+          const request = { sessionId, filePath, ...(tabId && { tabId }) };
+          const tab = await previews.open(session, request, session.agentSignal(signal));
+          const { url, title } = tab.state;
+          return { tabId: tab.tabId, url, title };
+        },
+      });
     },
     stopAgent: (sessionId) => sessions.get(sessionId)?.stopAgent(),
     userContextOf(sessionId) {
@@ -178,6 +212,7 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
     windowsChanged,
     close,
     end() {
+      clearInterval(resting);
       for (const session of sessions.values()) session.close();
       sessions.clear();
     },

@@ -11,9 +11,10 @@ const ref = text(500).min(1).describe('From the latest BrowserObserve, for examp
 
 export interface BrowserToolPorts {
   actions: BrowserActions;
+  preview(target: Target, filePath: string): Promise<unknown>;
 }
 
-export function createBrowserTools(sessionId: string, { actions }: BrowserToolPorts): AgentTool[] {
+export function createBrowserTools(sessionId: string, { actions, preview }: BrowserToolPorts): AgentTool[] {
   function tool<Input extends z.ZodRawShape>(
     name: string,
     description: string,
@@ -131,6 +132,12 @@ export function createBrowserTools(sessionId: string, { actions }: BrowserToolPo
       "Close a tab. What was typed there and not sent is lost.",
       { tabId: text(200).min(1) },
       ({ tabId }) => actions.closeTab(sessionId, tabId),
+    ),
+    tool(
+      "BrowserPreviewOpen",
+      "Open a local file of this session in a tab: a web page as it is, any other file in a viewer. To show a file to the person use the preview tools instead.",
+      { filePath: text(4096).min(1) },
+      ({ filePath }, target) => preview(target, filePath),
     ),
   ];
 

@@ -3,6 +3,7 @@ import { dirname } from "node:path";
 import type { DocumentReader } from "@riziro/core/documents";
 import type { DesktopRuntime, PageMessages } from "@riziro/desktop";
 import type { Files } from "../files";
+import { fileAddressOf } from "./documents/file-page";
 import { registerOfficePreviewHandlers } from "./documents/office-handlers";
 import { createFileGrants } from "./grants";
 import { registerPreviewHandlers } from "./handlers";
@@ -25,6 +26,7 @@ export function createPreviews(ports: PreviewsPorts) {
   });
   return {
     grants,
+    addressOf: (path: string, theme: "light" | "dark") => fileAddressOf(grants, path, theme),
     registerHandlers(messages: PageMessages): void {
       desktop.schemes.serve("riziro-file", grants.answer);
       registerPreviewHandlers(messages, ports, grants);

@@ -11,7 +11,7 @@ import { createSkinLibrary } from "./library";
 export type Skins = ReturnType<typeof createSkins>;
 
 export interface SkinsPorts {
-  desktop: Pick<DesktopRuntime, "messages" | "dialogs" | "system" | "schemes">;
+  desktop: Pick<DesktopRuntime, "messages" | "dialogs" | "system" | "schemes" | "appearance">;
   builtinDirectory: string;
   /** What people begin their own skin with. */
   templateDirectory: string;
@@ -41,6 +41,14 @@ export function createSkins({ desktop, currentTheme, chooseTheme, ...directories
           if (themeMode === "special" && themeStyle === id) chooseTheme({ themeMode: "dark", themeStyle: "default" });
         },
       });
+    },
+
+    /** Whether windows are dark now. */
+    async isDarkThemeActive(): Promise<boolean> {
+      const { themeMode, themeStyle } = currentTheme();
+      if (themeMode === "system") return desktop.appearance.isDark;
+      if (themeMode !== "special") return themeMode === "dark";
+      return themeStyle !== undefined && (await library.find(themeStyle))?.tone === "dark";
     },
 
     toolFor: (readPicture: (path: string) => Promise<LocalPicture>): AgentTool =>

@@ -14,6 +14,7 @@ import { createRuns, type Runs, type TurnCompanion } from "../runs";
 import { createClaudeAdapter } from "../runtimes";
 import type { AgentSetupArea } from "./agent-setup";
 import type { Base } from "./base";
+import type { BrowserArea } from "./browser";
 import type { CapturesArea } from "./captures";
 import { wireContext } from "./context";
 import type { DelegationArea } from "./delegation";
@@ -39,6 +40,7 @@ interface AreasBelow {
   visualizations: Pick<VisualizationsArea, "passOn">;
   pictures: Pick<PicturesArea, "passOn">;
   companions: readonly TurnCompanion[];
+  browser: BrowserArea;
   delegation: Pick<DelegationArea, "graphs" | "hearRequest" | "callOff" | "takeNews">;
 }
 
@@ -59,6 +61,7 @@ export function wireAgents(
     visualizations,
     pictures,
     companions,
+    browser,
     delegation,
   }: AreasBelow,
 ) {
@@ -97,6 +100,7 @@ export function wireAgents(
     findSession: sessions.getSession,
     recentMessages: async (sessionId, tail) => (await sessions.readPage(sessionId, { tail })).messages,
     logPathOf: sessions.logPathOf,
+    openPageOf: browser.userContextOf,
   });
   const processes = createSessionProcesses({
     guard: environment.processes,

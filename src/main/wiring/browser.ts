@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { isCoreSessionId } from "@riziro/shared/core-target";
 import { createManagedBrowser } from "../browser";
 import { createDownloads } from "../browser/downloads";
@@ -9,7 +9,9 @@ import { createCertificates } from "../browser/network/certificates";
 import { createStartPage } from "../browser/start-page";
 import { createPageTranslation } from "../browser/translation";
 import { isOwnPort } from "../own-ports";
+import type { TurnCompanion } from "../runs";
 import type { Base } from "./base";
+import type { FilesArea } from "./files";
 import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
 import type { ShellArea } from "./shell";
@@ -18,6 +20,7 @@ interface AreasBelow {
   shell: ShellArea;
   services: Services;
   sessions: SessionsArea;
+  files: FilesArea;
 }
 
 export type BrowserArea = ReturnType<typeof wireBrowser>;
@@ -25,7 +28,7 @@ export type BrowserArea = ReturnType<typeof wireBrowser>;
 /** The browser that agents share with the person. */
 export function wireBrowser(
   { layout, desktop, settings, builtDirectory }: Base,
-  { shell, services, sessions }: AreasBelow,
+  { shell, services, sessions, files }: AreasBelow,
 ) {
   const { appWindows } = shell;
   const certificates = createCertificates({
@@ -60,10 +63,8 @@ export function wireBrowser(
   };
   const browser = createManagedBrowser({
     homeUrl: () => (settings.get().browserRiskAcknowledged ? homeUrl() : ""),
-    async openPage(sessionId) {
-      const proxyAddress = await road.proxyAddress();
-      return desktop.webPages.open({ profile: profileOf(sessionId), proxyAddress });
-    },
+    profileOf,
+    openPage: async (profile) => desktop.webPages.open({ profile, proxyAddress: await road.proxyAddress() }),
     downloads,
     checkAddress: road.checkPageAddress,
     whyRefused: road.whyRefused,
@@ -76,6 +77,14 @@ export function wireBrowser(
         "用户还没有确认受管浏览器的风险提示。请让用户打开本会话的浏览器标签页，阅读提示并确认，然后再继续。",
       );
     },
+    async locateFile({ sessionId, filePath, baseDir }) {
+      const { cwd } = sessions.foldersOf(sessionId);
+      const real = await files.locate(resolve(baseDir ?? cwd, filePath), { sessionId, preflight: true });
+      if (!real) throw new Error("本地预览路径不在当前 Agent 已授权的项目或附加目录内。");
+      return real;
+    },
+    addressOfFile: files.previews.addressOf,
+    isDarkThemeActive: shell.skins.isDarkThemeActive,
     clipboard: desktop.clipboard,
     system: desktop.system,
     togglePageTranslation: createPageTranslation({
@@ -89,8 +98,24 @@ export function wireBrowser(
   });
   browser.registerHandlers(desktop.messages);
   appWindows.onChanged(browser.windowsChanged);
+  sessions.addBelonging({
+    ...{ kind: "浏览器", onMove: "stays" },
+    remove({ id, workspaceId }) {
+      browser.close(id);
+      return workspaceId ? undefined : desktop.webPages.forget(profileOf(id));
+    },
+  });
+  sessions.onWorkspaceDeleted(({ id }) => desktop.webPages.forget(`workspace-${id}`));
+  /** Whoever stops a turn also stops what its agent does in pages. */
+  const companion: TurnCompanion = {
+    name: "浏览器",
+    join({ session, stop }) {
+      stop.addEventListener("abort", () => browser.stopAgent(session.id), { once: true });
+      return undefined;
+    },
+  };
   return {
-    ...browser,
+    ...{ ...browser, companion },
     async end() {
       browser.end();
       startPage.end();

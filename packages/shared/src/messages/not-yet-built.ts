@@ -27,8 +27,6 @@ export const notYetBuilt = new Set<RequestName | NoticeName | SynchronousName>([
 
   // browser
   "agent:hide-browser",
-  "agent:open-file-in-browser",
-  "agent:refresh-browser-preview-theme",
   "agent:set-browser-foreground",
   "agent:set-browser-shortcut-context",
 

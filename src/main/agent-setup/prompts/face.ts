@@ -19,6 +19,14 @@ export interface PromptPorts {
   /** The rows of the features that offer tools. */
   toolServers?: ToolServers;
   skills?: Pick<OfferedSkills, "forTurn">;
+  openPageOf?(sessionId: string): OpenPage | undefined;
+}
+
+/** A page of the browser that the person has open beside the session. */
+export interface OpenPage {
+  activeTabId: string;
+  title: string;
+  url: string;
 }
 
 export interface TurnToPrompt {

@@ -16,6 +16,7 @@ import { buildLightBasePrompt } from "./sections/identity";
 import { assembleAgentSystemPrompt } from "./system-prompt";
 import {
   buildAgentTurnContext,
+  buildOpenPageBlock,
   buildConversationHistoryBlock,
   buildMentionedToolsBlock,
   buildRecoveryBlock,
@@ -108,6 +109,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
       ...new Map(tools.flatMap(({ foreign }) => foreign ?? []).map(({ server }) => [server.name, server])),
     ].map(([, server]) => server);
     const info = { sessionId: session.id, cwd, historyPath: historyPathOf(session.id) };
+    const openPage = () => buildOpenPageBlock(ports.openPageOf?.(session.id), policy);
     let toolNames: readonly string[] = [];
     let backgroundNews: string | undefined;
     const assemble = (message: string) =>
@@ -140,6 +142,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
             ...turn,
             servers,
             globalMemoryIndex: await globalMemoryIndex(policy),
+            openPage: openPage(),
             now: new Date(),
           }),
           (backgroundNews ??= turn.takeBackgroundNews?.()),
@@ -157,7 +160,10 @@ export function createPrompts(ports: PromptPorts): Prompts {
           referencedSessions(turn, mentionedSessionIds),
         );
         const prompt = await asked?.promptFor(true);
-        return { text: paragraphs(assemble(queued).taskPrompt, named, prompt, queued), notice: asked?.notice };
+        return {
+          text: paragraphs(assemble(queued).taskPrompt, openPage(), named, prompt, queued),
+          notice: asked?.notice,
+        };
       },
     };
   }

@@ -58,6 +58,8 @@ export interface BrowserTab {
   stop(): void;
   /** For the one window that shows it. Undefined while there is no live page. */
   ticketFor(window: DesktopWindow): string | undefined;
+  /** Gives its live page back, which comes again when somebody needs it. */
+  rest(): void;
   close(): void;
 }
 
@@ -166,7 +168,7 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
 
   async function load(page: LivePage, address: string, signal?: AbortSignal): Promise<void> {
     requestedAddress = address;
-    change({ loading: true, loadError: null });
+    change({ loading: true, loadError: null, localFile: null });
     try {
       await page.load(address, signal);
     } catch (error) {
@@ -257,6 +259,7 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
       if (view?.window !== window) view = { window, ticket: live.web.createViewTicket() };
       return view.ticket;
     },
+    rest: () => live?.web.close(),
     close() {
       isClosed = true;
       live?.web.close();

@@ -1,0 +1,76 @@
+/** Local files in the tabs of a session's browser. */
+import { basename } from "node:path";
+import type { BrowserFileRequest, BrowserPreviewTheme } from "@riziro/shared/messages";
+import { OperationAbortedError } from "./page/limits";
+import type { SessionBrowser } from "./sessions/session-browser";
+import type { BrowserTab } from "./sessions/tab";
+
+export interface BrowserPreviewPorts {
+  /** The real path of a file that the session may read. Throws a sentence for agent and person otherwise. */
+  locateFile(request: Omit<BrowserFileRequest, "tabId">): Promise<string>;
+  /** Where the browser finds a file, with a page around it in these colours when it is no web page. */
+  addressOfFile(path: string, mode: "light" | "dark"): Promise<string>;
+  isDarkThemeActive(): Promise<boolean>;
+}
+
+export type BrowserPreviews = ReturnType<typeof createBrowserPreviews>;
+
+const isWebPage = (path: string) => /\.html?$/i.test(path);
+
+export function createBrowserPreviews(ports: BrowserPreviewPorts) {
+  /** What each tab shows, and in which colours. */
+  const shown = new WeakMap<BrowserTab, { path: string; mode: "light" | "dark" }>();
+  let theme: BrowserPreviewTheme | undefined;
+  const currentMode = async () => theme?.mode ?? ((await ports.isDarkThemeActive()) ? "dark" : "light");
+
+  async function load(tab: BrowserTab, path: string, signal?: AbortSignal): Promise<void> {
+    const mode = await currentMode();
+    const address = await ports.addressOfFile(path, mode);
+    await tab.run(async (page) => {
+      await tab.load(page, address, signal);
+      shown.set(tab, { path, mode });
+      tab.change({ localFile: { name: basename(path), readOnly: true } });
+    }, signal);
+  }
+
+  return {
+    async open(session: SessionBrowser, request: BrowserFileRequest, agentSignal?: AbortSignal): Promise<BrowserTab> {
+      const path = await ports.locateFile(request);
+      const tab = request.tabId
+        ? session.shownTab(request.tabId)
+        : session.addTab({ openedByAgent: agentSignal !== undefined });
+      if (agentSignal) session.giveToAgent(tab);
+      else session.show(tab);
+      try {
+        await load(tab, path, agentSignal);
+        session.trace(tab, "navigate", `预览本地文件 ${basename(path)}`);
+      } catch (error) {
+        if (error instanceof OperationAbortedError) {
+          session.trace(tab, "navigate", "本地预览已停止，结果未知", "unknown");
+        } else session.trace(tab, "navigate", "本地预览加载失败", "failed");
+        throw error;
+      }
+      return tab;
+    },
+
+    /** How many tabs were loaded anew in the colours that the window has now. */
+    async refresh(sessions: Iterable<SessionBrowser>, next: BrowserPreviewTheme): Promise<number> {
+      theme = next;
+      let count = 0;
+      for (const session of sessions) {
+        for (const tab of session.tabs.values()) {
+          const file = shown.get(tab);
+          if (!file || !tab.state.localFile || isWebPage(file.path) || file.mode === next.mode) continue;
+          try {
+            await load(tab, file.path);
+            count += 1;
+          } catch (error) {
+            const reason = error instanceof Error && error.message ? error.message : "未知错误";
+            session.trace(tab, "navigate", `按新主题重载预览失败：${reason}`, "failed");
+          }
+        }
+      }
+      return count;
+    },
+  };
+}
