@@ -4,6 +4,7 @@ import { manyAbilitiesAsked } from "./agent-abilities";
 import { memoryAfterManyRounds } from "./agent-memory";
 import { eightStreams, firstLoad } from "./agent-streams";
 import { lateRound, tenToolCalls } from "./agent-turn";
+import { browserActions } from "./browser-actions";
 import { captures } from "./captures";
 import { chatAppend } from "./chat-append";
 import { firstWord, lastWord, longestFrame, slowFrames } from "./chat-reply";
@@ -51,6 +52,7 @@ const measurements: Measurement[] = [
   ...captures,
   ...hugeOutput,
   ...terminalMeasurements,
+  browserActions,
   pdfFirstPage,
   ...longFiles,
   fullMonth,

@@ -277,7 +277,7 @@ export function createBrowserActions(ports: ActionPorts) {
       if (!script.trim()) throw new Error("页面脚本不能为空。");
       if (script.length > 20_000) throw new Error("页面脚本不能超过 20000 个字符。");
       return work(target, async ({ page, tab, session, signal }) => {
-        const options = { awaitPromise: true, returnByValue: true, userGesture: true, replMode: true };
+        const options = { awaitPromise: true, returnByValue: true, userGesture: true };
         const answer = await page.commands({ signal }).send("Runtime.evaluate", { expression: script, ...options });
         const { type, description, value } = answer.result;
         const result: unknown = valueOf(answer) === undefined ? { type, description } : value;

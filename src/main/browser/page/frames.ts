@@ -72,12 +72,14 @@ export function createVisits(readScript: () => Promise<string>) {
       } catch (error) {
         if (worlds.get(frame.frameId) === world) worlds.delete(frame.frameId);
         // Another document has taken the place of the one that we had entered.
-        if (!isFirst || !known || !/context|uniqueContextId/i.test(String(error))) throw error;
+        if (!isFirst || !known || !/context|belong to the document/i.test(String(error))) throw error;
       }
     }
   }
 
   return {
+    /** Its document is another one now. */
+    forget: (frameId: string) => void worlds.delete(frameId),
     page:
       (frame: PageFrame, commands: PageCommands): VisitPage =>
       (name, ...input) =>

@@ -50,6 +50,7 @@ export async function createLivePage(
 ): Promise<LivePage> {
   const { devtools } = web;
   const mainFrame: PageFrame = { frameId: web.mainFrameId, parent: undefined, devtools };
+  const visits = createVisits(readVisitor);
   const frameSessions = new Map<string, DevToolsSession>();
   const pendingRequests = new Set<string>();
   let startedRequests = 0;
@@ -58,6 +59,7 @@ export async function createLivePage(
   web.onEvent(({ name, payload, sessionId }) => {
     switch (name) {
       case "Page.frameNavigated":
+        visits.forget(payload.frame.id);
         if (payload.frame.id !== mainFrame.frameId) return;
         pendingRequests.clear();
         return listener.moved(true);
@@ -127,7 +129,7 @@ export async function createLivePage(
     web,
     mainFrame,
     dialogs,
-    visits: createVisits(readVisitor),
+    visits,
     requests: {
       get started() {
         return startedRequests;

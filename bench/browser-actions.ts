@@ -1,0 +1,98 @@
+import { mkdtempSync, readFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { chromium } from "playwright-core";
+import { startBrowser } from "../packages/desktop/src/chromium/browser-process";
+import { createWebPages } from "../packages/desktop/src/chromium/web-pages";
+import { createBrowserActions } from "../src/main/browser/actions";
+import { createSessionBrowser } from "../src/main/browser/sessions/session-browser";
+import { startLoopbackProxy } from "../tools/loopback-proxy";
+import { projectFolder } from "../tools/setup/project.mjs";
+import { removeFolder } from "../tools/testing/remove-folder";
+import { installedBrowser } from "./installed-browser";
+import type { Measurement } from "./measurement";
+
+const rounds = 15;
+const links = Array.from({ length: 60 }, (_, index) => `<li><a href="/${index}">第 ${index} 篇文章</a></li>`).join("");
+const greeting = (round: number) => `你好，第 ${round} 位`;
+const site = `<!doctype html><meta charset="utf-8"><title>签到</title><ul>${links}</ul>
+  <label>名字 <input></label> <button onclick="answer.textContent = '你好，' + document.querySelector('input').value">问好</button>
+  <p id="answer"></p>`;
+
+export const browserActions: Measurement = {
+  title: "Agent 打开网页、观察、填写、点击",
+  bare: "Playwright 做同样的事",
+  aim: { atMostTimesBare: 1.3 },
+  async run() {
+    const server = createServer((_, response) => response.setHeader("content-type", "text/html").end(site));
+    await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+    const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+    const proxy = await startLoopbackProxy();
+    const folder = mkdtempSync(path.join(tmpdir(), "riziro-browser-"));
+    const bareBrowser = await chromium.launch({
+      ...{ executablePath: installedBrowser(), proxy: { server: `http://${proxy.address}`, bypass: "<-loopback>" } },
+      args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
+    });
+    const bare = await bareBrowser.newPage();
+    const webPages = createWebPages({
+      ...{ folder, idleMs: 60_000, admitView: () => ({ ticket: "", end: () => {} }) },
+      async start(profileDirectory, proxyAddress) {
+        const options = { profileDirectory, proxyAddress, isHeadless: true, density: 1 };
+        return { browser: await startBrowser(installedBrowser(), options), density: 1 };
+      },
+    });
+    const agent = startAgentBrowser(() => webPages.pages.open({ profile: "bench", proxyAddress: proxy.address }));
+    const times = { ours: [] as number[], bare: [] as number[] };
+    try {
+      await agent.open();
+      for (let round = 0; round < rounds; round++) {
+        const name = `第 ${round} 位`;
+        let startedAt = performance.now();
+        await bare.goto(url);
+        await bare.locator("body").ariaSnapshot();
+        await bare.getByRole("textbox").fill(name);
+        await bare.getByRole("button").click();
+        await bare.getByText(greeting(round)).waitFor();
+        times.bare.push(performance.now() - startedAt);
+
+        startedAt = performance.now();
+        await agent.greet(url, name);
+        times.ours.push(performance.now() - startedAt);
+      }
+      return times;
+    } finally {
+      agent.close();
+      await webPages.end();
+      await bareBrowser.close();
+      proxy.close();
+      server.close();
+      await removeFolder(folder);
+    }
+  },
+};
+
+function startAgentBrowser(openPage: Parameters<typeof createSessionBrowser>[1]["openPage"]) {
+  const readVisitor = async () => readFileSync(path.join(projectFolder, "dist/page-visitor.js"), "utf8");
+  const checkAddress = async (address: string) => address;
+  const nothing = () => {};
+  const session = createSessionBrowser("bench", {
+    ...{ openPage, readVisitor, checkAddress, guardPage: async () => {}, whyRefused: () => undefined },
+    ...{ changed: nothing, pagesChanged: nothing, visited: nothing, isLookedAt: () => false },
+  });
+  const actions = createBrowserActions({ sessionOf: () => session, checkAddress, assertRiskAcknowledged: nothing });
+  const target = { sessionId: "bench", signal: new AbortController().signal };
+  return {
+    open: () => actions.newTab(target),
+    close: session.close,
+    async greet(url: string, name: string): Promise<void> {
+      await actions.navigate(target, url);
+      const { elements } = await actions.observe(target);
+      const refOf = (role: string) => elements.find((element) => element.role === role)!.ref;
+      await actions.fill(target, refOf("textbox"), name);
+      const { status } = await actions.click(target, refOf("button"));
+      if (status !== "verified") throw new Error("The click has changed nothing.");
+    },
+  };
+}

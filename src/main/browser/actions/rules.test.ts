@@ -1,0 +1,92 @@
+import type { Protocol } from "devtools-protocol";
+import { expect, test } from "vitest";
+import type { PageFrame } from "../page/frames";
+import { kindOfTarget, outcomeOf } from "./click";
+import { parseBrowserPress } from "./keys";
+import { chosen, elementsIn } from "./observe";
+import { createReferences } from "./references";
+
+test.each([
+  ["link「首页」", "safe-retry"],
+  ["button「更多」", "safe-retry"],
+  ["button「提交订单」", "non-retryable"],
+  ["button「Delete account」", "non-retryable"],
+  // A second click would take the first one back.
+  ["checkbox「记住我」", "other"],
+  ["switch「深色」", "other"],
+])("%s is %s", (label, kind) => expect(kindOfTarget(label)).toBe(kind));
+
+test("only a change that was seen makes a click verified", () => {
+  expect(outcomeOf({ dispatched: true, hasChanged: true })).toBe("verified");
+  expect(outcomeOf({ dispatched: true, hasChanged: false })).toBe("unknown");
+  expect(outcomeOf({ dispatched: false, hasChanged: false })).toBe("failed");
+});
+
+test.each([
+  ["Enter", { kind: "key", key: "Enter", keyCode: 13, modifiers: 0 }],
+  ["Shift+Tab", { kind: "key", key: "Tab", modifiers: 8 }],
+  ["Control+a", { kind: "key", key: "a", code: "KeyA", modifiers: 2 }],
+  ["Space", { kind: "text", text: " " }],
+  ["1+1", { kind: "text", text: "1+1" }],
+  ["一\t二\n", { kind: "text", text: "一\t二\n" }],
+])("pressing %j", (input, press) => expect(parseBrowserPress(input)).toMatchObject(press));
+
+test.each([
+  ["", "需要导航键或非空文本"],
+  ["\u0007", "不支持的控制字符"],
+  ["长".repeat(10_001), "不能超过 10000 个字符"],
+])("refuses to press %j", (input, reason) => expect(() => parseBrowserPress(input)).toThrow(reason));
+
+type Node = Protocol.Accessibility.AXNode;
+const frame = { frameId: "main" } as PageFrame;
+/** A tree as the browser tells it: a list in which nodes name their children. */
+function tree(role: string, name: string, children: Node[][] = [], more: Partial<Node> = {}): Node[] {
+  const nodeId = String(++lastId);
+  const text = (value: string) => ({ type: "string" as const, value });
+  const childIds = children.map(([child]) => child!.nodeId);
+  const node = { nodeId, ignored: false, role: text(role), name: text(name), childIds, backendDOMNodeId: lastId };
+  return [{ ...node, ...more }, ...children.flat()];
+}
+let lastId = 0;
+const editable = { properties: [{ name: "editable", value: { type: "token", value: "plaintext" } }] } as Partial<Node>;
+
+test("a page is read as its controls and sentences, without what was typed", () => {
+  const nodes = tree("RootWebArea", "山间茶铺", [
+    tree("heading", "欢迎", [tree("StaticText", "欢迎")]),
+    tree("LabelText", "", [
+      tree("StaticText", "密码"),
+      tree("textbox", "密码", [tree("StaticText", "春茶-2026")], editable),
+    ]),
+    tree("listitem", "", [tree("StaticText", "龙井"), tree("StaticText", "（杭州）"), tree("button", "选 龙井")]),
+    tree("button", ""),
+    tree("generic", ""),
+  ]);
+  expect(elementsIn(frame, nodes).map(({ role, name }) => `${role} ${name}`)).toEqual([
+    "heading 欢迎",
+    "textbox 密码",
+    "StaticText 龙井（杭州）",
+    "button 选 龙井",
+    "button ",
+  ]);
+});
+
+test("controls come before texts when there is not room for all, and keep their order", () => {
+  const elements = ["StaticText", "button", "heading", "link"].map((role) => ({ role, editable: false }));
+  expect(chosen(elements, 3).map(({ role }) => role)).toEqual(["StaticText", "button", "link"]);
+});
+
+test("a reference lives until the agent looks again, or the page shows something else", () => {
+  const references = createReferences();
+  const seen = { frame, backendNodeId: 1, role: "button", name: "买", editable: false };
+  const { signal } = new AbortController();
+  references.renew([seen]);
+  references.markUncertain("r1-1");
+  expect(() => references.assertCertain("r1-1")).toThrow("先重新调用 BrowserObserve");
+  const check = references.guard(signal);
+  references.renew([seen]);
+  expect(check).toThrow("已变化");
+  expect(() => references.resolve("r1-1")).toThrow("已失效");
+  expect(references.resolve("r2-1").label).toBe("button「买」");
+  references.invalidate();
+  expect(() => references.resolve("r2-1")).toThrow("已失效");
+});
