@@ -1,7 +1,8 @@
+import { mkdirSync } from "node:fs";
 import { expect, onTestFinished } from "vitest";
 import { shopAccount } from "../tools/shop/account";
 import { startShop } from "../tools/shop";
-import { askAgent, enterProject, reply, storedAgentMessages } from "./frame/agent";
+import { askAgent, reply, sessionInFront, storedAgentMessages } from "./frame/agent";
 import { messagesOf, send } from "./frame/chat";
 import { test } from "./frame/test";
 
@@ -75,7 +76,12 @@ test("an agent hears honestly what came of its clicks, and meets no login of ano
   provider.play(...greeted);
   await askAgent(page, "还登录着吗？");
   expect(results().at(-1)).toMatch(/matched.*true/);
-  await enterProject(page, `${riziro.home}/other`);
+  const rootPath = `${riziro.home}/other`;
+  mkdirSync(rootPath);
+  const { workspace } = await page.evaluate((input) => window.desktopAPI.openProjectWorkspace(input), { rootPath });
+  await page.locator("[data-riziro-navigation-item=project]").filter({ hasText: workspace.name }).click();
+  await page.getByRole("button", { name: "新建会话", exact: true }).first().click();
+  await expect.poll(() => sessionInFront(page)).not.toBe(sessionId);
   provider.play(...greeted);
   await askAgent(page, "这里呢？");
   const there = JSON.stringify(provider.requests.at(-1)!.body);

@@ -82,7 +82,7 @@ export async function startAgent(options: AgentOptions = {}, start = startRiziro
 }
 
 /** Opens the folder as a project, with a new session of it in front. */
-export async function enterProject(page: Page, rootPath: string): Promise<void> {
+async function enterProject(page: Page, rootPath: string): Promise<void> {
   mkdirSync(rootPath, { recursive: true });
   const before = await sessionInFront(page);
   const { workspace } = await page.evaluate((input) => window.desktopAPI.openProjectWorkspace(input), { rootPath });

@@ -19,18 +19,22 @@ export async function fillElement(
   const inElement = page.visits.element(frame, page.commands({ signal, session: frame.devtools }));
   highlight(page, target);
 
-  const kind = await inElement(backendNodeId, "fieldKind");
+  const [kind, hasFocus] = await Promise.all([
+    inElement(backendNodeId, "fieldKind"),
+    inElement(backendNodeId, "focus"),
+  ]);
   assertCurrent();
   if (kind === "none") throw new Error("目标字段已不可编辑，请重新观察页面后重试。");
   if (kind === "text") {
-    if (!(await inElement(backendNodeId, "focus"))) throw new Error("无法聚焦目标字段，请重新观察页面后重试。");
-    assertCurrent();
+    if (!hasFocus) throw new Error("无法聚焦目标字段，请重新观察页面后重试。");
     const { send } = page.commands({ signal });
     const modifiers = process.platform === "darwin" ? META : CONTROL;
-    await send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...SELECT_ALL, modifiers, commands: ["selectAll"] });
-    await send("Input.dispatchKeyEvent", { type: "keyUp", ...SELECT_ALL, modifiers });
-    assertCurrent();
-    await send("Input.insertText", { text });
+    // The page gets them in this order.
+    await Promise.all([
+      send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...SELECT_ALL, modifiers, commands: ["selectAll"] }),
+      send("Input.dispatchKeyEvent", { type: "keyUp", ...SELECT_ALL, modifiers }),
+      send("Input.insertText", { text }),
+    ]);
     assertCurrent();
     if (await inElement(backendNodeId, "holds", text)) return false;
   }

@@ -1,8 +1,10 @@
 /** Shows the person which element the agent is working on. It never keeps the agent from working. */
+import type { DevToolsSession } from "@riziro/desktop";
 import type { LivePage } from "../page/live-page";
 import type { SeenElement } from "./references";
 
 const SHOWN_MS = 1200;
+const prepared = new WeakSet<DevToolsSession>();
 const timers = new WeakMap<LivePage, NodeJS.Timeout>();
 
 const highlightConfig = {
@@ -13,9 +15,10 @@ const highlightConfig = {
 
 export function highlight(page: LivePage, { frame: { devtools }, backendNodeId }: SeenElement): void {
   clearTimeout(timers.get(page));
+  const isReady = prepared.has(devtools);
+  prepared.add(devtools);
   const shown = Promise.all([
-    devtools.send("DOM.enable"),
-    devtools.send("Overlay.enable"),
+    ...(isReady ? [] : [devtools.send("DOM.enable"), devtools.send("Overlay.enable")]),
     devtools.send("Overlay.highlightNode", { backendNodeId, highlightConfig }),
   ]);
   shown.catch((error: unknown) => {
@@ -31,5 +34,5 @@ export function endHighlight(page: LivePage): void {
   if (!timers.has(page)) return;
   clearTimeout(timers.get(page));
   timers.delete(page);
-  for (const devtools of [page.web.devtools]) devtools.tell("Overlay.hideHighlight");
+  page.web.devtools.tell("Overlay.hideHighlight");
 }

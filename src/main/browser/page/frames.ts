@@ -88,18 +88,28 @@ export function createVisits(readScript: () => Promise<string>) {
           const options = { contextId, returnByValue: true, userGesture: true };
           return valueOf(await commands.send("Runtime.evaluate", { expression, ...options })) as never;
         }),
-    element:
-      (frame: PageFrame, commands: PageCommands): VisitElement =>
-      (backendNodeId, name, ...input) =>
-        inWorld(frame, commands, async (executionContextId) => {
-          const { object } = await commands.send("DOM.resolveNode", { backendNodeId, executionContextId });
+    element(frame: PageFrame, commands: PageCommands): VisitElement {
+      /** As the world of the script knows them. */
+      const objects = new Map<string, Promise<string>>();
+      async function objectOf(backendNodeId: number, executionContextId: number): Promise<string> {
+        const { object } = await commands.send("DOM.resolveNode", {
+          ...{ backendNodeId, executionContextId, objectGroup: "riziro" },
+        });
+        return object.objectId!;
+      }
+      return (backendNodeId, name, ...input) =>
+        inWorld(frame, commands, async (world) => {
+          const key = `${world}:${backendNodeId}`;
+          const object = objects.get(key) ?? objectOf(backendNodeId, world);
+          objects.set(key, object);
           const answer = await commands.send("Runtime.callFunctionOn", {
-            ...{ objectId: object.objectId!, returnByValue: true, userGesture: true },
+            ...{ objectId: await object, returnByValue: true, userGesture: true },
             functionDeclaration: `function (...input) { return riziro.elementVisitorOf(this).${name}(...input) }`,
             arguments: input.map((value) => ({ value: value as unknown })),
           });
           return valueOf(answer) as never;
-        }),
+        });
+    },
   };
 }
 
