@@ -37,7 +37,7 @@ export const browserActions: Measurement = {
     });
     const bare = await bareBrowser.newPage();
     const webPages = createWebPages({
-      ...{ folder, idleMs: 60_000, admitView: () => ({ ticket: "", end: () => {} }) },
+      ...{ folder, idleMs: 60_000, admitView: () => ({ ticket: "", end: () => {} }), chooseFiles: async () => [] },
       async start(profileDirectory, proxyAddress) {
         const options = { profileDirectory, proxyAddress, isHeadless: true, density: 1 };
         return { browser: await startBrowser(installedBrowser(), options), density: 1 };
