@@ -79,7 +79,7 @@ function startAgentBrowser(openPage: Parameters<typeof createSessionBrowser>[1][
   const nothing = () => {};
   const session = createSessionBrowser("bench", {
     ...{ openPage, readVisitor, checkAddress, guardPage: async () => {}, whyRefused: () => undefined },
-    ...{ changed: nothing, pagesChanged: nothing, visited: nothing, isLookedAt: () => false },
+    ...{ changed: nothing, pagesChanged: nothing, visited: nothing, isLookedAt: () => false, attached: nothing },
   });
   const actions = createBrowserActions({ sessionOf: () => session, checkAddress, assertRiskAcknowledged: nothing });
   const target = { sessionId: "bench", signal: new AbortController().signal };

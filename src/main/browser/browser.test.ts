@@ -12,7 +12,7 @@ function setUp() {
   webPages.answer((name, parameters) => answers[name]?.(parameters as never) ?? {});
   const session = createSessionBrowser("session", {
     openPage: () => webPages.open({ profile: "test", proxyAddress: "127.0.0.1:1" }),
-    ...{ changed: () => {}, pagesChanged: () => {}, visited: () => {}, isLookedAt: () => false },
+    ...{ changed: () => {}, pagesChanged: () => {}, visited: () => {}, isLookedAt: () => false, attached: () => {} },
     ...{ guardPage: async () => {}, whyRefused: () => undefined, readVisitor: async () => "" },
     checkAddress: async (address) => address,
   });
