@@ -7,6 +7,7 @@ import { tabsAtom } from "../tabs/tab-atoms";
 import { browserGuestsAtom, browserSessionStatesAtom, guestKeyOf } from "./browser-states";
 import { applyBrowserSessionState, followPages } from "./browser-tabs";
 import { showDownload } from "./download-notices";
+import { tellOfWaitingPages } from "./waiting-pages";
 
 /** Shows nothing. Keeps what the window knows of the sessions' browsers at what the host says. */
 export function BrowserListeners() {
@@ -21,6 +22,7 @@ export function BrowserListeners() {
       desktopAPI.onBrowserGuestsChanged(takeGuests),
       desktopAPI.onAgentBrowserStateChanged((state) => applyBrowserSessionState(store, state)),
       desktopAPI.onAgentBrowserDownloadStatus(showDownload),
+      tellOfWaitingPages(store),
       // A conversation has been opened, or the host could not close a page.
       store.sub(tabsAtom, () => followPages(store)),
       store.sub(browserSessionStatesAtom, () => followPages(store)),

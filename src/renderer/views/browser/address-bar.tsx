@@ -54,7 +54,8 @@ export function AddressBar({ state, commands, inputRef, opened, bookmark, reload
       className="relative flex shrink-0 items-center gap-0.5 border-b border-border px-1.5 py-1"
       onSubmit={(event) => {
         event.preventDefault();
-        on.onOpen(typed ?? address);
+        if (typed !== null) on.onOpen(typed);
+        else if (hasPage || opened) reload();
         inputRef.current?.blur();
       }}
     >
@@ -105,7 +106,7 @@ export function AddressBar({ state, commands, inputRef, opened, bookmark, reload
           在网页中查找
         </MenuItem>
         <MenuItem icon={<Languages />} disabled={!isWebPage} onSelect={() => void commands.translate()}>
-          {state.translated ? "显示原文" : "翻译成中文"}
+          {state.translated ? "显示原文" : "翻译成中文（由在线服务翻译）"}
         </MenuItem>
         <MenuItem icon={<ClipboardPaste />} disabled={!hasPage} onSelect={() => void commands.paste()}>
           粘贴剪贴板文字

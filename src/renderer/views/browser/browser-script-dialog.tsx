@@ -1,5 +1,5 @@
 import type { BrowserDialog } from "@riziro/shared/messages";
-import { useRef, useState, type KeyboardEvent } from "react";
+import { useEffect, useRef, useState, type KeyboardEvent } from "react";
 import { Button } from "../../ui/button";
 import { TextField } from "../../ui/text-field";
 
@@ -12,12 +12,24 @@ interface BrowserScriptDialogProps {
 
 const titles: Readonly<Record<string, string>> = { beforeunload: "网页请求离开确认", alert: "网页提示" };
 
+/** So long a key that was meant for something else agrees to nothing. */
+const surpriseMs = 500;
+
 /** What a page asks, over that page alone: nobody may take it for a question of the program. */
 export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogProps) {
   const { id, type, message, defaultPrompt = "", origin, responding } = dialog;
   const [answer, setAnswer] = useState(defaultPrompt);
   const isAnswering = useRef(false);
   const isPrompt = type === "prompt";
+  const root = useRef<HTMLDivElement>(null);
+  const shownAt = useRef(Infinity);
+  useEffect(() => {
+    shownAt.current = performance.now();
+    // Whoever writes elsewhere goes on writing.
+    const isInPage = root.current!.parentElement!.contains(document.activeElement);
+    if (isInPage) root.current!.querySelector<HTMLElement>("input, [data-answer]")?.focus();
+  }, []);
+  const isSurprised = () => performance.now() - shownAt.current < surpriseMs;
 
   async function respond(accept: boolean): Promise<void> {
     if (responding || isAnswering.current) return;
@@ -31,15 +43,16 @@ export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogPr
   function onKeyDown(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing || responding) return;
     if (event.key === "Escape") void respond(false);
-    else if (event.key === "Enter" && event.target instanceof HTMLInputElement) void respond(true);
-    else return;
+    else if (event.key === "Enter" && event.target instanceof HTMLInputElement) {
+      if (!isSurprised()) void respond(true);
+    } else return;
     event.preventDefault();
     event.stopPropagation();
   }
 
   const title = titles[type] ?? "网页请求确认";
   return (
-    <div data-browser-script-dialog className="absolute inset-0 z-2 grid place-items-center bg-scrim p-4">
+    <div ref={root} data-browser-script-dialog className="absolute inset-0 z-2 grid place-items-center bg-scrim p-4">
       <div
         role="alertdialog"
         aria-label={title}
@@ -55,7 +68,6 @@ export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogPr
         </p>
         {isPrompt && (
           <TextField
-            autoFocus
             onFocus={(event) => event.currentTarget.select()}
             aria-label="网页请求输入"
             value={answer}
@@ -72,9 +84,10 @@ export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogPr
           )}
           <Button
             kind="primary"
-            autoFocus={!isPrompt}
+            data-answer
             disabled={responding ?? false}
-            onClick={() => void respond(true)}
+            // Without a pointer it was a key.
+            onClick={({ detail }) => (detail > 0 || !isSurprised()) && void respond(true)}
           >
             {responding ? "正在响应…" : type === "beforeunload" ? "离开网页" : "确定"}
           </Button>

@@ -41,16 +41,17 @@ export function BrowserTabContent({ tabId, sessionId, browserTabId }: BrowserTab
     return () => tell(false);
   }, [sessionId, browserTabId, ticket, isShown]);
 
-  /** The page that the person looks at is the one that the agent hears of. */
+  const isLive = ticket !== undefined;
+  /** The page that the person looks at is the one that the agent hears of. One that rests comes back to life. */
   const select = useEffectEvent(() => {
-    if (!state || state.isFront) return;
+    if (!state || (state.isFront && isLive)) return;
     desktopAPI.selectAgentBrowserTab({ sessionId, tabId: browserTabId }).catch((error: unknown) => {
       console.error("[浏览器] 没能选择网页:", error);
     });
   });
   useEffect(() => {
     if (isShown) select();
-  }, [isShown]);
+  }, [isShown, isKnown, isLive]);
   useEffect(() => {
     if (isActive) select();
   }, [isActive]);

@@ -1,5 +1,15 @@
 import { useAtomValue } from "jotai";
-import { BookOpen, CalendarClock, Compass, Globe, NotebookPen, SquareTerminal, Users, Volume2 } from "lucide-react";
+import {
+  BookOpen,
+  CalendarClock,
+  CircleAlert,
+  Compass,
+  Globe,
+  NotebookPen,
+  SquareTerminal,
+  Users,
+  Volume2,
+} from "lucide-react";
 import { browserSessionStatesAtom, type TabRecord } from "../../../state";
 import { agentStateOf } from "../../../state/agents";
 import { FileTypeIcon } from "../../../ui/file-type-icon";
@@ -40,6 +50,7 @@ function AgentIcon({ sessionId }: { sessionId: string }) {
 function PageIcon({ tab: { sessionId, browserTabId } }: { tab: TabRecord }) {
   const browser = useAtomValue(browserSessionStatesAtom).get(sessionId);
   const page = browser?.tabs.find(({ tabId }) => tabId === browserTabId);
+  if (page?.dialog) return <CircleAlert aria-label="网页在等你回应" className="size-4 shrink-0 text-warning" />;
   if (page?.loading) {
     return (
       <span role="img" aria-label="加载中" className={`${look} *:size-4`}>
