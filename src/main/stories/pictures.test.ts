@@ -78,6 +78,15 @@ test.each<[AgentRuntime, boolean]>([
   const fork = await page.call("agent:fork-session", { sessionId, upToMessageUuid });
   const passedOn = await page.call("agent:list-image-generations", fork.id);
   expect(passedOn.map(({ id }) => id)).toEqual(records.map(({ id }) => id));
+
+  // What a rewind has taken back is not the last picture any more.
+  await page.call("agent:rewind-session", { sessionId, assistantMessageUuid: upToMessageUuid });
+  provider.play(call({ prompt: "再换个盆", useLastGeneratedImage: true }), { steps: [{ say: "好了" }] });
+  await host.turn("再换个盆");
+  expect((await page.call("agent:list-image-generations", sessionId)).at(-1)).toMatchObject({
+    ...{ status: "succeeded", reference: { kind: "last_generated", generationId: records[2]!.id } },
+  });
+
   await page.call("agent:delete-session", sessionId);
   expect(await page.call("chat:read-attachment", passedOn[0]!.image!.localPath, fork.id)).toMatch(/^iVBOR/);
 });

@@ -21,11 +21,11 @@ import type { DelegationArea } from "./delegation";
 import type { EnvironmentArea } from "./environment";
 import type { FilesArea } from "./files";
 import { wireForks } from "./forks";
+import type { PicturesArea } from "./pictures";
 import type { Services } from "./services";
 import type { SessionsArea } from "./sessions";
 import type { ShellArea } from "./shell";
 import { wireSuggestions } from "./suggestions";
-import type { PicturesArea } from "./pictures";
 import type { VisualizationsArea } from "./visualizations";
 
 interface AreasBelow {
@@ -110,14 +110,7 @@ export function wireAgents(
   sessions.onMessagesReplaced(processes.followHistory);
   const context = wireContext(base, services, sessions, delegation.graphs, (): Runs => runs);
   const forks = wireForks(base, {
-    services,
-    environment,
-    sessions,
-    files,
-    captures,
-    visualizations,
-    pictures,
-    context,
+    ...{ services, environment, sessions, files, captures, visualizations, pictures, context },
   });
   const runs: Runs = createRuns({
     layout,

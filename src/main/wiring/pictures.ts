@@ -1,3 +1,4 @@
+import { callIdsOf } from "@riziro/shared/agent-messages";
 import type { ToolServers } from "../agent-setup/tool-servers";
 import { createAgentPictures } from "../pictures/agent";
 import type { Runs } from "../runs";
@@ -21,6 +22,7 @@ export function wirePictures({ desktop }: Base, { chat, sessions, files, runs }:
     isReady: chat.canMakePictures,
     pictures: chat.pictures,
     storageDirOf: (sessionId) => sessions.foldersOf(sessionId).storageDir,
+    callsOf: async (sessionId) => new Set((await sessions.readMessages(sessionId)).flatMap(callIdsOf)),
     readPicture: files.readPicture,
     changed: (record) =>
       runs().emitEvent(record.sessionId, {

@@ -16,11 +16,19 @@ interface Turn {
   cwd: string;
 }
 
+interface OrderingTurn extends Turn {
+  /** Keeps apart what two turns order under the same id of a call. */
+  id: string;
+  startedAt: number;
+}
+
 export interface AgentPicturesPorts {
   /** The person has switched it on, and there is somebody to ask. */
   isReady(): boolean;
   pictures: Pick<Pictures, "make">;
   storageDirOf(sessionId: string): string;
+  /** The calls that the session still remembers: a rewind takes some back. */
+  callsOf(sessionId: string): Promise<ReadonlySet<string>>;
   /** Fails, in words for the model, for what the session may not read. */
   readPicture(path: string, turn: Turn): Promise<{ bytes: Uint8Array; name: string; mediaType: string }>;
   /** Tells the pages that show the session. */
@@ -69,11 +77,17 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
     };
   }
 
-  /** `turnId` keeps apart what two turns order under the same id of a call. */
+  async function lastPicture({ sessionId, startedAt }: OrderingTurn): Promise<ImageGenerationRecord | undefined> {
+    const remembered = await ports.callsOf(sessionId);
+    return (await records.list(sessionId)).findLast(
+      ({ status, toolCallId, createdAt }) =>
+        status === "succeeded" && (createdAt >= startedAt || remembered.has(toolCallId)),
+    );
+  }
+
   async function order(
     args: z.output<typeof input>,
-    turn: Turn,
-    turnId: string,
+    turn: OrderingTurn,
     toolCallId: string,
     signal: AbortSignal,
     retried?: ImageGenerationRecord,
@@ -82,11 +96,8 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
     const { sessionId } = turn;
     const prompt = args.prompt.trim();
     const editedId = retried?.reference.generationId;
-    const last = useLastGeneratedImage
-      ? (await records.list(sessionId)).findLast(
-          ({ id, status }) => status === "succeeded" && (editedId === undefined || id === editedId),
-        )
-      : undefined;
+    const edited = editedId && (await records.list(sessionId)).find(({ id }) => id === editedId);
+    const last = useLastGeneratedImage ? edited || (await lastPicture(turn)) : undefined;
     const now = Date.now();
     let record: ImageGenerationRecord = {
       ...{ version: 1, id: randomUUID(), sessionId, toolCallId, status: "requesting" },
@@ -118,7 +129,7 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
         const { bytes, name, mediaType } = await ports.readPicture(path, turn);
         references.push({ bytes, mediaType, filename: name });
       }
-      const idempotencyKey = ["agent-gpt-image", sessionId, turnId, toolCallId].join(":");
+      const idempotencyKey = ["agent-gpt-image", sessionId, turn.id, toolCallId].join(":");
       const made = await ports.pictures.make({ prompt, size, quality, references, idempotencyKey, signal });
       become({ status: "saving" });
       const image = await save(sessionId, `generated-image-${toolCallId.replace(/[^\w-]/g, "_")}`, made);
@@ -163,7 +174,8 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
     };
     const { signal } = new AbortController();
     // How it ends stands in its record.
-    void order(input.parse(args), turn, generationId, toolCallId, signal, failed).catch(() => {});
+    const orderingTurn = { ...turn, id: generationId, startedAt: Date.now() };
+    void order(input.parse(args), orderingTurn, toolCallId, signal, failed).catch(() => {});
   }
 
   return {
@@ -184,13 +196,13 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
 
     toolsFor(turn: Turn): AgentTool[] {
       if (!ports.isReady()) return [];
-      const turnId = randomUUID();
+      const orderingTurn = { ...turn, id: randomUUID(), startedAt: Date.now() };
       return [
         defineAgentTool({
           ...{ server: "agent-gpt-image", name: "generate_image", knownAs: "generate_image" },
           description: DESCRIPTION,
           input,
-          run: (args, { toolUseId, signal }) => order(args, turn, turnId, toolUseId, signal),
+          run: (args, { toolUseId, signal }) => order(args, orderingTurn, toolUseId, signal),
         }),
       ];
     },

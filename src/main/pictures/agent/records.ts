@@ -1,4 +1,3 @@
-import { copyFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { createLineLog, ensureFolder, errorCode, resolveInside } from "@riziro/session-store/files";
 import type { ImageGenerationRecord } from "@riziro/shared/messages";
@@ -83,19 +82,13 @@ export function createPictureRecords(storageDirOf: (sessionId: string) => string
       createLineLog(resolveInside(folder, LOG)).append([JSON.stringify(state)]);
     },
 
-    /** Gives another session its own copy of what was ordered until then. */
+    /** What was ordered until then, and whatever repeats it. The pictures go with the session's other files. */
     async passOn(from: string, to: string, until: number): Promise<void> {
-      const folder = resolveInside(storageDirOf(to), PICTURES_FOLDER);
-      for (const { image, ...state } of await records.list(from)) {
-        if (state.createdAt > until) continue;
-        const localPath = image && join(folder, basename(image.localPath));
-        if (localPath) {
-          ensureFolder(folder);
-          await copyFile(image.localPath, localPath).catch((error: Error) =>
-            console.warn(`[图片生成记录] 图片未能复制到分叉会话: ${error.message}`),
-          );
-        }
-        records.append({ ...state, sessionId: to, ...(localPath && { image: { ...image, localPath } }) });
+      const passed = new Set<string | undefined>();
+      for (const state of await records.list(from)) {
+        if (state.createdAt > until && !passed.has(state.retryOf)) continue;
+        passed.add(state.id);
+        records.append({ ...state, sessionId: to });
       }
     },
   };

@@ -14,11 +14,12 @@ import { PicturesContext } from "./use-pictures";
 
 interface TurnPicturesProps {
   steps: readonly TurnStep[];
-  isLive: boolean;
+  /** By itself: whoever stops a turn knows what it has not drawn. */
+  hasEnded: boolean;
 }
 
 /** What a turn has drawn, what it is drawing, and in the end what it could not draw. */
-export function TurnPictures({ steps, isLive }: TurnPicturesProps) {
+export function TurnPictures({ steps, hasEnded }: TurnPicturesProps) {
   const pictures = use(PicturesContext);
   const sent = useMemo(() => steps.flatMap(sentPictureIn), [steps]);
   if (pictures.size === 0 && sent.length === 0) return null;
@@ -38,7 +39,7 @@ export function TurnPictures({ steps, isLive }: TurnPicturesProps) {
         .map((card) => (
           <ImageGenerationProgress key={card.id} card={card} />
         ))}
-      {!isLive && ordered.filter(isGivenUp).map((card) => <FailedPicture key={card.id} card={card} />)}
+      {hasEnded && ordered.filter(isGivenUp).map((card) => <FailedPicture key={card.id} card={card} />)}
     </>
   );
 }
@@ -82,7 +83,8 @@ function FailedPicture({ card }: { card: ImageGenerationRecord }) {
       <div className="min-w-0 flex-1">
         <Tooltip text={card.prompt}>
           <p className="truncate">
-            <span className="text-foreground">图片没有生成</span>　{card.prompt}
+            <span className="mr-2 text-foreground">图片没有生成</span>
+            {card.prompt}
           </p>
         </Tooltip>
         <p className="wrap-anywhere">{card.error}</p>
