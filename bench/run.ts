@@ -20,6 +20,7 @@ import { fullMonth, idleMinute } from "./planning";
 import { largeRoundTrip, smallRoundTrip } from "./round-trip";
 import { sessionSearch } from "./session-search";
 import { start } from "./start";
+import { browserViewMeasurements } from "./browser-view";
 import { terminalMeasurements } from "./terminal";
 import { typingInLongDraft } from "./typing";
 import { fullHouse } from "./workers";
@@ -52,6 +53,7 @@ const measurements: Measurement[] = [
   ...captures,
   ...hugeOutput,
   ...terminalMeasurements,
+  ...browserViewMeasurements,
   browserActions,
   pdfFirstPage,
   ...longFiles,
