@@ -37,7 +37,13 @@ export const browserActions: Measurement = {
     });
     const bare = await bareBrowser.newPage();
     const webPages = createWebPages({
-      ...{ folder, idleMs: 60_000, admitView: () => ({ ticket: "", end: () => {} }), chooseFiles: async () => [] },
+      ...{
+        folder,
+        idleMs: 60_000,
+        admitView: () => ({ ticket: "", end: () => {} }),
+        chooseFiles: async () => [],
+        look: { isDark: () => false, onChanged: () => () => {} },
+      },
       async start(profileDirectory, proxyAddress) {
         const options = { profileDirectory, proxyAddress, isHeadless: true, density: 1 };
         return { browser: await startBrowser(installedBrowser(), options), density: 1 };
