@@ -76,7 +76,9 @@ function ImageGenerationProgress({ card }: { card: ImageGenerationRecord }) {
 }
 
 function FailedPicture({ card }: { card: ImageGenerationRecord }) {
-  const retry = useAction("图片无法重试", () => desktopAPI.retryImageGeneration(card.sessionId, card.id));
+  const retry = useAction("图片无法重试", async () => {
+    await desktopAPI.retryImageGeneration(card.sessionId, card.id);
+  });
   return (
     <div role="status" className="flex min-w-0 items-start gap-2 py-1.5 text-control text-muted-foreground">
       <CircleAlert aria-hidden className="mt-0.5 size-4 shrink-0 text-warning" />
