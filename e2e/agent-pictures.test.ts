@@ -36,11 +36,18 @@ test("a person watches an agent's picture come, and finds it again after a resta
   await askAgent(page, "窗台什么样？");
   await page.getByRole("button", { name: "预览 窗台.png" }).getByRole("img").waitFor();
 
+  service.failures.push({ status: 503, message: "画笔断了" });
+  provider.play(reply(draw("一盆薄荷")), reply({ say: "没有画成。" }));
+  await askAgent(page, "再画一盆薄荷");
+  await page.getByRole("status").filter({ hasText: "画笔断了" }).getByRole("button", { name: "重试" }).click();
+  await picture.nth(1).waitFor();
+
   await page.close({ runBeforeUnload: true });
   await riziro.exit;
   const again = await (await startRiziro({ home: riziro.home })).mainWindow();
   await again
     .getByRole("button", { name: /^预览 generated-image-/ })
+    .last()
     .getByRole("img")
     .waitFor();
 });
