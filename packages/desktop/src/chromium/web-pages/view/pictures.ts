@@ -11,16 +11,31 @@ interface ShownPlace extends PagePlace {
   isShown: boolean;
 }
 
+const restMs = 150;
+
 /** Sends pictures of the page as fast as the window draws them, and none while it is hidden. */
 export function streamPictures({ size, onEvent, send }: PicturePorts) {
   const { devtools } = size;
   let undrawn: number[] = [];
   let wanted: ShownPlace | undefined;
   let isPlacing = false;
+  let rest: NodeJS.Timeout | undefined;
+  let isLast = false;
+
+  const start = () => devtools.send("Page.startScreencast", { format: "jpeg", quality: 90 });
+
+  /** While two pictures are on their way the browser leaves out the next, which may show the last change. */
+  function showLast(): void {
+    isLast = true;
+    start().catch(() => {}); // the page is gone
+  }
 
   const endEvents = onEvent(({ name, payload }) => {
     if (name !== "Page.screencastFrame") return;
     undrawn.push(payload.sessionId);
+    clearTimeout(rest);
+    if (!isLast) rest = setTimeout(showLast, restMs);
+    isLast = false;
     send(Buffer.from(payload.data, "base64"));
   });
 
@@ -31,8 +46,9 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
       wanted = undefined;
       if (place.isShown) {
         await size.place(place);
-        await devtools.send("Page.startScreencast", { format: "jpeg", quality: 85 });
+        await start();
       } else {
+        clearTimeout(rest);
         await devtools.send("Page.stopScreencast");
       }
     }
@@ -51,6 +67,7 @@ export function streamPictures({ size, onEvent, send }: PicturePorts) {
     },
     end(): void {
       wanted = undefined;
+      clearTimeout(rest);
       endEvents();
       devtools.tell("Page.stopScreencast");
     },
