@@ -45,5 +45,5 @@ export const previewMessages = {
     "reportAgentFilePreviewInspection",
   ),
   "agent:list-image-generations": request<[sessionId: string], ImageGenerationRecord[]>().as("listImageGenerations"),
-  "agent:retry-image-generation": request<[sessionId: string, generationId: string]>().as("retryImageGeneration"),
+  "agent:retry-image-generation": request<[sessionId: string, generationId: string], void>().as("retryImageGeneration"),
 };
