@@ -94,8 +94,24 @@ const table: [what: string, inAuto: string, inPlan: string, calls: Call[]][] = [
     ],
   ],
   ["remembering the person", "allow", "deny", [["mcp__global-memory__append_global_memory", {}]]],
-  ["looking at pages of the web", "allow", "allow", [["BrowserNavigate", {}], ["BrowserWaitFor", {}]]],
-  ["working in pages of the web", "allow", "deny", [["BrowserClick", {}], ["BrowserFill", {}]]],
+  [
+    "looking at pages of the web",
+    "allow",
+    "allow",
+    [
+      ["BrowserNavigate", {}],
+      ["BrowserWaitFor", {}],
+    ],
+  ],
+  [
+    "working in pages of the web",
+    "allow",
+    "deny",
+    [
+      ["BrowserClick", {}],
+      ["BrowserFill", {}],
+    ],
+  ],
   ["what a page's script does", "ask", "deny", [["BrowserExecuteJavaScript", {}]]],
   ["writing a plan", "ask", "allow", [write(".context/plan/a.md")]],
 ];
