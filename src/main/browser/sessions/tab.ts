@@ -81,6 +81,8 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
   let requestedAddress: string | undefined;
   let waiting = opened;
   let attaching: Promise<LivePage> | undefined;
+  /** The page that is live, or becomes so. */
+  let current: WebPage | undefined;
   let live: LivePage | undefined;
   let view: { window: DesktopWindow; ticket: string } | undefined;
   let tail: Promise<unknown> = Promise.resolve();
@@ -98,7 +100,17 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
     const given = waiting;
     waiting = undefined;
     const web = given?.page ?? (await ports.openPage());
-    web.onClosed(detach);
+    current = web;
+    web.onClosed(() => current === web && detach());
+    try {
+      return await join(web, given);
+    } catch (error) {
+      web.close();
+      throw error;
+    }
+  }
+
+  async function join(web: WebPage, given: OpenedPage | undefined): Promise<LivePage> {
     web.onAudible((audible) => change({ audible }));
     web.onOpened(ports.opened);
     web.onTitled(() => void refresh());
@@ -126,10 +138,7 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
       unsure: references.invalidate,
     };
     const page = await createLivePage(web, listener, ports.readVisitor);
-    if (isClosed) {
-      web.close();
-      throw new Error("浏览器页面已关闭。");
-    }
+    if (isClosed || web.isClosed) throw new Error("浏览器页面已关闭。");
     live = page;
     ports.pageChanged();
     if (given) {
@@ -140,12 +149,13 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
       return page;
     }
     const address = state.url || requestedAddress;
-    if (address) await load(page, address);
+    // A page whose address does not load says so, and can go elsewhere.
+    if (address) await load(page, address).catch(() => {});
     return page;
   }
 
   function detach(): void {
-    [live, attaching, view] = [undefined, undefined, undefined];
+    [current, live, attaching, view] = [undefined, undefined, undefined, undefined];
     references.invalidate();
     if (isClosed) return;
     change({ loading: false, visible: false, audible: false, find: null, dialog: null });
@@ -158,8 +168,8 @@ export function createTab({ openedByAgent, opened }: TabOptions, ports: TabPorts
     try {
       return await attempt;
     } catch (error) {
-      if (attaching === attempt) {
-        attaching = undefined;
+      if (!live) {
+        if (attaching === attempt) attaching = undefined;
         change({ loadError: error instanceof Error && error.message ? error.message : "浏览器页面接入失败。" });
       }
       throw error;
